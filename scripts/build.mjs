@@ -1,0 +1,62 @@
+// Builds the programs of the application into dist/: one bundle a process, the bridge script and the pages.
+import { existsSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import react from '@vitejs/plugin-react'
+import { build as bundle } from 'vite'
+
+const root = fileURLToPath(new URL('..', import.meta.url))
+const dist = join(root, 'dist')
+
+const common = { root, configFile: false, logLevel: 'warn', publicDir: false }
+
+/** Programs that run in Node: their packages stay outside the bundle. */
+function buildPrograms() {
+  const programs = ['main', 'daemon', 'executor'].filter((name) => existsSync(join(root, 'src', name, 'main.ts')))
+  return bundle({
+    ...common,
+    build: {
+      ssr: true,
+      target: 'node20',
+      outDir: dist,
+      emptyOutDir: false,
+      sourcemap: true,
+      minify: false,
+      rollupOptions: {
+        input: Object.fromEntries(programs.map((name) => [name, join(root, 'src', name, 'main.ts')])),
+        output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' },
+      },
+    },
+  })
+}
+
+/** The script that runs in a page before the page's own: one classic script without imports. */
+function buildBridge() {
+  return bundle({
+    ...common,
+    build: {
+      target: 'chrome120',
+      outDir: dist,
+      emptyOutDir: false,
+      minify: false,
+      lib: { entry: join(root, 'src/bridge/main.ts'), formats: ['iife'], name: 'bridge', fileName: () => 'bridge.js' },
+    },
+  })
+}
+
+function buildPages() {
+  return bundle({
+    ...common,
+    root: join(root, 'assets'),
+    base: './',
+    plugins: [react()],
+    build: { target: 'chrome120', outDir: join(dist, 'pages'), emptyOutDir: true, chunkSizeWarningLimit: 4000 },
+  })
+}
+
+export async function build() {
+  rmSync(dist, { recursive: true, force: true })
+  await Promise.all([buildPrograms(), buildBridge(), buildPages()])
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) await build()

@@ -1,0 +1,96 @@
+// Brings a fresh machine to the point where the application can run: modules, browser, build.
+// With nothing to do it only compares a few times and sizes, so that a start is not held up.
+import { spawnSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { accessSync, constants, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { delimiter, dirname, join } from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+
+export const root = dirname(dirname(fileURLToPath(import.meta.url)))
+
+const MODULES_STAMP = join(root, 'node_modules', '.installed-from')
+const BUILD_STAMP = join(root, 'dist', '.built-from')
+const BUILD_INPUTS = ['src', 'assets', 'scripts/build.mjs', 'package-lock.json']
+
+function run(command, args, env = process.env) {
+  const { status, error } = spawnSync(command, args, { cwd: root, stdio: 'inherit', env })
+  if (status !== 0) throw new Error(`${command} ${args.join(' ')}: ${error?.message ?? `exit code ${status}`}`)
+}
+
+const readOr = (path, fallback) => (existsSync(path) ? readFileSync(path, 'utf8') : fallback)
+
+export function ensureModules() {
+  const wanted = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .update(process.version)
+    .digest('hex')
+  if (readOr(MODULES_STAMP, '') === wanted) return
+  console.log('Installing Node modules…')
+  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'])
+  writeFileSync(MODULES_STAMP, wanted)
+}
+
+function onPath(names) {
+  for (const folder of (process.env.PATH ?? '').split(delimiter)) {
+    for (const name of names) {
+      try {
+        accessSync(join(folder, name), constants.X_OK)
+        return true
+      } catch {}
+    }
+  }
+  return false
+}
+
+/** Debian packages come by name when we may install them; elsewhere the user gets one line that says what is missing. */
+export function ensurePrograms(needed) {
+  const missing = needed.filter(({ programs }) => !onPath(programs))
+  if (missing.length === 0) return
+  const packages = missing.map((need) => need.debian)
+  if (process.getuid?.() !== 0 || !onPath(['apt-get'])) {
+    throw new Error(`Please install: ${missing.map((need) => need.programs[0]).join(', ')}`)
+  }
+  console.log(`Installing ${packages.join(', ')}…`)
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+  run('apt-get', ['update', '-qq'], env)
+  run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], env)
+}
+
+export const BROWSER = {
+  programs: ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'],
+  debian: 'chromium',
+}
+
+/** Only Linux keeps its browsers on PATH; on the others the window layer knows where they are installed. */
+export function ensureBrowser() {
+  if (process.env.YELTO_BROWSER_PATH || process.platform !== 'linux') return
+  ensurePrograms([BROWSER])
+}
+
+function newest(path) {
+  const stat = statSync(path)
+  if (!stat.isDirectory()) return `${stat.mtimeMs}:${stat.size}`
+  let latest = 0
+  let count = 0
+  const walk = (folder) => {
+    for (const entry of readdirSync(folder, { withFileTypes: true })) {
+      const child = join(folder, entry.name)
+      if (entry.isDirectory()) walk(child)
+      else {
+        latest = Math.max(latest, statSync(child).mtimeMs)
+        count++
+      }
+    }
+  }
+  walk(path)
+  return `${latest}:${count}`
+}
+
+export async function ensureBuild() {
+  const wanted = BUILD_INPUTS.map((input) => newest(join(root, input))).join('\n')
+  if (readOr(BUILD_STAMP, '') === wanted) return
+  console.log('Building…')
+  const { build } = await import(pathToFileURL(join(root, 'scripts', 'build.mjs')).href)
+  await build()
+  writeFileSync(BUILD_STAMP, wanted)
+}

@@ -1,0 +1,19 @@
+// `npm start`: sets up what is missing, then runs the application in the foreground.
+import { spawn } from 'node:child_process'
+import { join } from 'node:path'
+import { ensureBrowser, ensureBuild, ensureModules, root } from './setup.mjs'
+
+try {
+  ensureModules()
+  ensureBrowser()
+  await ensureBuild()
+} catch (error) {
+  console.error(error.message)
+  process.exit(1)
+}
+
+const application = spawn(process.execPath, [join(root, 'dist', 'main.js'), ...process.argv.slice(2)], {
+  stdio: 'inherit',
+})
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => application.kill(signal))
+application.on('exit', (code, signal) => process.exit(signal ? 1 : code))
