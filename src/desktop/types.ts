@@ -1,0 +1,276 @@
+/** What the application may ask of the desktop it runs on. Nothing here says that a browser is driven. */
+
+export interface Rect {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+/** Ends a subscription; calling it twice is harmless. */
+export type Unsubscribe = () => void
+
+export interface Desktop {
+  /** False when no display was found: windows and pages live unseen. */
+  readonly visible: boolean
+  readonly windows: WindowHost
+  readonly displays: Displays
+  readonly dialogs: Dialogs
+  readonly clipboard: Clipboard
+  readonly notifications: Notifications
+  readonly power: Power
+  /** Ends every window and the program that draws them. */
+  close(): Promise<void>
+}
+
+export interface WindowOptions {
+  title: string
+  width: number
+  height: number
+  /** Without a position the desktop chooses one. */
+  x?: number
+  y?: number
+  minWidth?: number
+  minHeight?: number
+  backgroundColor: string
+}
+
+export interface WindowHost {
+  /** The window exists at once and stays hidden until `show`; its page is loaded with `page.load`. */
+  create(options: WindowOptions): DesktopWindow
+  /** In the order of their creation. */
+  list(): DesktopWindow[]
+  focused(): DesktopWindow | undefined
+  on<E extends keyof WindowHostEvents>(event: E, listener: (...args: WindowHostEvents[E]) => void): Unsubscribe
+}
+
+export interface WindowHostEvents {
+  allClosed: []
+  /** Focus moved between windows, or to or from other programs. */
+  focusChanged: [focused: DesktopWindow | undefined]
+  /** A helper process of the page engine ended. */
+  helperGone: [details: Record<string, unknown>]
+}
+
+export interface DesktopWindow {
+  readonly id: number
+  readonly page: AppPage
+
+  show(): void
+  showInactive(): void
+  hide(): void
+  focus(): void
+  minimize(): void
+  restore(): void
+  maximize(): void
+  unmaximize(): void
+  setFullScreen(on: boolean): void
+  /** Asks the window to close, as its own button does. */
+  close(): void
+  /** Ends it without asking. */
+  destroy(): void
+
+  setBounds(bounds: Rect): void
+  setMinimumSize(width: number, height: number): void
+  setTitle(title: string): void
+  setBackgroundColor(color: string): void
+  /** Asks for the user's attention without taking the focus; false when the desktop offers no such sign. */
+  flash(on: boolean): boolean
+
+  /** The outer frame as it stands now. */
+  bounds(): Rect
+  /** The frame that the window returns to from the maximised or full-screen state. */
+  normalBounds(): Rect
+  contentSize(): { width: number; height: number }
+  isVisible(): boolean
+  isMinimized(): boolean
+  isMaximized(): boolean
+  isFullScreen(): boolean
+  isFocused(): boolean
+  isDestroyed(): boolean
+
+  on<E extends keyof WindowEvents>(event: E, listener: (...args: WindowEvents[E]) => void): Unsubscribe
+}
+
+export interface WindowEvents {
+  /** The page has drawn for the first time; showing the window now shows no empty frame. */
+  readyToShow: []
+  show: []
+  hide: []
+  focus: []
+  blur: []
+  minimize: []
+  maximize: []
+  unmaximize: []
+  restore: []
+  enterFullScreen: []
+  leaveFullScreen: []
+  resize: []
+  move: []
+  /** The user closed the window; it is gone already or goes at once. */
+  closed: []
+}
+
+export interface PageAddress {
+  /** File below the folder of pages, or of `folder`. */
+  file: string
+  /** Pages from another folder than the application's own (a verified replacement). */
+  folder?: string
+  query?: Record<string, string>
+  fragment?: string
+}
+
+/** A page of the application: it has the bridge, and never shows a foreign document. */
+export interface AppPage {
+  readonly id: number
+  readonly window: DesktopWindow
+
+  /** Resolves when the document has loaded, rejects when it could not. */
+  load(address: PageAddress): Promise<void>
+  reload(): void
+  /** The present address, empty before the first load. */
+  address(): string
+  isDestroyed(): boolean
+  isCrashed(): boolean
+  /** Ends the page's process by force; the `gone` event follows. */
+  end(): void
+
+  /** One event for the page. Events and answers of one page arrive in the order in which they were sent. */
+  send(channel: string, ...args: unknown[]): void
+
+  zoom(): number
+  setZoom(factor: number): void
+  toggleDeveloperTools(): void
+
+  on<E extends keyof PageEvents>(event: E, listener: (...args: PageEvents[E]) => void): Unsubscribe
+}
+
+export interface PageEvents {
+  loaded: []
+  /** Code −3 is a load that another one replaced. */
+  loadFailed: [details: { code: number; description: string }]
+  /** The main frame starts another document; false `sameDocument` ends all that the old page had registered. */
+  navigated: [details: { sameDocument: boolean }]
+  /** The page wanted to leave for this address, or to open it in a new window. It stays where it is. */
+  leaving: [url: string]
+  gone: [details: { reason: 'crashed' | 'killed' | 'clean-exit'; exitCode?: number }]
+  unresponsive: []
+  responsive: []
+  console: [details: { level: 'warning' | 'error'; text: string; source: string; line: number }]
+  /** A key press before the page sees it; `withhold` keeps it from the page. */
+  keyDown: [key: KeyPress, withhold: () => void]
+  destroyed: []
+}
+
+export interface KeyPress {
+  /** Physical key, as in KeyboardEvent.code. */
+  code: string
+  /** Character or name, as in KeyboardEvent.key. */
+  key: string
+  ctrl: boolean
+  shift: boolean
+  alt: boolean
+  meta: boolean
+  repeat: boolean
+}
+
+/** The application's side of the message channel; the desktop hands every message of an application page to it. */
+export interface PageMessages {
+  /** Channels that are served: the bridge offers no member for any other. */
+  channels(): readonly string[]
+  request(page: AppPage, channel: string, args: unknown[]): Promise<unknown>
+  message(page: AppPage, channel: string, args: unknown[]): void
+  /** Answered while the page waits; only asked once, at each load. */
+  ask(page: AppPage, channel: string, args: unknown[]): unknown
+}
+
+export interface Display {
+  id: number
+  bounds: Rect
+  /** Without panels and docks. */
+  workArea: Rect
+  scaleFactor: number
+  primary: boolean
+}
+
+export interface Displays {
+  /** In the order in which the system lists them; never empty. */
+  list(): Display[]
+  primary(): Display
+  /** The display that shares most of its area with the rectangle, else the nearest. */
+  matching(rect: Rect): Display
+  on(event: 'changed', listener: () => void): Unsubscribe
+}
+
+export interface MessageBox {
+  type: 'info' | 'warning' | 'error' | 'question'
+  title: string
+  message: string
+  detail?: string
+  buttons: string[]
+  defaultButton?: number
+  /** The answer when the box is closed without a choice. */
+  cancelButton?: number
+}
+
+export interface Dialogs {
+  /** Resolves to the index of the chosen button. Works before any window exists. */
+  message(box: MessageBox, parent?: DesktopWindow): Promise<number>
+  /** Undefined when the user cancelled. */
+  openFile(
+    options: { title: string; filters: { name: string; extensions: string[] }[] },
+    parent?: DesktopWindow,
+  ): Promise<string | undefined>
+  /** A folder that exists, or one that the user creates on the way. */
+  openFolder(options: { title: string }, parent?: DesktopWindow): Promise<string | undefined>
+}
+
+export interface Clipboard {
+  readText(): Promise<string>
+  writeText(text: string): Promise<void>
+  /** PNG bytes, or undefined when the clipboard holds no picture. */
+  readImage(): Promise<Uint8Array | undefined>
+  writeImage(png: Uint8Array): Promise<void>
+}
+
+export interface Notifications {
+  supported(): boolean
+  show(notice: { title: string; body: string; silent: boolean }, onClick?: () => void): void
+}
+
+export interface Power {
+  on(event: 'suspend' | 'resume' | 'lock' | 'unlock', listener: () => void): Unsubscribe
+}
+
+/** Seals texts with a key that the system keeps for the user. Plain calls: the key is fetched before the first one. */
+export interface Keychain {
+  /** False without a secret service, or with one that keeps its secrets in the clear. */
+  available(): boolean
+  encrypt(text: string): Uint8Array
+  decrypt(sealed: Uint8Array): string
+}
+
+/** Hands things to the system's other programs. */
+export interface SystemOpener {
+  openAddress(url: string): void
+  /** Opens with the default program; the system's error text, or empty when it opened. */
+  openPath(path: string): Promise<string>
+  showInFolder(path: string): void
+  /** Fails rather than deletes when the system has no trash for the path. */
+  moveToTrash(path: string): Promise<void>
+}
+
+export interface DesktopOptions {
+  /** The shell's own files (browser data and the like) live below this folder. */
+  userData: string
+  /** The folder with the built application pages. */
+  pages: string
+  /** The built script that creates the bridge object in each page. */
+  bridgeScript: string
+  messages: PageMessages
+}
+
+/** The first process of a user-data folder holds it; a later one hands its command line over. */
+export interface InstanceLock {
+  release(): void
+}
