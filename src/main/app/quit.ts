@@ -1,0 +1,77 @@
+export const QUIT_DEADLINES = { killMs: 1200, saveMs: 1500, finalMs: 400, hardMs: 4000 }
+
+export interface QuitStep {
+  name: string
+  run(): unknown
+}
+
+export interface QuitPlan {
+  /** Hides every window at once: what follows happens out of sight. */
+  hide(): void
+  /** Stop everything that runs. */
+  kills: readonly QuitStep[]
+  /** Write what must survive. */
+  saves: readonly QuitStep[]
+  /** Kill what is left over. */
+  sweep: readonly QuitStep[]
+  /** Remove markers and coordinate files, one after the other. */
+  finals: readonly QuitStep[]
+  exit(code: number): void
+  log?(step: string, error: unknown): void
+}
+
+export interface Timers {
+  set(action: () => void, ms: number): unknown
+  clear(handle: unknown): void
+}
+
+export const realTimers: Timers = {
+  set: (action, ms) => setTimeout(action, ms),
+  clear: (handle) => clearTimeout(handle as NodeJS.Timeout),
+}
+
+/** A deadline only ends the wait: a step that has not finished goes on until the process exits. */
+export async function runQuit(plan: QuitPlan, deadlines = QUIT_DEADLINES, timers = realTimers): Promise<void> {
+  let exited = false
+  const exit = () => {
+    if (exited) return
+    exited = true
+    plan.exit(0)
+  }
+  const hard = timers.set(exit, deadlines.hardMs)
+
+  const run = async ({ name, run: action }: QuitStep) => {
+    try {
+      await action()
+    } catch (error) {
+      plan.log?.(name, error)
+    }
+  }
+  const within = (work: Promise<unknown>, ms: number) =>
+    new Promise<void>((resolve) => {
+      const timer = timers.set(resolve, ms)
+      void work.then(() => {
+        timers.clear(timer)
+        resolve()
+      })
+    })
+  const runAll = (steps: readonly QuitStep[], ms: number) => within(Promise.all(steps.map(run)), ms)
+
+  try {
+    plan.hide()
+  } catch (error) {
+    plan.log?.('hide', error)
+  }
+  const killed = runAll(plan.kills, deadlines.killMs)
+  const saved = runAll(plan.saves, deadlines.saveMs)
+  await killed
+  if (exited) return
+  await Promise.all([runAll(plan.sweep, deadlines.finalMs), saved])
+  if (exited) return
+  const finals = async () => {
+    for (const step of plan.finals) await run(step)
+  }
+  await within(finals(), deadlines.finalMs)
+  timers.clear(hard)
+  exit()
+}

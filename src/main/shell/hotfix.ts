@@ -1,0 +1,95 @@
+import { createHash, createPublicKey, verify } from 'node:crypto'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join, sep } from 'node:path'
+
+/** Two failures within this time send every window back to the packaged page. */
+const FAILURE_WINDOW_MS = 120_000
+const FAILURES = 2
+
+/** What Node wants before the 32 raw bytes of an Ed25519 key. */
+const ED25519_SPKI = Buffer.from('302a300506032b6570032100', 'hex')
+
+/** The publisher's key is configured as 32 raw bytes in base64. */
+export function verifyPublisher(publisherKey: string, text: Uint8Array, signature: Uint8Array): boolean {
+  const key = createPublicKey({
+    key: Buffer.concat([ED25519_SPKI, Buffer.from(publisherKey, 'base64')]),
+    format: 'der',
+    type: 'spki',
+  })
+  return verify(null, text, key, signature)
+}
+
+export interface HotfixDeps {
+  /** Holds `version.txt`, `renderer/`, `manifest.json` and `manifest.sig`. */
+  folder: string
+  appVersion: string
+  /** Empty when none is configured; then no replacement page is ever used. */
+  publisherKey: string
+  now?: () => number
+}
+
+export interface Hotfix {
+  /** The folder of the replacement page when one may be used now. */
+  folder(): string | undefined
+  /** True exactly when this failure has just blocked replacement pages. */
+  noteFailure(pageAddress: string): boolean
+}
+
+/** Replacement pages live under this part of the page address, whatever answers it. */
+export const HOTFIX_PATH = '/hotfix/renderer/'
+
+function filesBelow(folder: string): string[] {
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => !entry.isDirectory())
+    .map((entry) =>
+      join(entry.parentPath, entry.name)
+        .slice(folder.length + 1)
+        .replaceAll(sep, '/'),
+    )
+}
+
+/** `manifest.json` names every file below `renderer/` with its SHA-256 in hex. */
+function faultOf(folder: string, publisherKey: string): string | undefined {
+  if (!publisherKey) return 'ключ издателя не настроен'
+  const manifest = readFileSync(join(folder, 'manifest.json'))
+  const signature = Buffer.from(readFileSync(join(folder, 'manifest.sig'), 'utf8').trim(), 'base64')
+  if (!verifyPublisher(publisherKey, manifest, signature)) return 'подпись не сходится'
+  const digests = new Map<string, unknown>(Object.entries(JSON.parse(manifest.toString())))
+  const pages = join(folder, 'renderer')
+  const present = filesBelow(pages)
+  if (present.length !== digests.size) return 'состав файлов не совпадает с описью'
+  for (const file of present) {
+    const digest = createHash('sha256')
+      .update(readFileSync(join(pages, file)))
+      .digest('hex')
+    if (digests.get(file) !== digest) return `файл изменён: ${file}`
+  }
+}
+
+export function createHotfix({ folder, appVersion, publisherKey, now = Date.now }: HotfixDeps): Hotfix {
+  let blocked = false
+  let failures: number[] = []
+  return {
+    folder() {
+      const pages = join(folder, 'renderer')
+      if (blocked || !existsSync(join(pages, 'index.html'))) return
+      try {
+        if (readFileSync(join(folder, 'version.txt'), 'utf8').trim() !== appVersion) return
+        const fault = faultOf(folder, publisherKey)
+        if (!fault) return pages
+        console.error('[hotfix]', fault)
+      } catch (error) {
+        console.error('[hotfix]', error)
+      }
+    },
+    noteFailure(pageAddress) {
+      if (blocked || !pageAddress.replaceAll('\\', '/').includes(HOTFIX_PATH)) return false
+      const time = now()
+      failures = [...failures.filter((at) => time - at <= FAILURE_WINDOW_MS), time]
+      if (failures.length < FAILURES) return false
+      blocked = true
+      console.error('[hotfix] renderer-хотфикс упал дважды подряд — откат на упакованный renderer')
+      return true
+    },
+  }
+}

@@ -1,0 +1,102 @@
+import { chmodSync, mkdirSync, mkdtempSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { createOpener } from './open.ts'
+
+let folder: string
+let calls: string[]
+let clock: number
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'open-'))
+  calls = []
+  clock = Date.now()
+})
+
+function opener(autoOpen = true) {
+  return createOpener({
+    system: {
+      openAddress: (url) => void calls.push(`address ${url}`),
+      openPath: async (path) => {
+        calls.push(`open ${path}`)
+        return ''
+      },
+      showInFolder: (path) => void calls.push(`show ${path}`),
+      moveToTrash: async () => {},
+    },
+    executableExtensions: new Set(['sh', 'desktop', 'app']),
+    autoOpenAllowed: () => autoOpen,
+    now: () => clock,
+  })
+}
+
+function file(name: string, text = 'x') {
+  const path = join(folder, name)
+  writeFileSync(path, text)
+  return path
+}
+
+test('only web and mail addresses leave the application', () => {
+  const { openExternalSafe } = opener()
+  for (const address of [
+    'file:///etc/passwd',
+    'javascript:1',
+    ' https://x',
+    'smb://h',
+    'https://example.com/a?b=1&c',
+    'MAILTO:a@b',
+  ]) {
+    openExternalSafe(address)
+  }
+  expect(calls).toEqual(['address https://example.com/a?b=1&c', 'address MAILTO:a@b'])
+})
+
+test('a program is shown in its folder, also behind a harmless name', async () => {
+  const program = file('x.sh')
+  chmodSync(program, 0o755)
+  const link = join(folder, 'notes.md')
+  symlinkSync(program, link)
+  const shown = 'исполняемый файл не открываем — показали его в проводнике'
+  expect(await opener().openPath(program)).toBe(shown)
+  expect(await opener().openPath(link)).toBe(shown)
+  expect(calls).toEqual([`show ${program}`, `show ${link}`])
+})
+
+test('paths that cannot be opened are refused with their reason', async () => {
+  const { openPath } = opener()
+  expect(await openPath('  ')).toBe('пустой путь')
+  expect(await openPath('\\\\host\\share\\a.md')).toBe('сетевые пути (UNC) не открываем')
+  expect(await openPath(join(folder, 'none'))).toBe('путь не найден')
+  mkdirSync(join(folder, 'Tool.app'))
+  expect(await openPath(join(folder, 'Tool.app'))).toMatch(/исполняемый/)
+  expect(await openPath(` ${folder} `)).toBe('')
+})
+
+test('documents open by themselves once, while fresh, and not in a flood', async () => {
+  const { openDoc } = opener()
+  const answers: string[] = []
+  for (const name of ['a.md', 'b.md', 'c.md', 'd.md']) {
+    answers.push(await openDoc(file(name)))
+    clock += 1100
+  }
+  expect(answers).toEqual(['', '', '', 'слишком часто'])
+  clock += 60_000
+  expect(await openDoc(join(folder, 'a.md'))).toBe('уже открывали')
+  const old = file('old.md')
+  utimesSync(old, new Date(clock - 601_000), new Date(clock - 601_000))
+  expect(await openDoc(old)).toBe('файл не новый')
+  const script = file('run.sh')
+  symlinkSync(script, join(folder, 'plan.md'))
+  expect(await openDoc(join(folder, 'plan.md'))).toBe('исполняемый файл')
+  expect(await opener(false).openDoc(file('e.md'))).toBe('автооткрытие выключено')
+})
+
+test('text of a terminal resolves against the folder of its pane, then home', async () => {
+  mkdirSync(join(folder, 'src'))
+  const path = file('src/main.ts')
+  const { pathResolve } = opener()
+  expect(await pathResolve('`src/main.ts`', folder)).toMatchObject({ exists: true, isDir: false, path })
+  expect(await pathResolve(`file://${path}`, '/')).toMatchObject({ path })
+  expect(await pathResolve('src/none.ts', folder)).toEqual({ exists: false, isDir: false, path: '' })
+})

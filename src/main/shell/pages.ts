@@ -1,0 +1,69 @@
+import type { AppPage, DesktopWindow, WindowHost } from '#desktop'
+import { HOTFIX_PATH, type Hotfix } from './hotfix.ts'
+
+/** Empty for the main window, "popout=<workspace id>", "notify" or "shot=<display id>": also the page's fragment. */
+export type WindowKind = string
+
+/** Events that mean nothing to a notice or a screenshot overlay. */
+const UI_ONLY_CHANNELS = new Set([
+  'state:changed',
+  'agent:status',
+  'pty:exit',
+  'tasks:changed',
+  'teams:changed',
+  'chats:changed',
+])
+
+const isAuxiliary = (kind: WindowKind) => kind === 'notify' || kind.startsWith('shot=')
+
+export interface PagesDeps {
+  windows: WindowHost
+  hotfix: Hotfix
+  openExternalSafe(address: string): void
+}
+
+/** Knows which windows show the application page, loads it into them and sends them events. */
+export interface Pages {
+  load(window: DesktopWindow, kind?: WindowKind): void
+  /** The kind with which the window was loaded, or undefined for a window without an application page. */
+  kindOf(window: DesktopWindow): WindowKind | undefined
+  /** Reloads every application page; how many windows that were. */
+  reloadAll(): number
+  broadcast(channel: string, payload?: unknown, except?: AppPage): void
+}
+
+export function createPages({ windows, hotfix, openExternalSafe }: PagesDeps): Pages {
+  const kinds = new WeakMap<AppPage, WindowKind>()
+
+  const load = (window: DesktopWindow, kind: WindowKind = '') => {
+    if (!kinds.has(window.page)) window.page.on('leaving', openExternalSafe)
+    kinds.set(window.page, kind)
+    const replacement = hotfix.folder()
+    window.page
+      .load({
+        file: replacement ? `${HOTFIX_PATH.slice(1)}index.html` : 'index.html',
+        folder: replacement?.slice(0, -HOTFIX_PATH.length + 1),
+        query: { w: kind.replace(/[^A-Za-z0-9=-]/g, '_') || 'main' },
+        fragment: kind || undefined,
+      })
+      .catch((error) => console.error('Не удалось загрузить окно:', error))
+  }
+
+  return {
+    load,
+    kindOf: (window) => kinds.get(window.page),
+    reloadAll() {
+      const shown = windows.list().filter(({ page }) => kinds.has(page) && !page.isDestroyed())
+      for (const window of shown) load(window, kinds.get(window.page))
+      return shown.length
+    },
+    broadcast(channel, payload, except) {
+      for (const { page } of windows.list()) {
+        const kind = kinds.get(page)
+        if (kind === undefined || page === except || page.isDestroyed()) continue
+        if (UI_ONLY_CHANNELS.has(channel) && isAuxiliary(kind)) continue
+        page.send(channel, payload)
+      }
+    },
+  }
+}
