@@ -1,23 +1,11 @@
-import { createHash, createPublicKey, verify } from 'node:crypto'
+import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join, sep } from 'node:path'
+import { verifyPublisher } from './publisher.ts'
 
 /** Two failures within this time send every window back to the packaged page. */
 const FAILURE_WINDOW_MS = 120_000
 const FAILURES = 2
-
-/** What Node wants before the 32 raw bytes of an Ed25519 key. */
-const ED25519_SPKI = Buffer.from('302a300506032b6570032100', 'hex')
-
-/** The publisher's key is configured as 32 raw bytes in base64. */
-export function verifyPublisher(publisherKey: string, text: Uint8Array, signature: Uint8Array): boolean {
-  const key = createPublicKey({
-    key: Buffer.concat([ED25519_SPKI, Buffer.from(publisherKey, 'base64')]),
-    format: 'der',
-    type: 'spki',
-  })
-  return verify(null, text, key, signature)
-}
 
 export interface HotfixDeps {
   /** Holds `version.txt`, `renderer/`, `manifest.json` and `manifest.sig`. */
