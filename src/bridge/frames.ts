@@ -1,0 +1,27 @@
+/**
+ * What travels between a page and the main process. Each text is one encoded value:
+ * `post` carries a PageFrame, `ask` a Question and its encoded answer, `onText` a list of MainFrames.
+ */
+export type PageFrame = [kind: 'r' | 'm', id: number, channel: string, args: unknown[]]
+
+export type Question = [channel: string, args: unknown[]]
+
+export type MainFrame =
+  /** The answer of the request with this id, or the error's text. */
+  ['a', id: number, ok: boolean, valueOrError: unknown] | ['e', channel: string, args: unknown[]]
+
+/** The road to the main process, as the window layer gives it to the script in each page. */
+export interface BridgeTransport {
+  post(text: string): void
+  /** Holds the page up until the answer is there; throws when there is none. */
+  ask(text: string): string
+  onText(listener: (text: string) => void): void
+  /** Path on disk of a dropped, pasted or chosen file; empty for one that lives only in memory. */
+  pathOf(file: File): string
+  values: {
+    platform: string
+    windowsBuild: number
+    /** Channels that the main process serves; members of others are left off. */
+    channels: readonly string[]
+  }
+}

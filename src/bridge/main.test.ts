@@ -1,0 +1,127 @@
+import { beforeEach, expect, expectTypeOf, test, vi } from 'vitest'
+import { decodeValue, encodeValue } from './codec.ts'
+import type { MainFrame, PageFrame } from './frames.ts'
+import { installBridge } from './main.ts'
+import type { Signatures } from './signatures/index.ts'
+import { bridgeTable } from './table/index.ts'
+import type { Yelto } from './types.ts'
+
+const everyChannel = Object.values(bridgeTable).flatMap((member) => ('channel' in member ? [member.channel] : []))
+
+function load(channels: readonly string[] = everyChannel, answer?: unknown) {
+  const sent: PageFrame[] = []
+  let deliver = (_text: string) => {}
+  installBridge({
+    post: (text) => sent.push(decodeValue(text) as PageFrame),
+    ask: () => {
+      if (answer === undefined) throw new Error('no answer')
+      return encodeValue(answer)
+    },
+    onText: (listener) => {
+      deliver = listener
+    },
+    pathOf: (file) => `/home/${file.name}`,
+    values: { platform: 'linux', windowsBuild: 0, channels },
+  })
+  return {
+    yelto: yelto as Required<Yelto>,
+    sent,
+    receive: (...frames: MainFrame[]) => deliver(encodeValue(frames)),
+  }
+}
+
+let page: ReturnType<typeof load>
+beforeEach(() => {
+  page = load()
+})
+
+test('the object has every member whose channel is served, and no other', () => {
+  expect(Object.keys(page.yelto)).toHaveLength(518)
+  const { yelto } = load(['pty:input'])
+  expect(yelto.ptyInput).toBeTypeOf('function')
+  expect(yelto.ptyHas).toBeUndefined()
+  expect(yelto.uiScaleInitial).toBeNull()
+  expect(yelto.platform).toBe('linux')
+  expect(yelto.pathForFile({ name: 'a.txt' } as File)).toBe('/home/a.txt')
+})
+
+test('the scale is known before the page runs, or null', () => {
+  const scale = { on: true, scale: 0.5, dsf: 2 }
+  expect(load(everyChannel, scale).yelto.uiScaleInitial).toEqual(scale)
+  expect(page.yelto.uiScaleInitial).toBeNull()
+})
+
+test('answers find their requests in any order, and failures keep their text', async () => {
+  const has = page.yelto.ptyHas('p1')
+  const buffer = page.yelto.ptyBuffer('p1')
+  expect(page.sent).toEqual([
+    ['r', 1, 'pty:has', ['p1']],
+    ['r', 2, 'pty:buffer', ['p1']],
+  ])
+  page.receive(['a', 2, false, 'панель закрыта'], ['a', 1, true, true])
+  await expect(has).resolves.toBe(true)
+  await expect(buffer).rejects.toThrow('панель закрыта')
+})
+
+test.each<[keyof Yelto, unknown[], unknown[]]>([
+  ['ptyResize', ['p1', 80, 24], [{ paneId: 'p1', cols: 80, rows: 24 }]],
+  ['sessionList', ['/src'], ['/src', false, {}]],
+  ['imageRead', ['/a.png', null], ['/a.png', 0]],
+  ['netTestProxy', ['x'], ['x', true]],
+  ['netTestProxy', ['x', null], ['x', null]],
+  ['hostingSnapshot', ['yes'], [false]],
+  ['hostingEnv', ['s', 'app'], ['s', 'app', null]],
+  ['browserDismissPrompt', ['p1', 1], ['p1', false]],
+  ['browserPickClear', ['p1', ''], [{ paneId: 'p1' }]],
+  ['browserStopFind', ['p1'], [{ paneId: 'p1', keep: true }]],
+  ['browserFind', ['p1', 'x', { forward: false }], [{ paneId: 'p1', text: 'x', forward: false }]],
+  ['browserAttach', ['p1'], [{ paneId: 'p1' }]],
+  ['shotHotkeys', [], []],
+  ['shotHotkeys', [[]], [{ accels: [] }]],
+  ['accountPortal', [{ type: 'click' }], []],
+])('%s(%j) sends %j', (key, given, sent) => {
+  const call = page.yelto[key] as (...args: unknown[]) => unknown
+  call(...given)
+  expect(page.sent[0]?.[3]).toEqual(sent)
+})
+
+test('each subscription has its own end, and one that fails does not silence the others', () => {
+  const report = vi.fn()
+  vi.stubGlobal('reportError', report)
+  const heard = vi.fn()
+  page.yelto.onPaneFresh(() => {
+    throw new Error('broken view')
+  })
+  const end = page.yelto.onPaneFresh(heard)
+  page.yelto.onPaneFresh(heard)
+  page.receive(['e', 'pane:fresh', ['p1']])
+  expect(heard).toHaveBeenCalledTimes(2)
+  expect(report).toHaveBeenCalledOnce()
+  end()
+  end()
+  page.receive(['e', 'pane:fresh', ['p2']])
+  expect(heard).toHaveBeenCalledTimes(3)
+  vi.unstubAllGlobals()
+})
+
+test('callbacks get as many values as their event has', () => {
+  const changed = vi.fn()
+  const frame = vi.fn()
+  page.yelto.onSoundsChanged(changed)
+  page.yelto.onPhoneFrame(frame)
+  page.receive(['e', 'sounds:changed', [null]], ['e', 'phone:frame', ['key', new Uint8Array([1])]])
+  expect(changed).toHaveBeenCalledWith()
+  expect(frame).toHaveBeenCalledWith('key', new Uint8Array([1]))
+})
+
+test('the main process learns once whether the page follows the activity of panes', () => {
+  const ends = [page.yelto.onPtyActivity(() => {}), page.yelto.onPtyActivity(() => {})]
+  expect(page.sent).toEqual([['m', 0, 'pty:activity:watch', [true]]])
+  for (const end of ends) end()
+  expect(page.sent.slice(1)).toEqual([['m', 0, 'pty:activity:watch', [false]]])
+})
+
+test('signatures describe members that exist', () => {
+  expectTypeOf<Exclude<keyof Signatures, keyof typeof bridgeTable>>().toBeNever()
+  expectTypeOf<ReturnType<NonNullable<Yelto['ptyHas']>>>().toEqualTypeOf<Promise<boolean>>()
+})

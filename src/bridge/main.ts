@@ -1,0 +1,103 @@
+import { decodeValue, encodeValue } from './codec.ts'
+import type { BridgeTransport, MainFrame, PageFrame, Question } from './frames.ts'
+import type { Member } from './members.ts'
+import { bridgeTable } from './table/index.ts'
+
+type Callback = (...payloads: unknown[]) => void
+
+interface Listener {
+  payloads: number
+  callback: Callback
+}
+
+/** Puts the object `yelto` on the page; the page reaches the main process through its members only. */
+export function installBridge(transport: BridgeTransport): void {
+  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
+  const listeners = new Map<string, Set<Listener>>()
+  let lastId = 0
+
+  const tell = (channel: string, args: unknown[]) =>
+    transport.post(encodeValue(['m', 0, channel, args] satisfies PageFrame))
+
+  const request = (channel: string, args: unknown[]) =>
+    new Promise((resolve, reject) => {
+      const id = ++lastId
+      const text = encodeValue(['r', id, channel, args] satisfies PageFrame)
+      waiting.set(id, { resolve, reject })
+      transport.post(text)
+    })
+
+  const ask = (channel: string): unknown => {
+    try {
+      return decodeValue(transport.ask(encodeValue([channel, []] satisfies Question)))
+    } catch {
+      // The page starts without the answer and learns it from the next event.
+      return null
+    }
+  }
+
+  const subscribe = (member: Extract<Member, { kind: 'event' }>, callback: Callback) => {
+    const { channel, payloads, watch } = member
+    const here = listeners.get(channel) ?? new Set<Listener>()
+    listeners.set(channel, here)
+    const listener = { payloads, callback }
+    here.add(listener)
+    if (watch && here.size === 1) tell(watch, [true])
+    return () => {
+      if (here.delete(listener) && watch && here.size === 0) tell(watch, [false])
+    }
+  }
+
+  const settle = (id: number, ok: boolean, value: unknown) => {
+    const request = waiting.get(id)
+    waiting.delete(id)
+    if (ok) request?.resolve(value)
+    else request?.reject(new Error(String(value)))
+  }
+
+  const announce = (channel: string, args: unknown[]) => {
+    for (const { payloads, callback } of [...(listeners.get(channel) ?? [])]) {
+      try {
+        callback(...args.slice(0, payloads))
+      } catch (error) {
+        // One view's fault must not keep the event from the others.
+        reportError(error)
+      }
+    }
+  }
+
+  transport.onText((text) => {
+    for (const frame of decodeValue(text) as MainFrame[]) {
+      if (frame[0] === 'a') settle(frame[1], frame[2], frame[3])
+      else announce(frame[1], frame[2])
+    }
+  })
+
+  const { channels, ...values } = transport.values
+  const served = new Set(channels)
+
+  /** Undefined for a member whose channel nobody serves. */
+  const build = (key: string, member: Member): unknown => {
+    switch (member.kind) {
+      case 'request':
+        if (!served.has(member.channel)) return
+        return (...given: unknown[]) => request(member.channel, member.args(given))
+      case 'message':
+        if (!served.has(member.channel)) return
+        return (...given: unknown[]) => tell(member.channel, member.args(given))
+      case 'event':
+        return (callback: Callback) => subscribe(member, callback)
+      case 'ask':
+        return served.has(member.channel) ? ask(member.channel) : null
+      case 'value':
+        return values[key as keyof typeof values]
+      case 'local':
+        return (file: File) => transport.pathOf(file)
+    }
+  }
+
+  const members = Object.entries<Member>(bridgeTable)
+    .map(([key, member]) => [key, build(key, member)] as const)
+    .filter(([, built]) => built !== undefined)
+  globalThis.yelto = Object.freeze(Object.fromEntries(members))
+}

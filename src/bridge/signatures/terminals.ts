@@ -1,0 +1,56 @@
+import type { PtyActivityEvent, PtyDataEvent, PtyExitEvent, PtySnapshot } from '#shared/terminals'
+
+/** What a page names when it starts a pane's program. */
+export interface PaneStart {
+  paneId: string
+  workspaceId: string
+  cwd: string
+  agent: string
+  customCommand?: string
+  engineId?: string
+  model?: string
+  effort?: string
+  permissionMode?: string
+  accountId?: string
+  resume?: boolean
+  agentSessionId?: string
+  freshSession?: boolean
+  conversationId?: string
+  cols?: number
+  rows?: number
+}
+
+export interface TerminalSignatures {
+  ptySpawn(options: PaneStart): void
+  ptySpawnBackground(options: PaneStart): void
+  ptyInput(paneId: string, data: string): void
+  ptyResize(paneId: string, cols: number, rows: number): void
+  ptyKill(paneId: string): void
+  ptyHas(paneId: string): boolean
+  /** Null when the pane has no screen, or no input box of Claude Code on it. */
+  ptyInputEmpty(paneId: string): boolean | null
+  ptyBuffer(paneId: string): string
+  ptySnapshot(paneId: string): PtySnapshot | null
+  ptyWatch(paneId: string): void
+  ptyUnwatch(paneId: string): void
+  ptyAck(paneId: string, seq: number): void
+  onPtyData: [event: PtyDataEvent]
+  onPtyExit: [event: PtyExitEvent]
+  onPtyActivity: [event: PtyActivityEvent]
+
+  markPaneFresh(paneId: string): void
+  onPaneFresh: [paneId: string]
+  reportShownPanes(paneIds: string[]): void
+  onPaneSleep: [paneId: string]
+  paneSubmit(paneId: string, text: string): boolean
+  paneAwaitReady(paneId: string): boolean
+  paneIsAsleep(paneId: string): boolean
+  lastResponse(paneId: string): string
+
+  scrollbackLoad(paneId: string): string
+  scrollbackDelete(paneId: string): void
+  termDebug(record: Record<string, unknown>): void
+
+  onControlInvoke: [command: { id: string; cmd: string; payload: unknown }]
+  controlRespond(id: string, result: unknown, error?: string): void
+}

@@ -1,0 +1,56 @@
+import type { Handlers } from '#bridge'
+import type { AppPage, PageMessages } from '#desktop'
+import type { Services } from '../services.ts'
+import { ownMediaRequests } from './own-media.ts'
+import { paneRequests } from './panes.ts'
+import { storedRequests } from './stored.ts'
+import { systemRequests } from './system.ts'
+import { windowRequests } from './windows.ts'
+
+type Handler = (args: unknown[], page: AppPage) => unknown
+
+/** The application's answers to its pages: the window layer gets it first, the services add what they serve. */
+export interface RequestTable extends PageMessages {
+  serve(handlers: Handlers<AppPage>): void
+}
+
+export function createRequestTable(): RequestTable {
+  const handlers = new Map<string, Handler>()
+
+  const handlerOf = (channel: string): Handler => {
+    const handler = handlers.get(channel)
+    if (!handler) throw new Error(`Приложение не обслуживает запрос «${channel}». Перезагрузите окно.`)
+    return handler
+  }
+
+  return {
+    serve(added) {
+      for (const [channel, handler] of Object.entries<Handler>(added)) {
+        if (handlers.has(channel)) throw new Error(`The channel "${channel}" has a handler already`)
+        handlers.set(channel, handler)
+      }
+    },
+    channels: () => [...handlers.keys()],
+    request: async (page, channel, args) => handlerOf(channel)(args, page),
+    async message(page, channel, args) {
+      try {
+        await handlerOf(channel)(args, page)
+      } catch (error) {
+        // Nobody waits for an answer to a message.
+        console.error(`[${channel}]`, error)
+      }
+    },
+    ask: (page, channel, args) => handlerOf(channel)(args, page),
+  }
+}
+
+/** Every request that the application itself answers. */
+export function appRequests(services: Services): Handlers<AppPage> {
+  return {
+    ...storedRequests(services),
+    ...windowRequests(services),
+    ...systemRequests(services),
+    ...ownMediaRequests(services),
+    ...paneRequests(services),
+  }
+}

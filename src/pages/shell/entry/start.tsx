@@ -1,0 +1,38 @@
+import type { ComponentType } from 'react'
+import { createRoot } from 'react-dom/client'
+import { reportCrash } from './crash-report.ts'
+import { ErrorBoundary } from './error-boundary.tsx'
+import { isNotifyWindow } from './window-kind.ts'
+import './page.css'
+
+export interface RootView {
+  /** Whether this window is of the view's kind. */
+  fits(): boolean
+  View: ComponentType
+}
+
+/** A file dropped beside every view that takes files must not replace the page. */
+function ignoreStrayDrops() {
+  for (const type of ['dragover', 'drop']) addEventListener(type, (event) => event.preventDefault())
+}
+
+/** The last step of the page's script: shows the first view that fits the window. */
+export function startPage(views: readonly RootView[]): void {
+  addEventListener('error', ({ error, message }) => reportCrash('error', error?.stack ? error : message))
+  addEventListener('unhandledrejection', ({ reason }) => reportCrash('unhandledrejection', reason))
+  ignoreStrayDrops()
+  // Before the first drawing: only the cards of a notice window may show, never its background.
+  document.documentElement.classList.toggle('notify-window', isNotifyWindow())
+  try {
+    const View = views.find(({ fits }) => fits())?.View
+    const place = document.getElementById('root')
+    if (!View || !place) throw new Error('The page has no view for this window')
+    createRoot(place).render(
+      <ErrorBoundary>
+        <View />
+      </ErrorBoundary>,
+    )
+  } catch (error) {
+    reportCrash('render', error)
+  }
+}
