@@ -1,0 +1,109 @@
+import { constants, existsSync } from 'node:fs'
+import { copyFile, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { claudeHome } from './data-roots.ts'
+import { isJsonObject, type JsonObject, parseJsonText, reviseJson } from './json-object.ts'
+
+export interface ClaudeConfig {
+  exists: boolean
+  model: string
+  permissionMode: string
+  effortLevel: string
+  theme: string
+  path: string
+}
+
+/** An absent value stays as it is, an empty one is removed. */
+export type ClaudeConfigPatch = Partial<Pick<ClaudeConfig, 'model' | 'permissionMode' | 'effortLevel' | 'theme'>>
+
+export const claudeDir = claudeHome
+export const claudeSettingsPath = (): string => join(claudeDir(), 'settings.json')
+
+/** The user's file; never an empty stand-in for one that could not be read, which the next save would write. */
+export async function readSettingsRaw(): Promise<JsonObject> {
+  const path = claudeSettingsPath()
+  let content: string
+  try {
+    content = await readFile(path, 'utf8')
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException
+    if (code === 'ENOENT') return {}
+    throw new Error(`settings.json Claude не читается (${message}), не сохраняю`)
+  }
+  let settings: unknown
+  try {
+    settings = parseJsonText(content)
+  } catch (error) {
+    throw new Error(
+      `в ${path} ошибка JSON (${(error as Error).message}) — исправьте файл, иначе сохранение стёрло бы его`,
+    )
+  }
+  if (!isJsonObject(settings)) throw new Error(`${path} — не JSON-объект, не сохраняю`)
+  return settings
+}
+
+const text = (value: unknown): string => (typeof value === 'string' ? value : '')
+
+export async function loadClaudeConfig(): Promise<ClaudeConfig> {
+  const path = claudeSettingsPath()
+  const exists = existsSync(path)
+  const { model, permissions, effortLevel, theme } = await readSettingsRaw()
+  return {
+    exists,
+    model: text(model),
+    permissionMode: isJsonObject(permissions) ? text(permissions.defaultMode) : '',
+    effortLevel: text(effortLevel),
+    theme: text(theme),
+    path,
+  }
+}
+
+function withValue(settings: JsonObject, key: string, value: string | undefined): JsonObject {
+  if (value === undefined) return settings
+  const { [key]: _old, ...others } = settings
+  return value ? { ...settings, [key]: value } : others
+}
+
+export function applyPatch(settings: JsonObject, patch: ClaudeConfigPatch): JsonObject {
+  let next = settings
+  for (const key of ['model', 'effortLevel', 'theme'] as const) next = withValue(next, key, patch[key])
+  if (patch.permissionMode === undefined) return next
+  const permissions = isJsonObject(next.permissions) ? next.permissions : {}
+  return { ...next, permissions: withValue(permissions, 'defaultMode', patch.permissionMode) }
+}
+
+let lastChange: Promise<unknown> = Promise.resolve()
+
+/**
+ * The one way to change Claude Code's settings from this process: changes run one after another, each on the file as
+ * it is by then. `revise` may be called again when Claude Code wrote meanwhile, and answers nothing to leave the file.
+ */
+export function changeClaudeSettings(revise: (settings: JsonObject) => JsonObject | undefined): Promise<boolean> {
+  const change = lastChange.then(async () => {
+    const settings = await readSettingsRaw()
+    if (!revise(settings)) return false
+    await keepOriginal()
+    return reviseJson(claudeSettingsPath(), readSettingsRaw, revise)
+  })
+  lastChange = change.catch(() => undefined)
+  return change
+}
+
+/** The user's file as it was before the application first touched it. */
+async function keepOriginal(): Promise<void> {
+  const path = claudeSettingsPath()
+  try {
+    await copyFile(path, `${path}.yelto-bak`, constants.COPYFILE_EXCL)
+  } catch {
+    // it was kept before, or there is nothing to keep
+  }
+}
+
+export async function patchSettings(patch: ClaudeConfigPatch): Promise<void> {
+  await changeClaudeSettings((settings) => applyPatch(settings, patch))
+}
+
+export async function saveClaudeConfig(patch: ClaudeConfigPatch): Promise<ClaudeConfig> {
+  await patchSettings(patch)
+  return loadClaudeConfig()
+}

@@ -1,0 +1,46 @@
+import { stat } from 'node:fs/promises'
+import { writeJsonAtomic } from '#shared/platform'
+
+export type JsonObject = Record<string, unknown>
+
+/** Another program that keeps rewriting its file must not hold us up for ever: the last pass writes in any case. */
+const MERGE_PASSES = 3
+
+export const isJsonObject = (value: unknown): value is JsonObject =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+/** Editors of other programs leave a byte-order mark that the parser rejects. */
+export const parseJsonText = (text: string): unknown => JSON.parse(text.replace(/^\uFEFF/, ''))
+
+export function parseJsonObject(text: string): JsonObject {
+  const parsed = parseJsonText(text)
+  if (!isJsonObject(parsed)) throw new Error('не JSON-объект')
+  return parsed
+}
+
+/**
+ * Changes a JSON file that belongs to another program, which may rewrite it at any moment: a change that arrives
+ * between the read and the write is read again and kept. False when `revise` has nothing to write.
+ */
+export async function reviseJson(
+  path: string,
+  read: () => Promise<JsonObject>,
+  revise: (current: JsonObject) => JsonObject | undefined,
+): Promise<boolean> {
+  for (let pass = 1; ; pass++) {
+    const seen = await modifiedAt(path)
+    const next = revise(await read())
+    if (!next) return false
+    if (pass < MERGE_PASSES && (await modifiedAt(path)) !== seen) continue
+    await writeJsonAtomic(path, next, { backup: false })
+    return true
+  }
+}
+
+async function modifiedAt(path: string): Promise<number> {
+  try {
+    return (await stat(path)).mtimeMs
+  } catch {
+    return 0
+  }
+}

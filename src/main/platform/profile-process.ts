@@ -1,0 +1,31 @@
+import { spawn } from 'node:child_process'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { liveProfiles } from './instance-markers.ts'
+
+const UP_POLL_MS = 250
+/** A cold start behind a virus scanner takes this long. */
+const UP_TIMEOUT_MS = 25_000
+
+/**
+ * Starts the application once more, for another profile. The process outlives this one. What this process was asked
+ * to do at its start (a screenshot, say) is not asked again.
+ */
+export function launchProfileProcess(id: string): Promise<void> {
+  const program = process.argv.slice(1, 2)
+  const child = spawn(process.execPath, [...process.execArgv, ...program], {
+    detached: true,
+    stdio: 'ignore',
+    env: { ...process.env, YELTO_PROFILE: id },
+  })
+  child.unref()
+  return new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject))
+}
+
+export async function waitProfileUp(id: string, timeoutMs = UP_TIMEOUT_MS): Promise<boolean> {
+  const started = performance.now()
+  while (!liveProfiles().has(id)) {
+    if (performance.now() - started > timeoutMs) return false
+    await sleep(UP_POLL_MS)
+  }
+  return true
+}

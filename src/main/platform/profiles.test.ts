@@ -1,0 +1,342 @@
+import { spawn } from 'node:child_process'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+let home: string
+let data: string
+const children: ReturnType<typeof spawn>[] = []
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'profiles-'))
+  data = join(home, 'data')
+  vi.stubEnv('HOME', home)
+  vi.stubEnv('USERPROFILE', home)
+  vi.stubEnv('YELTO_DATA_DIR', data)
+  vi.stubEnv('YELTO_PROFILE', '')
+  vi.spyOn(console, 'log').mockReturnValue()
+})
+
+afterEach(() => {
+  vi.unstubAllEnvs()
+  vi.restoreAllMocks()
+  for (const child of children.splice(0)) child.kill('SIGKILL')
+})
+
+/** The modules as another process loads them: a process learns its profile once. */
+async function processOf(profile = '') {
+  vi.resetModules()
+  vi.stubEnv('YELTO_PROFILE', profile)
+  const [roots, markers, registry, copy, requests, snapshot] = await Promise.all([
+    import('./data-roots.ts'),
+    import('./instance-markers.ts'),
+    import('./profile-registry.ts'),
+    import('./profile-copy.ts'),
+    import('./profile-requests.ts'),
+    import('./profile-snapshot.ts'),
+  ])
+  const userData = roots.activateProfile(join(home, 'shell'))
+  return { ...roots, ...markers, ...registry, ...copy, ...requests, ...snapshot, userData }
+}
+
+function put(path: string, content: unknown) {
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, typeof content === 'string' ? content : JSON.stringify(content))
+}
+const read = (path: string) => readFileSync(path, 'utf8')
+const readJson = (path: string) => JSON.parse(read(path))
+
+/** A profile that is open in another, living process. */
+function openElsewhere(id: string, startedAt = Date.now()) {
+  const child = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], { stdio: 'ignore' })
+  children.push(child)
+  const dir = id === 'default' ? data : join(data, 'instances', id)
+  put(join(dir, 'instance.json'), { profile: id, pid: child.pid, version: '1', startedAt })
+}
+
+const noWindow = { mainWindow: () => undefined, openPath: async () => '' }
+
+test('each profile has its own folders', async () => {
+  const work = await processOf(' work ')
+  work.markInstanceAlive('1.0')
+  expect(readdirSync(join(data, 'profiles/work')).sort()).toEqual(['agents', 'app', 'claude', 'codex', 'yelto'])
+  expect(work.userData).toBe(join(data, 'profiles/work/app'))
+  expect(work.yeltoPath('network.json')).toBe(join(data, 'profiles/work/yelto/network.json'))
+  expect(work.claudeConfigJson()).toBe(join(data, 'profiles/work/claude/.claude.json'))
+  expect(readJson(join(data, 'instances/work/instance.json'))).toMatchObject({ profile: 'work', pid: process.pid })
+
+  const main = await processOf()
+  expect(main.userData).toBe(join(data, 'app'))
+  expect(existsSync(main.userData)).toBe(true)
+  expect([main.yeltoDir(), main.claudeHome()]).toEqual([data, join(home, '.claude')])
+  expect([main.profileEnv(), main.opencodeProfileEnv()]).toEqual([{}, {}])
+
+  vi.stubEnv('YELTO_DATA_DIR', '')
+  const installed = await processOf()
+  expect([installed.globalDir(), installed.userData]).toEqual([join(home, '.yeltocode'), join(home, 'shell')])
+})
+
+test.each([
+  ['a/../b', 'a___b'],
+  ['.hidden', '_hidden'],
+  ['..', '_'],
+  ['', 'unknown'],
+])('%j names the folder %j', async (id, safe) => {
+  expect((await processOf()).safeProfileId(id)).toBe(safe)
+})
+
+test('a start without a profile serves the start-up profile while it exists', async () => {
+  put(join(data, 'profiles.json'), { active: 'work', profiles: [{ id: 'work' }] })
+  expect((await processOf()).activeProfileId()).toBe('default')
+  mkdirSync(join(data, 'profiles/work'), { recursive: true })
+  expect((await processOf()).activeProfileId()).toBe('work')
+})
+
+test('the registry is read tolerantly', async () => {
+  const { normalizeRegistry } = await processOf()
+  const profiles = [null, { id: ' a ', name: '' }, { id: 'a', name: 'second' }, { id: 'default', emoji: '' }, { id: 7 }]
+  expect(normalizeRegistry({ active: 'gone', profiles })).toEqual({
+    version: 1,
+    active: 'default',
+    profiles: [
+      { id: 'default', name: 'Основной', emoji: '🏠', createdAt: 0, builtin: true },
+      { id: 'a', name: 'a', emoji: '', createdAt: 0, usedAt: 0 },
+    ],
+  })
+})
+
+test.each([
+  ['Для видео', 'dlya-video'],
+  ['Default', 'default-2'],
+  ['!!!', 'profile'],
+  ['Очень длинное название профиля', 'ochen-dlinnoe-nazvanie-p'],
+])('the name %j gives the id %j', async (name, id) => {
+  expect((await processOf()).genId(name)).toBe(id)
+})
+
+test('a profile is created, copied into, renamed and deleted', async () => {
+  put(join(home, '.claude/skills/review/SKILL.md'), 'look twice')
+  const app = await processOf()
+  const requests = app.createProfileRequests(noWindow)
+
+  const created = await requests.create({ name: 'Видео', emoji: '🎬', copyFrom: 'default', categories: ['skills'] })
+  expect(created).toMatchObject({ ok: true, id: 'video', copy: { copied: ['Скиллы агентов'], errors: [] } })
+  const copy = join(data, 'profiles/video/claude/skills/review/SKILL.md')
+  writeFileSync(copy, 'changed here')
+  expect(read(join(home, '.claude/skills/review/SKILL.md'))).toBe('look twice')
+  expect((await requests.create({ name: 'Видео', emoji: '', copyFrom: '' })).copy.errors).toEqual([])
+
+  const renamed = requests.rename({ id: 'video', name: '  ', emoji: '📹' })
+  expect(renamed.profiles.map(({ id, name, emoji }) => [id, name, emoji])).toEqual([
+    ['default', 'Основной', '🏠'],
+    ['video', 'Видео', '📹'],
+    ['video-2', 'Видео', ''],
+  ])
+
+  expect(await requests.delete('video')).toMatchObject({ ok: true })
+  expect(existsSync(join(data, 'profiles/video'))).toBe(false)
+  expect(existsSync(join(data, 'profiles/video-2'))).toBe(true)
+  expect(requests.list().profiles.map(({ id }) => id)).toEqual(['default', 'video-2'])
+})
+
+test('profiles in use are neither deleted nor imported into', async () => {
+  const app = await processOf('own')
+  const requests = app.createProfileRequests(noWindow)
+  await requests.create({ name: 'open', emoji: '' })
+  app.setActiveProfile('open')
+  const inUse = 'Нельзя удалить профиль, в котором вы сейчас работаете — сначала переключитесь'
+  expect(await requests.delete('default')).toEqual({ ok: false, error: 'Основной профиль удалить нельзя' })
+  expect(await requests.delete('own')).toEqual({ ok: false, error: inUse })
+  expect(await requests.delete('open')).toEqual({ ok: false, error: inUse })
+
+  app.setActiveProfile('default')
+  openElsewhere('open')
+  expect(await requests.delete('open')).toMatchObject({ error: expect.stringContaining('открыт в другом окне') })
+  const refused = { ok: false, copied: [], errors: [expect.stringContaining('Профиль запущен')] }
+  expect(await requests.copy({ from: 'default', to: 'open', categories: ['skills'] })).toMatchObject(refused)
+  expect(await requests.copy({ from: 'open', to: 'own', categories: ['skills'] })).toMatchObject(refused)
+})
+
+test('opening a profile keeps the start-up profile and waits only for a new window', async () => {
+  const app = await processOf()
+  const launched: string[] = []
+  const window = { isMinimized: () => true, restore: vi.fn(), focus: vi.fn() }
+  const requests = app.createProfileRequests({
+    ...noWindow,
+    mainWindow: () => window,
+    launch: async (id) => void launched.push(id),
+    waitUp: async () => false,
+  })
+  await requests.create({ name: 'work', emoji: '' })
+
+  expect(await requests.switch('nobody')).toEqual({ ok: false, error: 'Профиль не найден: nobody' })
+  expect(await requests.switch('default')).toEqual({ ok: true, current: true })
+  expect(window.restore).toHaveBeenCalled()
+  expect(await requests.switch('work')).toMatchObject({ ok: false, error: expect.stringContaining('за 25 секунд') })
+  openElsewhere('work')
+  expect(await requests.switch('work')).toEqual({ ok: true, running: true })
+  expect(launched).toEqual(['work', 'work'])
+  expect(requests.list().startup).toBe('default')
+  expect(requests.list().profiles[1]?.usedAt).toBeGreaterThan(0)
+})
+
+test('a profile runs as a process of its own beside this one', async () => {
+  const app = await processOf()
+  const program = join(home, 'application.mjs')
+  put(
+    program,
+    `import { mkdirSync, writeFileSync } from 'node:fs'
+    const dir = process.env.YELTO_DATA_DIR + '/instances/' + process.env.YELTO_PROFILE
+    mkdirSync(dir, { recursive: true })
+    writeFileSync(dir + '/instance.json', JSON.stringify({ pid: process.pid, startedAt: Date.now(), args: process.argv.slice(2) }))
+    setTimeout(() => {}, 10_000)`,
+  )
+  const own = process.argv
+  process.argv = [process.execPath, program, '--shot']
+  try {
+    const requests = app.createProfileRequests(noWindow)
+    await requests.create({ name: 'work', emoji: '' })
+    expect(await requests.switch('work')).toEqual({ ok: true })
+  } finally {
+    process.argv = own
+  }
+  const { pid, args } = readJson(join(data, 'instances/work/instance.json'))
+  process.kill(pid)
+  expect([pid === process.pid, args]).toEqual([false, []])
+})
+
+test('a damaged registry is kept before it is replaced', async () => {
+  const app = await processOf()
+  put(join(data, 'profiles.json'), '{"profiles": [{"id": "lost"')
+  app.addProfile('new', '')
+  const kept = readdirSync(data).find((name) => /^profiles\.json\.broken-\d{13}$/.test(name))
+  expect(read(join(data, kept!))).toContain('lost')
+  expect(app.readRegistry().profiles.map(({ id }) => id)).toEqual(['default', 'new'])
+})
+
+test('markers tell which profiles are open, and which was first', async () => {
+  const app = await processOf('b')
+  app.markInstanceAlive('1.0')
+  const own = app.liveProfiles().get('b')!.startedAt
+  expect([app.isSoleInstance(), app.isPrimaryProfileInstance()]).toEqual([true, true])
+
+  openElsewhere('deleted', 1)
+  mkdirSync(join(data, 'profiles/c'))
+  openElsewhere('c', own)
+  expect([app.isSoleInstance(), app.isPrimaryProfileInstance()]).toEqual([false, true])
+  mkdirSync(join(data, 'profiles/a'))
+  openElsewhere('a', own)
+  expect(app.isPrimaryProfileInstance()).toBe(false)
+  expect([...app.liveProfiles().keys()].sort()).toEqual(['a', 'b', 'c'])
+
+  const before = 1_000_000_000
+  expect(app.markerPredatesBoot(before - 120_000, before + 5000, 5)).toBe(true)
+  expect(app.markerPredatesBoot(before - 30_000, before + 5000, 5)).toBe(false)
+  expect(app.markerPredatesBoot(0, before, 5)).toBe(false)
+})
+
+test('the shared copy of an instance file belongs to the first live process', async () => {
+  const app = await processOf('work')
+  const shared = join(data, 'control.json')
+  openElsewhere('default')
+  const { pid } = readJson(join(data, 'instance.json'))
+  put(shared, { port: 1, pid })
+  app.writeInstanceJson('control.json', { port: 2, pid: 3 })
+  expect(readJson(shared)).toEqual({ port: 1, pid })
+  const own = join(data, 'instances/work/control.json')
+  expect(readJson(own)).toEqual({ port: 2, pid: process.pid })
+  expect(statSync(own).mode & 0o777).toBe(0o600)
+
+  put(shared, { port: 1, pid: 2 ** 30 })
+  app.writeInstanceJson('control.json', { port: 2 })
+  expect(readJson(shared)).toEqual({ port: 2, pid: process.pid })
+  put(own, { pid })
+  app.cleanupInstanceJson('control.json')
+  expect([existsSync(own), existsSync(shared)]).toEqual([true, false])
+})
+
+async function twoProfiles() {
+  const app = await processOf()
+  app.addProfile('from', '')
+  app.addProfile('to', '')
+  return { app, from: join(data, 'profiles/from'), to: join(data, 'profiles/to') }
+}
+
+test('sign-ins stay behind, and sealed files where their key does', async () => {
+  const { app, from, to } = await twoProfiles()
+  put(join(from, 'yelto/network.json'), { encrypted: true })
+  put(join(from, 'yelto/accounts/one/Auth.json'), 'token')
+  put(join(from, 'yelto/accounts/one/config.toml'), 'model = 1')
+  const onWindows = await app.copyBetween('from', 'to', ['network', 'no such'], true)
+  expect(onWindows).toEqual({
+    copied: ['network'],
+    empty: [],
+    errors: [expect.stringMatching(/^Прокси и аккаунты: network\.json не перенесён — секреты/)],
+  })
+  expect(readdirSync(join(to, 'yelto/accounts/one'))).toEqual(['config.toml'])
+  expect((await app.copyBetween('from', 'to', ['network'], false)).errors).toEqual([])
+  expect(readJson(join(to, 'yelto/network.json'))).toEqual({ encrypted: true })
+})
+
+test('MCP servers join those of the target, whose file is never guessed at', async () => {
+  const { app, from, to } = await twoProfiles()
+  const target = join(to, 'claude/.claude.json')
+  put(join(from, 'claude/.claude.json'), { mcpServers: { a: 1 }, projects: { secret: 1 } })
+  put(target, `\uFEFF${JSON.stringify({ projects: { mine: 1 }, mcpServers: { a: 0, b: 2 } })}`)
+  expect(await app.copyBetween('from', 'to', ['mcp'])).toEqual({ copied: ['mcp'], empty: [], errors: [] })
+  expect(readJson(target)).toEqual({ projects: { mine: 1 }, mcpServers: { a: 1, b: 2 } })
+
+  writeFileSync(target, '{ half')
+  const { empty, errors } = await app.copyBetween('from', 'to', ['mcp'])
+  expect([empty, errors]).toEqual([
+    ['mcp'],
+    [expect.stringMatching(/^MCP-серверы: \.claude\.json в профиле-приёмнике/)],
+  ])
+  expect(read(target)).toBe('{ half')
+})
+
+test('copied folders lead nowhere into the source', async () => {
+  const { app, from, to } = await twoProfiles()
+  const skills = join(from, 'claude/skills')
+  put(join(from, 'agents/skills/shared/SKILL.md'), 'shared')
+  put(join(skills, 'own/tool.sh'), 'own')
+  symlinkSync('../../agents/skills/shared', join(skills, 'shared'))
+  symlinkSync(join(skills, 'own'), join(skills, 'alias'))
+  symlinkSync('..', join(from, 'agents/skills/shared/circle'))
+  symlinkSync('nowhere', join(skills, 'dangling'))
+  for (const _again of [1, 2]) {
+    expect(await app.copyBetween('from', 'to', ['skills'])).toEqual({ copied: ['skills'], empty: [], errors: [] })
+  }
+  const copied = join(to, 'claude/skills')
+  expect(readdirSync(copied).sort()).toEqual(['alias', 'own', 'shared'])
+  expect(readlinkSync(join(copied, 'alias'))).toBe('own')
+  writeFileSync(join(copied, 'shared/SKILL.md'), 'changed')
+  expect(read(join(from, 'agents/skills/shared/SKILL.md'))).toBe('shared')
+})
+
+test('the coordinates of a running browser server are no user data', async () => {
+  const { app, from } = await twoProfiles()
+  put(join(from, 'yelto/browser.json'), { port: 1, pid: 5 })
+  expect(app.profilesSnapshot().profiles[1]).toMatchObject({ id: 'from', hasData: [] })
+  expect(await app.copyBetween('from', 'to', ['browser'])).toEqual({ copied: [], empty: ['browser'], errors: [] })
+})
+
+test('a size counts each file once', async () => {
+  const { app, from } = await twoProfiles()
+  put(join(from, 'claude/log'), 'x'.repeat(1000))
+  put(join(data, 'app/state.json'), 'x'.repeat(500))
+  const registry = statSync(join(data, 'profiles.json')).size
+  expect(await app.profileSize('from')).toBe(1000)
+  expect(await app.profileSize('default')).toBe(1500 + registry)
+})

@@ -1,0 +1,154 @@
+import { copyFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { SettingsChange } from '#bridge'
+import type { Keychain } from '#desktop'
+import { readTextRetry, writeJsonAtomic } from '#shared/platform'
+import { type AppSettings, asSessionBridge, normalizeSettings, SETTINGS_KEYS } from '#shared/settings'
+import { withFileLock } from './file-lock.ts'
+import { openText, sealText } from './sealing.ts'
+
+/** The file's name for the sealed speech key; `yeltVoiceKey` itself never stands there. */
+const SEALED_KEY = 'yeltVoiceKeySealed'
+const NOT_EXTRA = new Set<string>([...SETTINGS_KEYS, SEALED_KEY])
+
+const NO_ACCESS = 'Не удалось прочитать настройки. Проверьте доступ к файлу и повторите загрузку.'
+
+type JsonObject = Record<string, unknown>
+
+export interface SettingsFile {
+  settingsPath(): string
+  /** Reads the file again each time; rejects only when it is there and cannot be read. */
+  loadSettings(): Promise<AppSettings>
+  /** Merges the change into what the file holds now and resolves with the whole new record. */
+  saveSettings(change: SettingsChange): Promise<AppSettings>
+  /** How a load of this process got past a damaged file: with the backup, or with the defaults. */
+  settingsRecoveryState(): 'bak' | 'defaults' | undefined
+}
+
+/** The settings of one profile in `settings.json` of its user-data folder. */
+export function createSettingsFile({ folder, keychain }: { folder: string; keychain: Keychain }): SettingsFile {
+  const path = join(folder, 'settings.json')
+  let current: AppSettings | undefined
+  /** Keys of other builds, which go back into the file as they came. */
+  let extra: JsonObject = {}
+  let sealedKey: string | undefined
+  /** The speech key while no keychain can seal it: it lasts as long as the process. */
+  let unsealedKey = ''
+  let recovery: 'bak' | 'defaults' | undefined
+  let keptDamage: string | undefined
+  let lastSave: Promise<unknown> = Promise.resolve()
+
+  const adopt = (file: JsonObject): AppSettings => {
+    const { yeltVoiceKey: plainKey, [SEALED_KEY]: sealed } = file
+    // A plain key comes from an older build, which wrote it after the sealed one.
+    sealedKey = typeof sealed === 'string' && !plainKey ? sealed : undefined
+    extra = Object.fromEntries(Object.entries(file).filter(([key]) => !NOT_EXTRA.has(key)))
+    const yeltVoiceKey = unsealedKey || (sealedKey ? openText(keychain, sealedKey) : plainKey)
+    current = normalizeSettings({ ...file, yeltVoiceKey })
+    return current
+  }
+
+  /** Nothing when there is no file. */
+  const readText = async (): Promise<string | undefined> => {
+    try {
+      return await readTextRetry(path)
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+      throw new Error(NO_ACCESS, { cause: error })
+    }
+  }
+
+  const keepDamaged = async (text: string) => {
+    if (!text.trim()) return
+    keptDamage = text
+    await copyFile(path, `${path}.broken-${Date.now()}`).catch(() => {
+      // on a full disk the recovery itself matters more
+    })
+  }
+
+  const readBackup = async (): Promise<JsonObject | undefined> => {
+    try {
+      return parseSettingsText(await readTextRetry(`${path}.bak`))
+    } catch {
+      return undefined // no backup, then
+    }
+  }
+
+  const loadSettings = async (): Promise<AppSettings> => {
+    const text = await readText()
+    if (text === undefined) {
+      sealedKey = undefined
+      current = normalizeSettings({ yeltVoiceKey: unsealedKey })
+      return current
+    }
+    const file = parseSettingsText(text)
+    if (file) return adopt(file)
+
+    console.error('[settings] settings.json нечитаем — пробуем settings.json.bak, копия порчи в settings.json.broken')
+    await keepDamaged(text)
+    const backup = await readBackup()
+    recovery = backup ? 'bak' : 'defaults'
+    return adopt(backup ?? {})
+  }
+
+  const seal = (key: string): string | undefined => {
+    if (!key || !keychain.available()) return undefined
+    try {
+      return sealText(keychain, key)
+    } catch (error) {
+      console.error('[settings] ключ озвучки не запечатан, он действует до выхода:', error)
+      return undefined
+    }
+  }
+
+  const save = async (change: SettingsChange): Promise<AppSettings> => {
+    // The file decides, not the memory: another process or the user's editor may have changed it since.
+    const text = await readText()
+    const previous = text === undefined ? undefined : parseSettingsText(text)
+    const base = previous ? adopt(previous) : (current ?? (await loadSettings()))
+    if (text !== undefined && !previous && text !== keptDamage) await keepDamaged(text)
+
+    const next = normalizeSettings({
+      ...base,
+      ...change,
+      sessionBridge: asSessionBridge(change.sessionBridge, base.sessionBridge),
+    })
+    const { yeltVoiceKey, ...open } = next
+    // An untouched key stays as it is sealed, even when the keychain cannot open it today.
+    const sealed = sealedKey && !('yeltVoiceKey' in change) ? sealedKey : seal(yeltVoiceKey)
+    await writeJsonAtomic(path, { ...extra, [SEALED_KEY]: sealed, ...open }, { backup: false })
+    if (previous) await writeBackup(previous)
+
+    sealedKey = sealed
+    unsealedKey = sealed ? '' : yeltVoiceKey
+    current = next
+    return next
+  }
+
+  const writeBackup = async ({ yeltVoiceKey: _, ...previous }: JsonObject) => {
+    await writeJsonAtomic(`${path}.bak`, previous, { backup: false }).catch(() => {
+      // the older backup stays, and the save itself has succeeded
+    })
+  }
+
+  return {
+    settingsPath: () => path,
+    loadSettings,
+    saveSettings(change) {
+      const own = structuredClone(change)
+      const saved = lastSave.then(() => withFileLock(path, () => save(own)))
+      lastSave = saved.catch((error) => console.error('[settings] не удалось сохранить settings.json:', error))
+      return saved
+    },
+    settingsRecoveryState: () => recovery,
+  }
+}
+
+function parseSettingsText(text: string): JsonObject | undefined {
+  try {
+    const value: unknown = JSON.parse(text.replace(/^\ufeff/, ''))
+    return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as JsonObject) : undefined
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,114 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { createStateStore } from './state-store.ts'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'state-'))
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  rmSync(folder, { recursive: true })
+})
+
+const FILES = ['state.json', 'state.json.bak', 'state.json.start'] as const
+const at = (name: string) => join(folder, name)
+const text = (name: string = FILES[0]) => readFileSync(at(name), 'utf8')
+const state = (id: string) => ({
+  version: 1,
+  workspaces: [{ id, root: '/w', panes: [{ id: 'p' }] }],
+  activeWorkspaceId: id,
+})
+const UNREADABLE = /^Не удалось прочитать сохранённые проекты и резервную копию/
+
+const LOOKS = {
+  good: (name: string) => JSON.stringify(state(name)),
+  cut: (name: string) => JSON.stringify(state(name)).slice(0, -9),
+  shapeless: () => '{"workspaces": [{"id": 5, "root": "", "panes": []}]}',
+  missing: () => undefined,
+}
+const looks = Object.keys(LOOKS) as (keyof typeof LOOKS)[]
+
+describe('saved state', () => {
+  it.each(looks.flatMap((main) => looks.flatMap((backup) => looks.map((start) => [main, backup, start] as const))))(
+    'loads from %s, %s, %s',
+    async (...found) => {
+      const before = found.map((look, index) => LOOKS[look](FILES[index]!))
+      for (const [index, content] of before.entries())
+        if (content !== undefined) writeFileSync(at(FILES[index]!), content)
+      const store = createStateStore(folder)
+      const chosen = FILES[found.indexOf('good')]
+
+      if (chosen) expect(await store.loadState()).toEqual({ ...state(chosen), version: 2 })
+      else if (found.every((look) => look === 'missing')) {
+        expect(await store.loadState()).toStrictEqual({ version: 2, workspaces: [] })
+      } else {
+        await expect(store.loadState()).rejects.toThrow(UNREADABLE)
+        const aside = await store.quarantineState(1234567890123)
+        expect(aside.map((path) => readFileSync(path, 'utf8'))).toEqual(
+          before.filter((content) => content !== undefined),
+        )
+        expect(await store.loadState()).toStrictEqual({ version: 2, workspaces: [] })
+        return
+      }
+      const after = chosen === FILES[0] ? [before[0], before[1], before[0]] : before
+      expect(FILES.map((name) => (existsSync(at(name)) ? text(name) : undefined))).toEqual(after)
+
+      expect(store.saveState(state('next'))).toBe(true)
+      await store.flush()
+      expect(await store.loadState()).toMatchObject({ activeWorkspaceId: 'next' })
+      const kept = readdirSync(folder).filter((name) => name.includes('.broken-'))
+      expect(kept.map((name) => text(name))).toEqual(found[0] === 'cut' || found[0] === 'shapeless' ? [before[0]] : [])
+    },
+  )
+
+  it('writes a burst once, after the last change', async () => {
+    vi.useFakeTimers()
+    const store = createStateStore(folder)
+    const results: (string | null)[] = []
+    store.onStateSaveResult((problem) => results.push(problem))
+    for (const id of ['a', 'b', 'c']) {
+      store.saveState(state(id))
+      await vi.advanceTimersByTimeAsync(100)
+    }
+    await vi.advanceTimersByTimeAsync(199)
+    expect(existsSync(at('state.json'))).toBe(false)
+    await vi.advanceTimersByTimeAsync(1)
+    vi.useRealTimers()
+    await store.flush()
+    expect(JSON.parse(text())).toEqual({ ...state('c'), version: 2 })
+    expect(existsSync(at('state.json.bak'))).toBe(false)
+    expect(results).toEqual([null])
+  })
+
+  it('refuses a state without its outline', () => {
+    const store = createStateStore(folder)
+    const report = vi.fn()
+    store.onStateSaveResult(report)
+    const pane = { id: 'w', root: '', panes: [{ id: 7 }] }
+    for (const wrong of [null, [], {}, { workspaces: {} }, { workspaces: [pane] }]) {
+      expect(store.saveState(wrong)).toBe(false)
+      expect(report).toHaveBeenLastCalledWith('Не удалось сохранить проекты: получено некорректное состояние.')
+    }
+    expect(readdirSync(folder)).toEqual([])
+  })
+
+  it('keeps a state that could not be written for the retry, unless a newer one came', async () => {
+    const store = createStateStore(folder)
+    const report = vi.fn()
+    store.onStateSaveResult(report)
+    mkdirSync(at('state.json')) // nothing can be renamed over a folder
+    store.saveState(state('a'))
+    await expect(store.flush()).rejects.toThrow()
+    expect(report).toHaveBeenLastCalledWith(expect.stringMatching(/^Изменения проектов не сохранены\./))
+    await expect(store.flush()).rejects.toThrow()
+    rmSync(at('state.json'), { recursive: true })
+    await store.flush()
+    expect(JSON.parse(text())).toMatchObject({ activeWorkspaceId: 'a' })
+    expect(report).toHaveBeenLastCalledWith(null)
+  })
+})

@@ -1,0 +1,176 @@
+import { access, copyFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { LoadedState } from '#bridge'
+import { readTextRetry, renameWithRetry, sweepAtomicTemps, writeJsonAtomic } from '#shared/platform'
+
+export const STATE_VERSION = 2
+/** Gathers the changes of a gesture into one write. */
+const SAVE_DELAY_MS = 300
+
+const NO_ACCESS =
+  'Нет доступа к сохранённым проектам. Проверьте права на папку данных и повторите загрузку; исходные файлы не изменены.'
+const UNREADABLE =
+  'Не удалось прочитать сохранённые проекты и резервную копию. Файлы сохранены; восстановите state.json или повторите загрузку после устранения ошибки доступа.'
+const REFUSED = 'Не удалось сохранить проекты: получено некорректное состояние.'
+const NOT_WRITTEN =
+  'Изменения проектов не сохранены. Проверьте место на диске и права доступа, затем повторите сохранение.'
+
+/** Null: the latest state is on disk; a text: why it is not. */
+export type SaveResultListener = (problem: string | null) => void
+
+export interface StateStore {
+  statePath(): string
+  /** Reads the disk each time; a save that still waits for its delay is not seen. */
+  loadState(): Promise<LoadedState>
+  /** False when the state was refused. */
+  saveState(state: unknown): state is LoadedState
+  /** Writes what waits at once; resolves when nothing is left to write, rejects when that failed. */
+  flush(): Promise<void>
+  onStateSaveResult(listener: SaveResultListener): void
+  /** Sets the unreadable files aside, so that the next load starts empty; resolves with their new paths. */
+  quarantineState(now?: number): Promise<string[]>
+}
+
+const isObject = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null
+const isPane = (value: unknown) => isObject(value) && typeof value.id === 'string'
+const isWorkspace = (value: unknown) =>
+  isObject(value) &&
+  typeof value.id === 'string' &&
+  typeof value.root === 'string' &&
+  Array.isArray(value.panes) &&
+  value.panes.every(isPane)
+
+/** Only the outline is tested: the pages own the rest. */
+export const validState = (value: unknown): value is LoadedState =>
+  isObject(value) && Array.isArray(value.workspaces) && value.workspaces.every(isWorkspace)
+
+/** The workspaces of one profile in `state.json` of its user-data folder. */
+export function createStateStore(folder: string): StateStore {
+  const path = join(folder, 'state.json')
+  const backup = `${path}.bak`
+  const atStart = `${path}.start`
+  const files = [path, backup, atStart]
+
+  let pending: { text: string; revision: number } | undefined
+  let revision = 0
+  let timer: NodeJS.Timeout | undefined
+  let lastWrite: Promise<void> = Promise.resolve()
+  let report: SaveResultListener = () => {}
+  /** The last load had to do without `state.json`: what lies there is kept before it is replaced. */
+  let damaged = false
+
+  const read = async (file: string): Promise<LoadedState | undefined> => {
+    try {
+      const value: unknown = JSON.parse(await readTextRetry(file))
+      return validState(value) ? { ...value, version: STATE_VERSION } : undefined
+    } catch {
+      return undefined // the next copy decides
+    }
+  }
+
+  const refuseToInvent = async () => {
+    for (const file of files) {
+      try {
+        await access(file)
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code === 'ENOENT') continue
+        throw new Error(NO_ACCESS, { cause: error })
+      }
+      throw new Error(UNREADABLE)
+    }
+  }
+
+  const write = async ({ text, revision: written }: { text: string; revision: number }) => {
+    try {
+      if (damaged) {
+        damaged = false
+        await copyFile(path, `${path}.broken-${Date.now()}`).catch(() => {
+          // the file may be missing, and on a full disk the new state matters more
+        })
+      }
+      await writeJsonAtomic(path, JSON.parse(text), { normalize: acceptValid })
+    } catch (error) {
+      if (revision === written && !pending) pending = { text, revision: written }
+      console.error('[store] не удалось сохранить state.json:', error)
+      report(NOT_WRITTEN)
+      throw error
+    }
+    if (revision === written) report(null)
+  }
+
+  const flush = (): Promise<void> => {
+    if (!pending) return lastWrite
+    const snapshot = pending
+    pending = undefined
+    clearTimeout(timer)
+    const previous = lastWrite.catch(() => {}) // its own caller has the error
+    lastWrite = previous.then(() => write(snapshot))
+    return lastWrite
+  }
+
+  return {
+    statePath: () => path,
+
+    async loadState() {
+      void sweepAtomicTemps(path)
+      const state = await read(path)
+      damaged = !state
+      if (state) {
+        await copyFile(path, atStart).catch(() => {
+          // one copy less; the state itself is whole
+        })
+        return state
+      }
+      const previous = await read(backup)
+      if (previous) {
+        console.error('[store] state.json повреждён — восстановлено из state.json.bak')
+        return previous
+      }
+      const older = await read(atStart)
+      if (older) {
+        console.error('[store] state.json и .bak нечитаемы — восстановлено из state.json.start')
+        return older
+      }
+      await refuseToInvent()
+      return { version: STATE_VERSION, workspaces: [] }
+    },
+
+    saveState(state): state is LoadedState {
+      if (!validState(state)) {
+        console.error('[store] отклонено сохранение состояния без списка воркспейсов')
+        report(REFUSED)
+        return false
+      }
+      revision += 1
+      pending = { text: JSON.stringify({ ...state, version: STATE_VERSION }), revision }
+      clearTimeout(timer)
+      timer = setTimeout(() => {
+        flush().catch(() => {
+          // reported by the write
+        })
+      }, SAVE_DELAY_MS)
+      return true
+    },
+
+    flush,
+    onStateSaveResult(listener) {
+      report = listener
+    },
+
+    async quarantineState(now = Date.now()) {
+      const moved: string[] = []
+      for (const file of files) {
+        const aside = `${file}.broken-${now}`
+        try {
+          await renameWithRetry(file, aside)
+          moved.push(aside)
+        } catch {
+          // missing, or held by another program: the next load says so
+        }
+      }
+      return moved
+    },
+  }
+}
+
+const acceptValid = (value: unknown) => (validState(value) ? value : null)

@@ -1,0 +1,71 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { cleanOldFiles, defaultRules, startTempCleaner } from './temp-cleaner.ts'
+
+const MIB = 1024 * 1024
+let temp: string
+
+beforeEach(() => {
+  temp = mkdtempSync(join(tmpdir(), 'sweep-'))
+  for (const dir of ['yeltocode-paste', 'yelto-shot', 'yelto-browser']) mkdirSync(join(temp, dir))
+})
+
+function put(name: string, hoursOld: number, bytes = 1) {
+  const path = join(temp, name)
+  writeFileSync(path, '')
+  truncateSync(path, bytes) // sparse: large files cost nothing
+  const time = Date.now() / 1000 - hoursOld * 3600
+  utimesSync(path, time, time)
+}
+
+test('only old files of our own names go, and the oldest beyond the cap', async () => {
+  put('yeltocode-paste/img-1.png', 25)
+  put('yeltocode-paste/img-2.png', 23, 200 * MIB)
+  put('yeltocode-paste/img-3.png', 2, 200 * MIB)
+  put('yeltocode-paste/img-4.png', 1, 200 * MIB)
+  put('yeltocode-paste/notes.png', 99)
+  mkdirSync(join(temp, 'yeltocode-paste/img-folder'))
+  put('yelto-shot/ocr-1.png', 0.3)
+  put('yelto-shot/ocr-2.png', 0.2)
+  put('yelto-shot/shot-1.json', 99)
+  put('yelto-browser/shot-1.png', 3)
+  put('yelto-browser/snapshot-1.png', 3)
+
+  expect(await Promise.all(defaultRules(temp).map(cleanOldFiles))).toEqual([2, 0, 1, 1])
+  expect(readdirSync(join(temp, 'yeltocode-paste')).sort()).toEqual([
+    'img-3.png',
+    'img-4.png',
+    'img-folder',
+    'notes.png',
+  ])
+  expect(readdirSync(join(temp, 'yelto-shot')).sort()).toEqual(['ocr-2.png', 'shot-1.json'])
+  expect(readdirSync(join(temp, 'yelto-browser'))).toEqual(['snapshot-1.png'])
+})
+
+test('a link in the place of a folder, or no folder, deletes nothing', async () => {
+  put('yeltocode-paste/img-1.png', 99)
+  symlinkSync(join(temp, 'yeltocode-paste'), join(temp, 'link'))
+  expect(await cleanOldFiles({ dir: join(temp, 'link'), maxAgeMs: 0 })).toBe(0)
+  expect(await cleanOldFiles({ dir: join(temp, 'missing'), maxAgeMs: 0 })).toBe(0)
+  expect(existsSync(join(temp, 'yeltocode-paste/img-1.png'))).toBe(true)
+})
+
+test('the sweeper starts once and sweeps at once', async () => {
+  const timer = vi.spyOn(globalThis, 'setInterval')
+  put('yeltocode-paste/img-1.png', 25)
+  startTempCleaner(temp)
+  startTempCleaner(temp)
+  expect(timer).toHaveBeenCalledOnce()
+  await vi.waitFor(() => expect(readdirSync(join(temp, 'yeltocode-paste'))).toEqual([]))
+})

@@ -1,0 +1,87 @@
+import type { Stats } from 'node:fs'
+import { lstat, readdir, unlink } from 'node:fs/promises'
+import { join } from 'node:path'
+
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+const SWEEP_EVERY_MS = 6 * HOUR
+const FOLDER_CAP = 500 * 1024 * 1024
+
+export interface CleanRule {
+  dir: string
+  prefix?: string
+  ext?: string
+  maxAgeMs: number
+  /** for the matching files together; no cap when absent */
+  maxBytes?: number
+}
+
+export function defaultRules(tempDir: string): CleanRule[] {
+  const shots = join(tempDir, 'yelto-shot')
+  return [
+    { dir: join(tempDir, 'yeltocode-paste'), prefix: 'img-', maxAgeMs: 24 * HOUR, maxBytes: FOLDER_CAP },
+    { dir: shots, prefix: 'shot-', ext: '.png', maxAgeMs: 24 * HOUR, maxBytes: FOLDER_CAP },
+    // crops whose secrets are not masked yet: deleted after use, this catches what a crash left
+    { dir: shots, prefix: 'ocr-', ext: '.png', maxAgeMs: 15 * MINUTE },
+    // the browser cleans up with its next screenshot, which may never come
+    { dir: join(tempDir, 'yelto-browser'), prefix: 'shot-', ext: '.png', maxAgeMs: 2 * HOUR },
+  ]
+}
+
+let started = false
+
+/** Sweeps now and every six hours while the process lives. Only one profile's process may do this. */
+export function startTempCleaner(tempDir: string, everyMs = SWEEP_EVERY_MS): void {
+  if (started) return
+  started = true
+  const sweep = () => {
+    for (const rule of defaultRules(tempDir)) void cleanOldFiles(rule)
+  }
+  sweep()
+  setInterval(sweep, everyMs).unref()
+}
+
+/** Applies one rule and answers how many files it deleted. Never fails. */
+export async function cleanOldFiles({
+  dir,
+  prefix = '',
+  ext = '',
+  maxAgeMs,
+  maxBytes = 0,
+}: CleanRule): Promise<number> {
+  const deadline = Date.now() - maxAgeMs
+  const kept: { path: string; at: number; size: number }[] = []
+  let deleted = 0
+  for (const name of await namesIn(dir)) {
+    if (!name.startsWith(prefix) || !name.endsWith(ext)) continue
+    const path = join(dir, name)
+    const file = await statusOf(path)
+    if (!file?.isFile()) continue
+    if (file.mtimeMs >= deadline) kept.push({ path, at: file.mtimeMs, size: file.size })
+    else if (await remove(path)) deleted++
+  }
+  if (maxBytes <= 0) return deleted
+
+  let total = kept.reduce((sum, { size }) => sum + size, 0)
+  for (const { path, size } of kept.sort((a, b) => a.at - b.at)) {
+    if (total <= maxBytes) break
+    if (!(await remove(path))) continue
+    deleted++
+    total -= size
+  }
+  return deleted
+}
+
+/** The temporary folder is common to all users: a link that somebody put in the folder's place leads to other files. */
+async function namesIn(dir: string): Promise<string[]> {
+  if (!(await statusOf(dir))?.isDirectory()) return []
+  return readdir(dir).catch(() => [])
+}
+
+const statusOf = (path: string): Promise<Stats | undefined> => lstat(path).catch(() => undefined)
+
+const remove = (path: string): Promise<boolean> =>
+  unlink(path).then(
+    () => true,
+    () => false,
+  )

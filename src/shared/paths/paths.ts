@@ -1,0 +1,26 @@
+/** Host names that always mean this machine: a typed one gets plain http. */
+export const LOOPBACK = ['localhost', '127.0.0.1', '0.0.0.0'] as const
+
+export const DOC_EXT = [
+  ...['md', 'markdown', 'txt', 'rtf', 'pdf', 'doc', 'docx', 'odt', 'xls', 'xlsx', 'ods', 'csv'],
+  ...['ppt', 'pptx', 'odp', 'epub', 'htm', 'html'],
+] as const
+
+const NETWORK_START = /^(?:[\\/]{2}|file:[\\/]{2}[^\\/])/i
+const DOC_END = new RegExp(`\\.(?:${DOC_EXT.join('|')})$`, 'i')
+const LOOPBACK_START = new RegExp(`^(?:${LOOPBACK.join('|').replaceAll('.', '\\.')})(?::\\d+)?(?:[/?#]|$)`, 'i')
+
+const asText = (value: unknown): string => String(value ?? '').trim()
+
+/** UNC and device paths, and file addresses that name a host: merely looking at one sends the user's login out. */
+export const isNetworkPath = (path: unknown): boolean => NETWORK_START.test(asText(path).replace(/^["'`]+/, ''))
+
+/** What was typed as an address, or '' when there is none or it would run a script. */
+export function normalizeUrl(raw: unknown): string {
+  const url = asText(raw)
+  if (!url || /^javascript:/i.test(url)) return ''
+  if (/^[a-z][a-z\d+.-]*:\/\//i.test(url) || /^(?:mailto|file|about|data):/i.test(url)) return url
+  return `${LOOPBACK_START.test(url) ? 'http' : 'https'}://${url}`
+}
+
+export const isDocPath = (path: unknown): boolean => DOC_END.test(asText(path))

@@ -1,0 +1,83 @@
+import { spawn } from 'node:child_process'
+import { existsSync, readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import type { PlatformDeps, RunOptions } from './types.ts'
+
+const RUN_MS = 5000
+/** What a program gets to end by itself after the termination signal. */
+const GRACE_MS = 500
+const MAX_OUTPUT_BYTES = 1024 * 1024
+
+/** Windows programs write to a pipe in the console's code page, so a Cyrillic folder name is not UTF-8 there. */
+export function decodeOutput(bytes: Uint8Array, isWindows: boolean): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: isWindows }).decode(bytes)
+  } catch {
+    return new TextDecoder('ibm866').decode(bytes)
+  }
+}
+
+function run(file: string, args: readonly string[], options: RunOptions = {}): Promise<string> {
+  const { timeoutMs = RUN_MS, env = process.env, ownSession = false } = options
+  return new Promise((resolve) => {
+    const child = spawn(file, args, {
+      env,
+      detached: ownSession,
+      windowsHide: true,
+      stdio: ['ignore', 'pipe', 'ignore'],
+    })
+    const pieces: Buffer[] = []
+    let size = 0
+    let timer: NodeJS.Timeout
+
+    const end = (signal: NodeJS.Signals) => {
+      try {
+        if (ownSession && child.pid) process.kill(-child.pid, signal)
+        else child.kill(signal)
+      } catch {} // it has ended meanwhile
+    }
+    const finish = (output: string) => {
+      clearTimeout(timer)
+      child.stdout.destroy()
+      resolve(output)
+    }
+    const giveUp = () => {
+      end('SIGKILL')
+      finish('')
+    }
+
+    timer = setTimeout(() => {
+      end('SIGTERM')
+      timer = setTimeout(giveUp, GRACE_MS).unref()
+    }, timeoutMs).unref()
+    child.stdout.on('data', (piece: Buffer) => {
+      pieces.push(piece)
+      size += piece.length
+      if (size > MAX_OUTPUT_BYTES) giveUp()
+    })
+    child.on('error', () => finish(''))
+    child.on('close', (code) =>
+      finish(code === 0 ? decodeOutput(Buffer.concat(pieces), process.platform === 'win32') : ''),
+    )
+  })
+}
+
+export const defaultDeps: PlatformDeps = {
+  env: process.env,
+  homedir,
+  run: (file, args, options) => run(file, args, options).catch(() => ''),
+  existsSync,
+  readTextSync(path) {
+    try {
+      return readFileSync(path, 'utf8')
+    } catch {
+      return null
+    }
+  },
+  kill(pid, signal) {
+    try {
+      process.kill(pid, signal)
+    } catch {} // it has ended meanwhile, or belongs to another user
+  },
+  native: () => null,
+}

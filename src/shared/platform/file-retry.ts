@@ -1,0 +1,50 @@
+import { readFileSync, renameSync } from 'node:fs'
+import { readFile, rename } from 'node:fs/promises'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+/** Errors of virus scanners, backup tools and indexers that hold a file for a moment, and the waits that outlast them. */
+interface RetryRule {
+  codes: readonly string[]
+  waitsMs: readonly number[]
+}
+
+const READING: RetryRule = {
+  codes: ['EBUSY', 'EPERM', 'EACCES', 'EMFILE', 'ENFILE', 'EAGAIN'],
+  waitsMs: [20, 40, 80, 160, 320],
+}
+const RENAMING: RetryRule = { codes: ['EPERM', 'EBUSY', 'EACCES'], waitsMs: [10, 20, 40, 80] }
+
+export const errorCode = (error: unknown): string => (error as NodeJS.ErrnoException | undefined)?.code ?? ''
+
+/** Blocks the thread: the synchronous twins serve the start and the quit, where nothing else may run in between. */
+const sleepSync = (ms: number) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
+
+export async function retry<T>({ codes, waitsMs }: RetryRule, action: () => Promise<T>): Promise<T> {
+  for (const wait of waitsMs) {
+    try {
+      return await action()
+    } catch (error) {
+      if (!codes.includes(errorCode(error))) throw error
+      await sleep(wait)
+    }
+  }
+  return action()
+}
+
+export function retrySync<T>({ codes, waitsMs }: RetryRule, action: () => T): T {
+  for (const wait of waitsMs) {
+    try {
+      return action()
+    } catch (error) {
+      if (!codes.includes(errorCode(error))) throw error
+      sleepSync(wait)
+    }
+  }
+  return action()
+}
+
+export const readTextRetry = (path: string): Promise<string> => retry(READING, () => readFile(path, 'utf8'))
+export const readTextRetrySync = (path: string): string => retrySync(READING, () => readFileSync(path, 'utf8'))
+
+export const renameWithRetry = (from: string, to: string): Promise<void> => retry(RENAMING, () => rename(from, to))
+export const renameWithRetrySync = (from: string, to: string): void => retrySync(RENAMING, () => renameSync(from, to))

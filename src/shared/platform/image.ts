@@ -1,0 +1,47 @@
+import { readFile, stat } from 'node:fs/promises'
+import { extensionOf, IMAGE_EXTS, isNetworkPath, mimeFromExt } from '#shared/paths'
+
+/** What the picture decoder may scale down; the others are answered as they lie on disk. */
+const RASTER_EXTS = new Set(['png', 'jpg', 'jpeg', 'gif', 'bmp', 'ico'])
+/** The largest picture that goes to a page unscaled: base64 makes a third more of it. */
+const MAX_IMG_RAW = 64 * 1024 * 1024
+
+export type ImageAnswer = { ok: true; dataUrl: string; w?: number; h?: number } | { ok: false; error: string }
+
+const refuse = (error: string): ImageAnswer => ({ ok: false, error })
+
+const dataUrl = (mime: string, bytes: Buffer): string => `data:${mime};base64,${bytes.toString('base64')}`
+
+/** A local picture for a page, at most `maxPx` on its longest side; 0 leaves the file's own bytes. Never rejects. */
+export async function readImageData(path: string, maxPx: number): Promise<ImageAnswer> {
+  const file = path.trim()
+  if (!file) return refuse('пустой путь')
+  if (isNetworkPath(file)) return refuse('сетевые пути не открываем')
+  const ext = extensionOf(file)
+  if (!IMAGE_EXTS.has(ext)) return refuse('не изображение')
+  const status = await stat(file).catch(() => null)
+  if (!status) return refuse('файл не найден')
+  if (!status.isFile()) return refuse('не файл')
+  if (maxPx > 0 && RASTER_EXTS.has(ext)) {
+    const scaled = await scale(file, maxPx).catch(() => null)
+    if (scaled) return scaled
+  }
+  if (status.size > MAX_IMG_RAW) return refuse('слишком большой файл')
+  try {
+    return { ok: true, dataUrl: dataUrl(mimeFromExt(ext), await readFile(file)) }
+  } catch (error) {
+    return refuse((error as Error).message)
+  }
+}
+
+async function scale(file: string, maxPx: number): Promise<ImageAnswer> {
+  // Loaded here because the terminal daemon shares this layer and never needs a picture.
+  const { default: sharp } = await import('sharp')
+  // The answer has no place for a camera's "this side up", so the picture itself is turned.
+  const picture = sharp(file).autoOrient()
+  const { width: w, height: h } = (await picture.metadata()).autoOrient
+  const factor = Math.min(1, maxPx / Math.max(w, h))
+  const side = (length: number) => Math.max(1, Math.round(length * factor))
+  const bytes = await picture.resize(side(w), side(h), { fit: 'fill' }).png().toBuffer()
+  return { ok: true, dataUrl: dataUrl('image/png', bytes), w, h }
+}

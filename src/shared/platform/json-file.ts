@@ -1,0 +1,225 @@
+import * as fs from 'node:fs'
+import { constants } from 'node:fs'
+import { copyFile, lstat, mkdir, open, readdir, readFile, readlink, realpath, rm, stat } from 'node:fs/promises'
+import { basename, dirname, join, resolve } from 'node:path'
+import { errorCode, readTextRetry, readTextRetrySync, renameWithRetry, renameWithRetrySync } from './file-retry.ts'
+
+/** Turns what lay on disk into the store's own type; null (or throwing) rejects it as damaged. */
+export type Normalizer<T> = (value: unknown) => T | null
+
+export interface ReadResult<T> {
+  value: T | null
+  /** A file is there but could not be read: writing now would replace it by something older. */
+  blocked: boolean
+}
+
+export interface WriteOptions {
+  /** indented; on when not given */
+  pretty?: boolean
+  /** keep the previous good version as `.bak`; on when not given */
+  backup?: boolean
+  /** decides whether the present file is worth a backup */
+  normalize?: Normalizer<unknown>
+  /** permissions of the new file; those of the file replaced when not given */
+  mode?: number
+}
+
+const TEMP_MAX_AGE_MS = 24 * 60 * 60 * 1000
+const TEMP_TAIL = /^\.\d+\.[0-9a-z]+\.tmp$/
+const PERMISSIONS = 0o777
+
+let tempCount = 0
+
+/** The process id keeps writers of several processes apart, the counter those of this one. */
+const tempFor = (path: string): string => `${path}.${process.pid}.${(++tempCount).toString(36)}.tmp`
+
+const isMissing = (error: unknown): boolean => ['ENOENT', 'ENOTDIR'].includes(errorCode(error))
+
+function parseStored<T>(text: string, normalize?: Normalizer<T>): T | null {
+  try {
+    const value: unknown = JSON.parse(text)
+    if (typeof value !== 'object' || value === null) return null
+    return normalize ? normalize(value) : (value as T)
+  } catch {
+    return null
+  }
+}
+
+function serialise(value: unknown, pretty = true): string {
+  const text = JSON.stringify(value, null, pretty ? 2 : undefined)
+  if (text === undefined) throw new TypeError('The value has no JSON form')
+  return text
+}
+
+type Reading = { text: string } | { error: unknown }
+
+/** Asks for one file after the other and judges what came; how they are read is the caller's business. */
+function* readCandidates<T>(path: string, normalize?: Normalizer<T>): Generator<string, ReadResult<T>, Reading> {
+  let blocked = false
+  for (const candidate of [path, `${path}.bak`]) {
+    const reading = yield candidate
+    if ('error' in reading) {
+      if (isMissing(reading.error)) continue
+      blocked = true
+      console.error(`[json-file] ${candidate} не читается: ${(reading.error as Error).message}`)
+      continue
+    }
+    const value = parseStored(reading.text, normalize)
+    if (value === null) continue
+    if (candidate !== path) console.warn(`[json-file] ${path} повреждён — прочитан .bak`)
+    return { value, blocked }
+  }
+  return { value: null, blocked }
+}
+
+export async function readWithBackup<T>(path: string, normalize?: Normalizer<T>): Promise<ReadResult<T>> {
+  const reader = readCandidates(path, normalize)
+  let step = reader.next()
+  while (!step.done) {
+    const reading: Reading = await readTextRetry(step.value).then(
+      (text) => ({ text }),
+      (error: unknown) => ({ error }),
+    )
+    step = reader.next(reading)
+  }
+  return step.value
+}
+
+export function readWithBackupSync<T>(path: string, normalize?: Normalizer<T>): ReadResult<T> {
+  const reader = readCandidates(path, normalize)
+  let step = reader.next()
+  while (!step.done) {
+    let reading: Reading
+    try {
+      reading = { text: readTextRetrySync(step.value) }
+    } catch (error) {
+      reading = { error }
+    }
+    step = reader.next(reading)
+  }
+  return step.value
+}
+
+export const readJsonSync = <T>(path: string, normalize?: Normalizer<T>): T | null =>
+  readWithBackupSync(path, normalize).value
+
+/** Where a link leads, also to a file that isn't there yet: renaming over the link would cut the user's own set-up. */
+async function linkTarget(path: string): Promise<string> {
+  const link = await readlink(path).catch(() => null)
+  return link === null ? path : realpath(path).catch(() => resolve(dirname(path), link))
+}
+
+function linkTargetSync(path: string): string {
+  let link: string
+  try {
+    link = fs.readlinkSync(path)
+  } catch {
+    return path
+  }
+  try {
+    return fs.realpathSync(path)
+  } catch {
+    return resolve(dirname(path), link)
+  }
+}
+
+/** The temporary file takes the place of `path` once `fill` has written it whole. */
+async function replaceFile(path: string, fill: (temp: string) => Promise<void>) {
+  const temp = tempFor(path)
+  try {
+    await fill(temp)
+    await renameWithRetry(temp, path)
+  } catch (error) {
+    await rm(temp, { force: true }).catch(() => {}) // the failed step is what the caller must hear of
+    throw error
+  }
+}
+
+function replaceFileSync(path: string, fill: (temp: string) => void) {
+  const temp = tempFor(path)
+  try {
+    fill(temp)
+    renameWithRetrySync(temp, path)
+  } catch (error) {
+    try {
+      fs.rmSync(temp, { force: true })
+    } catch {} // as above
+    throw error
+  }
+}
+
+export async function writeJsonAtomic(path: string, value: unknown, options: WriteOptions = {}): Promise<void> {
+  const text = serialise(value, options.pretty)
+  const target = await linkTarget(path)
+  await mkdir(dirname(target), { recursive: true })
+  if (options.backup !== false) await keepBackup(path, options.normalize)
+  const replaced = await stat(target).catch(() => null)
+  const mode = options.mode ?? (replaced ? replaced.mode & PERMISSIONS : undefined)
+  await replaceFile(target, async (temp) => {
+    const file = await open(temp, 'w', mode)
+    try {
+      // The process's mask may have taken bits away.
+      if (mode !== undefined && ((await file.stat()).mode & PERMISSIONS) !== mode) await file.chmod(mode)
+      await file.writeFile(text)
+      await file.sync()
+    } finally {
+      await file.close()
+    }
+  })
+}
+
+export function writeJsonAtomicSync(path: string, value: unknown, options: WriteOptions = {}): void {
+  const text = serialise(value, options.pretty)
+  const target = linkTargetSync(path)
+  fs.mkdirSync(dirname(target), { recursive: true })
+  if (options.backup !== false) keepBackupSync(path, options.normalize)
+  const replaced = fs.statSync(target, { throwIfNoEntry: false })
+  const mode = options.mode ?? (replaced ? replaced.mode & PERMISSIONS : undefined)
+  replaceFileSync(target, (temp) => {
+    const file = fs.openSync(temp, 'w', mode)
+    try {
+      if (mode !== undefined && (fs.fstatSync(file).mode & PERMISSIONS) !== mode) fs.fchmodSync(file, mode)
+      fs.writeFileSync(file, text)
+      fs.fsyncSync(file)
+    } finally {
+      fs.closeSync(file)
+    }
+  })
+}
+
+/**
+ * A damaged file never replaces a good copy, and neither does half a copy on a full disk. No failure here stops
+ * the write: the file itself stays whole whatever happens to its copy.
+ */
+async function keepBackup(path: string, normalize?: Normalizer<unknown>) {
+  try {
+    if (parseStored(await readFile(path, 'utf8'), normalize) === null) return
+    await replaceFile(`${path}.bak`, (temp) => copyFile(path, temp, constants.COPYFILE_FICLONE))
+  } catch {}
+}
+
+function keepBackupSync(path: string, normalize?: Normalizer<unknown>) {
+  try {
+    if (parseStored(fs.readFileSync(path, 'utf8'), normalize) === null) return
+    replaceFileSync(`${path}.bak`, (temp) => fs.copyFileSync(path, temp, constants.COPYFILE_FICLONE))
+  } catch {}
+}
+
+/** Removes what writers that were killed left beside a file; answers how many. */
+export async function sweepAtomicTemps(path: string, maxAgeMs = TEMP_MAX_AGE_MS): Promise<number> {
+  const target = await linkTarget(path)
+  const folder = dirname(target)
+  const own = [basename(target), `${basename(path)}.bak`]
+  const oldest = Date.now() - maxAgeMs
+  let removed = 0
+  for (const name of await readdir(folder).catch(() => [])) {
+    if (!own.some((start) => name.startsWith(start) && TEMP_TAIL.test(name.slice(start.length)))) continue
+    try {
+      const entry = await lstat(join(folder, name))
+      if (!entry.isFile() || entry.mtimeMs > oldest) continue
+      await rm(join(folder, name))
+      removed++
+    } catch {} // another process swept it first
+  }
+  return removed
+}

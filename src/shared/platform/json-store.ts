@@ -1,0 +1,93 @@
+import { existsSync } from 'node:fs'
+import { type Normalizer, readWithBackup, readWithBackupSync, writeJsonAtomic } from './json-file.ts'
+
+/** Long enough for one user action's burst of changes, short enough to lose nothing that the user remembers. */
+const DEBOUNCE_MS = 300
+
+export interface JsonStoreOptions<T> {
+  /** a fresh initial value */
+  fallback: () => T
+  normalize?: Normalizer<T>
+  debounceMs?: number
+  backup?: boolean
+  pretty?: boolean
+}
+
+export interface JsonStore<T> {
+  readonly path: string
+  load(): Promise<T>
+  loadSync(): T
+  /** Writes now; rejects when the write fails or the last load could not read the file. */
+  write(value: T): Promise<void>
+  /** Writes a little later, once for a burst of calls; failures go to the log. */
+  save(value: T): void
+  /** Writes what `save` still holds back. Call it before the process ends. */
+  flush(): Promise<void>
+}
+
+export function atomicJsonFile<T>(path: string, options: JsonStoreOptions<T>): JsonStore<T> {
+  const { fallback, normalize, debounceMs = DEBOUNCE_MS, backup, pretty } = options
+  let timer: NodeJS.Timeout | undefined
+  let pending: { value: T } | undefined
+  let revision = 0
+  let readBlocked = false
+  let lastWrite: Promise<void> = Promise.resolve()
+
+  const copy = (value: T): T => JSON.parse(JSON.stringify(value))
+
+  const queue = (value: T): Promise<void> => {
+    if (readBlocked) {
+      const reason = 'не прочитан при загрузке (занят или нет доступа) — запись отменена, чтобы не затереть данные'
+      return Promise.reject(new Error(`${path} ${reason}`))
+    }
+    const write = () => writeJsonAtomic(path, value, { backup, pretty, normalize })
+    lastWrite = lastWrite.then(write, write)
+    return lastWrite
+  }
+
+  const flush = (): Promise<void> => {
+    clearTimeout(timer)
+    if (!pending) return lastWrite
+    const { value } = pending
+    const flushed = revision
+    pending = undefined
+    return queue(value).catch((error: unknown) => {
+      if (revision === flushed) pending = { value }
+      throw error
+    })
+  }
+
+  return {
+    path,
+    async load() {
+      const { value, blocked } = await readWithBackup(path, normalize)
+      readBlocked = blocked
+      if (value !== null) return value
+      if (!blocked && existsSync(path)) {
+        console.warn(`[json-file] ${path} нечитаем, .bak нет — начинаем с пустого`)
+      }
+      return fallback()
+    },
+    loadSync() {
+      const { value, blocked } = readWithBackupSync(path, normalize)
+      readBlocked = blocked
+      return value ?? fallback()
+    },
+    async write(value) {
+      const written = copy(value)
+      revision++
+      clearTimeout(timer)
+      pending = undefined
+      return queue(written)
+    },
+    save(value) {
+      pending = { value: copy(value) }
+      revision++
+      clearTimeout(timer)
+      timer = setTimeout(() => {
+        flush().catch((error: unknown) => console.error(`[json-file] не удалось записать ${path}:`, error))
+      }, debounceMs)
+    },
+    flush,
+  }
+}

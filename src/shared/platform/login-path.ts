@@ -1,0 +1,25 @@
+const MARKER = '__YELTO_PATH__='
+
+/** Starts on a line of its own, also after a greeting that ended without one. */
+export const PRINT_PATH = `printf '\\n%s%s\\n' '${MARKER}' "$PATH"`
+
+function loginPath(output: string): string {
+  const last = output
+    .split('\n')
+    .map((line) => line.trim())
+    .findLast((line) => line.startsWith(MARKER))
+  const path = last?.slice(MARKER.length) ?? ''
+  // A single folder or one with blanks is rather some message than a PATH.
+  return path.includes(':') && !/\s/.test(path) ? path : ''
+}
+
+/** The login shell's folders first: there the user put what they want to be found. */
+export function mergeLoginPath(
+  current: string,
+  output: string,
+  extra: readonly string[],
+  exists: (path: string) => boolean,
+): string {
+  const folders = [...loginPath(output).split(':'), ...current.split(':'), ...extra.filter(exists)]
+  return [...new Set(folders.map((folder) => folder.trim()).filter(Boolean))].join(':')
+}

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { pickPlatform } from './platform.ts'
+import { nameLooksLikeMeshVpn } from './vpn-names.ts'
+
+const [windows, mac, linux] = (['win32', 'darwin', 'linux'] as const).map(pickPlatform)
+const ipv4 = [{ family: 'IPv6' }, { family: 'IPv4' }]
+
+test.each([
+  ['utun4', [{ family: 'IPv6' }], false, false],
+  ['utun4', ipv4, true, false],
+  ['wg0', [], true, true],
+  ['Tailscale', [], true, true],
+  ['ProtonVPN', [], true, true],
+  ['Ethernet', ipv4, false, false],
+  [' ', ipv4, false, false],
+])('%s with %j is a VPN on macOS: %s, on Windows: %s', (name, addresses, onMac, onWindows) => {
+  expect(mac!.looksLikeVpnInterface(name, addresses)).toBe(onMac)
+  expect(windows!.looksLikeVpnInterface(name, addresses)).toBe(onWindows)
+})
+
+test('mesh networks', () => {
+  expect(['Radmin VPN', 'WireGuard'].map(nameLooksLikeMeshVpn)).toEqual([true, false])
+})
+
+test.each([
+  ['me@host:~/x$ ', true, true],
+  ['~/projects %', true, true],
+  ['project %', true, false],
+  ['bash-3.2$', true, false],
+  ['PS C:\\x> ', false, true],
+  ['C:\\x>', false, true],
+  ['Thinking about $5 of cost', false, false],
+])('%j is a prompt on Linux: %s, on Windows: %s', (line, onLinux, onWindows) => {
+  const matches = (patterns: RegExp[]) => patterns.some((pattern) => pattern.test(line))
+  expect(matches(linux!.shellPromptPatterns())).toBe(onLinux)
+  expect(matches(windows!.shellPromptPatterns())).toBe(onWindows)
+})
+
+test('what differs as data', () => {
+  expect([windows, mac, linux].map((layer) => layer!.executableExtensions().size)).toEqual([76, 86, 86])
+  expect([windows, mac, linux].map((layer) => layer!.fileManagerName())).toEqual(['Проводник', 'Finder', 'Файлы'])
+  expect([windows, mac].map((layer) => layer!.installHint('constructor'))).toEqual(['', ''])
+  expect(windows!.installHint('git')).toContain('winget install Git.Git')
+})

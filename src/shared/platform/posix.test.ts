@@ -1,0 +1,167 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, describe, expect, test, vi } from 'vitest'
+import { defaultDeps } from './deps.ts'
+import { mergeLoginPath } from './login-path.ts'
+import { createMacPlatform } from './posix.ts'
+import { markedRows } from './process-marks.ts'
+import { descendants, parseColumns, parseProcessRows, terminalMates } from './process-tree.ts'
+
+const linux = createMacPlatform({}, 'linux')
+
+describe.runIf(process.platform === 'linux')('real processes', () => {
+  const started: ChildProcess[] = []
+  afterEach(() => {
+    for (const child of started.splice(0)) child.kill('SIGKILL')
+  })
+  const start = (script: string, env: Record<string, string> = {}): number => {
+    const child = spawn('bash', ['-c', script], { env: { ...process.env, ...env }, stdio: 'ignore' })
+    started.push(child)
+    return child.pid!
+  }
+  /** A length of sleep that tells this test's processes from all others. */
+  const newSleep = () => `sleep 4242.${process.pid}${Math.floor(Math.random() * 1e6)}`
+  const running = async (command: string) =>
+    ((await linux.processTable()) ?? []).filter(({ cmd }) => cmd === command).map(({ pid }) => pid)
+  const untilRuns = (command: string) => vi.waitFor(async () => expect(await running(command)).toHaveLength(1), 5000)
+
+  test.each([
+    ['a child of its shell', '', {}],
+    // With job control setsid leaves its parent, as in every terminal.
+    ['an orphan of a pane', 'set -m; ', { YELTO_PANE_ID: randomUUID() }],
+  ])('a tree kill ends a program that went into its own session: %s', async (_, mode, env) => {
+    const [own, foreign, otherPane] = [newSleep(), newSleep(), newSleep()]
+    start(foreign)
+    start(otherPane, { YELTO_PANE_ID: randomUUID() })
+    const root = start(`${mode}setsid nohup ${own} & sleep 60`, env)
+    await Promise.all([own, foreign, otherPane].map(untilRuns))
+    await linux.killProcessTrees([root, root, -5])
+    await vi.waitFor(async () => expect(await running(own)).toEqual([]))
+    expect(await running(foreign)).toHaveLength(1)
+    expect(await running(otherPane)).toHaveLength(1)
+  })
+
+  test('a process inside a pane is ended without the rest of the pane', async () => {
+    const [inner, beside] = [newSleep(), newSleep()]
+    start(`${beside} & (${inner}; true) & wait`, { YELTO_PANE_ID: randomUUID() })
+    await Promise.all([inner, beside].map(untilRuns))
+    await linux.killProcessTree((await running(inner))[0]!)
+    await vi.waitFor(async () => expect(await running(inner)).toEqual([]))
+    const [left] = await running(beside)
+    expect(left).toBeDefined()
+    process.kill(left!)
+  })
+
+  test('processes are found by a whole entry of their environment', async () => {
+    const [own, longer] = [newSleep(), newSleep()]
+    const marker = `/tmp/папка с пробелом/${randomUUID()}`
+    start(`exec ${own}`, { YELTO_CONTROL_FILE: marker })
+    start(`exec ${longer}`, { YELTO_CONTROL_FILE: `${marker}2` })
+    await Promise.all([own, longer].map(untilRuns))
+    expect(await linux.killMarked!(`YELTO_CONTROL_FILE=${marker}`)).toBe(1)
+    await vi.waitFor(async () => expect(await running(own)).toEqual([]))
+    expect(await running(longer)).toHaveLength(1)
+  })
+
+  test('a program in a folder that only the login profile names is found', async () => {
+    const home = await mkdtemp(join(tmpdir(), 'login-'))
+    try {
+      mkdirSync(join(home, 'tools'))
+      writeFileSync(join(home, '.bash_profile'), 'printf "Добро пожаловать!"\nexport PATH="$HOME/tools:$PATH"\n')
+      writeFileSync(join(home, 'tools', 'claude'), '#!/bin/sh\n')
+      chmodSync(join(home, 'tools', 'claude'), 0o755)
+      const env = { HOME: home, SHELL: '/bin/bash', PATH: '/usr/bin:/bin', LANG: 'ru_RU.UTF-8' }
+      const fresh = createMacPlatform({ env, homedir: () => home }, 'linux')
+      expect(await fresh.locate('claude')).toBeNull()
+      await fresh.prepareEnvironment()
+      expect(env.PATH.split(':')[0]).toBe(join(home, 'tools'))
+      expect(await fresh.locate('claude')).toBe(join(home, 'tools', 'claude'))
+      expect(fresh.findExecutable('claude', env)).toBe(join(home, 'tools', 'claude'))
+    } finally {
+      await rm(home, { recursive: true, force: true })
+    }
+  })
+
+  test.each([
+    ['its output', 'echo да', 'да\n'],
+    ['nothing after a failure', 'echo x; exit 1', ''],
+    ['nothing from an endless output', 'yes', ''],
+    ['nothing from one that refuses to end', "trap '' TERM; while :; do sleep 0.1; done", ''],
+    ['nothing while a grandchild holds the pipe', 'sleep 3 & echo x', ''],
+  ])('run answers %s', async (_, script, expected) => {
+    const startedAt = Date.now()
+    expect(await defaultDeps.run('bash', ['-c', script], { timeoutMs: 300 })).toBe(expected)
+    expect(Date.now() - startedAt).toBeLessThan(2000)
+  })
+
+  test('run of a missing program answers nothing', async () => {
+    expect(await defaultDeps.run('/none/program', [])).toBe('')
+  })
+})
+
+test('the last marker line of the login shell decides, if it looks like a PATH', () => {
+  const merge = (output: string) =>
+    mergeLoginPath('/usr/bin:/a', output, ['/opt/x', '/none'], (path) => path !== '/none')
+  expect(merge('Hi\n__YELTO_PATH__=/x:/y\n __YELTO_PATH__=/a:/b:/a\nBye')).toBe('/a:/b:/usr/bin:/opt/x')
+  expect(merge('__YELTO_PATH__=/a b:/c')).toBe('/usr/bin:/a:/opt/x')
+  expect(merge('__YELTO_PATH__=/only')).toBe('/usr/bin:/a:/opt/x')
+})
+
+test('process tables: cycles end, terminals without a name or shared with us join nobody', () => {
+  expect(descendants(1, parseColumns(' 2 1\n3 2\n 1 3\n4 4\n5 9\n')).sort()).toEqual([2, 3])
+  const terminals = parseColumns('10 ??\n11 ??\n20 pts/1\n21 pts/1\n30 pts/2\n31 pts/2\n')
+  expect(terminalMates(10, 30, terminals)).toEqual([])
+  expect(terminalMates(20, 30, terminals)).toEqual([20, 21])
+  expect(terminalMates(31, 30, terminals)).toEqual([])
+  expect(parseProcessRows('  7   1 /bin/sh -c  x \n8 1\nbad\n')).toEqual([
+    { pid: 7, ppid: 1, cmd: '/bin/sh -c  x' },
+    { pid: 8, ppid: 1, cmd: '' },
+  ])
+  expect(markedRows('5 node A=1 M=x B=2\n6 node M=xy\n7 M=x\n8 node AM=x', 'M=x')).toEqual([5, 7])
+})
+
+test('no tree kill reaches beyond a real process', async () => {
+  const kill = vi.fn()
+  const mac = createMacPlatform({ kill, run: async () => '' })
+  await mac.killProcessTrees([0, 1, -1, 1.5, NaN])
+  expect(kill).not.toHaveBeenCalled()
+  await mac.killProcessTree(77)
+  expect(kill.mock.calls.map(([pid]) => pid)).toEqual([-77, 77])
+})
+
+test('the language of the desktop becomes LANG where the system has it', async () => {
+  const langOf = async (locale: string, env: Record<string, string>) => {
+    const existsSync = (path: string) => path === '/usr/share/locale/ru_RU.UTF-8'
+    const run = async (file: string) => (file === 'defaults' ? `${locale}\n` : '')
+    await createMacPlatform({ env, existsSync, run }).prepareEnvironment()
+    return env.LANG
+  }
+  expect(await langOf('ru_RU', {})).toBe('ru_RU.UTF-8')
+  expect(await langOf('de_DE', {})).toBe('en_US.UTF-8')
+  expect(await langOf('ru_RU', { LC_ALL: 'C' })).toBeUndefined()
+})
+
+test('the macOS keychain is asked for the folder as given, then for the default item', async () => {
+  const asked: string[] = []
+  const run = async (_: string, args: readonly string[]) => {
+    asked.push(args[2]!)
+    return args[2] === 'Claude Code-credentials' ? ' {"a":1}\n' : 'password'
+  }
+  const mac = createMacPlatform({ run, homedir: () => '/Users/me' })
+  expect(await mac.readClaudeCredentials('/Users/me/x/../.claude')).toBe('{"a":1}')
+  expect(asked).toHaveLength(1)
+  expect(await mac.readClaudeCredentials('/other')).toBe('{"a":1}')
+  expect(asked[1]).toMatch(/^Claude Code-credentials-[0-9a-f]{8}$/)
+  expect(await createMacPlatform({ run }, 'linux').readClaudeCredentials('/other')).toBeNull()
+  expect(asked).toHaveLength(3)
+})
+
+test('the shell of a pane', () => {
+  expect(linux.defaultShell(' ', {})).toEqual({ file: '/bin/bash', args: ['-l'] })
+  expect(createMacPlatform().defaultShell(undefined, {}).file).toBe('/bin/zsh')
+  expect(linux.defaultShell('/bin/fish', { SHELL: '/bin/zsh' }).file).toBe('/bin/fish')
+})

@@ -1,0 +1,122 @@
+export type Environment = Record<string, string | undefined>
+
+export interface RunOptions {
+  /** 5000 when not given */
+  timeoutMs?: number
+  env?: Environment
+  /** starts the program away from our terminal: an interactive shell would otherwise stop itself or us */
+  ownSession?: boolean
+}
+
+/** What the layer asks of the system beneath it. */
+export interface PlatformDeps {
+  /** by default the process's own, so that what `prepareEnvironment` completes is inherited by every child */
+  env: Environment
+  homedir(): string
+  /** The standard output of a program that ended with code 0; '' after anything else. Never rejects. */
+  run(file: string, args: readonly string[], options?: RunOptions): Promise<string>
+  existsSync(path: string): boolean
+  readTextSync(path: string): string | null
+  kill(pid: number, signal: NodeJS.Signals): void
+  /** Windows only */
+  native(): NativeProcessApi | null
+}
+
+/** An open job object of Windows: a container that also takes in what its processes start later. */
+export type JobHandle = unknown
+
+export interface NativeProcessApi {
+  /** a false value when no job could be made */
+  jobCreate(): JobHandle
+  jobAssign(job: JobHandle, pid: number): boolean
+  jobTerminate(job: JobHandle): void
+  jobClose(job: JobHandle): void
+  jobActive(job: JobHandle): number
+  paneHasJob(pid: number): boolean
+  killTree(pid: number): void
+}
+
+export interface ShellLaunch {
+  file: string
+  args: string[]
+}
+
+export interface LaunchPlan {
+  bin: string
+  args: string[]
+  /** The arguments are quoted already: pass this on as `windowsVerbatimArguments`. */
+  verbatim: boolean
+}
+
+export interface ShimTarget {
+  bin: string
+  env?: Record<string, string>
+}
+
+export interface ProcessRow {
+  pid: number
+  ppid: number
+  cmd: string
+}
+
+export type UsbmuxEndpoint = { path: string } | { host: string; port: number }
+
+export interface LocateOptions {
+  timeoutMs?: number
+  env?: Environment
+}
+
+/** The system's own address record of a network adapter, as far as the layer looks at it. */
+export interface InterfaceAddress {
+  family: string | number
+}
+
+/**
+ * Everything that differs between Windows, macOS and Linux. No operation throws or rejects for a failed program,
+ * a missing file or a bad process id: the answer is then empty.
+ */
+export interface Platform {
+  readonly id: 'win32' | 'darwin' | 'linux'
+  readonly isWindows: boolean
+  readonly isMac: boolean
+  /** Completes PATH (and LANG) of this process; only the first caller may rely on the result when it resolves. */
+  prepareEnvironment(): Promise<void>
+  defaultShell(configured?: string, env?: Environment): ShellLaunch
+  exeName(base: string): string
+  /** Folders where agent programs get installed. */
+  extraBinDirs(home: string): string[]
+  locate(name: string, options?: LocateOptions): Promise<string | null>
+  /** Ask at the moment of each start, on this object: the network guard replaces this member. */
+  spawnPlan(bin: string, args: readonly string[], comSpec?: string): LaunchPlan
+  readonly directAgentLaunch: boolean
+  /** The executable behind an installer's launcher script; start it with the caller's own arguments. */
+  resolveShim(bin: string): ShimTarget | null
+  /** Like `locate`, but runs no program. */
+  findExecutable(name: string, env: Environment): string | null
+  killProcessTree(pid: number): Promise<void>
+  killProcessTrees(pids: readonly number[]): Promise<void>
+  /** Call right after a child has started; false when the system has no containers. */
+  contain(pid: number): boolean
+  killContained(): void
+  /** Kills every process whose environment carries `NAME=value`; answers how many. Windows has containers instead. */
+  killMarked?(marker: string): Promise<number>
+  /** The pane's tree ends with its pseudo-terminal, so it needs no tree kill. */
+  ptyContained(pid: number): boolean
+  processCommandLine(pid: number): Promise<string>
+  processTable(): Promise<ProcessRow[] | null>
+  /** Each is tested against one line of screen text. */
+  shellPromptPatterns(): RegExp[]
+  looksLikeVpnInterface(name: string, addresses?: readonly InterfaceAddress[]): boolean
+  /** Russian text that tells how to install a program; '' for an unknown id. */
+  installHint(tool: string): string
+  /** Claude Code's sign-in record as text, where the system keeps it outside the config folder. */
+  readClaudeCredentials(configDir?: string): Promise<string | null>
+  fileManagerName(): string
+  /** In lower case, without dots. */
+  executableExtensions(): ReadonlySet<string>
+  canSelfUpdate(execPath: string, productName: string): boolean
+  restrictToOwner(path: string): Promise<void>
+  usbmuxAddress(): UsbmuxEndpoint
+  startUsbmux(): Promise<void>
+  iphoneDriverHint(): string
+}

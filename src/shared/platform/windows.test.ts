@@ -1,0 +1,201 @@
+import { expect, test, vi } from 'vitest'
+import { decodeOutput } from './deps.ts'
+import { pickEnv } from './environment.ts'
+import type { NativeProcessApi, PlatformDeps } from './types.ts'
+import { createWinPlatform, parseWindowsProcesses, registryFolders, uniqDirs } from './windows.ts'
+import { quoteCmdArg } from './windows-command.ts'
+import { nativeProcessApiLoader } from './windows-jobs.ts'
+import { resolveShim } from './windows-shim.ts'
+
+const HOME = 'C:\\Users\\me'
+
+const windows = (files: string[], overrides: Partial<PlatformDeps> = {}) =>
+  createWinPlatform({
+    env: {},
+    homedir: () => HOME,
+    run: async () => '',
+    existsSync: (path) => files.includes(path),
+    readTextSync: () => null,
+    ...overrides,
+  })
+
+test('variables are found in any letter case, the exact name first', () => {
+  expect(pickEnv({ Path: 'a' }, 'PATH')).toBe('a')
+  expect(pickEnv({ Path: 'a', PATH: 'b' }, 'PATH')).toBe('b')
+  expect(pickEnv({}, 'PATH')).toBeUndefined()
+})
+
+test('PATH becomes one variable of the process, the usual places and the registry', async () => {
+  const env: Record<string, string> = { Path: 'C:\\Bin\\;c:\\bin; ', USERPROFILE: HOME }
+  const run = async (_: string, [, key]: readonly string[]) =>
+    key === 'HKCU\\Environment' ? '\r\nHKCU\r\n    Path    REG_EXPAND_SZ    %userprofile%\\Tools;%NOT_SET%\\x\r\n' : ''
+  await windows([], { env, run }).prepareEnvironment()
+  expect(Object.keys(env)).toEqual(['USERPROFILE', 'PATH'])
+  const folders = env.PATH!.split(';')
+  expect(folders.slice(0, 2)).toEqual(['C:\\Bin', `${HOME}\\.local\\bin`])
+  expect(folders.slice(-2)).toEqual([`${HOME}\\Tools`, '%NOT_SET%\\x'])
+  expect(uniqDirs(registryFolders('no value here', env))).toEqual([])
+})
+
+test.each([
+  ['codex', ['C:\\a\\codex.ps1', 'C:\\b\\codex.cmd', 'C:\\b\\codex.exe'], 'C:\\b\\codex.exe'],
+  ['codex', ['C:\\a\\codex.cmd', 'C:\\b\\codex.exe'], 'C:\\a\\codex.cmd'],
+  ['python3.11', ['C:\\a\\python3.11'], null],
+  ['C:\\x\\tool.exe', ['C:\\x\\tool.exe'], 'C:\\x\\tool.exe'],
+  ['.\\tool', ['.\\tool'], null],
+  ['claude', [`${HOME}\\.local\\bin\\claude.exe`], `${HOME}\\.local\\bin\\claude.exe`],
+  [' ', [], null],
+])('the program %s among %j is %s', (name, files, expected) => {
+  const env = { Path: 'C:\\a;C:\\b', PATHEXT: '.COM;.EXE;.BAT;.CMD;.PS1' }
+  expect(windows(files).findExecutable(name, env)).toBe(expected)
+})
+
+test('locate prefers what the system can start, then looks where installers put things', async () => {
+  const listed = windows([], { run: async () => 'C:\\npm\\claude\r\nC:\\npm\\claude.cmd\r\n' })
+  expect(await listed.locate('claude')).toBe('C:\\npm\\claude.cmd')
+  const npm = `${HOME}\\AppData\\Roaming\\npm\\claude.cmd`
+  expect(await windows([npm]).locate('claude')).toBe(npm)
+  expect(await windows([]).locate('claude')).toBeNull()
+})
+
+test.each([
+  ['', '""'],
+  ['a\\b', '"a\\b"'],
+  ['a"b', '"a\\"b"'],
+  ['a\\"b', '"a\\\\\\"b"'],
+  ['c:\\dir\\', '"c:\\dir\\\\"'],
+])('%s is quoted as %s', (arg, quoted) => {
+  expect(quoteCmdArg(arg)).toBe(quoted)
+})
+
+/** One reading of a line by the command interpreter: variables first, then carets outside quotes. */
+function interpret(line: string, variables: boolean): { text: string; acted: string[] } {
+  const value = (name: string) => (/^cd:~,$/.test(name) ? '' : /^PATH(:.*)?$/.test(name) ? 'EXPANDED' : undefined)
+  const expanded = variables ? line.replace(/%([^%]+)%/g, (written, name) => value(name) ?? written) : line
+  const acted: string[] = []
+  let text = ''
+  let quoted = false
+  for (let at = 0; at < expanded.length; at++) {
+    let char = expanded[at]!
+    if (char === '"') quoted = !quoted
+    else if (char === '^' && !quoted) char = expanded[++at] ?? ''
+    else if (!quoted && /[&|<>()]/.test(char)) acted.push(char)
+    text += char
+  }
+  return { text, acted }
+}
+
+test.each(['plain', 'two words', '" & calc & "', '%PATH%', '%PATH:~0,1%', '100%', 'a^b!c(d)|e>f<g', 'end\\'])(
+  'a batch file passes on %s literally',
+  (arg) => {
+    const plan = windows([]).spawnPlan('C:\\R&D 100%\\tool.CMD', ['first', arg], 'C:\\cmd.exe')
+    expect(plan).toMatchObject({ bin: 'C:\\cmd.exe', verbatim: true, args: ['/d', '/s', '/c', expect.any(String)] })
+    const line = plan.args[3]!.slice(1, -1)
+    const first = interpret(line, true)
+    const path = '"C:\\R&D 100%\\tool.CMD" '
+    expect(first.text.startsWith(path)).toBe(true)
+    const second = interpret(first.text.slice(path.length), false)
+    expect(second.text).toBe(`"first" ${quoteCmdArg(arg)}`)
+    expect([...first.acted, ...second.acted]).toEqual([])
+  },
+)
+
+test('other programs start as they are', () => {
+  expect(windows([]).spawnPlan('C:\\x\\tool.exe', ['a b'])).toEqual({
+    bin: 'C:\\x\\tool.exe',
+    args: ['a b'],
+    verbatim: false,
+  })
+  expect(windows([]).exeName('claude')).toBe('claude.exe')
+  expect(windows([]).exeName('tool.cmd')).toBe('tool.cmd')
+})
+
+test('the real program behind a launcher script', () => {
+  const plain = '@ECHO off\r\n"%dp0%\\node_modules\\x\\claude.exe"   %*\r\n'
+  const codex = '"%_prog%"  "%dp0%\\node_modules\\@openai\\codex\\bin\\codex.js" %*\r\n'
+  const vendor = 'C:\\npm\\node_modules\\@openai\\codex-win32-arm64\\vendor\\aarch64-pc-windows-msvc\\bin\\codex.exe'
+  const find = (text: string, files: string[], bin = 'C:\\npm\\x.cmd') =>
+    resolveShim(bin, { readTextSync: () => text, existsSync: (path) => files.includes(path) }, 'arm64')
+  const target = 'C:\\npm\\node_modules\\x\\claude.exe'
+  expect(find(plain, [target])).toEqual({ bin: target })
+  expect(find(plain, [])).toBeNull()
+  expect(find(plain + ' '.repeat(5000), [target])).toBeNull()
+  expect(find(plain, [target], 'C:\\npm\\x.bat')).toBeNull()
+  expect(find(codex, [vendor])).toEqual({
+    bin: vendor,
+    env: { CODEX_MANAGED_PACKAGE_ROOT: 'C:\\npm\\node_modules\\@openai\\codex', CODEX_MANAGED_BY_NPM: '1' },
+  })
+})
+
+function fakeNative() {
+  const open = new Map<number, number>()
+  const log: string[] = []
+  let jobs = 0
+  const api: NativeProcessApi = {
+    jobCreate: () => ++jobs,
+    jobAssign: (job, pid) => pid !== 13 && Boolean(open.set(job as number, 1)),
+    jobTerminate: (job) => void log.push(`end ${job}`),
+    jobClose: (job) => void open.delete(job as number),
+    jobActive: (job) => open.get(job as number) ?? 0,
+    paneHasJob: (pid) => pid === 5,
+    killTree: (pid) => {
+      if (pid === 66) throw new Error('denied')
+      log.push(`tree ${pid}`)
+    },
+  }
+  return { api, open, log }
+}
+
+test('children live in job objects until they are killed or found empty', async () => {
+  vi.useFakeTimers()
+  try {
+    const { api, open, log } = fakeNative()
+    const run = vi.fn(async () => '')
+    const layer = windows([], { run, native: () => api })
+    expect([7, 7, 8, 9, 13, 0].map(layer.contain)).toEqual([true, true, true, true, false, false])
+    open.set(4, 0)
+    vi.advanceTimersByTime(60_000)
+    expect([...open.keys()]).toEqual([1, 2, 3])
+    await layer.killProcessTrees([8, 8, 99, 66])
+    expect(log).toEqual(['end 3', 'tree 99'])
+    expect(run.mock.calls).toEqual([['taskkill', ['/PID', '66', '/T', '/F'], { timeoutMs: 5000 }]])
+    layer.killContained()
+    expect(log.slice(2)).toEqual(['end 2', 'end 1'])
+    expect(open.size).toBe(0)
+    expect(vi.getTimerCount()).toBe(0)
+    expect([layer.ptyContained(5), layer.ptyContained(6)]).toEqual([true, false])
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
+test('without job objects one taskkill ends all trees', async () => {
+  const run = vi.fn(async () => '')
+  const layer = windows([], { run, native: () => null })
+  expect(layer.contain(7)).toBe(false)
+  await layer.killProcessTrees([1, 2, 3])
+  expect(run.mock.calls).toEqual([
+    ['taskkill', ['/PID', '1', '/PID', '2', '/PID', '3', '/T', '/F'], { timeoutMs: 5000 }],
+  ])
+})
+
+test('only our own build of the native module is used, and a missing one is told once', () => {
+  const error = vi.spyOn(console, 'error').mockReturnValue()
+  const { api } = fakeNative()
+  expect(nativeProcessApiLoader(() => ({ ...api, yeltoJobs: 1 }))()).toMatchObject({ yeltoJobs: 1 })
+  const load = vi.fn(() => api)
+  const loader = nativeProcessApiLoader(load)
+  expect([loader(), loader()]).toEqual([null, null])
+  expect(load).toHaveBeenCalledTimes(1)
+  expect(error).toHaveBeenCalledTimes(1)
+  error.mockRestore()
+})
+
+test('process rows, and Cyrillic names in the code page of the console', () => {
+  expect(parseWindowsProcesses('4\t0\t\r\n12\t4\tnode.exe a\tb \r\n0\t0\t\r\nsecond line\r\n')).toEqual([
+    { pid: 4, ppid: 0, cmd: '' },
+    { pid: 12, ppid: 4, cmd: 'node.exe a\tb' },
+  ])
+  expect(decodeOutput(Uint8Array.of(0x88, 0xa2, 0xa0, 0xad), true)).toBe('Иван')
+  expect(decodeOutput(Buffer.from('Иван'), true)).toBe('Иван')
+})

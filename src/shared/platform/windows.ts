@@ -1,0 +1,195 @@
+import { win32 } from 'node:path'
+import { defaultDeps } from './deps.ts'
+import { isPid, linesOf, pickEnv } from './environment.ts'
+import { EXECUTABLE_EXTS } from './executables.ts'
+import { hintFor, WINDOWS_HINTS } from './install-hints.ts'
+import { WINDOWS_PROMPTS } from './prompt-patterns.ts'
+import type { Environment, Platform, PlatformDeps, ProcessRow } from './types.ts'
+import { nameLooksLikeVpn } from './vpn-names.ts'
+import { windowsSpawnPlan } from './windows-command.ts'
+import { createJobContainers } from './windows-jobs.ts'
+import { resolveShim } from './windows-shim.ts'
+
+const TASKKILL_MS = 5000
+const REGISTRY_MS = 5000
+const POWERSHELL_MS = 8000
+const ICACLS_MS = 10_000
+const USBMUX_MS = 30_000
+/** Installers change the registry while we run; two processes of reg.exe for every look-up would be too slow. */
+const REGISTRY_CACHE_MS = 60_000
+
+const REGISTRY_KEYS = [
+  'HKCU\\Environment',
+  'HKLM\\SYSTEM\\CurrentControlSet\\Control\\Session Manager\\Environment',
+] as const
+
+const PROCESS_TABLE_COMMAND =
+  "Get-CimInstance Win32_Process | ForEach-Object { '{0}{3}{1}{3}{2}' -f " +
+  '$_.ProcessId, $_.ParentProcessId, $_.CommandLine, [char]9 }'
+
+const START_USBMUX_COMMAND =
+  '$p = Get-AppxPackage -Name AppleInc.AppleDevices; if ($p) { Invoke-CommandInDesktopPackage ' +
+  '-PackageFamilyName $p.PackageFamilyName -AppId AMPDevicesAgent ' +
+  "-Command (Join-Path $p.InstallLocation 'AppleMobileDeviceLauncher.exe') }"
+
+const hasExtension = (name: string): boolean => /\.[^./\\]+$/.test(name)
+const isExecutable = (name: string): boolean => /\.(?:exe|cmd|bat|com)$/i.test(name)
+
+/** Folders as a search path should hold them: the earliest form of each stays. */
+export function uniqDirs(folders: readonly string[]): string[] {
+  const seen = new Map<string, string>()
+  for (const folder of folders) {
+    const clean = folder.trim().replace(/[\\/]+$/, '')
+    const key = clean.toLowerCase()
+    if (clean && !seen.has(key)) seen.set(key, clean)
+  }
+  return [...seen.values()]
+}
+
+/** The folders in what reg.exe prints for a Path value. */
+export function registryFolders(output: string, env: Environment): string[] {
+  const value = output.match(/^\s*path\s+REG_(?:EXPAND_)?SZ[^\S\r\n]+(.*)$/im)?.[1] ?? ''
+  return value.replace(/%([^%]+)%/g, (written, name: string) => pickEnv(env, name) ?? written).split(';')
+}
+
+export function parseWindowsProcesses(output: string): ProcessRow[] {
+  return output
+    .split(/\r?\n/)
+    .map((line) => line.split('\t'))
+    .map(([pid, ppid, ...cmd]) => ({ pid: Number(pid), ppid: Number(ppid || NaN), cmd: cmd.join('\t').trim() }))
+    .filter(({ pid, ppid }) => isPid(pid) && Number.isInteger(ppid))
+}
+
+export function createWinPlatform(overrides: Partial<PlatformDeps> = {}): Platform {
+  const deps = { ...defaultDeps, ...overrides }
+  const { env, run } = deps
+  const containers = createJobContainers(deps.native)
+  let registryPath: { folders: string[]; readAt: number } | undefined
+
+  const powershell = (command: string, timeoutMs: number) =>
+    run('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', command], { timeoutMs })
+
+  const extraBinDirs = (home: string) => {
+    const roaming = pickEnv(env, 'APPDATA') || win32.join(home, 'AppData', 'Roaming')
+    const local = pickEnv(env, 'LOCALAPPDATA') || win32.join(home, 'AppData', 'Local')
+    return uniqDirs([
+      win32.join(home, '.local', 'bin'),
+      win32.join(home, '.claude', 'bin'),
+      win32.join(roaming, 'npm'),
+      win32.join(local, 'pnpm'),
+      win32.join(home, '.bun', 'bin'),
+      win32.join(home, '.cargo', 'bin'),
+      win32.join(home, 'scoop', 'shims'),
+      pickEnv(env, 'NVM_SYMLINK') ?? '',
+    ])
+  }
+
+  async function registryPathDirs(): Promise<string[]> {
+    if (registryPath && Date.now() - registryPath.readAt < REGISTRY_CACHE_MS) return registryPath.folders
+    const outputs = await Promise.all(
+      REGISTRY_KEYS.map((key) => run('reg.exe', ['query', key, '/v', 'Path'], { timeoutMs: REGISTRY_MS })),
+    )
+    const folders = uniqDirs(outputs.flatMap((output) => registryFolders(output, env)))
+    registryPath = { folders, readAt: Date.now() }
+    return folders
+  }
+
+  async function killProcessTrees(pids: readonly number[]) {
+    const left = [...new Set(pids)].filter((pid) => isPid(pid) && !containers.kill(pid))
+    if (left.length === 0) return
+    const targets = left.flatMap((pid) => ['/PID', String(pid)])
+    await run('taskkill', [...targets, '/T', '/F'], { timeoutMs: TASKKILL_MS })
+  }
+
+  return {
+    id: 'win32',
+    isWindows: true,
+    isMac: false,
+    directAgentLaunch: true,
+
+    async prepareEnvironment() {
+      const current = (pickEnv(env, 'PATH') ?? '').split(';')
+      const folders = uniqDirs([...current, ...extraBinDirs(deps.homedir()), ...(await registryPathDirs())])
+      for (const name of Object.keys(env)) if (name.toLowerCase() === 'path') delete env[name]
+      env.PATH = folders.join(';')
+    },
+
+    defaultShell: (configured, shellEnv = env) => ({
+      file: configured?.trim() ? configured : pickEnv(shellEnv, 'COMSPEC') || 'powershell.exe',
+      args: [],
+    }),
+
+    exeName: (base) => (hasExtension(base) ? base : `${base}.exe`),
+    extraBinDirs,
+
+    async locate(name, options = {}) {
+      const found = linesOf(await run('where', [name], { timeoutMs: options.timeoutMs, env: options.env ?? env }))
+      const best = found.find(isExecutable) ?? found[0]
+      if (best) return best
+      const folders = uniqDirs([...extraBinDirs(deps.homedir()), ...(await registryPathDirs())])
+      const names = hasExtension(name) ? [name] : ['.exe', '.cmd', '.bat'].map((ext) => name + ext)
+      const candidates = names.flatMap((file) => folders.map((folder) => win32.join(folder, file)))
+      return candidates.find(deps.existsSync) ?? null
+    },
+
+    spawnPlan: (bin, args, comSpec) => windowsSpawnPlan(bin, args, comSpec || pickEnv(env, 'ComSpec') || 'cmd.exe'),
+    resolveShim: (bin) => resolveShim(bin, deps),
+
+    findExecutable(wanted, searchEnv) {
+      const name = wanted.trim()
+      if (!name) return null
+      if (/[\\/]/.test(name)) return isExecutable(name) && deps.existsSync(name) ? name : null
+      const pathExt = (pickEnv(searchEnv, 'PATHEXT') ?? '.COM;.EXE;.BAT;.CMD').split(';')
+      const extensions = hasExtension(name) ? [''] : pathExt.map((ext) => ext.trim().toLowerCase())
+      const names = extensions.map((ext) => name + ext).filter(isExecutable)
+      const folders = uniqDirs([...(pickEnv(searchEnv, 'PATH') ?? '').split(';'), ...extraBinDirs(deps.homedir())])
+      const candidates = folders.flatMap((folder) => names.map((file) => win32.join(folder, file)))
+      return candidates.find(deps.existsSync) ?? null
+    },
+
+    killProcessTree: (pid) => killProcessTrees([pid]),
+    killProcessTrees,
+    contain: containers.contain,
+    killContained: containers.killAll,
+    ptyContained: containers.paneContained,
+
+    async processCommandLine(pid) {
+      if (!isPid(pid)) return ''
+      const command = `(Get-CimInstance Win32_Process -Filter 'ProcessId = ${pid}').CommandLine`
+      return (await powershell(command, POWERSHELL_MS)).trim()
+    },
+
+    async processTable() {
+      const rows = parseWindowsProcesses(await powershell(PROCESS_TABLE_COMMAND, POWERSHELL_MS))
+      return rows.length > 0 ? rows : null
+    },
+
+    shellPromptPatterns: () => WINDOWS_PROMPTS,
+    looksLikeVpnInterface: nameLooksLikeVpn,
+    installHint: (tool) => hintFor(WINDOWS_HINTS, tool),
+    readClaudeCredentials: async () => null,
+    fileManagerName: () => 'Проводник',
+    executableExtensions: () => new Set(EXECUTABLE_EXTS),
+
+    /** The installer leaves its uninstaller beside the program; a portable copy has none and can't be replaced. */
+    canSelfUpdate: (execPath, productName) =>
+      deps.existsSync(win32.join(win32.dirname(execPath), `Uninstall ${productName}.exe`)),
+
+    async restrictToOwner(path) {
+      const user = pickEnv(env, 'USERNAME')
+      if (!user) return
+      const domain = pickEnv(env, 'USERDOMAIN')
+      const system = pickEnv(env, 'SystemRoot') || pickEnv(env, 'windir') || 'C:\\Windows'
+      const account = domain ? `${domain}\\${user}` : user
+      const args = [path, '/inheritance:r', '/grant:r', `${account}:F`]
+      await run(win32.join(system, 'System32', 'icacls.exe'), args, { timeoutMs: ICACLS_MS })
+    },
+
+    usbmuxAddress: () => ({ host: '127.0.0.1', port: 27_015 }),
+    async startUsbmux() {
+      await powershell(START_USBMUX_COMMAND, USBMUX_MS)
+    },
+    iphoneDriverHint: () =>
+      'Установите приложение «Устройства Apple» из Microsoft Store (или iTunes) — через него Windows видит iPhone',
+  }
+}

@@ -1,0 +1,13 @@
+export { asSessionBridge, type SessionBridgeSettings } from './session-bridge.ts'
+export {
+  type AppSettings,
+  asEffort,
+  defaults,
+  EFFORT_VALUES,
+  type Effort,
+  normalizeSettings,
+  SETTINGS_KEYS,
+  sessionBridgeOf,
+} from './settings.ts'
+export { asCountMap, asHotkeyMap, asKeyList, asString, clampInt, clampNum } from './values.ts'
+export { cleanVoiceText, normalizeVoiceTerms, type VoiceTerm } from './voice-terms.ts'

@@ -1,0 +1,38 @@
+import type { AgentKind, FixedKind, MainCanvasAutoCount, TerminalKind } from './types.ts'
+
+export const TERMINAL_KINDS: readonly TerminalKind[] = ['shell', 'claude', 'codex', 'custom']
+export const FIXED_KINDS: readonly FixedKind[] = ['community', 'browser', 'files', 'phone', 'media']
+
+export const isTerminalKind = (kind: AgentKind): kind is TerminalKind =>
+  (TERMINAL_KINDS as readonly AgentKind[]).includes(kind)
+
+/** The title of a pane that nobody named. */
+export const AGENT_TITLES: Readonly<Record<AgentKind, string>> = {
+  shell: 'Терминал',
+  claude: 'Claude',
+  codex: 'Codex',
+  custom: 'Команда',
+  community: 'Чат',
+  browser: 'Браузер',
+  files: 'Файлы',
+  phone: 'Телефон',
+  media: 'Медиа',
+}
+
+const KIND_SIZES: Partial<Record<AgentKind, { w: number; h: number }>> = {
+  browser: { w: 960, h: 640 },
+  phone: { w: 400, h: 780 },
+  media: { w: 820, h: 600 },
+  community: { w: 420, h: 640 },
+}
+
+/** Preferred canvas window of a kind; the others are sized by terminal cells. */
+export const kindSize = (kind: AgentKind): { w: number; h: number } | undefined => KIND_SIZES[kind]
+
+/** Window of a pane that comes without a geometry. */
+export const DEFAULT_W = 580
+export const DEFAULT_H = 380
+
+/** How many panes the main canvas may show in auto mode. */
+export const AUTO_COUNTS: readonly MainCanvasAutoCount[] = [4, 6, 9, 12]
+export const AUTO_DEFAULT_COUNT: MainCanvasAutoCount = 6
