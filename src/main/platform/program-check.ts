@@ -73,7 +73,7 @@ function outputOf(path: string, args: string[]): Promise<{ out: string; err: str
       // a helper that the program left behind may hold the pipes open for ever
       child.stdout.destroy()
       child.stderr.destroy()
-      child.kill("SIGKILL")
+      if (child.pid) await platform.killProcessTree(child.pid)
       finish()
     }
     const timer = setTimeout(stop, EXEC_TIMEOUT)
