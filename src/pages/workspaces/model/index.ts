@@ -1,0 +1,13 @@
+export { type ListSessions, recoverCodexPaneSessions, type SessionRow, titleSessionId } from './codex-recovery.ts'
+export { isFreshPane, markPaneLaunched, noteFreshPane } from './fresh-panes.ts'
+export { findPane, type PanePlace, patchPane, patchWorkspace, reuse, reuseUnchangedWorkspaces } from './records.ts'
+export {
+  ensureGeoms,
+  newPaneGeom,
+  normalizeWorkspaces,
+  pruneMainCanvas,
+  sameRect,
+  syncTiledCanvas,
+  withGeoms,
+} from './repair.ts'
+export { cleanCodexPaneTitle, codexPlaceholder, cutTitle, firstGrapheme, foldSpaces, UUID_RE } from './titles.ts'

@@ -1,0 +1,38 @@
+import { record } from './bridge.ts'
+import { services } from './services.ts'
+import type { GetStore, SetStore } from './state.ts'
+
+export interface ScreenActions {
+  openDashboard(): void
+  /** Creates a workspace that asks for its folder. */
+  openNewWorkspace(): void
+  openLibrary(): void
+  openHosting(): void
+  openMessenger(): void
+  openGames(): void
+  openGlobalAgent(): void
+  openMainCanvas(): void
+}
+
+export const screenActions = (set: SetStore, get: GetStore): ScreenActions => ({
+  openDashboard() {
+    set({ screen: 'dashboard' })
+    record('dashboard_opened')
+  },
+  openNewWorkspace() {
+    services().showCodeMode()
+    get().createWorkspace({ name: 'Новый воркспейс', root: '', panes: [] })
+  },
+  openLibrary() {
+    set({ screen: 'library' })
+    record('library_opened')
+  },
+  openHosting: () => set({ screen: 'hosting' }),
+  openMessenger: () => set({ screen: 'messenger' }),
+  openGames: () => set({ screen: 'games' }),
+  openGlobalAgent() {
+    services().showCodeMode()
+    set({ screen: 'global-agent' })
+  },
+  openMainCanvas: () => set({ screen: 'canvas' }),
+})
