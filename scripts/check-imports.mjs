@@ -14,7 +14,7 @@ const MAY_USE = {
   main: ['main', 'shared', 'desktop', 'daemon', 'executor', 'bridge'],
 }
 const ONE_SUBSYSTEM = ['desktop', 'bridge']
-const IMPORT = /^\s*(?:import|export)\b[^'"]*?['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]/gm
+const IMPORT = /^\s*(?:import|export)\b[^'"]*?\bfrom\s*['"]([^'"]+)['"]|^\s*import\s*['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]/gm
 
 const src = join(root, 'src')
 const subsystemOf = (file) => {
@@ -27,8 +27,8 @@ for (const name of readdirSync(src, { recursive: true })) {
   if (!/\.tsx?$/.test(name)) continue
   const file = join(src, name)
   const process = name.split(sep)[0]
-  for (const [, plain, dynamic] of readFileSync(file, 'utf8').matchAll(IMPORT)) {
-    const target = plain ?? dynamic
+  for (const [, named, bare, dynamic] of readFileSync(file, 'utf8').matchAll(IMPORT)) {
+    const target = named ?? bare ?? dynamic
     if (target.startsWith('#')) {
       const owner = target.slice(1).split('/')[0]
       if (!MAY_USE[process].includes(owner)) faults.push(`${name}: ${process} may not use ${target}`)

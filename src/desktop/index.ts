@@ -1,1 +1,2 @@
+export { startDesktop } from './start.ts'
 export * from './types.ts'

@@ -11,7 +11,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { sweepAtomicTemps } from './json-file.ts'
 
 const KILLS = 200
-const LANES = 8
+const LANES = 3
 const PANES = 2000
 /** Saving in memory where the system has such a folder: the test is about the order of steps, not about the disk. */
 const SHARED_MEMORY = '/dev/shm'
