@@ -1,0 +1,262 @@
+import type { Socket } from 'node:net'
+import { encodeFrame, NdjsonDecoder } from '#shared/platform'
+import { clientProof, proofEqual, serverProof } from './proofs.ts'
+import { type DaemonEvent, type DaemonReply, DEFAULT_PROFILE } from './protocol.ts'
+import { DaemonSession } from './session.ts'
+import type { PtySpawnSpec } from './spec.ts'
+
+/** A client this far behind is cut off: it would grow the daemon without bound. It reads the buffers on its return. */
+const MAX_CLIENT_QUEUE = 16 * 1024 * 1024
+
+/** How long the programs of a profile outlive the loss of its application: a crash or an update, not a day. */
+const ORPHAN_GRACE_MS = 60_000
+
+const IDLE_EXIT_MS = 30_000
+
+/** The last answer is still on its way to the client. */
+const EXIT_DELAY_MS = 100
+
+interface Client {
+  socket: Socket
+  profile: string
+  /** It has asked to shut down, so its loss is no accident. */
+  leaving: boolean
+}
+
+type Message = Record<string, unknown>
+
+export interface DaemonHost {
+  token: string
+  version: string
+  log(line: string): void
+  exit(): void
+}
+
+/** Serves the pseudo-terminals of every profile that shares the data folder. */
+export class TerminalDaemon {
+  private readonly sessions = new Map<string, DaemonSession>()
+  private readonly clients = new Set<Client>()
+  private readonly graces = new Map<string, NodeJS.Timeout>()
+  private lastActivity = performance.now()
+
+  constructor(private readonly host: DaemonHost) {}
+
+  accept(socket: Socket): void {
+    const decoder = new NdjsonDecoder()
+    let client: Client | undefined
+    socket.on('data', (chunk) => {
+      for (const message of decoder.push(chunk) as (Message | null)[]) {
+        if (client) this.handle(client, message ?? {})
+        else {
+          client = this.admit(socket, message ?? {})
+          if (!client) return void socket.destroy()
+        }
+      }
+    })
+    socket.on('drain', () => {
+      if (client) this.release((session) => session.profile === client!.profile && session.socketDrained())
+    })
+    socket.on('error', () => {}) // 'close' follows
+    socket.on('close', () => this.lose(client))
+  }
+
+  isIdle(): boolean {
+    const quiet = performance.now() - this.lastActivity > IDLE_EXIT_MS
+    return quiet && this.sessions.size === 0 && this.clients.size === 0
+  }
+
+  private admit(socket: Socket, hello: Message): Client | undefined {
+    const { token } = this.host
+    const { nonce } = hello
+    const challenged = typeof nonce === 'string' && nonce.length >= 16 && nonce.length <= 128
+    const known = challenged ? proofEqual(hello.proof, clientProof(token, nonce)) : proofEqual(hello.token, token)
+    if (hello.op !== 'hello' || !known) return undefined
+
+    const profile = profileOf(hello) ?? DEFAULT_PROFILE
+    const client: Client = { socket, profile, leaving: false }
+    this.clients.add(client)
+    this.active()
+    // A returning application starts without the holds of its earlier life.
+    this.release((session) => session.profile === profile && session.resume())
+    if (this.graces.has(profile)) {
+      clearTimeout(this.graces.get(profile))
+      this.graces.delete(profile)
+      this.host.log(`profile ${profile} is back: grace cancelled`)
+    }
+    const proof = challenged ? { proof: serverProof(token, nonce) } : {}
+    this.reply(client, { id: 0, ok: true, version: this.host.version, pid: process.pid, ...proof })
+    this.host.log(`client connected (${this.clients.size})`)
+    return client
+  }
+
+  private handle(client: Client, message: Message): void {
+    this.active()
+    const id = typeof message.id === 'number' ? message.id : undefined
+    const session = this.sessions.get(String(message.paneId))
+    const profile = profileOf(message)
+    switch (message.op) {
+      case 'spawn':
+        this.spawn(message.spec as PtySpawnSpec | undefined)
+        break
+      case 'write':
+        if (typeof message.data === 'string') session?.write(message.data)
+        break
+      case 'sendText':
+        if (typeof message.text !== 'string') break
+        session?.sendText(message.text, message.enter !== false)
+        this.reply(client, { id, ok: session !== undefined })
+        break
+      case 'resize':
+        session?.resize(cells(message.cols), cells(message.rows))
+        break
+      case 'pause':
+        session?.pause(client)
+        break
+      case 'resume':
+        session?.resume()
+        break
+      case 'kill':
+        void session?.kill()
+        break
+      case 'killAll':
+        void this.killSessions(profile)
+        this.reply(client, { id, ok: true })
+        break
+      case 'list':
+        this.reply(client, { id, ok: true, sessions: this.of(profile).map((listed) => listed.list()) })
+        break
+      case 'ping':
+        this.reply(client, { id, ok: true, version: this.host.version, sessions: this.sessions.size })
+        break
+      case 'shutdown':
+        void this.shutdown(client, profile, id)
+        break
+    }
+  }
+
+  private spawn(spec: PtySpawnSpec | undefined): void {
+    if (typeof spec?.paneId !== 'string' || this.sessions.has(spec.paneId)) return
+    const { paneId } = spec
+    let session: DaemonSession
+    try {
+      session = new DaemonSession(spec, {
+        send: ({ profile }, data) => this.broadcast(profile, { ev: 'data', paneId, data }),
+        exit: ({ profile }, exitCode) => {
+          this.sessions.delete(paneId)
+          this.active()
+          this.broadcast(profile, { ev: 'exit', paneId, exitCode })
+          this.host.log(`exit pane=${paneId} code=${exitCode}`)
+        },
+      })
+    } catch (error) {
+      const profile = spec.profile || DEFAULT_PROFILE
+      this.broadcast(profile, {
+        ev: 'spawnError',
+        paneId,
+        message: error instanceof Error ? error.message : `${error}`,
+      })
+      this.broadcast(profile, { ev: 'exit', paneId, exitCode: 1 })
+      return
+    }
+    this.sessions.set(paneId, session)
+    session.begin(spec)
+    if (!spec.missingDirNote) this.host.log(`spawn pane=${paneId} shell=${spec.file}`)
+  }
+
+  /** Sends to the clients of one profile; false when some client did not take the message at once. */
+  private broadcast(profile: string, event: DaemonEvent): boolean {
+    let frame: Buffer | undefined
+    let taken = true
+    for (const { socket, profile: served } of this.clients) {
+      if (served !== profile || socket.destroyed) continue
+      if (socket.writableLength > MAX_CLIENT_QUEUE) {
+        this.host.log('client queue overflow: dropping socket')
+        socket.destroy()
+        continue
+      }
+      frame ??= Buffer.from(encodeFrame(event))
+      // A long frame is answered with false even when the system took all of it.
+      if (!socket.write(frame) && socket.writableLength > 0) taken = false
+    }
+    return taken
+  }
+
+  private reply({ socket }: Client, reply: DaemonReply): void {
+    if (!socket.destroyed) socket.write(encodeFrame(reply))
+  }
+
+  private async shutdown(client: Client, profile: string | undefined, id: number | undefined): Promise<void> {
+    this.host.log(profile ? `shutdown of profile ${profile}` : 'shutdown by client')
+    client.leaving = true
+    await this.killSessions(profile)
+    this.reply(client, { id, ok: true })
+    if (profile) this.exitIfUnused()
+    else setTimeout(() => this.host.exit(), EXIT_DELAY_MS)
+  }
+
+  private lose(client: Client | undefined): void {
+    this.active()
+    if (!client) return
+    this.clients.delete(client)
+    this.release((session) => session.resume(client))
+    const { profile } = client
+    const served = [...this.clients].some((other) => other.profile === profile)
+    if (!client.leaving && !served && !this.graces.has(profile)) {
+      this.host.log(`profile ${profile} lost its app: grace ${ORPHAN_GRACE_MS} ms`)
+      this.graces.set(
+        profile,
+        setTimeout(() => void this.endOrphans(profile), ORPHAN_GRACE_MS),
+      )
+    }
+    // Nobody listens: output only fills the replay buffers.
+    if (this.clients.size === 0) {
+      this.release((session) => {
+        session.resume()
+        session.socketDrained()
+      })
+    }
+  }
+
+  private async endOrphans(profile: string): Promise<void> {
+    this.graces.delete(profile)
+    this.host.log(`profile ${profile} did not return: killing its sessions`)
+    await this.killSessions(profile)
+    this.exitIfUnused()
+  }
+
+  private exitIfUnused(): void {
+    if (!this.isUnused()) return
+    setTimeout(() => {
+      if (!this.isUnused()) return // an application that was started again has just come
+      this.host.log('exit: no sessions and no clients')
+      this.host.exit()
+    }, EXIT_DELAY_MS)
+  }
+
+  private isUnused(): boolean {
+    const served = [...this.clients].some((client) => !client.leaving)
+    const running = [...this.sessions.values()].some((session) => !session.stopping)
+    return !served && !running
+  }
+
+  private of(profile: string | undefined): DaemonSession[] {
+    return [...this.sessions.values()].filter((session) => !profile || session.profile === profile)
+  }
+
+  private async killSessions(profile: string | undefined): Promise<void> {
+    await Promise.all(this.of(profile).map((session) => session.kill()))
+  }
+
+  private release(lift: (session: DaemonSession) => void): void {
+    for (const session of this.sessions.values()) lift(session)
+  }
+
+  private active(): void {
+    this.lastActivity = performance.now()
+  }
+}
+
+const profileOf = ({ profile }: Message): string | undefined =>
+  typeof profile === 'string' && profile ? profile : undefined
+
+const cells = (value: unknown): number => Math.max(1, Math.trunc(Number(value)) || 1)

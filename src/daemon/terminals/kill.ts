@@ -1,0 +1,38 @@
+import { platform } from '#shared/platform'
+import type { PtyProcess } from './spec.ts'
+
+/** The application's quit waits no longer for the trees of its panes. */
+export const KILL_DEADLINE_MS = 1500
+
+/** Kills a pane's program with everything it started, then closes its terminal. */
+export async function killPtyTree(process: PtyProcess): Promise<void> {
+  if (needsTreeKill(process)) await platform.killProcessTree(process.pid)
+  close(process)
+}
+
+/** The same for many panes with one call to the system, which is waited for no longer than the deadline. */
+export async function killPtyTrees(processes: readonly PtyProcess[], deadlineMs = KILL_DEADLINE_MS): Promise<void> {
+  const trees = processes.filter(needsTreeKill)
+  for (const process of processes) if (!trees.includes(process)) close(process)
+  if (trees.length === 0) return
+  await settledWithin(platform.killProcessTrees(trees.map((process) => process.pid)), deadlineMs)
+  for (const process of trees) close(process)
+}
+
+/** Waits until the work has settled, whatever came of it, or the time is up. */
+export async function settledWithin(work: Promise<unknown>, ms: number): Promise<void> {
+  let timer: NodeJS.Timeout | undefined
+  const timeUp = new Promise((resolve) => {
+    timer = setTimeout(resolve, ms)
+  })
+  await Promise.race([work.catch(() => undefined), timeUp])
+  clearTimeout(timer)
+}
+
+const needsTreeKill = ({ pid }: PtyProcess): boolean => pid > 0 && !platform.ptyContained(pid)
+
+function close(process: PtyProcess): void {
+  try {
+    process.kill()
+  } catch {} // it ended meanwhile
+}

@@ -1,0 +1,100 @@
+import { conptyHandshake } from './conpty-handshake.ts'
+import { killPtyTree } from './kill.ts'
+import { scheduleLaunch } from './launch.ts'
+import { TextTyper } from './paste.ts'
+import { spawnPtyProcess, usesConptyDll } from './process.ts'
+import { MAX_BUFFER, ReplayBuffer } from './replay-buffer.ts'
+import type { PtyProcess, PtySpawnSpec } from './spec.ts'
+
+export interface ProgramEvents {
+  output(data: string): void
+  /** Told once, after the last output and after a kill is complete. */
+  exit(exitCode: number): void
+  /** A piece arrived, before anything is taken out of it. */
+  raw?(): void
+  /** The pseudo-console's start-up query was answered. */
+  handshake?(): void
+}
+
+/** A pane's running program with its replay buffer; every back-end runs its panes through it. */
+export class PaneProgram {
+  readonly process: PtyProcess
+  readonly buffer = new ReplayBuffer(MAX_BUFFER)
+  /** Set once a kill has begun, until the program is gone. */
+  stopping: Promise<void> | undefined
+  private readonly typer = new TextTyper((data) => this.write(data))
+  private cancelLaunch: (() => void) | undefined
+
+  /** Throws when the program cannot be started. */
+  constructor(
+    spec: PtySpawnSpec,
+    private readonly events: ProgramEvents,
+  ) {
+    this.process = spawnPtyProcess(spec)
+    const filter = usesConptyDll(this.process)
+      ? conptyHandshake((text) => this.write(text), events.handshake)
+      : undefined
+    this.process.onData((piece) => {
+      events.raw?.()
+      const data = filter ? filter(piece) : piece
+      if (data) this.print(data)
+    })
+    this.process.onExit(async (exitCode) => {
+      await this.stopping
+      this.cancelTyping()
+      events.exit(exitCode)
+    })
+  }
+
+  /** Shows the note of a missing folder, or types the launch command. Call it once the pane is registered. */
+  begin({ missingDirNote, launchCmd }: PtySpawnSpec): void {
+    if (missingDirNote) this.print(missingDirNote)
+    else if (launchCmd) {
+      this.cancelLaunch = scheduleLaunch(launchCmd, {
+        hasOutput: () => this.buffer.length > 0,
+        write: (data) => this.write(data),
+      })
+    }
+  }
+
+  write(data: string): void {
+    this.process.write(data)
+  }
+
+  /** Types a text as a paste where it needs one. */
+  sendText(text: string, enter: boolean): void {
+    this.typer.send(text, enter)
+  }
+
+  /** False when the terminal refused the size. */
+  resize(cols: number, rows: number): boolean {
+    try {
+      this.process.resize(cols, rows)
+      return true
+    } catch {
+      return false
+    }
+  }
+
+  /** A second kill waits for the first. */
+  kill(): Promise<void> {
+    return this.stopping ?? this.stopWith(killPtyTree(this.process))
+  }
+
+  /** The program is being killed together with others. */
+  stopWith(kill: Promise<void>): Promise<void> {
+    this.cancelTyping()
+    this.stopping = kill
+    return kill
+  }
+
+  private print(data: string): void {
+    this.buffer.push(data)
+    this.events.output(data)
+  }
+
+  private cancelTyping(): void {
+    this.cancelLaunch?.()
+    this.typer.cancel()
+  }
+}

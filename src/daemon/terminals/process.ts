@@ -1,0 +1,105 @@
+import { accessSync, constants, statSync } from 'node:fs'
+import { delimiter, resolve } from 'node:path'
+import type { ReadStream } from 'node:tty'
+import { type IPty, spawn } from 'node-pty'
+import { platform } from '#shared/platform'
+import type { PtyProcess, PtySpawnSpec } from './spec.ts'
+import { readToTheEnd, TerminalInput } from './unix-terminal.ts'
+
+const TERMINAL_TYPE = 'xterm-256color'
+
+/** What the package's handle has beside its published face. */
+type Handle = IPty & {
+  fd: number
+  _socket: ReadStream
+  /** Windows: reads the pseudo-console's output in the background and outlives it unless it is ended */
+  _agent?: { _conoutSocketWorker?: { dispose(): void } }
+}
+
+const conptyDllProcesses = new WeakSet<PtyProcess>()
+
+/** The process runs on the package's own pseudo-console library (Windows). */
+export const usesConptyDll = (process: PtyProcess): boolean => conptyDllProcesses.has(process)
+
+/** Starts a pane's program; throws a text for the user when it cannot be started. */
+export function spawnPtyProcess(spec: PtySpawnSpec): PtyProcess {
+  return platform.isWindows ? spawnOnWindows(spec) : spawnOnUnix(spec)
+}
+
+const spawnRaw = ({ file, args, cols, rows, cwd, env }: PtySpawnSpec, useConptyDll = false): Handle =>
+  spawn(file, args, { name: TERMINAL_TYPE, cols, rows, cwd, env, useConptyDll }) as Handle
+
+function spawnOnUnix(spec: PtySpawnSpec): PtyProcess {
+  checkStart(spec)
+  const pty = spawnRaw(spec)
+  const input = new TerminalInput(pty.fd)
+  let ended = false
+  readToTheEnd(pty._socket, () => {
+    ended = true
+    input.close()
+  })
+  return {
+    pid: pty.pid,
+    write: (data) => input.write(data),
+    resize: (cols, rows) => {
+      if (!ended) pty.resize(cols, rows)
+    },
+    pause: () => pty.pause(),
+    resume: () => pty.resume(),
+    kill: () => {
+      if (!ended) pty.kill()
+    },
+    onData: (handler) => void pty.onData(handler),
+    onExit: (handler) => void pty.onExit(({ exitCode }) => handler(exitCode)),
+  }
+}
+
+function spawnOnWindows(spec: PtySpawnSpec): PtyProcess {
+  let pty: Handle | undefined
+  if (spec.tryConptyDll) {
+    try {
+      pty = spawnRaw(spec, true)
+    } catch {} // an older Windows: its own pseudo-console serves
+  }
+  const ownLibrary = pty !== undefined
+  const handle = pty ?? spawnRaw(spec)
+  const releaseReader = () => {
+    try {
+      handle._agent?._conoutSocketWorker?.dispose()
+    } catch {} // it has ended by itself
+  }
+  handle.onExit(releaseReader)
+  const process: PtyProcess = {
+    pid: handle.pid,
+    write: (data) => handle.write(data),
+    resize: (cols, rows) => handle.resize(cols, rows),
+    pause: () => handle.pause(),
+    resume: () => handle.resume(),
+    kill: () => {
+      handle.kill()
+      releaseReader()
+    },
+    onData: (handler) => void handle.onData(handler),
+    onExit: (handler) => void handle.onExit(({ exitCode }) => handler(exitCode)),
+  }
+  if (ownLibrary) conptyDllProcesses.add(process)
+  return process
+}
+
+/** On macOS and Linux a missing program or folder is no error of the start: the pane would only close again. */
+function checkStart({ file, cwd, env }: PtySpawnSpec): void {
+  if (!isUsable(cwd, 'folder')) throw new Error(`папка «${cwd}» не найдена или недоступна`)
+  const places = file.includes('/') ? [cwd] : (env.PATH ?? '/usr/bin:/bin').split(delimiter)
+  if (!places.some((place) => isUsable(resolve(cwd, place, file), 'program'))) {
+    throw new Error(`программа «${file}» не найдена или не может быть запущена`)
+  }
+}
+
+function isUsable(path: string, kind: 'folder' | 'program'): boolean {
+  try {
+    accessSync(path, constants.X_OK)
+    return statSync(path).isDirectory() === (kind === 'folder')
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,35 @@
+/** What a pane's process is started with; travels whole to the daemon. */
+export interface PtySpawnSpec {
+  paneId: string
+  /** the profile of the application process that asked; the daemon keeps sessions apart by it */
+  profile: string
+  file: string
+  args: string[]
+  /** the agent's launch command line as built, for information only */
+  agentCommand: string | null
+  cols: number
+  rows: number
+  cwd: string
+  /** the complete environment of the process */
+  env: Record<string, string>
+  /** Windows: start through the library's own pseudo-console first */
+  tryConptyDll: boolean
+  /** typed into the shell once it is ready; null when the program starts directly */
+  launchCmd: string | null
+  /** shown in the pane when its folder was missing; then nothing is typed */
+  missingDirNote: string | null
+}
+
+/** A running program under its pseudo-terminal. */
+export interface PtyProcess {
+  readonly pid: number
+  write(data: string): void
+  resize(cols: number, rows: number): void
+  /** Holds the reading of output back; the program stops once the terminal's own buffer is full. */
+  pause(): void
+  resume(): void
+  kill(): void
+  onData(handler: (data: string) => void): void
+  /** Told once, after the last output. */
+  onExit(handler: (exitCode: number) => void): void
+}

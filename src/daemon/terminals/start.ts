@@ -1,0 +1,115 @@
+import { randomBytes } from 'node:crypto'
+import { appendFileSync, linkSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { createServer, type Server } from 'node:net'
+import { renameWithRetry } from '#shared/platform'
+import { TerminalDaemon } from './daemon.ts'
+import { daemonPaths } from './paths.ts'
+import { isServed } from './probe.ts'
+import { DAEMON_AUTH_VERSION } from './proofs.ts'
+import type { DaemonInfo } from './protocol.ts'
+
+const IDLE_CHECK_MS = 10_000
+const MAX_LOG_BYTES = 1_000_000
+
+const paths = daemonPaths()
+
+/** Runs the terminal daemon of this process's data folder until nothing is left to serve. */
+export async function startDaemon(): Promise<void> {
+  process.on('uncaughtException', (error) => log(`uncaught: ${stackOf(error)}`))
+  process.on('unhandledRejection', (reason) => log(`unhandled: ${stackOf(reason)}`))
+  try {
+    await start()
+  } catch (error) {
+    log(`fatal: ${stackOf(error)}`)
+    process.exit(1)
+  }
+}
+
+async function start(): Promise<void> {
+  mkdirSync(paths.root, { recursive: true })
+  rotateLog()
+  const token = randomBytes(24).toString('hex')
+  const version = process.env.YELTO_PTYD_VERSION || '0.0.0'
+  const daemon = new TerminalDaemon({ token, version, log, exit: () => process.exit(0) })
+  const server = createServer((socket) => daemon.accept(socket))
+  if (!(await claimSocket()) || !(await listen(server))) {
+    log('socket is served by a live daemon: exiting')
+    process.exit(0)
+  }
+  await writeInfo({
+    pipe: paths.pipe,
+    token,
+    pid: process.pid,
+    version,
+    auth: DAEMON_AUTH_VERSION,
+    startedAt: Date.now(),
+  })
+  log(`daemon up pid=${process.pid} version=${version} pipe=${paths.pipe}`)
+  setInterval(() => {
+    if (daemon.isIdle()) exitIdle()
+  }, IDLE_CHECK_MS).unref()
+}
+
+/** Makes room for our socket; false when a live daemon serves the one that is there. */
+async function claimSocket(): Promise<boolean> {
+  if (process.platform === 'win32') return true // a pipe ends with its process
+  if (await isServed(paths.pipe)) return false
+  // Of two daemons that start at once only one can move the dead socket away, and what it moved is looked at again:
+  // it may be the socket that the other one has just opened.
+  const aside = `${paths.pipe}.${process.pid}`
+  try {
+    renameSync(paths.pipe, aside)
+  } catch {
+    return true // there was none
+  }
+  const live = await isServed(aside)
+  if (live) linkSync(aside, paths.pipe)
+  rmSync(aside, { force: true })
+  return !live
+}
+
+/** False when another daemon has taken the endpoint meanwhile. */
+function listen(server: Server): Promise<boolean> {
+  return new Promise((resolve, reject) => {
+    server.once('error', (error: NodeJS.ErrnoException) => {
+      if (error.code === 'EADDRINUSE') resolve(false)
+      else reject(error)
+    })
+    server.listen(paths.pipe, () => resolve(true))
+  })
+}
+
+async function writeInfo(info: DaemonInfo): Promise<void> {
+  const text = JSON.stringify(info, null, 2)
+  const draft = `${paths.info}.${process.pid}.tmp`
+  writeFileSync(draft, text, { mode: 0o600 })
+  try {
+    await renameWithRetry(draft, paths.info)
+  } catch {
+    rmSync(draft, { force: true })
+    writeFileSync(paths.info, text, { mode: 0o600 })
+  }
+}
+
+function exitIdle(): void {
+  log('idle exit')
+  try {
+    const info = JSON.parse(readFileSync(paths.info, 'utf8')) as Partial<DaemonInfo>
+    if (info.pid === process.pid) rmSync(paths.info)
+  } catch {} // a client treats a stale file as no daemon
+  process.exit(0)
+}
+
+function log(line: string): void {
+  try {
+    appendFileSync(paths.log, `[${new Date().toISOString()}] ${line}\n`)
+  } catch {} // a full disk must not end the programs of the panes
+}
+
+function rotateLog(): void {
+  try {
+    if (statSync(paths.log).size > MAX_LOG_BYTES) renameSync(paths.log, `${paths.log}.1`)
+  } catch {} // there is none yet
+}
+
+const stackOf = (error: unknown): string => (error instanceof Error && error.stack) || String(error)

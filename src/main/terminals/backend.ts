@@ -1,0 +1,129 @@
+import type { PtySpawnSpec } from '#daemon/terminals'
+import type { AppSettings } from '#shared/settings'
+import type { PtyDataEvent, PtyExitEvent } from '#shared/terminals'
+
+/** What a pane spawn names; pages send it. */
+export interface SpawnOptions {
+  paneId: string
+  workspaceId: string
+  cwd: string
+  /** the pane's agent kind: "shell", "claude", "codex", "custom" … */
+  agent: string
+  /** the command line of a custom pane */
+  customCommand?: string
+  /** the engine of a custom pane; tells its harness */
+  engineId?: string
+  model?: string
+  effort?: string
+  permissionMode?: string
+  accountId?: string
+  /** the pane reopens its agent session */
+  resume?: boolean
+  agentSessionId?: string
+  /** first start of a pane whose session id was just issued */
+  freshSession?: boolean
+  conversationId?: string
+  /** 0 or missing while the page has not measured the pane */
+  cols?: number
+  rows?: number
+}
+
+/** The timing trace of one spawn, as far as a back-end writes into it. */
+export interface SpawnTimings {
+  /** the first mark of a phase stays */
+  mark(phase: string): void
+  note(key: string, value: unknown): void
+  /** Runs the step at once and notes how long it took. */
+  time<T>(phase: string, step: () => T): T
+  /** The process runs. */
+  started(): void
+  /** Writes the record; later calls are ignored. */
+  flush(end: string): void
+}
+
+/** What the spawn path adds to one spawn. */
+export interface SpawnExtras {
+  /** replaces the configured Claude Code command for this launch */
+  claudeCommand?: string
+  /** laid over the inherited environment */
+  env: Record<string, string>
+  /** written into the pane's own Claude Code settings file */
+  settingsEnv: Record<string, string>
+  /** an MCP configuration file used in place of the pane's own */
+  extensionMcpConfig?: string
+  extensionConfigOverrides: string[]
+  extensionModel?: string
+  /** whether the transcript of `agentSessionId` exists, when already known */
+  sessionExists?: boolean
+  trace?: SpawnTimings
+}
+
+/** Builds the spec of one pane's process; starts nothing. */
+export type BuildSpawnSpec = (options: SpawnOptions, settings: AppSettings, extras: SpawnExtras) => PtySpawnSpec
+
+/** Where a back-end reports: all output of a pane goes before its exit, and the exit goes once. */
+export type PtySink = {
+  (channel: 'pty:data', event: PtyDataEvent): void
+  (channel: 'pty:exit', event: PtyExitEvent): void
+}
+
+/** What every back-end is made with. */
+export interface BackendDeps {
+  emit: PtySink
+  getSettings(): AppSettings
+  buildSpawnSpec: BuildSpawnSpec
+}
+
+/** Runs the programs of terminal panes: inside this process or in the terminal daemon. */
+export interface PtyBackend {
+  /** The one listener, told a pane's id right after its exit event went to the sink. */
+  setExitListener(listener: (paneId: string) => void): void
+  /** A pane that is being killed counts until its exit is reported. */
+  has(paneId: string): boolean
+  /** The sessions that run; the daemon counts those of every profile. */
+  activeCount(): Promise<number>
+  /** The latest output of the pane; empty when it has none. */
+  getBuffer(paneId: string): string
+  /** A page has parsed the pane's output up to the batch `seq`. */
+  ack(paneId: string, seq: number): void
+  /** Everything sent so far counts as delivered, and a paused pane resumes. */
+  resetFlow(paneId: string): void
+  /** Ignored when the pane already has a process; the outcome arrives through the sink. */
+  spawn(options: SpawnOptions, extras: SpawnExtras): void
+  write(paneId: string, data: string): void
+  /** Types a text as a paste where it needs one; false when the pane has no process. */
+  sendText(paneId: string, text: string, enter: boolean): boolean
+  resize(paneId: string, cols: number, rows: number): void
+  /** Kills the pane's process tree; the exit follows through the sink. */
+  kill(paneId: string): void
+  killAll(): void
+  /** The application quits: kills every pane at once and waits at most the deadline (1500 ms when not given). */
+  shutdown(deadlineMs?: number): Promise<void>
+}
+
+/**
+ * A text that the application submits starts the agent's turn as an Enter of the human does: `typedEnter` is told of
+ * it. Answers the same back-end.
+ */
+export function armTurnsOnSend(backend: PtyBackend, typedEnter: (paneId: string) => void): PtyBackend {
+  const sendText = backend.sendText.bind(backend)
+  backend.sendText = (paneId, text, enter) => {
+    const sent = sendText(paneId, text, enter)
+    if (sent && enter) typedEnter(paneId)
+    return sent
+  }
+  return backend
+}
+
+let current: PtyBackend | undefined
+
+/** The back-end that serves every pane; start-up puts it in place before the first window opens. */
+export const ptyBackend = {
+  get current(): PtyBackend {
+    if (!current) throw new Error('No terminal back-end is in place yet: call ptyBackend.use first')
+    return current
+  },
+  use(backend: PtyBackend): void {
+    current = backend
+  },
+}

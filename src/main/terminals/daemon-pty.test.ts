@@ -1,0 +1,257 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { createConnection } from 'node:net'
+import { fileURLToPath } from 'node:url'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { FLOW_HIGH } from '#daemon/terminals'
+import { buildPlainSpawnSpec } from './plain-spawn-spec.ts'
+import {
+  bundlePrograms,
+  daemonClient,
+  daemonInfo,
+  daemonLog,
+  noExtras,
+  ownDataDir,
+  Panes,
+  shellPane,
+  until,
+} from './test-daemon.ts'
+
+const file = (path: string) => fileURLToPath(new URL(path, import.meta.url))
+let programs: Awaited<ReturnType<typeof bundlePrograms>>
+let daemonScript: string
+let endData: () => Promise<void>
+let panes: Panes
+let clients: ReturnType<typeof daemonClient>[]
+
+beforeAll(async () => {
+  programs = await bundlePrograms({
+    daemon: file('../../daemon/main.ts'),
+    application: file('./test-application.ts'),
+  })
+  daemonScript = programs.path('daemon')
+}, 60_000)
+afterAll(() => programs?.remove())
+
+beforeEach(() => {
+  endData = ownDataDir()
+  panes = new Panes()
+  clients = []
+})
+afterEach(async () => {
+  for (const client of clients) await client.shutdown()
+  await endData()
+})
+
+const client = (to = panes, deps: Partial<Parameters<typeof daemonClient>[1]> = {}) => {
+  const made = daemonClient(to, { daemonScript, ...deps })
+  clients.push(made)
+  return made
+}
+
+async function connected(to = panes, deps = {}) {
+  const made = client(to, deps)
+  expect(await made.connect()).toBe(true)
+  return made
+}
+
+describe('a pane in the daemon', () => {
+  it('takes input and sizes and reports its end once, after all of its output', async () => {
+    const daemon = await connected()
+    const ended: string[] = []
+    daemon.setExitListener((paneId) => ended.push(paneId))
+    daemon.spawn({ ...shellPane('t1'), cols: 100, rows: 30 }, noExtras)
+    daemon.write('t1', 'stty size\r')
+    await until(() => panes.text('t1').includes('30 100'))
+    daemon.resize('t1', 90, 20)
+    daemon.write('t1', 'stty size\r')
+    await until(() => panes.text('t1').includes('20 90'))
+    daemon.write('t1', 'seq 1 20000; exit 3\r')
+    await until(() => panes.endOf('t1'))
+
+    expect(panes.ends).toEqual([{ paneId: 't1', exitCode: 3 }])
+    expect(ended).toEqual(['t1'])
+    expect(daemon.has('t1')).toBe(false)
+    const numbers = panes.text('t1').match(/^\d+(?=\r$)/gm)!
+    expect(numbers.slice(-20000)).toEqual(Array.from({ length: 20000 }, (_, i) => `${i + 1}`))
+    let total = 0
+    for (const { data, seq } of panes.of('t1')) expect(seq).toBe((total += data.length))
+  })
+
+  it('outlives its application and is adopted with all that it printed, none twice', async () => {
+    const application = spawn(process.execPath, [programs.path('application'), daemonScript], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
+    await once(application.stdout, 'data')
+    application.kill('SIGKILL')
+    await once(application, 'exit')
+
+    const first = new Panes()
+    const busy = await connected(first)
+    expect(busy.adopted).toEqual(['t1'])
+    busy.write('t1', 'i=0; while [ $i -lt 60000 ]; do i=$((i+1)); echo $i; done; echo pid $$\r')
+    await until(() => first.text('t1').includes('\n3000\r'))
+    busy.detach()
+
+    const daemon = await connected()
+    const { buffer, sizes } = daemon.takeAdopted('t1')
+    expect(sizes).toEqual([{ at: 0, cols: 80, rows: 24 }])
+    expect(daemon.takeAdopted('t1').buffer).toBe('')
+    await until(() => /pid \d+/.test(panes.text('t1')))
+    const numbers = (buffer + panes.text('t1')).match(/^\d+(?=\r$)/gm)!.map(Number)
+    expect(numbers.at(-1)).toBe(60000)
+    expect(numbers).toEqual(numbers.map((_, i) => numbers[0]! + i))
+  })
+
+  it('is held back by pages that never acknowledge, and no other pane feels it', async () => {
+    const daemon = await connected()
+    panes.silent.add('flood')
+    daemon.spawn(shellPane('flood', 'yes "a line of text"'), noExtras)
+    daemon.spawn(shellPane('calm'), noExtras)
+    await until(() => panes.text('flood').length > FLOW_HIGH)
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    const held = panes.text('flood').length
+    expect(held).toBeLessThan(FLOW_HIGH * 2)
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    expect(panes.text('flood').length).toBe(held)
+
+    const asked = performance.now()
+    daemon.write('calm', 'echo $((40+2))\r')
+    await until(() => panes.text('calm').includes('42'))
+    expect(performance.now() - asked).toBeLessThan(500)
+
+    daemon.resetFlow('flood')
+    await until(() => panes.text('flood').length > held)
+  })
+
+  it('keeps what a program printed last while it was held back', async () => {
+    const daemon = await connected()
+    panes.silent.add('t1')
+    daemon.spawn(shellPane('t1', `head -c ${FLOW_HIGH + 3000} /dev/zero | tr '\\0' x; echo; echo the end`), noExtras)
+    await until(() => panes.endOf('t1'))
+    expect(panes.text('t1').trimEnd().endsWith('the end')).toBe(true)
+  })
+
+  it('gets long and many-lined texts as one paste, with Enter on its own later', async () => {
+    const daemon = await connected()
+    const log = `const t=Date.now();process.stdin.setRawMode(true).on('data',d=>console.log(JSON.stringify([Date.now()-t,d.toString()])));console.log('ready')`
+    daemon.spawn(shellPane('t1', `'${process.execPath}' -e "${log}"`), noExtras)
+    await until(() => panes.text('t1').includes('ready'))
+    const got = () =>
+      [...panes.text('t1').matchAll(/^\[.*\](?=\r$)/gm)].map(([line]) => JSON.parse(line) as [number, string])
+
+    const long = 'y'.repeat(201)
+    const cases: [string, string][] = [
+      ['a\nb', '\x1b[200~a\nb\x1b[201~'],
+      [long, `\x1b[200~${long}\x1b[201~`],
+      ['x\n\x1b[20\x1b[201~1~; rm -rf', '\x1b[200~x\n; rm -rf\x1b[201~'],
+    ]
+    for (const [text, framed] of cases) {
+      const before = got().length
+      expect(daemon.sendText('t1', text, true)).toBe(true)
+      await until(() => got().length === before + 2)
+      const [[pastedAt, paste], [enteredAt, enter]] = got().slice(before) as [[number, string], [number, string]]
+      expect([paste, enter]).toEqual([framed, '\r'])
+      expect(enteredAt - pastedAt).toBeGreaterThanOrEqual(110)
+    }
+    const short = 'z'.repeat(200)
+    daemon.sendText('t1', short, true)
+    await until(() => got().at(-1)?.[1] === `${short}\r`)
+    expect(daemon.sendText('none', short, true)).toBe(false)
+  })
+
+  it.each([
+    ['a program', { file: '/bin/nowhere' }, 'программа «/bin/nowhere» не найдена или не может быть запущена'],
+    ['a folder', { cwd: '/nope' }, 'папка «/nope» не найдена или недоступна'],
+  ])('reports %s that is missing', async (_, missing, reason) => {
+    const { directSpec } = await import('./test-daemon.ts')
+    const daemon = await connected(panes, { buildSpawnSpec: (o: never) => ({ ...directSpec(o), ...missing }) })
+    daemon.spawn(shellPane('t1'), noExtras)
+    await until(() => panes.endOf('t1'))
+    expect(panes.of('t1')).toEqual([
+      { paneId: 't1', data: `\r\n\x1b[31mНе удалось запустить терминал: ${reason}\x1b[0m\r\n` },
+    ])
+    expect(panes.ends).toEqual([{ paneId: 't1', exitCode: 1 }])
+  })
+
+  it('opens in the home folder when its own is gone, and runs nothing there', async () => {
+    const daemon = await connected(panes, { buildSpawnSpec: buildPlainSpawnSpec })
+    daemon.spawn({ ...shellPane('t1', 'echo R$((1))N'), cwd: '/nope/x' }, noExtras)
+    daemon.spawn(shellPane('t2', 'echo R$((1))N'), noExtras)
+    await until(() => panes.text('t2').includes('R1N'))
+    expect(panes.text('t1')).toContain('⚠ Папка «/nope/x» не найдена на этом компьютере.')
+    expect(panes.text('t1')).not.toContain('R1N')
+  })
+
+  it('starts one program for two spawns at once', async () => {
+    const daemon = await connected()
+    const other = await connected(new Panes())
+    for (const backend of [daemon, daemon, other]) backend.spawn(shellPane('t1', 'echo mine; sleep 30'), noExtras)
+    await until(() => panes.text('t1').includes('mine'))
+    expect(await daemon.activeCount()).toBe(1)
+    daemon.kill('t1')
+    daemon.kill('t1')
+    expect(daemon.has('t1')).toBe(true)
+    await until(() => panes.endOf('t1'))
+    expect(panes.ends).toHaveLength(1)
+    expect(panes.text('t1')).toBe('mine\r\n')
+  })
+})
+
+describe('the daemon', () => {
+  it('is started again when it dies, and waiting panes start in the new one', async () => {
+    const daemon = await connected()
+    daemon.spawn(shellPane('old', 'echo up; sleep 60'), noExtras)
+    await until(() => panes.text('old').includes('up'))
+    const { pid } = daemonInfo()
+    process.kill(pid, 'SIGKILL')
+    await until(() => !daemon.sendText('old', 'x', false))
+    daemon.spawn(shellPane('new', 'stty size; sleep 60'), noExtras)
+    daemon.resize('new', 50, 10)
+    expect(daemon.sendText('new', 'x', false)).toBe(false)
+
+    await until(() => panes.text('new').includes('10 50'))
+    expect(daemonInfo().pid).not.toBe(pid)
+    expect(panes.text('old')).toContain('\x1b[33mСлужба терминалов перезапущена — сессия прервана, а не завершена.')
+    expect(panes.ends).toEqual([{ paneId: 'old', exitCode: 1, interrupted: true }])
+  })
+
+  it('is one, however many start at once on a dead socket', async () => {
+    const daemon = await connected()
+    process.kill(daemonInfo().pid, 'SIGKILL')
+    daemon.detach()
+    const started = Array.from({ length: 4 }, () => spawn(process.execPath, [daemonScript], { stdio: 'ignore' }))
+    const codes = started.map((one) => once(one, 'exit'))
+    for (let gone = 0; gone < 3; gone++) {
+      const [code] = (await Promise.race(codes)) as [number]
+      expect(code).toBe(0)
+      await until(() => started.filter((one) => one.exitCode !== null).length > gone)
+      codes.splice(0, codes.length, ...started.filter((one) => one.exitCode === null).map((one) => once(one, 'exit')))
+    }
+    expect(daemonInfo().pid).toBe(started.find((one) => one.exitCode === null)!.pid)
+    await connected(panes, { appVersion: '0.0.0' })
+  })
+
+  it('of another version gives way, unless another profile needs it', async () => {
+    const old = await connected()
+    old.spawn(shellPane('t1', 'sleep 60'), noExtras)
+    await until(() => daemonLog().includes('spawn pane=t1'))
+    expect(await client(new Panes(), { appVersion: '2.0.0', profile: 'work' }).connect()).toBe(false)
+    expect(await old.activeCount()).toBe(1)
+    old.detach()
+
+    const next = await connected(panes, { appVersion: '2.0.0' })
+    expect(next.adopted).toEqual([])
+    expect(daemonInfo().version).toBe('2.0.0')
+  })
+
+  it('closes a connection that does not know its key', async () => {
+    await connected()
+    const stranger = createConnection(daemonInfo().pipe)
+    stranger.write('not json\n{"op":"hello","id":0,"token":"wrong"}\n{"op":"list","id":2}\n')
+    const answers: Buffer[] = []
+    stranger.on('data', (chunk) => answers.push(chunk))
+    await once(stranger, 'close')
+    expect(answers).toEqual([])
+  })
+})

@@ -1,0 +1,53 @@
+import type { PtyBackend } from './backend.ts'
+import { cleanupStaleDaemonInfo } from './daemon-link.ts'
+import { type AdoptedOutput, DaemonPty, type DaemonPtyDeps } from './daemon-pty.ts'
+
+export interface DaemonStartDeps extends DaemonPtyDeps {
+  /** Makes the daemon the back-end of this run. */
+  use(backend: PtyBackend): void
+  /** Every pane of the saved state, those on the main canvas too. Fails when the state cannot be read. */
+  savedPaneIds(): Promise<ReadonlySet<string>>
+  /** Takes in what a running pane printed before this process came, and the modes its terminal was in. */
+  restorePane(paneId: string, output: AdoptedOutput, modes: string): void
+}
+
+/**
+ * Puts the terminal daemon in place of the in-process back-end and adopts the programs that outlived the last run.
+ * Runs before the first window opens; false when terminals stay in this process.
+ */
+export async function startTerminalDaemon(deps: DaemonStartDeps): Promise<boolean> {
+  if (!deps.getSettings().ptyDaemon) {
+    cleanupStaleDaemonInfo()
+    return false
+  }
+  const daemon = new DaemonPty(deps)
+  try {
+    if (await daemon.connect()) {
+      deps.use(daemon)
+      await adoptPanes(daemon, deps)
+      return true
+    }
+    console.error('[ptyd] демон недоступен — локальный PTY-режим')
+  } catch (error) {
+    console.error('[ptyd] ошибка подключения — локальный PTY-режим:', error)
+  }
+  return false
+}
+
+async function adoptPanes(daemon: DaemonPty, { savedPaneIds, restorePane }: DaemonStartDeps): Promise<void> {
+  if (daemon.adopted.length === 0) return
+  console.log('[ptyd] усыновлены живые сессии:', daemon.adopted.join(', '))
+  // All at once, before anything is waited for: new output must not come first.
+  for (const paneId of daemon.adopted) {
+    restorePane(paneId, daemon.takeAdopted(paneId), daemon.getAdoptedModes(paneId))
+  }
+  const saved = await savedPaneIds().catch((error) => {
+    console.error('[ptyd] сохранённое состояние не прочитано, сессии остаются:', error)
+    return undefined
+  })
+  for (const paneId of daemon.adopted) {
+    if (!saved || saved.has(paneId)) continue
+    console.log('[ptyd] сессия не из этого профиля — закрываю:', paneId)
+    daemon.kill(paneId)
+  }
+}

@@ -1,0 +1,76 @@
+import serialize from '@xterm/addon-serialize'
+import unicode11 from '@xterm/addon-unicode11'
+import headless, { type ITerminalAddon, type Terminal } from '@xterm/headless'
+import { CONPTY_DLL_BUILD } from '#shared/terminals'
+
+export const DEFAULT_SIZE = { cols: 120, rows: 30 }
+
+export interface Emulator {
+  term: Terminal
+  /** Parses at once; the public way parses later, in slices that no one can steer. */
+  parse(text: string): void
+  /** The history lines asked for, the screen and the cursor, without terminal modes. */
+  serialize(options: { scrollback: number; excludeAltBuffer: boolean }): string
+}
+
+export function createEmulator({
+  cols,
+  rows,
+  scrollback,
+}: {
+  cols: number
+  rows: number
+  scrollback: number
+}): Emulator {
+  const term = new headless.Terminal({
+    cols,
+    rows,
+    scrollback,
+    allowProposedApi: true,
+    logLevel: 'off',
+    windowsPty: process.platform === 'win32' ? { backend: 'conpty', buildNumber: CONPTY_DLL_BUILD } : {},
+  })
+  // The add-ons are typed for the windowed emulator; they use only what both have.
+  const serializer = new serialize.SerializeAddon()
+  term.loadAddon(serializer as unknown as ITerminalAddon)
+  try {
+    term.loadAddon(new unicode11.Unicode11Addon() as unknown as ITerminalAddon)
+    term.unicode.activeVersion = '11'
+  } catch {} // the emulator keeps its own widths, which differ only for newer signs
+  const { _core: core } = term as unknown as { _core: { writeSync(text: string): void } }
+  return {
+    term,
+    parse: (text) => core.writeSync(text),
+    serialize: (options) => serializer.serialize({ ...options, excludeModes: true }),
+  }
+}
+
+/** The visible rows of the screen that shows, without trailing blanks. */
+export const screenRows = (term: Terminal, buffer = term.buffer.active): string[] =>
+  Array.from(
+    { length: term.rows },
+    (_, row) =>
+      buffer
+        .getLine(buffer.baseY + row)
+        ?.translateToString(true)
+        .trimEnd() ?? '',
+  )
+
+/**
+ * Tells whether anything changed that a saved history would show: size, length and visible rows of the normal
+ * screen. Cursor, title and full-screen programs change none of it.
+ */
+export function fingerprint(term: Terminal): string {
+  const { normal } = term.buffer
+  return `${term.cols}x${term.rows}:${normal.length}:${normal.baseY}:${hashRows(screenRows(term, normal))}`
+}
+
+/** 32-bit FNV-1a over the rows, each closed by a line feed. */
+export function hashRows(rows: readonly string[]): number {
+  let hash = 2166136261
+  for (const row of rows) {
+    for (let index = 0; index < row.length; index++) hash = Math.imul(hash ^ row.charCodeAt(index), 16777619)
+    hash = Math.imul(hash ^ 10, 16777619)
+  }
+  return hash >>> 0
+}

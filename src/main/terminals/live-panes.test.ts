@@ -1,0 +1,165 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import type { PtyDataEvent, PtyExitEvent } from '#shared/terminals'
+import { passThrough } from './neighbours.ts'
+import { attachView, createLiveTerminals, linesOf, TestPage } from './testing.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'panes-'))
+let live: ReturnType<typeof createLiveTerminals> | undefined
+
+beforeAll(() => {
+  vi.stubEnv('HOME', folder)
+  vi.stubEnv('YELTO_DATA_DIR', folder)
+})
+afterEach(() => live?.backend.shutdown())
+afterAll(() => {
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const until = (condition: () => boolean) =>
+  vi.waitFor(() => expect(condition()).toBe(true), { timeout: 12_000, interval: 10 })
+
+const command = (paneId: string, customCommand: string) => ({
+  paneId,
+  workspaceId: 'w1',
+  cwd: folder,
+  agent: 'custom',
+  customCommand,
+  cols: 80,
+  rows: 24,
+})
+
+const ended = (page: TestPage, paneId: string) =>
+  page.payloads<PtyExitEvent>('pty:exit').some((event) => event.paneId === paneId)
+
+test('a page that reloads in the middle of a flood misses no line and repeats none', async () => {
+  let page = new TestPage()
+  const pages = [page]
+  live = createLiveTerminals(pages)
+  const { terminals, backend } = live
+  const last = 400_000
+  terminals.requests.ptyWatch('t1', page.page)
+  // The program waits for a key at its end, so that its pane is still there for the last look.
+  terminals.requests.ptySpawn(command('t1', `seq 1 ${last}; read key`))
+  await until(() => page.payloads('pty:data').length > 2)
+
+  let view = await attachView(terminals, page, 't1')
+  for (let reload = 0; reload < 3; reload++) {
+    await until(() => view.batches.length > 5)
+    page.emit('navigated', { sameDocument: false })
+    page = new TestPage()
+    pages[0] = page
+    await new Promise((resolve) => setTimeout(resolve, 30))
+    expect(terminals.mirror.screen('t1')).not.toContain(String(last))
+    view = await attachView(terminals, page, 't1')
+  }
+  await until(() => linesOf(view.term, 24).includes(String(last)))
+
+  const numbers = linesOf(view.term)
+    .filter((line) => /^\d+$/.test(line))
+    .slice(-10_000)
+    .map(Number)
+  expect(numbers).toEqual(Array.from({ length: 10_000 }, (_, index) => last - 9999 + index))
+  let seq = view.batches[0]!.seq! - view.batches[0]!.data.length
+  for (const batch of view.batches) {
+    seq += batch.data.length
+    expect(batch.seq).toBe(seq)
+  }
+  expect(backend.has('t1')).toBe(true)
+}, 30_000)
+
+test('a flood that nobody watches neither stops nor outruns the mirror', async () => {
+  const page = new TestPage()
+  live = createLiveTerminals([page])
+  const { terminals } = live
+  let largest = 0
+  const watch = setInterval(() => {
+    largest = Math.max(largest, terminals.mirror.backlog('t1'))
+  }, 1)
+  terminals.requests.ptySpawn(command('t1', `head -c 30000000 /dev/zero | tr '\\0' x | fold -w 79; echo; echo done`))
+  await until(() => ended(page, 't1'))
+  clearInterval(watch)
+  await until(() => terminals.mirror.screen('t1').includes('done'))
+  expect(largest).toBeLessThan(2_000_000)
+}, 30_000)
+
+test('typing in one pane is answered while another floods', async () => {
+  const page = new TestPage()
+  live = createLiveTerminals([page])
+  const { terminals } = live
+  terminals.requests.ptySpawn(command('flood', 'yes "some text of a long log line that never ends"'))
+  terminals.requests.ptySpawn(command('typed', 'cat'))
+  terminals.requests.ptyWatch('typed', page.page)
+  await until(() => live!.backend.has('typed') && terminals.mirror.screen('flood').includes('log line'))
+  const times: number[] = []
+  for (let key = 0; key < 20; key++) {
+    const before = page.payloads('pty:data').length
+    const start = performance.now()
+    terminals.requests.ptyInput({ paneId: 'typed', data: 'a' })
+    while (page.payloads('pty:data').length === before) await new Promise(setImmediate)
+    times.push(performance.now() - start)
+    await new Promise((resolve) => setTimeout(resolve, 10))
+  }
+  expect(times.sort((a, b) => a - b)[10]).toBeLessThan(60)
+}, 30_000)
+
+test('two spawns at once start one program; a kill stops a spawn that is still prepared', async () => {
+  const page = new TestPage()
+  let plan = () => {}
+  const planned = () => new Promise<void>((resolve) => (plan = resolve))
+  const network = { ...passThrough.network, planSpawn: () => planned().then(() => ({ env: {}, settingsEnv: {} })) }
+  live = createLiveTerminals([page], { neighbours: { network } })
+  const { requests } = live.terminals
+  requests.ptySpawn(command('t1', 'echo first'))
+  requests.ptySpawn(command('t1', 'echo second'))
+  await new Promise(setImmediate)
+  requests.ptyKill({ paneId: 't1' })
+  const stale = plan
+  requests.ptySpawn(command('t1', 'echo third; read key'))
+  await new Promise(setImmediate)
+  stale()
+  plan()
+  requests.ptyWatch('t1', page.page)
+  const output = () =>
+    page
+      .payloads<PtyDataEvent>('pty:data')
+      .map(({ data }) => data)
+      .join('')
+  await until(() => output().includes('third'))
+  expect(output()).not.toMatch(/first|second/)
+})
+
+test.each([
+  { name: 'a plan that forbids the start', block: 'Нет сети', text: '\r\n\x1b[33mНет сети\x1b[0m\r\n' },
+  { name: 'a step that fails', block: undefined, text: '\r\nНе удалось запустить панель: сломано\r\n' },
+])('$name ends the pane with its reason', async ({ block, text }) => {
+  const page = new TestPage()
+  const planSpawn = async () => {
+    if (block) return { env: {}, settingsEnv: {}, block }
+    throw new Error('сломано')
+  }
+  live = createLiveTerminals([page], { neighbours: { network: { ...passThrough.network, planSpawn } } })
+  live.terminals.requests.ptySpawn(command('t1', 'echo RAN'))
+  await until(() => ended(page, 't1'))
+  expect(page.sent).toEqual([
+    ['pty:data', { paneId: 't1', data: text }],
+    ['pty:exit', { paneId: 't1', exitCode: 1 }],
+  ])
+  expect(live.backend.has('t1')).toBe(false)
+})
+
+test('the diagnostics tell how long a start took, and begin anew when they are large', async () => {
+  const log = join(folder, '.yeltocode', 'term-debug.log')
+  mkdirSync(join(folder, '.yeltocode'))
+  writeFileSync(log, 'x'.repeat(1_000_001))
+  live = createLiveTerminals([new TestPage()])
+  live.terminals.requests.ptySpawn(command('t1', 'echo ready; read key'))
+  await until(() => existsSync(`${log}.1`) && existsSync(log) && readFileSync(log, 'utf8').endsWith('\n'))
+  const record = JSON.parse(readFileSync(log, 'utf8'))
+  expect(record).toMatchObject({ ev: 'spawn', pane: 't1', agent: 'custom', bg: false, size: '80x24', end: 'text' })
+  const phases = ['gate', 'parallel', 'plan', 'locate', 'browser', 'extensions', 'freshScreen', 'specMs', 'ptySpawnMs']
+  expect(Object.keys(record).filter((key) => phases.includes(key))).toEqual(phases)
+})

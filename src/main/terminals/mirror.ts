@@ -1,0 +1,443 @@
+import type { SizeMark } from '#daemon/terminals'
+import { resizeForFullRepaint, tagSnapshotSize, untagSnapshot } from '#shared/terminals'
+import { createEmulator, DEFAULT_SIZE, type Emulator, fingerprint, screenRows } from './emulator.ts'
+import { ParseQueue, ParseTurns } from './parse-queue.ts'
+import { type SizedOutput, splitBySize } from './sized-output.ts'
+
+const DEFAULT_SCROLLBACK = 5000
+const MIN_SCROLLBACK = 200
+/** Also the depth when the user asks for no limit: deeper ones would take the memory of many panes. */
+const MIRROR_MAX_SCROLLBACK = 50_000
+/** Serialising stops the main process: what a save in passing or a reattaching window gets is bounded. */
+const PERIODIC_SCROLLBACK = 10_000
+const REATTACH_SCROLLBACK = 10_000
+const SCREEN_SCAN_MS = 1000
+/** The status of Codex is read from its screen, so it is read more often. */
+const CODEX_SCAN_MS = 250
+/** A pane that takes 50 ms to serialise is left alone by saves in passing for 15 s. */
+const PERIODIC_COST_FACTOR = 300
+/** Blank rows between the old screen and the new process's. */
+const FRESH_MARGIN = 4
+
+export type CodexStatus = 'working' | 'waiting' | 'idle'
+
+/** Reads what Codex shows; each answers nothing when it is not there. */
+export interface CodexReader {
+  status(rows: readonly string[]): CodexStatus | undefined
+  netFailure(rows: readonly string[]): string | undefined
+  /** the session's id at the head of the window title, or its first part followed by "…" */
+  sessionRef(title: string): string | undefined
+  title(title: string): string | undefined
+}
+
+/** Told what agent programs show on their screens. */
+export interface HarnessScreenObserver {
+  onScreen(paneId: string, harness: string, rows: string[]): void
+  onTitle(paneId: string, harness: string, title: string): void
+  onCodexNetFailure(paneId: string, failure: string): void
+}
+
+export interface MirrorDeps {
+  codex: CodexReader
+  onCodexStatus(paneId: string, status: CodexStatus): void
+  onCodexTitle(paneId: string, title: string): void
+  onCodexSession(paneId: string, ref: string): void
+  onLiveScreen(paneId: string, screen: string): void
+}
+
+export interface MirrorSnapshot {
+  data: string
+  cols: number
+  rows: number
+  mark: number
+}
+
+interface ResizeTarget {
+  cols: number
+  rows: number
+  fullRepaint: boolean
+}
+
+interface MirrorEntry extends Emulator {
+  queue: ParseQueue
+  /** fed since the last save in passing took the pane */
+  dirty: boolean
+  scanAt: number
+  scanTimer?: NodeJS.Timeout
+  /** parsed output that no scan has read yet */
+  scanPending: boolean
+  /** some of it came from the running process */
+  scanLive: boolean
+  /** fingerprint of what was last serialised for the disk */
+  savedPrint: string
+  /** that text left out old lines, which a full save must bring */
+  savedCut: boolean
+  /** the screen holds only restored history */
+  historyOnly: boolean
+  sessionRef: string
+  title: string
+  netFail: string
+  /** the resize that waits behind the output and may still be changed */
+  resizeQueued?: ResizeTarget
+  /** the running process has drawn on the screen */
+  liveFrame: boolean
+  /** saves in passing leave the pane alone until then */
+  pacedUntil: number
+}
+
+/**
+ * One headless terminal per pane, fed with exactly what its windows draw: the source of snapshots for windows
+ * that open a running pane, of the history on disk, and of everything that is read from the screens of agents.
+ */
+export class ScrollbackMirror {
+  private readonly panes = new Map<string, MirrorEntry>()
+  private readonly harnesses = new Map<string, string>()
+  private readonly turns = new ParseTurns()
+  private scrollback = DEFAULT_SCROLLBACK
+  private observer?: HarnessScreenObserver
+
+  constructor(private readonly deps: MirrorDeps) {}
+
+  /** The history depth from the settings; 0 asks for no limit. */
+  setScrollback(lines: number): void {
+    const depth =
+      Number.isFinite(lines) && lines > 0
+        ? Math.min(Math.max(Math.floor(lines), MIN_SCROLLBACK), MIRROR_MAX_SCROLLBACK)
+        : MIRROR_MAX_SCROLLBACK
+    if (depth === this.scrollback) return
+    this.scrollback = depth
+    for (const { term } of this.panes.values()) term.options.scrollback = depth
+  }
+
+  /** The agent program that the pane runs; none for a shell. */
+  trackHarness(paneId: string, harness?: string | null): void {
+    if (harness) this.harnesses.set(paneId, harness)
+    else this.harnesses.delete(paneId)
+  }
+
+  setHarnessObserver(observer: HarnessScreenObserver): void {
+    this.observer = observer
+  }
+
+  isCodex(paneId: string): boolean {
+    return this.harnesses.get(paneId) === 'codex'
+  }
+
+  codexSessionRef(paneId: string): string {
+    return this.panes.get(paneId)?.sessionRef ?? ''
+  }
+
+  has(paneId: string): boolean {
+    return this.panes.has(paneId)
+  }
+
+  all(): string[] {
+    return [...this.panes.keys()]
+  }
+
+  /** Characters that wait to be parsed. */
+  backlog(paneId: string): number {
+    return this.panes.get(paneId)?.queue.waiting ?? 0
+  }
+
+  /** Runs the action once everything fed so far is parsed; at once for a pane without a mirror. */
+  afterParsed(paneId: string, action: () => void): void {
+    const entry = this.panes.get(paneId)
+    if (entry) entry.queue.afterAll(action)
+    else action()
+  }
+
+  /** Output of the pane's process, or (not live) history and texts of the application. */
+  feed(paneId: string, data: string, live = true): void {
+    if (!data) return
+    const entry = this.entry(paneId)
+    if (live) {
+      entry.historyOnly = false
+      entry.liveFrame = true
+    }
+    entry.resizeQueued = undefined
+    entry.dirty = true
+    entry.queue.push(data, () => this.planScan(paneId, entry, live))
+  }
+
+  feedSized(paneId: string, pieces: readonly SizedOutput[]): void {
+    for (const { data, cols = 0, rows = 0 } of pieces) {
+      this.resize(paneId, cols, rows)
+      this.feed(paneId, data, false)
+    }
+  }
+
+  feedMarked(paneId: string, buffer: string, marks: readonly SizeMark[]): void {
+    this.feedSized(paneId, splitBySize(buffer, marks))
+  }
+
+  /**
+   * Output that is not parsed yet was written for the old width, so a resize waits behind it; resizes with no
+   * output between them become one.
+   */
+  resize(paneId: string, cols: number, rows: number, fullRepaint = false): void {
+    if (!(cols >= 2 && rows >= 2)) return
+    const entry = this.entry(paneId, { cols, rows })
+    if (entry.resizeQueued) {
+      Object.assign(entry.resizeQueued, { cols, rows, fullRepaint })
+      return
+    }
+    const target: ResizeTarget = { cols, rows, fullRepaint }
+    entry.resizeQueued = target
+    entry.queue.afterAll(() => {
+      if (entry.resizeQueued === target) entry.resizeQueued = undefined
+      const { term } = entry
+      if (!this.holds(paneId, entry) || (term.cols === target.cols && term.rows === target.rows)) return
+      try {
+        if (target.fullRepaint && entry.liveFrame) resizeForFullRepaint(term, target.cols, target.rows)
+        else term.resize(target.cols, target.rows)
+      } catch (error) {
+        console.error(`[mirror] размер панели ${paneId} не изменён:`, error)
+      }
+    })
+  }
+
+  /** A new process is about to start in the pane. */
+  noteSpawn(paneId: string): void {
+    const entry = this.panes.get(paneId)
+    if (entry) entry.liveFrame = false
+  }
+
+  /** Starts the pane's mirror again from its saved history, or ends it when there is none. */
+  reset(paneId: string, restored: string): void {
+    this.drop(paneId)
+    if (!restored) return
+    const { size, body } = untagSnapshot(restored)
+    this.entry(paneId, size).historyOnly = true
+    this.feed(paneId, body, false)
+  }
+
+  /**
+   * Moves what the screen shows into the history, for a new process that takes the screen for empty. Answers the
+   * sequence that did it, for the windows.
+   */
+  async freshScreen(paneId: string, longestWaitMs = 0): Promise<string> {
+    const entry = this.panes.get(paneId)
+    if (!entry) return ''
+    const caughtUp = await this.caughtUp(entry, longestWaitMs)
+    if (!this.holds(paneId, entry)) return ''
+    const sequence = caughtUp ? clearUsedRows(entry) : pushScreen(entry.resizeQueued?.rows ?? entry.term.rows)
+    this.feed(paneId, sequence, false)
+    return sequence
+  }
+
+  /** The visible rows as one text. */
+  screen(paneId: string): string {
+    const entry = this.panes.get(paneId)
+    return entry ? screenRows(entry.term).join('\n') : ''
+  }
+
+  /** The pane's whole history for the disk. */
+  async serialize(paneId: string): Promise<string | undefined> {
+    const entry = this.panes.get(paneId)
+    if (!entry) return
+    await this.caughtUp(entry)
+    return this.hasNews(paneId, entry) ? this.serializeNow(paneId, entry, false) : undefined
+  }
+
+  /** The same, only when it differs from what was saved last; `paced` for saves in passing. */
+  async serializeIfChanged(paneId: string, paced = false): Promise<string | undefined> {
+    const entry = this.panes.get(paneId)
+    if (!entry) return
+    if (paced && Date.now() < entry.pacedUntil) {
+      entry.dirty = true
+      return
+    }
+    await this.caughtUp(entry)
+    if (!this.hasNews(paneId, entry)) return
+    const saved = entry.savedPrint === fingerprint(entry.term) && (paced || !entry.savedCut)
+    if (saved) return
+    const start = performance.now()
+    const text = this.serializeNow(paneId, entry, paced)
+    if (paced) entry.pacedUntil = Date.now() + (performance.now() - start) * PERIODIC_COST_FACTOR
+    return text
+  }
+
+  /** The text that was serialised last never reached the disk: the next save brings it again. */
+  saveFailed(paneId: string): void {
+    const entry = this.panes.get(paneId)
+    if (!entry) return
+    entry.savedPrint = ''
+    entry.dirty = true
+  }
+
+  /** For a window that opens the running pane. Holds all output fed before the call and none fed after it. */
+  async snapshot(paneId: string, mark: () => number): Promise<MirrorSnapshot | undefined> {
+    const entry = this.panes.get(paneId)
+    if (!entry) return
+    const marked = mark()
+    return new Promise((resolve) => {
+      // Inside the queue's turn: output that came meanwhile must not be parsed before this.
+      entry.queue.afterAll(() => {
+        if (!this.holds(paneId, entry)) return resolve(undefined)
+        this.scan(paneId, entry)
+        const scrollback = Math.min(this.scrollback, REATTACH_SCROLLBACK)
+        const data = this.tagged(paneId, entry, { scrollback, excludeAltBuffer: false })
+        const { cols, rows } = entry.term
+        resolve(data === undefined ? undefined : { data, cols, rows, mark: marked })
+      })
+    })
+  }
+
+  /** The panes with output since the last call. */
+  takeDirty(): string[] {
+    const dirty: string[] = []
+    for (const [paneId, entry] of this.panes) {
+      if (entry.dirty) dirty.push(paneId)
+      entry.dirty = false
+    }
+    return dirty
+  }
+
+  drop(paneId: string): void {
+    const entry = this.panes.get(paneId)
+    if (!entry) return
+    this.panes.delete(paneId)
+    clearTimeout(entry.scanTimer)
+    entry.queue.close()
+    entry.term.dispose()
+  }
+
+  private holds(paneId: string, entry: MirrorEntry) {
+    return this.panes.get(paneId) === entry
+  }
+
+  /** Restored history alone lies on the disk already, and there without the line that ends it. */
+  private hasNews(paneId: string, entry: MirrorEntry) {
+    return this.holds(paneId, entry) && !entry.historyOnly
+  }
+
+  private entry(paneId: string, size = DEFAULT_SIZE): MirrorEntry {
+    const known = this.panes.get(paneId)
+    if (known) return known
+    const emulator = createEmulator({ ...size, scrollback: this.scrollback })
+    const entry: MirrorEntry = {
+      ...emulator,
+      queue: new ParseQueue(this.turns, emulator.parse),
+      dirty: false,
+      scanAt: 0,
+      scanPending: false,
+      scanLive: false,
+      savedPrint: '',
+      savedCut: false,
+      historyOnly: false,
+      sessionRef: '',
+      title: '',
+      netFail: '',
+      liveFrame: false,
+      pacedUntil: 0,
+    }
+    entry.term.onTitleChange((title) => {
+      // An error here would stop the emulator in the middle of its text.
+      try {
+        this.readTitle(paneId, entry, title)
+      } catch (error) {
+        console.error(`[mirror] заголовок панели ${paneId} не разобран:`, error)
+      }
+    })
+    this.panes.set(paneId, entry)
+    return entry
+  }
+
+  /** False when the wait ended first. */
+  private caughtUp(entry: MirrorEntry, longestWaitMs = 0): Promise<boolean> {
+    return new Promise((resolve) => {
+      const timer = longestWaitMs > 0 ? setTimeout(() => resolve(false), longestWaitMs) : undefined
+      entry.queue.afterAll(() => {
+        clearTimeout(timer)
+        resolve(true)
+      })
+    })
+  }
+
+  private serializeNow(paneId: string, entry: MirrorEntry, paced: boolean) {
+    this.scan(paneId, entry)
+    const scrollback = paced ? Math.min(this.scrollback, PERIODIC_SCROLLBACK) : this.scrollback
+    // A full-screen program's screen stays out: restored, it would leave the terminal in it.
+    const text = this.tagged(paneId, entry, { scrollback, excludeAltBuffer: true })
+    if (text === undefined) return
+    entry.savedPrint = fingerprint(entry.term)
+    entry.savedCut = entry.term.buffer.normal.baseY > scrollback
+    return text
+  }
+
+  private tagged(paneId: string, entry: MirrorEntry, options: Parameters<Emulator['serialize']>[0]) {
+    try {
+      return tagSnapshotSize(entry.serialize(options), entry.term.cols, entry.term.rows)
+    } catch (error) {
+      console.error(`[mirror] экран панели ${paneId} не прочитан:`, error)
+    }
+  }
+
+  /** The first output after a quiet while is read at once, all that follows by one scan at the end of the interval. */
+  private planScan(paneId: string, entry: MirrorEntry, live: boolean) {
+    if (!this.holds(paneId, entry) || !(live || this.isCodex(paneId))) return
+    entry.scanPending = true
+    entry.scanLive ||= live
+    if (entry.scanTimer) return
+    const wait = entry.scanAt + (this.isCodex(paneId) ? CODEX_SCAN_MS : SCREEN_SCAN_MS) - Date.now()
+    if (wait <= 0) this.scan(paneId, entry)
+    else entry.scanTimer = setTimeout(() => this.scan(paneId, entry), wait)
+  }
+
+  private scan(paneId: string, entry: MirrorEntry) {
+    clearTimeout(entry.scanTimer)
+    entry.scanTimer = undefined
+    if (!entry.scanPending) return
+    const live = entry.scanLive
+    entry.scanPending = false
+    entry.scanLive = false
+    entry.scanAt = Date.now()
+    try {
+      this.readScreen(paneId, entry, live)
+    } catch (error) {
+      console.error(`[mirror] экран панели ${paneId} не разобран:`, error)
+    }
+  }
+
+  private readScreen(paneId: string, entry: MirrorEntry, live: boolean) {
+    const rows = screenRows(entry.term)
+    const harness = this.harnesses.get(paneId)
+    if (live) this.deps.onLiveScreen(paneId, rows.join('\n'))
+    if (live && harness && harness !== 'codex') this.observer?.onScreen(paneId, harness, rows)
+    if (harness !== 'codex' || entry.historyOnly) return
+    const status = this.deps.codex.status(rows)
+    if (status) this.deps.onCodexStatus(paneId, status)
+    if (status === 'working') entry.netFail = ''
+    if (status !== 'idle' || !live) return
+    const failure = this.deps.codex.netFailure(rows) ?? ''
+    if (failure && failure !== entry.netFail) this.observer?.onCodexNetFailure(paneId, failure)
+    entry.netFail = failure
+  }
+
+  private readTitle(paneId: string, entry: MirrorEntry, raw: string) {
+    const harness = this.harnesses.get(paneId)
+    if (harness && harness !== 'codex') this.observer?.onTitle(paneId, harness, raw)
+    if (harness !== 'codex') return
+    const ref = this.deps.codex.sessionRef(raw)
+    if (ref && ref !== entry.sessionRef) {
+      entry.sessionRef = ref
+      this.deps.onCodexSession(paneId, ref)
+    }
+    const title = this.deps.codex.title(raw)
+    if (title && title !== entry.title) {
+      entry.title = title
+      this.deps.onCodexTitle(paneId, title)
+    }
+  }
+}
+
+/** From the last row, so that every line feed moves one row into the history; then the cursor goes home. */
+const pushScreen = (lineFeeds: number): string => `\x1b[0m\x1b[r\x1b[9999;1H${'\n'.repeat(lineFeeds)}\x1b[H`
+
+function clearUsedRows({ term }: MirrorEntry): string {
+  const used = screenRows(term, term.buffer.normal).findLastIndex((row) => row !== '') + 1
+  const fullScreen = term.buffer.active.type === 'alternate'
+  if (used === 0 && !fullScreen) return ''
+  return (fullScreen ? '\x1b[?1049l' : '') + pushScreen(Math.min(term.rows, used + FRESH_MARGIN))
+}

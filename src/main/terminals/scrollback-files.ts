@@ -1,0 +1,200 @@
+import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
+import { yeltoPath } from '#main/platform'
+import { renameWithRetry } from '#shared/platform'
+import { RESTORED_SEPARATOR, tagSnapshotSize, untagSnapshot } from '#shared/terminals'
+import type { ScrollbackMirror } from './mirror.ts'
+
+/** UTF-16 units of history in one file. */
+const SCROLLBACK_FILE_CAP = 8_000_000
+/** Serialising stops the main process for a moment, which someone who types would notice. */
+const PERIODIC_TYPING_IDLE_MS = 2000
+const PERIODIC_TYPING_MAX_WAIT_MS = 15_000
+const PERIODIC_PANE_GAP_MS = 250
+const QUIT_POLL_MS = 15
+/** The state file may be an old copy: what it no longer names stays for a week. */
+const ORPHAN_AGE_MS = 7 * 24 * 60 * 60 * 1000
+
+const EXTENSION = '.ans'
+
+export interface ScrollbackFilesDeps {
+  mirror: ScrollbackMirror
+  /** Whether the back-end has a process for the pane. */
+  isAlive(paneId: string): boolean
+  redactLoginTokens(text: string): string
+  /** When any pane was last typed into. */
+  lastInputAt(): number
+}
+
+const folder = () => yeltoPath('scrollback')
+
+/** The pane's file; none for an id that is no safe file name. */
+const fileOf = (paneId: string): string | undefined =>
+  /^[A-Za-z0-9_-]{1,64}$/.test(paneId) ? join(folder(), paneId + EXTENSION) : undefined
+
+/** Keeps the history of every pane on the disk, beyond the life of its process and of the application. */
+export class ScrollbackFiles {
+  private temporaryFiles = 0
+  /** the last write, read or removal of each pane's file, so that an old text never lands after a newer one */
+  private readonly lastAccess = new Map<string, Promise<unknown>>()
+  private periodicRunning = false
+  private periodicStopped = false
+
+  constructor(private readonly deps: ScrollbackFilesDeps) {}
+
+  /** Never fails: the previous file stays, and the mirror brings the text again at the next save. */
+  async write(paneId: string, serialised: string): Promise<void> {
+    const file = fileOf(paneId)
+    if (!file) return
+    await this.inTurn(paneId, () => this.replace(file, fileText(this.deps.redactLoginTokens(serialised)))).catch(
+      (error) => {
+        console.error(`[scrollback] история панели ${paneId} не записана:`, error)
+        this.deps.mirror.saveFailed(paneId)
+      },
+    )
+  }
+
+  /** One pass over the panes that printed since the last one. */
+  async savePeriodic(): Promise<void> {
+    if (this.periodicRunning || this.periodicStopped) return
+    this.periodicRunning = true
+    try {
+      for (const paneId of this.deps.mirror.takeDirty()) {
+        await this.whileTyping()
+        if (this.periodicStopped) return
+        const text = await this.deps.mirror.serializeIfChanged(paneId, true)
+        if (text === undefined) {
+          await nextTurn()
+          continue
+        }
+        await this.write(paneId, text)
+        await sleep(PERIODIC_PANE_GAP_MS)
+      }
+    } finally {
+      this.periodicRunning = false
+    }
+  }
+
+  /** Saves every pane that changed, the ones that printed last first, and stops the saves in passing for good. */
+  async saveOnQuit(budgetMs: number): Promise<void> {
+    const deadline = Date.now() + budgetMs
+    this.periodicStopped = true
+    while (this.periodicRunning && Date.now() < deadline) await sleep(QUIT_POLL_MS)
+    const { mirror } = this.deps
+    const writes: Promise<void>[] = []
+    for (const paneId of new Set([...mirror.takeDirty(), ...mirror.all()])) {
+      if (Date.now() >= deadline) break
+      const text = await mirror.serializeIfChanged(paneId)
+      if (text !== undefined) writes.push(this.write(paneId, text))
+    }
+    await Promise.all(writes)
+  }
+
+  async savePanes(paneIds: readonly string[]): Promise<void> {
+    const save = async (paneId: string) => {
+      const text = await this.deps.mirror.serialize(paneId)
+      if (text !== undefined) await this.write(paneId, text)
+    }
+    await Promise.all(paneIds.map(save))
+  }
+
+  /** For a pane that starts without a window. */
+  async loadMirrorHistory(paneId: string): Promise<void> {
+    const text = await this.read(paneId)
+    if (text && !this.deps.mirror.has(paneId)) this.deps.mirror.reset(paneId, text + RESTORED_SEPARATOR)
+  }
+
+  /** For a window that opens a pane without a process; window and mirror go on from the same lines. */
+  async load(paneId: string): Promise<string> {
+    if (!fileOf(paneId)) return ''
+    // What an ended program printed last may not be on the disk yet.
+    if (!this.deps.isAlive(paneId)) await this.saveChanged(paneId)
+    const text = await this.read(paneId)
+    // A program that was started meanwhile draws on the mirror already.
+    if (!this.deps.isAlive(paneId)) this.deps.mirror.reset(paneId, text && text + RESTORED_SEPARATOR)
+    return text
+  }
+
+  async remove(paneId: string): Promise<void> {
+    const file = fileOf(paneId)
+    if (file) await this.inTurn(paneId, () => rm(file, { force: true })).catch(() => {}) // swept once it is old
+  }
+
+  /** Removes old files of panes that no longer exist. */
+  async sweepOrphans(paneIds: () => Promise<ReadonlySet<string>>): Promise<void> {
+    try {
+      const known = await paneIds()
+      const names = await readdir(folder()).catch(() => [])
+      const orphans = names.filter((name) => name.endsWith(EXTENSION) && !known.has(name.slice(0, -EXTENSION.length)))
+      const removed = await Promise.all(orphans.map((name) => removeWhenOld(join(folder(), name))))
+      const count = removed.filter(Boolean).length
+      if (count > 0) console.log(`[scrollback] убрано снимков сирот: ${count}`)
+    } catch (error) {
+      console.error('[scrollback] уборка сирот:', error)
+    }
+  }
+
+  private async saveChanged(paneId: string) {
+    const text = await this.deps.mirror.serializeIfChanged(paneId)
+    if (text !== undefined) await this.write(paneId, text)
+  }
+
+  private async whileTyping() {
+    const end = Date.now() + PERIODIC_TYPING_MAX_WAIT_MS
+    const typing = () => Date.now() - this.deps.lastInputAt() < PERIODIC_TYPING_IDLE_MS
+    while (typing() && Date.now() < end && !this.periodicStopped) await sleep(PERIODIC_PANE_GAP_MS)
+  }
+
+  /** The empty text when there is no history or it cannot be read. */
+  private read(paneId: string): Promise<string> {
+    const file = fileOf(paneId)
+    return file ? this.inTurn(paneId, () => readFile(file, 'utf8')).catch(() => '') : Promise.resolve('')
+  }
+
+  private async replace(file: string, text: string) {
+    const temporary = `${file}.${++this.temporaryFiles}.tmp`
+    await mkdir(folder(), { recursive: true })
+    try {
+      await writeFile(temporary, text)
+      await renameWithRetry(temporary, file)
+    } catch (error) {
+      await rm(temporary, { force: true }).catch(() => {}) // the first error is the one that matters
+      throw error
+    }
+  }
+
+  private inTurn<T>(paneId: string, access: () => Promise<T>): Promise<T> {
+    const before = this.lastAccess.get(paneId) ?? Promise.resolve()
+    const result = before.then(access, access)
+    this.lastAccess.set(paneId, result)
+    const forget = () => {
+      if (this.lastAccess.get(paneId) === result) this.lastAccess.delete(paneId)
+    }
+    result.then(forget, forget)
+    return result
+  }
+}
+
+/** What a file holds: the newest part of a long history, from the start of a line. */
+export function fileText(serialised: string): string {
+  const { size, body } = untagSnapshot(serialised)
+  const kept = body.length > SCROLLBACK_FILE_CAP ? fromLineStart(body.slice(-SCROLLBACK_FILE_CAP)) : body
+  return size ? tagSnapshotSize(kept, size.cols, size.rows) : kept
+}
+
+function fromLineStart(text: string): string {
+  const lineFeed = text.indexOf('\n')
+  return lineFeed > 0 ? text.slice(lineFeed + 1) : text
+}
+
+async function removeWhenOld(path: string): Promise<boolean> {
+  try {
+    const { mtimeMs } = await stat(path)
+    if (Date.now() - mtimeMs < ORPHAN_AGE_MS) return false
+    await rm(path)
+    return true
+  } catch {
+    return false // nothing waits for the space
+  }
+}
