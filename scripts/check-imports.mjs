@@ -14,7 +14,8 @@ const MAY_USE = {
   main: ['main', 'shared', 'desktop', 'daemon', 'executor', 'bridge'],
 }
 const ONE_SUBSYSTEM = ['desktop', 'bridge']
-const IMPORT = /^\s*(?:import|export)\b[^'"]*?\bfrom\s*['"]([^'"]+)['"]|^\s*import\s*['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]/gm
+const IMPORT =
+  /^\s*(?:import|export)\b[^'"]*?\bfrom\s*['"]([^'"]+)['"]|^\s*import\s*['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]/gm
 
 const src = join(root, 'src')
 const subsystemOf = (file) => {

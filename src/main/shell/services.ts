@@ -20,7 +20,7 @@ export interface Services {
   state: StateStore
   settings: SettingsFile
   /** Makes a saved record the one in force, also for the services that hold a copy of a value. */
-  useSettings(saved: AppSettings): void
+  applySettings(saved: AppSettings): void
   profiles: ProfileRequests
   scaleInfo(window: DesktopWindow): PageScale
   sounds: ReturnType<typeof createSounds>

@@ -8,6 +8,7 @@ export {
   type SpawnOptions,
 } from './backend.ts'
 export { DaemonPty } from './daemon-pty.ts'
+export { startTerminalDaemon } from './daemon-start.ts'
 export { appendTermDebug } from './debug-log.ts'
 export { createDeliveries, type DeliveryDeps } from './deliveries.ts'
 export type {

@@ -3,7 +3,7 @@ import type { AppPage } from '#desktop'
 import type { Services } from '../services.ts'
 import { record, text, textOnly, texts } from './arguments.ts'
 
-export function storedRequests({ state, settings, useSettings, profiles, pages, checkDeps }: Services) {
+export function storedRequests({ state, settings, applySettings, profiles, pages, checkDeps }: Services) {
   state.onStateSaveResult((problem) => pages.broadcast('state:save-result', problem ?? null))
 
   return {
@@ -16,7 +16,7 @@ export function storedRequests({ state, settings, useSettings, profiles, pages, 
     'settings:load': () => settings.loadSettings(),
     'settings:save': async ([change], sender) => {
       const saved = await settings.saveSettings(record(change) as SettingsChange)
-      useSettings(saved)
+      applySettings(saved)
       pages.broadcast('settings:changed', saved, sender)
       return saved
     },

@@ -1,0 +1,40 @@
+import { spawn } from 'node:child_process'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { type InstanceLock, takeInstanceLock } from '#desktop'
+import { activateProfile } from '#main/platform'
+import { type Application, startApplication } from './application.ts'
+import { stripSessionMarkers } from './environment.ts'
+
+/** Where programs of this system keep their own files. */
+function defaultUserData(): string {
+  if (process.platform === 'win32') return join(process.env.APPDATA ?? join(homedir(), 'AppData/Roaming'), 'YeltoCode')
+  if (process.platform === 'darwin') return join(homedir(), 'Library/Application Support/YeltoCode')
+  return join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'YeltoCode')
+}
+
+/** `dist`: the folder of the built programs. */
+export function runMain(dist: string) {
+  const userData = activateProfile(defaultUserData())
+  stripSessionMarkers()
+
+  let application: Application | undefined
+  let relaunch = false
+  const lock: InstanceLock | undefined = takeInstanceLock(userData, () => {
+    if (application?.quitting()) relaunch = true
+    else application?.raise()
+  })
+  // The first process of the profile comes to the front; this one ends when that has been told.
+  if (!lock) return
+
+  application = startApplication({
+    dist,
+    userData,
+    onExit() {
+      lock.release()
+      if (!relaunch) return
+      const [program, ...args] = process.argv
+      spawn(program!, args, { detached: true, stdio: 'ignore' }).unref()
+    },
+  })
+}

@@ -1,0 +1,64 @@
+import type { LoadedState } from '#bridge'
+import type { Dialogs, SystemOpener } from '#desktop'
+import type { SettingsFile, StateStore } from '#main/platform'
+
+const ATTEMPTS = 20
+
+export interface StateQuestionDeps {
+  state: StateStore
+  dialogs: Dialogs
+  system: SystemOpener
+  folder: string
+  /** Ends the process at once. */
+  exit(): void
+}
+
+/** The saved workspaces; while they cannot be read the user decides how to go on. */
+export async function loadStateOrAsk({ state, dialogs, system, folder, exit }: StateQuestionDeps) {
+  const read = async (): Promise<LoadedState | undefined> => {
+    try {
+      return await state.loadState()
+    } catch (error) {
+      console.error('[store] проекты не загружены на старте:', error)
+    }
+  }
+  let loaded = await read()
+  for (let i = 0; !loaded && i < ATTEMPTS; i++) {
+    const answer = await dialogs.message({
+      type: 'error',
+      title: 'YeltoCode',
+      message: 'Не удалось прочитать сохранённые проекты',
+      detail:
+        'Файл state.json и его копия нечитаемы или заняты другой программой. Повторите — если его держал антивирус или бэкап, чтение пройдёт. «Начать с пустого» отложит старые файлы рядом (*.broken-…), ничего не удаляя.',
+      buttons: ['Повторить', 'Открыть папку данных', 'Начать с пустого', 'Выйти'],
+      defaultButton: 0,
+      cancelButton: 3,
+    })
+    if (answer === 1) void system.openPath(folder)
+    if (answer === 2) await state.quarantineState()
+    if (answer === 3) {
+      exit()
+      return
+    }
+    loaded = await read()
+  }
+  return loaded
+}
+
+/** Says that the settings are not quite what the user left. */
+export async function warnOfSettings(settings: SettingsFile, dialogs: Dialogs, system: SystemOpener, folder: string) {
+  const recovery = settings.settingsRecoveryState()
+  if (!recovery) return
+  const answer = await dialogs.message({
+    type: 'warning',
+    title: 'YeltoCode',
+    message:
+      recovery === 'bak' ? 'Настройки восстановлены из резервной копии' : 'Настройки сброшены на значения по умолчанию',
+    detail:
+      'Файл settings.json был повреждён. Его копия лежит рядом: settings.json.broken-… — из неё можно вернуть свои значения.',
+    buttons: ['Открыть папку', 'Закрыть'],
+    defaultButton: 1,
+    cancelButton: 1,
+  })
+  if (answer === 0) void system.openPath(folder)
+}

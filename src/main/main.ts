@@ -1,0 +1,5 @@
+import { dirname } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { runMain } from '#main/app'
+
+runMain(dirname(fileURLToPath(import.meta.url)))
