@@ -1,4 +1,3 @@
-export { MainView } from './main-view.tsx'
 export { type RootView, startPage } from './start.tsx'
 export {
   getPopoutWorkspaceId,

@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react'
 import { createRoot } from 'react-dom/client'
+import '../themes/index.ts'
 import { reportCrash } from './crash-report.ts'
 import { ErrorBoundary } from './error-boundary.tsx'
 import { isNotifyWindow } from './window-kind.ts'

@@ -1,0 +1,1 @@
+export { installControlBridge } from './control-bridge.ts'

@@ -1,0 +1,20 @@
+export { fromAccelerator, toAccelerator } from './accelerator.ts'
+export { HOTKEY_ACTIONS, HOTKEY_GROUPS, type HotkeyAction, hotkeyAction } from './actions.ts'
+export { hotkeyCaptureActive, setHotkeyCapture } from './capture.ts'
+export {
+  comboFromEvent,
+  comboFromMouse,
+  hasCommandModifier,
+  isMouseCombo,
+  isTypingKey,
+  keyFromEvent,
+  mouseButtonName,
+  normalizeCombo,
+  normalizeKeyToken,
+  platformDefault,
+  splitCombo,
+  withMods,
+} from './combo.ts'
+export { comboHint, formatCombo } from './display.ts'
+export { isAltGrText, watchKeyboardLayout } from './keyboard-layout.ts'
+export { hotkeyConflicts, hotkeyFor, isHotkeyCustom, platformDefaultFor, resolveHotkeyMap } from './resolve.ts'

@@ -1,0 +1,33 @@
+interface Keyboard extends EventTarget {
+  getLayoutMap?(): Promise<ReadonlyMap<string, string>>
+}
+
+/** Which character each physical key gives without modifiers; empty where the browser doesn't tell. */
+let layout: ReadonlyMap<string, string> = new Map()
+let watched: Keyboard | undefined
+
+export function watchKeyboardLayout(): void {
+  const { keyboard } = navigator as { keyboard?: Keyboard }
+  if (!keyboard?.getLayoutMap || keyboard === watched) return
+  watched = keyboard
+  const read = async () => {
+    try {
+      layout = (await keyboard.getLayoutMap?.()) ?? layout
+    } catch {
+      // The layout read before is the better guess, and AltGr itself is reported by most systems.
+    }
+  }
+  keyboard.addEventListener?.('layoutchange', read)
+  read()
+}
+
+type Press = Pick<KeyboardEvent, 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey' | 'code' | 'key' | 'getModifierState'>
+
+/** On some layouts AltGr arrives as Ctrl+Alt: such a press types a character and runs nothing. */
+export function isAltGrText(event: Press): boolean {
+  if (!event.ctrlKey || !event.altKey || event.metaKey || [...event.key].length !== 1) return false
+  if (event.getModifierState?.('AltGraph')) return true
+  if (event.shiftKey) return false
+  const base = layout.get(event.code)
+  return base !== undefined && base.toLowerCase() !== event.key.toLowerCase()
+}

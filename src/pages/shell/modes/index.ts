@@ -1,0 +1,18 @@
+export {
+  type ChromeState,
+  type DrawerTab,
+  openDrawer,
+  type ReturnInfo,
+  setUiMode,
+  syncModeFromSettings,
+  useChromeStore,
+  type WorkspaceModal,
+} from './chrome.ts'
+export { DEFAULT_MODE, isUiMode, MODES, modeIndex, resolveMainView, stepMode, type UiMode } from './modes.ts'
+export {
+  closeSettings,
+  closeSettingsAndFlush,
+  openSettings,
+  toggleSettings,
+  useSettingsOpen,
+} from './settings-screen.ts'

@@ -1,0 +1,20 @@
+// What a window remembers by itself. Without local storage it starts as new each time.
+
+type Key = 'uiMode' | 'sidebarHidden' | 'drawer'
+
+export function readKept(key: Key): string | null {
+  try {
+    return localStorage.getItem(`yelto.${key}`)
+  } catch {
+    return null
+  }
+}
+
+export function writeKept(key: Key, value: string | null): void {
+  try {
+    if (value === null) localStorage.removeItem(`yelto.${key}`)
+    else localStorage.setItem(`yelto.${key}`, value)
+  } catch {
+    // The window works on; it only forgets.
+  }
+}

@@ -1,0 +1,13 @@
+import { Button } from '#pages/shell/ui'
+import { useStore } from '#pages/workspaces/store'
+
+/** The main window without any workspace. */
+export const StartView = () => (
+  <main className="page-message">
+    <h1>Начните с проекта</h1>
+    <p>Воркспейс собирает агентов и терминалы одной папки.</p>
+    <Button kind="primary" icon="plus" onClick={() => useStore.getState().openNewWorkspace()}>
+      Новый воркспейс
+    </Button>
+  </main>
+)

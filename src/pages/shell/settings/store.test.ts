@@ -1,0 +1,110 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { Yelto } from '#bridge'
+import { type AppSettings, defaults } from '#shared/settings'
+
+const settingsSave = vi.fn<(change: Partial<AppSettings>) => Promise<AppSettings>>()
+let changedElsewhere: (settings: AppSettings) => void
+let stored: AppSettings
+
+async function openPage() {
+  vi.resetModules()
+  const { useSettingsStore } = await import('./index.ts')
+  return useSettingsStore.getState
+}
+
+/** Answers as the main process does: merged, trimmed, clamped. */
+const save = async (change: Partial<AppSettings>) => {
+  stored = { ...stored, ...change }
+  return { ...stored, claudeCmd: stored.claudeCmd.trim(), notifyWidth: Math.min(stored.notifyWidth, 900) }
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  stored = defaults
+  settingsSave.mockReset().mockImplementation(save)
+  globalThis.yelto = {
+    settingsSave,
+    settingsLoad: async () => stored,
+    onSettingsChanged: (callback: typeof changedElsewhere) => {
+      changedElsewhere = callback
+      return () => {}
+    },
+  } as Yelto
+})
+
+test('quick changes are one save, and its answer is taken over but for texts as typed', async () => {
+  const state = await openPage()
+  state().update({ notifyWidth: 10 })
+  vi.advanceTimersByTime(399)
+  state().update({ notifyWidth: 5000, claudeCmd: 'claude ' })
+  expect(state().settings.notifyWidth).toBe(5000)
+  await vi.advanceTimersByTimeAsync(400)
+  expect(settingsSave.mock.calls).toEqual([[{ notifyWidth: 5000, claudeCmd: 'claude ' }]])
+  expect(state().settings).toMatchObject({ notifyWidth: 900, claudeCmd: 'claude ' })
+})
+
+test('a change made during a save survives the answer and is saved next', async () => {
+  const state = await openPage()
+  let answer = () => {}
+  settingsSave.mockImplementationOnce(async (change) => {
+    await new Promise<void>((resolve) => {
+      answer = resolve
+    })
+    return save(change)
+  })
+  state().update({ fontSize: 14 })
+  const first = state().flush()
+  await vi.advanceTimersByTimeAsync(0)
+  state().update({ fontSize: 15 })
+  const second = state().flush()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(settingsSave).toHaveBeenCalledTimes(1)
+  answer()
+  await first
+  expect(state().settings.fontSize).toBe(15)
+  await second
+  expect(settingsSave.mock.lastCall).toEqual([{ fontSize: 15 }])
+})
+
+test('what could not be saved goes with the next save', async () => {
+  const state = await openPage()
+  settingsSave.mockRejectedValueOnce(new Error('Нет места'))
+  state().update({ fontSize: 14, soundVolume: 0.1 })
+  await expect(state().flush()).rejects.toThrow('Нет места')
+  expect(state().saveError).toBe('Настройки не сохранены. Нет места')
+  expect(state().settings.fontSize).toBe(14)
+  state().update({ fontSize: 16 })
+  await state().flush()
+  expect(settingsSave.mock.lastCall).toEqual([{ fontSize: 16, soundVolume: 0.1 }])
+  expect(state().saveError).toBeNull()
+  await state().flush()
+  expect(settingsSave).toHaveBeenCalledTimes(2)
+})
+
+test('another window changes everything but what is being changed here', async () => {
+  const state = await openPage()
+  state().update({ fontSize: 14 })
+  changedElsewhere({ ...defaults, fontSize: 20, themeId: 'nord' })
+  expect(state().settings).toMatchObject({ fontSize: 14, themeId: 'nord' })
+})
+
+test('a page that closes sends its last change at once, even behind a save that is still running', async () => {
+  const state = await openPage()
+  settingsSave.mockReturnValueOnce(new Promise(() => {}))
+  state().update({ fontSize: 14 })
+  state().flush()
+  await vi.advanceTimersByTimeAsync(0)
+  state().update({ themeId: 'nord' })
+  dispatchEvent(new Event('pagehide'))
+  expect(settingsSave.mock.lastCall).toEqual([{ themeId: 'nord' }])
+})
+
+test('a failed load says why and leaves the defaults', async () => {
+  const state = await openPage()
+  globalThis.yelto = {
+    settingsLoad: () => Promise.reject(new Error('Нет доступа')),
+  } as Yelto
+  await expect(state().load()).rejects.toThrow('Нет доступа')
+  expect(state()).toMatchObject({ loaded: false, settings: defaults })
+})

@@ -1,0 +1,59 @@
+// @vitest-environment happy-dom
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { applyUiTheme, DEFAULT_THEME, getTheme, isLightColor, THEMES, themeVars } from './index.ts'
+
+test('an unknown theme is the default one', () => {
+  expect([getTheme(''), getTheme(), getTheme('constructor')]).toEqual([DEFAULT_THEME, DEFAULT_THEME, DEFAULT_THEME])
+  expect(THEMES.filter(({ ui }) => isLightColor(ui.bg)).map(({ id }) => id)).toEqual(['quillstone-light', 'light'])
+})
+
+test.each([
+  ['#e5e5e5', true],
+  ['#ffffff14', true],
+  ['  F4F5F9', true],
+  ['#9a9a9a', true],
+  ['#999999', false],
+  ['#fff', false],
+  ['rgba(0, 0, 0, 0)', false],
+])('%s is a light colour: %s', (color, light) => {
+  expect(isLightColor(color)).toBe(light)
+})
+
+test('a dark terminal in a light interface has text colours of its own', () => {
+  expect(themeVars(getTheme('light'))).toMatchObject({
+    'color-scheme': 'light',
+    '--term': '#14161f',
+    '--term-text': '#d7dae0',
+    '--term-line': '#262a38',
+  })
+})
+
+test('what a theme leaves out is derived, and nothing of the theme before stays', () => {
+  const root = document.documentElement
+  root.style.setProperty('--text', 'red')
+  applyUiTheme(getTheme('quillstone-light'))
+  expect(root.className).toBe('light-ui')
+  applyUiTheme(getTheme('midnight'))
+  expect(root.className).toBe('')
+  const value = (name: string) => root.style.getPropertyValue(name)
+  expect(value('--text')).toBe('')
+  expect(value('--ink-3')).toBe('color-mix(in srgb, #7e8597 78%, #05060a)')
+  expect(value('--block')).toBe('color-mix(in srgb, var(--ink) 4%, transparent)')
+  expect([value('--run'), value('--term-faint')]).toEqual(['#4ade80', '#6e7589'])
+})
+
+test('a page that applies no theme has the colours of the default one', () => {
+  const css = readFileSync(join(import.meta.dirname, 'tokens.css'), 'utf8')
+  const declared = new Map(
+    [...css.matchAll(/^ {2}([\w-]+): (.+);$/gm)].map(([, name = '', value = '']) => [name, value]),
+  )
+  const resolved = (name: string): string | undefined => {
+    const value = declared.get(name)
+    const alias = /^var\((.+)\)$/.exec(value ?? '')?.[1]
+    return alias ? resolved(alias) : value
+  }
+  const vars = themeVars(DEFAULT_THEME)
+  expect(Object.fromEntries(Object.keys(vars).map((name) => [name, resolved(name)]))).toEqual(vars)
+})

@@ -1,0 +1,53 @@
+import { createRoot } from 'react-dom/client'
+import { Button } from './button.tsx'
+import { useModalDialog } from './modal.ts'
+import { Overlay } from './overlay.tsx'
+
+export interface Question {
+  /** The whole question; line breaks stay. */
+  text: string
+  /** What the button that agrees does, as a verb: "Удалить". */
+  confirm?: string
+  cancel?: string
+  /** Something is lost for good: the button that agrees says so by its colour. */
+  danger?: boolean
+}
+
+function QuestionDialog({
+  text,
+  confirm = 'Продолжить',
+  cancel = 'Отмена',
+  danger,
+  onAnswer,
+}: Question & { onAnswer(agreed: boolean): void }) {
+  const element = useModalDialog(() => onAnswer(false))
+  return (
+    <Overlay>
+      <div className="ui-backdrop">
+        <div ref={element} className="ui-dialog ui-question" role="alertdialog" aria-modal="true" aria-label={text}>
+          <p>{text}</p>
+          <footer className="ui-dialog-footer">
+            <Button autoFocus={danger} onClick={() => onAnswer(false)}>
+              {cancel}
+            </Button>
+            <Button kind={danger ? 'danger' : 'primary'} autoFocus={!danger} onClick={() => onAnswer(true)}>
+              {confirm}
+            </Button>
+          </footer>
+        </div>
+      </div>
+    </Overlay>
+  )
+}
+
+/** Asks before something that can't be undone, from a view or from a store; needs no place in the page. */
+export function askUser(question: Question): Promise<boolean> {
+  return new Promise((resolve) => {
+    const root = createRoot(document.createElement('div'))
+    const answer = (agreed: boolean) => {
+      root.unmount()
+      resolve(agreed)
+    }
+    root.render(<QuestionDialog {...question} onAnswer={answer} />)
+  })
+}

@@ -1,0 +1,75 @@
+import { type KeyboardEvent, type SyntheticEvent, useRef, useState } from 'react'
+import { tip } from './tooltip.ts'
+
+export interface EditableLabelProps {
+  value: string
+  /** Called with a trimmed name that is not empty and not the old one. */
+  onSubmit(value: string): void
+  className?: string
+  title?: string
+  /** Keeps the double click from the views around the label. */
+  stopPropagation?: boolean
+}
+
+const keep = (event: SyntheticEvent) => event.stopPropagation()
+
+export function EditableLabel({
+  value,
+  onSubmit,
+  className = '',
+  title = 'Двойной клик — переименовать',
+  stopPropagation,
+}: EditableLabelProps) {
+  const [editing, setEditing] = useState(false)
+  // Taking the field away makes it lose the focus, which must not end the edit a second time.
+  const ended = useRef(false)
+
+  if (!editing) {
+    return (
+      // biome-ignore lint/a11y/noStaticElementInteractions: renaming has its own entry in the menus
+      <span
+        className={`ui-label ${className}`}
+        {...tip(title)}
+        onDoubleClick={(event) => {
+          if (stopPropagation) event.stopPropagation()
+          ended.current = false
+          setEditing(true)
+        }}
+      >
+        {value}
+      </span>
+    )
+  }
+
+  function end(typed?: string) {
+    if (ended.current) return
+    ended.current = true
+    setEditing(false)
+    const name = typed?.trim()
+    if (name && name !== value) onSubmit(name)
+  }
+
+  function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
+    event.stopPropagation()
+    if (event.nativeEvent.isComposing) return
+    if (event.key === 'Enter') end(event.currentTarget.value)
+    if (event.key === 'Escape') end()
+  }
+
+  return (
+    <input
+      className={`ui-label-editor ${className}`}
+      defaultValue={value}
+      aria-label="Название"
+      // biome-ignore lint/a11y/noAutofocus: the user has just asked to type here
+      autoFocus
+      onFocus={(event) => event.currentTarget.select()}
+      onBlur={(event) => end(event.currentTarget.value)}
+      onKeyDown={onKeyDown}
+      onPointerDown={keep}
+      onMouseDown={keep}
+      onClick={keep}
+      onDoubleClick={keep}
+    />
+  )
+}

@@ -1,0 +1,28 @@
+const FOCUSABLE = [
+  'a[href]',
+  'button:not([disabled])',
+  'input:not([disabled])',
+  'select:not([disabled])',
+  'textarea:not([disabled])',
+  '[tabindex]:not([tabindex="-1"])',
+].join(',')
+
+const reachable = (element: HTMLElement): boolean =>
+  element.tabIndex >= 0 &&
+  !element.matches(':disabled') &&
+  !element.closest('[inert]') &&
+  getComputedStyle(element).visibility !== 'hidden' &&
+  (element.offsetParent !== null || element === document.activeElement)
+
+export const focusables = (container: HTMLElement): HTMLElement[] =>
+  [...container.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(reachable)
+
+/** Keeps a press of Tab within the container; between its first and last element the browser moves the focus. */
+export function cycleFocus(container: HTMLElement, event: KeyboardEvent): void {
+  const elements = focusables(container)
+  const here = elements.indexOf(document.activeElement as HTMLElement)
+  const end = event.shiftKey ? 0 : elements.length - 1
+  if (here >= 0 && here !== end) return
+  event.preventDefault()
+  elements.at(event.shiftKey ? -1 : 0)?.focus()
+}

@@ -1,0 +1,12 @@
+import './ui.css'
+
+export { Button, type ButtonProps, IconButton, type IconButtonProps } from './button.tsx'
+export { askUser, type Question } from './confirm.tsx'
+export { Dialog, type DialogProps } from './dialog.tsx'
+export { EditableLabel, type EditableLabelProps } from './editable-label.tsx'
+export { Menu, MenuButton, type MenuButtonProps, type MenuEntry, type MenuItem, type MenuProps } from './menu.tsx'
+export { modalDepth, useModalDialog } from './modal.ts'
+export { Notice, type NoticeProps } from './notice.tsx'
+export { areaCovers, occluderArea, pushOccluder, useOccluded, useOccluder, useOverlayStore } from './occluders.ts'
+export { type Anchor, Popover, type PopoverProps } from './popover.tsx'
+export { type Tip, tip } from './tooltip.ts'

@@ -1,0 +1,74 @@
+import { type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { cycleFocus } from './focus.ts'
+import { pushOccluder } from './occluders.ts'
+
+/** Everything that lies over the page, in the order of opening: the last one has the keyboard. */
+const layers: RefObject<HTMLElement | null>[] = []
+/** The dialogs among them. */
+const modalStack: symbol[] = []
+
+declare global {
+  /** For a look from the developer tools. */
+  var __modalStack: readonly symbol[]
+}
+globalThis.__modalStack = modalStack
+
+/** How many dialogs are open. Views with an Escape key of their own leave it to them. */
+export const modalDepth = (): number => modalStack.length
+
+export const isTopLayer = (layer: RefObject<HTMLElement | null>): boolean => layers.at(-1) === layer
+
+function remove<T>(stack: T[], item: T): void {
+  const place = stack.indexOf(item)
+  if (place >= 0) stack.splice(place, 1)
+}
+
+/** Holds the keyboard in an element over the page, and gives the focus back when it goes. */
+export function useLayer<T extends HTMLElement>(onClose: () => void, kind: 'dialog' | 'popover'): RefObject<T | null> {
+  const container = useRef<T>(null)
+  const close = useEffectEvent(onClose)
+  // Read while drawing: a field of the layer may take the focus before any effect runs.
+  const [focusedBefore] = useState(() => document.activeElement)
+
+  useLayoutEffect(() => {
+    const element = container.current
+    const token = Symbol(`modal:${element?.className ?? '?'}`)
+    layers.push(container)
+    if (kind === 'dialog') modalStack.push(token)
+    const release = pushOccluder()
+    if (element && !element.contains(document.activeElement)) {
+      element.tabIndex = -1
+      element.focus({ preventScroll: true })
+    }
+
+    function onKeyDown(event: KeyboardEvent) {
+      if (!isTopLayer(container)) return
+      if (event.key === 'Escape') {
+        event.preventDefault()
+        event.stopPropagation()
+        close()
+      } else if (event.key === 'Tab' && container.current) cycleFocus(container.current, event)
+    }
+    addEventListener('keydown', onKeyDown, true)
+
+    return () => {
+      removeEventListener('keydown', onKeyDown, true)
+      release()
+      const wasOnTop = isTopLayer(container)
+      remove(layers, container)
+      remove(modalStack, token)
+      if (wasOnTop && focusedBefore instanceof HTMLElement && focusedBefore.isConnected) {
+        focusedBefore.focus({ preventScroll: true })
+      }
+    }
+  }, [kind, focusedBefore])
+
+  return container
+}
+
+/**
+ * The one way in which a dialog becomes modal: attach the result to the element with the dialog role.
+ * Only `onClose` is called; whether the dialog then goes is its owner's business.
+ */
+export const useModalDialog = <T extends HTMLElement = HTMLDivElement>(onClose: () => void): RefObject<T | null> =>
+  useLayer<T>(onClose, 'dialog')

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import { place } from './place.ts'
+
+const view = { width: 1000, height: 600 }
+const box = (left: number, top: number) => ({ left, top, right: left + 100, bottom: top + 30 })
+
+test.each([
+  ['below its anchor', box(50, 50), { width: 200, height: 300 }, 'start', { left: 50, top: 84 }],
+  ['at the end of its anchor', box(400, 50), { width: 200, height: 300 }, 'end', { left: 300, top: 84 }],
+  ['above, with no room below', box(50, 500), { width: 200, height: 300 }, 'start', { left: 50, top: 196 }],
+  ['within the window', box(950, 50), { width: 200, height: 300 }, 'start', { left: 792, top: 84 }],
+  ['on the taller side, shortened', box(50, 350), { width: 200, height: 900 }, 'start', { left: 50, top: 8 }],
+] as const)('a popover stands %s', (_, anchor, size, align, expected) => {
+  const { maxHeight, ...where } = place(anchor, size, view, align)
+  expect(where).toEqual(expected)
+  expect(where.top + Math.min(size.height, maxHeight)).toBeLessThanOrEqual(view.height - 8)
+})

@@ -1,0 +1,96 @@
+import {
+  type AriaRole,
+  type KeyboardEventHandler,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useState,
+} from 'react'
+import { isTopLayer, useLayer } from './modal.ts'
+import { Overlay } from './overlay.tsx'
+import { type Place, place } from './place.ts'
+
+/** An element that the popover belongs to, or a point of the window. */
+export type Anchor = Element | { x: number; y: number }
+
+const boxOf = (anchor: Anchor) =>
+  anchor instanceof Element ? anchor.getBoundingClientRect() : new DOMRect(anchor.x, anchor.y)
+
+export interface PopoverProps {
+  at: Anchor
+  /** Escape, or a press beside it. */
+  onClose(): void
+  label: string
+  /** Which edge of the anchor it keeps to. */
+  align?: 'start' | 'end'
+  role?: AriaRole
+  className?: string
+  onKeyDown?: KeyboardEventHandler
+  children: ReactNode
+}
+
+/** A floating panel at its anchor: below it when there is room, always within the window. */
+export function Popover({
+  at,
+  onClose,
+  label,
+  align = 'start',
+  role = 'dialog',
+  className = '',
+  onKeyDown,
+  children,
+}: PopoverProps) {
+  const element = useLayer<HTMLDivElement>(onClose, 'popover')
+  const [where, setWhere] = useState<Place>()
+
+  useLayoutEffect(() => {
+    const panel = element.current
+    if (!panel) return
+    const move = () => {
+      const size = { width: panel.offsetWidth, height: panel.scrollHeight }
+      setWhere(place(boxOf(at), size, { width: innerWidth, height: innerHeight }, align))
+    }
+    move()
+    const sizes = new ResizeObserver(move)
+    sizes.observe(panel)
+    addEventListener('resize', move)
+    return () => {
+      sizes.disconnect()
+      removeEventListener('resize', move)
+    }
+  }, [at, align, element])
+
+  const onPress = useEffectEvent(({ target }: Event) => {
+    // What was opened from here lies outside too, and has the press to itself.
+    if (!(target instanceof Node) || !isTopLayer(element)) return
+    // The button that opened the popover closes it itself.
+    const atHome = element.current?.contains(target) || (at instanceof Element && at.contains(target))
+    if (!atHome) onClose()
+  })
+
+  useEffect(() => {
+    const listener = (event: Event) => onPress(event)
+    addEventListener('pointerdown', listener, true)
+    return () => removeEventListener('pointerdown', listener, true)
+  }, [])
+
+  // Inside a dialog the keyboard stays in it, so its popovers have to be in there too.
+  const home = at instanceof Element ? at.closest('[aria-modal]') : null
+  return (
+    <Overlay place={home ?? document.body}>
+      {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: each of its roles takes a label */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it always has a role */}
+      <div
+        ref={element}
+        className={`ui-popover ${className}`}
+        role={role}
+        aria-label={label}
+        style={where}
+        onKeyDown={onKeyDown}
+      >
+        {children}
+      </div>
+    </Overlay>
+  )
+}

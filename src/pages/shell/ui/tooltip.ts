@@ -1,0 +1,71 @@
+import type { FocusEvent, PointerEvent } from 'react'
+
+/** Long enough that a pointer on its way elsewhere shows nothing. */
+const DELAY_MS = 450
+const GAP = 6
+
+let bubble: HTMLElement | undefined
+let owner: Element | undefined
+let timer: ReturnType<typeof setTimeout> | undefined
+
+function hide(): void {
+  clearTimeout(timer)
+  bubble?.remove()
+  bubble = undefined
+  owner = undefined
+  removeEventListener('pointermove', hideWhenLeft, true)
+  removeEventListener('keydown', hide, true)
+  removeEventListener('wheel', hide, true)
+}
+
+/** An element that left the page under the pointer tells nobody. */
+function hideWhenLeft(event: Event): void {
+  if (!owner?.isConnected || !owner.contains(event.target as Node)) hide()
+}
+
+function show(element: Element, text: string, hotkey?: string): void {
+  hide()
+  if (!element.isConnected) return
+  owner = element
+  bubble = document.createElement('div')
+  bubble.className = 'ui-tip'
+  bubble.setAttribute('role', 'tooltip')
+  bubble.append(text)
+  if (hotkey) {
+    const keys = document.createElement('kbd')
+    keys.append(hotkey)
+    bubble.append(keys)
+  }
+  document.body.append(bubble)
+  const box = element.getBoundingClientRect()
+  const { offsetWidth: width, offsetHeight: height } = bubble
+  const below = box.bottom + GAP + height <= innerHeight
+  const left = Math.min(Math.max(GAP, (box.left + box.right - width) / 2), innerWidth - width - GAP)
+  bubble.style.left = `${Math.round(left)}px`
+  bubble.style.top = `${Math.round(below ? box.bottom + GAP : box.top - GAP - height)}px`
+  addEventListener('pointermove', hideWhenLeft, true)
+  addEventListener('keydown', hide, true)
+  addEventListener('wheel', hide, true)
+}
+
+export interface Tip {
+  onPointerEnter(event: PointerEvent): void
+  onPointerLeave(): void
+  onPointerDown(): void
+  onFocus(event: FocusEvent): void
+  onBlur(): void
+}
+
+/** Properties that give any element a tooltip: `<span {...tip(name)}>`. */
+export const tip = (text: string, hotkey?: string): Tip => ({
+  onPointerEnter({ currentTarget }) {
+    clearTimeout(timer)
+    timer = setTimeout(show, DELAY_MS, currentTarget, text, hotkey)
+  },
+  onPointerLeave: hide,
+  onPointerDown: hide,
+  onFocus({ currentTarget }) {
+    if (currentTarget.matches(':focus-visible')) show(currentTarget, text, hotkey)
+  },
+  onBlur: hide,
+})

@@ -1,0 +1,192 @@
+// @vitest-environment happy-dom
+import { act, type ReactNode, useState } from 'react'
+import { createRoot, type Root } from 'react-dom/client'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import {
+  askUser,
+  Dialog,
+  EditableLabel,
+  MenuButton,
+  modalDepth,
+  Popover,
+  pushOccluder,
+  useOverlayStore,
+} from './index.ts'
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })
+
+let root: Root
+
+beforeEach(() => {
+  document.body.innerHTML = '<button id="before">до</button><div id="page"></div>'
+  document.getElementById('before')?.focus()
+  root = createRoot(document.getElementById('page')!)
+})
+
+afterEach(() => {
+  act(() => root.unmount())
+  vi.restoreAllMocks()
+})
+
+const show = (view: ReactNode) => act(async () => root.render(view))
+const press = (key: string, options: KeyboardEventInit = {}) =>
+  act(async () => {
+    const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...options })
+    document.activeElement?.dispatchEvent(event)
+  })
+const focused = () => document.activeElement?.textContent || document.activeElement?.getAttribute('aria-label')
+const button = (name: string) =>
+  [...document.querySelectorAll('button')].find((one) => (one.getAttribute('aria-label') ?? one.textContent) === name)!
+
+function Dialogs({ closeLower }: { closeLower(): void }) {
+  const [upper, setUpper] = useState(false)
+  return (
+    <Dialog title="Нижний" onClose={closeLower}>
+      <button type="button" onClick={() => setUpper(true)}>
+        открыть
+      </button>
+      {upper && (
+        <Dialog title="Верхний" onClose={() => setUpper(false)} footer={<button type="button">конец</button>}>
+          <fieldset disabled>
+            <input />
+          </fieldset>
+        </Dialog>
+      )}
+    </Dialog>
+  )
+}
+
+test('only the upper dialog has the keyboard, and the focus goes back where it was', async () => {
+  const closeLower = vi.fn()
+  const pageKeys = vi.fn()
+  addEventListener('keydown', pageKeys)
+  await show(<Dialogs closeLower={closeLower} />)
+  expect([modalDepth(), useOverlayStore.getState().count]).toEqual([1, 1])
+  button('открыть').focus()
+  await act(async () => button('открыть').click())
+  expect([modalDepth(), useOverlayStore.getState().count]).toEqual([2, 2])
+
+  await press('Tab', { shiftKey: true })
+  expect(focused()).toBe('конец')
+  await press('Tab')
+  expect(focused()).toBe('Закрыть')
+  await press('Tab', { shiftKey: true })
+  expect(focused()).toBe('конец')
+
+  pageKeys.mockClear()
+  await press('Escape')
+  expect([modalDepth(), focused()]).toEqual([1, 'открыть'])
+  expect(closeLower).not.toHaveBeenCalled()
+  await press('Escape')
+  expect(closeLower).toHaveBeenCalledOnce()
+  // The dialog declined to close, and still nobody else sees the key.
+  expect(pageKeys).not.toHaveBeenCalled()
+  removeEventListener('keydown', pageKeys)
+
+  await show(null)
+  expect([modalDepth(), useOverlayStore.getState().count, focused()]).toEqual([0, 0, 'до'])
+})
+
+test('a field that takes the focus keeps it, and gives it back', async () => {
+  await show(
+    <Dialog title="Имя" onClose={() => {}}>
+      <input autoFocus aria-label="имя" />
+    </Dialog>,
+  )
+  expect(focused()).toBe('имя')
+  await show(null)
+  expect(focused()).toBe('до')
+})
+
+test('a menu is run with the keyboard, and what it opens gives the focus back to its button', async () => {
+  let answer: Promise<boolean> | undefined
+  const entries = () => [
+    { label: 'Переименовать', run: () => {} },
+    { label: 'Недоступно', disabled: true, run: () => {} },
+    'separator' as const,
+    {
+      label: 'Удалить',
+      run: () => {
+        answer = askUser({ text: 'Удалить воркспейс?', confirm: 'Удалить', danger: true })
+      },
+    },
+  ]
+  await show(<MenuButton icon="more" label="Действия" entries={entries} />)
+  button('Действия').focus()
+  await act(async () => button('Действия').click())
+  await press('Home')
+  expect(focused()).toBe('Переименовать')
+  await press('ArrowDown')
+  expect(focused()).toBe('Удалить')
+  await press('ArrowDown')
+  await press('у')
+  expect(focused()).toBe('Удалить')
+  await act(async () => (document.activeElement as HTMLElement).click())
+  expect(document.querySelector('[role=menu]')).toBeNull()
+  expect(focused()).toBe('Отмена')
+  await press('Escape')
+  expect(await answer).toBe(false)
+  expect(focused()).toBe('Действия')
+})
+
+test('Escape closes a menu in a dialog before the dialog', async () => {
+  const close = vi.fn()
+  await show(
+    <Dialog title="Диалог" onClose={close}>
+      <MenuButton icon="more" label="Действия" entries={() => [{ label: 'Копировать', run: () => {} }]} />
+    </Dialog>,
+  )
+  await act(async () => button('Действия').click())
+  expect(document.querySelector('[role=dialog] [role=menu]')).not.toBeNull()
+  await press('Escape')
+  expect(document.querySelector('[role=menu]')).toBeNull()
+  expect(close).not.toHaveBeenCalled()
+})
+
+test('a press beside a popover closes it, one within the menu that it opened does not', async () => {
+  const close = vi.fn()
+  const run = vi.fn()
+  await show(
+    <Popover at={document.body.firstElementChild!} label="Панель" onClose={close}>
+      <MenuButton icon="more" label="Действия" entries={() => [{ label: 'Копировать', run }]} />
+    </Popover>,
+  )
+  const pressOn = (element: Element) =>
+    act(async () => element.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true })))
+  await act(async () => button('Действия').click())
+  await pressOn(button('Копировать'))
+  await act(async () => button('Копировать').click())
+  expect(run).toHaveBeenCalledOnce()
+  expect(close).not.toHaveBeenCalled()
+  await pressOn(button('до'))
+  expect(close).not.toHaveBeenCalled()
+  await pressOn(document.getElementById('page')!)
+  expect(close).toHaveBeenCalledOnce()
+})
+
+test('a release that runs twice uncovers nothing that another one covers', () => {
+  const first = pushOccluder()
+  const second = pushOccluder()
+  first()
+  first()
+  expect(useOverlayStore.getState().count).toBe(1)
+  second()
+  expect(useOverlayStore.getState().count).toBe(0)
+})
+
+test.each([
+  ['Enter', ' новое ', ['новое']],
+  ['Enter', '  ', []],
+  ['Enter', 'старое', []],
+  ['Escape', 'новое', []],
+])('a label edited with %s after "%s" is submitted as %j', async (key, typed, submitted) => {
+  const onSubmit = vi.fn()
+  await show(<EditableLabel value="старое" onSubmit={onSubmit} />)
+  const label = document.querySelector('.ui-label')!
+  await act(async () => label.dispatchEvent(new MouseEvent('dblclick', { bubbles: true })))
+  const field = document.querySelector('input')!
+  field.value = typed
+  await press(key)
+  expect(onSubmit.mock.calls.flat()).toEqual(submitted)
+  expect(document.querySelector('input')).toBeNull()
+})
