@@ -37,6 +37,12 @@ test('a step that hangs counts as failed after its limit', async () => {
   expect(failures).toEqual(['daemon: не готово за 5 мс'])
 })
 
+test('a step without a limit may wait for the user', async () => {
+  const wait = () => new Promise((resolve) => setTimeout(resolve, 20))
+  const { results } = await run([{ name: 'question', limitMs: Number.POSITIVE_INFINITY, run: wait }])
+  expect(results).toEqual({ question: 'done' })
+})
+
 test('steps overlap when neither waits for the other', async () => {
   let open = () => {}
   const gate = new Promise<void>((resolve) => {

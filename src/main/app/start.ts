@@ -8,6 +8,7 @@ export interface StartStep {
   needs?: readonly string[]
   /** Steps that must have ended, whichever way. */
   after?: readonly string[]
+  /** Infinity for a step that waits for the user. */
   limitMs?: number
   run(): unknown
 }
@@ -44,7 +45,8 @@ export async function runStart(
     let timer: NodeJS.Timeout | undefined
     try {
       const late = new Promise<never>((_, reject) => {
-        timer = setTimeout(() => reject(new Error(`не готово за ${limit} мс`)), limit)
+        // A timer cannot hold an endless time.
+        if (Number.isFinite(limit)) timer = setTimeout(() => reject(new Error(`не готово за ${limit} мс`)), limit)
       })
       await Promise.race([step.run(), late])
       results.set(step.name, 'done')
