@@ -1,3 +1,5 @@
 export * from './caps.ts'
+export * from './codex-title.ts'
 export * from './detect.ts'
+export * from './opencode-endpoint.ts'
 export * from './opencode-session.ts'

@@ -1,0 +1,174 @@
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import type { Keychain } from '#desktop'
+import { createOpenCodeConnection } from './opencode-connection.ts'
+import { opencodePaneEnv } from './opencode-env.ts'
+import { type OpencodePost, opencodeVerdict } from './opencode-verdict.ts'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'opencode-'))
+  vi.stubEnv('YELTO_DATA_DIR', folder)
+  vi.stubEnv('YELTO_PROFILE', 'default')
+})
+
+describe('the environment of a pane', () => {
+  const paneEnv = (options: Partial<Parameters<typeof opencodePaneEnv>[0]>) =>
+    opencodePaneEnv({ legacy: false, baseEnv: {}, ...options })
+
+  it('loads the plugin unless the program is old or the user has a configuration folder', () => {
+    const first = paneEnv({ sessionId: 'ses_12345678' })
+    const ours = join(folder, 'opencode')
+    expect(first).toEqual({
+      OPENCODE_CONFIG_DIR: ours,
+      YELTO_OC_OWNER: first.YELTO_OC_OWNER,
+      YELTO_OC_SESSION: 'ses_12345678',
+    })
+    expect(paneEnv({ baseEnv: { OPENCODE_CONFIG_DIR: ours } }).YELTO_OC_OWNER).not.toBe(first.YELTO_OC_OWNER)
+    expect(paneEnv({ sessionId: 'ses_12345678', baseEnv: { OPENCODE_CONFIG_DIR: '/own' } })).toEqual({
+      YELTO_OC_SESSION: 'ses_12345678',
+    })
+    expect(paneEnv({ legacy: true, sessionId: 'ses_12345678' })).toEqual({})
+  })
+
+  it.each([
+    [
+      '{"mcp":{"a":1},"x":2}',
+      ' p/m/v2 ',
+      { mcp: { a: 1, 'yelto-browser': { type: 'remote', url: 'u' } }, x: 2, model: 'p/m/v2' },
+    ],
+    ['broken', 'nomodel', { mcp: { 'yelto-browser': { type: 'remote', url: 'u' } } }],
+    [
+      '{"model":"yelto-router/a"}',
+      'p/m',
+      { model: 'yelto-router/a', mcp: { 'yelto-browser': { type: 'remote', url: 'u' } } },
+    ],
+  ])('adds browser tools and model to the configuration %s', (OPENCODE_CONFIG_CONTENT, model, config) => {
+    const env = paneEnv({ legacy: true, browserUrl: 'u', model, baseEnv: { OPENCODE_CONFIG_CONTENT } })
+    expect(JSON.parse(env.OPENCODE_CONFIG_CONTENT!)).toEqual(config)
+  })
+})
+
+it.each<[OpencodePost, ReturnType<typeof opencodeVerdict>]>([
+  [{ event: 'session.switched', sessionID: 'a' }, undefined],
+  [{ event: 'session.renamed', title: ' ' }, undefined],
+  [
+    { event: 'session.execution.succeeded', sessionID: 'a', eventId: 'e', text: ' x ' },
+    { kind: 'done', id: 'a:e', text: 'x' },
+  ],
+  [{ event: 'session.execution.succeeded', text: ' ' }, { kind: 'stopped' }],
+  [{ event: 'form.replied' }, { kind: 'working', started: false }],
+  [
+    { event: 'permission.asked', message: 7 },
+    { kind: 'waiting', message: '' },
+  ],
+  [
+    { event: 'session.execution.failed', errorType: 'provider.timeout', message: 'm' },
+    { kind: 'failed', net: 'unreachable', message: 'm' },
+  ],
+  [
+    { event: 'session.execution.failed', errorType: 'provider.quota' },
+    { kind: 'failed', error: 'Кончилась квота провайдера', message: '', limit: true },
+  ],
+  [
+    { event: 'session.execution.failed', errorType: 'x' },
+    { kind: 'failed', error: 'Ход OpenCode упал', message: '' },
+  ],
+  [{ event: 'session.execution.failed', errorType: 'aborted' }, { kind: 'stopped' }],
+])('reads the post %j', (post, verdict) => {
+  expect(opencodeVerdict(post)).toEqual(verdict)
+})
+
+describe('the model connection', () => {
+  const flip = (bytes: Uint8Array) => bytes.map((byte) => byte ^ 0x5a)
+  const keychain: Keychain & { open: boolean } = {
+    open: true,
+    available: () => keychain.open,
+    encrypt: (text) => flip(Buffer.from(text)),
+    decrypt: (sealed) => Buffer.from(flip(sealed)).toString(),
+  }
+  const create = () => createOpenCodeConnection({ folder, keychain })
+  const file = () => join(folder, 'opencode-connection.json')
+  const remote = { provider: 'openai', apiKey: 'sk-1', model: 'gpt-5', baseUrl: 'https://api.test/v1/' }
+
+  it('keeps a sealed key for the address that it was entered for', async () => {
+    const connection = create()
+    expect(await connection.saveOpenCodeConnection(remote)).toEqual({
+      ...{ provider: 'openai', configured: true, model: 'gpt-5', baseUrl: 'https://api.test/v1' },
+      protocol: 'chat-completions',
+    })
+    const text = readFileSync(file(), 'utf8')
+    expect(text).not.toContain('sk-1')
+    expect(await connection.openCodeConnectionEnvReady()).toMatchObject({
+      env: { YELTO_OPENCODE_API_KEY: 'sk-1', YELTO_OPENCODE_BASE_URL: 'https://api.test/v1' },
+      model: 'openai/gpt-5',
+    })
+    writeFileSync(file(), text.replace('api.test', 'evil.test'))
+    expect(() => connection.openCodeConnectionEnv()).toThrow('Адрес подключения изменён вне настроек')
+    await connection.removeOpenCodeConnection()
+    expect((await connection.removeOpenCodeConnection()).configured).toBe(false)
+    expect(() => connection.openCodeConnectionEnv()).toThrow('Подключите API')
+  })
+
+  it.each([
+    [null, 'Проверьте параметры подключения'],
+    [{ ...remote, apiKey: 'a\nb' }, 'Проверьте провайдера и API-ключ'],
+    [{ ...remote, provider: 'toString' }, 'Проверьте провайдера и API-ключ'],
+    [{ ...remote, baseUrl: 'http://api.test' }, 'Для удалённого API требуется HTTPS'],
+    [{ ...remote, baseUrl: 'https://a:b@api.test' }, 'URL должен быть без пароля'],
+    [{ ...remote, baseUrl: 'api' }, 'Некорректный базовый URL'],
+    [{ ...remote, provider: 'compatible', baseUrl: '' }, 'Укажите базовый URL сервера моделей'],
+    [{ ...remote, apiKey: '' }, 'Укажите API-ключ'],
+    [{ ...remote, protocol: 'x' }, 'Неизвестный протокол API'],
+    [{ ...remote, model: '-m' }, 'Укажите идентификатор модели провайдера'],
+    [{ router: true, model: 'm' }, 'Yelto Router ещё не запущен в приложении'],
+  ])('refuses %j', async (input, reason) => {
+    await expect(create().saveOpenCodeConnection(input)).rejects.toThrow(reason)
+    expect(existsSync(file())).toBe(false)
+  })
+
+  it('writes no key without a keychain', async () => {
+    keychain.open = false
+    await expect(create().saveOpenCodeConnection(remote)).rejects.toThrow('API-ключ не сохранён')
+    keychain.open = true
+    expect(existsSync(file())).toBe(false)
+  })
+
+  it('needs no key for a local server and takes the router’s present address', async () => {
+    const connection = create()
+    await connection.saveOpenCodeConnection({ provider: 'ollama', apiKey: '', model: 'qwen3:8b' })
+    expect(connection.openCodeConnectionEnv().env.YELTO_OPENCODE_BASE_URL).toBe('http://127.0.0.1:11434/v1')
+
+    let [token, port] = ['', 5000]
+    connection.setOpenCodeRouterSource({
+      key: () => token,
+      ensure: async () => (token = 'bridge'),
+      baseUrl: () => `http://127.0.0.1:${port}/v1`,
+    })
+    expect((await connection.saveOpenCodeConnection({ router: true, model: 'auto' })).router).toBe(true)
+    ;[token, port] = ['', 6000]
+    expect(() => connection.openCodeConnectionEnv()).toThrow('Ключ Yelto Router ещё не получен')
+    expect((await connection.openCodeConnectionEnvReady()).env).toMatchObject({
+      YELTO_OPENCODE_API_KEY: 'bridge',
+      YELTO_OPENCODE_BASE_URL: 'http://127.0.0.1:6000/v1',
+      YELTO_OPENCODE_PROVIDER: 'compatible',
+    })
+  })
+
+  it('still reads the first form of the file, and no damaged one', () => {
+    const put = (record: object) => writeFileSync(file(), JSON.stringify(record))
+    const ciphertext = Buffer.from(keychain.encrypt('sk-old')).toString('base64')
+    const old = { version: 1, provider: 'openai', model: 'm', ciphertext, baseUrl: 'https://x.test' }
+    put(old)
+    expect(create().openCodeConnectionEnv().env).toMatchObject({
+      YELTO_OPENCODE_API_KEY: 'sk-old',
+      YELTO_OPENCODE_BASE_URL: '',
+    })
+    for (const damage of [{ provider: 'ollama' }, { version: 3 }, { ciphertext: 1 }, { source: 'yelto-router' }]) {
+      put({ ...old, ...damage })
+      expect(() => create().openCodeConnectionView()).toThrow('Повреждено подключение OpenCode')
+    }
+  })
+})

@@ -1,0 +1,104 @@
+// YeltoCode writes this file and overwrites changes. Claude Code runs it on its hook events; in a pane of YeltoCode it
+// tells the application what happened. Anywhere else, and after any failure, it ends at once and without an error.
+import { readFileSync } from 'node:fs'
+import { request } from 'node:http'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+
+const INPUT_MS = 250
+const INPUT_LENGTH = 1048576
+const IDLE_MS = 500
+const TOTAL_MS = 900
+
+const startedAt = Date.now()
+const event = process.argv[2]
+const {
+  YELTO_PANE_ID: paneId,
+  YELTO_WORKSPACE_ID: workspaceId = '',
+  YELTO_CONTROL_FILE,
+  CLAUDE_CODE_ENTRYPOINT,
+} = process.env
+const end = () => process.exit(0)
+
+// Runs without a screen, which the pane's agent starts by itself, inherit the pane's name.
+if (!event || !paneId || CLAUDE_CODE_ENTRYPOINT?.startsWith('sdk-')) end()
+
+function readControl() {
+  try {
+    const { port, token } = JSON.parse(
+      readFileSync(YELTO_CONTROL_FILE || join(homedir(), '.yeltocode', 'control.json'), 'utf8'),
+    )
+    return { port, token: String(token) }
+  } catch {
+    return end() // the application is not running
+  }
+}
+
+const readInput = () =>
+  new Promise((resolve) => {
+    let text = ''
+    const finish = () => resolve(text)
+    setTimeout(finish, INPUT_MS)
+    process.stdin.setEncoding('utf8')
+    process.stdin.on('data', (piece) => {
+      text += piece
+      if (text.length > INPUT_LENGTH) finish()
+    })
+    process.stdin.on('end', finish)
+    process.stdin.on('error', finish)
+  })
+
+function parseInput(text) {
+  try {
+    return JSON.parse(text || '{}') ?? {}
+  } catch {
+    return {}
+  }
+}
+
+const cut = (value, length) => String(value ?? '').slice(0, length)
+const cutText = (value, length) => (typeof value === 'string' ? value.slice(0, length) : '')
+const isAgentTask = (task) => /agent|workflow|teammate/i.test(String(task?.type ?? ''))
+
+const control = readControl()
+const input = parseInput(await readInput())
+const body = JSON.stringify({
+  event,
+  paneId,
+  workspaceId,
+  message: cut(input.message, 500),
+  transcriptPath: cut(input.transcript_path, 1000),
+  lastAssistantMessage: cutText(input.last_assistant_message, 64000),
+  hasBackgroundWork: Array.isArray(input.background_tasks) && input.background_tasks.some(isAgentTask),
+  subagent: Boolean(input.agent_id) || input.hook_event_name === 'SubagentStop',
+  stopStartedAt: startedAt,
+  firedAt: startedAt,
+  error: cutText(input.error, 64),
+  notificationType: cut(input.notification_type, 64),
+  sessionId: cut(input.session_id, 64),
+  source: cut(input.source, 32),
+})
+
+try {
+  const post = request(
+    {
+      host: '127.0.0.1',
+      port: control.port,
+      method: 'POST',
+      path: '/hook/claude',
+      timeout: IDLE_MS,
+      headers: {
+        'Content-Type': 'application/json',
+        'Content-Length': Buffer.byteLength(body),
+        'x-yelto-token': control.token,
+      },
+    },
+    (answer) => answer.on('end', end).resume(),
+  )
+  post.on('timeout', end)
+  post.on('error', end)
+  post.end(body)
+  setTimeout(end, TOTAL_MS).unref()
+} catch {
+  end() // the control file holds no usable port or token
+}

@@ -1,0 +1,28 @@
+// YeltoCode writes this file and overwrites changes. Codex runs it on its hook events; it tells the application what
+// happened in the pane and never makes Codex fail.
+import { readFileSync } from 'node:fs'
+import { request } from 'node:http'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+
+const POST_MS = 2500
+
+const event = process.argv[2]
+const paneId = process.env.YELTO_PANE_ID
+const end = () => process.exit(0)
+
+if (!event || !paneId) end()
+try {
+  const controlFile = process.env.YELTO_CONTROL_FILE || join(homedir(), '.yeltocode', 'control.json')
+  const { port, token } = JSON.parse(readFileSync(controlFile, 'utf8'))
+  const headers = { 'content-type': 'application/json', 'x-yelto-token': token }
+  // Codex waits for this script, and `fetch` takes longer to load than all the rest together.
+  const post = request({ host: '127.0.0.1', port, method: 'POST', path: '/hook/codex', headers }, (answer) =>
+    answer.on('end', end).resume(),
+  )
+  post.on('error', end)
+  post.end(JSON.stringify({ paneId, type: 'hook', event }))
+  setTimeout(end, POST_MS)
+} catch {
+  end() // the application is not running
+}

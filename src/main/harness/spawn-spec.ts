@@ -1,0 +1,197 @@
+import { mkdirSync, statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type { PtySpawnSpec } from '#daemon/terminals'
+import { activeProfileId, claudeHome, codexHome, instancePath, profileEnv } from '#main/platform'
+import type { BuildSpawnSpec, SpawnExtras, SpawnOptions } from '#main/terminals'
+import { harnessOf, OPENCODE_SESSION_RE } from '#shared/harness'
+import { platform as systemPlatform } from '#shared/platform'
+import type { AppSettings } from '#shared/settings'
+import { codexHooksFor } from './codex-hooks.ts'
+import { codexNotifyOverride } from './codex-notify.ts'
+import { DirectLauncher } from './direct-launch.ts'
+import { ostrelLaunch } from './guarded-launch.ts'
+import { type AgentLaunchSpec, launchCommand } from './launch-command.ts'
+import { shellKind } from './launch-parts.ts'
+import { type LaunchServices, noLaunchServices, type ReachContext } from './launch-services.ts'
+import { typeable } from './long-command.ts'
+import { stripNestedSessionMarkers } from './nested-session.ts'
+import { asCommand, parseOpencodeCommand } from './opencode-command.ts'
+import { opencodePaneEnv } from './opencode-env.ts'
+import { preparePtyLaunch } from './shell-launch.ts'
+
+type Env = Record<string, string>
+
+const DEFAULT_SIZE = { cols: 80, rows: 24 }
+/** The repair gave way to Codex itself; the session is sound and can be resumed. */
+const REPAIR_CONFLICT = /locked|busy|changed during/i
+
+const missingFolderNote = (wanted: string, used: string): string =>
+  `\x1b[33m⚠ Папка «${wanted}» не найдена на этом компьютере.\r\n` +
+  `  Терминал открыт в ${used}. Поправь путь воркспейса или перенеси проект.\x1b[0m\r\n`
+
+function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory()
+  } catch {
+    return false
+  }
+}
+
+/** What the pane inherits: never a second spelling of a variable that the network guard sets, nor a parent agent. */
+function inheritedEnv(secrets: Env, guard: Env): Env {
+  const guarded = new Set(Object.keys(guard).map((name) => name.toUpperCase()))
+  const env = Object.fromEntries(
+    Object.entries({ ...process.env, ...secrets }).filter(
+      (entry): entry is [string, string] =>
+        entry[1] !== undefined && (Object.hasOwn(guard, entry[0]) || !guarded.has(entry[0].toUpperCase())),
+    ),
+  )
+  stripNestedSessionMarkers(env)
+  return env
+}
+
+/** Makes the builder of pane processes. It starts nothing, but writes the files that the agent programs read. */
+export function createBuildSpawnSpec(given: Partial<LaunchServices> = {}, platform = systemPlatform): BuildSpawnSpec {
+  const services = { ...noLaunchServices, ...given }
+  const direct = new DirectLauncher(platform)
+
+  function sessionExists({ agent, agentSessionId: id }: SpawnOptions, extras: SpawnExtras, context: ReachContext) {
+    if (!id) return false
+    if (agent === 'claude') {
+      const home = extras.env.CLAUDE_CONFIG_DIR || claudeHome()
+      return extras.sessionExists ?? services.claudeSessionExists(context.cwd, id, home)
+    }
+    const rollout = agent === 'codex' ? services.findCodexRollout(id, context.codexStore) : undefined
+    if (!rollout) return false
+    try {
+      services.repairCodexSessionProvider(rollout, context.codexStore)
+      return true
+    } catch (error) {
+      return REPAIR_CONFLICT.test(error instanceof Error ? error.message : String(error))
+    }
+  }
+
+  /** In this order: a later override of the same key wins in Codex. */
+  function codexOverrides(settings: AppSettings, extras: SpawnExtras, context: ReachContext, browser: string[]) {
+    const overrides = [
+      services.codexSkillsOverride(context),
+      ...extras.extensionConfigOverrides,
+      ...browser,
+      services.parallelLaunchExtras(context.paneId, 'codex').codexOverride,
+    ].filter((text): text is string => Boolean(text?.trim()))
+    const notify = codexNotifyOverride(context.codexStore, overrides)
+    return [...overrides, ...(notify ? [notify] : []), ...(settings.codexHooks ? codexHooksFor() : [])]
+  }
+
+  return (options, configured, extras): PtySpawnSpec => {
+    const { paneId, agent, agentSessionId, customCommand = '' } = options
+    const isClaude = agent === 'claude'
+    const isCodex = agent === 'codex'
+    const settings = isClaude && extras.claudeCommand ? { ...configured, claudeCmd: extras.claudeCommand } : configured
+
+    const shell = platform.defaultShell(settings.shell)
+    const wanted = options.cwd || homedir()
+    const found = isFolder(wanted)
+    const cwd = found ? wanted : homedir()
+
+    const harness = harnessOf(options)
+    const trustedHarness = options.engineId === 'opencode'
+    const browserTools = settings.browserMcp || settings.hostingMcp
+    const baseEnv = inheritedEnv(isClaude || isCodex ? services.storedSecretEnv() : {}, extras.env)
+    if (isClaude) baseEnv.CLAUDE_CODE_FORCE_SESSION_PERSISTENCE = '1'
+
+    const context: ReachContext = {
+      paneId,
+      workspaceId: options.workspaceId,
+      cwd,
+      codexStore: extras.env.CODEX_HOME || codexHome(),
+    }
+    if (isClaude && found) makeSkillsFolder(cwd)
+    const codexBrowser = isCodex && browserTools ? services.codexBrowserFor(paneId) : undefined
+
+    let opencodeEnv: Env = {}
+    let harnessMajor: number | undefined
+    if (harness === 'opencode') {
+      const program = parseOpencodeCommand(customCommand, { trusted: trustedHarness })?.bin
+      const env = { ...baseEnv, ...extras.env }
+      harnessMajor = program ? services.opencodeMajorSync(asCommand(program), env) : undefined
+      opencodeEnv = opencodePaneEnv({
+        legacy: harnessMajor !== undefined && harnessMajor < 2,
+        sessionId: agentSessionId && OPENCODE_SESSION_RE.test(agentSessionId) ? agentSessionId : undefined,
+        browserUrl: browserTools ? services.opencodeBrowserFor(paneId)?.url : undefined,
+        model: options.model,
+        baseEnv: env,
+      })
+    }
+
+    const launch: AgentLaunchSpec = {
+      agent,
+      custom: customCommand,
+      resume: options.resume ?? false,
+      sessionId: agentSessionId,
+      sessionExists: sessionExists(options, extras, context),
+      model: extras.extensionModel || options.model,
+      effort: options.effort,
+      permissionMode: options.permissionMode,
+      mcpConfig: isClaude ? extras.extensionMcpConfig || services.mcpConfigFor(paneId) : undefined,
+      settingsFile: (isClaude && services.writePaneClaudeSettings(context, extras.settingsEnv)) || undefined,
+      configOverrides: isCodex ? codexOverrides(settings, extras, context, codexBrowser?.overrides ?? []) : [],
+      promptFiles: isClaude ? services.parallelLaunchExtras(paneId, agent).promptFiles : undefined,
+      harness,
+      trustedHarness,
+      harnessMajor,
+      shell: shellKind(shell.file),
+    }
+
+    const command = found ? launchCommand(settings, launch) : undefined
+    const started = found ? direct.launch(settings, launch, baseEnv) : undefined
+    const prepared = started
+      ? { args: started.args, launchCmd: null }
+      : preparePtyLaunch(shell, command, (name) => platform.findExecutable(name, baseEnv))
+    const { file, args } = ostrelLaunch(started?.file ?? shell.file, prepared.args, extras.env)
+    const typed = prepared.launchCmd
+
+    return {
+      paneId,
+      profile: activeProfileId(),
+      file,
+      args: args as string[], // the pseudo-terminal of Windows takes one finished text as well
+      agentCommand: command ?? null,
+      cols: options.cols || DEFAULT_SIZE.cols,
+      rows: options.rows || DEFAULT_SIZE.rows,
+      cwd,
+      env: {
+        // PowerShell 7.6 ends with an error when its update banner does not fit into a narrow pane
+        POWERSHELL_UPDATECHECK: 'Off',
+        // the agent and what it starts must not run programs of the project folder by their bare names
+        ...(command && { NoDefaultCurrentDirectoryInExePath: '1' }),
+        ...baseEnv,
+        ...started?.env,
+        ...profileEnv(),
+        ...extras.env,
+        ...opencodeEnv,
+        // always set, so that no pane inherits the access of another
+        YELTO_BROWSER_TOKEN: codexBrowser?.env.YELTO_BROWSER_TOKEN ?? '',
+        TERM: 'xterm-256color',
+        YELTO_PANE_ID: paneId,
+        YELTO_WORKSPACE_ID: options.workspaceId ?? '',
+        YELTO_PROFILE: activeProfileId(),
+        YELTO_CONTROL_FILE: instancePath('control.json'),
+        YELTO_TITLE_CMD: join(homedir(), '.yeltocode', 'yelto-title.mjs'),
+      },
+      tryConptyDll: platform.isWindows,
+      launchCmd: typed && !platform.isWindows ? typeable(typed, paneId, launch.shell) : typed,
+      missingDirNote: found ? null : missingFolderNote(wanted, cwd),
+    }
+  }
+}
+
+/** Claude Code watches the folder for new skills only when it was there at the start. */
+function makeSkillsFolder(cwd: string): void {
+  try {
+    mkdirSync(join(cwd, '.claude', 'skills'), { recursive: true })
+  } catch {
+    // a folder that can't be written has no skills to watch for
+  }
+}

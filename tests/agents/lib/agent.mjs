@@ -1,0 +1,184 @@
+// The terminal side that the stand-ins share: an input box, a painted screen, and turns that the typed text steers.
+import { setTimeout as sleep } from 'node:timers/promises'
+
+/** How long a turn works when its prompt asks for nothing else. */
+const TURN_MS = Number(process.env.AGENT_TURN_MS ?? 300)
+const SPINNER_MS = 500
+const KEYS = /\x1b\[[0-9;?]*[ -/]*[@-~]|\x1bO.|[\s\S]/gu
+const UNFINISHED_KEY = /\x1b\[[0-9;?]*$/
+
+export const flagValue = (args, ...names) => {
+  const at = args.findIndex((arg) => names.includes(arg))
+  return at < 0 ? undefined : args[at + 1]
+}
+
+export const fail = (text) => {
+  process.stderr.write(`${text}\n`)
+  process.exit(1)
+}
+
+/**
+ * Runs one program on the terminal. `program` draws its rows (`box`, `question`, `echo`, `reply`) and is told what
+ * happens (`started`, `tool`, `asked`, `answered`, `failed`, `finished`, `interrupted`, `renamed`, `closing`).
+ */
+export function runAgent(program, log) {
+  const { stdin, stdout } = process
+  if (!stdin.isTTY) fail('stdin is not a terminal')
+
+  const history = []
+  const queue = []
+  let draft = ''
+  let pasting = false
+  let carried = ''
+  let turn
+  let question
+  let failuresLeft = 0
+
+  const print = (...rows) => {
+    history.push(...rows)
+    paint()
+  }
+  const paint = () => {
+    const width = stdout.columns || 80
+    const live = question ? program.question(question.text, width) : program.box(draft, Boolean(turn), width)
+    const rows = [...history, ...live].flatMap((row) => row.split('\n'))
+    stdout.write(`\x1b[?25l\x1b[H\x1b[2J${rows.slice(-(stdout.rows || 24)).join('\r\n')}`)
+  }
+
+  const ask = async (text, signal) => {
+    await program.asked(text)
+    const allowed = await new Promise((resolve, reject) => {
+      question = { text, resolve }
+      signal.addEventListener('abort', () => reject(signal.reason), { once: true })
+      paint()
+    })
+    question = undefined
+    await program.answered(allowed, text)
+    paint()
+  }
+
+  /** What a prompt can ask of its turn; anything else is answered. */
+  const steps = {
+    __proto__: null,
+    думай: (seconds, { signal }) => sleep(Number(seconds || 1) * 1000, undefined, { signal }),
+    спроси: (text, { signal }) => ask(text || 'npm test', signal),
+    инструмент: (text) => program.tool(text || 'ls'),
+    назови: (title) => program.renamed(title),
+    ответь(text, state) {
+      state.answer = text
+    },
+    упади(times) {
+      failuresLeft = Number(times || 1)
+    },
+    лимит(text, state) {
+      state.limit = text || '3:00 PM'
+    },
+    выйди: (code) => close(Number(code || 0)),
+  }
+
+  async function perform(prompt) {
+    turn = new AbortController()
+    const state = { signal: turn.signal, answer: `Готово: ${prompt.split('\n')[0]}`, limit: undefined }
+    print(...program.echo(prompt))
+    try {
+      await program.started(prompt)
+      for (const part of prompt.split(';')) {
+        const [verb, ...rest] = part.trim().split(/\s+/)
+        await steps[verb.toLowerCase()]?.(rest.join(' '), state)
+      }
+      await sleep(TURN_MS, undefined, { signal: turn.signal })
+      if (failuresLeft > 0) {
+        failuresLeft--
+        print(...(await program.failed('network')))
+      } else if (state.limit) {
+        print(...(await program.failed('limit', state.limit)))
+      } else {
+        print(...program.reply(state.answer))
+        // the working line goes first, as it does on the real screens
+        turn = undefined
+        paint()
+        await program.finished(state.answer, prompt)
+        log.note('finished', { answer: state.answer })
+      }
+    } catch (error) {
+      if (!state.signal.aborted) throw error
+      question = undefined
+      print(...(await program.interrupted()))
+    }
+    turn = undefined
+    paint()
+    if (queue.length > 0) await perform(queue.shift())
+  }
+
+  async function submit() {
+    const text = draft.trim()
+    draft = ''
+    paint()
+    if (!text) return
+    if (text.startsWith('/')) {
+      const [name, ...rest] = text.split(/\s+/)
+      if (name === '/exit' || name === '/quit') return close(0)
+      const rows = await program.commands[name]?.(rest.join(' '))
+      return print(...(rows ?? [`  ${text}`]))
+    }
+    if (turn) queue.push(text)
+    else await perform(text)
+  }
+
+  function press(key, glued) {
+    if (key === '\x1b[200~' || key === '\x1b[201~') {
+      pasting = key === '\x1b[200~'
+    } else if (pasting) {
+      draft += key === '\r' ? '\n' : key
+    } else if (question) {
+      if (['\r', '1', '2', 'y'].includes(key)) question.resolve(true)
+      if (['\x1b', '3', 'n'].includes(key)) question.resolve(false)
+    } else if (key === '\r' && !glued) {
+      submit().catch((error) => close(1, error))
+    } else if (key === '\r' || key === '\n') {
+      draft += '\n' // an Enter in one piece with a paste is part of the text
+    } else if (key === '\x03') {
+      if (!turn && !draft) close(0)
+      turn?.abort()
+      draft = ''
+    } else if (key === '\x1b') {
+      turn?.abort()
+    } else if (key === '\x7f') {
+      draft = draft.slice(0, -1)
+    } else if (key === '\x15') {
+      draft = ''
+    } else if (key >= ' ' && !key.startsWith('\x1b')) {
+      draft += key
+    }
+  }
+
+  async function close(code, error) {
+    await program.closing()
+    stdout.write('\x1b[?2004l\x1b[?25h\r\n')
+    stdin.setRawMode(false)
+    if (error) process.stderr.write(`${error.stack}\n`)
+    process.exit(code)
+  }
+
+  stdin.setRawMode(true)
+  stdin.setEncoding('utf8')
+  stdin.on('data', (data) => {
+    log.input(data)
+    const text = carried + data
+    // a paste's end mark may arrive in two pieces
+    carried = text.match(UNFINISHED_KEY)?.[0] ?? ''
+    let glued = false
+    for (const [key] of text.slice(0, text.length - carried.length).matchAll(KEYS)) {
+      press(key, glued)
+      if (key === '\x1b[201~') glued = true
+    }
+    paint()
+  })
+  stdin.on('end', () => close(0))
+  for (const signal of ['SIGHUP', 'SIGTERM']) process.on(signal, () => close(0))
+  stdout.on('resize', paint)
+  setInterval(() => turn && paint(), SPINNER_MS).unref()
+  stdout.write('\x1b[?2004h')
+  paint()
+  return { print, paint }
+}

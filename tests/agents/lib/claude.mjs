@@ -1,0 +1,261 @@
+import { spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { fail, flagValue, runAgent } from './agent.mjs'
+import { openLog } from './log.mjs'
+
+const VERSION = '2.1.302'
+/** The transcript's last record follows the Stop hook, not the other way round. */
+const COMMIT_MS = 100
+const TOOL_MS = 100
+
+const args = process.argv.slice(2)
+if (args.includes('--version')) {
+  console.log(`${VERSION} (Claude Code)`)
+  process.exit(0)
+}
+
+const log = openLog('claude')
+const home = process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude')
+const cwd = process.cwd()
+const projects = join(home, 'projects')
+const folderKey = (folder) => {
+  const key = folder.replace(/[^A-Za-z0-9]/g, '-')
+  if (key.length <= 200) return key
+  let hash = 0
+  for (let at = 0; at < folder.length; at++) hash = (hash * 31 + folder.charCodeAt(at)) | 0
+  return `${key.slice(0, 200)}-${Math.abs(hash).toString(36)}`
+}
+
+const list = (folder) => (existsSync(folder) ? readdirSync(folder) : [])
+const transcriptOf = (id) =>
+  list(projects)
+    .map((key) => join(projects, key, `${id}.jsonl`))
+    .find(existsSync)
+
+function latestHere() {
+  const folder = join(projects, folderKey(cwd))
+  const files = list(folder).filter((name) => name.endsWith('.jsonl'))
+  const [latest] = files.sort((a, b) => statSync(join(folder, b)).mtimeMs - statSync(join(folder, a)).mtimeMs)
+  return latest?.slice(0, -'.jsonl'.length)
+}
+
+let sessionId = flagValue(args, '--session-id')
+const resumed = flagValue(args, '--resume', '-r') ?? (args.includes('-c') ? latestHere() : undefined)
+if (sessionId && transcriptOf(sessionId)) fail(`Error: Session ID ${sessionId} is already in use.`)
+if (resumed && !transcriptOf(resumed)) fail(`No conversation found with session ID: ${resumed}`)
+if (args.includes('-c') && !resumed) fail('No conversation found to continue')
+sessionId ??= resumed ?? randomUUID()
+
+const model = flagValue(args, '--model') ?? 'claude-opus'
+const permissionMode = flagValue(args, '--permission-mode') ?? 'default'
+let transcript = transcriptOf(sessionId) ?? join(projects, folderKey(cwd), `${sessionId}.jsonl`)
+let parentUuid = lastUuid()
+let titled = parentUuid !== null
+
+function lastUuid() {
+  if (!existsSync(transcript)) return null
+  const records = readFileSync(transcript, 'utf8').trim().split('\n').map(parsed)
+  return records.findLast((record) => record.uuid)?.uuid ?? null
+}
+
+function parsed(line) {
+  try {
+    return JSON.parse(line)
+  } catch {
+    return {}
+  }
+}
+
+const append = (record) => {
+  mkdirSync(join(transcript, '..'), { recursive: true })
+  appendFileSync(transcript, `${JSON.stringify(record)}\n`)
+}
+
+function write(record) {
+  const uuid = randomUUID()
+  append({
+    parentUuid,
+    isSidechain: false,
+    userType: 'external',
+    entrypoint: 'cli',
+    cwd,
+    sessionId,
+    version: VERSION,
+    gitBranch: '',
+    ...record,
+    uuid,
+    timestamp: new Date().toISOString(),
+  })
+  parentUuid = uuid
+}
+
+const say = (content, stop_reason = 'end_turn', more = {}) =>
+  write({
+    type: 'assistant',
+    message: { id: `msg_${randomUUID()}`, type: 'message', role: 'assistant', model, content, stop_reason },
+    ...more,
+  })
+const hear = (content) => write({ type: 'user', message: { role: 'user', content } })
+
+/** The hooks of the user's settings and of the file given for this run, in that order. */
+function hooksFor(event) {
+  const files = [join(home, 'settings.json'), flagValue(args, '--settings')].filter((file) => file && existsSync(file))
+  return files
+    .flatMap((file) => JSON.parse(readFileSync(file, 'utf8').replace(/^\uFEFF/, '')).hooks?.[event] ?? [])
+    .flatMap((entry) => entry.hooks ?? [])
+}
+
+function runHook(event, hook, input) {
+  const started = Date.now()
+  return new Promise((resolve) => {
+    const env = { ...process.env, CLAUDECODE: '1', CLAUDE_CODE_ENTRYPOINT: 'cli', CLAUDE_PROJECT_DIR: cwd }
+    const child = spawn('/bin/sh', ['-c', hook.command], { cwd, env, stdio: ['pipe', 'ignore', 'ignore'] })
+    child.stdin.on('error', () => {}) // it ended without reading
+    child.stdin.end(JSON.stringify(input))
+    child.on('close', (code) => {
+      log.note('hook', { hook: event, command: hook.command, code, ms: Date.now() - started })
+      resolve()
+    })
+  })
+}
+
+async function fire(event, fields = {}) {
+  const input = {
+    session_id: sessionId,
+    transcript_path: transcript,
+    cwd,
+    permission_mode: permissionMode,
+    hook_event_name: event,
+    ...fields,
+  }
+  await Promise.all(
+    hooksFor(event).map((hook) => {
+      const run = runHook(event, hook, input)
+      return hook.async ? undefined : run
+    }),
+  )
+}
+
+const callTool = (name, input) => {
+  const id = `toolu_${randomUUID()}`
+  say([{ type: 'tool_use', id, name, input }], 'tool_use')
+  return id
+}
+const toolDone = (id, content, is_error = false) => hear([{ type: 'tool_result', tool_use_id: id, content, is_error }])
+
+let openCall
+let startedAt = 0
+const seconds = () => Math.round((Date.now() - startedAt) / 1000)
+
+const title = (text) => {
+  append({ type: 'ai-title', aiTitle: text, sessionId })
+  process.stdout.write(`\x1b]0;✳ ${text}\x07`)
+}
+
+const program = {
+  echo: (prompt) => [`❯ ${prompt.replaceAll('\n', '\n  ')}`, ''],
+  reply: (text) => [`● ${text}`, ''],
+
+  box(draft, working, width) {
+    const rule = '─'.repeat(width)
+    return [
+      ...(working ? [`✻ Working… (${seconds()}s)`, ''] : []),
+      rule,
+      `❯ ${draft.replaceAll('\n', '\n  ')}`,
+      rule,
+      working ? '  esc to interrupt' : '  ? for shortcuts',
+    ]
+  },
+
+  question: (text, width) => [
+    '─'.repeat(width),
+    ' Bash command',
+    '',
+    `   ${text}`,
+    '',
+    ' Do you want to proceed?',
+    ' ❯ 1. Yes',
+    `   2. Yes, and don't ask again for: ${text}`,
+    '   3. No, and tell Claude what to do differently (esc)',
+    '',
+    ' Esc to cancel',
+  ],
+
+  async started(prompt) {
+    startedAt = Date.now()
+    await fire('UserPromptSubmit', { prompt })
+    hear(prompt)
+    if (!titled) title(prompt.split('\n')[0].slice(0, 40))
+    titled = true
+  },
+
+  async tool(command) {
+    const call = { tool_name: 'Bash', tool_input: { command } }
+    await fire('PreToolUse', call)
+    await sleep(TOOL_MS)
+    toolDone(callTool('Bash', { command }), 'ok')
+    await fire('PostToolUse', { ...call, tool_response: 'ok' })
+  },
+
+  async asked(command) {
+    const call = { tool_name: 'Bash', tool_input: { command } }
+    openCall = callTool('Bash', { command })
+    await fire('PreToolUse', call)
+    await fire('PermissionRequest', call)
+    await fire('Notification', {
+      message: 'Claude needs your permission to use Bash',
+      notification_type: 'permission_prompt',
+    })
+  },
+
+  async answered(allowed, command) {
+    toolDone(openCall, allowed ? 'ok' : 'The user rejected this tool use', !allowed)
+    const call = { tool_name: 'Bash', tool_input: { command } }
+    await fire(allowed ? 'PostToolUse' : 'PermissionDenied', call)
+  },
+
+  async failed(kind, resets) {
+    const [error, text] =
+      kind === 'limit'
+        ? ['rate_limit', `You've hit your session limit · resets ${resets.toLowerCase().replace(' ', '')}`]
+        : ['unknown', 'API Error: Unable to connect to API (ConnectionRefused)']
+    say([{ type: 'text', text }], 'stop_sequence', { isApiErrorMessage: true, error })
+    await fire('StopFailure', { error, last_assistant_message: text })
+    return [`  ⎿  ${text}`, '']
+  },
+
+  async finished(answer) {
+    say([{ type: 'text', text: answer }])
+    await fire('Stop', { stop_hook_active: false, last_assistant_message: answer, background_tasks: [] })
+    setTimeout(() => {
+      const counts = { pendingBackgroundAgentCount: 0, pendingWorkflowCount: 0 }
+      write({ type: 'system', subtype: 'turn_duration', durationMs: Date.now() - startedAt, ...counts })
+    }, COMMIT_MS)
+  },
+
+  async interrupted() {
+    hear([{ type: 'text', text: '[Request interrupted by user]' }])
+    return ['  ⎿  Interrupted · What should Claude do instead?', '']
+  },
+
+  renamed: title,
+  closing: () => {},
+
+  commands: {
+    async '/clear'() {
+      sessionId = randomUUID()
+      transcript = join(projects, folderKey(cwd), `${sessionId}.jsonl`)
+      parentUuid = null
+      titled = false
+      await fire('SessionStart', { source: 'clear' })
+      return ['  (no content)', '']
+    },
+  },
+}
+
+runAgent(program, log).print(`Claude Code v${VERSION}`, `${model} · ${cwd}`, '')
+await fire('SessionStart', { source: resumed ? 'resume' : 'startup', model })

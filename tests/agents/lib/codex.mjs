@@ -1,0 +1,299 @@
+import { spawn } from 'node:child_process'
+import { createHash, randomBytes } from 'node:crypto'
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { basename, join } from 'node:path'
+import { parse } from 'smol-toml'
+import { fail, flagValue, runAgent } from './agent.mjs'
+import { openLog } from './log.mjs'
+
+const VERSION = '0.162.1'
+/** A window too narrow for the whole title gets a shortened thread id. */
+const NARROW = 60
+
+const args = process.argv.slice(2)
+if (args.includes('--version')) {
+  console.log(`codex-cli ${VERSION}`)
+  process.exit(0)
+}
+
+const log = openLog('codex')
+const home = process.env.CODEX_HOME || join(homedir(), '.codex')
+const cwd = process.cwd()
+
+/** The user's file with every `-c` laid over it; a value that is no TOML counts as text. */
+function readConfig() {
+  const file = join(home, 'config.toml')
+  const config = existsSync(file) ? parse(readFileSync(file, 'utf8')) : {}
+  for (const [at, arg] of args.entries()) if (arg === '-c') merge(config, override(args[at + 1]))
+  return config
+}
+
+function override(text) {
+  try {
+    return parse(text)
+  } catch {
+    const at = text.indexOf('=')
+    return parse(`${text.slice(0, at)}=${JSON.stringify(text.slice(at + 1))}`)
+  }
+}
+
+const isTable = (value) => typeof value === 'object' && value !== null && !Array.isArray(value)
+function merge(into, from) {
+  for (const [key, value] of Object.entries(from)) {
+    if (isTable(value) && isTable(into[key])) merge(into[key], value)
+    else into[key] = value
+  }
+}
+
+const config = readConfig()
+const model = flagValue(args, '--model', '-m') ?? config.model ?? 'gpt-5.5'
+const effort = config.model_reasoning_effort ?? 'medium'
+
+const sessions = join(home, 'sessions')
+const rollouts = () =>
+  existsSync(sessions)
+    ? readdirSync(sessions, { recursive: true })
+        .filter((name) => /^rollout-.*\.jsonl$/.test(basename(name)))
+        .sort()
+        .map((name) => join(sessions, name))
+    : []
+const idOf = (path) => path.slice(-'019a0000-0000-7000-8000-000000000001.jsonl'.length, -'.jsonl'.length)
+
+function newId() {
+  const bytes = randomBytes(16)
+  bytes.writeUIntBE(Date.now(), 0, 6)
+  bytes[6] = 0x70 | (bytes[6] & 0x0f)
+  bytes[8] = 0x80 | (bytes[8] & 0x3f)
+  return bytes.toString('hex').replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')
+}
+
+function newRollout(id) {
+  const now = new Date()
+  const two = (number) => String(number).padStart(2, '0')
+  const day = [String(now.getFullYear()), two(now.getMonth() + 1), two(now.getDate())]
+  const time = [now.getHours(), now.getMinutes(), now.getSeconds()].map(two)
+  return join(sessions, ...day, `rollout-${day.join('-')}T${time.join('-')}-${id}.jsonl`)
+}
+
+function resumedRollout() {
+  const at = args.indexOf('resume')
+  if (at < 0) return undefined
+  const wanted = args[at + 1]
+  const found = wanted ? rollouts().find((path) => idOf(path) === wanted.toLowerCase()) : rollouts().at(-1)
+  if (!found && wanted) fail(`ERROR: No saved session found with ID ${wanted}`)
+  return found
+}
+
+let rollout = resumedRollout()
+let threadId = rollout ? idOf(rollout) : newId()
+let threadTitle = rollout ? titleOf(threadId) : ''
+rollout ??= newRollout(threadId)
+
+function titleOf(id) {
+  const file = join(home, 'session_index.jsonl')
+  if (!existsSync(file)) return ''
+  const rows = readFileSync(file, 'utf8').trim().split('\n').map(JSON.parse)
+  return rows.findLast((row) => row.id === id)?.thread_name ?? ''
+}
+
+function write(type, payload) {
+  if (!existsSync(rollout)) {
+    mkdirSync(join(rollout, '..'), { recursive: true })
+    const timestamp = new Date().toISOString()
+    const meta = {
+      id: threadId,
+      session_id: threadId,
+      timestamp,
+      cwd,
+      originator: 'codex_cli_rs',
+      cli_version: VERSION,
+    }
+    line('session_meta', {
+      ...meta,
+      model_provider: config.model_provider ?? 'openai',
+      source: 'cli',
+      history_mode: 'legacy',
+    })
+  }
+  line(type, payload)
+}
+const line = (type, payload) =>
+  appendFileSync(rollout, `${JSON.stringify({ timestamp: new Date().toISOString(), type, payload })}\n`)
+
+const message = (role, text) => {
+  const content = [{ type: role === 'user' ? 'input_text' : 'output_text', text }]
+  write('response_item', { type: 'message', role, content })
+}
+
+const sorted = (value) => {
+  if (Array.isArray(value)) return value.map(sorted)
+  if (!isTable(value)) return value
+  return Object.fromEntries(
+    Object.keys(value)
+      .sort()
+      .map((key) => [key, sorted(value[key])]),
+  )
+}
+const stateName = (event) => event.replace(/(?<!^)[A-Z]/g, '_$&').toLowerCase()
+
+/** The hooks given on the command line, each only when its command is the one marked as trusted. */
+function hooksFor(event) {
+  const entries = config.hooks?.[event] ?? []
+  return entries.flatMap((entry, row) =>
+    entry.hooks.map((hook, column) => {
+      const name = stateName(event)
+      const identity = { event_name: name, hooks: [{ timeout: 600, async: false, ...hook }] }
+      const hash = `sha256:${createHash('sha256')
+        .update(JSON.stringify(sorted(identity)))
+        .digest('hex')}`
+      const state = config.hooks.state?.[`/<session-flags>/config.toml:${name}:${row}:${column}`]
+      return { command: hook.command, trusted: state?.trusted_hash === hash }
+    }),
+  )
+}
+const HOOK_EVENTS = ['UserPromptSubmit', 'PermissionRequest', 'PostToolUse', 'Stop']
+
+const run = (file, argv, input, event) =>
+  new Promise((resolve) => {
+    const child = spawn(file, argv, { cwd, stdio: ['pipe', 'ignore', 'ignore'] })
+    const ended = (code) => {
+      log.note(event, { command: [file, ...argv], code })
+      resolve()
+    }
+    child.on('error', () => ended(-1))
+    child.on('close', ended)
+    child.stdin.on('error', () => {}) // it ended without reading
+    child.stdin.end(input)
+  })
+
+async function fire(event, fields = {}) {
+  const input = JSON.stringify({ session_id: threadId, cwd, hook_event_name: event, ...fields })
+  for (const { command, trusted } of hooksFor(event)) {
+    if (trusted) await run('/bin/sh', ['-c', command], input, 'hook')
+    else log.note('untrusted hook', { command })
+  }
+}
+
+const notify = (thread, turnId, inputs, answer) => {
+  const [file, ...argv] = config.notify ?? []
+  if (!file) return
+  const notification = {
+    type: 'agent-turn-complete',
+    'thread-id': thread,
+    'turn-id': turnId,
+    cwd,
+    'input-messages': inputs,
+    'last-assistant-message': answer,
+  }
+  void run(file, [...argv, JSON.stringify(notification)], '', 'notify')
+}
+
+function showTitle(working = false) {
+  const id = process.stdout.columns < NARROW ? `${threadId.slice(0, 30)}…` : threadId
+  const parts = { 'app-name': 'codex', 'thread-id': id, 'thread-title': threadTitle }
+  const shown = (config.tui?.terminal_title ?? ['app-name']).map((name) => parts[name]).filter(Boolean)
+  process.stdout.write(`\x1b]0;${working ? '⠋ ' : ''}${shown.join(' | ')}\x07`)
+}
+
+/** The program names a thread in a thread of its own, whose end it notifies as well. */
+function nameThread(prompt) {
+  renamed(prompt.split('\n')[0].slice(0, 40))
+  const request = `Generate a concise, single-line task title for: ${prompt}`
+  notify(newId(), newId(), [request], threadTitle)
+}
+
+function renamed(title) {
+  threadTitle = title
+  mkdirSync(home, { recursive: true })
+  const row = { id: threadId, thread_name: title, updated_at: new Date().toISOString() }
+  appendFileSync(join(home, 'session_index.jsonl'), `${JSON.stringify(row)}\n`)
+  showTitle()
+}
+
+let startedAt = 0
+
+const program = {
+  echo: (prompt) => [`› ${prompt.replaceAll('\n', '\n  ')}`, ''],
+  reply: (text) => [`• ${text}`, ''],
+
+  box: (draft, working) => [
+    ...(working ? [`• Working (${Math.round((Date.now() - startedAt) / 1000)}s • esc to interrupt)`, ''] : []),
+    `› ${draft.replaceAll('\n', '\n  ')}`,
+    '',
+    `  ${model} ${effort} · 100% context left · ? for shortcuts`,
+  ],
+
+  question: (text) => [
+    '  Would you like to run the following command?',
+    '',
+    `  $ ${text}`,
+    '',
+    '› 1. Yes, proceed (y)',
+    "  2. Yes, and don't ask again for this command (a)",
+    '  3. No, and tell Codex what to do differently (esc)',
+    '',
+    '  Press enter to confirm or esc to cancel',
+  ],
+
+  async started(prompt) {
+    startedAt = Date.now()
+    showTitle(true)
+    await fire('UserPromptSubmit', { prompt })
+    write('turn_context', { cwd, model, effort, approval_policy: flagValue(args, '-a') ?? 'on-request' })
+    message('user', prompt)
+    const media = { images: [], local_images: [], audio: [], local_audio: [], text_elements: [] }
+    write('event_msg', { type: 'user_message', message: prompt, ...media })
+    if (!threadTitle) nameThread(prompt)
+  },
+
+  async tool(command) {
+    const call_id = `call_${newId()}`
+    write('response_item', { type: 'function_call', name: 'shell', arguments: JSON.stringify({ command }), call_id })
+    write('response_item', { type: 'function_call_output', call_id, output: 'ok' })
+    await fire('PostToolUse', { tool_name: 'shell' })
+  },
+
+  asked: (command) => fire('PermissionRequest', { tool_name: 'shell', tool_input: { command } }),
+  answered: (allowed, command) => (allowed ? program.tool(command) : undefined),
+
+  async failed(kind, resets) {
+    showTitle()
+    if (kind === 'network') {
+      return ['■ stream disconnected before completion: error sending request for url', '']
+    }
+    return [`■ You've hit your usage limit. Upgrade to Pro or try again at ${resets}.`, '']
+  },
+
+  async finished(answer, prompt) {
+    message('assistant', answer)
+    write('event_msg', { type: 'agent_message', message: answer, phase: null, memory_citation: null })
+    showTitle()
+    await fire('Stop', { last_assistant_message: answer })
+    notify(threadId, newId(), [prompt], answer)
+  },
+
+  async interrupted() {
+    showTitle()
+    return ['■ Conversation interrupted - tell the model what to do differently.', '']
+  },
+
+  renamed,
+  closing: () => {},
+
+  commands: {
+    async '/new'() {
+      threadId = newId()
+      threadTitle = ''
+      rollout = newRollout(threadId)
+      showTitle()
+      return ['  New conversation', '']
+    },
+  },
+}
+
+const untrusted = HOOK_EVENTS.flatMap(hooksFor).filter((hook) => !hook.trusted)
+const screen = runAgent(program, log)
+screen.print(`>_ OpenAI Codex (v${VERSION})`, `   model: ${model} ${effort}`, `   directory: ${cwd}`, '')
+if (untrusted.length > 0) screen.print(`⚠ ${untrusted.length} hooks are not trusted and do not run.`, '')
+showTitle()

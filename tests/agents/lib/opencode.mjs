@@ -1,0 +1,242 @@
+import { randomBytes } from 'node:crypto'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { fail, flagValue, runAgent } from './agent.mjs'
+import { openLog } from './log.mjs'
+
+/** "1.18.18" makes it behave as the older program: other subcommands, other documents, no plugin. */
+const VERSION = process.env.AGENT_OPENCODE_VERSION ?? '2.0.29'
+const legacy = VERSION.startsWith('1.')
+const MODEL = { providerID: 'opencode', modelID: 'big-pickle' }
+
+const args = process.argv.slice(2)
+const store = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'opencode')
+const fileOf = (id) => join(store, 'sessions', `${id}.json`)
+
+const newId = (prefix) => {
+  const digits = (~(BigInt(Date.now()) * 4096n) & 0xffffffffffffn).toString(16).padStart(12, '0')
+  return `${prefix}_${digits}${randomBytes(7).toString('hex')}`
+}
+
+const load = (id) => (existsSync(fileOf(id)) ? JSON.parse(readFileSync(fileOf(id), 'utf8')) : undefined)
+function save(session) {
+  mkdirSync(join(store, 'sessions'), { recursive: true })
+  // the real store is a database, whose presence tells that there is one
+  writeFileSync(join(store, 'opencode.db'), '')
+  writeFileSync(fileOf(session.info.id), JSON.stringify(session, null, 2))
+}
+const all = () =>
+  (existsSync(join(store, 'sessions')) ? readdirSync(join(store, 'sessions')) : [])
+    .map((name) => load(name.slice(0, -'.json'.length)))
+    .sort((a, b) => b.info.time.updated - a.info.time.updated)
+
+const place = (directory) => (legacy ? { directory } : { location: { directory } })
+const newSession = (id) => {
+  const now = Date.now()
+  return {
+    info: { id, ...place(process.cwd()), title: '', version: VERSION, time: { created: now, updated: now } },
+    messages: [],
+  }
+}
+
+function importFile(path, directory) {
+  const document = JSON.parse(readFileSync(path, 'utf8'))
+  const { id } = document.info
+  const held = load(id)
+  if (held && !legacy) fail(`session ${id} exists`)
+  const idOf = (message) => message.info?.id ?? message.id
+  const known = new Set(held?.messages.map(idOf))
+  const added = document.messages.filter((message) => !known.has(idOf(message)))
+  save({ info: { ...document.info, ...place(directory) }, messages: [...(held?.messages ?? []), ...added] })
+  return `Imported session: ${id}`
+}
+
+function sessionPage() {
+  const params = Object.fromEntries(
+    args.filter((_arg, at) => args[at - 1] === '--param').map((param) => param.split('=')),
+  )
+  const from = Number(params.cursor ?? 0)
+  const data = all().slice(from, from + Number(params.limit))
+  const next = from + data.length < all().length ? String(from + data.length) : undefined
+  return JSON.stringify({ data: data.map(({ info }) => info), cursor: { next } })
+}
+
+const exported = (id) => {
+  const session = load(id)
+  return session ? JSON.stringify(session) : fail(`Session not found: ${id}`)
+}
+function removed(id) {
+  if (!load(id)) fail(`Session not found: ${id}`)
+  rmSync(fileOf(id))
+  return `Deleted ${id}`
+}
+const listed = () =>
+  JSON.stringify(
+    all()
+      .slice(0, Number(flagValue(args, '-n') ?? 100))
+      .map(({ info }) => info),
+  )
+
+const OLD_COMMANDS = {
+  'session list': listed,
+  export: () => exported(args.at(-1)),
+  models: () => `${MODEL.providerID}/${MODEL.modelID}`,
+  import: () => importFile(args.at(-1), process.cwd()),
+  'session delete': () => removed(args.at(-1)),
+}
+const NEW_COMMANDS = {
+  'session list': listed,
+  api: sessionPage,
+  'session export': () => exported(args.at(-1)),
+  models: OLD_COMMANDS.models,
+  'session import': () => importFile(args.at(-1), resolve(flagValue(args, '--directory'))),
+  'session delete': OLD_COMMANDS['session delete'],
+}
+
+const log = openLog('opencode')
+if (args.includes('--version')) {
+  console.log(VERSION)
+  process.exit(0)
+}
+const words = args.join(' ')
+const command = Object.entries(legacy ? OLD_COMMANDS : NEW_COMMANDS).find(([name]) =>
+  `${words} `.startsWith(`${name} `),
+)
+if (command) {
+  console.log(command[1]())
+  process.exit(0)
+}
+if (args[0] && !args[0].startsWith('-')) fail(`Unknown command: ${args[0]}`)
+if (legacy && args.includes('--standalone')) fail('Unknown argument: standalone')
+
+const wanted = flagValue(args, '--session', '-s')
+let session = wanted ? load(wanted) : args.includes('--continue') ? all()[0] : undefined
+session ??= newSession(wanted ?? newId('ses'))
+
+/** The event stream that plugins subscribe to; each subscriber gets what comes after its start. */
+const subscribers = new Set()
+function emit(type, data) {
+  const event = { id: newId('evt'), type, data: { sessionID: session.info.id, ...data } }
+  log.note('event', { type, data: event.data })
+  for (const deliver of subscribers) deliver(event)
+}
+async function* subscribe({ signal }) {
+  const waiting = []
+  let wake = () => {}
+  const deliver = (event) => {
+    waiting.push(event)
+    wake()
+  }
+  signal.addEventListener('abort', () => wake())
+  subscribers.add(deliver)
+  while (!signal.aborted) {
+    if (waiting.length > 0) yield waiting.shift()
+    else await new Promise((resolve) => (wake = resolve))
+  }
+  subscribers.delete(deliver)
+}
+
+async function loadPlugins() {
+  const folder = join(process.env.OPENCODE_CONFIG_DIR || join(homedir(), '.config/opencode'), 'plugins')
+  const names = !legacy && existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith('.js')) : []
+  return Promise.all(
+    names.map(async (name) => {
+      // the real program takes every plugin as a module, whatever package its folder belongs to
+      const source = readFileSync(join(folder, name)).toString('base64')
+      const { default: plugin } = await import(`data:text/javascript;base64,${source}`)
+      log.note('plugin', { id: plugin.id })
+      return plugin.setup({ options: {}, event: { subscribe } })
+    }),
+  )
+}
+
+function keep(role, text) {
+  const created = Date.now()
+  const id = newId('msg')
+  const sessionID = session.info.id
+  const user = role === 'user'
+  const old = {
+    info: { id, sessionID, role, time: { created }, ...(user ? { model: MODEL } : MODEL) },
+    parts: [{ id: newId('prt'), sessionID, messageID: id, type: 'text', text }],
+  }
+  const content = user ? { text } : { content: [{ type: 'text', text }] }
+  session.messages.push(legacy ? old : { id, sessionID, type: role, time: { created }, ...content })
+  session.info.time.updated = created
+  save(session)
+}
+
+function renamed(title) {
+  session.info.title = title
+  save(session)
+  process.stdout.write(`\x1b]0;OC | ${title}\x07`)
+  emit('session.renamed', { title })
+}
+
+const bar = ' ctrl+p commands'
+
+const program = {
+  echo: (prompt) => [`  ┃ ${prompt.replaceAll('\n', '\n  ┃ ')}`, ''],
+  reply: (text) => [`     ${text}`, ''],
+
+  box: (draft, working) => [
+    '  ┃',
+    `  ┃  ${draft.replaceAll('\n', '\n  ┃  ')}`,
+    '  ┃',
+    `  ┃  Build  ${MODEL.modelID}`,
+    '  ╹▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀',
+    working ? `   ⬝⬝■■■■  esc interrupt   ${bar}` : `   ${bar}`,
+  ],
+
+  question: (text) => [
+    '  ┃  △ Permission required',
+    `  ┃    $ ${text}`,
+    '  ┃',
+    '  ┃  Allow once   Allow always   Reject',
+    `   ⇆ select  enter confirm   ${bar}`,
+  ],
+
+  async started(prompt) {
+    emit('session.execution.started')
+    keep('user', prompt)
+    if (!session.info.title) renamed(prompt.split('\n')[0].slice(0, 40))
+  },
+  tool: () => {},
+  asked: (text) => emit('permission.asked', { action: 'bash', resources: [text] }),
+  answered: (allowed) => emit(allowed ? 'permission.replied' : 'permission.rejected'),
+
+  async failed(kind) {
+    const error =
+      kind === 'network'
+        ? { type: 'provider.transport', message: 'Unable to connect to the provider' }
+        : { type: 'provider.quota', message: 'Usage limit reached' }
+    emit('session.execution.failed', { error })
+    return [`  ┃  ${error.message}`, '']
+  },
+  async finished(answer) {
+    keep('assistant', answer)
+    emit('session.text.ended', { text: answer })
+    emit('session.execution.succeeded')
+  },
+  async interrupted() {
+    emit('session.execution.interrupted', { reason: 'user' })
+    return ['     Interrupted', '']
+  },
+  renamed,
+
+  async closing() {
+    emit('session.execution.interrupted', { reason: 'shutdown' })
+    for (const dispose of disposers) await dispose?.()
+  },
+
+  commands: {
+    async '/new'() {
+      session = newSession(newId('ses'))
+      return ['  New session', '']
+    },
+  },
+}
+
+const disposers = await loadPlugins()
+runAgent(program, log)
+emit('session.created')
