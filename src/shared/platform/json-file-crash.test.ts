@@ -10,70 +10,89 @@ import { build } from 'vite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { sweepAtomicTemps } from './json-file.ts'
 
-const KILLS = 200
-const LANES = 3
+/** Starting a process is what takes time here, so each one saves several files at once and a kill cuts off them all. */
+const FILES = 10
+const KILLS = 20
+const LANES = 4
 const PANES = 2000
 /** Saving in memory where the system has such a folder: the test is about the order of steps, not about the disk. */
 const SHARED_MEMORY = '/dev/shm'
 
+const PROGRAMS = {
+  loop: `let started = 0
+  const saveForEver = async (file) => {
+    for (let turn = 0; ; turn++) {
+      await writeJsonAtomic(file, { turn, panes: Array(${PANES}).fill('панель') })
+      if (turn === 0 && ++started === ${FILES}) console.log('saving')
+    }
+  }
+  for (let index = 0; index < ${FILES}; index++) saveForEver(path + index)`,
+  once: `await writeJsonAtomic(path, { text: 'a'.repeat(1e6) })`,
+}
+
 let folder: string
-let saveLoop: string
-let saveOnce: string
+const program = (name: keyof typeof PROGRAMS) => join(folder, `${name}.cjs`)
 
 beforeAll(async () => {
   folder = await mkdtemp(join(existsSync(SHARED_MEMORY) ? SHARED_MEMORY : tmpdir(), 'json-crash-'))
+  const source = JSON.stringify(fileURLToPath(new URL('json-file.ts', import.meta.url)))
+  for (const [name, body] of Object.entries(PROGRAMS)) {
+    const main = `const save = async (path) => { ${body} }\nsave(process.argv[2])`
+    writeFileSync(join(folder, `${name}.js`), `import { writeJsonAtomic } from ${source}\n${main}`)
+  }
   await build({
     configFile: false,
     logLevel: 'error',
     build: {
-      ssr: fileURLToPath(new URL('json-file.ts', import.meta.url)),
+      ssr: true,
       outDir: folder,
       emptyOutDir: false,
-      rollupOptions: { output: { entryFileNames: 'json-file.mjs' } },
+      rollupOptions: {
+        input: Object.keys(PROGRAMS).map((name) => join(folder, `${name}.js`)),
+        // The older module form starts faster, which counts for so many processes.
+        output: { format: 'cjs', entryFileNames: '[name].cjs', chunkFileNames: '[name].cjs' },
+      },
     },
   })
-  const program = (name: string, body: string) => {
-    const file = join(folder, name)
-    writeFileSync(file, `import { writeJsonAtomic } from './json-file.mjs'\nconst path = process.argv[2]\n${body}`)
-    return file
-  }
-  saveLoop = program(
-    'loop.mjs',
-    `for (let turn = 0; ; turn++) {
-      await writeJsonAtomic(path, { turn, panes: Array(${PANES}).fill('панель') })
-      if (turn === 0) console.log('saving')
-    }`,
-  )
-  saveOnce = program('once.mjs', `await writeJsonAtomic(path, { text: 'a'.repeat(1e6) })`)
 })
 afterAll(() => rm(folder, { recursive: true, force: true }))
 
-test(`${KILLS} kills at random moments of saving never leave an unreadable file`, async () => {
+test(`${FILES * KILLS} saving loops killed at random moments never leave an unreadable file`, async () => {
   let kills = 0
   let cutShort = 0
   const lane = async (path: string) => {
     while (kills < KILLS) {
       kills++
-      const child: ChildProcess = spawn(process.execPath, [saveLoop, path], { stdio: ['ignore', 'pipe', 'inherit'] })
+      const child: ChildProcess = spawn(process.execPath, [program('loop'), path], {
+        stdio: ['ignore', 'pipe', 'inherit'],
+      })
       await once(child.stdout!, 'data')
-      await sleep(Math.random() * 8)
+      await sleep(Math.random() * 50)
       child.kill('SIGKILL')
       await once(child, 'exit')
-      for (const file of [path, `${path}.bak`].filter(existsSync)) {
-        expect(JSON.parse(readFileSync(file, 'utf8')).panes).toHaveLength(PANES)
+      for (let index = 0; index < FILES; index++) {
+        for (const file of [path + index, `${path + index}.bak`].filter(existsSync)) {
+          expect(JSON.parse(readFileSync(file, 'utf8')).panes).toHaveLength(PANES)
+        }
+        cutShort += await sweepAtomicTemps(path + index, 0)
       }
-      cutShort += await sweepAtomicTemps(path, 0)
     }
   }
-  await Promise.all(Array.from({ length: LANES }, (_, index) => lane(join(folder, `state-${index}.json`))))
-  expect(cutShort).toBeGreaterThan(0) // some kills did land between the first byte and the rename
+  // All lanes end before a fault is told: a saving loop left behind would never stop.
+  const lanes = await Promise.allSettled(
+    Array.from({ length: LANES }, (_, index) => lane(join(folder, `state-${index}-`))),
+  )
+  expect(lanes.filter(({ status }) => status === 'rejected')).toEqual([])
+  expect(cutShort).toBeGreaterThan(KILLS) // many were hit between the first byte and the rename
 }, 60_000)
 
 test('a write that the system cuts off leaves the old file', () => {
   const path = join(folder, 'limited.json')
   writeFileSync(path, '{"text":"old"}')
   const limited = `trap '' XFSZ; ulimit -f 64; exec "$0" "$1" "$2"`
-  const { status, stderr } = spawnSync('sh', ['-c', limited, process.execPath, saveOnce, path], { encoding: 'utf8' })
+  const { status, stderr } = spawnSync('sh', ['-c', limited, process.execPath, program('once'), path], {
+    encoding: 'utf8',
+  })
   expect(status).not.toBe(0)
   expect(stderr).toContain('EFBIG')
   expect(readFileSync(path, 'utf8')).toBe('{"text":"old"}')

@@ -207,19 +207,19 @@ function keepBackupSync(path: string, normalize?: Normalizer<unknown>) {
 
 /** Removes what writers that were killed left beside a file; answers how many. */
 export async function sweepAtomicTemps(path: string, maxAgeMs = TEMP_MAX_AGE_MS): Promise<number> {
-  const target = await linkTarget(path)
-  const folder = dirname(target)
-  const own = [basename(target), `${basename(path)}.bak`]
   const oldest = Date.now() - maxAgeMs
   let removed = 0
-  for (const name of await readdir(folder).catch(() => [])) {
-    if (!own.some((start) => name.startsWith(start) && TEMP_TAIL.test(name.slice(start.length)))) continue
-    try {
-      const entry = await lstat(join(folder, name))
-      if (!entry.isFile() || entry.mtimeMs > oldest) continue
-      await rm(join(folder, name))
-      removed++
-    } catch {} // another process swept it first
+  for (const file of [await linkTarget(path), `${path}.bak`]) {
+    for (const name of await readdir(dirname(file)).catch(() => [])) {
+      if (!name.startsWith(basename(file)) || !TEMP_TAIL.test(name.slice(basename(file).length))) continue
+      try {
+        const temp = join(dirname(file), name)
+        const entry = await lstat(temp)
+        if (!entry.isFile() || entry.mtimeMs > oldest) continue
+        await rm(temp)
+        removed++
+      } catch {} // another process swept it first
+    }
   }
   return removed
 }

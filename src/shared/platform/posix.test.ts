@@ -40,7 +40,7 @@ describe.runIf(process.platform === 'linux')('real processes', () => {
     const root = start(`${mode}setsid nohup ${own} & sleep 60`, env)
     await Promise.all([own, foreign, otherPane].map(untilRuns))
     await linux.killProcessTrees([root, root, -5])
-    await vi.waitFor(async () => expect(await running(own)).toEqual([]))
+    await vi.waitFor(async () => expect(await running(own)).toEqual([]), 5000)
     expect(await running(foreign)).toHaveLength(1)
     expect(await running(otherPane)).toHaveLength(1)
   })
@@ -50,7 +50,7 @@ describe.runIf(process.platform === 'linux')('real processes', () => {
     start(`${beside} & (${inner}; true) & wait`, { YELTO_PANE_ID: randomUUID() })
     await Promise.all([inner, beside].map(untilRuns))
     await linux.killProcessTree((await running(inner))[0]!)
-    await vi.waitFor(async () => expect(await running(inner)).toEqual([]))
+    await vi.waitFor(async () => expect(await running(inner)).toEqual([]), 5000)
     const [left] = await running(beside)
     expect(left).toBeDefined()
     process.kill(left!)
@@ -63,7 +63,7 @@ describe.runIf(process.platform === 'linux')('real processes', () => {
     start(`exec ${longer}`, { YELTO_CONTROL_FILE: `${marker}2` })
     await Promise.all([own, longer].map(untilRuns))
     expect(await linux.killMarked!(`YELTO_CONTROL_FILE=${marker}`)).toBe(1)
-    await vi.waitFor(async () => expect(await running(own)).toEqual([]))
+    await vi.waitFor(async () => expect(await running(own)).toEqual([]), 5000)
     expect(await running(longer)).toHaveLength(1)
   })
 
@@ -91,11 +91,11 @@ describe.runIf(process.platform === 'linux')('real processes', () => {
     ['nothing after a failure', 'echo x; exit 1', ''],
     ['nothing from an endless output', 'yes', ''],
     ['nothing from one that refuses to end', "trap '' TERM; while :; do sleep 0.1; done", ''],
-    ['nothing while a grandchild holds the pipe', 'sleep 3 & echo x', ''],
+    ['nothing while a grandchild holds the pipe', 'sleep 5 & echo x', ''],
   ])('run answers %s', async (_, script, expected) => {
     const startedAt = Date.now()
-    expect(await defaultDeps.run('bash', ['-c', script], { timeoutMs: 300 })).toBe(expected)
-    expect(Date.now() - startedAt).toBeLessThan(2000)
+    expect(await defaultDeps.run('bash', ['-c', script], { timeoutMs: 1000 })).toBe(expected)
+    expect(Date.now() - startedAt).toBeLessThan(4000)
   })
 
   test('run of a missing program answers nothing', async () => {

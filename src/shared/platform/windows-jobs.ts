@@ -4,9 +4,8 @@ import type { JobHandle, NativeProcessApi } from './types.ts'
 
 const SWEEP_MS = 60_000
 
-const OPERATIONS: readonly (keyof NativeProcessApi)[] = [
-  ...(['jobCreate', 'jobAssign', 'jobTerminate', 'jobClose', 'jobActive', 'paneHasJob', 'killTree'] as const),
-]
+const JOB_OPERATIONS = ['jobCreate', 'jobAssign', 'jobTerminate', 'jobClose', 'jobActive'] as const
+const OPERATIONS = [...JOB_OPERATIONS, 'paneHasJob', 'killTree'] as const
 
 const loadConsoleModule = (): unknown =>
   createRequire(import.meta.url)('node-pty/lib/utils.js').loadNativeModule('conpty').module

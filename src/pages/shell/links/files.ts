@@ -1,0 +1,40 @@
+import { IMAGE_EXTS } from '#shared/paths'
+
+const endsIn = (extensions: Iterable<string>): ((path: string) => boolean) => {
+  const end = new RegExp(`\\.(?:${[...extensions].join('|')})$`, 'i')
+  return (path) => end.test(path.trim())
+}
+
+export const isImagePath = endsIn(IMAGE_EXTS)
+
+/** More than the viewer shows: the rest opens in the system's own program. */
+export const isMediaPath = endsIn([
+  ...['mp4', 'm4v', 'mov', 'webm', 'mkv', 'avi', 'wmv'],
+  ...['mp3', 'm4a', 'wav', 'ogg', 'oga', 'flac', 'aac', 'opus'],
+])
+
+/** Files that a browser pane can show. */
+export const isBrowserViewable = endsIn([
+  ...['html', 'htm', 'pdf', 'svg', 'png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'txt', 'log', 'json', 'xml'],
+])
+
+export type ViewerKind = 'image' | 'video' | 'audio' | 'pdf'
+
+const VIEWER_EXT: Readonly<Record<ViewerKind, ReadonlySet<string>>> = {
+  image: IMAGE_EXTS,
+  video: new Set(['mp4', 'm4v', 'mov', 'webm', 'mkv', 'ogv']),
+  audio: new Set(['mp3', 'm4a', 'wav', 'ogg', 'oga', 'flac', 'aac', 'opus']),
+  pdf: new Set(['pdf']),
+}
+
+/** How the built-in viewer shows a file; nothing when it doesn't. */
+export function viewerKind(path: string): ViewerKind | undefined {
+  const extension = /\.([a-z\d]{2,5})$/i.exec(path.trim())?.[1]?.toLowerCase() ?? ''
+  return (Object.keys(VIEWER_EXT) as ViewerKind[]).find((kind) => VIEWER_EXT[kind].has(extension))
+}
+
+/** The address of a file, for an absolute path of any system. */
+export function pathToFileUrl(path: string): string {
+  const slashes = path.replaceAll('\\', '/').replace(/^(?=[a-z]:)/i, '/')
+  return `file://${slashes.split('/').map(encodeURIComponent).join('/').replace(/%3A/gi, ':')}`
+}

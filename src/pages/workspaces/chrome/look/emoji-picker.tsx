@@ -1,0 +1,126 @@
+import { useState } from 'react'
+import { Icon } from '#pages/shell/icons'
+import { Button, Popover, tip } from '#pages/shell/ui'
+import { firstGrapheme } from '../../model/index.ts'
+import { ColorRow } from './color-row.tsx'
+import { readRecent, rememberEmoji, searchEmoji } from './emoji-search.ts'
+import { EMOJI_GROUPS, type Emoji } from './emoji-table.ts'
+import './look.css'
+
+interface Props {
+  anchor: Element
+  value: string | undefined
+  title?: string
+  colors?: {
+    name: string | undefined
+    sel: string | undefined
+    onChange(patch: { nameColor?: string; selColor?: string }): void
+  }
+  /** The empty text takes the emoji away. */
+  onPick(emoji: string): void
+  onClose(): void
+}
+
+export function EmojiPicker({ anchor, value, title = 'Выбор значка', colors, onPick, onClose }: Props) {
+  const [query, setQuery] = useState('')
+  const [recent] = useState(() => readRecent().map((e): Emoji => ({ e, k: e })))
+
+  function choose(emoji: string) {
+    rememberEmoji(emoji)
+    onPick(emoji)
+    onClose()
+  }
+
+  const found = searchEmoji(query)
+  const grid = (items: readonly Emoji[]) => <EmojiGrid items={items} value={value} onChoose={choose} />
+  return (
+    <Popover at={anchor} label={title} className="emoji-picker" onClose={onClose}>
+      {colors && (
+        <>
+          <ColorRow
+            label="Название"
+            hint="Цвет текста названия воркспейса в сайдбаре"
+            value={colors.name}
+            onPickColor={(nameColor) => colors.onChange({ nameColor })}
+          />
+          <ColorRow
+            label="Выделение"
+            hint="Цвет полосы и подложки выделенной строки воркспейса"
+            value={colors.sel}
+            onPickColor={(selColor) => colors.onChange({ selColor })}
+          />
+        </>
+      )}
+      <div className="emoji-head">
+        <Icon name="search" />
+        <input
+          type="search"
+          // biome-ignore lint/a11y/noAutofocus: the picker was opened to find something
+          autoFocus
+          value={query}
+          placeholder="Поиск: ракета, баг, кот…"
+          aria-label="Поиск значка"
+          onChange={({ target }) => setQuery(target.value)}
+        />
+        {value && (
+          <Button kind="quiet" {...tip('Снять значок — вернуть цветную точку')} onClick={() => choose('')}>
+            Без значка
+          </Button>
+        )}
+      </div>
+      <div className="emoji-body">
+        {query.trim() ? (
+          <>
+            {grid(found.length > 0 ? found : pasted(query))}
+            {found.length === 0 && (
+              <p>Ничего не нашлось. Можно вставить любой эмодзи в поле поиска — он появится здесь.</p>
+            )}
+          </>
+        ) : (
+          <>
+            {recent.length > 0 && <h3>Недавние</h3>}
+            {recent.length > 0 && grid(recent)}
+            {EMOJI_GROUPS.map(({ id, title: heading, items }) => (
+              <section key={id}>
+                <h3>{heading}</h3>
+                {grid(items)}
+              </section>
+            ))}
+          </>
+        )}
+      </div>
+    </Popover>
+  )
+}
+
+/** An emoji that the table lacks can still be chosen. */
+function pasted(query: string): Emoji[] {
+  const e = firstGrapheme(query.trim())
+  return /\p{Extended_Pictographic}/u.test(e) ? [{ e, k: e }] : []
+}
+
+function EmojiGrid({
+  items,
+  value,
+  onChoose,
+}: {
+  items: readonly Emoji[]
+  value: string | undefined
+  onChoose(emoji: string): void
+}) {
+  return (
+    <div className="emoji-grid">
+      {items.map(({ e, k }) => (
+        <button
+          key={e}
+          type="button"
+          aria-pressed={e === value}
+          {...tip(k.split(' ')[0] ?? e)}
+          onClick={() => onChoose(e)}
+        >
+          {e}
+        </button>
+      ))}
+    </div>
+  )
+}

@@ -1,0 +1,102 @@
+import { useEffect, useState } from 'react'
+import { openProfiles, useProfileStore } from '#pages/profiles'
+import { comboHint } from '#pages/shell/hotkeys'
+import { useSettingsStore } from '#pages/shell/settings'
+import { IconButton, Menu, type MenuEntry, tip } from '#pages/shell/ui'
+import { isLightTheme, toggleLightTheme } from '../light-theme.ts'
+
+/** What the page opens from here; an absent function has no entry. */
+export interface SidebarFooterProps {
+  onOpenSettings?(): void
+  onOpenAccount?(): void
+  onOpenAchievements?(): void
+  /** Shows the first steps again, with their check of the programs. */
+  onCheckPrograms?(): void
+}
+
+interface Account {
+  displayName?: string
+  email?: string
+}
+
+/** The signed-in account; a guest has neither name nor address. Asked again whenever `moment` changes. */
+function useAccount(moment: unknown): Account {
+  const [account, setAccount] = useState<Account>({})
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the moment is what the answer depends on
+  useEffect(() => {
+    let gone = false
+    const asked = globalThis.yelto?.accountGet?.() as Promise<Account | null> | undefined
+    asked?.then(
+      (answer) => !gone && setAccount(answer ?? {}),
+      () => {}, // The card keeps what it shows.
+    )
+    return () => {
+      gone = true
+    }
+  }, [moment])
+  return account
+}
+
+export function SidebarFooter(actions: SidebarFooterProps) {
+  const { onOpenSettings } = actions
+  const [menuAt, setMenuAt] = useState<Element>()
+  const { displayName, email } = useAccount(menuAt)
+  const profile = useProfileStore(({ active }) => active)
+  const light = useSettingsStore(({ settings }) => isLightTheme(settings.themeId))
+  const name = displayName?.trim() || email?.trim()
+  const profileName = profile && !profile.builtin ? `${profile.emoji || '●'} ${profile.name}` : undefined
+
+  return (
+    <footer className="sidebar-footer">
+      <button
+        type="button"
+        className="account-card"
+        aria-haspopup="menu"
+        aria-expanded={menuAt !== undefined}
+        {...tip('Аккаунт, профили, достижения, зависимости')}
+        onClick={({ currentTarget }) => setMenuAt(menuAt ? undefined : currentTarget)}
+      >
+        <span className="account-avatar">{(name ?? 'YeltoCode').charAt(0).toUpperCase()}</span>
+        <span className="account-text">
+          <span>{name ?? 'Аккаунт'}</span>
+          {profileName && <small>{profileName}</small>}
+        </span>
+      </button>
+      {menuAt && (
+        <Menu
+          at={menuAt}
+          label="Аккаунт"
+          entries={accountMenu(actions, profileName)}
+          onClose={() => setMenuAt(undefined)}
+        />
+      )}
+      <IconButton
+        icon={light ? 'moon' : 'sun'}
+        label={light ? 'Тёмная тема' : 'Светлая тема'}
+        aria-label="Переключить тему"
+        onClick={toggleLightTheme}
+      />
+      {onOpenSettings && <IconButton icon="gear" label="Настройки" onClick={onOpenSettings} />}
+    </footer>
+  )
+}
+
+function accountMenu(actions: SidebarFooterProps, profileName: string | undefined): MenuEntry[] {
+  const { onOpenAccount, onOpenAchievements, onOpenSettings, onCheckPrograms } = actions
+  const item = (label: string, icon: 'user' | 'trophy' | 'refresh' | 'gear', run?: () => void): MenuEntry[] =>
+    run ? [{ label, icon, run }] : []
+  return [
+    ...item('Аккаунт YeltoCode', 'user', onOpenAccount),
+    { label: 'Профили', icon: 'user', hint: profileName, run: openProfiles },
+    ...item('Достижения', 'trophy', onOpenAchievements),
+    ...item('Проверка зависимостей', 'refresh', onCheckPrograms),
+    'separator',
+    {
+      label: 'Полный экран',
+      icon: 'fullscreen',
+      hint: comboHint('F11'),
+      run: () => void globalThis.yelto?.toggleFullscreen?.(),
+    },
+    ...item('Настройки', 'gear', onOpenSettings),
+  ]
+}

@@ -1,0 +1,95 @@
+import { memo } from 'react'
+import { useChromeStore, useSettingsOpen } from '#pages/shell/modes'
+import { Button, IconButton, tip } from '#pages/shell/ui'
+import type { Workspace } from '#shared/state'
+import { useStore } from '../../store/index.ts'
+import { around } from '../../views/around.ts'
+import { ModeSwitch, NotifyBell } from '../../views/index.ts'
+import { frame } from '../frame.ts'
+import { useHotkey } from '../use-hotkey.ts'
+import { Logo } from './logo.tsx'
+import { type Place, usePlace } from './place.ts'
+import { WorkspaceActions } from './workspace-actions.tsx'
+import { WorkspaceTitle } from './workspace-title.tsx'
+import { YeltOrb } from './yelt-orb.tsx'
+import './title-bar.css'
+
+interface Props {
+  /** In a window of one workspace: that workspace, or null while there is none. */
+  popout?: Workspace | null
+}
+
+/** The strip at the top of every window. */
+export const TitleBar = memo(function TitleBar({ popout }: Props) {
+  const place = usePlace(popout)
+  const isPopout = popout !== undefined
+  return (
+    <header className="title-bar" data-place={place.kind}>
+      <div className="title-left">
+        <Logo />
+        <span className="title-product">YeltoCode</span>
+        {!isPopout && <SidebarToggle />}
+        <PlaceTitle place={place} popout={isPopout} />
+      </div>
+      <div className="title-center">
+        <Center popout={popout} />
+      </div>
+      <div className="title-right">
+        <PlaceActions place={place} popout={isPopout} />
+        {frame.has('global-agent') && <YeltOrb />}
+        {!isPopout && <NotifyBell />}
+      </div>
+    </header>
+  )
+})
+
+function SidebarToggle() {
+  const hidden = useChromeStore(({ sidebarHidden }) => sidebarHidden)
+  const hotkey = useHotkey('sidebar')
+  return (
+    <IconButton
+      icon="sidebar"
+      label={hidden ? 'Показать сайдбар' : 'Скрыть сайдбар'}
+      hotkey={hotkey}
+      pressed={!hidden}
+      className="title-sidebar"
+      onClick={() => useChromeStore.getState().toggleSidebar()}
+    />
+  )
+}
+
+function PlaceTitle({ place, popout }: { place: Place; popout: boolean }) {
+  if (place.kind === 'none') return null
+  if (place.kind !== 'workspace') {
+    return <span className="title-place">{place.kind === 'canvas' ? 'Главный холст' : 'Дашборд'}</span>
+  }
+  return <WorkspaceTitle key={place.workspace.id} workspace={place.workspace} popout={popout} />
+}
+
+function Center({ popout }: Props) {
+  const settingsOpen = useSettingsOpen(({ open }) => open)
+  if (popout !== undefined) return popout ? null : 'YeltoCode'
+  if (settingsOpen) return 'Настройки'
+  return frame.has('agent') || frame.has('chat') ? <ModeSwitch /> : null
+}
+
+function PlaceActions({ place, popout }: { place: Place; popout: boolean }) {
+  const { LimitGauges } = around
+  switch (place.kind) {
+    case 'canvas':
+      return <div id="main-canvas-actions" className="title-actions" />
+    case 'workspace':
+      return <WorkspaceActions key={place.workspace.id} workspace={place.workspace} popout={popout} />
+    case 'dashboard':
+      return (
+        <div className="title-actions">
+          {LimitGauges && <LimitGauges />}
+          <Button icon="plus" {...tip('Создать новый воркспейс')} onClick={useStore.getState().openNewWorkspace}>
+            Воркспейс
+          </Button>
+        </div>
+      )
+    case 'none':
+      return null
+  }
+}

@@ -1,0 +1,137 @@
+import { type MouseEvent, useEffect } from 'react'
+import { Icon } from '#pages/shell/icons'
+import { useChromeStore } from '#pages/shell/modes'
+import { useSettingsStore } from '#pages/shell/settings'
+import { Button, IconButton, MenuButton, tip } from '#pages/shell/ui'
+import type { Workspace } from '#shared/state'
+import { around } from '../../views/around.ts'
+import { AddPaneButton } from '../../views/index.ts'
+import { frame, type QuickItem } from '../frame.ts'
+import { quickActionOffered, quickWorkspaceAction } from '../quick-actions.ts'
+import { useHotkey } from '../use-hotkey.ts'
+import { workspaceMenu } from '../workspace-menu.ts'
+
+interface Props {
+  workspace: Workspace
+  popout: boolean
+}
+
+/** More folders than this make the list of sessions slow and tell nothing new. */
+const MAX_FOLDERS = 12
+
+function prefetchSessions({ root, panes }: Workspace): void {
+  const folders = new Set(panes.flatMap(({ cwd }) => (cwd && cwd !== root ? [cwd] : [])))
+  frame.prefetchSessions(root, [...folders].sort().slice(0, MAX_FOLDERS))
+}
+
+export function WorkspaceActions({ workspace, popout }: Props) {
+  const { VoiceControl, AddAgentButton } = frame
+  const { LimitGauges } = around
+  const settings = useSettingsStore((store) => store.settings)
+  const laptop = frame.useLaptopEngine()
+  const taskBoxOn = around.useTaskBox(workspace.id)
+  const quickBar = frame.quickBar(settings, popout).filter(({ id }) => quickActionOffered(id))
+
+  useEffect(() => frame.detectEngines(), [])
+
+  return (
+    <div className="title-actions">
+      {LimitGauges && <LimitGauges />}
+      {laptop && (
+        <Button
+          kind="quiet"
+          icon="claude"
+          className="title-quick"
+          aria-label="Claude Pro · ноутбук"
+          disabled={!workspace.root}
+          {...tip('Вторая Pro-подписка на ноутбуке · те же файлы проекта на ПК · свой прокси')}
+          onClick={() => laptop.launch(workspace.id)}
+        >
+          <span>Pro · ноутбук</span>
+        </Button>
+      )}
+      {VoiceControl && settings.quickBarVoice !== false && (
+        <VoiceControl paneId={workspace.activePaneId ?? workspace.panes.at(-1)?.id} />
+      )}
+      {quickBar.map((item) => (
+        <QuickButton key={item.id} item={item} workspace={workspace} />
+      ))}
+      {frame.has('sessions') && !quickBar.some(({ id }) => id === 'sessions') && (
+        <SessionsButton workspace={workspace} />
+      )}
+      <MenuButton
+        icon="more"
+        label="Действия воркспейса"
+        align="end"
+        entries={() => {
+          prefetchSessions(workspace)
+          return workspaceMenu(workspace, popout, taskBoxOn)
+        }}
+      />
+      {AddAgentButton ? <AddAgentButton workspace={workspace} /> : <AddPaneButton workspaceId={workspace.id} />}
+    </div>
+  )
+}
+
+function QuickButton({ item, workspace }: { item: QuickItem; workspace: Workspace }) {
+  const { AgentPullButton } = frame
+  const { id, icon, short, hint } = item
+  const shown = useChromeStore(({ drawer, promptsOpen }) => drawer === id || (id === 'prompts' && promptsOpen))
+  const face = (
+    <>
+      <Icon name={icon} />
+      {short && <span>{short}</span>}
+    </>
+  )
+  const agent = id === 'add-claude' ? 'claude' : id === 'add-codex' ? 'codex' : undefined
+  if (agent && AgentPullButton) {
+    return (
+      <AgentPullButton
+        agent={agent}
+        workspaceId={workspace.id}
+        title={hint}
+        disabled={!workspace.root}
+        onLaunch={(count) => frame.launchAgents(workspace.id, agent, count)}
+      >
+        {face}
+      </AgentPullButton>
+    )
+  }
+  return (
+    <Button
+      kind="quiet"
+      className="title-quick"
+      aria-label={short || hint}
+      aria-pressed={shown || undefined}
+      {...tip(hint)}
+      onMouseEnter={id === 'sessions' ? () => prefetchSessions(workspace) : undefined}
+      onClick={() => quickWorkspaceAction(id)}
+    >
+      {face}
+    </Button>
+  )
+}
+
+function SessionsButton({ workspace }: { workspace: Workspace }) {
+  const shown = useChromeStore(({ drawer }) => drawer === 'sessions')
+  const hotkey = useHotkey('sessions')
+  const prefetch = () => prefetchSessions(workspace)
+
+  function toggle({ detail }: MouseEvent) {
+    // A double click would open the drawer and close it again.
+    if (detail <= 1) quickWorkspaceAction('sessions')
+  }
+
+  return (
+    <IconButton
+      icon="sessions"
+      label="Сессии — прошлые беседы проекта во всех CLI"
+      aria-label="Сессии"
+      hotkey={hotkey}
+      pressed={shown}
+      onMouseEnter={prefetch}
+      onFocusCapture={prefetch}
+      onClick={toggle}
+    />
+  )
+}

@@ -1,0 +1,76 @@
+import type { DragEvent, MouseEvent } from 'react'
+import { Icon } from '#pages/shell/icons'
+import { IconButton, tip } from '#pages/shell/ui'
+import type { Pane, Workspace } from '#shared/state'
+import { useStore } from '../../store/index.ts'
+import { around } from '../../views/around.ts'
+import { closePane, PANE_KINDS } from '../../views/index.ts'
+import { frame } from '../frame.ts'
+
+interface Props {
+  workspace: Workspace
+  pane: Pane
+  selected: boolean
+  onChoose(event: MouseEvent): void
+  onDragStart(event: DragEvent): void
+  onDragEnd(): void
+}
+
+/** The host of the page that a browser pane shows. */
+export function browserHint({ browser }: Pane): string {
+  const tab = browser?.tabs?.[browser.activeIndex ?? 0] ?? browser?.tabs?.[0]
+  return tab && URL.canParse(tab.url) ? new URL(tab.url).host : ''
+}
+
+function rowHint({ agent, model, cwd }: Pane): string {
+  const kind = PANE_KINDS[agent].label
+  return [model ? `${kind} · ${model}` : kind, cwd].filter(Boolean).join('\n')
+}
+
+export function PaneRow({ workspace, pane, selected, onChoose, onDragStart, onDragEnd }: Props) {
+  const { id, title, agent } = pane
+  const current = useStore(
+    ({ screen, activeWorkspaceId }) =>
+      screen === 'workspace' && activeWorkspaceId === workspace.id && workspace.activePaneId === id,
+  )
+  const status = around.usePaneStatus(id)
+  const finishedAt = frame.usePaneFinishedAt(id)
+  const { StatusIcon } = frame
+  const { icon, color } = PANE_KINDS[agent]
+  const host = browserHint(pane)
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: dragging is for the pointer; the menu of the pane does the same
+    <div
+      className="pane-row"
+      draggable
+      data-selected={selected || undefined}
+      onDragStart={onDragStart}
+      onDragEnd={onDragEnd}
+      {...tip(rowHint(pane))}
+    >
+      <button
+        type="button"
+        className="pane-row-open"
+        aria-current={current}
+        aria-pressed={selected}
+        // With Shift the browser would select the text between two clicks.
+        onMouseDown={(event) => event.shiftKey && event.preventDefault()}
+        onClick={onChoose}
+      >
+        <Icon name={icon} size={13} style={{ color }} />
+        <span className="pane-row-title">{title}</span>
+        {host && <small>{host}</small>}
+        {StatusIcon && status && <StatusIcon status={status} scope="pane" finishedAt={finishedAt} size={10} />}
+      </button>
+      <IconButton
+        icon="close"
+        size={12}
+        label={`Закрыть «${title}»`}
+        className="pane-row-close"
+        draggable={false}
+        onMouseDown={(event) => event.stopPropagation()}
+        onClick={() => closePane(workspace.id, id)}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,182 @@
+import { type DragEvent, type MouseEvent, type SyntheticEvent, useRef } from 'react'
+import { Icon } from '#pages/shell/icons'
+import { askUser, EditableLabel, IconButton, tip } from '#pages/shell/ui'
+import type { Workspace } from '#shared/state'
+import { useStore } from '../../store/index.ts'
+import { frame } from '../frame.ts'
+import { wsRowVars } from '../look/row-colors.ts'
+import { WsEmoji } from '../look/ws-emoji.tsx'
+import { hasStatus, statusTitle, WsStatus } from '../workspace-status.tsx'
+
+interface Props {
+  workspace: Workspace
+  /** Its panes are listed below. */
+  open: boolean
+  onToggle(): void
+  /** Asks for the picker of the emoji and colours, at an element. */
+  onPickLook(at: Element): void
+  onHandleDragStart(event: DragEvent, workspace: Workspace, row: Element): void
+  onHandleDragEnd(): void
+}
+
+const keep = (event: SyntheticEvent) => event.stopPropagation()
+
+function rowHint({ root, archived, panes }: Workspace): string {
+  const lines = [
+    root,
+    archived && '(в архиве — клик, чтобы достать)',
+    panes.length > 0 && `Панелей: ${panes.length}`,
+    'Правый клик — значок и цвета воркспейса',
+  ]
+  return lines.filter(Boolean).join('\n')
+}
+
+export function WorkspaceRow(props: Props) {
+  const { workspace, open, onPickLook, onHandleDragStart, onHandleDragEnd } = props
+  const { id, name, panes, archived } = workspace
+  const row = useRef<HTMLDivElement>(null)
+  const active = useStore(({ screen, activeWorkspaceId }) => screen === 'workspace' && activeWorkspaceId === id)
+  const poppedOut = useStore((store) => store.poppedOut.includes(id))
+  const { counts, finishedAt } = frame.useWorkspaceStatus(workspace)
+  const busy = hasStatus(counts)
+
+  function show() {
+    const { setWorkspaceArchived, setActiveWorkspace } = useStore.getState()
+    if (archived) setWorkspaceArchived(id, false)
+    else setActiveWorkspace(id)
+  }
+
+  function pickLook(event: MouseEvent) {
+    event.preventDefault()
+    onPickLook(event.currentTarget)
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: the button inside takes the keyboard
+    <div
+      ref={row}
+      className="ws-row"
+      style={wsRowVars(workspace)}
+      data-active={active || undefined}
+      {...tip(rowHint(workspace))}
+      onClick={show}
+      onContextMenu={pickLook}
+    >
+      {/* Its clicks reach the row like all others. */}
+      <button type="button" className="ws-open" aria-label={name} aria-current={active} />
+      {!archived && (
+        // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: only a handle to drag
+        <span
+          className="ws-handle"
+          draggable
+          {...tip('Перетащить для перестановки')}
+          onClick={keep}
+          onDragStart={(event) => row.current && onHandleDragStart(event, workspace, row.current)}
+          onDragEnd={onHandleDragEnd}
+        >
+          ⠿
+        </span>
+      )}
+      <Toggle {...props} />
+      <EditableLabel
+        className="ws-name"
+        value={name}
+        title={`${name}\nДвойной клик — переименовать`}
+        onSubmit={(next) => useStore.getState().renameWorkspace(id, next)}
+      />
+      {poppedOut && (
+        <span className="ws-popped" {...tip('Открыт в отдельном окне')}>
+          <Icon name="popout" size={12} />
+        </span>
+      )}
+      <span className="ws-info">
+        {panes.length > 0 && !open && !busy && <span className="sidebar-count">{panes.length}</span>}
+        <WsStatus counts={counts} title={statusTitle(counts)} finishedAt={finishedAt} />
+      </span>
+      <Actions workspace={workspace} poppedOut={poppedOut} />
+    </div>
+  )
+}
+
+function Toggle({ workspace: { emoji, panes }, open, onToggle, onPickLook }: Props) {
+  const expandable = panes.length > 0
+  const hint = open ? 'Свернуть список панелей' : expandable ? `Показать панели (${panes.length})` : 'Значок воркспейса'
+  return (
+    <button
+      type="button"
+      className="ws-toggle"
+      tabIndex={-1}
+      aria-label={expandable ? (open ? 'Свернуть панели' : 'Показать панели') : undefined}
+      aria-expanded={expandable ? open : undefined}
+      data-expandable={expandable || undefined}
+      {...tip(`${hint}\nПравый клик — значок и цвета`)}
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={(event) => {
+        if (!expandable) return
+        event.stopPropagation()
+        onToggle()
+      }}
+      onContextMenu={(event) => {
+        event.preventDefault()
+        event.stopPropagation()
+        onPickLook(event.currentTarget)
+      }}
+    >
+      {emoji ? <WsEmoji emoji={emoji} /> : <span className="ws-dot" />}
+      {expandable && <Icon name="chevron-down" size={12} />}
+    </button>
+  )
+}
+
+function Actions({ workspace, poppedOut }: { workspace: Workspace; poppedOut: boolean }) {
+  const { id, name, archived } = workspace
+  const { setWorkspaceArchived, removeWorkspace } = useStore.getState()
+
+  async function archive() {
+    if (await frame.confirmArchive(workspace)) setWorkspaceArchived(id, true)
+  }
+
+  async function remove() {
+    const text = `Удалить воркспейс «${name}»? Все его терминалы закроются, а процессы (агенты) будут остановлены.`
+    if (await askUser({ text, confirm: 'Удалить', danger: true })) removeWorkspace(id)
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: keeps the clicks of its buttons from the row
+    <span className="ws-actions" onClick={keep}>
+      {archived ? (
+        <IconButton
+          icon="restore"
+          size={13}
+          label="Достать из архива"
+          onClick={() => setWorkspaceArchived(id, false)}
+        />
+      ) : (
+        <>
+          {poppedOut ? (
+            <IconButton
+              icon="dock"
+              size={13}
+              label="Вернуть в это окно"
+              onClick={() => void globalThis.yelto?.dockWorkspace?.(id)}
+            />
+          ) : (
+            <IconButton
+              icon="popout"
+              size={13}
+              label="Открыть в отдельном окне"
+              onClick={() => void globalThis.yelto?.popoutWorkspace?.(id)}
+            />
+          )}
+          <IconButton
+            icon="archive"
+            size={13}
+            label="В архив (остановить процессы и скрыть, не удаляя)"
+            onClick={archive}
+          />
+        </>
+      )}
+      <IconButton icon="close" size={13} label="Удалить воркспейс" className="ws-delete" onClick={remove} />
+    </span>
+  )
+}

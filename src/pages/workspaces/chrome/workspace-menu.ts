@@ -1,0 +1,78 @@
+import type { IconName } from '#pages/shell/icons'
+import { type DrawerTab, openDrawer, useChromeStore } from '#pages/shell/modes'
+import type { MenuEntry, MenuItem } from '#pages/shell/ui'
+import type { Workspace } from '#shared/state'
+import { useStore } from '../store/index.ts'
+import { around } from '../views/around.ts'
+import { backgroundName } from '../views/index.ts'
+import { frame } from './frame.ts'
+import { quickActionOffered, quickWorkspaceAction } from './quick-actions.ts'
+
+const ADDED: readonly [label: string, icon: IconName, action: string][] = [
+  ['Claude', 'claude', 'add-claude'],
+  ['Codex', 'codex', 'add-codex'],
+  ['OpenCode', 'opencode', 'add-opencode'],
+  ['Терминал', 'terminal', 'add-shell'],
+  ['Браузер воркспейса', 'browser', 'add-browser'],
+  ['Телефон', 'phone', 'add-phone'],
+]
+
+const DRAWERS: readonly [label: string, tab: DrawerTab][] = [
+  ['Сессии', 'sessions'],
+  ['Память', 'memory'],
+  ['Расход токенов', 'usage'],
+]
+
+/** No entry for an action whose view the page lacks. */
+const quick = (label: string, icon: IconName, action: string, more?: Partial<MenuItem>): MenuItem[] =>
+  quickActionOffered(action) ? [{ label, icon, run: () => quickWorkspaceAction(action), ...more }] : []
+
+function drawerItem([label, tab]: (typeof DRAWERS)[number]): MenuItem[] {
+  const run = () => {
+    frame.countQuickAction(tab)
+    openDrawer(tab)
+  }
+  return frame.has(tab) ? [{ label, icon: tab, checked: useChromeStore.getState().drawer === tab, run }] : []
+}
+
+function taskBoxItem(workspace: Workspace, on: boolean): MenuItem[] {
+  const { toggleTaskBox } = frame
+  if (!toggleTaskBox) return []
+  return [{ label: 'Строка YeltoAgent', icon: 'compass', checked: on, run: () => toggleTaskBox(workspace.id) }]
+}
+
+/** Every action on a workspace, for the menu in the title bar. */
+export function workspaceMenu(workspace: Workspace, popout: boolean, taskBoxOn: boolean): MenuEntry[] {
+  const { id, panes, layoutMode = 'split', parallel, sound, background } = workspace
+  const { setLayoutMode, setWorkspaceParallel } = useStore.getState()
+  const settings = popout ? [] : quick('Настроить эту панель…', 'gear', 'settings')
+  return [
+    { heading: 'Раскладка' },
+    { label: 'Сплиты', icon: 'layout', checked: layoutMode === 'split', run: () => setLayoutMode(id, 'split') },
+    { label: 'Холст', icon: 'canvas', checked: layoutMode === 'canvas', run: () => setLayoutMode(id, 'canvas') },
+    ...(panes.length > 1 ? quick('Разложить поровну', 'grid', 'tile') : []),
+    'separator',
+    { heading: 'Добавить' },
+    ...ADDED.flatMap(([label, icon, action]) => quick(label, icon, action, { disabled: !workspace.root })),
+    ...quick('Агент в своей ветке…', 'branch', 'worktree'),
+    {
+      label: 'Окна не мешают друг другу',
+      icon: 'branch',
+      checked: parallel !== false,
+      run: () => setWorkspaceParallel(id, parallel === false),
+    },
+    'separator',
+    ...quick(popout ? 'Встроить обратно' : 'Отдельное окно', popout ? 'dock' : 'popout', 'popout'),
+    ...quick('Открыть папку проекта', 'folder', 'folder', { disabled: !workspace.root }),
+    'separator',
+    { heading: 'Панели' },
+    ...DRAWERS.flatMap(drawerItem),
+    ...taskBoxItem(workspace, taskBoxOn),
+    ...quick('Промпты', 'prompt', 'prompts'),
+    ...quick('Звук воркспейса', sound === 'off' ? 'sound-off' : 'sound', 'sound', {
+      hint: sound ? around.soundName(sound) : 'наследует',
+    }),
+    ...quick('Фон воркспейса', 'image', 'background', { hint: backgroundName(background, []) }),
+    ...(settings.length > 0 ? (['separator', ...settings] as const) : []),
+  ]
+}

@@ -1,0 +1,232 @@
+import { type CSSProperties, useCallback, useEffect, useState } from 'react'
+import type { BackgroundItem } from '#bridge'
+import { useSettingsStore } from '#pages/shell/settings'
+import { Button, Dialog, IconButton, tip } from '#pages/shell/ui'
+import { bridge } from '../bridge.ts'
+import { type Background, BUILTIN_BACKGROUNDS } from './builtin.ts'
+import { BACKGROUND_NONE, type BackgroundChoice, customBackground } from './choice.ts'
+import { backgroundThumb, forgetCustomBackground, loadBackgroundThumb, useBackgroundsVersion } from './pictures.ts'
+import './backgrounds.css'
+
+interface TileProps {
+  label: string
+  hint?: string
+  selected: boolean
+  preview?: CSSProperties
+  pattern?: 'bg-inherit' | 'bg-dots'
+  onPick(): void
+}
+
+const Tile = ({ label, hint = label, selected, preview, pattern = undefined, onPick }: TileProps) => (
+  <button type="button" className="bg-pick" aria-pressed={selected} onClick={onPick} {...tip(hint)}>
+    <span className={`bg-preview ${pattern ?? ''}`} style={preview} />
+    <span className="bg-label">{label}</span>
+  </button>
+)
+
+const previewOf = ({ image, size, repeat }: Background): CSSProperties => ({
+  backgroundImage: image,
+  backgroundSize: size,
+  backgroundRepeat: repeat,
+})
+
+const thumbOf = (url: string | undefined): CSSProperties | undefined =>
+  url ? { backgroundImage: `url("${url}")`, backgroundSize: 'cover' } : undefined
+
+/** The own pictures, as long as a picker is open. */
+function usePictures() {
+  const [pictures, setPictures] = useState<readonly BackgroundItem[]>([])
+  const refresh = useCallback(async () => {
+    // Without an answer the list stays as it was; built-in backgrounds don't need it.
+    const list = await bridge()
+      .backgroundsList?.()
+      .catch(() => undefined)
+    if (list) setPictures(list)
+  }, [])
+  useEffect(() => {
+    refresh()
+    return bridge().onBackgroundsChanged?.(refresh)
+  }, [refresh])
+
+  const version = useBackgroundsVersion()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new version may have emptied the cache
+  useEffect(() => {
+    for (const { id } of pictures) loadBackgroundThumb(id)
+  }, [pictures, version])
+  return { pictures, refresh }
+}
+
+export interface BackgroundPickerProps {
+  /** Names what is being set. */
+  target: string
+  value: BackgroundChoice
+  onChange(choice: BackgroundChoice): void
+  onClose(): void
+  /** What inheriting gives at present. */
+  inheritHint?: string
+  /** The default for all workspaces: nothing to inherit, and the way of drawing is set as well. */
+  noInherit?: boolean
+}
+
+export function BackgroundPicker({ target, value, onChange, onClose, inheritHint, noInherit }: BackgroundPickerProps) {
+  const { pictures, refresh } = usePictures()
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState('')
+
+  async function importOwn() {
+    setError('')
+    const { backgroundsImport } = bridge()
+    if (!backgroundsImport) {
+      setError('Обнови приложение — эта версия не умеет загружать свои фоны')
+      return
+    }
+    setBusy(true)
+    try {
+      const answer = await backgroundsImport()
+      if (answer?.ok) {
+        await refresh()
+        onChange(customBackground(answer.background.id))
+      } else if (answer) setError(answer.error)
+    } catch (failure) {
+      setError(failure instanceof Error ? failure.message : String(failure))
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  async function remove(id: string) {
+    try {
+      await bridge().backgroundsDelete?.(id)
+    } catch (failure) {
+      setError(failure instanceof Error ? failure.message : String(failure))
+      return
+    }
+    forgetCustomBackground(id)
+    if (value === customBackground(id)) onChange(noInherit ? BACKGROUND_NONE : undefined)
+    await refresh()
+  }
+
+  return (
+    <Dialog title="Фон рабочей области" onClose={onClose} width={640}>
+      <p className="bg-hint">{target}</p>
+      <div className="bg-tiles">
+        {!noInherit && (
+          <Tile
+            label={inheritHint ? `Наследовать · ${inheritHint}` : 'Наследовать'}
+            hint={inheritHint ? `Наследовать — ${inheritHint}` : 'Наследовать'}
+            selected={value === undefined}
+            pattern="bg-inherit"
+            onPick={() => onChange(undefined)}
+          />
+        )}
+        <Tile
+          label="Без фона"
+          hint="Без фона — привычная точечная сетка"
+          selected={value === BACKGROUND_NONE}
+          pattern="bg-dots"
+          onPick={() => onChange(BACKGROUND_NONE)}
+        />
+      </div>
+      <h3 className="bg-group">Встроенные</h3>
+      <div className="bg-tiles">
+        {BUILTIN_BACKGROUNDS.map((background) => (
+          <Tile
+            key={background.id}
+            label={background.name}
+            selected={value === background.id}
+            preview={previewOf(background)}
+            onPick={() => onChange(background.id)}
+          />
+        ))}
+      </div>
+      <h3 className="bg-group">Свои изображения</h3>
+      <div className="bg-tiles">
+        {pictures.map(({ id, name, w, h }) => (
+          <div key={id} className="bg-tile">
+            <Tile
+              label={name}
+              hint={w && h ? `${name} · ${w}×${h}` : name}
+              selected={value === customBackground(id)}
+              preview={thumbOf(backgroundThumb(id))}
+              onPick={() => onChange(customBackground(id))}
+            />
+            <IconButton
+              icon="close"
+              size={12}
+              className="bg-delete"
+              label="Удалить картинку из библиотеки"
+              onClick={() => remove(id)}
+            />
+          </div>
+        ))}
+        <Button className="bg-upload" disabled={busy} onClick={importOwn} {...tip('PNG, JPEG, WebP или AVIF до 24 МБ')}>
+          ＋ Загрузить
+        </Button>
+      </div>
+      {pictures.length === 0 && (
+        <p className="bg-note">
+          Картинка ужимается и хранится в ~/.yeltocode/backgrounds — оригинал остаётся на месте.
+        </p>
+      )}
+      {noInherit && <DrawingSliders />}
+      {error && (
+        <p className="bg-error" role="alert">
+          {error}
+        </p>
+      )}
+    </Dialog>
+  )
+}
+
+function DrawingSliders() {
+  const { backgroundDim, backgroundBlur, paneOpacity } = useSettingsStore(({ settings }) => settings)
+  const { update } = useSettingsStore.getState()
+  const dim = Math.round(backgroundDim * 100)
+  const blur = Math.round(backgroundBlur)
+  const opacity = Math.round(paneOpacity * 100)
+  return (
+    <>
+      <h3 className="bg-group">Как показывать</h3>
+      <Slider
+        label={`Затемнение — ${dim}%`}
+        min={0}
+        max={90}
+        value={dim}
+        onChange={(position) => update({ backgroundDim: position / 100 })}
+      />
+      <Slider
+        label={`Размытие — ${blur} px`}
+        min={0}
+        max={24}
+        value={blur}
+        onChange={(position) => update({ backgroundBlur: position })}
+      />
+      <Slider
+        label={`Прозрачность панелей — ${Math.round((1 - paneOpacity) * 100)}%`}
+        min={60}
+        max={100}
+        value={opacity}
+        onChange={(position) => update({ paneOpacity: position / 100 })}
+      />
+      <p className="bg-note">
+        Размытие работает только для своих картинок. У картинок затемнение не опускается ниже 35% — иначе вывод
+        терминалов перестаёт читаться.
+      </p>
+    </>
+  )
+}
+
+interface SliderProps {
+  label: string
+  min: number
+  max: number
+  value: number
+  onChange(position: number): void
+}
+
+const Slider = ({ label, onChange, ...range }: SliderProps) => (
+  <label className="bg-slider">
+    {label}
+    <input type="range" step={1} {...range} onChange={({ target }) => onChange(target.valueAsNumber)} />
+  </label>
+)

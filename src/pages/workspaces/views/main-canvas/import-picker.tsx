@@ -1,0 +1,71 @@
+import { Icon } from '#pages/shell/icons'
+import { Button, tip } from '#pages/shell/ui'
+import type { Pane, Workspace } from '#shared/state'
+import type { AreaBounds } from '../../layout/index.ts'
+import { useStore } from '../../store/index.ts'
+import { record } from '../bridge.ts'
+import { PANE_KINDS } from '../pane-kinds.ts'
+import { availableWorkspaces, panesCounted, type ShownItem } from './items.ts'
+
+interface ImportPickerProps {
+  items: readonly ShownItem[]
+  areaSize(): AreaBounds | undefined
+  onImportedBlock(): void
+  onClose(): void
+}
+
+/** The panes that the main canvas doesn't show yet, by workspace. */
+export function ImportPicker({ items, areaSize, onImportedBlock, onClose }: ImportPickerProps) {
+  const workspaces = useStore((state) => state.workspaces)
+  const poppedOut = useStore((state) => state.poppedOut)
+  const auto = useStore((state) => state.mainCanvasAuto)
+  const shown = new Set(items.map(({ pane }) => pane.id))
+  const groups = availableWorkspaces({ workspaces, poppedOut })
+    .map((workspace) => ({ workspace, panes: workspace.panes.filter(({ id }) => !shown.has(id)) }))
+    .filter(({ panes }) => panes.length > 0)
+
+  function importPane(workspace: Workspace, pane: Pane) {
+    const { mainCanvas, addToMainCanvas } = useStore.getState()
+    addToMainCanvas(workspace.id, pane.id)
+    if (!auto) record('main_canvas_import', { size: mainCanvas.length + 1 })
+    onClose()
+  }
+
+  function importAll({ id }: Workspace) {
+    const placed = useStore.getState().addWorkspaceToMainCanvas(id, auto ? undefined : areaSize())
+    if (!auto && placed > 0) {
+      record('main_canvas_import', { size: useStore.getState().mainCanvas.length, items: placed })
+      onImportedBlock()
+    }
+    onClose()
+  }
+
+  if (groups.length === 0) {
+    return <p className="import-none">{auto ? 'Все панели уже на холсте' : 'Все терминалы уже на холсте'}</p>
+  }
+  return groups.map(({ workspace, panes }) => (
+    <section key={workspace.id}>
+      <header className="import-group">
+        <span className="import-dot" style={{ background: workspace.color ?? 'var(--accent)' }} />
+        <h3>{workspace.name}</h3>
+        <Button
+          kind="quiet"
+          onClick={() => importAll(workspace)}
+          {...tip(
+            auto
+              ? `Показать панели «${workspace.name}» (сколько поместится в выбранное число окон)`
+              : `Импортировать ${panesCounted(workspace.panes.length)} «${workspace.name}» одним блоком — как они лежат в воркспейсе`,
+          )}
+        >
+          {auto ? 'весь проект' : 'все блоком'}
+        </Button>
+      </header>
+      {panes.map((pane) => (
+        <button key={pane.id} type="button" className="ui-menu-item" onClick={() => importPane(workspace, pane)}>
+          <Icon name={PANE_KINDS[pane.agent].icon} style={{ color: PANE_KINDS[pane.agent].color }} />
+          <span className="ui-menu-label">{pane.title}</span>
+        </button>
+      ))}
+    </section>
+  ))
+}

@@ -1,0 +1,47 @@
+import { useCallback, useEffect, useRef } from 'react'
+import { beginGesture } from '../../layout/index.ts'
+import { around } from '../around.ts'
+
+interface PointerDrag {
+  cursor: string
+  /** Panes whose native views have to keep up. */
+  panes: readonly string[]
+  onMove(event: PointerEvent): void
+  onEnd(): void
+}
+
+/** Over the whole page, so that nothing below changes the cursor, selects text or answers the pointer. */
+function shieldPage(cursor: string): HTMLElement {
+  const shield = document.createElement('div')
+  shield.className = 'drag-shield'
+  shield.style.cursor = cursor
+  document.body.append(shield)
+  return shield
+}
+
+function beginDrag({ cursor, panes, onMove, onEnd }: PointerDrag): () => void {
+  // Only with the first step: a press that never moves is a click, or half of a double click.
+  let shield: HTMLElement | undefined
+  around.setPanesInteracting(panes, true)
+  return beginGesture(
+    (event) => {
+      shield ??= shieldPage(cursor)
+      onMove(event)
+    },
+    () => {
+      shield?.remove()
+      around.setPanesInteracting(panes, false)
+      onEnd()
+    },
+  )
+}
+
+/** Starts drags that end with the view at the latest. */
+export function usePointerDrag(): (drag: PointerDrag) => void {
+  const end = useRef<() => void>(undefined)
+  useEffect(() => () => end.current?.(), [])
+  return useCallback((drag) => {
+    end.current?.()
+    end.current = beginDrag(drag)
+  }, [])
+}

@@ -1,0 +1,70 @@
+import type { ComponentType, ReactNode } from 'react'
+import type { IconName } from '#pages/shell/icons'
+import type { MenuItem } from '#pages/shell/ui'
+import { type AgentKind, type FixedKind, isTerminalKind, type Pane } from '#shared/state'
+
+export interface PaneBodyProps {
+  pane: Pane
+  workspaceId: string
+  /** The folder that the pane works in. */
+  root: string
+  active: boolean
+  onFocus(): void
+  /** Drawn beside the pane's own place in its workspace. */
+  mirror?: boolean
+  /** For a kind with a bar of its own: what stands at its ends and in its menu, and what a press beside them does. */
+  lead?: ReactNode
+  trail?: ReactNode
+  paneMenu?: readonly MenuItem[]
+  onBarPointerDown?(event: React.PointerEvent): void
+}
+
+export interface PaneKind {
+  label: string
+  icon: IconName
+  color: string
+  /** Holds no conversation: such panes are neither dragged nor dropped on. */
+  fixed?: true
+  /** Draws one bar for itself and the frame. */
+  ownBar?: true
+  /** Shown by a native view above the page, which no animation of the page can move. */
+  native?: true
+}
+
+const row = (label: string, icon: IconName, color: string, more?: Partial<PaneKind>): PaneKind => ({
+  label,
+  icon,
+  color,
+  ...more,
+})
+
+/** In the order in which they are offered. */
+export const PANE_KINDS: Readonly<Record<AgentKind, PaneKind>> = {
+  claude: row('Claude', 'claude', 'var(--claude)'),
+  codex: row('Codex', 'codex', 'var(--codex)'),
+  shell: row('Терминал', 'terminal', 'var(--ink-2)'),
+  custom: row('Терминал', 'terminal', 'var(--ink-2)'),
+  browser: row('Браузер', 'browser', 'var(--accent-2)', { fixed: true, ownBar: true, native: true }),
+  files: row('Файлы', 'folder', 'var(--ink-2)'),
+  media: row('Медиа', 'image', 'var(--accent-2)', { fixed: true }),
+  phone: row('Телефон', 'phone', 'var(--accent-2)', { fixed: true }),
+  community: row('Чат', 'send', 'var(--accent-2)', { fixed: true }),
+}
+
+const bodies = new Map<FixedKind, ComponentType<PaneBodyProps>>()
+
+/** Adds a kind of pane to the application: from then on it is drawn and offered. */
+export function addPaneBody(kind: FixedKind, Body: ComponentType<PaneBodyProps>): void {
+  bodies.set(kind, Body)
+}
+
+export const paneBody = (kind: AgentKind): ComponentType<PaneBodyProps> | undefined =>
+  isTerminalKind(kind) ? undefined : bodies.get(kind)
+
+/** The kinds that a user can add; a custom pane needs a command first. */
+export const offeredKinds = (): AgentKind[] =>
+  (Object.keys(PANE_KINDS) as AgentKind[]).filter((kind) =>
+    isTerminalKind(kind) ? kind !== 'custom' : bodies.has(kind),
+  )
+
+export const isNative = (pane: Pane): boolean => PANE_KINDS[pane.agent].native === true

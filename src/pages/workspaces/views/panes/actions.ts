@@ -1,0 +1,47 @@
+import type { MenuEntry, MenuItem } from '#pages/shell/ui'
+import type { Pane } from '#shared/state'
+import type { Side } from '../../layout/index.ts'
+import { useStore, type WorkspaceStore } from '../../store/index.ts'
+import { around } from '../around.ts'
+import { bridge } from '../bridge.ts'
+import { neighbourAt } from './neighbour.ts'
+
+export function closePane(workspaceId: string, paneId: string): void {
+  // The process first: a pane that is gone can't be asked for it any more.
+  bridge().ptyKill?.(paneId)
+  useStore.getState().removePane(workspaceId, paneId)
+}
+
+function splitPane(workspaceId: string, paneId: string, direction: 'row' | 'column'): void {
+  useStore.getState().setActivePane(workspaceId, paneId)
+  useStore.getState().addPane(workspaceId, 'shell', direction)
+}
+
+/** Exchanges a pane with the one beside it, as a drag to that pane's far side does. */
+export function movePaneTo(workspaceId: string, paneId: string, side: Side): void {
+  const { workspaces, movePane } = useStore.getState()
+  const tree = workspaces.find(({ id }) => id === workspaceId)?.layout ?? null
+  const neighbour = neighbourAt(tree, paneId, side)
+  if (neighbour) movePane(workspaceId, paneId, neighbour, side)
+}
+
+const isOnMainCanvas = ({ mainCanvasAuto, mainCanvasAutoSlots, mainCanvas }: WorkspaceStore, paneId: string) =>
+  mainCanvasAuto ? mainCanvasAutoSlots.includes(paneId) : mainCanvas.some((item) => item.paneId === paneId)
+
+export function mainCanvasItem(workspaceId: string, paneId: string): MenuItem {
+  const { addToMainCanvas, removeFromMainCanvas } = useStore.getState()
+  return isOnMainCanvas(useStore.getState(), paneId)
+    ? { label: 'Убрать с главного холста', icon: 'grid', run: () => removeFromMainCanvas(paneId) }
+    : { label: 'На главный холст', icon: 'grid', run: () => addToMainCanvas(workspaceId, paneId) }
+}
+
+export const splitItems = (workspaceId: string, paneId: string): MenuItem[] => [
+  { label: 'Разделить вправо', icon: 'split-v', run: () => splitPane(workspaceId, paneId, 'row') },
+  { label: 'Разделить вниз', icon: 'split-h', run: () => splitPane(workspaceId, paneId, 'column') },
+]
+
+/** What other subsystems offer for the pane, then the views' own entries. */
+export function paneEntries(workspaceId: string, pane: Pane, own: readonly MenuEntry[]): MenuEntry[] {
+  const others = around.paneActions(workspaceId, pane)
+  return others.length > 0 ? [...others, 'separator', ...own] : [...own]
+}

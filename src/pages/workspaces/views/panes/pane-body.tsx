@@ -1,0 +1,38 @@
+import { type BubbleRule, TerminalSlot } from '#pages/terminal'
+import { isTerminalKind } from '#shared/state'
+import { around } from '../around.ts'
+import { PANE_KINDS, type PaneBodyProps, paneBody } from '../pane-kinds.ts'
+
+interface Props extends PaneBodyProps {
+  /** Of several places that show one terminal, the one with the highest number gets it. */
+  priority?: number
+  /** What the frame hears of events in its terminal, which is drawn elsewhere. */
+  bubble?: BubbleRule[]
+}
+
+export function PaneBody({ priority, bubble, ...props }: Props) {
+  const { pane, root, workspaceId, active, onFocus } = props
+  const Body = paneBody(pane.agent)
+  const { ErrorBoundary } = around
+  return (
+    <div className="pane-body">
+      <ErrorBoundary compact>
+        {isTerminalKind(pane.agent) ? (
+          <TerminalSlot
+            pane={pane}
+            cwd={root}
+            workspaceId={workspaceId}
+            active={active}
+            onFocus={onFocus}
+            priority={priority}
+            bubble={bubble}
+          />
+        ) : Body ? (
+          <Body {...props} root={pane.cwd ?? root} />
+        ) : (
+          <p className="pane-absent">Панель «{PANE_KINDS[pane.agent].label}» в этой версии не открывается.</p>
+        )}
+      </ErrorBoundary>
+    </div>
+  )
+}

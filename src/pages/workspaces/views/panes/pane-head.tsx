@@ -1,0 +1,84 @@
+import { type ComponentProps, type ReactNode, type SyntheticEvent, useRef } from 'react'
+import { EditableLabel, IconButton, MenuButton, type MenuEntry, tip } from '#pages/shell/ui'
+import type { Pane } from '#shared/state'
+import type { Side } from '../../layout/index.ts'
+import { useStore } from '../../store/index.ts'
+import { type AgentStatus, around } from '../around.ts'
+import { PaneGrip } from './pane-grip.tsx'
+import { relativeFolder } from './place.ts'
+
+const keep = (event: SyntheticEvent) => event.stopPropagation()
+
+interface PaneHeadProps extends Omit<ComponentProps<'header'>, 'title'> {
+  workspaceId: string
+  pane: Pane
+  status: AgentStatus | undefined
+  /** Between the title and the tools: where the pane works or comes from. */
+  note?: ReactNode
+  menu(): readonly MenuEntry[]
+  onGripPress?(): void
+  onArrow?(side: Side, resize: boolean): void
+  /** The buttons after the menu. */
+  children: ReactNode
+}
+
+/** What every pane has at its top, in a split, on a canvas and on the main canvas. */
+export function PaneHead({
+  workspaceId,
+  pane,
+  status,
+  note,
+  menu,
+  onGripPress,
+  onArrow,
+  children,
+  ...rest
+}: PaneHeadProps) {
+  const { PaneCopyBadge } = around
+  const head = useRef<HTMLElement>(null)
+  const rename = (): void => {
+    // The label opens its field by itself; the menu is the keyboard's way to it.
+    head.current?.querySelector('.pane-title')?.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }))
+  }
+  return (
+    <header ref={head} className="pane-head" {...rest}>
+      <PaneGrip workspaceId={workspaceId} pane={pane} status={status} onPress={onGripPress} onArrow={onArrow} />
+      <EditableLabel
+        className="pane-title"
+        value={pane.title}
+        stopPropagation
+        onSubmit={(title) => useStore.getState().renamePane(workspaceId, pane.id, title)}
+      />
+      {note}
+      {PaneCopyBadge && <PaneCopyBadge pane={pane} />}
+      <div className="pane-tools">
+        <MenuButton
+          icon="more"
+          label="Действия панели"
+          align="end"
+          className="pane-more"
+          onPointerDown={keep}
+          onMouseDown={keep}
+          entries={() => [...menu(), { label: 'Переименовать', icon: 'edit', run: rename }]}
+        />
+        {children}
+      </div>
+    </header>
+  )
+}
+
+export const PaneFolder = ({ pane, root }: { pane: Pane; root: string }) => (
+  <span className="pane-note" {...tip(pane.cwd ?? root)}>
+    {relativeFolder(pane.cwd, root)}
+  </span>
+)
+
+interface CloseButtonProps {
+  label: string
+  hint?: string
+  onClick(): void
+}
+
+export const CloseButton = ({ label, hint = label, onClick }: CloseButtonProps) => (
+  <IconButton className="pane-close" icon="close" label={hint} aria-label={label} onClick={onClick} />
+)

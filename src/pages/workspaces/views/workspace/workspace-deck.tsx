@@ -1,0 +1,26 @@
+import { useState } from 'react'
+import { useStore } from '../../store/index.ts'
+import { WorkspaceView } from './workspace-view.tsx'
+
+interface WorkspaceDeckProps {
+  /** The workspace on screen, if one is. */
+  activeId: string | undefined
+  poppedOut: readonly string[]
+}
+
+const NOBODY: ReadonlySet<string> = new Set()
+
+/** Keeps every workspace that was opened mounted, and shows the active one. */
+export function WorkspaceDeck({ activeId, poppedOut }: WorkspaceDeckProps) {
+  const workspaces = useStore((state) => state.workspaces)
+  const available = workspaces.filter(({ id, archived }) => !archived && !poppedOut.includes(id))
+  const [visited, setVisited] = useState(NOBODY)
+
+  const next = available.filter(({ id }) => visited.has(id) || id === activeId)
+  if (next.length !== visited.size || next.some(({ id }) => !visited.has(id))) {
+    setVisited(new Set(next.map(({ id }) => id)))
+  }
+  return next.map((workspace) => (
+    <WorkspaceView key={workspace.id} workspace={workspace} visible={workspace.id === activeId} />
+  ))
+}

@@ -1,0 +1,75 @@
+import { memo, useEffect } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import { useChromeStore } from '#pages/shell/modes'
+import { useSettingsStore } from '#pages/shell/settings'
+import { WorkspaceVisibility } from '#pages/terminal'
+import type { Workspace } from '#shared/state'
+import { around } from '../around.ts'
+import { resolveBackground } from '../backgrounds/choice.ts'
+import { useBackgroundStyle } from '../backgrounds/style.ts'
+import { CanvasView } from '../canvas/canvas-view.tsx'
+import { LayoutView } from '../split/layout-view.tsx'
+import { EmptyWorkspace } from './empty-workspace.tsx'
+import { WorkspaceDialogs } from './workspace-dialogs.tsx'
+import '../backgrounds/backgrounds.css'
+import './workspace.css'
+
+interface WorkspaceViewProps {
+  workspace: Workspace
+  visible?: boolean
+}
+
+/** The screen of one workspace. Hidden, it keeps everything in it as it is. */
+export const WorkspaceView = memo(function WorkspaceView({ workspace, visible = true }: WorkspaceViewProps) {
+  const { id, panes } = workspace
+  const settings = useSettingsStore(
+    useShallow(({ settings: { backgroundId, backgroundDim, backgroundBlur } }) => ({
+      backgroundId,
+      backgroundDim,
+      backgroundBlur,
+    })),
+  )
+  const background = useBackgroundStyle(
+    resolveBackground(workspace, settings),
+    settings.backgroundDim,
+    settings.backgroundBlur,
+  )
+  const taskBox = around.useTaskBox(id)
+  const { AgentPullPins, WorkspaceTask } = around
+
+  useEffect(() => {
+    // Only on becoming hidden: several hidden views are mounted while the one on screen opens its dialogs.
+    if (visible) return
+    const { promptsOpen, wsModal, setPromptsOpen, setWsModal } = useChromeStore.getState()
+    if (promptsOpen) setPromptsOpen(false)
+    if (wsModal) setWsModal(null)
+  }, [visible])
+
+  const mode = workspace.layoutMode ?? 'split'
+  const maximized = panes.some((pane) => pane.id === workspace.maximizedPaneId)
+  return (
+    <WorkspaceVisibility value={visible}>
+      <div className="workspace-view" hidden={!visible} aria-hidden={!visible}>
+        {visible && AgentPullPins && <AgentPullPins workspaceId={id} />}
+        <div
+          className={`terminals-area backdrop mode-${mode} ${maximized ? 'has-max' : ''}`}
+          data-workspace-area={id}
+          style={background}
+        >
+          <Panes workspace={workspace} />
+        </div>
+        {panes.length > 0 && taskBox && WorkspaceTask && <WorkspaceTask workspace={workspace} docked />}
+        {visible && <WorkspaceDialogs workspace={workspace} />}
+      </div>
+    </WorkspaceVisibility>
+  )
+})
+
+function Panes({ workspace }: { workspace: Workspace }) {
+  if (workspace.panes.length === 0) {
+    const { LaunchGrid = EmptyWorkspace } = around
+    return <LaunchGrid workspace={workspace} />
+  }
+  if (workspace.layoutMode === 'canvas') return <CanvasView workspace={workspace} />
+  return workspace.layout && <LayoutView node={workspace.layout} workspace={workspace} />
+}

@@ -1,0 +1,115 @@
+// @vitest-environment happy-dom
+import { act } from 'react'
+import { createRoot, type Root } from 'react-dom/client'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { useChromeStore } from '#pages/shell/modes'
+import { inputDrops, usePaneRuntimeStore } from '#pages/terminal'
+import type { LayoutNode } from '#shared/state'
+import { useStore } from '../../store/index.ts'
+import { pane, workspace } from '../../store/testing.ts'
+import { connectViews } from '../around.ts'
+import { insertPrompt } from './insert-prompt.ts'
+import { WorkspaceDeck } from './workspace-deck.tsx'
+
+const row = (...ids: string[]): LayoutNode => ({
+  type: 'split',
+  id: ids.join(''),
+  direction: 'row',
+  sizes: ids.map(() => 1 / ids.length),
+  children: ids.map((paneId) => ({ type: 'pane', paneId })),
+})
+
+let root: Root
+const drawn: string[] = []
+const killed: string[] = []
+
+const show = (activeId: string | undefined, poppedOut: string[] = []) =>
+  act(async () => root.render(<WorkspaceDeck activeId={activeId} poppedOut={poppedOut} />))
+const mounted = () =>
+  [...document.querySelectorAll<HTMLElement>('.workspace-view')].map((view) => [
+    view.querySelector<HTMLElement>('[data-workspace-area]')?.dataset.workspaceArea,
+    view.hidden,
+  ])
+const frame = (id: string) => document.querySelector<HTMLElement>(`[data-pane-id="${id}"]`)!
+
+beforeEach(() => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
+  vi.stubGlobal('yelto', { ptyKill: (id: string) => killed.push(id) })
+  connectViews({
+    usePaneStatus(id) {
+      drawn.push(id)
+      return undefined
+    },
+  })
+  useStore.setState({
+    workspaces: [
+      workspace('w1', [pane('a'), pane('b'), pane('c')], { layout: row('a', 'b', 'c') }),
+      workspace('w2', [pane('d')], { layout: { type: 'pane', paneId: 'd' }, maximizedPaneId: 'gone' }),
+      workspace('w3'),
+    ],
+  })
+  const place = document.createElement('div')
+  document.body.append(place)
+  root = createRoot(place)
+})
+afterEach(async () => {
+  await act(async () => root.unmount())
+  document.body.replaceChildren()
+  drawn.length = killed.length = 0
+  vi.unstubAllGlobals()
+})
+
+it('keeps opened workspaces mounted and shows the active one', async () => {
+  await show('w1')
+  const first = frame('a')
+  await show('w2')
+  await show(undefined)
+  expect(mounted()).toEqual([
+    ['w1', true],
+    ['w2', true],
+  ])
+  expect(document.querySelector('.has-max')).toBeNull()
+  await show('w1')
+  expect([frame('a') === first, mounted()[0]]).toEqual([true, ['w1', false]])
+  await show('w1', ['w1'])
+  expect(mounted()).toEqual([['w2', true]])
+  await show('w3')
+  expect(document.querySelector('.area-hero')?.textContent).toContain('Терминал')
+})
+
+it('draws only the frame whose pane changed', async () => {
+  await show('w1')
+  drawn.length = 0
+  await act(async () => useStore.getState().renamePane('w1', 'b', 'Новое имя'))
+  expect([...new Set(drawn)]).toEqual(['b'])
+  drawn.length = 0
+  await act(async () => useStore.getState().setActivePane('w1', 'c'))
+  expect([...new Set(drawn)].sort()).toEqual(['a', 'c'])
+})
+
+it('opens dialogs of the workspace on screen although hidden ones are mounted, and closes them with it', async () => {
+  await show('w1')
+  await show('w2')
+  await act(async () => useChromeStore.getState().setWsModal('background'))
+  expect(document.querySelector('[role=dialog]')?.textContent).toContain('«w2»')
+  await show('w1')
+  expect([useChromeStore.getState().wsModal, document.querySelector('[role=dialog]')]).toEqual([null, null])
+})
+
+it('ends the process of a pane before the pane is gone', async () => {
+  await show('w1')
+  await act(async () => frame('b').querySelector<HTMLElement>('.pane-close')?.click())
+  expect([killed, useStore.getState().workspaces[0]?.panes.map(({ id }) => id)]).toEqual([['b'], ['a', 'c']])
+  expect(frame('b')).toBeNull()
+})
+
+it('gives a prompt to the program, or to the pane when none runs', () => {
+  const ptyInput = vi.fn()
+  const drop = vi.fn()
+  vi.stubGlobal('yelto', { ptyInput })
+  inputDrops.set('a', { host: document.body, drop })
+  insertPrompt('a', 'Проверь')
+  usePaneRuntimeStore.getState().noteExit('a', 0)
+  insertPrompt('a', 'Проверь ещё')
+  expect([ptyInput.mock.calls, drop.mock.calls]).toEqual([[['a', 'Проверь']], [['Проверь ещё']]])
+})
