@@ -1,0 +1,62 @@
+import { codexFooter, textEnd } from '../support/input-box-marks.ts'
+import type { GridLine, GridView, InputRegion, RegionRow } from '../support/types.ts'
+import { regionOf } from './region.ts'
+
+const MARKER = '› '
+/** The text stands behind the mark, and below it under the text. */
+const TEXT_START = MARKER.length
+
+const isBlank = (text: string): boolean => text.trim() === ''
+
+/** Where the row's text ends, in cells. */
+function contentEnd({ text, cells = [] }: GridLine): number {
+  const last = cells.findLastIndex(({ chars, width }) => width > 0 && !isBlank(chars))
+  return last < 0 ? textEnd(text) : last + cells[last]!.width
+}
+
+function rowOf(y: number, line: GridLine, grid: GridView): RegionRow {
+  const end = Math.max(TEXT_START, contentEnd(line), y === grid.cursorY ? grid.cursorX : 0)
+  const row: RegionRow = { y, start: TEXT_START, end }
+  if (!line.cells) return row
+  const units: string[] = []
+  const offsets: number[] = []
+  for (let x = TEXT_START; x < end; x++) {
+    const { chars, width } = line.cells[x] ?? { chars: '', width: 1 }
+    if (width > 0) units.push(chars || ' ')
+    // The right half of a wide character belongs to its left one.
+    offsets.push(Math.max(0, units.length - 1))
+  }
+  return { ...row, units, offsets: [...offsets, units.length] }
+}
+
+function markerLine({ firstY, cursorY, line }: GridView): number | undefined {
+  for (let y = cursorY; y >= firstY; y--) {
+    const text = line(y)?.text ?? ''
+    if (text.startsWith(MARKER)) return y
+    if (!isBlank(text) && (!text.startsWith('  ') || codexFooter(text))) return
+  }
+}
+
+/** Codex draws its input as a block without a frame. */
+export function detectCodexComposer(grid: GridView): InputRegion | undefined {
+  const { cols, cursorX, cursorY, lastY } = grid
+  const top = cursorX < TEXT_START ? undefined : markerLine(grid)
+  if (top === undefined) return
+  const rows: RegionRow[] = []
+  for (let y = top; y <= lastY; y++) {
+    const line = grid.line(y)
+    if (!line) break
+    const belongs = isBlank(line.text) || line.text.startsWith('  ') || line.isWrapped
+    if (y > top && (codexFooter(line.text) || !belongs)) break
+    rows.push(rowOf(y, line, grid))
+  }
+  if (cursorY >= top + rows.length) return
+  const last = rows.findLastIndex(({ y, end }) => end > TEXT_START || y === cursorY)
+  const used = rows.slice(0, last + 1)
+  return regionOf(
+    // A row that reaches the edge was wrapped; any other one ends with a line break of the user's.
+    used.map((row, i) => (i < last && row.end < cols - 1 ? { ...row, separator: '\n' } : row)),
+    grid,
+    true,
+  )
+}

@@ -1,0 +1,66 @@
+import {
+  AGENT_MARKER_RE,
+  contentStart,
+  MAX_LOOKUP,
+  SHELL_MARKER_RE,
+  SYSTEM_RE,
+  textEnd,
+} from '../support/input-box-marks.ts'
+import type { GridView, InputRegion, RegionRow } from '../support/types.ts'
+import { detectCodexComposer } from './codex.ts'
+import { detectOpencodeComposer } from './opencode.ts'
+import { regionOf } from './region.ts'
+
+const isBlank = (text: string): boolean => text.trim() === ''
+
+interface Marker {
+  y: number
+  /** Column of the first typed character. */
+  textStart: number
+  agent: boolean
+}
+
+/** The line with the prompt mark, at the cursor or some lines above it. */
+function findMarker({ cursorY, firstY, line }: GridView): Marker | undefined {
+  for (let y = cursorY; y >= Math.max(firstY, cursorY - MAX_LOOKUP); y--) {
+    const present = line(y)
+    if (!present) return
+    const { text, isWrapped } = present
+    const agentMark = AGENT_MARKER_RE.exec(text)
+    const mark = (agentMark ?? SHELL_MARKER_RE.exec(text))?.[0]
+    if (mark !== undefined) {
+      // Behind the mark of an empty line there are only blanks: the text begins after the first one.
+      const textStart = isBlank(text.slice(mark.length)) ? mark.trimEnd().length + 1 : mark.length
+      return { y, textStart, agent: agentMark !== null }
+    }
+    if (!isWrapped && y !== cursorY && isBlank(text)) return
+  }
+}
+
+/** A prompt mark with the text behind it and the lines that go on under that text. */
+function detectMarkedLine(grid: GridView): InputRegion | undefined {
+  const marker = findMarker(grid)
+  if (!marker) return
+  const { y: top, textStart, agent } = marker
+  const rows: RegionRow[] = []
+  for (let y = top; y <= grid.lastY; y++) {
+    const line = grid.line(y)
+    if (!line) break
+    const { text, isWrapped } = line
+    const end = textEnd(text)
+    if (y > top && isWrapped) {
+      rows.push({ y, start: 0, end })
+      continue
+    }
+    const goesOn = !isBlank(text) && !SYSTEM_RE.test(text) && contentStart(text) === textStart && end > textStart
+    if (y > top && !goesOn) break
+    rows.push({ y, start: textStart, end: Math.max(textStart, end) })
+  }
+  return regionOf(rows, grid, agent)
+}
+
+/** Finds what the user is typing, in the box of an agent program or on a shell's prompt line. */
+export function detectInputRegion(grid: GridView): InputRegion | undefined {
+  if (grid.agent === 'opencode') return detectOpencodeComposer(grid)
+  return (grid.agent === 'codex' ? detectCodexComposer(grid) : undefined) ?? detectMarkedLine(grid)
+}

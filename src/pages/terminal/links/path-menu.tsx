@@ -1,0 +1,78 @@
+import { useEffect } from 'react'
+import type { Yelto } from '#bridge'
+import { isBrowserViewable, isImagePath, pathToFileUrl } from '#pages/shell/links'
+import { Menu, type MenuItem } from '#pages/shell/ui'
+import { openImageLightbox } from '../images/lightbox.tsx'
+import { showOverPage } from '../over-page.tsx'
+import type { LinkContext } from '../support/types.ts'
+import { openUrlInPane } from './open-link.ts'
+
+export interface PathMenu {
+  show(x: number, y: number, path: string, isDir: boolean): void
+  close(): void
+}
+
+/** Of the one menu that the page has open. */
+let closeOpenMenu = (): void => {}
+
+function entriesFor(api: Yelto, { paneId, workspaceId }: LinkContext, path: string, isDir: boolean): MenuItem[] {
+  async function open(): Promise<void> {
+    const failure = await api.openPath?.(path)
+    if (failure) console.warn('[terminal-links] не удалось открыть путь:', failure)
+  }
+  const item = (label: string, run: () => void, event?: string): MenuItem => ({
+    label,
+    run() {
+      if (event) api.statsRecord?.(event)
+      run()
+    },
+  })
+  const preview = item('🔍 Открыть превью', () => openImageLightbox(path, api), 'image_preview_opened')
+  const inBrowser = item('🌐 Открыть в браузере YeltoCode', () => {
+    if (!openUrlInPane(pathToFileUrl(path), { paneId, workspaceId })) void open()
+  })
+  const opening = isDir
+    ? [item('📂 Открыть папку', open, 'open_path_explorer')]
+    : [
+        ...(isImagePath(path) ? [preview] : []),
+        item('📄 Открыть файл', open, 'open_path_explorer'),
+        ...(isBrowserViewable(path) ? [inBrowser] : []),
+      ]
+  return [
+    ...opening,
+    item('🗂 Показать в папке', () => api.showItemInFolder?.(path), 'open_path_explorer'),
+    item('📋 Копировать путь', () => void api.clipboardWrite?.(path)),
+  ]
+}
+
+interface OpenMenuProps {
+  at: { x: number; y: number }
+  entries: readonly MenuItem[]
+  onClose(): void
+}
+
+function OpenMenu({ at, entries, onClose }: OpenMenuProps) {
+  useEffect(() => {
+    addEventListener('blur', onClose)
+    addEventListener('resize', onClose)
+    return () => {
+      removeEventListener('blur', onClose)
+      removeEventListener('resize', onClose)
+    }
+  }, [onClose])
+  return <Menu at={at} label="Файл в выводе" entries={entries} onClose={onClose} />
+}
+
+/** The menu of a path in a terminal's output. */
+export function createMenuController(api: Yelto, context: LinkContext): PathMenu {
+  let closeOwn = (): void => {}
+  return {
+    show(x, y, path, isDir) {
+      closeOpenMenu()
+      const entries = entriesFor(api, context, path, isDir)
+      closeOwn = showOverPage((close) => <OpenMenu at={{ x, y }} entries={entries} onClose={close} />)
+      closeOpenMenu = closeOwn
+    },
+    close: () => closeOwn(),
+  }
+}

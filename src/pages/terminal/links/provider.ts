@@ -1,0 +1,103 @@
+import type { ILink, Terminal } from '@xterm/xterm'
+import type { Yelto } from '#bridge'
+import type { Ended, LinkContext } from '../support/types.ts'
+import { computeCandidates, type LinkCandidate, type LinkVariant } from './candidates.ts'
+import { openLink } from './open-link.ts'
+import { makeCache, type PathCache } from './path-cache.ts'
+import { createMenuController } from './path-menu.tsx'
+import { groupAt, type RowGroup } from './rows.ts'
+
+/** A prompt may be longer than a line of output with a link. */
+const MAX_INPUT_ROWS = 64
+
+/** A link that leads somewhere. */
+interface Winner {
+  variant: LinkVariant
+  /** Absent for an address. */
+  file?: { path: string; isDir: boolean }
+}
+
+async function settle({ kind, base, alts }: LinkCandidate, cache: PathCache, cwd: string): Promise<Winner | undefined> {
+  if (kind === 'url') return { variant: base }
+  const found = await cache.resolve(base.text, cwd)
+  const winner = (variant: LinkVariant, { path, isDir }: { path: string; isDir: boolean }): Winner => ({
+    variant,
+    file: { path: path || variant.text, isDir },
+  })
+  if (found.exists && !found.isDir) return winner(base, found)
+  const longer = await Promise.all(alts.map((alt) => cache.resolve(alt.text, cwd)))
+  const place = longer.findIndex(({ exists }) => exists)
+  if (place >= 0) return winner(alts[place]!, longer[place]!)
+  return found.exists ? winner(base, found) : undefined
+}
+
+/** Of readings that overlap the first one stays, and of two that begin at one place the longer one. */
+function withoutOverlaps(winners: readonly Winner[]): Winner[] {
+  const sorted = [...winners].sort(({ variant: a }, { variant: b }) => a.start - b.start || b.end - a.end)
+  let end = 0
+  return sorted.filter(({ variant }) => {
+    if (variant.start < end) return false
+    end = variant.end
+    return true
+  })
+}
+
+/** Lines of the prompt that is being typed. */
+function inputRows(term: Terminal): RowGroup {
+  const { baseY, cursorY } = term.buffer.active
+  return groupAt(term, baseY + cursorY, MAX_INPUT_ROWS)
+}
+
+/** Makes the addresses and the existing paths in a terminal's output clickable. */
+export function registerTerminalLinks(term: Terminal, _host: HTMLElement, api: Yelto, context: LinkContext): Ended {
+  const { paneId, workspaceId } = context
+  const cache = makeCache(api)
+  const menu = createMenuController(api, context)
+  let disposed = false
+
+  const linkOf = ({ variant, file }: Winner): ILink => ({
+    text: variant.text,
+    range: variant.range,
+    decorations: { pointerCursor: true, underline: true },
+    activate(event) {
+      // The click ended a selection.
+      if (term.hasSelection()) return
+      event.preventDefault()
+      if (file) menu.show(event.clientX, event.clientY, file.path, file.isDir)
+      else openLink(variant.text, { paneId, workspaceId, invert: event.ctrlKey || event.metaKey })
+    },
+  })
+
+  async function linksOf(lineNumber: number): Promise<ILink[]> {
+    const input = inputRows(term)
+    if (lineNumber - 1 >= input.from && lineNumber - 1 <= input.to) return []
+    const cwd = context.cwd()
+    const candidates = computeCandidates(lineNumber, term, input)
+    const winners = await Promise.all(candidates.map((candidate) => settle(candidate, cache, cwd)))
+    return withoutOverlaps(winners.filter((winner) => winner !== undefined))
+      .filter(({ variant }) => variant.here)
+      .map(linkOf)
+  }
+
+  const provider = term.registerLinkProvider({
+    provideLinks(lineNumber, answer) {
+      if (disposed) {
+        answer(undefined)
+        return
+      }
+      linksOf(lineNumber).then(
+        (links) => answer(disposed || links.length === 0 ? undefined : links),
+        // A line that can't be read has no links.
+        () => answer(undefined),
+      )
+    },
+  })
+
+  return {
+    dispose() {
+      disposed = true
+      menu.close()
+      provider.dispose()
+    },
+  }
+}

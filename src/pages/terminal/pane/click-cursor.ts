@@ -1,0 +1,118 @@
+import { cellAt, type ScreenCell } from '../support/widget-inside.ts'
+import type { PaneCore } from './core.ts'
+
+/** A click with a hand that shakes a little is still no drag. */
+const CLICK_SLOP_PX = 4
+const MAX_CLICK_ARROWS = 4096
+
+const RIGHT = '\x1b[C'
+const LEFT = '\x1b[D'
+
+/** The screen around the cursor, as the rules of a click need it. */
+export interface ClickScene {
+  cols: number
+  rows: number
+  cursor: ScreenCell
+  text(row: number): string
+  isWrapped(row: number): boolean
+}
+
+export type ClickMove = { delta: number } | { bail: string }
+
+const isRule = (text: string): boolean => /^[─━═]{3,}$/.test(text.trim())
+
+/** How many characters the program's cursor has to move to get to the clicked cell. */
+export function clickDistance(scene: ClickScene, { col, row }: ScreenCell): ClickMove {
+  const { cols, rows, cursor, text, isWrapped } = scene
+  let stride = cols
+  if (row !== cursor.row) {
+    let top = cursor.row
+    while (top > 0 && !isRule(text(top - 1))) top--
+    let bottom = cursor.row
+    while (bottom < rows - 1 && !isRule(text(bottom + 1))) bottom++
+    if (top > 0 && bottom < rows - 1) {
+      if (row < top || row > bottom) return { bail: 'outsideBox' }
+      // Wrapped text in the box runs from its indent to the right edge.
+      const indent = bottom > top ? (/^ */.exec(text(top + 1))?.[0].length ?? 0) : 0
+      if (indent < cols) stride = cols - indent
+    } else {
+      for (let y = Math.min(row, cursor.row) + 1; y <= Math.max(row, cursor.row); y++) {
+        if (!isWrapped(y)) return { bail: 'rowMismatch' }
+      }
+    }
+  }
+  const target = Math.max(col, cols - stride)
+  const delta = (row - cursor.row) * stride + target - cursor.col
+  return delta === 0 || Math.abs(delta) > MAX_CLICK_ARROWS ? { bail: 'delta' } : { delta }
+}
+
+/** The shape of a row without what it says: the log must not hold prompts. */
+const masked = (text: string): string => text.trimEnd().replace(/\p{L}/gu, 'x').replace(/\p{N}/gu, '0')
+
+/** A plain click inside an agent's input box moves the program's cursor there. */
+export function moveCursorByClick(core: PaneCore, isDragging: () => boolean): void {
+  const { host, page, signal, widget, support, input, inputBox, debug } = core
+  const { term } = widget
+  let press: { x: number; y: number } | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
+  core.onEnd(() => clearTimeout(timer))
+
+  const move = (event: MouseEvent): Record<string, unknown> => {
+    const { active } = term.buffer
+    const { mouseTrackingMode } = term.modes
+    const isCodex = page.pane().agent === 'codex'
+    // The click belongs to the program.
+    if (mouseTrackingMode !== 'none') return { bail: `mouseMode=${mouseTrackingMode}` }
+    if (term.hasSelection()) return { bail: 'hasSelection' }
+    const under = cellAt(term, event)
+    if (!under) return { bail: 'noScreen' }
+    const cell = { col: Math.max(0, Math.min(under.col, term.cols - 1)), row: under.row }
+    if (active.type === 'alternate' && !isCodex) return { bail: `bufType=${active.type}` }
+    if (active.viewportY !== active.baseY) return { bail: 'scrolled' }
+    if (cell.row < 0 || cell.row >= term.rows) return { bail: 'vrowOob' }
+
+    if (isCodex) {
+      const region = inputBox.region()
+      const keys = region?.agent ? support.clickMoveSeq(region, active.baseY + cell.row, cell.col) : ''
+      if (!keys) return { bail: 'outsideInputOrNoMove', ...cell }
+      input.sendInput(keys)
+      return { sent: keys.length / RIGHT.length, ...cell }
+    }
+
+    const cursor = { col: active.cursorX, row: active.cursorY }
+    const lineAt = (row: number) => active.getLine(active.baseY + row)
+    const text = (row: number): string => lineAt(row)?.translateToString(true) ?? ''
+    const isWrapped = (row: number): boolean => lineAt(row)?.isWrapped ?? false
+    const result = clickDistance({ cols: term.cols, rows: term.rows, cursor, text, isWrapped }, cell)
+    const around = [-2, -1, 0, 1, 2].map((offset) => masked(text(cursor.row + offset)).slice(0, 40))
+    const geometry = { ...cell, cursor, baseY: active.baseY, around }
+    if ('bail' in result) return { ...result, ...geometry }
+    const { delta } = result
+    input.sendInput((delta > 0 ? RIGHT : LEFT).repeat(Math.abs(delta)))
+    return { sent: `${delta > 0 ? 'R' : 'L'}${Math.abs(delta)}`, ...geometry }
+  }
+
+  host.addEventListener(
+    'mousedown',
+    ({ button, detail, shiftKey, ctrlKey, altKey, metaKey, clientX, clientY }) => {
+      const plain = button === 0 && detail < 2 && !shiftKey && !ctrlKey && !altKey && !metaKey
+      press = plain ? { x: clientX, y: clientY } : undefined
+    },
+    { capture: true, signal },
+  )
+  addEventListener(
+    'mouseup',
+    (event) => {
+      const from = press
+      press = undefined
+      if (!from || event.button !== 0 || event.detail > 1) return
+      if (Math.hypot(event.clientX - from.x, event.clientY - from.y) > CLICK_SLOP_PX) return
+      if (!(event.target instanceof Node) || !host.contains(event.target)) return
+      // After the widget's own handling of the release.
+      timer = setTimeout(() => {
+        if (!isDragging()) debug({ ev: 'click', button: event.button, ...move(event) })
+      }, 0)
+    },
+    { capture: true, signal },
+  )
+}

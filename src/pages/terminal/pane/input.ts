@@ -1,0 +1,122 @@
+import { codexPlaceholder, findPane } from '#pages/workspaces/model'
+import { useStore } from '#pages/workspaces/store'
+import type { PaneCore } from './core.ts'
+import { isMouseReport, isTerminalReport } from './terminal-data.ts'
+
+/** Enough to recognise the echo of typed keys in the widget's text field. */
+const RECENT_CHARS = 512
+const KEY_CLEANUP_MS = 110
+const STATS_EVERY_MS = 3000
+
+/** From the widget's keys, pastes and reports to the process. */
+export interface Input {
+  /** The only way to the process. */
+  sendInput(data: string): void
+  onTypedData(data: string): void
+  /** A text that the pane types in place of a key that it took from the widget. */
+  typeKey(text: string, options?: { counts?: boolean }): void
+  /** Editing keys were sent; the program will redraw its box. */
+  noteEdit(): void
+  /** Counts all input but the widget's own reports. */
+  readonly revision: number
+  /** Whether this text was typed a moment ago. */
+  isEcho(text: string): boolean
+}
+
+export function createInput(core: PaneCore, onSpaces: (count: number) => void): Input {
+  const { paneId, page, state, widget } = core
+  const { term } = widget
+  let revision = 0
+  let recent = ''
+  let recentAt = Number.NEGATIVE_INFINITY
+  let chars = 0
+  let enters = 0
+
+  const sendInput = (data: string): void => {
+    if (!isTerminalReport(data)) revision++
+    yelto.ptyInput?.(paneId, data)
+  }
+
+  const remember = (data: string): void => {
+    recent = (recent + data).slice(-RECENT_CHARS)
+    recentAt = performance.now()
+  }
+
+  const count = (data: string): void => {
+    if (data.startsWith('\x1b')) return
+    enters += data.match(/[\r\n]/g)?.length ?? 0
+    chars += data.match(/[^\x00-\x1f\x7f]/g)?.length ?? 0
+  }
+
+  const reportTyped = (): void => {
+    if (chars > 0 || enters > 0) {
+      yelto.statsRecord?.('typed', { chars, enters, agent: page.pane().agent, ts: Date.now() })
+    }
+    chars = 0
+    enters = 0
+  }
+  const statsTimer = setInterval(reportTyped, STATS_EVERY_MS)
+  core.onEnd(() => {
+    clearInterval(statsTimer)
+    reportTyped()
+  })
+
+  /** A new Codex pane is called after its first prompt, read while it still stands in the box. */
+  const nameCodexPane = (): void => {
+    if (page.pane().agent !== 'codex' || page.settings().autoNameTerminal === false) return
+    const place = findPane(useStore.getState().workspaces, paneId)
+    if (!place || place.pane.titleLocked || !codexPlaceholder(place.pane.title, place.workspace.name)) return
+    const region = core.inputBox.region()
+    if (!region || region.cursorIdx <= 0) return
+    const prompt = core.support.regionText(region, core.inputBox.gridView(), 0, region.total).trim()
+    if (prompt && !prompt.startsWith('/')) useStore.getState().autoTitlePane(place.workspace.id, paneId, prompt)
+  }
+
+  const noteEdit = (): void => {
+    state.lastInputAt = performance.now()
+    core.output.scheduleGhostCleanup(KEY_CLEANUP_MS)
+  }
+
+  const onTypedData = (data: string): void => {
+    const isReport = isTerminalReport(data)
+    if (core.sleep.takesInput) {
+      if (isReport || isMouseReport(data) || /^\x1b[\]P]/.test(data)) {
+        if (core.sleep.waking) sendInput(data)
+        return
+      }
+      remember(data)
+      core.sleep.takeSleepInput(data)
+      return
+    }
+    if (data === '\r') nameCodexPane()
+    sendInput(data)
+    if (isReport) return
+    useStore.getState().markPaneUsed(paneId)
+    term.scrollToBottom()
+    remember(data)
+    if (data.length <= 4) onSpaces(data.split(' ').length - 1)
+    count(data)
+    noteEdit()
+  }
+
+  return {
+    sendInput,
+    onTypedData,
+    typeKey(text, { counts = false } = {}) {
+      if (core.sleep.takesInput) {
+        onTypedData(text)
+        return
+      }
+      sendInput(text)
+      state.lastInputAt = performance.now()
+      if (!counts) return
+      remember(text)
+      count(text)
+    },
+    noteEdit,
+    get revision() {
+      return revision
+    },
+    isEcho: (text) => performance.now() - recentAt < 150 && recent.endsWith(text),
+  }
+}

@@ -1,0 +1,83 @@
+import type { PasteSource } from './clipboard.ts'
+
+/** What the pane does with a key before the widget sees it. */
+export type KeyAction =
+  /** The widget makes its own sequence of it. */
+  | { do: 'widget' }
+  /** Neither the widget nor the pane: the window gets it. */
+  | { do: 'window' }
+  | { do: 'feed'; data: string }
+  | { do: 'type'; text: string; counts?: boolean }
+  | { do: 'replace'; text: string; erase: string }
+  | { do: 'paste'; source: PasteSource }
+  | { do: 'copy'; keep: boolean }
+  | { do: 'cut'; erase: string }
+  | { do: 'select' }
+  | { do: 'repaint' }
+  /** Taken, and nothing happens. */
+  | { do: 'nothing' }
+
+export interface KeyScene {
+  mac: boolean
+  /** The pane's kind, and the harness that runs in it. */
+  agent: string
+  harness: string | undefined
+  composing: boolean
+  hasSelection(): boolean
+  hasInputLine(): boolean
+  /** Keys that erase the selected part of the typed text. */
+  eraseSelection(): string
+}
+
+const WIDGET: KeyAction = { do: 'widget' }
+const NEW_LINE_HARNESSES = ['claude', 'codex', 'opencode']
+
+/** The key's letter whatever the keyboard layout, so that Ctrl+С is Ctrl+C. */
+const letterOf = ({ code, key }: KeyboardEvent): string => (/^Key([A-Z])$/.exec(code)?.[1] ?? key).toLowerCase()
+
+const isPrintable = (key: string): boolean => [...key].length === 1
+
+/** The first row that fits decides. */
+export function keyAction(event: KeyboardEvent, scene: KeyScene): KeyAction {
+  const { key, ctrlKey, altKey, shiftKey, metaKey, repeat } = event
+  const bare = !ctrlKey && !altKey && !metaKey
+
+  if (event.type !== 'keydown' || event.isComposing || scene.composing || event.keyCode === 229) return WIDGET
+  if (key === 'F4' && altKey && !ctrlKey && !metaKey && !scene.mac) return { do: 'window' }
+  if (scene.agent === 'codex' && altKey && !ctrlKey && !shiftKey && !metaKey) {
+    if (key === 'ArrowUp') return { do: 'feed', data: '\x1b[1;3A' }
+    if (key === 'ArrowDown') return { do: 'feed', data: '\x1b[1;3B' }
+  }
+  if (key === 'Insert' && shiftKey && bare) return { do: 'paste', source: 'shift-insert' }
+  if (key === ' ' && (ctrlKey || altKey) && !metaKey) return { do: 'type', text: ' ' }
+  if (key === 'Enter' && shiftKey && bare && NEW_LINE_HARNESSES.includes(scene.harness ?? '')) {
+    return { do: 'type', text: '\n' }
+  }
+  const erases = key === 'Backspace' || key === 'Delete'
+  if (bare && (erases || isPrintable(key)) && scene.hasSelection()) {
+    const erase = scene.eraseSelection()
+    if (erase) return { do: 'replace', text: erases ? '' : key, erase }
+  }
+  if (key === ' ' && bare) return { do: 'type', text: ' ', counts: true }
+
+  const app = scene.mac ? metaKey : ctrlKey
+  const other = scene.mac ? ctrlKey : metaKey
+  if (!app || altKey || other) return WIDGET
+  switch (letterOf(event)) {
+    case 'a':
+      return !shiftKey && scene.hasInputLine() ? { do: 'select' } : WIDGET
+    case 'v':
+      return repeat ? { do: 'nothing' } : { do: 'paste', source: 'ctrl-v' }
+    case 'c':
+      return shiftKey || scene.hasSelection() ? { do: 'copy', keep: shiftKey } : WIDGET
+    case 'x': {
+      const erase = !shiftKey && scene.hasSelection() ? scene.eraseSelection() : ''
+      if (!erase) return WIDGET
+      return repeat ? { do: 'nothing' } : { do: 'cut', erase }
+    }
+    case 'l':
+      return shiftKey ? { do: 'repaint' } : WIDGET
+    default:
+      return WIDGET
+  }
+}

@@ -1,0 +1,36 @@
+// How the rest of the page reaches the terminals that this window shows, by pane id.
+
+export interface InputSelector {
+  host: HTMLElement
+  /** Selects the text of the pane's input line; false when none is on screen. */
+  select(): boolean
+}
+
+export interface InputDrop {
+  host: HTMLElement
+  /** Pastes the text, also into a pane that holds its input, and focuses the terminal. */
+  drop(text: string): void
+}
+
+export const respawners = new Map<string, () => void>()
+export const wakers = new Map<string, () => boolean>()
+export const inputSelectors = new Map<string, InputSelector>()
+export const inputDrops = new Map<string, InputDrop>()
+
+/** Restarts the pane's program with the pane's present options; false when this window doesn't show the pane. */
+export function respawnPane(paneId: string): boolean {
+  const respawn = respawners.get(paneId)
+  respawn?.()
+  return respawn !== undefined
+}
+
+/** False when the pane doesn't sleep, or not in this window. */
+export const wakeSleepingPane = (paneId: string): boolean => wakers.get(paneId)?.() ?? false
+
+/** What "select all" means while a terminal has the focus. */
+export function selectFocusedTerminalInput(): boolean {
+  const focused = document.activeElement
+  const selector = [...inputSelectors.values()].find(({ host }) => host.contains(focused))
+  selector?.select()
+  return selector !== undefined
+}

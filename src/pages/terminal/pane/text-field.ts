@@ -1,0 +1,116 @@
+import type { PaneCore } from './core.ts'
+
+const LOG_EVERY_MS = 3000
+/** Single key presses that are logged after the mount. */
+const KEYS_LOGGED = 30
+const DUPLICATES_LOGGED = 5
+
+const NO_SPACES = { kd: 0, p229: 0, kp: 0, tx: 0, gateSp: 0, paste: 0, pasteSp: 0, modSp: 0, dirSp: 0 }
+type SpaceCount = keyof typeof NO_SPACES
+
+/** The hidden text field in which the widget keeps the keyboard focus. */
+export interface TextField {
+  /** An input method is putting a text together. */
+  readonly composing: boolean
+  countSpace(kind: SpaceCount, count?: number): void
+}
+
+const spacesIn = (text: string): number => text.split(' ').length - 1
+
+/**
+ * Dictation, emoji pickers and input methods put text into the field without keys; each such text reaches the
+ * program once, and what the pane has typed or pasted itself doesn't come again.
+ */
+export function watchTextField(core: PaneCore): TextField {
+  const { host, signal, widget, debug } = core
+  const field = widget.term.textarea
+  let composing = false
+  let duplicates = 0
+  let keysToLog = KEYS_LOGGED
+  let spaces = { ...NO_SPACES }
+
+  const countSpace = (kind: SpaceCount, count = 1): void => {
+    spaces[kind] += count
+  }
+  const logTimer = setInterval(() => {
+    const { pasteSp: _, ...telling } = spaces
+    if (Object.values(telling).some((count) => count > 0)) debug({ ev: 'spaces', ...spaces })
+    spaces = { ...NO_SPACES }
+  }, LOG_EVERY_MS)
+  core.onEnd(() => clearInterval(logTimer))
+
+  if (!field) return { composing, countSpace }
+
+  const takeText = (): string => {
+    const text = field.value
+    field.value = ''
+    return text
+  }
+
+  /** Before the widget. */
+  const stopDuplicate = (event: Event): void => {
+    if (event.target !== field || composing) return
+    const { data, inputType, composed } = event as InputEvent
+    const text = data ?? field.value
+    const looksPasted = inputType === 'insertFromPaste' || !composed || text.length > 1
+    if (!looksPasted || !core.clipboard.isOwnPaste(text)) return
+    event.stopImmediatePropagation()
+    takeText()
+    duplicates++
+  }
+
+  /** After the widget: what it left in the field. */
+  const takeLeftover = (): void => {
+    if (composing) return
+    const text = takeText()
+    if (!text) return
+    if (core.input.isEcho(text)) {
+      countSpace('gateSp', spacesIn(text))
+      return
+    }
+    if (core.clipboard.isOwnPaste(text)) {
+      if (++duplicates <= DUPLICATES_LOGGED) debug({ ev: 'paste-dup', len: text.length })
+      return
+    }
+    countSpace('paste')
+    countSpace('pasteSp', spacesIn(text))
+    core.clipboard.pasteText(text)
+  }
+
+  const noteKeyDown = (event: KeyboardEvent): void => {
+    if (event.keyCode === 229 || event.key === 'Process') countSpace('p229')
+    if (event.code !== 'Space') return
+    countSpace('kd')
+    if (keysToLog-- <= 0) return
+    const { ctrlKey: ctrl, altKey: alt, shiftKey: shift, metaKey: meta, code, keyCode: kc } = event
+    const ag = event.getModifierState('AltGraph')
+    debug({
+      ev: 'spacekey',
+      ctrl,
+      alt,
+      shift,
+      meta,
+      ag,
+      code,
+      kc,
+      trusted: event.isTrusted,
+      dp: event.defaultPrevented,
+    })
+  }
+
+  const early = { capture: true, signal }
+  host.addEventListener('input', stopDuplicate, early)
+  // The widget stops events that it has handled; a listener of the same phase still gets them.
+  field.addEventListener('input', takeLeftover, early)
+  field.addEventListener('keydown', noteKeyDown, early)
+  field.addEventListener('keypress', (event) => event.key === ' ' && countSpace('kp'), early)
+  field.addEventListener('compositionstart', () => (composing = true), early)
+  field.addEventListener('compositionend', () => (composing = false), early)
+
+  return {
+    get composing() {
+      return composing
+    },
+    countSpace,
+  }
+}

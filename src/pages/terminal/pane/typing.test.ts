@@ -1,0 +1,222 @@
+import { describe, expect, test, vi } from 'vitest'
+import { clickDistance } from './click-cursor.ts'
+import { codexTerminalSessionId } from './codex-title.ts'
+import { HiddenOutput } from './hidden-output.ts'
+import { type KeyScene, keyAction } from './keys.ts'
+import { overlapLength } from './overlap.ts'
+import { PasteDedup, TerminalClipboardQueue, wrapPaste } from './paste.ts'
+import { quotePath } from './path-quoting.ts'
+import { isMouseReport, isTerminalReport, visibleChars } from './terminal-data.ts'
+import { emptyTyped, feedTyped, typedPreview, wakesPane } from './typed-input.ts'
+
+test.each([
+  { data: '\x1b[<0;10;5M', mouse: true, report: true },
+  { data: '\x1b[M !!\x1b[<35;1;1m', mouse: true, report: true },
+  { data: '\x1b[I\x1b[12;40R\x1b[?1;2c\x1bP>|x\x1b\\', mouse: false, report: true },
+  { data: '\x1b[<0;10;5Mx', mouse: false, report: false },
+  { data: '\x1b[A', mouse: false, report: false },
+  { data: 'x', mouse: false, report: false },
+])('$data as a report of the widget', ({ data, mouse, report }) => {
+  expect([isMouseReport(data), isTerminalReport(data)]).toEqual([mouse, report])
+})
+
+test('only what leaves a mark on the screen counts as visible', () => {
+  expect(visibleChars('\x1b]0;title\x07\x1b[1;31mab c\x1b[0m\x1b7\r\n\x1b]2;cut off')).toBe(3)
+})
+
+describe('input typed without a program', () => {
+  test.each([
+    { typed: 'ab\\\rc', draft: 'ab\nc', submitted: [] },
+    { typed: 'ab\r  \rc', draft: 'c', submitted: ['ab'] },
+    { typed: '\x1b[200~a\r\nb\x1b[201~', draft: 'a\nb', submitted: [] },
+    { typed: 'ab\x1b[D\x1bOA\x1b\rc', draft: 'ab\nc', submitted: [] },
+    { typed: 'a😀\x7f', draft: 'a', submitted: [] },
+    { typed: 'one two \x17', draft: 'one ', submitted: [] },
+    { typed: 'one\x15two', draft: 'two', submitted: [] },
+  ])('$typed', ({ typed, ...state }) => {
+    expect(feedTyped(emptyTyped(), typed)).toEqual(state)
+  })
+
+  test.each([
+    ['\x1b[200~\x1b[201~', false],
+    ['\r', false],
+    ['\x1b[1;5A', false],
+    ['\x03', false],
+    [' ', true],
+    ['\x1b[200~x\x1b[201~', true],
+  ])('%j wakes: %s', (data, wakes) => {
+    expect(wakesPane(data)).toBe(wakes)
+  })
+
+  test('the preview keeps the end, where the user types', () => {
+    expect(typedPreview({ submitted: ['one', ' '], draft: 'two\n three' })).toBe('one ⏎ two three')
+    expect(typedPreview({ submitted: [], draft: `${'a'.repeat(41)}${'b'.repeat(59)}` })).toBe(`…${'b'.repeat(59)}`)
+  })
+})
+
+test('hidden output gives way to a question split over two batches, and to its bound', () => {
+  const output = new HiddenOutput(10)
+  expect(output.push('ab\x1b[')).toBe(true)
+  expect(output.push('6n')).toBe(false)
+  expect(output.take()).toBe('ab\x1b[6n')
+  expect(output.pending).toBe(false)
+  output.push('x'.repeat(24))
+  output.take()
+  expect([output.push('12345'), output.push('67890'), output.push('!')]).toEqual([true, true, false])
+})
+
+test.each([
+  ['one two', 'two three', 3],
+  ['aaaa', 'aaab', 3],
+  ['abcab', 'abcabc', 5],
+  ['abc', 'xyz', 0],
+  ['', 'abc', 0],
+])('%j and %j share %i characters', (before, after, shared) => {
+  expect(overlapLength(before, after)).toBe(shared)
+})
+
+describe('pastes', () => {
+  test.each([
+    ['one line', 'one line'],
+    ['a\nb\x1b[201~c', '\x1b[200~a\nb[201~c\x1b[201~'],
+    ['run\r', '\x1b[200~run\r\x1b[201~'],
+    ['\x1b\x00\x9b', ''],
+  ])('%j is typed as %j', (text, typed) => {
+    expect(wrapPaste(text)).toBe(typed)
+  })
+
+  test.each([
+    { text: 'some\ntext', at: 2000, own: true },
+    { text: 'some\ntext', at: 2001, own: false },
+    { text: 'ome', at: 1, own: true },
+    { text: 'om', at: 1, own: false },
+  ])('$text after $at ms is the pane’s own: $own', ({ text, at, own }) => {
+    const dedup = new PasteDedup()
+    dedup.note('some\r\ntext', 0)
+    expect(dedup.isDuplicate(text, at)).toBe(own)
+  })
+
+  test('clipboard actions wait for each other, also after a failure', async () => {
+    const failed = vi.fn()
+    const done: string[] = []
+    const queue = new TerminalClipboardQueue(failed)
+    queue.run(async () => {
+      await Promise.resolve()
+      done.push('slow')
+      throw new Error('no clipboard')
+    })
+    await new Promise<void>((resolve) => queue.run(() => resolve(void done.push('next'))))
+    expect(done).toEqual(['slow', 'next'])
+    expect(failed).toHaveBeenCalledOnce()
+  })
+})
+
+test.each([
+  { path: '/a/b.txt', posix: '/a/b.txt', other: '/a/b.txt' },
+  { path: '/a b.txt', posix: '"/a b.txt"', other: '"/a b.txt"' },
+  { path: 'x $(touch pwned) y.txt', posix: "'x $(touch pwned) y.txt'", other: '"x $(touch pwned) y.txt"' },
+  { path: "it's `id`", posix: "'it'\\''s `id`'", other: '"it\'s `id`"' },
+  { path: 'a*b', posix: "'a*b'", other: 'a*b' },
+  { path: "a\nrm 'b'", posix: "$'a\\u000arm \\'b\\''", other: "$'a\\u000arm \\'b\\''" },
+])('the dropped path $path', ({ path, posix, other }) => {
+  expect([quotePath(path, true), quotePath(path, false)]).toEqual([posix, other])
+})
+
+test.each([
+  ['⠋ codex | 0199F8C2-1111-7222-8333-444455556666 | work', '0199f8c2-1111-7222-8333-444455556666'],
+  ['codex   | 0199f8c2-1111-7222-8333-4444… | work', undefined],
+  ['vim | 0199f8c2-1111-7222-8333-444455556666', undefined],
+])('the session in the title %j', (title, session) => {
+  expect(codexTerminalSessionId(title)).toBe(session)
+})
+
+describe('keys', () => {
+  const press = (keys: string, more: Partial<KeyboardEvent> = {}) => {
+    const parts = keys.split('+')
+    const key = parts.pop() || '+'
+    return {
+      type: 'keydown',
+      key: key === 'Space' ? ' ' : key,
+      code: /^[a-z]$/.test(key) ? `Key${key.toUpperCase()}` : '',
+      ctrlKey: parts.includes('Ctrl'),
+      altKey: parts.includes('Alt'),
+      shiftKey: parts.includes('Shift'),
+      metaKey: parts.includes('Meta'),
+      ...more,
+    } as KeyboardEvent
+  }
+  const SCENE: KeyScene = {
+    mac: false,
+    agent: 'claude',
+    harness: 'claude',
+    composing: false,
+    hasSelection: () => false,
+    hasInputLine: () => true,
+    eraseSelection: () => '',
+  }
+  const shell = { agent: 'shell', harness: undefined }
+  const selected = { hasSelection: () => true }
+  const inBox = { ...selected, eraseSelection: () => '\x7f\x7f' }
+  const widget = { do: 'widget' }
+
+  test.each<{ keys: string; more?: Partial<KeyboardEvent>; scene?: Partial<KeyScene>; action: object }>([
+    { keys: 'a', action: widget },
+    { keys: 'Ctrl+v', more: { type: 'keyup' }, action: widget },
+    { keys: 'Ctrl+v', scene: { composing: true }, action: widget },
+    { keys: 'Alt+F4', action: { do: 'window' } },
+    { keys: 'Alt+ArrowUp', scene: { agent: 'codex' }, action: { do: 'feed', data: '\x1b[1;3A' } },
+    { keys: 'Alt+ArrowUp', action: widget },
+    { keys: 'Shift+Insert', action: { do: 'paste', source: 'shift-insert' } },
+    { keys: 'Ctrl+Space', action: { do: 'type', text: ' ' } },
+    { keys: 'Shift+Space', action: { do: 'type', text: ' ', counts: true } },
+    { keys: 'Shift+Enter', action: { do: 'type', text: '\n' } },
+    { keys: 'Shift+Enter', scene: shell, action: widget },
+    { keys: 'x', scene: inBox, action: { do: 'replace', text: 'x', erase: '\x7f\x7f' } },
+    { keys: 'Backspace', scene: inBox, action: { do: 'replace', text: '', erase: '\x7f\x7f' } },
+    { keys: 'Backspace', scene: selected, action: widget },
+    { keys: 'Ctrl+a', action: { do: 'select' } },
+    { keys: 'Ctrl+a', scene: { hasInputLine: () => false }, action: widget },
+    { keys: 'Ctrl+v', action: { do: 'paste', source: 'ctrl-v' } },
+    { keys: 'Ctrl+v', more: { repeat: true }, action: { do: 'nothing' } },
+    { keys: 'Ctrl+c', action: widget },
+    { keys: 'Ctrl+c', scene: selected, action: { do: 'copy', keep: false } },
+    { keys: 'Ctrl+с', more: { code: 'KeyC' }, scene: selected, action: { do: 'copy', keep: false } },
+    { keys: 'Ctrl+Shift+c', action: { do: 'copy', keep: true } },
+    { keys: 'Ctrl+c', scene: { ...selected, mac: true }, action: widget },
+    { keys: 'Meta+c', scene: { ...selected, mac: true }, action: { do: 'copy', keep: false } },
+    { keys: 'Ctrl+x', action: widget },
+    { keys: 'Ctrl+x', scene: inBox, action: { do: 'cut', erase: '\x7f\x7f' } },
+    { keys: 'Ctrl+Shift+l', action: { do: 'repaint' } },
+    { keys: 'Ctrl+w', action: widget },
+    { keys: 'Ctrl+Alt+v', action: widget },
+  ])('$keys $more $scene', ({ keys, more, scene, action }) => {
+    expect(keyAction(press(keys, more), { ...SCENE, ...scene })).toEqual(action)
+  })
+})
+
+describe('a click in the input box', () => {
+  const rule = '─'.repeat(20)
+  const screen = ['output', rule, '> typed text that wr', '  aps over some rows', '  until here', rule, 'hint']
+  const scene = (rows: string[], cursor: { col: number; row: number }, wrapped: number[] = []) => ({
+    cols: 20,
+    rows: rows.length,
+    cursor,
+    text: (row: number) => rows[row] ?? '',
+    isWrapped: (row: number) => wrapped.includes(row),
+  })
+
+  test.each([
+    { why: 'two rows down', row: 4, col: 5, move: { delta: 2 * 18 + 5 - 4 } },
+    { why: 'left of the text', row: 3, col: 0, move: { delta: 18 + 2 - 4 } },
+    { why: 'on the cursor', row: 2, col: 4, move: { bail: 'delta' } },
+    { why: 'outside', row: 6, col: 4, move: { bail: 'outsideBox' } },
+  ])('$why', ({ row, col, move }) => {
+    expect(clickDistance(scene(screen, { col: 4, row: 2 }), { col, row })).toEqual(move)
+  })
+
+  test('without a box only wrapped rows belong together', () => {
+    const rows = ['$ a long command tha', 't wraps', 'other']
+    expect(clickDistance(scene(rows, { col: 3, row: 1 }, [1]), { col: 10, row: 0 })).toEqual({ delta: -13 })
+    expect(clickDistance(scene(rows, { col: 3, row: 1 }, [1]), { col: 1, row: 2 })).toEqual({ bail: 'rowMismatch' })
+  })
+})

@@ -1,0 +1,97 @@
+import { FitAddon } from '@xterm/addon-fit'
+import { Unicode11Addon } from '@xterm/addon-unicode11'
+import { type ILinkHandler, type ITerminalOptions, Terminal } from '@xterm/xterm'
+import { isMacPlatform, platformId } from '#pages/shell/settings'
+import type { AppSettings } from '#shared/settings'
+import type { AgentKind } from '#shared/state'
+import { CONPTY_DLL_BUILD } from '#shared/terminals'
+import type { PaneSupport } from '../support/index.ts'
+import { TERM_MAX_SCROLLBACK } from './constants.ts'
+import type { Widget } from './core.ts'
+
+// A symbol font is named so that the agents' status glyphs (⏵ ✻ ⏺ ⎿), which text fonts lack, come from one known
+// font instead of a font search on every redraw.
+const MAC_FONTS = '"JetBrains Mono", "Cascadia Code", Menlo, "SF Mono", Consolas, "Apple Symbols", monospace'
+const FONTS = '"Cascadia Code", "JetBrains Mono", Consolas, "Segoe UI Symbol", monospace'
+
+/** While the user retypes the size, the settings field reads as 0 for a moment. */
+export const usableFontSize = (size: number): number => Math.max(8, size)
+
+export const scrollbackLines = (setting: number): number =>
+  setting === 0 ? TERM_MAX_SCROLLBACK : Math.min(setting, TERM_MAX_SCROLLBACK)
+
+export const isSeeThrough = ({ paneOpacity }: Pick<AppSettings, 'paneOpacity'>): boolean => paneOpacity < 1
+
+/** The shipped pseudo-console passes output through: the widget rewraps lines itself on a resize. */
+const windowsPty = (): ITerminalOptions['windowsPty'] =>
+  platformId() === 'win32'
+    ? { backend: 'conpty', buildNumber: Math.max(globalThis.yelto.windowsBuild ?? 0, CONPTY_DLL_BUILD) }
+    : {}
+
+export const widgetOptions = (settings: AppSettings, agent: AgentKind, support: PaneSupport): ITerminalOptions => ({
+  fontFamily: isMacPlatform() ? MAC_FONTS : FONTS,
+  fontSize: usableFontSize(settings.fontSize),
+  lineHeight: 1.2,
+  cursorStyle: 'bar',
+  cursorWidth: 1,
+  cursorInactiveStyle: 'bar',
+  allowProposedApi: true,
+  // A transparent widget draws noticeably slower.
+  allowTransparency: isSeeThrough(settings),
+  theme: support.terminalTheme(settings.themeId, isSeeThrough(settings), agent),
+  minimumContrastRatio: 4.5,
+  scrollback: scrollbackLines(settings.scrollback),
+  // The widget counts mouse reports as input; the pane scrolls down itself when something is typed.
+  scrollOnUserInput: false,
+  macOptionIsMeta: isMacPlatform(),
+  windowsPty: windowsPty(),
+})
+
+export interface WidgetSetup {
+  host: HTMLElement
+  settings: AppSettings
+  /** The kind of the pane's program at this moment. */
+  agent(): AgentKind
+  links: ILinkHandler
+  support: PaneSupport
+}
+
+/** Agents would turn the cursor into a block, which hides the character under it. */
+const guardCursorStyle = (term: Terminal, agent: () => AgentKind) =>
+  term.parser.registerCsiHandler({ intermediates: ' ', final: 'q' }, () => {
+    if (agent() !== 'codex' && agent() !== 'claude') return false
+    term.options.cursorStyle = 'bar'
+    return true
+  })
+
+export function createWidget({ host, settings, agent, links, support }: WidgetSetup): Widget {
+  const term = new Terminal({ ...widgetOptions(settings, agent(), support), linkHandler: links })
+  const fit = new FitAddon()
+  term.loadAddon(fit)
+  const images = support.installTerminalImages(term, () => agent() === 'claude')
+  const colorQueries = support.guardCodexColorQueries(term, platformId() === 'win32' && agent() === 'codex')
+  guardCursorStyle(term, agent)
+  try {
+    term.loadAddon(new Unicode11Addon())
+    term.unicode.activeVersion = '11'
+  } catch (error) {
+    console.warn('[terminal] the widget keeps its own character widths:', error)
+  }
+  term.open(host)
+  const unpin = support.pinTerminalDpr(term)
+  support.guardSelectionRedraw(term)
+  const viewport = support.terminalViewport(term, host)
+  return {
+    term,
+    proposeSize: () => fit.proposeDimensions(),
+    viewport,
+    images,
+    dispose() {
+      viewport.dispose()
+      images.dispose()
+      colorQueries.dispose()
+      unpin()
+      term.dispose()
+    },
+  }
+}

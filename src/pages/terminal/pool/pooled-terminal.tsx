@@ -1,0 +1,38 @@
+import { memo, type SyntheticEvent, useMemo } from 'react'
+import { usePaneAlphaKey } from '#pages/shell/settings'
+import { ErrorBoundary } from '#pages/workspaces/chrome'
+import { TerminalPane } from '../pane/terminal-pane.tsx'
+import { BUBBLE_EVENTS, type BubbleEvent, bubble } from './bubble.ts'
+import { terminalPool } from './hosts.ts'
+import type { PaneSlotProps } from './pool.ts'
+import { WorkspaceVisibility } from './visibility.ts'
+
+function forward(paneId: string, name: BubbleEvent, event: SyntheticEvent): void {
+  const owner = terminalPool.owner(paneId)
+  if (owner) bubble(owner.bubble, owner.element, name, event)
+}
+
+/** One live terminal; it draws again only when what its owner claims it with has changed. */
+export const PooledTerminal = memo(function PooledTerminal({
+  paneId,
+  props,
+}: {
+  paneId: string
+  props: PaneSlotProps
+}) {
+  const { visible, ...pane } = props
+  const handlers = useMemo(
+    () =>
+      Object.fromEntries(BUBBLE_EVENTS.map((name) => [name, (event: SyntheticEvent) => forward(paneId, name, event)])),
+    [paneId],
+  )
+  return (
+    <WorkspaceVisibility value={visible}>
+      <div className="terminal-pool-bridge" {...handlers}>
+        <ErrorBoundary>
+          <TerminalPane key={usePaneAlphaKey()} {...pane} onFocus={() => terminalPool.owner(paneId)?.onFocus()} />
+        </ErrorBoundary>
+      </div>
+    </WorkspaceVisibility>
+  )
+})

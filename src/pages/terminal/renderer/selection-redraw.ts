@@ -1,0 +1,29 @@
+import type { Terminal } from '@xterm/xterm'
+import { type RenderService, renderServiceOf } from '../support/widget-inside.ts'
+
+const guarded = new WeakSet<RenderService>()
+
+/**
+ * The widget redraws a selection at once even while it is off screen, and all rows when there was none and is none.
+ * False when this version of the widget can't be kept from it.
+ */
+export function guardSelectionRedraw(term: Terminal): boolean {
+  const service = renderServiceOf(term)
+  if (!service) return false
+  if (guarded.has(service)) return true
+  const redraw = service.handleSelectionChanged.bind(service)
+  const guard: RenderService['handleSelectionChanged'] = (start, end, columnSelectMode) => {
+    const before = service._selectionState
+    if (!start && !end && !before.start && !before.end) return
+    if (!service._isPaused) {
+      redraw(start, end, columnSelectMode)
+      return
+    }
+    Object.assign(before, { start, end, columnSelectMode })
+    service._needsFullRefresh = true
+    service._needsSelectionRefresh = true
+  }
+  if (!Reflect.set(service, 'handleSelectionChanged', guard)) return false
+  guarded.add(service)
+  return true
+}

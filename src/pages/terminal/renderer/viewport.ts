@@ -1,0 +1,60 @@
+import type { IMarker, Terminal } from '@xterm/xterm'
+import type { TerminalViewport } from '../support/types.ts'
+
+interface Position {
+  revision: number
+  atBottom: boolean
+  /** On the line at the top of a view that is scrolled up. */
+  top?: IMarker
+}
+
+/** Writes and resizes that leave the user at the same text, unless the user scrolls meanwhile. */
+export function terminalViewport(term: Terminal, host: HTMLElement): TerminalViewport {
+  const listening = new AbortController()
+  const early = { capture: true, passive: true, signal: listening.signal }
+  /** Grows with each sign that the user moves the view. */
+  let revision = 0
+  const note = (): void => {
+    revision++
+  }
+  host.addEventListener('wheel', ({ deltaY }) => deltaY !== 0 && note(), early)
+  host.addEventListener('pointerdown', note, early)
+  host.addEventListener('pointermove', ({ buttons }) => buttons !== 0 && note(), early)
+  host.addEventListener('keydown', note, early)
+
+  const capture = (): Position | undefined => {
+    const { type, viewportY, baseY, cursorY } = term.buffer.active
+    if (type !== 'normal') return
+    const atBottom = viewportY >= baseY
+    const top = atBottom ? undefined : term.registerMarker(viewportY - baseY - cursorY)
+    return { revision, atBottom, top }
+  }
+
+  const restore = (position: Position | undefined): void => {
+    if (!position) return
+    const { atBottom, top } = position
+    const stands = !listening.signal.aborted && position.revision === revision && term.buffer.active.type === 'normal'
+    if (stands && atBottom) term.scrollToBottom()
+    else if (stands && top && top.line >= 0) term.scrollToLine(top.line)
+    top?.dispose()
+  }
+
+  return {
+    write(data, done) {
+      const position = capture()
+      term.write(data, () => {
+        restore(position)
+        done?.()
+      })
+    },
+    fit(resize) {
+      const position = capture()
+      try {
+        resize()
+      } finally {
+        restore(position)
+      }
+    },
+    dispose: () => listening.abort(),
+  }
+}

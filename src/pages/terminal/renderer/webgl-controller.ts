@@ -1,0 +1,67 @@
+import { WebglAddon } from '@xterm/addon-webgl'
+import type { Terminal } from '@xterm/xterm'
+import { freeSlot, GL_RELEASE_MS, type GpuSlot, liveSlots } from '../pane/gpu-slots.ts'
+import type { WebglController } from '../support/types.ts'
+
+/** Draws a terminal with the GPU as long as the page has a context to spare for it. */
+export function createWebglController(
+  term: Terminal,
+  visible: boolean,
+  createRenderer = (): WebglAddon => new WebglAddon(),
+): WebglController {
+  let renderer: WebglAddon | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
+  /** Once refused, a terminal never asks again. */
+  let failed = false
+
+  const slot: GpuSlot = {
+    visible,
+    hiddenAt: performance.now(),
+    release() {
+      clearTimeout(timer)
+      timer = undefined
+      liveSlots.delete(slot)
+      const gone = renderer
+      renderer = undefined
+      try {
+        gone?.dispose()
+      } catch {
+        // A renderer whose context was lost is gone already.
+      }
+    },
+  }
+
+  const attach = (): void => {
+    if (renderer || failed || !freeSlot()) return
+    try {
+      const next = createRenderer()
+      next.onContextLoss(() => {
+        if (renderer === next) slot.release()
+      })
+      term.loadAddon(next)
+      renderer = next
+      liveSlots.add(slot)
+    } catch (error) {
+      failed = true
+      console.warn('[terminal] no GPU renderer, drawing with elements:', error)
+    }
+  }
+
+  if (visible) attach()
+  return {
+    active: () => renderer !== undefined,
+    setVisible(next) {
+      if (next === slot.visible) return
+      slot.visible = next
+      clearTimeout(timer)
+      timer = undefined
+      if (next) {
+        attach()
+        return
+      }
+      slot.hiddenAt = performance.now()
+      if (renderer) timer = setTimeout(slot.release, GL_RELEASE_MS)
+    },
+    dispose: slot.release,
+  }
+}

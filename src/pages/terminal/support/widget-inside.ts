@@ -1,0 +1,122 @@
+import type { Terminal } from '@xterm/xterm'
+
+// Everything that terminals use of the widget beyond its public interface. A new version may change any of it:
+// each function tests what it finds, and the widget's own journey fails when something is missing.
+
+/** The box of all cells, without padding and scroll bar. */
+export const screenOf = (term: Terminal): Element | null => term.element?.querySelector('.xterm-screen') ?? null
+
+/** The element that scrolls, of the terminal inside `host`. */
+export const viewportOf = (host: Element): Element | null => host.querySelector('.xterm-viewport')
+
+export interface ScreenCell {
+  col: number
+  row: number
+}
+
+/** The cell under a point of the page, from 0; one outside the screen is beyond its columns or rows. */
+export function cellAt(term: Terminal, { clientX, clientY }: MouseEvent): ScreenCell | undefined {
+  const box = screenOf(term)?.getBoundingClientRect()
+  if (!box || box.width === 0 || box.height === 0) return
+  return {
+    col: Math.floor(((clientX - box.left) / box.width) * term.cols),
+    row: Math.floor(((clientY - box.top) / box.height) * term.rows),
+  }
+}
+
+type Inner = Readonly<Record<string, unknown>>
+
+const isRecord = (value: unknown): value is Inner => typeof value === 'object' && value !== null
+
+const coreOf = (term: Terminal): Inner => {
+  const { _core: core } = term as unknown as Inner
+  return isRecord(core) ? core : {}
+}
+
+/** What the widget asks for the pixel ratio of its window. */
+export interface BrowserService {
+  readonly dpr: number
+  _onDprChange: { fire(ratio: number): void }
+}
+
+export function browserServiceOf(term: Terminal): BrowserService | undefined {
+  const { _coreBrowserService: service } = coreOf(term)
+  if (!isRecord(service) || typeof service.dpr !== 'number') return
+  const { _onDprChange: event } = service
+  return isRecord(event) && typeof event.fire === 'function' ? (service as unknown as BrowserService) : undefined
+}
+
+type CellPlace = [column: number, line: number] | undefined
+
+/** What draws the terminal; paused while the terminal is off screen. */
+export interface RenderService {
+  handleSelectionChanged(start: CellPlace, end: CellPlace, columnSelectMode: boolean): void
+  readonly _isPaused: boolean
+  _needsFullRefresh: boolean
+  _needsSelectionRefresh: boolean
+  _selectionState: { start: CellPlace; end: CellPlace; columnSelectMode: boolean }
+}
+
+export function renderServiceOf(term: Terminal): RenderService | undefined {
+  const { _renderService: service } = coreOf(term)
+  const fits =
+    isRecord(service) &&
+    typeof service.handleSelectionChanged === 'function' &&
+    isRecord(service._selectionState) &&
+    [service._isPaused, service._needsFullRefresh, service._needsSelectionRefresh].every((v) => typeof v === 'boolean')
+  return fits ? (service as unknown as RenderService) : undefined
+}
+
+/** Moves the cursor to a row of the screen without the program's doing. */
+export function setCursorRow(term: Terminal, row: number): void {
+  const { buffer } = coreOf(term)
+  if (isRecord(buffer) && typeof buffer.y === 'number') Object.assign(buffer, { y: row })
+}
+
+/** The picture whose part a cell shows. */
+export function imageIdAt(term: Terminal, line: number, column: number): number | undefined {
+  const { buffer } = coreOf(term) as { buffer?: { lines?: { get?(line: number): Inner | undefined } } }
+  const attributes = buffer?.lines?.get?.(line)?._extendedAttrs
+  const cell = isRecord(attributes) ? attributes[column] : undefined
+  return isRecord(cell) && typeof cell.imageId === 'number' && cell.imageId >= 0 ? cell.imageId : undefined
+}
+
+/** The image add-on's reader of inline pictures. */
+export interface InlineImageHandler {
+  _header: { width?: string; height?: string; preserveAspectRatio?: number }
+  _metrics: { mime?: string }
+  _dec: { data8?: Uint8Array }
+  _renderer: { dimensions?: { css: { cell: CellBox; canvas: CellBox } } }
+  _dim(size: string, total: number, cell: number): number
+  _resize(width: number, height: number): [number, number]
+}
+
+interface CellBox {
+  width: number
+  height: number
+}
+
+/** Where the image add-on keeps its pictures, numbered from 1. */
+export interface ImageStorage {
+  readonly _lastId: number
+  addImage(image: HTMLCanvasElement | ImageBitmap): void
+}
+
+export function inlineImagesOf(addon: object): { handler: InlineImageHandler; storage: ImageStorage } | undefined {
+  const { _handlers: handlers, _storage: storage } = addon as Inner
+  const handler = handlers instanceof Map ? handlers.get('iip') : undefined
+  const fits =
+    isRecord(handler) &&
+    typeof handler._resize === 'function' &&
+    typeof handler._dim === 'function' &&
+    isRecord(handler._renderer) &&
+    isRecord(storage) &&
+    typeof storage.addImage === 'function' &&
+    typeof storage._lastId === 'number'
+  return fits
+    ? { handler: handler as unknown as InlineImageHandler, storage: storage as unknown as ImageStorage }
+    : undefined
+}
+
+/** The class of the canvas on which the image add-on draws. */
+export const IMAGE_LAYER_CLASS = 'xterm-image-layer'

@@ -1,0 +1,172 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { type AppPage, type Desktop, type DesktopWindow, startDesktop } from '#desktop'
+import { startDisplay, type TestDisplay } from './support/display.ts'
+
+const PAGE = `<!doctype html><title>Страница</title><a id=out href="https://example.com/a?b=1&c">out</a><script type=module src=./page.js></script>`
+const PAGE_SCRIPT = `document.body.dataset.binding = typeof yeltoMessage + typeof yeltoReceiver`
+/** Gives the page the bare transport: what travels over it is the business of others. */
+const BRIDGE = `var bridge = (function (exports) {
+  exports.installBridge = (transport) => {
+    globalThis.transport = transport
+    globalThis.heard = []
+    transport.onText((text) => heard.push(...JSON.parse(text)))
+  }
+  return exports
+})({})`
+
+const MESSAGES = 100_000
+
+let display: TestDisplay
+let folder: string
+let desktop: Desktop
+let window: DesktopWindow
+let browser: Browser
+const messages: [channel: string, args: unknown[]][] = []
+const asked: unknown[] = []
+let port = 0
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1')
+  await new Promise((done) => server.once('listening', done))
+  const address = server.address()
+  await new Promise((done) => server.close(done))
+  return typeof address === 'object' && address ? address.port : 0
+}
+
+/** The page with that title, over the port that only tests open. */
+async function attach(title: string): Promise<Page> {
+  browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  return vi.waitFor(
+    async () => {
+      for (const page of browser.contexts().flatMap((context) => context.pages())) {
+        if ((await page.title()) === title) return page
+      }
+      throw new Error(`no page "${title}"`)
+    },
+    { timeout: 20_000, interval: 100 },
+  )
+}
+
+const loaded = (page: AppPage) => new Promise<void>((done) => page.on('loaded', done))
+
+beforeAll(async () => {
+  display = await startDisplay()
+  folder = await mkdtemp(join(tmpdir(), 'desktop-'))
+  port = await freePort()
+  vi.stubEnv('DISPLAY', display.name)
+  vi.stubEnv('YELTO_TEST_PORT', String(port))
+  await writeFile(join(folder, 'index.html'), PAGE)
+  await writeFile(join(folder, 'page.js'), PAGE_SCRIPT)
+  await writeFile(join(folder, 'bridge.js'), BRIDGE)
+  desktop = await startDesktop({
+    userData: folder,
+    pages: folder,
+    bridgeScript: join(folder, 'bridge.js'),
+    messages: {
+      channels: () => ['sum'],
+      async request(_page, _channel, args) {
+        if (args.length === 0) throw new Error('нечего складывать')
+        return args.reduce((sum: number, value) => sum + Number(value), 0)
+      },
+      message: (_page, channel, args) => void messages.push([channel, args]),
+      ask(_page, channel, args) {
+        asked.push([channel, args])
+        return { scale: 1 }
+      },
+    },
+  })
+  window = desktop.windows.create({ title: 'Проба', width: 700, height: 500, x: 90, y: 70, backgroundColor: '#101012' })
+  await window.page.load({ file: 'index.html', query: { w: 'main' } })
+  window.show()
+})
+
+afterAll(async () => {
+  await browser?.close()
+  await desktop?.close()
+  await display?.close()
+  await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
+  vi.unstubAllEnvs()
+})
+
+test('a window shows its page, which has the transport and nothing else of ours', async () => {
+  const page = await attach('Проба')
+  expect(await page.evaluate(() => [document.body.dataset.binding, isSecureContext])).toEqual([
+    'undefinedundefined',
+    true,
+  ])
+  expect(window.bounds()).toEqual({ x: 90, y: 70, width: 700, height: 500 })
+  expect(await page.evaluate('transport.ask(\'["scale",["мир"]]\')')).toBe('{"scale":1}')
+  expect(asked).toEqual([['scale', ['мир']]])
+})
+
+test('answers and events come in the order in which they were sent', async () => {
+  const page = await attach('Проба')
+  await page.evaluate(`transport.post('["r",1,"sum",[2,3]]'); transport.post('["r",2,"sum",[]]')`)
+  await vi.waitFor(async () =>
+    expect(await page.evaluate('heard.splice(0)')).toEqual([
+      ['a', 1, true, 5],
+      ['a', 2, false, 'нечего складывать'],
+    ]),
+  )
+  for (let n = 0; n < 1000; n++) window.page.send('n', n)
+  await vi.waitFor(async () => expect(await page.evaluate('heard.length')).toBe(1000))
+  expect(await page.evaluate(`heard.every(([kind, channel, [n]], at) => kind === 'e' && n === at)`)).toBe(true)
+})
+
+test('of many messages from a page none is lost or out of turn', async () => {
+  const page = await attach('Проба')
+  messages.length = 0
+  await page.evaluate(`for (let n = 0; n < ${MESSAGES}; n++) transport.post('["m",0,"n",[' + n + ']]')`)
+  await vi.waitFor(() => expect(messages.length).toBe(MESSAGES), { timeout: 60_000, interval: 100 })
+  expect(messages.findIndex(([, [n]], at) => n !== at)).toBe(-1)
+})
+
+test('a page cannot leave: the address is handed out instead', async () => {
+  const left: string[] = []
+  const stop = window.page.on('leaving', (url) => left.push(url))
+  const page = await attach('Проба')
+  await page.click('#out')
+  await page.evaluate(`open('mailto:a@example.com'); void setTimeout(() => (location.href = 'https://example.com/b'))`)
+  await vi.waitFor(() =>
+    expect(left).toEqual(['https://example.com/a?b=1&c', 'mailto:a@example.com', 'https://example.com/b']),
+  )
+  expect(await page.title()).toBe('Проба')
+  stop()
+})
+
+test('the button of a message box is pressed through the test port', async () => {
+  const box = { type: 'question', title: 'Вопрос', message: 'Продолжить?', buttons: ['Да', 'Нет'] } as const
+  const answer = desktop.dialogs.message({ ...box, buttons: [...box.buttons] }, window)
+  const page = await attach('Вопрос')
+  await page.getByRole('button', { name: 'Да' }).click()
+  expect(await answer).toBe(0)
+})
+
+test('a page that crashes says so and can be loaded again', async () => {
+  const gone = new Promise((done) => window.page.on('gone', done))
+  window.page.end()
+  expect(await gone).toMatchObject({ reason: 'crashed' })
+  await window.page.load({ file: 'index.html', query: { w: 'main' } })
+  expect(window.page.isCrashed()).toBe(false)
+})
+
+test('when the browser dies every window comes back with its page and its place', async () => {
+  const second = desktop.windows.create({ title: 'Вторая', width: 500, height: 400, backgroundColor: '#101012' })
+  await second.page.load({ file: 'index.html', fragment: 'popout=1' })
+  const died = new Promise<Record<string, unknown>>((done) => desktop.windows.on('helperGone', done))
+  const back = Promise.all([loaded(window.page), loaded(second.page)])
+  const session = await browser.newBrowserCDPSession()
+  const { processInfo } = await session.send('SystemInfo.getProcessInfo')
+  process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL')
+  expect(await died).toMatchObject({ signal: 'SIGKILL' })
+  await back
+  expect(desktop.windows.list()).toEqual([window, second])
+  expect(window.bounds()).toEqual({ x: 90, y: 70, width: 700, height: 500 })
+  const page = await attach('Вторая')
+  expect(page.url()).toContain('#popout=1')
+})
