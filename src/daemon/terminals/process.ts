@@ -1,5 +1,6 @@
 import { accessSync, constants, statSync } from 'node:fs'
 import { delimiter, resolve } from 'node:path'
+import { StringDecoder } from 'node:string_decoder'
 import type { ReadStream } from 'node:tty'
 import { type IPty, spawn } from 'node-pty'
 import { platform } from '#shared/platform'
@@ -33,8 +34,11 @@ function spawnOnUnix(spec: PtySpawnSpec): PtyProcess {
   checkStart(spec)
   const pty = spawnRaw(spec)
   const input = new TerminalInput(pty.fd)
+  const utf8 = new StringDecoder()
   let ended = false
-  readToTheEnd(pty._socket, () => {
+  // Bytes, so that one decoder sees the stream to its very end; the terminal itself stays in UTF-8 mode.
+  pty._socket.setEncoding('latin1')
+  readToTheEnd(pty._socket, pty.fd, () => {
     ended = true
     input.close()
   })
@@ -49,7 +53,7 @@ function spawnOnUnix(spec: PtySpawnSpec): PtyProcess {
     kill: () => {
       if (!ended) pty.kill()
     },
-    onData: (handler) => void pty.onData(handler),
+    onData: (handler) => void pty.onData((bytes) => handler(utf8.write(Buffer.from(bytes, 'latin1')))),
     onExit: (handler) => void pty.onExit(({ exitCode }) => handler(exitCode)),
   }
 }

@@ -1,17 +1,14 @@
-import { writeSync } from 'node:fs'
+import { readSync, writeSync } from 'node:fs'
 import type { ReadStream } from 'node:tty'
 
 // What the pseudo-terminal package leaves to be wished for on macOS and Linux: it types through a thread pool and spins
-// while a program does not read, and it drops what a program printed last when its output was paused at the end.
+// while a program does not read, and it can lose what a program printed last.
 
 /** A program that does not read its input is asked again after this time. */
 const INPUT_RETRY_MS = 5
 
-/** A background program that keeps printing cannot hold the end of its terminal back for longer. */
-const LAST_OUTPUT_MS = 200
-
-/** Turns of the event loop without output after which the terminal counts as read to its end. */
-const QUIET_TURNS = 3
+/** More than a terminal holds: a background program that keeps printing cannot put its end off. */
+const MAX_LAST_OUTPUT = 256 * 1024
 
 /** Types into the terminal behind a non-blocking descriptor, in order. */
 export class TerminalInput {
@@ -54,30 +51,31 @@ export class TerminalInput {
   }
 }
 
-/** Puts the reading of what the program printed last before the end of its terminal; `onEnd` comes right before it. */
-export function readToTheEnd(socket: ReadStream, onEnd: () => void): void {
+/**
+ * Hands out what the program printed last before its terminal is closed. The event loop takes a hung-up terminal for
+ * read to its end after any short read, and every read of a terminal is short; a paused stream loses still more.
+ * `onEnd` comes right before the descriptor is closed.
+ */
+export function readToTheEnd(socket: ReadStream, fd: number, onEnd: () => void): void {
   const destroy = socket.destroy.bind(socket)
-  const end = (error?: Error) => {
+  socket.destroy = (error) => {
+    socket.destroy = destroy
+    while (socket.read() !== null) {} // emits what a paused stream holds
+    for (const chunk of whatIsLeft(fd)) socket.emit('data', chunk)
     onEnd()
     return destroy(error)
   }
-  socket.destroy = (error) => {
-    socket.destroy = end
-    while (socket.read() !== null) {} // hands a paused stream's text to its listeners
-    if (error) return end(error) // the usual end: the terminal itself says that nothing is left
+}
 
-    const deadline = performance.now() + LAST_OUTPUT_MS
-    let quietTurns = 0
-    socket.on('data', () => {
-      quietTurns = 0
-    })
-    socket.resume()
-    const turn = () => {
-      if (socket.destroyed) return
-      if (++quietTurns > QUIET_TURNS || performance.now() > deadline) end()
-      else setImmediate(turn)
-    }
-    setImmediate(turn)
-    return socket
+function* whatIsLeft(fd: number): Generator<string> {
+  const buffer = Buffer.allocUnsafe(4096)
+  for (let total = 0; total < MAX_LAST_OUTPUT; ) {
+    let length = 0
+    try {
+      length = readSync(fd, buffer)
+    } catch {} // EIO is the end; EAGAIN: a background program keeps the terminal, and is silent
+    if (length === 0) return
+    total += length
+    yield buffer.toString('latin1', 0, length)
   }
 }

@@ -4,12 +4,17 @@ import { createConnection } from 'node:net'
 import { fileURLToPath } from 'node:url'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { FLOW_HIGH } from '#daemon/terminals'
+import { defaults } from '#shared/settings'
+import type { SpawnOptions } from './backend.ts'
+import type { DaemonPty } from './daemon-pty.ts'
+import { startTerminalDaemon } from './daemon-start.ts'
 import { buildPlainSpawnSpec } from './plain-spawn-spec.ts'
 import {
   bundlePrograms,
   daemonClient,
   daemonInfo,
   daemonLog,
+  directSpec,
   noExtras,
   ownDataDir,
   Panes,
@@ -75,7 +80,10 @@ describe('a pane in the daemon', () => {
     const numbers = panes.text('t1').match(/^\d+(?=\r$)/gm)!
     expect(numbers.slice(-20000)).toEqual(Array.from({ length: 20000 }, (_, i) => `${i + 1}`))
     let total = 0
-    for (const { data, seq } of panes.of('t1')) expect(seq).toBe((total += data.length))
+    for (const { data, seq } of panes.of('t1')) {
+      total += data.length
+      expect(seq).toBe(total)
+    }
   })
 
   it('outlives its application and is adopted with all that it printed, none twice', async () => {
@@ -103,6 +111,36 @@ describe('a pane in the daemon', () => {
     expect(numbers).toEqual(numbers.map((_, i) => numbers[0]! + i))
   })
 
+  it('is taken over at the start of the application when the saved state holds it, else closed', async () => {
+    const before = await connected()
+    for (const paneId of ['kept', 'stranger']) before.spawn(shellPane(paneId, 'echo up; sleep 60'), noExtras)
+    await until(() => panes.text('kept').includes('up') && panes.text('stranger').includes('up'))
+    before.detach()
+
+    const restored: unknown[] = []
+    const next = new Panes()
+    const start = (ptyDaemon: boolean) =>
+      startTerminalDaemon({
+        emit: next.emit,
+        getSettings: () => ({ ...defaults, ptyDaemon }),
+        buildSpawnSpec: directSpec,
+        appVersion: '1.0.0',
+        profile: 'default',
+        daemonScript,
+        use: (backend) => {
+          next.backend = backend
+          clients.push(backend as DaemonPty)
+        },
+        savedPaneIds: async () => new Set(['kept']),
+        restorePane: (paneId, { buffer }) => restored.push([paneId, buffer]),
+      })
+    expect(await start(false)).toBe(false)
+    expect(await start(true)).toBe(true)
+    expect(restored).toContainEqual(['kept', 'up\r\n'])
+    await until(() => next.endOf('stranger'))
+    expect(next.backend!.has('kept')).toBe(true)
+  })
+
   it('is held back by pages that never acknowledge, and no other pane feels it', async () => {
     const daemon = await connected()
     panes.silent.add('flood')
@@ -122,14 +160,6 @@ describe('a pane in the daemon', () => {
 
     daemon.resetFlow('flood')
     await until(() => panes.text('flood').length > held)
-  })
-
-  it('keeps what a program printed last while it was held back', async () => {
-    const daemon = await connected()
-    panes.silent.add('t1')
-    daemon.spawn(shellPane('t1', `head -c ${FLOW_HIGH + 3000} /dev/zero | tr '\\0' x; echo; echo the end`), noExtras)
-    await until(() => panes.endOf('t1'))
-    expect(panes.text('t1').trimEnd().endsWith('the end')).toBe(true)
   })
 
   it('gets long and many-lined texts as one paste, with Enter on its own later', async () => {
@@ -164,8 +194,9 @@ describe('a pane in the daemon', () => {
     ['a program', { file: '/bin/nowhere' }, 'программа «/bin/nowhere» не найдена или не может быть запущена'],
     ['a folder', { cwd: '/nope' }, 'папка «/nope» не найдена или недоступна'],
   ])('reports %s that is missing', async (_, missing, reason) => {
-    const { directSpec } = await import('./test-daemon.ts')
-    const daemon = await connected(panes, { buildSpawnSpec: (o: never) => ({ ...directSpec(o), ...missing }) })
+    const daemon = await connected(panes, {
+      buildSpawnSpec: (options: SpawnOptions) => ({ ...directSpec(options), ...missing }),
+    })
     daemon.spawn(shellPane('t1'), noExtras)
     await until(() => panes.endOf('t1'))
     expect(panes.of('t1')).toEqual([
@@ -221,14 +252,10 @@ describe('the daemon', () => {
     process.kill(daemonInfo().pid, 'SIGKILL')
     daemon.detach()
     const started = Array.from({ length: 4 }, () => spawn(process.execPath, [daemonScript], { stdio: 'ignore' }))
-    const codes = started.map((one) => once(one, 'exit'))
-    for (let gone = 0; gone < 3; gone++) {
-      const [code] = (await Promise.race(codes)) as [number]
-      expect(code).toBe(0)
-      await until(() => started.filter((one) => one.exitCode !== null).length > gone)
-      codes.splice(0, codes.length, ...started.filter((one) => one.exitCode === null).map((one) => once(one, 'exit')))
-    }
-    expect(daemonInfo().pid).toBe(started.find((one) => one.exitCode === null)!.pid)
+    const alive = () => started.filter((one) => one.exitCode === null)
+    await until(() => alive().length === 1)
+    expect(started.map((one) => one.exitCode).sort()).toEqual([0, 0, 0, null])
+    await until(() => daemonInfo().pid === alive()[0]!.pid)
     await connected(panes, { appVersion: '0.0.0' })
   })
 

@@ -1,4 +1,5 @@
 export {
+  armTurnsOnSend,
   type BackendDeps,
   type BuildSpawnSpec,
   type PtyBackend,
@@ -8,7 +9,7 @@ export {
   type SpawnOptions,
 } from './backend.ts'
 export { DaemonPty } from './daemon-pty.ts'
-export { startTerminalDaemon } from './daemon-start.ts'
+export { type DaemonStartDeps, startTerminalDaemon } from './daemon-start.ts'
 export { appendTermDebug } from './debug-log.ts'
 export { createDeliveries, type DeliveryDeps } from './deliveries.ts'
 export type {

@@ -1,0 +1,72 @@
+import { tmpdir } from 'node:os'
+import { expect, it } from 'vitest'
+import { PaneProgram } from './pane-program.ts'
+import type { PtySpawnSpec } from './spec.ts'
+
+const spec = (command: string): PtySpawnSpec => ({
+  paneId: 't1',
+  profile: 'default',
+  file: 'sh',
+  args: ['-c', command],
+  agentCommand: null,
+  cols: 80,
+  rows: 24,
+  cwd: tmpdir(),
+  env: { PATH: process.env.PATH! },
+  tryConptyDll: false,
+  launchCmd: null,
+  missingDirNote: null,
+})
+
+/** Everything that a program printed, and its exit code as the last entry. */
+function run(command: string, onOutput?: (program: PaneProgram) => void): Promise<(string | number)[]> {
+  return new Promise((resolve) => {
+    const seen: (string | number)[] = []
+    const program = new PaneProgram(spec(command), {
+      output: (data) => {
+        seen.push(data)
+        onOutput?.(program)
+      },
+      exit: (code) => resolve([...seen, code]),
+    })
+  })
+}
+
+it('hands out what a program printed last though its output was held back at the end', async () => {
+  let held = false
+  const seen = await run('echo first; sleep 0.1; head -c 12000 /dev/zero | tr "\\0" x; exit 7', (program) => {
+    if (held) return
+    held = true
+    program.process.pause()
+  })
+  expect(seen.at(-1)).toBe(7)
+  expect(seen.slice(0, -1).join('')).toBe(`first\r\n${'x'.repeat(12000)}`)
+})
+
+it('hands out all that a program printed before it ended at once', async () => {
+  const text = 'слово'.repeat(4000)
+  for (let round = 0; round < 5; round++) {
+    expect((await run(`printf %s ${text}`)).slice(0, -1).join('')).toBe(text)
+  }
+})
+
+it('ends a terminal that a background program keeps open', async () => {
+  const started = performance.now()
+  expect(await run('trap "" HUP; (sleep 3; echo late) & echo done')).toEqual(['done\r\n', 0])
+  expect(performance.now() - started).toBeLessThan(2000)
+})
+
+it('types a long text whole into a program that reads late', async () => {
+  const text = 'слово '.repeat(5000)
+  const seen = await new Promise<string>((resolve) => {
+    let out = ''
+    const program = new PaneProgram(spec(`stty raw -echo; echo up; sleep 0.3; head -c ${Buffer.byteLength(text)}`), {
+      output: (data) => {
+        if (!out) program.write(text)
+        out += data
+      },
+      exit: () => resolve(out),
+    })
+  })
+  expect(seen).toBe(`up\n${text}`)
+})
