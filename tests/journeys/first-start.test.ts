@@ -1,0 +1,73 @@
+import { once } from 'node:events'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import {
+  createPlace,
+  launch,
+  type Place,
+  type RunningApplication,
+  startApplication,
+  until,
+} from './support/application.ts'
+import { startDisplay, type TestDisplay } from './support/display.ts'
+
+let display: TestDisplay
+let place: Place
+let application: RunningApplication | undefined
+
+beforeAll(async () => {
+  display = await startDisplay()
+})
+afterAll(() => display.close())
+beforeEach(() => {
+  place = createPlace()
+})
+afterEach(async () => {
+  await application?.quit()
+  application = undefined
+  place.remove()
+})
+
+const start = async (env = {}) => {
+  application = await startApplication({ place, display: display.name, env })
+  return application
+}
+const instance = () => JSON.parse(readFileSync(join(place.data, 'instance.json'), 'utf8'))
+
+test('a first start marks the profile as running and writes nothing that the user did not make', async () => {
+  const { page, process } = await start()
+  expect(await page.title()).toBe('YeltoCode')
+  expect(instance()).toMatchObject({
+    profile: 'default',
+    pid: process.pid,
+    version: expect.stringMatching(/^\d+\.\d+/),
+  })
+  expect(readdirSync(join(place.data, 'app'))).not.toContain('settings.json')
+  expect(readdirSync(join(place.data, 'app'))).not.toContain('state.json')
+
+  const asked = Date.now()
+  expect(await application?.quit()).toBe(0)
+  expect(Date.now() - asked).toBeLessThan(4000)
+  expect(existsSync(join(place.data, 'instance.json'))).toBe(false)
+  application = undefined
+})
+
+test('a second start shows the first window and ends by itself; a killed process hinders nobody', async () => {
+  const first = await start()
+  const { pid } = instance()
+  const second = launch({ place, display: display.name })
+  expect(await once(second.child, 'exit')).toEqual([0, null])
+  expect(instance().pid).toBe(pid)
+
+  const other = launch({ place, display: display.name, env: { YELTO_PROFILE: 'work' } })
+  await until('the second profile', () => existsSync(join(place.data, 'instances/work/instance.json')))
+  expect(readdirSync(join(place.data, 'profiles/work')).sort()).toEqual(['agents', 'app', 'claude', 'codex', 'yelto'])
+  other.child.kill()
+  await once(other.child, 'exit')
+
+  await first.crash()
+  application = undefined
+  const next = await start()
+  expect(instance().pid).toBe(next.process.pid)
+})

@@ -1,0 +1,137 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
+import { type Browser, chromium, type Page } from 'playwright-core'
+
+const PROGRAM = fileURLToPath(new URL('../../../dist/main.js', import.meta.url))
+const START_MS = 30_000
+const POLL_MS = 25
+
+/** The folders of one user; several runs of the application may follow each other in them. */
+export interface Place {
+  home: string
+  /** What `YELTO_DATA_DIR` names. */
+  data: string
+  /** Writes a file below the data folder before a start. */
+  write(file: string, content: unknown): void
+  remove(): void
+}
+
+export function createPlace(): Place {
+  const home = mkdtempSync(join(tmpdir(), 'yelto-home-'))
+  const data = mkdtempSync(join(tmpdir(), 'yelto-data-'))
+  return {
+    home,
+    data,
+    write(file, content) {
+      const path = join(data, file)
+      mkdirSync(dirname(path), { recursive: true })
+      writeFileSync(path, typeof content === 'string' ? content : JSON.stringify(content))
+    },
+    remove() {
+      for (const folder of [home, data]) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+    },
+  }
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const address = server.address()
+  server.close()
+  return typeof address === 'object' && address ? address.port : 0
+}
+
+/** Waits until the question has an answer. */
+export async function until<T>(what: string, ask: () => T | Promise<T>, limit = 15_000): Promise<NonNullable<T>> {
+  const end = Date.now() + limit
+  for (;;) {
+    const answer = await ask()
+    if (answer) return answer
+    if (Date.now() > end) throw new Error(`Not seen within ${limit} ms: ${what}`)
+    await sleep(POLL_MS)
+  }
+}
+
+export interface RunningApplication {
+  process: ChildProcess
+  page: Page
+  pages(): Page[]
+  /** The page whose address contains the text, as soon as there is one. */
+  pageWith(part: string): Promise<Page>
+  log(): string
+  /** Asks it to quit; resolves with its exit code. */
+  quit(): Promise<number | null>
+  /** Ends the main process as a crash would. */
+  crash(): Promise<void>
+}
+
+export interface StartOptions {
+  place: Place
+  /** The display's name; without one it runs unseen. */
+  display?: string
+  env?: Record<string, string>
+  args?: string[]
+}
+
+/** A process of the application that nobody is attached to. */
+export function launch({ place, display, env, args = [] }: StartOptions) {
+  const child = spawn(process.execPath, [PROGRAM, ...args], {
+    env: {
+      PATH: process.env.PATH,
+      LANG: 'C.UTF-8',
+      SHELL: '/bin/bash',
+      HOME: place.home,
+      YELTO_DATA_DIR: place.data,
+      YELTO_SMOKE: '1',
+      YELTO_NO_SANDBOX: '1',
+      ...(display ? { DISPLAY: display } : { YELTO_HEADLESS: '1' }),
+      ...env,
+    },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  let log = ''
+  for (const stream of [child.stdout, child.stderr]) stream.on('data', (part) => (log += part))
+  return { child, log: () => log }
+}
+
+export async function startApplication(options: StartOptions): Promise<RunningApplication> {
+  const port = await freePort()
+  const { child, log } = launch({ ...options, env: { YELTO_TEST_PORT: String(port), ...options.env } })
+  const ended = once(child, 'exit') as Promise<[number | null]>
+
+  let browser: Browser | undefined
+  const pages = () => browser?.contexts().flatMap((context) => context.pages()) ?? []
+  const attach = async () => {
+    if (child.exitCode !== null) throw new Error(`The application ended with ${child.exitCode}:\n${log()}`)
+    browser ??= await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined)
+    return pages().find((page) => page.url().includes('index.html'))
+  }
+  const page = await until('the main window', attach, START_MS).catch((error) => {
+    child.kill('SIGKILL')
+    throw new Error(`${error.message}\n${log()}`)
+  })
+  await page.waitForFunction(() => 'yelto' in globalThis)
+
+  return {
+    process: child,
+    page,
+    pages,
+    pageWith: (part) => until(`a page "${part}"`, () => pages().find((each) => each.url().includes(part))),
+    log,
+    async quit() {
+      child.kill('SIGTERM')
+      const [code] = await ended
+      return code
+    },
+    async crash() {
+      child.kill('SIGKILL')
+      await ended
+    },
+  }
+}
