@@ -47,12 +47,14 @@ async function freePort(): Promise<number> {
   return typeof address === 'object' && address ? address.port : 0
 }
 
+type Falsy = false | null | undefined | '' | 0
+
 /** Waits until the question has an answer. */
-export async function until<T>(what: string, ask: () => T | Promise<T>, limit = 15_000): Promise<NonNullable<T>> {
+export async function until<T>(what: string, ask: () => T | Promise<T>, limit = 15_000): Promise<Exclude<T, Falsy>> {
   const end = Date.now() + limit
   for (;;) {
     const answer = await ask()
-    if (answer) return answer
+    if (answer) return answer as Exclude<T, Falsy>
     if (Date.now() > end) throw new Error(`Not seen within ${limit} ms: ${what}`)
     await sleep(POLL_MS)
   }

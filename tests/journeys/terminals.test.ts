@@ -1,0 +1,105 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { createPlace, type Place, type RunningApplication, startApplication, until } from './support/application.ts'
+import { startDisplay, type TestDisplay } from './support/display.ts'
+import { SETTLED, savedState, screenOf, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
+
+const SEPARATOR = '─── история прошлой сессии выше · перезапуск ───'
+
+let display: TestDisplay
+let place: Place
+let application: RunningApplication | undefined
+
+beforeAll(async () => {
+  display = await startDisplay()
+})
+afterAll(() => display.close())
+beforeEach(() => {
+  place = createPlace()
+  place.write('app/settings.json', SETTLED)
+  place.write('app/state.json', savedState(workspace('w1', place.home, [shellPane('t1'), shellPane('t2')])))
+})
+afterEach(async () => {
+  await application?.quit()
+  application = undefined
+  place.remove()
+})
+
+const start = async () => {
+  application = await startApplication({ place, display: display.name })
+  await screenShows(application.page, 't1', /[$#]$/)
+  return application
+}
+
+/** The number of the shell that runs in the pane. */
+async function shellOf({ page }: RunningApplication, paneId: string) {
+  const mark = `pid${Math.random().toString(36).slice(2)}`
+  await typeLine(page, paneId, `echo ${mark}:$$`)
+  const screen = await screenShows(page, paneId, new RegExp(`${mark}:\\d+`))
+  return screen.match(new RegExp(`${mark}:(\\d+)`))?.[1]
+}
+
+test('a shell outlives the reload of its window and the death of the application', async () => {
+  const first = await start()
+  const pid = await shellOf(first, 't1')
+  const before = await screenOf(first.page, 't1')
+  await first.page.reload()
+  await first.page.locator('[data-pane-id="t1"] .xterm').waitFor()
+  expect(await screenOf(first.page, 't1')).toBe(before)
+  expect(await shellOf(first, 't1')).toBe(pid)
+
+  await first.crash()
+  application = undefined
+  const second = await start()
+  expect(second.log()).toMatch(/усыновлены живые сессии: .*t1/)
+  expect(await shellOf(second, 't1')).toBe(pid)
+})
+
+test('histories stand above the new prompt once, however often the application starts', async () => {
+  for (let run = 1; run <= 3; run++) {
+    const { page } = await start()
+    await typeLine(page, 't1', `seq -f 'run${run}-%g' 40`)
+    await screenShows(page, 't1', new RegExp(`^run${run}-40$`, 'm'))
+    expect(await application?.quit()).toBe(0)
+    application = undefined
+  }
+  const saved = readFileSync(join(place.data, 'scrollback/t1.ans'), 'utf8')
+  for (const run of [1, 2, 3]) expect(saved.split(`run${run}-7\r\n`)).toHaveLength(2)
+  expect(saved.split(SEPARATOR)).toHaveLength(3)
+})
+
+test('a flood goes on through reloads of the page and loses no line', async () => {
+  const { page } = await start()
+  await typeLine(page, 't1', 'seq 300000; echo do"ne"')
+  for (let i = 0; i < 3; i++) {
+    await page.waitForTimeout(300)
+    await page.reload()
+    await page.locator('[data-pane-id="t1"] .xterm').waitFor()
+  }
+  const screen = await screenShows(page, 't1', /^done$/m, 60_000)
+  const numbers = screen.match(/^\d+$/gm)?.map(Number) ?? []
+  expect(numbers.length).toBeGreaterThan(1900)
+  expect(numbers).toEqual(numbers.map((_, i) => 300_000 - numbers.length + 1 + i))
+})
+
+test('the daemon dies: the panes say so, and new programs start', async () => {
+  const { page } = await start()
+  const { pid } = JSON.parse(readFileSync(join(place.data, 'ptyd.json'), 'utf8'))
+  process.kill(pid, 'SIGKILL')
+  await until('the end of the program', async () => !(await page.evaluate(() => yelto.ptyHas?.('t1'))))
+  await page.locator('[data-pane-id="t1"] .xterm-helper-textarea').focus()
+  await page.keyboard.type('echo ba"ck"')
+  await page.keyboard.press('Enter')
+  await screenShows(page, 't1', /^back$/m)
+})
+
+test('nothing that a pane started is left after quitting', async () => {
+  const { page } = await start()
+  await typeLine(page, 't1', 'setsid nohup sleep 4242 & echo pid-$!')
+  const screen = await screenShows(page, 't1', /^pid-\d+$/m)
+  const pid = Number(screen.match(/^pid-(\d+)$/m)?.[1])
+  expect(await application?.quit()).toBe(0)
+  application = undefined
+  expect(() => process.kill(pid, 0)).toThrow('ESRCH')
+})
