@@ -2,9 +2,9 @@ import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { type InstanceLock, takeInstanceLock } from '#desktop'
+import { stripNestedSessionMarkers, syncClaudeHooks } from '#main/harness'
 import { activateProfile } from '#main/platform'
 import { type Application, startApplication } from './application.ts'
-import { stripSessionMarkers } from './environment.ts'
 
 /** Where programs of this system keep their own files. */
 function defaultUserData(): string {
@@ -16,7 +16,17 @@ function defaultUserData(): string {
 /** `dist`: the folder of the built programs. */
 export function runMain(dist: string) {
   const userData = activateProfile(defaultUserData())
-  stripSessionMarkers()
+  const markers = stripNestedSessionMarkers(process.env)
+  if (markers.length > 0) {
+    console.error(`[env] YeltoCode запущен из-под Claude Code — сняты маркеры вложенной сессии: ${markers.join(', ')}`)
+  }
+  if (process.argv.includes('--cleanup-integrations')) {
+    // The uninstaller calls this, also while the application runs: no lock is asked for, and nothing holds it up.
+    void syncClaudeHooks(false)
+      .catch(() => {})
+      .then(() => process.exit(0))
+    return
+  }
 
   let application: Application | undefined
   let relaunch = false

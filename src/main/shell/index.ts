@@ -1,6 +1,7 @@
 export { installAwayTracking } from './away.ts'
 export { createCrashLog, errorMessage, errorText, type LogCrash } from './crash-log.ts'
 export { createHotfix } from './hotfix.ts'
+export { createNoticeWindow, type NoticeWindow, type ShownNotice } from './notice-window.ts'
 export { createOpener, type Opener } from './open.ts'
 export { createPages, type Pages } from './pages.ts'
 export { appRequests, createRequestTable, type RequestTable } from './requests/index.ts'

@@ -1,9 +1,10 @@
 import type { PageScale, ProgramCheck } from '#bridge'
 import type { Clipboard, DesktopWindow, Dialogs } from '#desktop'
 import type { createBackgrounds, createSounds, ProfileRequests, SettingsFile, StateStore } from '#main/platform'
-import type { PaneRequests } from '#main/terminals'
+import type { PaneRequests, PtyBackend } from '#main/terminals'
 import type { AppSettings } from '#shared/settings'
 import type { LogCrash } from './crash-log.ts'
+import type { NoticeWindow } from './notice-window.ts'
 import type { Opener } from './open.ts'
 import type { Pages } from './pages.ts'
 import type { AppWindows } from './windows.ts'
@@ -27,4 +28,6 @@ export interface Services {
   backgrounds: ReturnType<typeof createBackgrounds>
   checkDeps(): Promise<ProgramCheck[]>
   panes: PaneRequests
+  notices: NoticeWindow
+  sendText: PtyBackend['sendText']
 }

@@ -8,10 +8,12 @@ export {
   type SpawnExtras,
   type SpawnOptions,
 } from './backend.ts'
+export { createNoteClaudeSession } from './claude-session.ts'
 export { DaemonPty } from './daemon-pty.ts'
 export { type DaemonStartDeps, startTerminalDaemon } from './daemon-start.ts'
 export { appendTermDebug } from './debug-log.ts'
 export { createDeliveries, type DeliveryDeps } from './deliveries.ts'
+export { createLostTranscriptNote } from './lost-transcript.ts'
 export type {
   CodexReader,
   CodexStatus,
@@ -31,6 +33,8 @@ export type { PageSender } from './page-watchers.ts'
 export type { PaneRequests } from './pane-requests.ts'
 export { buildPlainSpawnSpec } from './plain-spawn-spec.ts'
 export { PtyManager } from './pty-manager.ts'
+export { createSleepingPanes, type SleepingPanes } from './sleeping-panes.ts'
 export { type AdoptedSession, createTerminals, type Terminals, type TerminalsDeps } from './terminals.ts'
 export { TitleDelivery } from './title-delivery.ts'
+export { TurnContinuation } from './turn-continuation.ts'
 export { typesText } from './typed-input.ts'

@@ -1,6 +1,7 @@
 import type { Handlers } from '#bridge'
 import type { AppPage, PageMessages } from '#desktop'
 import type { Services } from '../services.ts'
+import { noticeRequests } from './notices.ts'
 import { ownMediaRequests } from './own-media.ts'
 import { paneRequests } from './panes.ts'
 import { storedRequests } from './stored.ts'
@@ -52,5 +53,6 @@ export function appRequests(services: Services): Handlers<AppPage> {
     ...systemRequests(services),
     ...ownMediaRequests(services),
     ...paneRequests(services),
+    ...noticeRequests(services),
   }
 }

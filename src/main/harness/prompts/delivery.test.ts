@@ -1,0 +1,104 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { systemClock } from '../clock.ts'
+import { PromptDelivery } from './delivery.ts'
+import type { InputState } from './readiness.ts'
+
+const screen = { ready: null as boolean | null, input: null as InputState | null, output: '', agentEnded: false }
+let typed: { at: number; text: string; enter: boolean }[]
+let prompts: PromptDelivery
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 0 })
+  Object.assign(screen, { ready: null, input: null, output: '', agentEnded: false })
+  typed = []
+  prompts = new PromptDelivery(
+    {
+      promptReady: () => screen.ready,
+      inputState: () => screen.input,
+      readBuffer: () => screen.output,
+      agentEnded: async () => screen.agentEnded,
+    },
+    systemClock,
+  )
+})
+afterEach(() => void vi.useRealTimers())
+
+const sendText = (_paneId: string, text: string, enter: boolean) => {
+  typed.push({ at: Date.now(), text, enter })
+  return true
+}
+
+/** The answer and when it came. */
+async function timed<T>(running: Promise<T>): Promise<[T, number]> {
+  const answer = running.then((value): [T, number] => [value, Date.now()])
+  await vi.advanceTimersByTimeAsync(60_000)
+  return answer
+}
+
+test.each([
+  { name: 'a screen with a prompt', set: () => Object.assign(screen, { ready: true }), answer: [true, 2500] },
+  {
+    name: 'a screen that never shows one',
+    set: () => Object.assign(screen, { ready: false }),
+    answer: [false, 19_800],
+  },
+  { name: 'output that never changes', set: () => Object.assign(screen, { output: '$' }), answer: [true, 2700] },
+  { name: 'no output at all', set: () => {}, answer: [false, 20_000] },
+  {
+    name: 'output that falls quiet',
+    set: () => setTimeout(() => Object.assign(screen, { output: 'ready' }), 5000),
+    answer: [true, 6300],
+  },
+  { name: 'a hook', set: () => setTimeout(() => prompts.noteAgentEvent('p'), 4000), answer: [true, 4000] },
+  { name: 'the end of the process', set: () => setTimeout(() => prompts.forgetPane('p'), 4000), answer: [true, 4000] },
+])('waits for readiness: $name', async ({ set, answer }) => {
+  set()
+  expect(await timed(prompts.waitForReady('p'))).toEqual(answer)
+})
+
+test('a program that was ready once and reports by itself is not waited for again', async () => {
+  screen.ready = true
+  await timed(prompts.waitForReady('p'))
+  prompts.noteAgentEvent('p')
+  const asked = Date.now()
+  expect(await timed(prompts.waitForReady('p'))).toEqual([true, asked])
+})
+
+test('text and Enter go apart, and two prompts never mix', async () => {
+  const skipWait = true
+  const both = Promise.all([
+    prompts.submitPrompt('p', 'раз\nдва\x1b[201~\x03', sendText, { skipWait }),
+    prompts.submitPrompt('p', 'три', sendText, { skipWait }),
+  ])
+  expect(await timed(both)).toEqual([[true, true], 900])
+  expect(typed).toEqual([
+    { at: 0, text: 'раз\nдва[201~', enter: false },
+    { at: 450, text: '', enter: true },
+    { at: 450, text: 'три', enter: false },
+    { at: 900, text: '', enter: true },
+  ])
+})
+
+test.each([
+  {
+    state: { input: 'draft' },
+    reason: 'в строке ввода терминала текст человека — задачу не печатаю, чтобы не склеить',
+  },
+  { state: { input: 'blocked' }, reason: 'в терминале открыт список или диалог — задачу не печатаю' },
+  { state: { agentEnded: true }, reason: 'программа агента в терминале завершилась — задачу не печатаю' },
+])('types nothing: $reason', async ({ state, reason }) => {
+  Object.assign(screen, state)
+  const submit = prompts.submitPrompt('p', 'задача', sendText, { skipWait: true, guardInput: true })
+  expect(await timed(submit)).toEqual([false, 1800])
+  expect(typed).toEqual([])
+  expect(prompts.takeSubmitRefusal('p')).toBe(reason)
+  expect(prompts.takeSubmitRefusal('p')).toBeUndefined()
+})
+
+test('a screen without a prompt gets nothing, one that cannot tell gets the text in the end', async () => {
+  screen.ready = false
+  expect(await timed(prompts.submitPrompt('p', 'задача', sendText))).toEqual([false, 19_800])
+  screen.ready = null
+  expect((await timed(prompts.submitPrompt('p', 'задача', sendText)))[0]).toBe(true)
+  expect(typed).toHaveLength(2)
+})

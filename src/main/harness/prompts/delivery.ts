@@ -1,0 +1,232 @@
+import type { Clock } from '../clock.ts'
+import { pause } from './pause.ts'
+import type { InputState } from './readiness.ts'
+
+const READY_FLOOR_MS = 2500
+const READY_CEILING_MS = 20_000
+/** A program draws its input line before it listens to it. */
+const PROMPT_STABLE_MS = 600
+const POLL_MS = 300
+const QUIET_MS = 1200
+/** Output that never changed may not have begun yet. */
+const QUIET_UNCHANGED_MS = 2 * QUIET_MS
+/** Agent programs take an Enter that follows at once for a part of the paste. */
+const SUBMIT_DELAY_MS = 450
+const INPUT_REREADS = 6
+const MARK_LENGTH = 96
+
+const REFUSALS: Readonly<Record<Exclude<InputState, 'free'>, string>> = {
+  draft: 'в строке ввода терминала текст человека — задачу не печатаю, чтобы не склеить',
+  blocked: 'в терминале открыт список или диалог — задачу не печатаю',
+}
+export const AGENT_ENDED = 'программа агента в терминале завершилась — задачу не печатаю'
+
+export interface ReadinessProbe {
+  /** null when the pane's screen can't tell */
+  promptReady(paneId: string): boolean | null
+  inputState(paneId: string): InputState | null
+  /** the pane's latest raw output */
+  readBuffer(paneId: string): string
+  /** The pane's agent program has ended, and a shell would run what is typed. */
+  agentEnded(paneId: string): Promise<boolean>
+}
+
+/** Types a text into a pane; false when it has no process. */
+export type SendText = (paneId: string, text: string, enter: boolean) => boolean
+
+export interface SubmitOptions {
+  /** The program is known to be up. */
+  skipWait?: boolean
+  /** Types nothing over the human's draft or into a dialog. */
+  guardInput?: boolean
+}
+
+/** Control characters would end the paste early and act as keys. */
+const withoutControls = (text: string): string => text.replace(/[\x00-\x08\x0b\x0c\x0e-\x1f\x7f-\x9f]/g, '')
+
+/** Brings prompts into running agent programs: each when its program is ready, and never into a human's text. */
+export class PromptDelivery {
+  private readonly ready = new Set<string>()
+  private readonly waiters = new Map<string, Set<() => void>>()
+  private readonly promptSeen = new Set<string>()
+  private readonly refusals = new Map<string, string>()
+  /** the last delivery into each pane: texts and Enters of two must not mix */
+  private readonly deliveries = new Map<string, Promise<unknown>>()
+
+  constructor(
+    private readonly probe: ReadinessProbe,
+    private readonly clock: Clock,
+  ) {}
+
+  /** The pane's program gave a sign of life. */
+  noteAgentEvent(paneId: string): void {
+    if (!paneId) return
+    this.ready.add(paneId)
+    this.releaseWaiters(paneId)
+  }
+
+  /** The pane's process ended. */
+  forgetPane(paneId: string): void {
+    this.ready.delete(paneId)
+    this.promptSeen.delete(paneId)
+    this.releaseWaiters(paneId)
+  }
+
+  /** False when the program did not get ready in time. */
+  async waitForReady(paneId: string): Promise<boolean> {
+    const floor = pause(this.clock, this.promptSeen.has(paneId) ? 0 : READY_FLOOR_MS)
+    const shown = await this.promptLine(paneId)
+    if (shown !== null) {
+      await floor
+      return shown
+    }
+    const [signalled] = await Promise.all([
+      this.signal(paneId),
+      this.promptSeen.has(paneId) ? undefined : pause(this.clock, READY_FLOOR_MS),
+    ])
+    return signalled
+  }
+
+  /** True once the pane took the text and the Enter. */
+  submitPrompt(paneId: string, text: string, sendText: SendText, options: SubmitOptions = {}): Promise<boolean> {
+    const before = this.deliveries.get(paneId) ?? Promise.resolve()
+    const delivery = before.catch(() => {}).then(() => this.deliver(paneId, text, sendText, options))
+    this.deliveries.set(paneId, delivery)
+    const forget = () => {
+      if (this.deliveries.get(paneId) === delivery) this.deliveries.delete(paneId)
+    }
+    delivery.then(forget, forget)
+    return delivery
+  }
+
+  /** Why the last prompt was not typed; told once. */
+  takeSubmitRefusal(paneId: string): string | undefined {
+    const refusal = this.refusals.get(paneId)
+    this.refusals.delete(paneId)
+    return refusal
+  }
+
+  private async deliver(paneId: string, text: string, sendText: SendText, options: SubmitOptions): Promise<boolean> {
+    const prompt = withoutControls(text)
+    if (!prompt) return false
+    if (!options.skipWait && !(await this.waitForReady(paneId))) {
+      // A screen that can't tell shows no reason to hold the prompt back any longer.
+      if (!this.promptSeen.has(paneId) && this.shownReady(paneId) === false) return false
+    }
+    const refusal =
+      (await this.shellRefusal(paneId)) ?? (options.guardInput ? await this.inputRefusal(paneId) : undefined)
+    if (refusal) {
+      this.refusals.set(paneId, refusal)
+      return false
+    }
+    this.refusals.delete(paneId)
+    if (!sendText(paneId, prompt, false)) return false
+    await pause(this.clock, SUBMIT_DELAY_MS)
+    return sendText(paneId, '', true)
+  }
+
+  /** Null when the pane's screen can't tell, or its input line was seen before. */
+  private async promptLine(paneId: string): Promise<boolean | null> {
+    if (this.promptSeen.has(paneId)) return null
+    let since: number | undefined
+    for (let waited = 0; waited <= READY_CEILING_MS; waited += POLL_MS) {
+      if (waited > 0) await pause(this.clock, POLL_MS)
+      const shown = this.shownReady(paneId)
+      if (shown === null) return null
+      if (!shown) since = undefined
+      else {
+        since ??= waited
+        if (waited - since >= PROMPT_STABLE_MS) {
+          this.promptSeen.add(paneId)
+          return true
+        }
+      }
+    }
+    return false
+  }
+
+  /** The first of: an event of the program, output that fell quiet, the end of our patience. */
+  private signal(paneId: string): Promise<boolean> {
+    if (this.ready.has(paneId)) return Promise.resolve(true)
+    return new Promise((resolve) => {
+      const waiters = this.waiters.get(paneId) ?? new Set()
+      this.waiters.set(paneId, waiters)
+      let over = false
+      const end = (ready: boolean) => {
+        over = true
+        ceiling.cancel()
+        waiters.delete(spoke)
+        resolve(ready)
+      }
+      const spoke = () => end(true)
+      const ceiling = this.clock.after(READY_CEILING_MS, () => end(false))
+      waiters.add(spoke)
+      void this.outputQuiet(paneId, () => over).then((quiet) => quiet && end(true))
+    })
+  }
+
+  /** False when nobody waits for the answer any more. */
+  private async outputQuiet(paneId: string, over: () => boolean): Promise<boolean> {
+    let mark: string | undefined
+    let grew = false
+    let still = 0
+    while (true) {
+      await pause(this.clock, POLL_MS)
+      if (over()) return false
+      const buffer = this.probe.readBuffer(paneId)
+      const now = `${buffer.length}:${buffer.slice(-MARK_LENGTH)}`
+      if (now !== mark) {
+        grew ||= mark !== undefined && buffer !== ''
+        mark = now
+        still = 0
+      } else if (buffer) {
+        still += POLL_MS
+        if (still >= (grew ? QUIET_MS : QUIET_UNCHANGED_MS)) return true
+      }
+    }
+  }
+
+  private inputRefusal(paneId: string): Promise<string | undefined> {
+    return this.settled(() => {
+      const state = this.inputState(paneId)
+      return state === null || state === 'free' ? undefined : REFUSALS[state]
+    })
+  }
+
+  /** A pane that has just started shows its shell until the agent program is up. */
+  private shellRefusal(paneId: string): Promise<string | undefined> {
+    return this.settled(async () => ((await this.probe.agentEnded(paneId)) ? AGENT_ENDED : undefined))
+  }
+
+  /** What speaks against typing may pass in a moment: read it again before it counts. */
+  private async settled(read: () => string | undefined | Promise<string | undefined>): Promise<string | undefined> {
+    let obstacle = await read()
+    for (let reread = 0; obstacle && reread < INPUT_REREADS; reread++) {
+      await pause(this.clock, POLL_MS)
+      obstacle = await read()
+    }
+    return obstacle
+  }
+
+  private shownReady(paneId: string): boolean | null {
+    try {
+      return this.probe.promptReady(paneId)
+    } catch {
+      return null // a screen that can't be read can't tell
+    }
+  }
+
+  private inputState(paneId: string): InputState | null {
+    try {
+      return this.probe.inputState(paneId)
+    } catch {
+      return null // as above
+    }
+  }
+
+  private releaseWaiters(paneId: string) {
+    const waiters = this.waiters.get(paneId)
+    this.waiters.delete(paneId)
+    for (const release of waiters ?? []) release()
+  }
+}

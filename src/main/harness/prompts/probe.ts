@@ -1,0 +1,25 @@
+import { paneHarness } from '../pane-harness.ts'
+import type { ReadinessProbe } from './delivery.ts'
+import { inputStateFor, promptReadyFor } from './readiness.ts'
+import { shellTakesInput } from './waiting-shell.ts'
+
+export interface ProbeSources {
+  /** the visible rows of the pane's screen; none while it has no screen */
+  rows(paneId: string): readonly string[] | undefined
+  readBuffer(paneId: string): string
+}
+
+/** Reads from a pane whether its agent program takes a prompt. */
+export const createReadinessProbe = ({ rows, readBuffer }: ProbeSources): ReadinessProbe => {
+  const read = <T>(paneId: string, reader: (harness: string | undefined, rows: readonly string[]) => T | null) => {
+    const shown = rows(paneId)
+    return shown ? reader(paneHarness(paneId), shown) : null
+  }
+  return {
+    promptReady: (paneId) => read(paneId, promptReadyFor),
+    inputState: (paneId) => read(paneId, inputStateFor),
+    readBuffer,
+    // In a pane that was made as a shell the user means the shell.
+    agentEnded: async (paneId) => paneHarness(paneId) !== undefined && (await shellTakesInput(paneId)),
+  }
+}

@@ -1,0 +1,32 @@
+import type { Clock } from '../clock.ts'
+import type { Rows } from '../screens/rows.ts'
+import { pause } from './pause.ts'
+import { promptReady } from './readiness.ts'
+
+const POLL_MS = 250
+const FLOOR_MS = 2500
+const QUIET_MS = 1000
+const CEILING_MS = 60_000
+
+export interface PromptWatch {
+  screen(): Rows
+  /** The wait is of use still. */
+  alive(): boolean
+  clock: Clock
+}
+
+/** Waits for the input line of an agent that has just been started again; only its screen decides. */
+export async function waitForPrompt(agent: string, { screen, alive, clock }: PromptWatch): Promise<boolean> {
+  let frame: string | undefined
+  let still = 0
+  for (let waited = POLL_MS; waited <= CEILING_MS; waited += POLL_MS) {
+    await pause(clock, POLL_MS)
+    if (!alive()) return false
+    const rows = screen()
+    const now = rows.join('\n')
+    still = now === frame ? still + POLL_MS : 0
+    frame = now
+    if (waited >= FLOOR_MS && still >= QUIET_MS && promptReady(agent, rows)) return true
+  }
+  return false
+}

@@ -1,0 +1,56 @@
+import { execFile } from 'node:child_process'
+import { readFile } from 'node:fs/promises'
+import { basename } from 'node:path'
+import { promisify } from 'node:util'
+import { platform } from '#shared/platform'
+
+const PS_MS = 2000
+const SHELL = /^-?(?:ba|da|z|k|mk|tc|c|fi|a)?sh$|^-?(?:nu|xonsh|elvish|pwsh)$/
+
+interface Row {
+  pid: number
+  group: number
+  /** the process group that its terminal listens to */
+  foreground: number
+  name: string
+}
+
+const ps = async (...args: string[]): Promise<string> => {
+  const options = { timeout: PS_MS, maxBuffer: 16 * 1024 * 1024 }
+  const { stdout } = await promisify(execFile)('ps', args, options).catch(() => ({ stdout: '' }))
+  return stdout
+}
+
+export function parseRows(table: string): Row[] {
+  const rows = table.matchAll(/^\s*(\d+)\s+(\d+)\s+(-?\d+)\s+(.+?)\s*$/gm)
+  return [...rows].map(([, pid, group, foreground, name = '']) => ({
+    pid: Number(pid),
+    group: Number(group),
+    foreground: Number(foreground),
+    name: basename(name),
+  }))
+}
+
+/** Shells that read what is typed into their terminal. One that runs a script has its programs in its own group. */
+export const waitingShells = (rows: readonly Row[]): number[] =>
+  rows
+    .filter(({ pid, group, foreground, name }) => pid === group && group === foreground && SHELL.test(name))
+    .filter((shell) => !rows.some(({ pid, group }) => group === shell.pid && pid !== shell.pid))
+    .map(({ pid }) => pid)
+
+async function belongsTo(pid: number, paneId: string): Promise<boolean> {
+  const entry = `YELTO_PANE_ID=${paneId}`
+  if (platform.isMac) return (await ps('-E', '-ww', '-o', 'command=', '-p', String(pid))).split(/\s/).includes(entry)
+  const environment = await readFile(`/proc/${pid}/environ`, 'utf8').catch(() => '')
+  return environment.split('\0').includes(entry)
+}
+
+/**
+ * Whether a shell reads what is typed into the pane. A pane outlives its agent program as a shell, which would run
+ * a prompt line by line as commands. On Windows a pane ends with its agent.
+ */
+export async function shellTakesInput(paneId: string): Promise<boolean> {
+  if (platform.isWindows) return false
+  const shells = waitingShells(parseRows(await ps('-A', '-o', 'pid=,pgid=,tpgid=,comm=')))
+  return (await Promise.all(shells.map((pid) => belongsTo(pid, paneId)))).includes(true)
+}

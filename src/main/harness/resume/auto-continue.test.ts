@@ -1,0 +1,120 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { systemClock } from '../clock.ts'
+import { AutoContinue } from './auto-continue.ts'
+
+const UNREACHABLE = 'API Error: Unable to connect to API (ECONNREFUSED)'
+const BROKEN = 'Connection closed mid-response. The response above may be incomplete.'
+
+const pane = { alive: true, online: true, takesPrompt: true, midStreamLimit: undefined as number | undefined }
+let sent: number[]
+let notes: string[]
+let service: AutoContinue
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 0 })
+  Object.assign(pane, { alive: true, online: true, takesPrompt: true, midStreamLimit: undefined })
+  sent = []
+  notes = []
+  service = new AutoContinue({
+    clock: systemClock,
+    enabled: () => true,
+    alive: () => pane.alive,
+    online: async () => pane.online,
+    midStreamLimit: () => pane.midStreamLimit,
+    note: (_paneId, text) => notes.push(text),
+    async send(_paneId, text) {
+      expect(text).toBe('Продолжай')
+      if (!pane.takesPrompt) return false
+      sent.push(Date.now())
+      // the agent reports every prompt, ours too
+      setTimeout(() => service.prompted('p'), 100)
+      return true
+    },
+  })
+})
+afterEach(() => void vi.useRealTimers())
+
+const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+
+/** Lets the turn fail and answers how long its continue took. */
+async function failAndContinue(text: string) {
+  const failedAt = Date.now()
+  if (!service.failure('p', text)) return 'refused'
+  await wait(600_100)
+  return sent.at(-1)! - failedAt
+}
+
+test('a series waits longer and longer, and ends with the eleventh failure', async () => {
+  const waits = []
+  for (let turn = 0; turn < 11; turn++) waits.push(await failAndContinue(turn % 2 ? BROKEN : UNREACHABLE))
+  const minute = 60_000
+  expect(waits).toEqual([1500, 1500, 1500, 30_000, 2 * minute, 2 * minute, ...Array(4).fill(10 * minute), 'refused'])
+  expect(notes).toEqual([expect.stringMatching(/^Ход обрывается 10 раз подряд - автопродолжение остановлено/)])
+})
+
+test.each([
+  { limit: undefined, allowed: 5 },
+  { limit: 2, allowed: 2 },
+])('answers may break $allowed times in a row', async ({ limit, allowed }) => {
+  pane.midStreamLimit = limit
+  for (let turn = 0; turn < allowed; turn++) expect(await failAndContinue(BROKEN)).not.toBe('refused')
+  expect(await failAndContinue(BROKEN)).toBe('refused')
+  expect(notes[0]).toContain(`Ответ оборвался ${allowed} раз подряд`)
+})
+
+test('eleven lost connections in half an hour are enough, and normal turns between them excuse them', () => {
+  const lose = () => service.failure('p', UNREACHABLE)
+  for (let turn = 0; turn < 10; turn++) expect(lose()).toBe(true)
+  service.completed('p')
+  for (let turn = 0; turn < 10; turn++) expect(lose()).toBe(true)
+  expect(lose()).toBe(false)
+  expect(notes).toEqual([expect.stringMatching(/^Связи с API нет уже 10 раз подряд/)])
+})
+
+test('offline it asks every three seconds, and after two minutes types all the same', async () => {
+  pane.online = false
+  service.failure('p', UNREACHABLE)
+  await wait(9000)
+  pane.online = true
+  await wait(3000)
+  expect(sent).toEqual([10_500])
+
+  pane.online = false
+  service.failure('p', UNREACHABLE)
+  await wait(130_000)
+  expect(sent[1]).toBe(12_000 + 1500 + 40 * 3000)
+})
+
+test('a prompt of the human starts anew, our own does not', async () => {
+  for (let turn = 0; turn < 3; turn++) await failAndContinue(UNREACHABLE)
+  await wait(20_000)
+  service.prompted('p')
+  expect(await failAndContinue(UNREACHABLE)).toBe(1500)
+})
+
+test.each([
+  { name: 'the human types first', act: () => service.userInput('p') },
+  {
+    name: 'the prompt is not taken',
+    act: () => {
+      pane.takesPrompt = false
+    },
+  },
+])('the failure is given back when $name', async ({ act }) => {
+  const abandon = vi.fn()
+  expect(service.failure('p', UNREACHABLE, undefined, abandon)).toBe(true)
+  expect(service.waiting('p')).toBe(true)
+  act()
+  await wait(5000)
+  expect(sent).toEqual([])
+  expect(abandon).toHaveBeenCalledOnce()
+  expect(service.waiting('p')).toBe(false)
+})
+
+test('nothing is typed into a pane that has ended, nor after a failure that time does not mend', async () => {
+  expect(service.failure('p', 'Unable to connect to API: self-signed certificate')).toBe(false)
+  service.failure('p', UNREACHABLE)
+  pane.alive = false
+  await wait(5000)
+  expect(sent).toEqual([])
+})

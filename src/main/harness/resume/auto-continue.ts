@@ -1,0 +1,199 @@
+import type { Clock } from '../clock.ts'
+import { type NetFailureKind, netFailureKind } from '../screens/net-failure.ts'
+import { RESUME_TEXT } from './turn-resume.ts'
+
+const PROBE_MS = 3000
+/** The check may be wrong about the network: after so long the agent program finds out itself. */
+const BLIND_AFTER_MS = 120_000
+const MAX_MID_STREAM = 5
+/** A broken turn on the model router's account has cost several paid requests already. */
+export const ROUTER_MAX_MID_STREAM = 2
+const MAX_UNREACHABLE = 10
+const UNREACHABLE_WINDOW_MS = 30 * 60_000
+const MAX_SERIES = 10
+/** A prompt reported so soon after ours is ours. */
+const OWN_ECHO_MS = 15_000
+
+const SETTLE_MS = 1500
+/** Before the first, second … continue of a series; the last holds for all that follow. */
+const BACKOFF_MS = [SETTLE_MS, SETTLE_MS, SETTLE_MS, 30_000, 120_000, 120_000, 600_000]
+
+const UNREACHABLE_STOP = `Связи с API нет уже ${MAX_UNREACHABLE} раз подряд - автопродолжение остановлено. Проверьте сеть или прокси и напишите «${RESUME_TEXT}».`
+const brokenStop = (what: string, times: number) =>
+  `${what} ${times} раз подряд - автопродолжение остановлено. Напишите «${RESUME_TEXT}», когда связь выровняется.`
+
+export interface AutoContinueDeps {
+  enabled(): boolean
+  /** The pane's process runs, and its program is one whose failed turns are continued. */
+  alive(paneId: string): boolean
+  /** The pane's model service can be reached. */
+  online(paneId: string): Promise<boolean>
+  /** Types the text and submits it; true when it was delivered. */
+  send(paneId: string, text: string): Promise<boolean>
+  note(paneId: string, text: string): void
+  /** How many answers in a row may break in the middle, where it is not the usual number. */
+  midStreamLimit(paneId: string): number | undefined
+  clock: Clock
+}
+
+/** One failure that waits for its continue. */
+interface Episode {
+  startedAt: number
+  abandon?: () => void
+  timer?: { cancel(): void }
+}
+
+interface PaneSeries {
+  pending?: Episode
+  /** answers in a row that broke in the middle */
+  midStream: number
+  unreachable: number[]
+  /** accepted failures without a normal end or a prompt of the human between them */
+  attempts: number
+  /** when the continue was last typed */
+  sentAt?: number
+}
+
+/** Goes on with turns that broke off because of the network, until trying again no longer helps. */
+export class AutoContinue {
+  private readonly panes = new Map<string, PaneSeries>()
+
+  constructor(private readonly deps: AutoContinueDeps) {}
+
+  /**
+   * A turn failed. True when it will be continued: the pane then counts as working. `abandon` is called when that
+   * comes to nothing after all.
+   */
+  failure(
+    paneId: string,
+    text: string,
+    kind: NetFailureKind | undefined = netFailureKind(text),
+    abandon?: () => void,
+  ): boolean {
+    const { deps } = this
+    if (!kind || !deps.enabled() || !deps.alive(paneId)) return false
+    const series = this.seriesOf(paneId)
+    cancelPending(series)
+    const stop = kind === 'unreachable' ? this.unreachableAgain(series) : this.brokenAgain(paneId, series)
+    const reason = stop ?? failedAgain(series)
+    if (reason) {
+      deps.note(paneId, reason)
+      return false
+    }
+    const episode: Episode = { startedAt: deps.clock.now(), abandon }
+    series.pending = episode
+    const wait = BACKOFF_MS[series.attempts - 1] ?? BACKOFF_MS.at(-1)!
+    this.plan(paneId, series, episode, wait)
+    return true
+  }
+
+  /** The human typed into the pane, and goes on himself. */
+  userInput(paneId: string): void {
+    const series = this.panes.get(paneId)
+    const abandon = series?.pending?.abandon
+    if (series) cancelPending(series)
+    giveBack(abandon)
+  }
+
+  /** A prompt was submitted in the pane, ours included. */
+  prompted(paneId: string): void {
+    const series = this.panes.get(paneId)
+    if (!series) return
+    const { sentAt } = series
+    series.sentAt = undefined
+    if (sentAt !== undefined && this.deps.clock.now() - sentAt < OWN_ECHO_MS) return
+    cancelPending(series)
+    startAfresh(series)
+  }
+
+  /** The pane's turn ended normally. */
+  completed(paneId: string): void {
+    const series = this.panes.get(paneId)
+    if (series) startAfresh(series)
+  }
+
+  /** The pane's process ended. */
+  forget(paneId: string): void {
+    const series = this.panes.get(paneId)
+    if (series) cancelPending(series)
+    this.panes.delete(paneId)
+  }
+
+  waiting(paneId: string): boolean {
+    return this.panes.get(paneId)?.pending !== undefined
+  }
+
+  private seriesOf(paneId: string): PaneSeries {
+    const known = this.panes.get(paneId)
+    if (known) return known
+    const series: PaneSeries = { midStream: 0, unreachable: [], attempts: 0 }
+    this.panes.set(paneId, series)
+    return series
+  }
+
+  private unreachableAgain(series: PaneSeries): string | undefined {
+    const now = this.deps.clock.now()
+    series.unreachable = [...series.unreachable.filter((at) => now - at < UNREACHABLE_WINDOW_MS), now]
+    if (series.unreachable.length <= MAX_UNREACHABLE) return undefined
+    series.unreachable = []
+    return UNREACHABLE_STOP
+  }
+
+  private brokenAgain(paneId: string, series: PaneSeries): string | undefined {
+    const limit = this.deps.midStreamLimit(paneId) ?? MAX_MID_STREAM
+    series.midStream++
+    if (series.midStream <= limit) return undefined
+    series.midStream = 0
+    return brokenStop('Ответ оборвался', limit)
+  }
+
+  private plan(paneId: string, series: PaneSeries, episode: Episode, wait: number) {
+    episode.timer = this.deps.clock.after(wait, () => void this.tryAgain(paneId, series, episode))
+  }
+
+  /** After every pause something newer may have taken the episode's place. */
+  private async tryAgain(paneId: string, series: PaneSeries, episode: Episode) {
+    const { deps } = this
+    const current = () => series.pending === episode
+    if (!current()) return
+    if (!deps.alive(paneId)) return this.forget(paneId)
+    const online = await deps.online(paneId).catch(() => false)
+    if (!current()) return
+    if (!online && deps.clock.now() - episode.startedAt < BLIND_AFTER_MS) {
+      return this.plan(paneId, series, episode, PROBE_MS)
+    }
+    series.pending = undefined
+    if (!deps.alive(paneId)) return
+    series.sentAt = deps.clock.now()
+    const sent = await deps.send(paneId, RESUME_TEXT).catch(() => false)
+    // The report of our own prompt may have come before the end of its delivery.
+    if (series.sentAt !== undefined) series.sentAt = sent ? deps.clock.now() : undefined
+    if (!sent) giveBack(episode.abandon)
+  }
+}
+
+function failedAgain(series: PaneSeries): string | undefined {
+  series.attempts++
+  if (series.attempts <= MAX_SERIES) return undefined
+  series.attempts = 0
+  return brokenStop('Ход обрывается', MAX_SERIES)
+}
+
+function cancelPending(series: PaneSeries) {
+  series.pending?.timer?.cancel()
+  series.pending = undefined
+}
+
+function startAfresh(series: PaneSeries) {
+  series.midStream = 0
+  series.unreachable = []
+  series.attempts = 0
+}
+
+function giveBack(abandon: (() => void) | undefined) {
+  try {
+    abandon?.()
+  } catch (error) {
+    console.error('[auto-continue] отказ от продолжения:', error)
+  }
+}

@@ -1,0 +1,83 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { turnFile } from './turn-file.ts'
+import { TurnResume } from './turn-resume.ts'
+
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+
+let folder: string
+let now: number
+const onOffer = vi.fn()
+const path = () => join(folder, 'resume-turns.json')
+const saved = () => JSON.parse(readFileSync(path(), 'utf8'))
+const start = () => new TurnResume({ store: turnFile(path()), clock: { now: () => now }, onOffer })
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'turns-'))
+  now = 100 * HOUR
+  onOffer.mockClear()
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+test.each([
+  { age: 30 * MINUTE, update: true, becomes: 'pending' },
+  { age: 2 * HOUR, update: true, becomes: 'offered' },
+  { age: 30 * MINUTE, update: false, becomes: 'offered' },
+  { age: 4 * 24 * HOUR, update: true, becomes: 'dropped' },
+  { age: -2 * MINUTE, update: true, becomes: 'dropped' },
+  { age: MINUTE, update: true, agent: 'gemini', becomes: 'dropped' },
+])(
+  'a turn of $agent last seen $age ms ago (update: $update) is $becomes',
+  ({ age, update, agent = 'claude', becomes }) => {
+    writeFileSync(path(), JSON.stringify({ v: 1, panes: { p: { agent, seenAt: now - age } }, offer: {}, update }))
+    const turns = start()
+    expect(turns.load()).toEqual(becomes === 'pending' ? ['p'] : [])
+    expect(turns.offers()).toEqual(becomes === 'offered' ? [{ paneId: 'p', agent, at: now - age }] : [])
+    expect(readdirSync(folder)).toEqual(becomes === 'dropped' ? [] : ['resume-turns.json'])
+  },
+)
+
+test('a quit leaves what works as offers, an update lets it go on', () => {
+  const turns = start()
+  turns.status('a', 'working', 'claude')
+  turns.status('b', 'working', 'codex')
+  turns.status('b', 'idle', 'codex')
+  turns.close()
+  turns.exited('a')
+  const next = start()
+  expect(next.load()).toEqual([])
+  expect(next.offers().map(({ paneId }) => paneId)).toEqual(['a'])
+
+  next.status('a', 'working', 'claude')
+  expect(onOffer).toHaveBeenCalledOnce()
+  expect(next.freeze()).toBe(1)
+  now += MINUTE
+  next.status('a', 'idle', 'claude')
+  next.close()
+  expect(saved()).toMatchObject({ update: true, panes: { a: { agent: 'claude', seenAt: now - MINUTE } } })
+  expect(start().load()).toEqual(['a'])
+})
+
+test('accepting one offer drops the others, and the turn goes on once, with the same agent', () => {
+  const entry = { agent: 'claude', seenAt: now - MINUTE }
+  writeFileSync(path(), JSON.stringify({ v: 1, panes: {}, offer: { a: entry, b: entry, c: entry } }))
+  const turns = start()
+  turns.load()
+  expect(turns.accept(['b', 'unknown'])).toEqual(['b'])
+  expect(turns.offers()).toEqual([])
+  expect(onOffer).toHaveBeenCalledOnce()
+  expect(turns.take('b', 'codex')).toBe(false)
+  expect(turns.take('b', 'claude')).toBe(false)
+  expect(readdirSync(folder)).toEqual([])
+})
+
+test('a turn lost with the terminal daemon goes on at the next start of its pane', () => {
+  const turns = start()
+  turns.status('a', 'working', 'claude')
+  turns.interrupted('a')
+  expect(turns.take('a', 'claude')).toBe(true)
+  expect(turns.take('a', 'claude')).toBe(false)
+})

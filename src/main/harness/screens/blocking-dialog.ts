@@ -1,0 +1,34 @@
+import { claudeInputBox } from './claude.ts'
+import { codexScreenStatus } from './codex.ts'
+import { screenLines } from './rows.ts'
+
+const DIALOG = new RegExp(
+  [
+    'do you trust',
+    'trust this folder',
+    'quick safety check',
+    'accessing workspace',
+    'no, exit',
+    'resume a previous session',
+    'enter to resume',
+    'esc to start new',
+    'resuming the full session',
+    'resume from summary',
+    'remote control',
+    'hooks need review',
+    'trust all and continue',
+    '(?:sign ?in|log ?in)(?: to| with|\\s*$)',
+    'login required',
+    'select.*(?:session|account|model)',
+    'choose.*(?:session|account)',
+    'press enter to continue',
+  ].join('|'),
+  'i',
+)
+
+/** A question of an agent program stands where its input line would be: typed text would answer it. */
+export function blockingDialog(screen: string): boolean {
+  const rows = screenLines(screen)
+  if (claudeInputBox(rows) || codexScreenStatus(rows) === 'idle') return false
+  return rows.slice(-30).some((row) => DIALOG.test(row))
+}

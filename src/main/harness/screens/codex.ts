@@ -1,0 +1,47 @@
+import type { AgentStatus } from '../status/types.ts'
+import type { Rows } from './rows.ts'
+
+/** How many rows with text the readers look at, and how far above the input line the state is shown. */
+const STATUS_ROWS = 10
+const FAILURE_ROWS = 12
+const ABOVE_PROMPT = 3
+
+const APPROVAL_OPTION = /^(?:[›❯>]\s*)?\d+\.\s+Yes, (?:proceed|just this once|grant|and (?:don't ask again|allow))/i
+const APPROVAL_TAIL =
+  /esc to cancel|No, and tell Codex|Would you like to|Do you want to approve|grant these permissions/i
+const HOOKS_REVIEW = /Hooks need review|Trust all and continue|t trust\s*·\s*esc back/i
+const WORKING = /^(?:[•·●◦*]\s*)?.+\(.*esc to interrupt\)/i
+const FOOTER = /context left|\? for shortcuts|\bgpt-|\bo[134]\b|\b(?:minimal|low|medium|high|xhigh|max|ultra)\s*[·•]/i
+const NET_FAILURE = /^■\s+(stream disconnected before completion.*)$/i
+
+const isPrompt = (row: string): boolean => /^[›❯]\s/.test(row) || row === '›'
+
+const tailOf = (rows: Rows, length: number): string[] =>
+  rows
+    .map((row) => row.trim())
+    .filter(Boolean)
+    .slice(-length)
+
+/** What Codex does by its screen; nothing when the screen does not tell. */
+export function codexScreenStatus(rows: Rows): AgentStatus | undefined {
+  const tail = tailOf(rows, STATUS_ROWS)
+  const shows = (mark: RegExp) => tail.some((row) => mark.test(row))
+  if ((shows(APPROVAL_OPTION) && shows(APPROVAL_TAIL)) || shows(HOOKS_REVIEW)) return 'waiting'
+  const prompt = tail.findLastIndex(isPrompt)
+  if (prompt < 0) return undefined
+  if (tail.slice(Math.max(0, prompt - ABOVE_PROMPT), prompt).some((row) => WORKING.test(row))) return 'working'
+  return tail.slice(prompt + 1).some((row) => FOOTER.test(row)) ? 'idle' : undefined
+}
+
+/** The network failure that ended the last turn. */
+export function codexNetFailure(rows: Rows): string | undefined {
+  const tail = tailOf(rows, FAILURE_ROWS)
+  const prompt = tail.findLastIndex(isPrompt)
+  if (prompt < 0) return undefined
+  for (const row of tail.slice(Math.max(0, prompt - ABOVE_PROMPT), prompt).reverse()) {
+    if (/^[›❯]\s/.test(row)) return undefined
+    const failure = NET_FAILURE.exec(row)?.[1]
+    if (failure) return failure
+  }
+  return undefined
+}

@@ -1,0 +1,87 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { limitAutoResumed, limitLine, limitNoticeOf } from './limit-notice.ts'
+import { parseLimitReset, wallTime } from './limit-reset.ts'
+import { CLAUDE, CODEX } from './recorded.ts'
+
+// 12:00 in Moscow
+const NOW = Date.parse('2026-03-05T09:00:00Z')
+const HOUR = 3_600_000
+
+beforeEach(() => void vi.stubEnv('TZ', 'Europe/Berlin'))
+afterEach(() => void vi.unstubAllEnvs())
+
+it.each([
+  ["⎿  You've hit your session limit", '', { kind: 'session' }],
+  ["You've hit your session limit", '', undefined],
+  ["● You've hit your session limit", '· resets 3pm', { kind: 'session', resetsAt: Date.parse('2026-03-05T14:00Z') }],
+  ['⎿ You’ve reached your weekly limit: wait', '', { kind: 'weekly' }],
+  ['⎿ Youve hit your Opus limit.', '', { kind: 'model', model: 'Opus' }],
+  ["⎿ You've hit your fast limit", '', undefined],
+  ["⎿ You've hit your team's monthly budget", '', { kind: 'org' }],
+  ["⎿ You've hit your limits", '', undefined],
+  ["You're out of extra usage", '/model to switch', { kind: 'credits' }],
+  ['Usage limit reached · continuing automatically at 5pm', '', { kind: 'unknown' }],
+  ['Your organization has disabled Claude subscription', 'access for Claude Code. Ask it', { kind: 'org' }],
+  ['│ ⎿ 5 limits found', '', undefined],
+])('Claude Code: %j, then %j', (line, next, limit) => {
+  const found = limitLine('claude', line, next, NOW)
+  if (limit) expect(found).toMatchObject({ source: 'screen', ...limit })
+  else expect(found).toBeUndefined()
+})
+
+it.each([
+  ["■ You've hit your usage limit. Upgrade to Pro", '', { kind: 'unknown' }],
+  ["■ You've hit your usage limit for GPT-5.5. Try again at 5:00 PM", '', { kind: 'model', model: 'GPT-5.5' }],
+  ["You've hit your usage limit in the essay", 'upgrade to', undefined],
+  ['error: usage limit has been exceeded', '', { kind: 'unknown' }],
+])('Codex: %j', (line, next, limit) => {
+  const found = limitLine('codex', line, next, NOW)
+  if (limit) expect(found).toMatchObject(limit)
+  else expect(found).toBeUndefined()
+})
+
+it.each([
+  ['resets 12am (Europe/Moscow)', '2026-03-05T21:00Z'],
+  ['resets 12pm (Europe/Moscow)', '2026-03-05T09:00Z'], // less than a minute ago is now
+  ['resets 11:59am (Europe/Moscow)', '2026-03-06T08:59Z'],
+  ['resets Mar 30, 9am (Europe/Berlin)', '2026-03-30T07:00Z'], // the clocks are changed before
+  ['resets Feb 1 at noon, or resets Feb 1, 1pm (Europe/Moscow)', '2027-02-01T10:00Z'],
+  ['resets 11am (Europe/Atlantis)', '2026-03-05T10:00Z'],
+  ['try again at Mar 7th, 2026 5:00 PM.', '2026-03-07T16:00Z'],
+  ['try again at 14:30', '2026-03-05T13:30Z'],
+  ['try again at 25:00', undefined],
+  ['resets soon', undefined],
+])('%j is %s', (text, iso) => {
+  expect(parseLimitReset(text, NOW)).toBe(iso && Date.parse(iso))
+})
+
+it('moves a date without a year on, not one with a year', () => {
+  expect(wallTime(NOW, 0, 0, { month: 0, day: 1, year: 2026 })).toBeLessThan(NOW)
+  expect(wallTime(NOW, 0, 0, { month: 0, day: 1 })).toBeGreaterThan(NOW)
+})
+
+it('reads the notice of the latest answer', () => {
+  const notice = limitNoticeOf('claude', CLAUDE.limit.join('\n'), NOW)
+  expect(notice).toEqual({
+    kind: 'session',
+    source: 'screen',
+    text: "You've hit your session limit · resets 5:00pm (Europe/Moscow)",
+    resetsAt: NOW + 5 * HOUR,
+  })
+  expect(limitNoticeOf('codex', CODEX.limit.join('\r\n'), NOW + 2 * HOUR)?.resetsAt).toBe(
+    Date.parse('2026-03-05T16:00Z'),
+  )
+  const answered = [...CLAUDE.limit.slice(0, 5), '❯ продолжай', '● Готово', '', '❯']
+  expect(limitNoticeOf('claude', answered.join('\n'), NOW)).toBeUndefined()
+  expect(limitNoticeOf('claude', [...CLAUDE.limit, 'esc to interrupt'].join('\n'), NOW)).toBeUndefined()
+})
+
+it('drops a notice that has passed', () => {
+  const notice = (line: string) => limitNoticeOf('claude', `⎿ ${line}`, NOW)
+  expect(notice("You've hit your session limit · resets 7pm (Europe/Moscow)")).toBeUndefined()
+  expect(notice("You've hit your weekly limit · resets Mar 8, 7pm (Europe/Moscow)")).toMatchObject({ kind: 'weekly' })
+
+  const resumed = "⎿ You've hit your session limit\n● Usage limit reset · continuing automatically"
+  expect(limitNoticeOf('claude', resumed, NOW)).toBeUndefined()
+  expect(limitAutoResumed(resumed)).toBe(true)
+})

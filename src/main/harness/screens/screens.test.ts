@@ -1,0 +1,110 @@
+import { expect, it, test } from 'vitest'
+import { blockingDialog } from './blocking-dialog.ts'
+import { claudeInputBox, claudeInputEmpty, claudeInterrupted, claudePromptReady } from './claude.ts'
+import { codexNetFailure, codexScreenStatus } from './codex.ts'
+import { genericPromptReady, screenTail } from './generic.ts'
+import { codexFailureKind, netFailureKind } from './net-failure.ts'
+import { opencodeScreenStatus, opencodeTerminalTitle } from './opencode.ts'
+import { CLAUDE, CODEX, OPENCODE } from './recorded.ts'
+
+it.each([
+  ['ready', 'idle'],
+  ['draft', 'idle'],
+  ['working', 'working'],
+  ['asking', 'waiting'],
+  ['hooks', 'waiting'],
+  ['failed', 'idle'],
+  ['starting', undefined],
+] as const)('Codex: %s is %s', (screen, status) => {
+  expect(codexScreenStatus(CODEX[screen])).toBe(status)
+})
+
+it('takes no option of a list for a question of Codex, and a question before all else', () => {
+  expect(codexScreenStatus(['1. Yes, proceed', ...CODEX.ready])).toBe('idle')
+  expect(codexScreenStatus([...CODEX.working.slice(2), ...CODEX.asking.slice(-6)])).toBe('waiting')
+})
+
+it('finds the failure right above the input line of Codex only', () => {
+  const text = 'stream disconnected before completion: error sending request for url'
+  expect(codexNetFailure(CODEX.failed)).toBe(text)
+  expect(codexNetFailure(CODEX.ready)).toBeUndefined()
+  expect(codexNetFailure([`■ ${text}`, 'a', 'b', 'c', ...CODEX.draft])).toBeUndefined()
+  expect(codexNetFailure([`■ ${text}`, '› ещё раз', '• Готово', ...CODEX.draft])).toBeUndefined()
+})
+
+it.each([
+  ['ready', true, true],
+  ['draft', true, false],
+  ['longDraft', true, false],
+  ['working', false, true],
+  ['asking', false, null],
+  ['interrupted', true, true],
+  ['trust', false, null],
+] as const)('Claude Code: %s takes a prompt: %s, its input line is empty: %s', (screen, ready, empty) => {
+  expect(claudePromptReady(CLAUDE[screen])).toBe(ready)
+  expect(claudeInputEmpty(CLAUDE[screen])).toBe(empty)
+  expect(claudeInputBox(CLAUDE[screen])).toBe(empty !== null)
+})
+
+it('takes a choice between two rules for no input box', () => {
+  expect(claudeInputBox(['───', '❯ 1. Yes', '───'])).toBe(false)
+})
+
+it('sees the mark of a stopped turn', () => {
+  expect(claudeInterrupted(CLAUDE.interrupted)).toBe(true)
+  expect(claudeInterrupted([...CLAUDE.interrupted, '', ''])).toBe(true)
+  expect(claudeInterrupted(['● Interrupted the download'])).toBe(false)
+})
+
+it.each([
+  ['ready', 'idle'],
+  ['working', 'working'],
+  ['asking', 'waiting'],
+  ['menu', undefined],
+] as const)('OpenCode: %s is %s', (screen, status) => {
+  expect(opencodeScreenStatus(OPENCODE[screen])).toBe(status)
+})
+
+test('a dialog blocks typing, an input line never does', () => {
+  expect(blockingDialog(CLAUDE.trust.join('\r\n'))).toBe(true)
+  expect(blockingDialog(CODEX.hooks.join('\n'))).toBe(true)
+  expect(blockingDialog(['Do you trust me?', ...CLAUDE.ready].join('\n'))).toBe(false)
+  expect(blockingDialog(['Please log in to continue', ...CODEX.ready].join('\n'))).toBe(false)
+})
+
+it.each([
+  ['OC | Починить вход…', 'Починить вход'],
+  ['OC | New session - 2026', undefined],
+  ['OC | ', undefined],
+  ['zsh', undefined],
+])('the title %j names the conversation %j', (raw, title) => {
+  expect(opencodeTerminalTitle(raw)).toBe(title)
+})
+
+it('leaves of a screen what the program said', () => {
+  const screen = ['╭────╮', '│ Привет │', '╰────╯', '', 'Готово: 42  ', '  строка 2', '────', '│ > │', '> черновик']
+  expect(screenTail(screen)).toBe('Привет\nГотово: 42\n  строка 2')
+  expect(screenTail(screen, 1)).toBe('строка 2')
+  expect(screenTail(['╭───╮', '│ ❯ │', '╰───╯', '>'])).toBe('')
+  expect(genericPromptReady(['Готово', '│ > Введите запрос │'])).toBe(true)
+  expect(genericPromptReady(['Готово', '->'])).toBe(false)
+})
+
+it.each([
+  ['API Error: Unable to connect to API (ConnectionRefused)', 'unreachable'],
+  ['Can’t reach the API server', 'unreachable'],
+  ['Connection closed mid-response. The response above may be incomplete.', 'mid-stream'],
+  ['Unable to connect to API: self-signed certificate', undefined],
+  ['API Error: 400 invalid request', undefined],
+  ['', undefined],
+])('%j is a failure of the kind %s', (text, kind) => {
+  expect(netFailureKind(text)).toBe(kind)
+})
+
+it.each([
+  ['stream disconnected before completion: incomplete response', 'mid-stream'],
+  ['stream disconnected before completion: error sending request for url', 'unreachable'],
+  ['stream disconnected before completion: operation timed out', 'unreachable'],
+])('Codex: %j is %s', (text, kind) => {
+  expect(codexFailureKind(text)).toBe(kind)
+})

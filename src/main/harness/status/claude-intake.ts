@@ -1,0 +1,113 @@
+import { existsSync } from 'node:fs'
+import type { ClaudeHookPost } from '../claude-hooks.ts'
+import type { Clock } from '../clock.ts'
+import { type CompletedTurn, readCompletedClaudeTurn } from '../transcripts/claude-transcript.ts'
+import type { CompletionGate } from '../transcripts/completion-gate.ts'
+import { fullText } from '../transcripts/plain-text.ts'
+import type { ClaudeQuestions } from './claude-questions.ts'
+import { hookMeansActivity, notificationNeedsHuman, readClaudeHook } from './hook-post.ts'
+import type { AgentListeners } from './neighbours.ts'
+import type { AgentStatuses } from './statuses.ts'
+import { stopFailureNeedsHuman, stopFailureRetryKind } from './stop-failure.ts'
+import type { AgentStatusEvent } from './types.ts'
+
+export interface ClaudeIntakeDeps {
+  clock: Clock
+  statuses: AgentStatuses
+  gate: CompletionGate
+  questions: ClaudeQuestions
+  listeners: AgentListeners
+  publish(record: AgentStatusEvent, message: string): void
+  /** The pane goes on in another session. */
+  noteClaudeSession(paneId: string, sessionId: string): void
+  notePane(paneId: string, text: string): void
+}
+
+const missingTranscriptNote = (path: string): string =>
+  `⚠ Claude не сохраняет историю этой беседы: файла транскрипта нет (${path}). После перезапуска беседу будет не ` +
+  'восстановить — смотри строку статуса Claude («Transcript saving is off») и причину в ней; перезапуск панели ' +
+  'поднимет claude с чистым окружением.'
+
+/** Takes what the hooks of Claude Code post. Answers at once: the hook waits for it. */
+export function createClaudeIntake(deps: ClaudeIntakeDeps) {
+  const { clock, statuses, gate, questions, listeners } = deps
+  const { autoContinue, turnResume, delivery, sleeper, limits, workspaceAgents } = listeners
+  const warned = new Set<string>()
+
+  function apply(post: ClaudeHookPost) {
+    const record = statuses.handleAgentHook(post)
+    if (!record) return
+    turnResume.status(record.paneId, record.status, 'claude')
+    deps.publish(record, post.message)
+  }
+
+  /** The status of a turn that will be continued is applied only if that is given up. */
+  function isContinued(post: ClaudeHookPost): boolean {
+    const { event, paneId, subagent, error, lastAssistantMessage: text } = post
+    if (event !== 'StopFailure' || !paneId || subagent || statuses.isStaleHook(post)) return false
+    const kind = stopFailureRetryKind(error, text)
+    const worthTrying = kind !== undefined || stopFailureNeedsHuman(error, text) === undefined
+    return worthTrying && autoContinue.failure(paneId, text, kind, () => apply(post))
+  }
+
+  /** The turn counts as done when its answer stands in the transcript, in the words that the hook brought. */
+  function confirmAnswer({ paneId, transcriptPath, lastAssistantMessage, stopStartedAt }: ClaudeHookPost) {
+    const expected = fullText(lastAssistantMessage)
+    if (!expected) {
+      gate.cancel(paneId)
+      workspaceAgents.onTurnEnded(paneId, clock.now())
+      return
+    }
+    const isIt = ({ text, committedAt = 0 }: CompletedTurn) => text === expected && committedAt >= stopStartedAt
+    gate.confirm(paneId, async () => {
+      const turn = await readCompletedClaudeTurn(transcriptPath)
+      return turn && isIt(turn) ? turn : undefined
+    })
+  }
+
+  /** What follows from a post of the pane's own agent, beside its status. */
+  function tell(post: ClaudeHookPost, continued: boolean) {
+    const { paneId, event, error, lastAssistantMessage, transcriptPath, notificationType } = post
+    if (event === 'UserPromptSubmit') autoContinue.prompted(paneId)
+    if (event === 'UserPromptSubmit' || event === 'PreToolUse') limits.dropContinuation(paneId)
+    if (event === 'Stop') {
+      autoContinue.completed(paneId)
+      limits.cancelWait(paneId)
+    }
+    if (event === 'StopFailure') {
+      limits.reportClaudeLimit(paneId, error, lastAssistantMessage, transcriptPath)
+      if (!continued) workspaceAgents.onTurnEnded(paneId, clock.now(), 'ход терминала оборвался ошибкой')
+    }
+    if (event === 'PermissionRequest' || (event === 'Notification' && notificationNeedsHuman(notificationType))) {
+      void questions.report(paneId, transcriptPath || statuses.getTranscriptPath(paneId))
+    }
+    if (event === 'Stop' && !post.hasBackgroundWork) confirmAnswer(post)
+    else if (hookMeansActivity(post)) gate.cancel(paneId)
+  }
+
+  function warnOfMissingTranscript({ event, paneId, transcriptPath: path }: ClaudeHookPost) {
+    const pair = `${paneId}\n${path}`
+    if (event !== 'Stop' || !paneId || !/\.jsonl$/i.test(path) || warned.has(pair) || existsSync(path)) return
+    warned.add(pair)
+    deps.notePane(paneId, missingTranscriptNote(path))
+  }
+
+  return (body: unknown): void => {
+    const post = readClaudeHook(body)
+    const { paneId, event, subagent, sessionId, source } = post
+    const stale = statuses.isStaleHook(post)
+    const continued = isContinued(post)
+    if (!continued) apply(post)
+    const own = paneId !== '' && !subagent
+    if (own && event === 'SessionStart' && sessionId && ['clear', 'resume'].includes(source)) {
+      deps.noteClaudeSession(paneId, sessionId)
+    }
+    warnOfMissingTranscript(post)
+    // a late post may come from a process that has ended
+    if (!paneId || stale) return
+    delivery.noteAgentEvent(paneId)
+    if (!own) return
+    sleeper.noteClaudeHooks(paneId)
+    tell(post, continued)
+  }
+}

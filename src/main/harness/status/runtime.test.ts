@@ -1,0 +1,210 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { systemClock } from '../clock.ts'
+import { CLAUDE, OPENCODE } from '../screens/recorded.ts'
+import { readClaudeHook } from './hook-post.ts'
+import { HarnessRuntime, type HarnessRuntimeDeps } from './runtime.ts'
+import { AgentStatuses } from './statuses.ts'
+import type { AgentStatusEvent } from './types.ts'
+
+let statuses: AgentStatuses
+let runtime: HarnessRuntime
+let published: AgentStatusEvent[]
+let messages: (string | undefined)[]
+let told: string[]
+let takesFailures: boolean
+
+const CLAUDE_PANE = { agent: 'claude' }
+const OPENCODE_PANE = { agent: 'custom', customCommand: 'opencode' }
+const AIDER_PANE = { agent: 'custom', customCommand: 'aider' }
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_000_000 })
+  published = []
+  messages = []
+  told = []
+  takesFailures = false
+  statuses = new AgentStatuses()
+  const tell =
+    (name: string) =>
+    (...details: unknown[]) =>
+      void told.push([name, ...details.slice(1)].join(' '))
+  const deps: HarnessRuntimeDeps = {
+    clock: systemClock,
+    statuses,
+    publish(record, { message }) {
+      published.push(record)
+      messages.push(message)
+    },
+    completed: tell('completed'),
+    title: tell('title'),
+    ready: () => {},
+    sessionSwitched: tell('session'),
+    alive: (paneId) => paneId === 'p',
+    netFailure: (...failure) => {
+      tell('failure')(...failure)
+      return takesFailures
+    },
+    limitHit: tell('limit'),
+    prompted: tell('prompted'),
+    turnDone: tell('done'),
+    trackMirror: () => {},
+  }
+  runtime = new HarnessRuntime(deps)
+})
+afterEach(() => {
+  runtime.forget('p')
+  vi.useRealTimers()
+})
+
+const wait = (ms: number) => vi.advanceTimersByTime(ms)
+const events = () => published.map(({ status, event }) => `${status} ${event}`)
+const claudeHook = (event: string, more = {}) =>
+  statuses.handleAgentHook(readClaudeHook({ paneId: 'p', event, ...more }))
+const plugin = (event: string, more = {}) => runtime.opencodeHook({ paneId: 'p', event, ...more })
+const show = (harness: string, rows: readonly string[]) => runtime.onScreen('p', harness, rows)
+
+it.each([
+  ['in time', ['\x1b'], 9000, ['idle Interrupted']],
+  ['too late', ['\x1b'], 12_000, []],
+  ['after a new prompt', ['\x1b', '\r'], 1000, []],
+  ['without the key', ['\x1b[A'], 1000, []],
+])('Claude Code: the mark of a stopped turn %s', (_when, keys, ms, expected) => {
+  runtime.attach('p', CLAUDE_PANE)
+  claudeHook('UserPromptSubmit')
+  for (const key of keys) runtime.input('p', key)
+  show('claude', CLAUDE.working)
+  wait(ms)
+  show('claude', CLAUDE.interrupted)
+  expect(events()).toEqual(expected)
+})
+
+it('sees that a question of Claude Code was answered when it leaves the screen', () => {
+  runtime.attach('p', CLAUDE_PANE)
+  claudeHook('PermissionRequest')
+  runtime.input('p', '2')
+  show('claude', CLAUDE.working)
+  expect(events()).toEqual([]) // the key has only just been pressed
+  wait(500)
+  show('claude', CLAUDE.asking)
+  expect(events()).toEqual([])
+  show('claude', CLAUDE.working)
+  expect(events()).toEqual(['working PermissionAnswered'])
+})
+
+it('takes no key for an answer when a failed turn waits, or when the question stays', () => {
+  runtime.attach('p', CLAUDE_PANE)
+  claudeHook('StopFailure', { error: 'rate_limit' })
+  runtime.input('p', '2')
+  wait(500)
+  show('claude', CLAUDE.ready)
+
+  claudeHook('PermissionRequest')
+  runtime.input('p', 'y')
+  wait(20_001)
+  show('claude', CLAUDE.ready)
+  expect(events()).toEqual([])
+})
+
+it('reads OpenCode from its screen until the plugin reports', () => {
+  runtime.attach('p', OPENCODE_PANE)
+  show('opencode', OPENCODE.ready)
+  show('opencode', OPENCODE.working)
+  wait(1000)
+  show('opencode', OPENCODE.asking)
+  show('opencode', OPENCODE.working)
+  wait(1500)
+  show('opencode', OPENCODE.ready)
+  expect(events()).toEqual([
+    'idle OpencodeScreen',
+    'working OpencodeScreen',
+    'waiting OpencodeScreen',
+    'working OpencodeScreen',
+    'idle AgentTurnComplete',
+  ])
+  expect(messages[2]).toBe('OpenCode ждёт разрешения')
+  expect(published.at(-1)?.completion).toMatchObject({ id: 'screen:1:1000000', agent: 'opencode', heuristic: true })
+
+  plugin('session.execution.started', { ts: 10 })
+  show('opencode', OPENCODE.asking)
+  runtime.attach('p', OPENCODE_PANE) // a window was loaded again
+  show('opencode', OPENCODE.asking)
+  expect(statuses.agentStatusOf('p')).toBe('working')
+
+  runtime.forget('p')
+  runtime.attach('p', OPENCODE_PANE)
+  show('opencode', OPENCODE.asking)
+  expect(statuses.agentStatusOf('p')).toBe('waiting')
+})
+
+it('follows the plugin of OpenCode in the order of its time', () => {
+  runtime.attach('p', OPENCODE_PANE)
+  plugin('session.execution.started', { ts: 10 })
+  plugin('permission.asked', { ts: 20, message: 'bash ls' })
+  plugin('permission.replied', { ts: 30 })
+  plugin('permission.asked', { ts: 19 })
+  plugin('session.renamed', { ts: 1, title: 'Вход' })
+  plugin('session.renamed', { ts: 2, title: 'Вход' })
+  plugin('session.switched', { sessionID: 'ses_2' })
+  const answer = { sessionID: 'ses_1', eventId: 'e1', text: '42' }
+  plugin('session.execution.succeeded', { ts: 40, ...answer })
+  plugin('session.execution.started', { ts: 50 })
+  plugin('session.execution.succeeded', { ts: 60, ...answer })
+  runtime.opencodeHook({ paneId: 'gone', event: 'permission.asked' })
+  expect(events()).toEqual([
+    'working OpencodePlugin',
+    'waiting OpencodePlugin',
+    'working OpencodePlugin',
+    'idle AgentTurnComplete',
+    'working OpencodePlugin',
+    'idle OpencodePlugin',
+  ])
+  expect(messages[1]).toBe('bash ls')
+  expect(told).toEqual(['prompted', 'title Вход', 'session ses_2', 'done', 'completed 42 40 ', 'prompted', 'done'])
+})
+
+it('leaves a failed turn of OpenCode working while it is tried again, and says why another waits', () => {
+  runtime.attach('p', OPENCODE_PANE)
+  plugin('session.execution.started')
+  const failed = { errorType: 'provider.transport', message: 'нет сети' }
+  takesFailures = true
+  plugin('session.execution.failed', failed)
+  expect(statuses.agentStatusOf('p')).toBe('working')
+  takesFailures = false
+  plugin('session.execution.failed', failed)
+  expect(statuses.agentStatusOf('p')).toBe('idle')
+  plugin('session.execution.failed', { errorType: 'provider.quota', message: 'всё' })
+  expect(statuses.agentStatusEventOf('p')).toMatchObject({ status: 'waiting', error: 'Кончилась квота провайдера' })
+  expect(told).toEqual(['prompted', ...Array(2).fill('failure opencode нет сети unreachable'), 'limit всё'])
+})
+
+it('infers the turns of programs that report nothing', () => {
+  runtime.attach('p', AIDER_PANE)
+  const output = (ms: number, rows: string[]) => {
+    for (let at = 0; at < ms; at += 1000) {
+      show('aider', rows)
+      wait(1000)
+    }
+  }
+  output(2000, ['Добро пожаловать'])
+  expect(events()).toEqual([]) // nobody has asked for anything
+
+  runtime.input('p', 'привет\r')
+  output(5000, ['Ответ: 42', '│ > Спросите ещё │'])
+  wait(2400)
+  expect(events()).toEqual(['working Heuristic'])
+  wait(200)
+  expect(events()).toEqual(['working Heuristic', 'idle AgentTurnComplete'])
+  expect(published.at(-1)?.completion).toMatchObject({ text: 'Ответ: 42', agent: 'generic', heuristic: true })
+
+  runtime.input('p', '\r')
+  output(1000, ['│ > Спросите ещё │'])
+  wait(10_000)
+  expect(events().slice(2)).toEqual(['working Heuristic', 'idle Heuristic']) // too short for an answer
+
+  runtime.input('p', '\r')
+  output(3000, ['считаю'])
+  wait(7900)
+  expect(statuses.agentStatusOf('p')).toBe('working') // without an input line the silence must be longer
+  wait(200)
+  expect(statuses.agentStatusOf('p')).toBe('idle')
+})

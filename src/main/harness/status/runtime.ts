@@ -1,0 +1,235 @@
+import type { HarnessId, HarnessSubject } from '#shared/harness'
+import type { Clock } from '../clock.ts'
+import { type OpencodePost, type OpencodeVerdict, opencodeVerdict } from '../opencode-verdict.ts'
+import { paneHarness, setPaneHarness } from '../pane-harness.ts'
+import { claudeDialogOpen, claudeTurnStopped } from '../screens/claude.ts'
+import { codexFailureKind, type NetFailureKind } from '../screens/net-failure.ts'
+import { opencodeTerminalTitle } from '../screens/opencode.ts'
+import type { Rows } from '../screens/rows.ts'
+import { HarnessScreenStatus, type ScreenAnswer } from './screen-status.ts'
+import type { AgentStatuses } from './statuses.ts'
+import type { AgentProvider, AgentStatus, AgentStatusEvent } from './types.ts'
+
+/** So long after an Esc the mark of a stopped turn is taken for its effect. */
+const CLAUDE_INTERRUPT_WINDOW_MS = 10_000
+/** An answered dialog leaves the screen a moment after the key; one that stays was not answered by it. */
+const CLAUDE_ANSWER_SETTLE_MS = 300
+const CLAUDE_ANSWER_WINDOW_MS = 20_000
+
+const ANSWER_KEY = /^[\r\n1-9yY]$/
+const OPENCODE_ASKS = 'OpenCode ждёт разрешения'
+
+export interface HarnessRuntimeDeps {
+  clock: Clock
+  statuses: AgentStatuses
+  /** `message`: what the program asks, for the list of what waits */
+  publish(record: AgentStatusEvent, info: { harness?: HarnessId; message?: string }): void
+  completed(paneId: string, text: string, endedAt: number, startedAt?: number): void
+  title(paneId: string, title: string): void
+  /** The program is up and answering. */
+  ready(paneId: string): void
+  sessionSwitched(paneId: string, sessionId: string): void
+  alive(paneId: string): boolean
+  /** True when the turn will be continued automatically. */
+  netFailure(paneId: string, harness: HarnessId, text: string, kind: NetFailureKind): boolean
+  limitHit(paneId: string, text: string): void
+  prompted(paneId: string): void
+  turnDone(paneId: string): void
+  trackMirror(paneId: string, harness: HarnessId | undefined): void
+}
+
+/** Knows which agent program each live pane runs and draws its status from everything but Claude Code's hooks. */
+export class HarnessRuntime {
+  private readonly claudeEsc = new Map<string, number>()
+  private readonly claudeAnswer = new Map<string, number>()
+  private readonly opencodeAt = new Map<string, number>()
+  private readonly titles = new Map<string, string>()
+  private readonly screen: HarnessScreenStatus
+
+  constructor(private readonly deps: HarnessRuntimeDeps) {
+    this.screen = new HarnessScreenStatus({
+      clock: deps.clock,
+      emit: (...verdict) => this.screenStatus(...verdict),
+    })
+  }
+
+  harnessOf(paneId: string): HarnessId | undefined {
+    return paneHarness(paneId)
+  }
+
+  /** A new process starts in the pane. */
+  track(paneId: string, pane: HarnessSubject | undefined): HarnessId | undefined {
+    const harness = setPaneHarness(paneId, pane)
+    for (const table of [this.opencodeAt, this.titles, this.claudeEsc, this.claudeAnswer]) table.delete(paneId)
+    this.screen.track(paneId, harness)
+    this.deps.trackMirror(paneId, harness)
+    return harness
+  }
+
+  /** A spawn, or a window that comes back to a running process: that keeps all that was learned of it. */
+  attach(paneId: string, pane: HarnessSubject): HarnessId | undefined {
+    const before = paneHarness(paneId)
+    const harness = setPaneHarness(paneId, pane)
+    if (!harness || harness !== before) return this.track(paneId, pane)
+    this.deps.trackMirror(paneId, harness)
+    return harness
+  }
+
+  forget(paneId: string): void {
+    this.track(paneId, undefined)
+  }
+
+  input(paneId: string, data: string): void {
+    this.screen.input(paneId, data)
+    if (paneHarness(paneId) !== 'claude') return
+    const { clock, statuses } = this.deps
+    if (data === '\x1b') this.claudeEsc.set(paneId, clock.now())
+    else if (/[\r\n]/.test(data)) this.claudeEsc.delete(paneId)
+    const record = statuses.agentStatusEventOf(paneId)
+    if (isOpenQuestion(record) && ANSWER_KEY.test(data)) this.claudeAnswer.set(paneId, clock.now())
+  }
+
+  onScreen(paneId: string, harness: string, rows: Rows): void {
+    if (harness === 'claude') {
+      this.claudeAnswered(paneId, rows)
+      this.claudeStopped(paneId, rows)
+    } else {
+      this.screen.screen(paneId, rows)
+    }
+  }
+
+  onTitle(paneId: string, harness: string, rawTitle: string): void {
+    const title = harness === 'opencode' ? opencodeTerminalTitle(rawTitle) : undefined
+    if (title) this.pushTitle(paneId, title)
+  }
+
+  onCodexNetFailure(paneId: string, text: string): void {
+    if (this.deps.alive(paneId)) this.deps.netFailure(paneId, 'codex', text, codexFailureKind(text))
+  }
+
+  /** A post of OpenCode's status plugin. From the first on, only the plugin decides for the process. */
+  opencodeHook(post: OpencodePost): void {
+    const { paneId, sessionID, event, ts } = post
+    const { alive, clock, ready, sessionSwitched } = this.deps
+    if (typeof paneId !== 'string' || !paneId || !alive(paneId)) return
+    this.screen.pluginActive(paneId)
+    if (paneHarness(paneId) !== 'opencode') setPaneHarness(paneId, { agent: 'custom', engineId: 'opencode' })
+    if (event === 'session.switched') {
+      if (typeof sessionID === 'string' && sessionID) sessionSwitched(paneId, sessionID)
+      return
+    }
+    const verdict = opencodeVerdict(post)
+    if (verdict?.kind === 'ready') ready(paneId)
+    if (verdict?.kind === 'title') this.pushTitle(paneId, verdict.title)
+    if (!verdict || verdict.kind === 'ready' || verdict.kind === 'title') return
+
+    const at = typeof ts === 'number' && ts ? ts : clock.now()
+    if (at < (this.opencodeAt.get(paneId) ?? 0)) return
+    this.opencodeAt.set(paneId, at)
+    ready(paneId)
+    this.applyOpencode(paneId, verdict, at)
+  }
+
+  private applyOpencode(paneId: string, verdict: OpencodeVerdict, at: number) {
+    const { prompted, turnDone } = this.deps
+    const record = (status: AgentStatus, error?: string, message?: string) =>
+      this.record(paneId, status, 'OpencodePlugin', error, message)
+    switch (verdict.kind) {
+      case 'working':
+        if (verdict.started) prompted(paneId)
+        return record('working')
+      case 'waiting':
+        return record('waiting', undefined, verdict.message || OPENCODE_ASKS)
+      case 'done':
+        turnDone(paneId)
+        // an answer that is known already still ends the turn
+        if (!this.complete(paneId, 'opencode', verdict, at)) record('idle')
+        return
+      case 'stopped':
+        return record('idle')
+      case 'failed':
+        return this.opencodeFailed(paneId, verdict, record)
+    }
+  }
+
+  private opencodeFailed(
+    paneId: string,
+    { limit, net, error, message }: Extract<OpencodeVerdict, { kind: 'failed' }>,
+    record: (status: AgentStatus, error?: string, message?: string) => void,
+  ) {
+    const { limitHit, netFailure } = this.deps
+    if (limit) limitHit(paneId, message || error || '')
+    if (net && netFailure(paneId, 'opencode', message, net)) return
+    if (error) record('waiting', error, error)
+    else record('idle')
+  }
+
+  /** Claude Code has no hook for a permission that was granted. */
+  private claudeAnswered(paneId: string, rows: Rows) {
+    const since = this.since(this.claudeAnswer, paneId, CLAUDE_ANSWER_WINDOW_MS)
+    if (since === undefined || since < CLAUDE_ANSWER_SETTLE_MS || claudeDialogOpen(rows)) return
+    this.claudeAnswer.delete(paneId)
+    if (isOpenQuestion(this.deps.statuses.agentStatusEventOf(paneId))) {
+      this.record(paneId, 'working', 'PermissionAnswered')
+    }
+  }
+
+  /** Nor one for a turn that the human stopped: the pane would work for ever. */
+  private claudeStopped(paneId: string, rows: Rows) {
+    if (this.since(this.claudeEsc, paneId, CLAUDE_INTERRUPT_WINDOW_MS) === undefined || !claudeTurnStopped(rows)) return
+    this.claudeEsc.delete(paneId)
+    const status = this.deps.statuses.agentStatusOf(paneId)
+    if (status === 'working' || status === 'waiting') this.record(paneId, 'idle', 'Interrupted')
+  }
+
+  /** How long ago the key was pressed; a key whose time is over is forgotten. */
+  private since(keys: Map<string, number>, paneId: string, windowMs: number): number | undefined {
+    const pressedAt = keys.get(paneId)
+    if (pressedAt === undefined) return undefined
+    const since = this.deps.clock.now() - pressedAt
+    if (since <= windowMs) return since
+    keys.delete(paneId)
+    return undefined
+  }
+
+  private pushTitle(paneId: string, title: string) {
+    if (this.titles.get(paneId) === title) return
+    this.titles.set(paneId, title)
+    this.deps.title(paneId, title)
+  }
+
+  private screenStatus(paneId: string, harness: HarnessId, status: AgentStatus, answer?: ScreenAnswer) {
+    const opencode = harness === 'opencode'
+    if (status === 'working') this.deps.prompted(paneId)
+    if (answer) {
+      this.deps.turnDone(paneId)
+      const startedAt = Number(answer.id.split(':').at(-1))
+      this.complete(paneId, opencode ? 'opencode' : 'generic', answer, this.deps.clock.now(), startedAt)
+      return
+    }
+    const event = opencode ? 'OpencodeScreen' : 'Heuristic'
+    this.record(paneId, status, event, undefined, opencode ? OPENCODE_ASKS : undefined)
+  }
+
+  /** `startedAt` is known of answers that were read from the screen. */
+  private complete(paneId: string, agent: AgentProvider, answer: ScreenAnswer, endedAt: number, startedAt?: number) {
+    const heuristic = startedAt !== undefined
+    const record = this.deps.statuses.handleAgentCompletion(paneId, agent, answer.id, answer.text, { heuristic })
+    if (!record) return false
+    this.publish(record)
+    this.deps.completed(paneId, answer.text, endedAt, startedAt)
+    return true
+  }
+
+  private record(paneId: string, status: AgentStatus, event: string, error?: string, message?: string) {
+    const record = this.deps.statuses.handleHarnessStatus(paneId, status, event, error)
+    if (record) this.publish(record, message)
+  }
+
+  private publish(record: AgentStatusEvent, message?: string) {
+    this.deps.publish(record, { harness: paneHarness(record.paneId), ...(message && { message }) })
+  }
+}
+
+/** The agent asks; a pane that waits because its turn failed asks nothing. */
+const isOpenQuestion = (record: AgentStatusEvent | undefined): boolean => record?.status === 'waiting' && !record.error

@@ -1,0 +1,39 @@
+import { type NetFailureKind, netFailureKind } from '../screens/net-failure.ts'
+
+/** Our router's own limit, over in a minute, as it words it in an answer. */
+const ROUTER_RATE_LIMIT = 'Yelto Router ограничил частоту'
+const ROUTER_BALANCE = 'Баланс Yelto Router закончился'
+
+const HUMAN_ERRORS: ReadonlyMap<string, string> = new Map([
+  ['rate_limit', 'Кончился лимит подписки'],
+  ['billing_error', 'Проблема с оплатой аккаунта'],
+  ['authentication_failed', 'Нужно войти в аккаунт заново'],
+  ['oauth_org_not_allowed', 'Организация аккаунта не допущена'],
+  ['cloud_credential_error', 'Ошибка ключей облачного провайдера'],
+  ['account_on_hold', 'Аккаунт заблокирован или на проверке'],
+  ['verification_required', 'Аккаунт требует подтверждения'],
+  ['invalid_request', 'Запрос отклонён (invalid_request)'],
+  ['model_not_found', 'Модель недоступна для аккаунта'],
+])
+
+const RETRY_KINDS: ReadonlyMap<string, NetFailureKind> = new Map([
+  ['overloaded', 'unreachable'],
+  ['server_error', 'unreachable'],
+  ['max_output_tokens', 'mid-stream'],
+])
+
+/** Why a failed turn of Claude Code needs the human; nothing when it is one to try again. */
+export function stopFailureNeedsHuman(error: string, text: string): string | undefined {
+  const kind = error.trim()
+  if (kind === 'rate_limit' && text.includes(ROUTER_RATE_LIMIT)) return `${ROUTER_RATE_LIMIT} — подождите минуту`
+  if (kind !== 'unknown') return HUMAN_ERRORS.get(kind)
+  if (text.includes(ROUTER_BALANCE)) return 'Кончился баланс Yelto Router'
+  return netFailureKind(text) ? undefined : 'Ход оборвался ошибкой API'
+}
+
+/** How a failed turn is to be tried again, as far as its error kind tells. */
+export function stopFailureRetryKind(error: string, text: string): NetFailureKind | undefined {
+  const kind = error.trim()
+  if (kind === 'rate_limit') return text.includes(ROUTER_RATE_LIMIT) ? 'unreachable' : undefined
+  return RETRY_KINDS.get(kind)
+}

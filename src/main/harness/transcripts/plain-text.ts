@@ -1,0 +1,28 @@
+const FULL_LEN = 4000
+
+const OPERATING_SYSTEM_COMMAND = /\x1b\][\s\S]*?(?:\x07|\x1b\\)/g
+const ESCAPE_SEQUENCE = /\x1b[[\]()#;?]*[\d;]*[A-Za-z]/g
+const CONTROLS = /[\x00-\x08\x0b\x0c\x0e-\x1f\x7f]/g
+const BOX = /[│┃║╭╮╰╯─━═┌┐└┘]/g
+
+/** An answer as pages show it, and as two copies of one answer are compared. */
+export function fullText(text: string, length = FULL_LEN): string {
+  const tidy = text
+    .replace(/\r\n?/g, '\n')
+    .replace(/[ \t]+$/gm, '')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+  return tidy.length > length ? `${tidy.slice(0, length - 1).trimEnd()}…` : tidy
+}
+
+export const stripAnsi = (text: string): string =>
+  text.replace(OPERATING_SYSTEM_COMMAND, '').replace(ESCAPE_SEQUENCE, '').replace(CONTROLS, '')
+
+/** The last lines that a terminal printed, as one line. */
+export const plainTail = (buffer: string, maxLines = 6): string =>
+  stripAnsi(buffer)
+    .split(/[\r\n]+/)
+    .map((line) => line.replace(BOX, ' ').trim())
+    .filter(Boolean)
+    .slice(-maxLines)
+    .join(' ')

@@ -1,0 +1,130 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, expect, it, vi } from 'vitest'
+import { systemClock } from '../clock.ts'
+import {
+  type CompletedTurn,
+  completedClaudeTurn,
+  lastExchangeFromTranscript,
+  pendingClaudeQuestion,
+  readCompletedClaudeTurn,
+} from './claude-transcript.ts'
+import { CompletionGate } from './completion-gate.ts'
+import { fullText, plainTail } from './plain-text.ts'
+
+afterEach(() => void vi.useRealTimers())
+
+type Json = Record<string, unknown>
+const jsonl = (...records: (Json | string)[]) =>
+  records.map((record) => `${typeof record === 'string' ? record : JSON.stringify(record)}\n`).join('')
+
+const text = (words: string) => ({ type: 'text', text: words })
+const user = (content: unknown, more = {}) => ({ type: 'user', message: { content }, ...more })
+const says = (content: unknown[], message: Json = {}, more = {}) => ({
+  type: 'assistant',
+  uuid: 'a1',
+  message: { id: 'm1', content, stop_reason: 'end_turn', ...message },
+  ...more,
+})
+const closed = (more = {}) => ({
+  type: 'system',
+  subtype: 'turn_duration',
+  timestamp: '2026-03-05T09:00:00.000Z',
+  ...more,
+})
+
+const answer = says([text('Готово  '), text('42')])
+const turn = { id: 'a1', text: 'Готово\n42', committedAt: Date.parse('2026-03-05T09:00:00Z') }
+
+it.each<[string, string, CompletedTurn | undefined]>([
+  ['closed', jsonl('{"cut', user('?'), answer, closed(), { type: 'summary' }), turn],
+  ['without a readable time', jsonl(answer, closed({ timestamp: '?' })), { id: 'a1', text: turn.text }],
+  ['not closed yet', jsonl(answer), undefined],
+  ['going on in the background', jsonl(answer, closed({ pendingBackgroundAgentCount: 1 })), undefined],
+  ['followed by a prompt', jsonl(answer, closed(), user('ещё')), undefined],
+  ['with a line that is being written', `${jsonl(answer, closed())}{"type":"us`, undefined],
+  ['that calls a tool', jsonl(says([text('x'), { type: 'tool_use', id: 't' }]), closed()), undefined],
+  ['cut off', jsonl(says([text('x')], { stop_reason: 'max_tokens' }), closed()), undefined],
+  ['of a side chain', jsonl(says([text('x')], {}, { isSidechain: true }), closed()), undefined],
+])('the answer of a turn %s', (_state, tail, expected) => {
+  expect(completedClaudeTurn(tail)).toEqual(expected)
+})
+
+const option = { label: 'Да', description: 'сейчас', preview: ' ' }
+const ask = {
+  type: 'tool_use',
+  id: 'q1',
+  name: 'AskUserQuestion',
+  input: { questions: [{ question: 'Продолжить?', options: [option] }] },
+}
+const result = (id: string) => user([{ type: 'tool_result', tool_use_id: id }])
+
+it('finds the question that waits for the human', () => {
+  const asked = [says([text('старое')], { id: 'm0' }), says([text('Итак.')]), says([text('Вопрос:')]), says([ask])]
+  expect(pendingClaudeQuestion(jsonl('{"cut', ...asked))).toEqual({
+    id: 'q1',
+    text: 'Итак.\nВопрос:\nПродолжить?\nДа\nсейчас',
+  })
+  expect(pendingClaudeQuestion(jsonl(...asked, result('other')))?.id).toBe('q1')
+  expect(pendingClaudeQuestion(jsonl(...asked, result('q1')))).toBeUndefined()
+  expect(pendingClaudeQuestion(jsonl(...asked, user('нет')))).toBeUndefined()
+  expect(pendingClaudeQuestion(jsonl(answer))).toBeUndefined()
+})
+
+it('reads only what a session itself wrote, and no more than its end', async () => {
+  const dir = mkdtempSync(join(tmpdir(), 'transcripts-'))
+  try {
+    const file = join(dir, 's.jsonl')
+    const side = join(dir, 'Subagents', 's.jsonl')
+    mkdirSync(join(dir, 'Subagents'))
+    const exchange = [user('Сколько?'), user('<command-name>'), user('служебное', { isMeta: true }), answer, closed()]
+    const content = jsonl(user('x'.repeat(2_000_000)), ...exchange)
+    for (const path of [file, side]) writeFileSync(path, content)
+    expect(await readCompletedClaudeTurn(file)).toEqual(turn)
+    expect(await readCompletedClaudeTurn(side)).toBeUndefined()
+    expect(await readCompletedClaudeTurn(join(dir, 'none.jsonl'))).toBeUndefined()
+    expect(await lastExchangeFromTranscript(file)).toEqual({ ask: 'Сколько?', answer: 'Готово   42' })
+    expect(await lastExchangeFromTranscript(join(dir, 'none'))).toEqual({ ask: '', answer: '' })
+  } finally {
+    rmSync(dir, { recursive: true })
+  }
+})
+
+it('brings texts into one form', () => {
+  expect(fullText('a \r\n\r\n\r\n\n\n b\t\rc\n')).toBe('a\n\n b\nc')
+  expect(fullText('x'.repeat(5000))).toBe(`${'x'.repeat(3999)}…`)
+  expect(plainTail('\x1b]0;t\x07a\r\n\x1b[1;31m│ b │\x1b[0m\r\n╰──╯\r\nc\x07', 2)).toBe('b c')
+})
+
+it('lets an answer through once, by the newest reader', async () => {
+  vi.useFakeTimers()
+  const emitted: string[] = []
+  const gate = new CompletionGate((paneId, { id }) => emitted.push(`${paneId} ${id}`), systemClock)
+  const reads = (id?: string, after = 0) => {
+    let left = after
+    return vi.fn(async () => (left-- > 0 || !id ? undefined : { id, text: 'x' }))
+  }
+
+  const first = reads('a1')
+  gate.confirm('p', first)
+  gate.confirm('p', reads('a2', 3))
+  await vi.advanceTimersByTimeAsync(1999)
+  expect(emitted).toEqual([])
+  await vi.advanceTimersByTimeAsync(1)
+  expect(emitted).toEqual(['p a2'])
+  expect(first).not.toHaveBeenCalled()
+
+  gate.confirm('p', reads('a2'))
+  gate.confirm('q', reads('b'))
+  gate.cancel('q')
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(emitted).toEqual(['p a2'])
+
+  const fails = vi.fn(() => Promise.reject(new Error('busy')))
+  gate.confirm('p', fails)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(fails).toHaveBeenCalledTimes(40)
+  await vi.advanceTimersByTimeAsync(3_600_000)
+  expect(fails).toHaveBeenCalledTimes(156)
+})

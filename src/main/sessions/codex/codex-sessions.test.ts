@@ -1,0 +1,207 @@
+import { spawn } from 'node:child_process'
+import {
+  chmodSync,
+  closeSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, dirname, join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { openDatabase } from '../sqlite.ts'
+import { flattenCall, flattenResult, parseMeta, readFlatCall, readFlatResult, sourceOf } from './format.ts'
+import { repairCodexProviderIndex, repairCodexSessionProvider, targetModelProvider } from './provider-repair.ts'
+import {
+  codexCliVersionSync,
+  codexHome,
+  codexSessionIds,
+  findCodexRollout,
+  locateCodexRollout,
+  rememberCodexRollout,
+  rolloutPath,
+} from './rollouts.ts'
+import { uuidV7 } from './session-id.ts'
+
+const ID = '019a0000-0000-7000-8000-000000000001'
+
+let home: string
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'codex-'))
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-03-05T09:07:02Z') })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+  rmSync(home, { recursive: true })
+})
+
+function write(path: string, text: string) {
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, text)
+  return path
+}
+const meta = (payload: object) => JSON.stringify({ timestamp: 't', type: 'session_meta', payload })
+const rollout = (text = `${meta({ id: ID, cli_version: '0.162.1' })}\n`) => write(rolloutPath(home, ID), text)
+const later = (ms: number) => vi.setSystemTime(Date.now() + ms)
+
+it('makes ids that sort by time, however many', () => {
+  const ids = Array.from({ length: 5000 }, uuidV7)
+  expect(ids.toSorted()).toEqual(ids)
+  expect(new Set(ids).size).toBe(5000)
+  const ms = Date.now().toString(16).padStart(12, '0')
+  expect(ids.filter((id) => id.replace('-', '').startsWith(ms))).toHaveLength(4096)
+  expect(ids.every((id) => /^.{14}7.{4}[89ab]/.test(id))).toBe(true)
+})
+
+it('files a new session by its local time', () => {
+  vi.stubEnv('TZ', 'Europe/Moscow')
+  expect(rolloutPath('/h', 'x')).toBe('/h/sessions/2026/03/05/rollout-2026-03-05T12-07-02-x.jsonl')
+  vi.stubEnv('CODEX_HOME', ' /c ')
+  expect(codexHome()).toBe('/c')
+  expect(codexHome({ CODEX_HOME: '/own' })).toBe('/own')
+})
+
+it('finds a session by its id, moved or new', async () => {
+  expect(findCodexRollout(ID, home)).toBeUndefined()
+  const path = rollout()
+  expect(findCodexRollout(ID, home)).toBeUndefined() // a miss is remembered
+  later(5001)
+  expect(findCodexRollout(` ${ID.toUpperCase()} `, home)).toBe(path)
+  expect(await locateCodexRollout(ID, home)).toBe(path)
+  expect(await codexSessionIds(home)).toEqual([ID])
+
+  const moved = join(home, 'sessions', basename(path))
+  renameSync(path, moved)
+  expect(findCodexRollout(ID, home)).toBe(moved)
+
+  const own = uuidV7()
+  expect(findCodexRollout(own, home)).toBeUndefined()
+  const written = write(rolloutPath(home, own), '')
+  rememberCodexRollout(own, home, written)
+  expect(findCodexRollout(own, home)).toBe(written)
+  expect(await locateCodexRollout(own, home)).toBe(written)
+  expect(await locateCodexRollout('../x', home)).toBeUndefined()
+})
+
+it('looks neither too deep nor through links, and takes the version from the newest session', () => {
+  expect(codexCliVersionSync(join(home, 'none'))).toBe('0.147.0')
+  write(join(home, 'sessions/1/2/3/4/5/6', `rollout-${ID}.jsonl`), '')
+  expect(findCodexRollout(ID, home)).toBeUndefined()
+  rollout()
+  expect(codexCliVersionSync(home)).toBe('0.162.1')
+})
+
+it('reads tool calls that travelled as texts', () => {
+  const call = { name: 'shell', input: { command: 'ls' } }
+  expect(readFlatCall(flattenCall(call))).toEqual(call)
+  expect(readFlatResult(flattenResult('a\nb'))).toBe('a\nb')
+  const wrap = (head: string, body: string) =>
+    `[external_agent_tool_call:${head}]\r\n${body}[/external_agent_tool_call]`
+  expect(readFlatCall(wrap('', 'input: {}'))).toEqual({ name: 'tool', input: {} })
+  expect(readFlatCall(wrap(' sh', 'input: ls -l'))).toEqual({ name: 'sh', inputText: 'ls -l' })
+  expect(readFlatCall(wrap(' edit', 'file: /a b'))).toEqual({ name: 'edit', input: { file_path: '/a b' } })
+  expect(readFlatCall(wrap(' sh', 'description: list\ncommand: ls\npwd'))?.input).toEqual({
+    description: 'list',
+    command: 'ls\npwd',
+  })
+  expect(readFlatResult('[external_agent_tool_result]\r\nok\r\n[/external_agent_tool_result]')).toBe('ok')
+  expect(readFlatCall('привет')).toBeUndefined()
+  expect(sourceOf(parseMeta(`\n${meta({ source: { subagent: 1 } })}`) ?? {})).toBe('subagent')
+})
+
+const backups = (suffix = '') =>
+  readdirSync(home, { recursive: true }).filter(
+    (name) => String(name).includes('.provider-') && String(name).endsWith(suffix),
+  )
+
+it.each([
+  ['\n', '{"b":2}\nrest'],
+  ['\r\n', ' bytes \r\n'],
+  ['', ''],
+])('writes a missing provider into the first line before %j and leaves the rest', (ending, rest) => {
+  const text = `\uFEFF${meta({ id: ID, model_provider: ' ', cwd: '/p' })}${ending}${rest}`
+  const path = rollout(text)
+  chmodSync(path, 0o640)
+  expect(repairCodexSessionProvider(path, home)).toBe(true)
+  expect(readFileSync(path, 'utf8')).toBe(`${meta({ id: ID, model_provider: 'openai', cwd: '/p' })}${ending}${rest}`)
+  expect(statSync(path).mode & 0o777).toBe(0o640)
+  const [backup, ...others] = backups()
+  expect(others).toEqual([])
+  expect(readFileSync(join(home, String(backup)), 'utf8')).toBe(text)
+  expect(repairCodexSessionProvider(path, home)).toBe(false)
+})
+
+it('takes the provider of the configuration, and never replaces one that is named', () => {
+  writeFileSync(join(home, 'config.toml'), 'model_provider = " local "\n')
+  expect(targetModelProvider(home)).toBe('local')
+  expect(targetModelProvider(home, 'mine')).toBe('mine')
+  const text = `${meta({ id: ID, model_provider: 'openai' })}\n`
+  const path = rollout(text)
+  expect(repairCodexSessionProvider(path, home, 'mine')).toBe(false)
+  expect(readFileSync(path, 'utf8')).toBe(text)
+  writeFileSync(join(home, 'config.toml'), 'model_provider = ')
+  expect(() => targetModelProvider(home)).toThrow()
+})
+
+it.each([
+  ['x'.repeat(1_100_000), 'exceeds 1 MiB'],
+  ['{"type":"event_msg"}\n', 'metadata missing'],
+])('refuses a file that begins otherwise', (text, message) => {
+  const path = rollout(text)
+  expect(() => repairCodexSessionProvider(path, home)).toThrow(message)
+  expect(backups()).toEqual([])
+})
+
+it('leaves a session alone that another process writes', async () => {
+  const text = `${meta({ id: ID })}\n`
+  const path = rollout(text)
+  const file = openSync(path, 'a')
+  const writer = spawn('sleep', ['30'], { stdio: ['ignore', file, 'ignore'] })
+  closeSync(file)
+  try {
+    await vi.waitFor(() => expect(() => repairCodexSessionProvider(path, home)).toThrow(/busy/))
+    expect(backups()).toEqual([])
+  } finally {
+    writer.kill()
+  }
+  await new Promise((resolve) => writer.once('exit', resolve))
+  expect(repairCodexSessionProvider(path, home)).toBe(true)
+})
+
+it('fills the provider into the databases of Codex, for the session only', () => {
+  const file = join(home, 'state_5.sqlite')
+  writeFileSync(file, '')
+  const db = openDatabase(file)
+  db.exec(
+    "CREATE TABLE threads (id TEXT, model_provider TEXT); INSERT INTO threads VALUES ('a', NULL), ('a', ' '), ('b', ''), ('a', 'x')",
+  )
+  writeFileSync(join(home, 'state_6.sqlite'), '')
+  const other = openDatabase(join(home, 'state_6.sqlite'))
+  other.exec('CREATE TABLE threads (id TEXT)')
+  other.close()
+
+  expect(repairCodexProviderIndex(home, 'a', 'mine')).toBe(2)
+  expect(db.prepare('SELECT model_provider FROM threads').pluck().all()).toEqual(['mine', 'mine', '', 'x'])
+  const [backup] = backups('.json')
+  expect(JSON.parse(readFileSync(join(home, String(backup)), 'utf8'))).toEqual([
+    { id: 'a', model_provider: null },
+    { id: 'a', model_provider: ' ' },
+  ])
+  expect(statSync(join(home, String(backup))).mode & 0o777).toBe(0o600)
+  expect(repairCodexProviderIndex(home, 'a', 'mine')).toBe(0)
+
+  // Codex is in the middle of a change
+  db.exec('BEGIN IMMEDIATE')
+  expect(() => repairCodexProviderIndex(home, 'b', 'mine')).toThrow(/locked|busy/)
+  db.exec('COMMIT')
+  db.close()
+  expect(backups('.json')).toHaveLength(1)
+})

@@ -1,0 +1,43 @@
+import { execFileSync } from 'node:child_process'
+import { readdirSync, readlinkSync, realpathSync } from 'node:fs'
+import { platform } from '#shared/platform'
+
+const LSOF_TIMEOUT_MS = 3000
+
+const listed = (dir: string): string[] => {
+  try {
+    return readdirSync(dir)
+  } catch {
+    return [] // ended meanwhile, or another user's
+  }
+}
+
+function holdsOpen(pid: string, path: string): boolean {
+  return listed(`/proc/${pid}/fd`).some((fd) => {
+    try {
+      return readlinkSync(`/proc/${pid}/fd/${fd}`) === path
+    } catch {
+      return false // closed meanwhile
+    }
+  })
+}
+
+function openByLsof(path: string): boolean {
+  try {
+    return execFileSync('lsof', ['-t', '--', path], { timeout: LSOF_TIMEOUT_MS }).length > 0
+  } catch {
+    return false // it ends with an error when nobody has the file open
+  }
+}
+
+/**
+ * Whether another process has the file open. It would go on writing into a file that was replaced, unseen; Windows
+ * refuses to replace an open file by itself.
+ */
+export function isOpenElsewhere(path: string): boolean {
+  if (platform.isWindows) return false
+  if (platform.isMac) return openByLsof(path)
+  const real = realpathSync(path)
+  const others = listed('/proc').filter((name) => /^\d+$/.test(name) && name !== String(process.pid))
+  return others.some((pid) => holdsOpen(pid, real))
+}

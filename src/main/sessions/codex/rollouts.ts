@@ -1,0 +1,192 @@
+import { closeSync, existsSync, openSync, readdirSync, readSync, statSync } from 'node:fs'
+import { access, readdir } from 'node:fs/promises'
+import { basename, join, sep } from 'node:path'
+import { codexHome as profileCodexHome } from '#main/platform'
+import { UUID } from '#shared/harness'
+import { mapLimit } from '../scan.ts'
+import { CODEX_VERIFIED_VERSION, parseMeta } from './format.ts'
+
+/** Year, month and day are levels 1 to 3; the rest is room for other layouts. */
+const MAX_SCAN_DEPTH = 5
+const WALK_CONCURRENCY = 8
+const CACHE_TTL_MS = 5000
+const INDEX_TTL_MS = 5000
+const WALK_TTL_MS = 1500
+const VERSION_TTL_MS = 60_000
+const HEAD_BYTES = 65_536
+const ID_LENGTH = 36
+
+interface IndexedRollout {
+  /** in lower case */
+  name: string
+  path: string
+}
+
+const found = new Map<string, { path?: string; at: number }>()
+const indexes = new Map<string, { at: number; files: IndexedRollout[] }>()
+const walks = new Map<string, { at: number; files: Promise<string[]> }>()
+const versions = new Map<string, { at: number; version: string }>()
+/** by session id in lower case */
+const pathsById = new Map<string, string>()
+
+/** The folder in which Codex keeps its sessions and configuration when it is started with this environment. */
+export const codexHome = (env?: Readonly<Record<string, string | undefined>>): string =>
+  (env && 'CODEX_HOME' in env ? env : process.env).CODEX_HOME?.trim() || profileCodexHome()
+
+export const codexSessionsDir = (home = codexHome()): string => join(home, 'sessions')
+
+export const isRolloutName = (name: string, sessionId = ''): boolean =>
+  /^rollout-.*\.jsonl$/i.test(name) && name.toLowerCase().includes(sessionId.toLowerCase())
+
+/** Where a new session goes: Codex files them by the local day and time of their start. */
+export function rolloutPath(home: string, id: string, when = new Date()): string {
+  const two = (value: number) => String(value).padStart(2, '0')
+  const day = [String(when.getFullYear()).padStart(4, '0'), two(when.getMonth() + 1), two(when.getDate())]
+  const time = [when.getHours(), when.getMinutes(), when.getSeconds()].map(two)
+  return join(codexSessionsDir(home), ...day, `rollout-${day.join('-')}T${time.join('-')}-${id}.jsonl`)
+}
+
+function listSync(dir: string) {
+  try {
+    return readdirSync(dir, { withFileTypes: true })
+  } catch {
+    return [] // gone, or not for us to read
+  }
+}
+
+/** The newest first: the sessions that are asked for mostly are. */
+function indexRollouts(dir: string, depth = 0): IndexedRollout[] {
+  const entries = listSync(dir).sort((a, b) => (a.name < b.name ? 1 : -1))
+  const files = entries
+    .filter((entry) => entry.isFile() && isRolloutName(entry.name))
+    .map(({ name }) => ({ name: name.toLowerCase(), path: join(dir, name) }))
+  if (depth === MAX_SCAN_DEPTH) return files
+  const folders = entries.filter((entry) => entry.isDirectory())
+  return [...files, ...folders.flatMap(({ name }) => indexRollouts(join(dir, name), depth + 1))]
+}
+
+function storeIndex(home: string): IndexedRollout[] {
+  const known = indexes.get(home)
+  if (known && Date.now() - known.at < INDEX_TTL_MS) return known.files
+  const files = indexRollouts(codexSessionsDir(home))
+  indexes.set(home, { at: Date.now(), files })
+  return files
+}
+
+function lookupRollout(home: string, id: string): string | undefined {
+  const search = () => storeIndex(home).find(({ name }) => name.includes(id))?.path
+  const path = search()
+  if (!path || existsSync(path)) return path
+  indexes.delete(home)
+  const moved = search()
+  return moved && existsSync(moved) ? moved : undefined
+}
+
+/** The file of a session; reads folders only. */
+export function findCodexRollout(sessionId: string, home = codexHome()): string | undefined {
+  const id = sessionId.trim().toLowerCase()
+  if (!id) return undefined
+  const key = `${home}|${id}`
+  const known = found.get(key)
+  if (known?.path ? existsSync(known.path) : known && Date.now() - known.at < CACHE_TTL_MS) return known?.path
+  const path = lookupRollout(home, id)
+  found.set(key, { path, at: Date.now() })
+  return path
+}
+
+export const codexSessionExists = (sessionId: string, home?: string): boolean =>
+  findCodexRollout(sessionId, home) !== undefined
+
+/** A file that we have just written: found at once, whatever was missed before. */
+export function rememberCodexRollout(sessionId: string, home: string, path: string): void {
+  const id = sessionId.toLowerCase()
+  found.set(`${home}|${id}`, { path, at: Date.now() })
+  pathsById.set(id, path)
+  walks.delete(home)
+  indexes.get(home)?.files.unshift({ name: basename(path).toLowerCase(), path })
+}
+
+async function collectRollouts(dir: string, depth = 0): Promise<string[]> {
+  const entries = await readdir(dir, { withFileTypes: true }).catch(() => [])
+  const files = entries.filter((entry) => entry.isFile() && isRolloutName(entry.name))
+  const folders = depth < MAX_SCAN_DEPTH ? entries.filter((entry) => entry.isDirectory()) : []
+  const below = await mapLimit(folders, WALK_CONCURRENCY, ({ name }) => collectRollouts(join(dir, name), depth + 1))
+  return [...files.map(({ name }) => join(dir, name)), ...below.flat()]
+}
+
+/** All session files of a home, in no order. */
+export function rolloutFiles(home: string): Promise<string[]> {
+  const known = walks.get(home)
+  if (known && Date.now() - known.at < WALK_TTL_MS) return known.files
+  const files = collectRollouts(codexSessionsDir(home))
+  walks.set(home, { at: Date.now(), files })
+  return files
+}
+
+const canAccess = (path: string): Promise<boolean> =>
+  access(path).then(
+    () => true,
+    () => false,
+  )
+
+export async function locateCodexRollout(sessionId: string, home = codexHome()): Promise<string | undefined> {
+  const id = sessionId.trim().toLowerCase()
+  if (!id || /[\\/]/.test(id)) return undefined
+  const known = pathsById.get(id)
+  if (known?.startsWith(codexSessionsDir(home) + sep) && (await canAccess(known))) return known
+  const search = async () => (await rolloutFiles(home)).find((path) => basename(path).toLowerCase().includes(id))
+  let path = await search()
+  if (!path) {
+    walks.delete(home)
+    path = await search()
+  }
+  return path && (await canAccess(path)) ? path : undefined
+}
+
+/** The session file that was written to last. */
+export function newestRollout(dir: string): string | undefined {
+  let newest: { path: string; mtime: number } | undefined
+  for (const { path } of indexRollouts(dir)) {
+    const mtime = mtimeOf(path)
+    if (mtime !== undefined && (!newest || mtime > newest.mtime)) newest = { path, mtime }
+  }
+  return newest?.path
+}
+
+function mtimeOf(path: string): number | undefined {
+  try {
+    return statSync(path).mtimeMs
+  } catch {
+    return undefined // removed since the folder was read
+  }
+}
+
+export function readHeadSync(path: string, maxBytes: number): string {
+  const file = openSync(path, 'r')
+  try {
+    const buffer = Buffer.allocUnsafe(maxBytes)
+    return buffer.toString('utf8', 0, readSync(file, buffer, 0, maxBytes, 0))
+  } finally {
+    closeSync(file)
+  }
+}
+
+/** The version of Codex that wrote the newest session: asking the program itself would take too long. */
+export function codexCliVersionSync(home = codexHome()): string {
+  const known = versions.get(home)
+  if (known && Date.now() - known.at < VERSION_TTL_MS) return known.version
+  let version = CODEX_VERIFIED_VERSION
+  try {
+    const newest = newestRollout(codexSessionsDir(home))
+    const written = newest && parseMeta(readHeadSync(newest, HEAD_BYTES))?.cli_version
+    if (written && typeof written === 'string') version = written
+  } catch {} // it is being written or removed
+  versions.set(home, { at: Date.now(), version })
+  return version
+}
+
+/** The ids of all sessions of a home, by the names of their files. */
+export async function codexSessionIds(home = codexHome()): Promise<string[]> {
+  const names = (await rolloutFiles(home)).map((path) => basename(path, '.jsonl').slice(-ID_LENGTH).toLowerCase())
+  return names.filter((id) => UUID.test(id))
+}

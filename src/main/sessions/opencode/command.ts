@@ -1,0 +1,45 @@
+import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { opencodeProfileEnv } from '#main/platform'
+import { pickEnv, platform } from '#shared/platform'
+
+export type Env = Readonly<Record<string, string | undefined>>
+
+const DEFAULT_PATHEXT = '.COM;.EXE;.BAT;.CMD'
+
+/** The words of a configured command: the program, and what stands before every subcommand. */
+export const splitCmd = (cmd: string): string[] =>
+  [...cmd.matchAll(/"([^"]*)"|'([^']*)'|\S+/g)].map(([word, a, b]) => a ?? b ?? word).filter(Boolean)
+
+/** The path of a command's program; empty when there is none. */
+export function findOnPath(cmd: string, env: Env): string {
+  const program = splitCmd(cmd)[0] ?? 'opencode'
+  if (/[\\/]/.test(program)) return existsSync(program) ? program : ''
+  const extensions = (pickEnv(env, 'PATHEXT') ?? DEFAULT_PATHEXT).split(';').filter(Boolean)
+  const endings = platform.isWindows ? [...extensions, ''] : ['']
+  const folders = (pickEnv(env, 'PATH') ?? '').split(platform.isWindows ? ';' : ':').map((folder) => folder.trim())
+  for (const folder of folders.filter(Boolean)) {
+    const path = endings.map((ending) => join(folder, program + ending)).find((file) => existsSync(file))
+    if (path) return path
+  }
+  return ''
+}
+
+/** The environment of a run: ours, that of the profile, and what the caller sets for the session's store. */
+export const envFor = (storeEnv: Env): Env => ({ ...process.env, ...opencodeProfileEnv(), ...storeEnv })
+
+/** Where OpenCode keeps its sessions with this environment. */
+export function opencodeHome(env: Env): string {
+  const data = env.XDG_DATA_HOME?.trim()
+  return data ? join(data, 'opencode') : join(homedir(), '.local', 'share', 'opencode')
+}
+
+/** Whether two paths name one folder. */
+export function samePath(a: string, b: string): boolean {
+  const normal = (path: string) => {
+    const plain = path.replace(/[\\/]+/g, '/').replace(/\/+$/, '')
+    return platform.isWindows ? plain.toLowerCase() : plain
+  }
+  return a !== '' && b !== '' && normal(a) === normal(b)
+}
