@@ -33,6 +33,11 @@ export interface WindowOptions {
   minWidth?: number
   minHeight?: number
   backgroundColor: string
+  /**
+   * Without a frame, above all other windows on every desktop, in no task bar, and with the focus only after `focus`.
+   * Where windows are not drawn by an X server it is an ordinary one.
+   */
+  floating?: true
 }
 
 export interface WindowHost {
@@ -60,6 +65,8 @@ export interface DesktopWindow {
   showInactive(): void
   hide(): void
   focus(): void
+  /** Gives the focus back to the window that had it before, of whichever program. Only a floating window can. */
+  blur(): void
   minimize(): void
   restore(): void
   maximize(): void
@@ -209,8 +216,10 @@ export interface MessageBox {
   detail?: string
   buttons: string[]
   defaultButton?: number
-  /** The answer when the box is closed without a choice. */
+  /** The answer when the box is closed without a choice; the last button unless given. */
   cancelButton?: number
+  /** Closes the box, as if the user had. */
+  signal?: AbortSignal
 }
 
 export interface Dialogs {

@@ -48,9 +48,11 @@ export interface HandoffTarget {
   customCommand?: string
 }
 
+export type LaunchPatch = SwitchPatch & { agent?: AgentKind }
+
 export interface HandoffOutcome {
   withoutHistory: boolean
-  result?: { ok: boolean; sessionId?: string; patch?: SwitchPatch & { agent?: AgentKind } }
+  result?: { ok: boolean; sessionId?: string; patch?: LaunchPatch }
 }
 
 export interface HandoffDialogProps {

@@ -1,3 +1,7 @@
+import { connectHarness, harnessPart } from '#pages/harness'
+import { noticesPart } from '#pages/notices'
+import { CommandPaletteHost, connectActions, HotkeyHost, viewsOf } from '#pages/palette'
+import { Onboarding, SettingsView } from '#pages/settings'
 import { ErrorBoundary, gotoPane } from '#pages/workspaces/chrome'
 import { initAttention, MainCanvasView } from '#pages/workspaces/views'
 import type { PagePart } from './page-part.ts'
@@ -10,4 +14,19 @@ export const PARTS: readonly PagePart[] = [
     watchers: [initAttention],
     views: { ErrorBoundary, gotoPane },
   },
+  harnessPart,
+  noticesPart,
+  // Actions, their hotkeys and the command palette
+  {
+    serves: ['palette'],
+    layers: [
+      { View: HotkeyHost, popout: true },
+      { View: CommandPaletteHost, popout: true },
+    ],
+  },
+  // Settings
+  { SettingsScreen: SettingsView, Onboarding },
 ]
+
+connectHarness({ views: viewsOf(PARTS) })
+connectActions({ views: viewsOf(PARTS) })

@@ -33,9 +33,10 @@ export function terminalViewport(term: Terminal, host: HTMLElement): TerminalVie
   const restore = (position: Position | undefined): void => {
     if (!position) return
     const { atBottom, top } = position
-    const stands = !listening.signal.aborted && position.revision === revision && term.buffer.active.type === 'normal'
-    if (stands && atBottom) term.scrollToBottom()
-    else if (stands && top && top.line >= 0) term.scrollToLine(top.line)
+    const { type, viewportY, baseY } = term.buffer.active
+    const line = atBottom ? baseY : (top?.line ?? -1)
+    const stands = !listening.signal.aborted && position.revision === revision && type === 'normal'
+    if (stands && line >= 0 && line !== viewportY) term.scrollToLine(line)
     top?.dispose()
   }
 

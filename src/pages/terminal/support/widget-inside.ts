@@ -15,7 +15,10 @@ export interface ScreenCell {
 }
 
 /** The cell under a point of the page, from 0; one outside the screen is beyond its columns or rows. */
-export function cellAt(term: Terminal, { clientX, clientY }: MouseEvent): ScreenCell | undefined {
+export function cellAt(
+  term: Terminal,
+  { clientX, clientY }: Pick<MouseEvent, 'clientX' | 'clientY'>,
+): ScreenCell | undefined {
   const box = screenOf(term)?.getBoundingClientRect()
   if (!box || box.width === 0 || box.height === 0) return
   return {

@@ -1,0 +1,294 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { readFileSync, readlinkSync, rmSync } from 'node:fs'
+import { connect } from 'node:net'
+import { join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { findBrowser } from './browser-program.ts'
+import { connectDevTools, type DevTools, type Session } from './devtools.ts'
+import { ASSUMED_SIZE } from './displays.ts'
+import { ORIGIN } from './origin.ts'
+import { prepareProfile } from './profile.ts'
+
+const FLAGS = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--noerrdialogs',
+  '--hide-crash-restore-bubble',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-sync',
+  '--disable-breakpad',
+  '--disable-features=Translate,MediaRouter',
+  '--deny-permission-prompts',
+  '--password-store=basic',
+  '--lang=ru',
+  '--class=YeltoCode',
+  // Hidden windows go on acknowledging terminal output.
+  '--disable-background-timer-throttling',
+  '--disable-renderer-backgrounding',
+  '--disable-backgrounding-occluded-windows',
+  '--autoplay-policy=no-user-gesture-required',
+]
+
+const ENVIRONMENT = {
+  // Without keys of its own a Chromium puts a notice about them above the first page.
+  GOOGLE_API_KEY: 'no',
+  GOOGLE_DEFAULT_CLIENT_ID: 'no',
+  GOOGLE_DEFAULT_CLIENT_SECRET: 'no',
+  // Its few own texts, such as the menu of a text field.
+  LANGUAGE: 'ru',
+}
+
+const OPEN_TIMEOUT_MS = 15_000
+const CLOSE_TIMEOUT_MS = 3_000
+/** How long a browser that lost its main process gets to leave the data folder by itself. */
+const LEAVE_TIMEOUT_MS = 3_000
+
+export interface Target {
+  id: string
+  sessionId: string
+  /** Nothing has run in the page yet; it waits for `resume`. */
+  session: Session
+  /** A page that is told where to go before it runs need not draw its first document. */
+  resume(): Promise<void>
+  /** `died`: the whole browser went, not this window alone. */
+  onGone(listener: (died: boolean) => void): void
+}
+
+/** What a window shows until its page is there. */
+export interface FirstLook {
+  /** Tells the window from all others that are open. */
+  name: string
+  title: string
+  background: string
+}
+
+export interface Engine {
+  readonly devtools: DevTools
+  readonly pid: number
+  open(look: FirstLook): Promise<Target>
+  /** A page that is never seen and works for the main process. */
+  openHelper(): Promise<{ targetId: string; session: Session }>
+  close(): Promise<void>
+}
+
+export interface EngineOptions {
+  dataFolder: string
+  visible: boolean
+  /** The browser ended, whether it was asked to or not. */
+  onExit(details: { code: number | null; signal: string | null }): void
+  /** A page opened a window of its own; it was closed at once. */
+  onStray(url: string, openerId: string | undefined): void
+}
+
+interface AttachedToTarget {
+  sessionId: string
+  targetInfo: { targetId: string; url: string; type: string; openerId?: string }
+}
+
+const sandboxFlags = () =>
+  process.getuid?.() === 0 || process.env.YELTO_NO_SANDBOX === '1' ? ['--no-sandbox', '--test-type'] : []
+
+const dataFlag = (folder: string) => `--user-data-dir=${folder}`
+
+const isAlive = (pid: number) => {
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** The process number may belong to another program by now. */
+const isBrowserOf = (pid: number, folder: string) => {
+  try {
+    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0').includes(dataFlag(folder))
+  } catch {
+    return false
+  }
+}
+
+/**
+ * A browser that outlived its main process still holds the data folder: a new one would hand its windows
+ * over to it and end. The link `SingletonLock` names the machine and the process.
+ */
+async function freeDataFolder(folder: string) {
+  let holder: number
+  try {
+    holder = Number(/-(\d+)$/.exec(readlinkSync(join(folder, 'SingletonLock')))?.[1])
+  } catch {
+    return
+  }
+  const until = Date.now() + LEAVE_TIMEOUT_MS
+  while (holder && isAlive(holder) && Date.now() < until) await sleep(20)
+  if (holder && isAlive(holder) && isBrowserOf(holder, folder)) process.kill(holder, 'SIGKILL')
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])
+    rmSync(join(folder, name), { force: true })
+}
+
+export async function startEngine({ dataFolder, visible, onExit, onStray }: EngineOptions): Promise<Engine> {
+  const program = findBrowser()
+  await freeDataFolder(dataFolder)
+  prepareProfile(dataFolder)
+  const testPort = process.env.YELTO_TEST_PORT
+  const flags = [
+    ...FLAGS,
+    ...sandboxFlags(),
+    dataFlag(dataFolder),
+    ...(visible ? [] : ['--headless=new', `--screen-info={${ASSUMED_SIZE.width}x${ASSUMED_SIZE.height}}`]),
+  ]
+  const child: ChildProcess = spawn(
+    program,
+    [
+      ...flags,
+      '--no-startup-window',
+      '--remote-debugging-pipe',
+      ...(testPort ? [`--remote-debugging-port=${testPort}`] : []),
+    ],
+    // Its own group: an interrupt typed in the starting terminal is for the application, which ends the browser itself.
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env: { ...process.env, ...ENVIRONMENT }, detached: true },
+  )
+  const goneListeners = new Map<string, (died: boolean) => void>()
+  const ended = new Promise<void>((resolve) => {
+    child.once('exit', (code, signal) => {
+      resolve()
+      for (const gone of goneListeners.values()) gone(true)
+      onExit({ code, signal })
+    })
+  })
+  const failed = new Promise<never>((_, reject) => {
+    child.once('error', (error) => reject(new Error(`Не удалось запустить ${program}: ${error.message}`)))
+    child.once('exit', (code) => reject(new Error(`${program} сразу завершился (код ${code}).`)))
+  })
+  failed.catch(() => {})
+
+  const devtools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  const expected = new Map<string, (target: AttachedToTarget) => void>()
+
+  devtools.on<AttachedToTarget>('Target.attachedToTarget', (attached) => {
+    const { sessionId, targetInfo } = attached
+    const take = expected.get(targetInfo.url)
+    if (take) {
+      expected.delete(targetInfo.url)
+      take(attached)
+    } else if (targetInfo.url.startsWith('devtools://')) {
+      devtools
+        .session(sessionId)
+        .send('Runtime.runIfWaitingForDebugger')
+        .catch(() => {})
+    } else if (targetInfo.type === 'page') {
+      devtools.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {})
+      devtools.drop(sessionId)
+      onStray(targetInfo.url, targetInfo.openerId)
+    }
+  })
+  devtools.on<{ sessionId: string }>('Target.detachedFromTarget', ({ sessionId }) => {
+    devtools.drop(sessionId)
+    const gone = goneListeners.get(sessionId)
+    goneListeners.delete(sessionId)
+    gone?.(false)
+  })
+
+  await Promise.race([
+    failed,
+    devtools.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'page' }],
+    }),
+  ])
+  await devtools.send('Browser.grantPermissions', {
+    origin: ORIGIN,
+    permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite', 'audioCapture'],
+  })
+
+  const openVisible = (url: string) => {
+    const args = [...flags, `--app=${url}`]
+    const startAgain = () => spawn(program, args, { stdio: 'ignore' }).on('error', () => {})
+    if (process.platform === 'win32') startAgain()
+    else handOver(dataFolder, [program, ...args]).catch(startAgain)
+  }
+
+  return {
+    devtools,
+    pid: child.pid ?? 0,
+
+    async open(look) {
+      const url = firstDocument(look)
+      const attached = new Promise<AttachedToTarget>((resolve, reject) => {
+        const timer = setTimeout(() => {
+          expected.delete(url)
+          reject(new Error('Окно не открылось.'))
+        }, OPEN_TIMEOUT_MS)
+        expected.set(url, (target) => {
+          clearTimeout(timer)
+          resolve(target)
+        })
+        ended.then(() => {
+          clearTimeout(timer)
+          reject(new Error('the browser is gone'))
+        })
+      })
+      if (visible) openVisible(url)
+      else devtools.send('Target.createTarget', { url, newWindow: true }).catch(() => {})
+      const { sessionId, targetInfo } = await attached
+      const session = devtools.session(sessionId)
+      return {
+        id: targetInfo.targetId,
+        sessionId,
+        session,
+        async resume() {
+          await session.send('Runtime.runIfWaitingForDebugger')
+        },
+        onGone: (listener) => goneListeners.set(sessionId, listener),
+      }
+    },
+
+    async openHelper() {
+      const { targetId } = await devtools.send<{ targetId: string }>('Target.createTarget', {
+        url: 'about:blank',
+        hidden: true,
+      })
+      const { sessionId } = await devtools.send<{ sessionId: string }>('Target.attachToTarget', {
+        targetId,
+        flatten: true,
+      })
+      return { targetId, session: devtools.session(sessionId) }
+    },
+
+    async close() {
+      devtools.send('Browser.close').catch(() => {})
+      const timer = setTimeout(() => child.kill('SIGKILL'), CLOSE_TIMEOUT_MS)
+      await ended
+      clearTimeout(timer)
+    },
+  }
+}
+
+/** A document of its own address, so that the browser asks nobody for it; window managers see the name. */
+function firstDocument({ name, title, background }: FirstLook): string {
+  const html = `<title>${title.replaceAll('<', '')}</title><body bgcolor="${background}"><!--${windowMark(name)}-->`
+  return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`
+}
+
+export const windowMark = (name: string) => `yelto-${name}-`
+
+/** Asks the running browser for a window the way a second start of it would, without the half second that one takes. */
+function handOver(dataFolder: string, command: string[]): Promise<void> {
+  return new Promise((resolve, reject) => {
+    // The link leads to a short path: those of sockets may not be long.
+    const socket = connect(readlinkSync(join(dataFolder, 'SingletonSocket')))
+    socket.on('error', reject)
+    socket.on('data', (answer) => {
+      socket.end()
+      if (answer.toString().startsWith('ACK')) resolve()
+      else reject(new Error('refused'))
+    })
+    socket.on('end', () => reject(new Error('no answer')))
+    socket.write(['START', process.cwd(), ...command].join('\0'))
+  })
+}

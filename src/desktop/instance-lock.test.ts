@@ -1,0 +1,45 @@
+import { spawn } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { takeInstanceLock } from './instance-lock.ts'
+
+let folder = ''
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'lock-'))
+})
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+test('the first one holds the lock and hears the command line of the second', async () => {
+  const heard = vi.fn()
+  const lock = takeInstanceLock(folder, heard)
+  expect(lock).toBeDefined()
+  expect(takeInstanceLock(folder, () => {})).toBeUndefined()
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(process.argv))
+
+  lock?.release()
+  const next = takeInstanceLock(folder, () => {})
+  expect(next).toBeDefined()
+  next?.release()
+})
+
+test.each([
+  ['ended', (pid: number) => ({ pid, startedAt: '1', socket: join(folder, 'gone', 'lock') })],
+  ['gave its number to another', () => ({ pid: process.pid, startedAt: '1', socket: join(folder, 'gone', 'lock') })],
+])('a holder that %s loses the lock at once', async (_, holderOf) => {
+  const child = spawn(process.execPath, ['-e', ''])
+  await new Promise((done) => child.on('exit', done))
+  writeFileSync(join(folder, 'instance.lock'), JSON.stringify(holderOf(child.pid!)))
+  const lock = takeInstanceLock(folder, () => {})
+  expect(lock).toBeDefined()
+  expect(JSON.parse(readFileSync(join(folder, 'instance.lock'), 'utf8')).pid).toBe(process.pid)
+  lock?.release()
+})
+
+test('half a lock file is no lock', () => {
+  writeFileSync(join(folder, 'instance.lock'), '{"pid":')
+  const lock = takeInstanceLock(folder, () => {})
+  expect(lock).toBeDefined()
+  lock?.release()
+})

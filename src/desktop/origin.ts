@@ -1,0 +1,97 @@
+import { readFile } from 'node:fs/promises'
+import { extname, join, normalize, sep } from 'node:path'
+import type { Session } from './devtools.ts'
+
+/** Made up and never looked up: the window layer answers every request for it. */
+export const ORIGIN = 'https://yelto.invalid'
+
+const TYPES: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.mjs': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.gif': 'image/gif',
+  '.ico': 'image/x-icon',
+  '.woff2': 'font/woff2',
+  '.woff': 'font/woff',
+  '.ttf': 'font/ttf',
+  '.wasm': 'application/wasm',
+  '.mp3': 'audio/mpeg',
+  '.ogg': 'audio/ogg',
+  '.wav': 'audio/wav',
+  '.mp4': 'video/mp4',
+  '.webm': 'video/webm',
+}
+
+export interface PageRequest {
+  url: string
+  /** A document that is to take the place of the page itself. */
+  navigation: boolean
+  /** Sent by the page itself, not by a frame in it. */
+  topFrame: boolean
+  body: string
+}
+
+export interface PageAnswer {
+  type: string
+  body: Uint8Array | string
+}
+
+/** `refuse` fails the request as if the user had stopped it; `pass` leaves it to the network. */
+export type Answerer = (request: PageRequest) => Promise<PageAnswer | undefined | 'refuse' | 'pass'>
+
+/** The file with that path below the folder. */
+export async function answerFile(folder: string, path: string): Promise<PageAnswer | undefined> {
+  const file = normalize(join(folder, path))
+  if (!file.startsWith(normalize(folder + sep))) return
+  try {
+    return { type: TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream', body: await readFile(file) }
+  } catch {
+    return
+  }
+}
+
+interface RequestPaused {
+  requestId: string
+  frameId: string
+  resourceType: string
+  request: { url: string; postData?: string }
+}
+
+/** Hands every request for our origin, and every attempt to load another document, to `answer`. */
+export async function answerRequests(session: Session, topFrame: string, answer: Answerer): Promise<void> {
+  session.on<RequestPaused>('Fetch.requestPaused', async ({ requestId, frameId, resourceType, request }) => {
+    const isTop = frameId === topFrame
+    const result = await answer({
+      url: request.url,
+      navigation: isTop && resourceType === 'Document',
+      topFrame: isTop,
+      body: request.postData ?? '',
+    })
+    const reply =
+      result === 'pass'
+        ? session.send('Fetch.continueRequest', { requestId })
+        : result === 'refuse'
+          ? session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+          : session.send('Fetch.fulfillRequest', {
+              requestId,
+              responseCode: result ? 200 : 404,
+              responseHeaders: [
+                { name: 'content-type', value: result?.type ?? 'text/plain' },
+                { name: 'cache-control', value: 'no-store' },
+                { name: 'x-content-type-options', value: 'nosniff' },
+              ],
+              body: Buffer.from(result?.body ?? '').toString('base64'),
+            })
+    // The page may be gone before its answer.
+    await reply.catch(() => {})
+  })
+  await session.send('Fetch.enable', {
+    patterns: [{ urlPattern: `${ORIGIN}/*` }, { urlPattern: '*', resourceType: 'Document' }],
+  })
+}

@@ -1,0 +1,291 @@
+import type { BridgeTransport } from '#bridge'
+import { ORIGIN } from './origin.ts'
+
+/** Names under which the browser lends the page its ways out; the script takes them before the page's own code runs. */
+export const MESSAGE_BINDING = 'yeltoMessage'
+export const SIGNAL_BINDING = 'yeltoSignal'
+/** Where the receiving end waits until the main process has fetched it. */
+export const RECEIVER = 'yeltoReceiver'
+export const ASK_PATH = '/.ask'
+export const KEY_PATH = '/.key'
+
+export interface PageKey {
+  code: string
+  key: string
+  ctrl: boolean
+  shift: boolean
+  alt: boolean
+  meta: boolean
+  repeat: boolean
+}
+
+/** What the page tells the window layer itself, besides the application's messages. */
+export type Signal =
+  | { kind: 'ready' }
+  | { kind: 'state'; focused: boolean; width: number; height: number }
+  | { kind: 'leaving'; url: string }
+  | { kind: 'files'; count: number }
+
+export interface Receiver {
+  /** Encoded messages, one a line. */
+  deliver(lines: string): void
+  files: File[]
+  pathsKnown(paths: string[]): void
+}
+
+interface PageNames {
+  message: string
+  signal: string
+  receiver: string
+  askAddress: string
+  keyAddress: string
+  mac: boolean
+}
+
+/**
+ * Runs in the page, before the page's own scripts: it must not refer to anything outside itself.
+ * Returns the transport for the bridge.
+ */
+function connectPage(names: PageNames, values: BridgeTransport['values']): BridgeTransport {
+  const scope = globalThis as unknown as Record<string, (text: string) => void>
+  const post = scope[names.message]!
+  const tell = scope[names.signal]!
+  delete scope[names.message]
+  delete scope[names.signal]
+  const signal = (value: Signal) => tell(JSON.stringify(value))
+
+  const ask = (address: string, text: string) => {
+    const request = new XMLHttpRequest()
+    request.open('POST', address, false)
+    request.send(text)
+    if (request.status !== 200) throw new Error(request.responseText || 'no answer')
+    return request.responseText
+  }
+
+  let listener: ((text: string) => void) | undefined
+  const early: string[] = []
+  const paths = new WeakMap<File, string>()
+  const held: { files: File[]; again: () => void }[] = []
+
+  const receiver: Receiver = {
+    deliver(lines) {
+      if (listener) lines.split('\n').forEach(listener)
+      else early.push(lines)
+    },
+    files: [],
+    pathsKnown(known) {
+      const first = held.shift()
+      first?.files.forEach((file, index) => {
+        paths.set(file, known[index] ?? '')
+      })
+      if (held[0]) askPaths(held[0].files)
+      first?.again()
+    },
+  }
+  Object.defineProperty(globalThis, names.receiver, { value: receiver, configurable: true })
+
+  const askPaths = (files: File[]) => {
+    receiver.files = files
+    signal({ kind: 'files', count: files.length })
+  }
+
+  /** The path of a file is known only after a question: the event waits for the answer, then comes again. */
+  const holdFor = (event: Event, files: File[], again: () => void) => {
+    if (!event.isTrusted || files.length === 0) return
+    event.stopImmediatePropagation()
+    event.preventDefault()
+    held.push({ files, again })
+    if (held.length === 1) askPaths(files)
+  }
+
+  /** What an event carries can be read only while it lasts. */
+  const copyTransfer = (source: DataTransfer) => {
+    const copy = new DataTransfer()
+    for (const type of source.types) if (type !== 'Files') copy.setData(type, source.getData(type))
+    for (const file of source.files) copy.items.add(file)
+    return copy
+  }
+
+  addEventListener(
+    'drop',
+    (event) => {
+      if (!event.dataTransfer?.files.length) return
+      const { target } = event
+      const init: DragEventInit = {
+        bubbles: true,
+        cancelable: true,
+        composed: true,
+        view: window,
+        clientX: event.clientX,
+        clientY: event.clientY,
+        screenX: event.screenX,
+        screenY: event.screenY,
+        ctrlKey: event.ctrlKey,
+        shiftKey: event.shiftKey,
+        altKey: event.altKey,
+        metaKey: event.metaKey,
+        dataTransfer: copyTransfer(event.dataTransfer),
+      }
+      holdFor(event, [...init.dataTransfer!.files], () => target?.dispatchEvent(new DragEvent('drop', init)))
+    },
+    true,
+  )
+  addEventListener(
+    'paste',
+    (event) => {
+      if (!event.clipboardData?.files.length) return
+      const { target } = event
+      const clipboardData = copyTransfer(event.clipboardData)
+      const again = () =>
+        target?.dispatchEvent(
+          new ClipboardEvent('paste', { bubbles: true, cancelable: true, composed: true, clipboardData }),
+        )
+      holdFor(event, [...clipboardData.files], again)
+    },
+    true,
+  )
+  for (const type of ['input', 'change']) {
+    addEventListener(
+      type,
+      (event) => {
+        const { target } = event
+        if (!(target instanceof HTMLInputElement) || target.type !== 'file' || !target.files) return
+        holdFor(event, [...target.files], () => target.dispatchEvent(new Event(type, { bubbles: true })))
+      },
+      true,
+    )
+  }
+  // A drop that nobody takes would replace the page with the file.
+  for (const type of ['dragover', 'drop'] as const) {
+    addEventListener(type, (event) => {
+      if (!event.defaultPrevented && event.dataTransfer?.types.includes('Files')) {
+        event.preventDefault()
+        event.dataTransfer.dropEffect = 'none'
+      }
+    })
+  }
+
+  const editing = /^(Key[ACVXYZ]|Arrow.*|Home|End|Backspace|Delete|Insert|Enter|NumpadEnter|Space)$/
+  /** Keys on which the browser would act itself: open a tab, print, reload, go back, zoom. */
+  const isBrowserKey = (event: KeyboardEvent) => {
+    if (/^F\d+$/.test(event.code)) return true
+    if (event.getModifierState('AltGraph')) return false
+    const command = names.mac ? event.metaKey : event.ctrlKey
+    if (command) return !editing.test(event.code) || (event.shiftKey && event.code === 'KeyC')
+    return !names.mac && event.altKey && /^(ArrowLeft|ArrowRight|Home|Key[DEF])$/.test(event.code)
+  }
+  /** Keys that the main process may want for itself, and so sees first. */
+  const isWindowKey = (event: KeyboardEvent) =>
+    /^F\d+$/.test(event.code) || ((event.ctrlKey || event.metaKey) && /^Key[RI]$/.test(event.code))
+
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (!event.isTrusted || !isBrowserKey(event)) return
+      event.preventDefault()
+      if (isWindowKey(event)) {
+        const key: PageKey = {
+          code: event.code,
+          key: event.key,
+          ctrl: event.ctrlKey,
+          shift: event.shiftKey,
+          alt: event.altKey,
+          meta: event.metaKey,
+          repeat: event.repeat,
+        }
+        if (ask(names.keyAddress, JSON.stringify(key)) === 'withhold') {
+          event.stopImmediatePropagation()
+          return
+        }
+      }
+      // The page must not take our guard for somebody's answer to the key.
+      let prevented = false
+      Object.defineProperties(event, {
+        defaultPrevented: { get: () => prevented },
+        preventDefault: {
+          value: () => {
+            prevented = true
+          },
+        },
+      })
+    },
+    true,
+  )
+
+  // Ctrl and the wheel zoom the page. A listener that may say no slows scrolling, so it is there only with the key.
+  const keepZoom = (event: WheelEvent) => {
+    if (event.ctrlKey) event.preventDefault()
+  }
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (event.key === 'Control') addEventListener('wheel', keepZoom, { passive: false })
+    },
+    true,
+  )
+  for (const type of ['keyup', 'blur']) {
+    addEventListener(
+      type,
+      (event) => {
+        if (!(event instanceof KeyboardEvent) || event.key === 'Control') removeEventListener('wheel', keepZoom)
+      },
+      true,
+    )
+  }
+
+  const leave = (url: string) => signal({ kind: 'leaving', url })
+  window.open = (url) => {
+    if (url) leave(new URL(url, document.baseURI).href)
+    return null
+  }
+  for (const type of ['click', 'auxclick'] as const) {
+    addEventListener(type, (event) => {
+      const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement && node.href)
+      if (event.defaultPrevented || event.button === 2 || !(link instanceof HTMLAnchorElement)) return
+      const staysHere = link.href.split('#')[0] === location.href.split('#')[0]
+      if (link.hasAttribute('download') || (staysHere && link.href.includes('#'))) return
+      event.preventDefault()
+      leave(link.href)
+    })
+  }
+
+  const tellState = () =>
+    signal({ kind: 'state', focused: document.hasFocus(), width: innerWidth, height: innerHeight })
+  for (const type of ['focus', 'blur', 'resize']) addEventListener(type, tellState)
+  document.addEventListener('visibilitychange', tellState)
+  signal({ kind: 'ready' })
+  tellState()
+
+  return {
+    post,
+    ask: (text) => ask(names.askAddress, text),
+    onText(added) {
+      listener = (text) => added(text)
+      early.splice(0).forEach(receiver.deliver)
+    },
+    pathOf: (file) => paths.get(file) ?? '',
+    values,
+  }
+}
+
+/** The text that the browser runs at the start of each document; only the page itself gets the bridge. */
+export function pageScript(bridgeSource: string, values: BridgeTransport['values']): string {
+  const names: PageNames = {
+    message: MESSAGE_BINDING,
+    signal: SIGNAL_BINDING,
+    receiver: RECEIVER,
+    askAddress: ORIGIN + ASK_PATH,
+    keyAddress: ORIGIN + KEY_PATH,
+    mac: process.platform === 'darwin',
+  }
+  return `(() => {
+  if (window !== window.top || location.origin !== ${JSON.stringify(ORIGIN)}) {
+    delete globalThis.${MESSAGE_BINDING}
+    delete globalThis.${SIGNAL_BINDING}
+    return
+  }
+  const transport = (${connectPage})(${JSON.stringify(names)}, ${JSON.stringify(values)})
+  ${bridgeSource}
+  bridge.installBridge(transport)
+})()`
+}

@@ -1,0 +1,50 @@
+import { lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { basename, dirname, join, relative, resolve } from 'node:path'
+
+async function topOfVolume(path: string): Promise<string> {
+  const { dev } = await lstat(path)
+  let top = path
+  while (dirname(top) !== top && (await lstat(dirname(top))).dev === dev) top = dirname(top)
+  return top
+}
+
+/** The desktop's trash: a folder of files beside a folder of notes that say where each came from. */
+async function moveInto(trash: string, path: string, writtenPath: string): Promise<void> {
+  await mkdir(join(trash, 'files'), { recursive: true, mode: 0o700 })
+  await mkdir(join(trash, 'info'), { recursive: true, mode: 0o700 })
+  const date = new Date(Date.now() - new Date().getTimezoneOffset() * 60_000).toISOString().slice(0, 19)
+  const note = `[Trash Info]\nPath=${encodeURI(writtenPath)}\nDeletionDate=${date}\n`
+  for (let copy = 1; ; copy++) {
+    const name = copy === 1 ? basename(path) : `${basename(path)}.${copy}`
+    const info = join(trash, 'info', `${name}.trashinfo`)
+    try {
+      // The note reserves the name.
+      await writeFile(info, note, { flag: 'wx' })
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue
+      throw error
+    }
+    try {
+      await rename(path, join(trash, 'files', name))
+      return
+    } catch (error) {
+      await rm(info, { force: true })
+      throw error
+    }
+  }
+}
+
+/** Files of another volume go to the trash of that volume: moving to the trash never copies. */
+export async function moveToTrash(given: string): Promise<void> {
+  const path = resolve(given)
+  await lstat(path)
+  const home = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'Trash')
+  try {
+    await moveInto(home, path, path)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
+    const top = await topOfVolume(dirname(path))
+    await moveInto(join(top, `.Trash-${process.getuid?.()}`), path, relative(top, path))
+  }
+}

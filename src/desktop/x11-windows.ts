@@ -1,0 +1,64 @@
+import { connectX, type XDisplay } from './x11.ts'
+import { catchWindows, type FreeWindow } from './x11-free.ts'
+
+const REMOVE = 0
+const ADD = 1
+/** In the record of size hints: "the smallest size is given". */
+const HAS_MINIMUM = 16
+const SIZE_HINTS_WORDS = 18
+const FIND_TRIES = 20
+const FIND_PAUSE_MS = 50
+
+/** What the window manager does for a window and the browser cannot ask it for. */
+export interface WindowHints {
+  minimumSize(width: number, height: number): Promise<void>
+  attention(on: boolean): Promise<void>
+}
+
+export interface WindowManager {
+  /** The window whose first document had this mark. */
+  hintsOf(mark: string): Promise<WindowHints | undefined>
+  /** Takes the next window whose first document has this mark before the window manager does. */
+  catchWindow(mark: string): Promise<FreeWindow>
+  close(): void
+}
+
+async function find(x: XDisplay, mark: string): Promise<number | undefined> {
+  const list = await x.property(x.root, '_NET_CLIENT_LIST')
+  for (let at = 0; at < list.length; at += 4) {
+    const window = list.readUInt32LE(at)
+    // A window that has closed meanwhile has no properties.
+    const instance = await x.property(window, 'WM_CLASS').catch(() => Buffer.alloc(0))
+    if (instance.includes(mark)) return window
+  }
+}
+
+export async function connectWindowManager(): Promise<WindowManager | undefined> {
+  const x = await connectX().catch(() => undefined)
+  if (!x) return
+  return {
+    catchWindow: catchWindows(x),
+    async hintsOf(mark) {
+      let window = await find(x, mark)
+      for (let tries = 0; !window && tries < FIND_TRIES; tries++) {
+        await new Promise((done) => setTimeout(done, FIND_PAUSE_MS))
+        window = await find(x, mark)
+      }
+      if (!window) return
+      const here = window
+      return {
+        async minimumSize(width, height) {
+          const hints = Array<number>(SIZE_HINTS_WORDS).fill(0)
+          hints.splice(0, 1, HAS_MINIMUM)
+          hints.splice(5, 2, width, height)
+          await x.setProperty(here, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', hints)
+        },
+        async attention(on) {
+          const state = await x.atom('_NET_WM_STATE_DEMANDS_ATTENTION')
+          await x.tellWindowManager(here, '_NET_WM_STATE', [on ? ADD : REMOVE, state, 0, 1])
+        },
+      }
+    },
+    close: () => x.close(),
+  }
+}

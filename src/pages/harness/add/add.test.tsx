@@ -1,0 +1,107 @@
+// @vitest-environment happy-dom
+import { act } from 'react'
+import { createRoot, type Root } from 'react-dom/client'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Yelto } from '#bridge'
+import { useStore, useWorkspace } from '#pages/workspaces/store'
+import { addPaneBody } from '#pages/workspaces/views'
+import type { Workspace } from '#shared/state'
+import { connectHarness } from '../neighbours.ts'
+import { PaneAddButton } from './add-buttons.tsx'
+import { openPhonePane } from './open-panes.ts'
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })
+
+const initial = useStore.getState()
+const statsRecord = vi.fn()
+const expand = vi.fn()
+let root: Root
+
+const workspace: Workspace = {
+  id: 'w',
+  name: 'Проект',
+  root: '/work',
+  panes: [],
+  layout: null,
+  createdAt: 1,
+  updatedAt: 1,
+}
+
+function Header() {
+  const shown = useWorkspace('w')
+  return shown && <PaneAddButton workspace={shown} />
+}
+
+const kinds = () => useStore.getState().workspaces[0]?.panes.map(({ agent }) => agent)
+const entry = (name: string) =>
+  [...document.querySelectorAll<HTMLElement>('[role="menuitem"]')].find((each) =>
+    each.lastElementChild?.textContent?.startsWith(name),
+  )
+const open = () => act(async () => document.querySelector<HTMLElement>('[aria-label="Новая панель"]')?.click())
+
+async function choose(name: string) {
+  await open()
+  await act(async () => entry(name)?.click())
+  expect(document.querySelector('[role="menu"]')).toBeNull()
+}
+
+beforeEach(async () => {
+  document.body.innerHTML = '<div id="root"></div>'
+  globalThis.yelto = { statsRecord } as unknown as Yelto
+  for (const kind of ['browser', 'phone', 'community'] as const) addPaneBody(kind, () => null)
+  useStore.setState({ ...initial, workspaces: [workspace] }, true)
+  root = createRoot(document.querySelector('#root')!)
+  await act(async () => root.render(<Header />))
+})
+
+afterEach(async () => {
+  await act(async () => root.unmount())
+  vi.clearAllMocks()
+})
+
+test('what a workspace has once comes forward instead of coming twice', async () => {
+  for (const name of ['Терминал', 'Браузер', 'Телефон', 'Терминал', 'Браузер', 'Телефон']) await choose(name)
+  expect(kinds()).toEqual(['shell', 'browser', 'phone', 'shell'])
+  expect(statsRecord.mock.calls.filter(([name]) => /^(?:phone|browser)_pane/.test(name))).toEqual([
+    ['browser_pane_added', { mode: 'workspace' }],
+    ['phone_pane_added', {}],
+  ])
+  const [, browser, phone] = useStore.getState().workspaces[0]!.panes
+  expect(browser?.title).toBe('Браузер')
+  expect(useStore.getState().workspaces[0]?.activePaneId).toBe(phone?.id)
+  openPhonePane('nowhere')
+})
+
+test('a pinned chat opens at its side', async () => {
+  connectHarness({ communityDock: { isPinned: () => true, expand } })
+  await choose('Чат и игры')
+  expect(expand).toHaveBeenCalled()
+  expect(kinds()).toEqual([])
+})
+
+test('a press beside the menu only closes it, unless the control below asks for more', async () => {
+  const below = document.createElement('button')
+  const onClick = vi.fn()
+  below.addEventListener('click', onClick)
+  document.body.append(below)
+  document.elementsFromPoint = () => [document.querySelector('.agent-menu-backdrop')!, below]
+  const pressBeside = async () => {
+    await open()
+    await act(async () => document.querySelector<HTMLElement>('.agent-menu-backdrop')?.click())
+    await new Promise((resolve) => setTimeout(resolve, 5))
+    expect(document.querySelector('[role="menu"]')).toBeNull()
+  }
+  await pressBeside()
+  expect(onClick).not.toHaveBeenCalled()
+  below.dataset.forwardClick = ''
+  await pressBeside()
+  expect(onClick).toHaveBeenCalledTimes(1)
+})
+
+test('agents need a folder to work in', async () => {
+  await act(async () => useStore.setState({ workspaces: [{ ...workspace, root: '' }] }))
+  await open()
+  expect(
+    ['Claude', 'Codex', 'OpenCode', 'Терминал'].map((name) => (entry(name) as HTMLButtonElement).disabled),
+  ).toEqual([true, true, true, false])
+})

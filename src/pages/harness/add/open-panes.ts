@@ -1,0 +1,44 @@
+import { useStore } from '#pages/workspaces/store'
+import type { AgentKind, Pane, Workspace } from '#shared/state'
+import { record } from '../bridge.ts'
+import { neighbours } from '../neighbours.ts'
+
+/** Brings the workspace's pane into view, if it has such a one. */
+function show(workspace: Workspace, fits: (pane: Pane) => boolean): boolean {
+  const pane = workspace.panes.find(fits)
+  if (pane) useStore.getState().setActivePane(workspace.id, pane.id)
+  return pane !== undefined
+}
+
+const add = (workspaceId: string, kind: AgentKind, title?: string) =>
+  useStore.getState().addPane(workspaceId, kind, 'grid', undefined, title)
+
+/** A workspace has one phone pane: asked for again, it comes into view. */
+export function openPhonePane(workspaceId: string): void {
+  const workspace = useStore.getState().workspaces.find(({ id }) => id === workspaceId)
+  if (!workspace || show(workspace, ({ agent }) => agent === 'phone')) return
+  add(workspaceId, 'phone', 'Телефон')
+  record('phone_pane_added')
+}
+
+function openBrowser(workspace: Workspace): void {
+  if (show(workspace, ({ agent, browser }) => agent === 'browser' && browser?.scope !== 'pane')) return
+  const { id, browserProfileId } = workspace
+  const browser = { scope: 'workspace' as const, ...(browserProfileId && { profileId: browserProfileId }) }
+  useStore.getState().addPane(id, 'browser', 'grid', undefined, 'Браузер', browser)
+  record('browser_pane_added', { mode: 'workspace' })
+}
+
+function openCommunity(workspace: Workspace): void {
+  const dock = neighbours.communityDock
+  if (dock?.isPinned()) dock.expand()
+  else if (!show(workspace, ({ agent }) => agent === 'community')) add(workspace.id, 'community')
+}
+
+/** Of the kinds that a workspace needs only once, the pane that is there comes into view. */
+export function openPane(workspace: Workspace, kind: AgentKind): void {
+  if (kind === 'browser') openBrowser(workspace)
+  else if (kind === 'phone') openPhonePane(workspace.id)
+  else if (kind === 'community') openCommunity(workspace)
+  else if (kind !== 'media' || !show(workspace, ({ agent }) => agent === 'media')) add(workspace.id, kind)
+}

@@ -1,0 +1,69 @@
+import type { Yelto } from '#bridge'
+import type { AgentStatusEvent } from './status/store.ts'
+
+export interface ModelOption {
+  /** What the program is given; empty leaves the choice to it. */
+  value: string
+  label: string
+  title: string
+}
+
+export interface ModelCatalog {
+  models: readonly ModelOption[]
+  /** Asked of the program, kept from an earlier answer, or the built-in list. */
+  source: 'cli' | 'cache' | 'fallback'
+  updatedAt?: number
+  checkedAt: number
+  error?: string
+}
+
+/** What the main process found out about one agent program. */
+export interface EngineProbe {
+  id: string
+  found: boolean
+  command?: string
+  version?: string
+  path?: string
+  hint?: string
+}
+
+export interface FolderEntry {
+  name: string
+  path: string
+  kind: 'file' | 'dir' | 'symlink'
+}
+
+export interface PhoneState {
+  devices: readonly { id: string }[]
+  notes: readonly string[]
+}
+
+export interface PhoneHuman {
+  id: string
+  /** Closed: it is no longer asked. */
+  done?: boolean
+}
+
+interface Operations {
+  agentStatuses(): Promise<AgentStatusEvent[]>
+  onAgentStatus(listener: (event: AgentStatusEvent) => void): () => void
+  modelsList(provider: string, force: boolean): Promise<ModelCatalog>
+  enginesDetect(options: { force: boolean }): Promise<EngineProbe[]>
+  fsMkdir(path: string): Promise<unknown>
+  fsTree(root: string, dir: string): Promise<FolderEntry[]>
+  phoneList(): Promise<PhoneState>
+  phoneHumans(): Promise<PhoneHuman[]>
+  onPhoneState(listener: (state: PhoneState) => void): () => void
+  onPhoneHuman(listener: (request: PhoneHuman) => void): () => void
+}
+
+/** The page's object; what the main process doesn't serve is missing. */
+export const bridge = (): Omit<Yelto, keyof Operations> & Partial<Operations> =>
+  (globalThis.yelto ?? {}) as Omit<Yelto, keyof Operations> & Partial<Operations>
+
+/** Notes a step of the user for the local statistics. */
+export function record(event: string, payload: Record<string, unknown> = {}): void {
+  bridge().statsRecord?.(event, payload)
+}
+
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

@@ -1,0 +1,45 @@
+import { useSettingsStore } from '#pages/shell/settings'
+import { bridge } from '../bridge.ts'
+
+const ABSOLUTE = /^(?:[a-z]:[\\/]|\/)/i
+
+/** The folder as the file system names it; nothing for what is no folder. */
+export async function resolveFolder(path: string): Promise<string | undefined> {
+  const found = await bridge().pathResolve?.(path, '')
+  return found?.exists && found.isDir ? found.path : undefined
+}
+
+async function makeFolder(path: string): Promise<string | undefined> {
+  await bridge().fsMkdir?.(path)
+  return resolveFolder(path)
+}
+
+/** Where the folders of new projects are; made when it isn't there yet. */
+export async function projectLibraryRoot(): Promise<string> {
+  const home = await resolveFolder('~')
+  if (!home) throw new Error('Не удалось найти домашнюю папку')
+  const wanted = useSettingsStore.getState().settings.yeltWorkspacesRoot?.trim() || '~/YeltoCode'
+  const path = wanted.replace(/^~(?=[\\/]|$)/, () => home)
+  if (!ABSOLUTE.test(path)) throw new Error('Укажи полный путь к библиотеке в настройках')
+  const library = await makeFolder(path)
+  if (!library) throw new Error(`Библиотека недоступна: ${path}`)
+  return library
+}
+
+/** By workspace: two views that ask at the same time get one folder. */
+const preparing = new Map<string, Promise<string>>()
+
+async function prepare(workspaceId: string): Promise<string> {
+  const root = await makeFolder(`${await projectLibraryRoot()}/project-${workspaceId}`)
+  if (!root) throw new Error('Не удалось создать папку проекта')
+  return root
+}
+
+/** A fresh folder for a workspace that has none. */
+export function prepareProjectRoot(workspaceId: string): Promise<string> {
+  const running = preparing.get(workspaceId)
+  if (running) return running
+  const request = prepare(workspaceId).finally(() => preparing.delete(workspaceId))
+  preparing.set(workspaceId, request)
+  return request
+}

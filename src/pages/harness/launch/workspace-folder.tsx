@@ -1,0 +1,241 @@
+import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
+import { Icon } from '#pages/shell/icons'
+import { useSettingsStore } from '#pages/shell/settings'
+import { Button, tip } from '#pages/shell/ui'
+import { useStore } from '#pages/workspaces/store'
+import { baseName } from '#pages/workspaces/views'
+import type { Workspace } from '#shared/state'
+import { bridge, type FolderEntry, messageOf } from '../bridge.ts'
+import { prepareProjectRoot, projectLibraryRoot, resolveFolder } from './project-folder.ts'
+import './workspace-folder.css'
+
+interface WorkspaceFolderProps {
+  workspace: Workspace
+  /** A choice has begun or ended: until then nothing should start in the old folder. */
+  onBusyChange(busy: boolean): void
+}
+
+const MAX_RECENT = 5
+
+/** The folders of the last other workspaces, the newest first. */
+export function recentRoots(workspaces: readonly Workspace[], own: string): string[] {
+  const roots = new Set(workspaces.map(({ root }) => root))
+  return [...roots]
+    .filter((root) => root && root !== own)
+    .slice(-MAX_RECENT)
+    .reverse()
+}
+
+/** Gives a new workspace a folder of its own at once, and lets the user choose another one. */
+export function WorkspaceFolder({ workspace, onBusyChange }: WorkspaceFolderProps) {
+  const { id, root } = workspace
+  const [error, setError] = useState('')
+  const [retry, setRetry] = useState(0)
+  const [expanded, setExpanded] = useState(false)
+  const [busy, setBusy] = useState(false)
+  const choosing = useRef(false)
+  const libraryId = useId()
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each retry is a new try
+  useEffect(() => {
+    if (root) return
+    let current = true
+    setError('')
+    prepareProjectRoot(id).then(
+      (folder) => current && useStore.getState().setWorkspaceRoot(id, folder, true),
+      (failure) => current && setError(messageOf(failure)),
+    )
+    return () => {
+      current = false
+    }
+  }, [id, root, retry])
+
+  /** True once the workspace has the folder. */
+  async function choose(ask: () => Promise<string | null | undefined> | string): Promise<boolean> {
+    if (choosing.current) return false
+    const setChoosing = (on: boolean) => {
+      choosing.current = on
+      setBusy(on)
+      onBusyChange(on)
+    }
+    setChoosing(true)
+    setError('')
+    try {
+      const path = (await ask())?.trim()
+      if (!path) return false
+      const folder = await resolveFolder(path)
+      if (!folder) throw new Error('Папка не найдена. Проверь путь или выбери её через проводник.')
+      useStore.getState().setWorkspaceRoot(id, folder)
+      setExpanded(false)
+      return true
+    } catch (failure) {
+      setError(messageOf(failure))
+      return false
+    } finally {
+      setChoosing(false)
+    }
+  }
+
+  const waiting = error ? 'Папка пока не выбрана' : 'Готовим папку в библиотеке YeltoCode…'
+  return (
+    <section className="project-folder" aria-label="Папка проекта" aria-busy={busy}>
+      <div className="project-folder-current">
+        <Icon name="folder" size={20} />
+        <div>
+          <small>Папка проекта</small>
+          {root ? <span {...tip(root)}>{root}</span> : <span data-none>{waiting}</span>}
+        </div>
+        <Button disabled={busy} onClick={() => void choose(async () => bridge().pickFolder?.())}>
+          Выбрать папку
+        </Button>
+      </div>
+      <p>
+        Можно начать здесь или выбрать существующий проект.{' '}
+        <button
+          type="button"
+          className="launch-link"
+          aria-expanded={expanded}
+          aria-controls={libraryId}
+          onClick={() => setExpanded(!expanded)}
+        >
+          {expanded ? 'Скрыть' : 'Библиотека и путь'}
+        </button>
+      </p>
+      <RecentRoots own={root} busy={busy} onChoose={(path) => void choose(() => path)} />
+      <div id={libraryId} hidden={!expanded}>
+        {expanded && <Library own={root} busy={busy} onChoose={(path) => choose(() => path)} onError={setError} />}
+      </div>
+      {error && (
+        <p className="project-folder-error" role="alert">
+          {error}{' '}
+          {!root && (
+            <button type="button" className="launch-link" onClick={() => setRetry(retry + 1)}>
+              Повторить создание папки
+            </button>
+          )}
+        </p>
+      )}
+    </section>
+  )
+}
+
+interface ChoiceProps {
+  /** The workspace's present folder, which isn't offered. */
+  own: string
+  busy: boolean
+  onChoose(path: string): void
+}
+
+function RecentRoots({ own, busy, onChoose }: ChoiceProps) {
+  const roots = recentRoots(
+    useStore(({ workspaces }) => workspaces),
+    own,
+  )
+  if (roots.length === 0) return null
+  const names = roots.map(baseName)
+  return (
+    <div className="project-folder-recent">
+      <small>Недавние</small>
+      {roots.map((root, index) => {
+        const name = names[index]!
+        const ambiguous = names.indexOf(name) !== names.lastIndexOf(name)
+        return (
+          <button key={root} type="button" disabled={busy} {...tip(root)} onClick={() => onChoose(root)}>
+            <span>{name}</span>
+            {ambiguous && <small>{root}</small>}
+          </button>
+        )
+      })}
+    </div>
+  )
+}
+
+interface LibraryProps extends ChoiceProps {
+  onChoose(path: string): Promise<boolean>
+  onError(message: string): void
+}
+
+function Library({ own, busy, onChoose, onError }: LibraryProps) {
+  const setting = useSettingsStore(({ settings }) => settings.yeltWorkspacesRoot)
+  const [path, setPath] = useState('')
+  const [library, setLibrary] = useState('')
+  const [folders, setFolders] = useState<readonly FolderEntry[]>([])
+  const [loading, setLoading] = useState(true)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the setting names another library
+  useEffect(() => {
+    let current = true
+    async function list() {
+      setLoading(true)
+      try {
+        const found = await projectLibraryRoot()
+        const entries = (await bridge().fsTree?.(found, '')) ?? []
+        if (!current) return
+        setLibrary(found)
+        setFolders(entries.filter((entry) => entry.kind === 'dir' && entry.path !== own))
+      } catch (failure) {
+        if (current) onError(messageOf(failure))
+      } finally {
+        if (current) setLoading(false)
+      }
+    }
+    void list()
+    return () => {
+      current = false
+    }
+  }, [setting, own, onError])
+
+  async function submit(event: FormEvent) {
+    event.preventDefault()
+    if (await onChoose(path)) setPath('')
+  }
+
+  return (
+    <div className="project-library">
+      <form onSubmit={submit}>
+        <input
+          value={path}
+          aria-label="Путь к папке проекта"
+          placeholder="Вставь путь к существующей папке"
+          spellCheck={false}
+          onChange={(event) => setPath(event.target.value)}
+        />
+        <Button type="submit" disabled={busy || !path.trim()}>
+          Выбрать
+        </Button>
+      </form>
+      <h3>
+        Библиотека YeltoCode
+        {library && (
+          <button
+            type="button"
+            className="launch-link"
+            {...tip(library)}
+            onClick={() => void bridge().openPath?.(library)}
+          >
+            Открыть папку
+          </button>
+        )}
+      </h3>
+      {library && <small className="project-library-path">{library}</small>}
+      {loading && <p role="status">Загружаем папки…</p>}
+      {!loading && folders.length === 0 && <p>Здесь будут папки твоих проектов.</p>}
+      {!loading && folders.length > 0 && (
+        <div className="project-library-folders">
+          {folders.map((folder) => (
+            <button
+              key={folder.path}
+              type="button"
+              disabled={busy}
+              {...tip(folder.path)}
+              onClick={() => void onChoose(folder.path)}
+            >
+              <Icon name="folder" size={14} />
+              <span>{folder.name}</span>
+            </button>
+          ))}
+        </div>
+      )}
+    </div>
+  )
+}

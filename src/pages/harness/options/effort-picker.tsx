@@ -1,0 +1,37 @@
+import { tip } from '#pages/shell/ui'
+import { EFFORTS, effortIndex, type Option } from './tables.ts'
+import './effort-picker.css'
+
+export interface EffortPickerProps {
+  value: string | undefined
+  onChange(value: string): void
+  steps?: readonly Option[]
+}
+
+export function EffortPicker({ value, onChange, steps = EFFORTS }: EffortPickerProps) {
+  const current = effortIndex(value, steps)
+  const hint =
+    current === 0
+      ? 'Усилия: авто (как в настройках). Клик по столбику — задать уровень'
+      : `Усилия: ${steps[current]?.title}. Клик по этому же столбику — вернуть «авто»`
+  return (
+    <fieldset className="effort-picker" aria-label={hint}>
+      {steps.slice(1).map((step, index) => {
+        const place = index + 1
+        return (
+          <button
+            key={step.value}
+            type="button"
+            aria-label={`Усилия: ${step.label}`}
+            aria-pressed={place === current}
+            data-lit={current >= place || undefined}
+            {...tip(step.title)}
+            onClick={() => onChange(place === current ? '' : step.value)}
+          >
+            <i style={{ height: 5 + 3 * place }} />
+          </button>
+        )
+      })}
+    </fieldset>
+  )
+}

@@ -1,0 +1,107 @@
+import type { IconName } from '#pages/shell/icons'
+import { PANE_KINDS } from '#pages/workspaces/views'
+import type { AgentKind } from '#shared/state'
+import type { ModelOption } from '../bridge.ts'
+
+export interface Option extends ModelOption {
+  danger?: boolean
+}
+
+const option = (value: string, label: string, title: string): Option => ({ value, label, title })
+
+/** What pickers offer while a program hasn't told its own list. */
+const BUILTIN_MODELS: Readonly<Record<string, readonly ModelOption[]>> = {
+  claude: [
+    option('', 'авто', 'Модель по умолчанию Claude Code'),
+    option('haiku', 'Haiku', 'Текущая Haiku в Claude Code'),
+    option('sonnet', 'Sonnet', 'Текущая Sonnet в Claude Code'),
+    option('opus', 'Opus', 'Текущая Opus в Claude Code'),
+  ],
+  codex: [option('', 'авто', 'Модель по умолчанию Codex')],
+}
+const NO_MODELS: readonly ModelOption[] = []
+
+export const modelsFor = (kind: string): readonly ModelOption[] =>
+  Object.hasOwn(BUILTIN_MODELS, kind) ? BUILTIN_MODELS[kind]! : NO_MODELS
+
+/** The first step leaves the choice to the program's own settings. */
+export const EFFORTS: readonly Option[] = [
+  option('', 'авто', 'Как в настройках приложения'),
+  option('low', 'low', 'low — минимум рассуждений, максимум скорости'),
+  option('medium', 'medium', 'medium — обычный режим'),
+  option('high', 'high', 'high — думает дольше'),
+  option('xhigh', 'xhigh', 'xhigh — очень долго думает'),
+  option('max', 'max', 'max — предел'),
+]
+
+const ULTRA = option('ultra', 'ultra', 'ultra — сверх max (только codex)')
+const CODEX_EFFORTS = [...EFFORTS, ULTRA]
+
+export const effortsFor = (kind: string): readonly Option[] => (kind === 'codex' ? CODEX_EFFORTS : EFFORTS)
+
+/** The place of a step; an unknown one counts as the automatic step. */
+export const effortIndex = (value: string | undefined, steps: readonly Option[]): number =>
+  Math.max(
+    0,
+    steps.findIndex((step) => step.value === (value ?? '')),
+  )
+
+export const PERMISSION_MODES: readonly Option[] = [
+  option('', 'авто', 'Как настроено в самом claude (permissions.defaultMode)'),
+  option('default', 'спрашивать', 'default (manual) — подтверждение на каждое действие'),
+  option('auto', 'авто-режим', 'auto — режим CLI по умолчанию: сам решает, что безопасно, остальное спрашивает'),
+  option('dontAsk', 'не спрашивать', 'dontAsk — не спрашивает, запрещённое по правилам отклоняет молча'),
+  option('acceptEdits', 'авто-правки', 'acceptEdits — правки файлов без вопросов, остальное спрашивает'),
+  option('plan', 'план', 'plan — только исследует и планирует, ничего не меняет'),
+  {
+    ...option(
+      'bypassPermissions',
+      'без спроса',
+      'bypassPermissions — агент не спрашивает НИ О ЧЁМ, включая удаление файлов и запуск команд',
+    ),
+    danger: true,
+  },
+]
+
+const labelIn = (options: readonly Option[], value: string | undefined): string =>
+  value ? (options.find((known) => known.value === value)?.label ?? value) : ''
+
+export const modelLabel = (kind: string, value: string | undefined): string => labelIn(modelsFor(kind), value)
+
+export const permissionModeLabel = (value: string | undefined): string => labelIn(PERMISSION_MODES, value)
+
+/** How a kind of pane is shown wherever panes are named. */
+export interface AgentMeta {
+  kind: AgentKind
+  label: string
+  icon: IconName
+  color: string
+  /** Its program can be given a model and an effort. */
+  tunable: boolean
+}
+
+const ORDER: readonly AgentKind[] = ['claude', 'codex', 'shell', 'browser', 'files', 'phone', 'media', 'community']
+
+export const AGENTS: readonly AgentMeta[] = ORDER.map((kind) => {
+  const { label, icon, color } = PANE_KINDS[kind]
+  return {
+    kind,
+    label: kind === 'community' ? 'Чат и игры' : label,
+    icon,
+    color,
+    tunable: kind === 'claude' || kind === 'codex',
+  }
+})
+
+const SHELL = AGENTS.find(({ kind }) => kind === 'shell')!
+
+export const agentMeta = (kind: string): AgentMeta => AGENTS.find((row) => row.kind === kind) ?? SHELL
+
+/** A custom pane that runs OpenCode. */
+export const OPENCODE_META: AgentMeta = {
+  kind: 'custom',
+  label: 'OpenCode',
+  icon: 'opencode',
+  color: 'var(--text-dim)',
+  tunable: false,
+}

@@ -1,0 +1,36 @@
+import { createPortal } from 'react-dom'
+import { PULL_LABELS, type PullAgent } from './queue.ts'
+import './pull.css'
+
+/** In pixels. */
+export const METER = {
+  width: 36,
+  /** Of the line, for each agent. */
+  perAgent: 18,
+  /** Room for the readout above the window's lower edge. */
+  foot: 40,
+} as const
+
+/** A meter that starts low in the window has less room for its line. */
+export const lineHeight = (count: number, top: number, viewHeight: number): number =>
+  Math.min(count * METER.perAgent, Math.max(0, viewHeight - top - METER.foot))
+
+interface PullMeterProps {
+  agent: PullAgent
+  count: number
+  top: number
+  left: number
+}
+
+/** Shows under a pulled button how many agents will start. */
+export function PullMeter({ agent, count, top, left }: PullMeterProps) {
+  return createPortal(
+    <div className="pull-meter" data-none={count === 0 || undefined} style={{ top, left }}>
+      <i style={{ height: lineHeight(count, top, innerHeight) }} />
+      <output aria-live="polite" aria-label={count === 0 ? 'Отмена' : `${PULL_LABELS[agent]}: ${count}`}>
+        {count}
+      </output>
+    </div>,
+    document.body,
+  )
+}

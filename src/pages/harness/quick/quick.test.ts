@@ -1,0 +1,43 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest'
+import type { Yelto } from '#bridge'
+import { useSettingsStore } from '#pages/shell/settings'
+import { bumpQuickAction, pickAutoQuick, resolveQuickBar } from './quick-actions.ts'
+import { resolveSessionCommands } from './session-commands.ts'
+
+test.each([
+  [{}, 4, ['add-claude', 'add-codex', 'add-opencode', 'add-shell']],
+  [{ sessions: 5, memory: 5, prompts: 2 }, 2, ['sessions', 'memory']],
+  [{ tile: -3, layout: Number.NaN, folder: 1 }, 2, ['folder', 'add-claude']],
+  [{}, -1, []],
+])('the automatic bar for %o', (counts, count, ids) => expect(pickAutoQuick(counts, count)).toEqual(ids))
+
+test('the manual bar keeps the order, each action once, and leaves out what the window lacks', () => {
+  const settings = { quickBarMode: 'manual' as const, quickBarItems: ['settings', 'command', 'command', 'nope'] }
+  const ids = (popout: boolean) => resolveQuickBar(settings, popout).map(({ id }) => id)
+  expect(ids(false)).toEqual(['settings', 'command'])
+  expect(ids(true)).toEqual(['command'])
+})
+
+test('only known actions are counted', () => {
+  bumpQuickAction('tile')
+  bumpQuickAction('tile')
+  bumpQuickAction('nope')
+  expect(useSettingsStore.getState().settings.quickBarCounts).toEqual({ tile: 2 })
+})
+
+test('session commands say why they are unavailable', () => {
+  const operation = async () => undefined
+  globalThis.yelto = { sessionHandoff: operation, sessionList: operation, sessionSync: operation } as unknown as Yelto
+  const reasons = (pane: Parameters<typeof resolveSessionCommands>[0]) =>
+    Object.fromEntries(resolveSessionCommands(pane).map(({ id, reason }) => [id, reason]))
+  expect(reasons({ conversationId: 'c', provider: 'codex' })).toEqual({
+    'session:to-codex': 'беседа уже здесь',
+    'session:to-claude': undefined,
+    'session:to-opencode': undefined,
+    'session:open-other': undefined,
+    'session:sync': undefined,
+    'session:repair': 'доступно после обновления приложения',
+  })
+  expect(reasons({})).toMatchObject({ 'session:to-claude': 'нет активной беседы', 'session:open-other': undefined })
+})

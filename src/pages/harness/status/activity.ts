@@ -1,0 +1,88 @@
+import { useEffect, useMemo, useState } from 'react'
+import { useStore } from '#pages/workspaces/store'
+import type { Activity, AgentStatus } from '#pages/workspaces/views'
+import { bridge } from '../bridge.ts'
+import { useAgentStatusStore } from './store.ts'
+
+const WEIGHT: Readonly<Record<AgentStatus, number>> = { waiting: 0, working: 1, idle: 2 }
+
+/** All panes with an agent status: who waits for the user first. */
+export function useAgentActivity(): readonly Activity[] {
+  const workspaces = useStore((store) => store.workspaces)
+  const statuses = useAgentStatusStore((store) => store.statuses)
+  return useMemo(
+    () =>
+      workspaces
+        .filter(({ archived }) => !archived)
+        .flatMap((workspace) =>
+          workspace.panes.flatMap((pane): Activity[] => {
+            const event = statuses[pane.id]
+            return event ? [{ workspace, pane, status: event.status, since: event.ts ?? 0 }] : []
+          }),
+        )
+        .sort((a, b) => WEIGHT[a.status] - WEIGHT[b.status] || b.since - a.since),
+    [workspaces, statuses],
+  )
+}
+
+/** A day's work of many agents; each text is short. */
+const MAX_TEXTS = 200
+const MAX_LENGTH = 240
+
+/** Last answers by pane and turn, for all views of the page. */
+const texts = new Map<string, string>()
+
+/** One line, without the marks that programs put before an answer. */
+export const cleanAnswer = (text: string): string =>
+  text
+    .replace(/\s+/g, ' ')
+    .replace(/^[ >›⏺✻✳✦?·-]+/, '')
+    .trim()
+    .slice(0, MAX_LENGTH)
+
+async function load(key: string, paneId: string): Promise<void> {
+  // An answer that can't be had is no reason to ask on and on.
+  const answer = await bridge().lastResponse!(paneId).catch(() => '')
+  texts.set(key, cleanAnswer(answer ?? ''))
+  if (texts.size > MAX_TEXTS) texts.delete(texts.keys().next().value!)
+}
+
+const keyOf = ({ pane, since }: Activity) => `${pane.id}|${since}`
+
+/** The beginning of each agent's last answer, by pane id; none for those still at work. */
+export function useActivityTexts(items: readonly Activity[]): Readonly<Record<string, string>> {
+  const [, redraw] = useState(0)
+  const shown = items.filter(({ status }) => status !== 'working')
+  const keys = shown.map(keyOf).join('\n')
+
+  useEffect(() => {
+    const missing = keys.split('\n').filter((key) => key && !texts.has(key))
+    if (missing.length === 0 || !bridge().lastResponse) return
+    let current = true
+    void Promise.all(missing.map((key) => load(key, key.slice(0, key.lastIndexOf('|'))))).then(() => {
+      if (current) redraw((count) => count + 1)
+    })
+    return () => {
+      current = false
+    }
+  }, [keys])
+
+  return Object.fromEntries(
+    shown.flatMap((item) => {
+      const text = texts.get(keyOf(item))
+      return text === undefined ? [] : [[item.pane.id, text]]
+    }),
+  )
+}
+
+const MINUTE = 60
+const HOUR = 60 * MINUTE
+
+export function fmtSince(since: number | undefined, now = Date.now()): string {
+  if (!since) return ''
+  const seconds = Math.max(0, Math.round((now - since) / 1000))
+  if (seconds < MINUTE) return `${seconds} с`
+  const minutes = Math.floor(seconds / MINUTE)
+  if (seconds < HOUR) return `${minutes} мин`
+  return `${Math.floor(minutes / 60)}ч ${String(minutes % 60).padStart(2, '0')}м`
+}

@@ -1,0 +1,108 @@
+import { isPopoutWindow } from '#pages/shell/entry'
+import { useSettingsStore } from '#pages/shell/settings'
+import { findPane } from '#pages/workspaces/model'
+import { useStore } from '#pages/workspaces/store'
+import { type HarnessId, harnessOf } from '#shared/harness'
+import type { FinishNotice } from '../notice.ts'
+import { isMutedPane, resolveSound } from '../sound/choice.ts'
+import { playSound } from '../sound/player.ts'
+import type { Completion, StatusEvent } from '../status-event.ts'
+import { isFinishSuppressed } from './suppressed.ts'
+
+/** The end of a program right after other news of its pane adds nothing. */
+const MIN_GAP_MS = 1500
+const MAX_SEEN = 4096
+/** Who looks at the pane needs no more than a hint. */
+const WATCHING_GAIN = 0.35
+/** Programs that report their turns themselves: their exit is no news. */
+const REPORTING: readonly (HarnessId | undefined)[] = ['claude', 'codex', 'opencode']
+
+type Reason = 'idle' | 'exit'
+
+const lastFiredAt = new Map<string, number>()
+const seenCompletions = new Set<string>()
+
+const workspaces = () => useStore.getState().workspaces
+const programOf = (paneId: string) => harnessOf(findPane(workspaces(), paneId)?.pane)
+
+/** The event's answer, if it ends a turn of that program. */
+export function completionForNotice(event: StatusEvent, program: HarnessId | undefined): Completion | undefined {
+  const { completion } = event
+  if (event.event !== 'AgentTurnComplete' || event.status !== 'idle' || !program) return undefined
+  if (!completion?.id || !completion.text.trim()) return undefined
+  return completion.agent === (REPORTING.includes(program) ? program : 'generic') ? completion : undefined
+}
+
+export function isWatching(paneId: string): boolean {
+  if (!document.hasFocus() || document.visibilityState !== 'visible') return false
+  const { screen, activeWorkspaceId } = useStore.getState()
+  const active = workspaces().find(({ id }) => id === activeWorkspaceId)
+  return screen === 'workspace' && active?.activePaneId === paneId
+}
+
+/** Posts the card of one finish; `finalText` is absent for a process that ended. */
+export async function notify(paneId: string, reason: Reason, finalText?: string): Promise<void> {
+  const { yelto = {} } = globalThis
+  const place = findPane(workspaces(), paneId)
+  if (!yelto.notifyShow || !place) return
+  const { pane, workspace } = place
+  const text = finalText ?? (await yelto.lastResponse?.(paneId).catch(() => '')) ?? ''
+  // Without its last words an ended process makes no card; the user may have closed the pane meanwhile.
+  if (!text.trim() || isFinishSuppressed(paneId)) return
+  const ts = Date.now()
+  const sticky = reason === 'idle' && useSettingsStore.getState().settings.notifyStickyUntilReply
+  const notice: FinishNotice = {
+    ...{ id: `${paneId}:${ts}`, paneId, title: pane.title, workspace: workspace.name },
+    ...{ text, reason, sticky, ts },
+  }
+  yelto.notifyShow(notice)
+}
+
+/** Plays the sound and posts the card of one finish. */
+export function fire(paneId: string, reason: Reason, finalText?: string): void {
+  const outcome = tell(paneId, reason, finalText)
+  globalThis.yelto?.termDebug?.({ pane: paneId, ev: 'sound', reason, ...outcome })
+}
+
+/** Answers what became of it, for the pane's log. */
+function tell(paneId: string, reason: Reason, finalText?: string): { why: string; choice?: string } {
+  const now = Date.now()
+  if (isFinishSuppressed(paneId)) return { why: 'closed-by-user' }
+  // Finished turns are told apart by their answers.
+  if (finalText === undefined && now - (lastFiredAt.get(paneId) ?? 0) < MIN_GAP_MS) return { why: 'too-soon' }
+
+  const { settings } = useSettingsStore.getState()
+  const choice = resolveSound(paneId, workspaces(), settings)
+  const card = settings.notifyOnFinish && settings.notifyDone && !isMutedPane(paneId, workspaces())
+  if (!choice && !card) return { why: 'muted' }
+  lastFiredAt.set(paneId, now)
+  playSound(choice, settings.soundVolume * (isWatching(paneId) ? WATCHING_GAIN : 1))
+  if (card) void notify(paneId, reason, finalText)
+  return choice ? { why: card ? 'played+card' : 'played', choice } : { why: 'card' }
+}
+
+function hearStatus(event: StatusEvent): void {
+  const { paneId } = event
+  const completion = completionForNotice(event, programOf(paneId))
+  if (!completion) return
+  const key = `${paneId}:${completion.id}`
+  if (seenCompletions.has(key)) return
+  seenCompletions.add(key)
+  if (seenCompletions.size > MAX_SEEN) seenCompletions.delete(seenCompletions.values().next().value!)
+  fire(paneId, 'idle', completion.text)
+}
+
+/** Tells the user of finished agents. One window does, however many show the pane. */
+export function initFinishSounds(): () => void {
+  if (isPopoutWindow()) return () => {}
+  const { yelto = {} } = globalThis
+  const ends = [
+    yelto.onAgentStatus?.((event) => hearStatus(event as StatusEvent)),
+    yelto.onPtyExit?.(({ paneId }) => {
+      if (!REPORTING.includes(programOf(paneId))) fire(paneId, 'exit')
+    }),
+  ]
+  return () => {
+    for (const end of ends) end?.()
+  }
+}

@@ -1,0 +1,46 @@
+import { isPopoutWindow } from '#pages/shell/entry'
+import { useChromeStore, useSettingsOpen } from '#pages/shell/modes'
+import { showCodeScreen, windowWorkspace } from '#pages/workspaces/chrome'
+import { findPane } from '#pages/workspaces/model'
+import { useStore } from '#pages/workspaces/store'
+import { isTerminalKind, type Pane, type Workspace } from '#shared/state'
+
+/** The workspace that this window works on. */
+export function currentWorkspace(): Workspace | undefined {
+  const workspace = windowWorkspace()
+  return workspace?.archived ? undefined : workspace
+}
+
+function workspaceOnScreen(): boolean {
+  if (isPopoutWindow()) return true
+  const { open, peek } = useSettingsOpen.getState()
+  return useStore.getState().screen === 'workspace' && useChromeStore.getState().mode === 'code' && (!open || peek)
+}
+
+/** The same, while the user sees it: nobody closes a pane or dictates into one that isn't shown. */
+export const visibleWorkspace = (): Workspace | undefined => (workspaceOnScreen() ? currentWorkspace() : undefined)
+
+export function revealWorkspace({ id }: Workspace): void {
+  if (isPopoutWindow()) return
+  showCodeScreen()
+  const { screen, activeWorkspaceId, setActiveWorkspace } = useStore.getState()
+  if (screen !== 'workspace' || activeWorkspaceId !== id) setActiveWorkspace(id)
+}
+
+export const activePaneId = ({ activePaneId, panes }: Workspace): string | undefined => activePaneId ?? panes.at(-1)?.id
+
+const isTerminalPane = ({ agent }: Pane): boolean => isTerminalKind(agent)
+
+/** Where dictated text goes. */
+export function currentTerminalPane(): { id: string; title: string } | undefined {
+  const workspace = visibleWorkspace()
+  if (!workspace) return
+  const terminals = workspace.panes.filter(isTerminalPane)
+  const pane = terminals.find(({ id }) => id === activePaneId(workspace)) ?? terminals.at(-1)
+  return pane && { id: pane.id, title: pane.title }
+}
+
+export function terminalPaneAlive(paneId: string): boolean {
+  const place = findPane(useStore.getState().workspaces, paneId)
+  return place !== undefined && isTerminalPane(place.pane)
+}

@@ -1,0 +1,116 @@
+import { actionOffered, offeredHotkeys } from '#pages/palette'
+import {
+  HOTKEY_ACTIONS,
+  HOTKEY_GROUPS,
+  type HotkeyAction,
+  hotkeyAction,
+  hotkeyConflicts,
+  hotkeyFor,
+  isHotkeyCustom,
+} from '#pages/shell/hotkeys'
+import { type Option, useSettingsStore } from '#pages/shell/settings'
+import type { AppSettings } from '#shared/settings'
+import { ConfirmButton } from '../controls/confirm-button.tsx'
+import { Field, Group, Hint } from '../controls/layout.tsx'
+import { Picker } from '../controls/picker.tsx'
+import { Toggle } from '../controls/toggle.tsx'
+import { HotkeyRow } from './hotkey-row.tsx'
+import { ShotHotkey } from './shot-hotkey.tsx'
+import './hotkeys.css'
+
+const PTT_MODES: readonly Option<AppSettings['pushToTalkMode']>[] = [
+  { v: 'hold', label: 'Зажать и держать' },
+  { v: 'toggle', label: 'Нажал / нажал ещё раз' },
+]
+
+export function HotkeysPage() {
+  const { hotkeys, hotkeysEnabled } = useSettingsStore(({ settings }) => settings)
+  const { update } = useSettingsStore.getState()
+  const offered = HOTKEY_ACTIONS.filter(({ id }) => actionOffered(id))
+  return (
+    <>
+      <Group>
+        <Toggle
+          label="Хоткеи приложения"
+          hintText="Выключено — окно не перехватывает комбинации приложения, и всё уходит в терминал как обычный ввод. Не отключаются F5 / Ctrl+Shift+R (перезагрузка интерфейса), F11 (полный экран), F12 / Ctrl+Shift+I (DevTools) и глобальный хоткей снимка."
+          checked={hotkeysEnabled !== false}
+          onChange={(on) => update({ hotkeysEnabled: on })}
+        />
+        <Hint>
+          Комбинация опознаётся по физической клавише, поэтому на русской раскладке хоткеи работают так же. Нажмите поле
+          справа и нажмите нужное сочетание; Backspace выключает действие, Esc отменяет запись. Годятся и боковые кнопки
+          мыши («назад» / «вперёд» и средняя) — например, чтобы держать ими голос; левую и правую приложение не отдаёт.
+        </Hint>
+      </Group>
+      {HOTKEY_GROUPS.map((group) => {
+        const actions = offered.filter((action) => action.group === group)
+        return (
+          actions.length > 0 && (
+            <Group key={group} title={group}>
+              {group === 'Голос' && <PushToTalkMode />}
+              {actions.map((action) =>
+                action.kind === 'system' ? (
+                  <ShotHotkey key={action.id} action={action} />
+                ) : (
+                  <ActionRow key={action.id} action={action} />
+                ),
+              )}
+            </Group>
+          )
+        )
+      })}
+      <Group>
+        <ConfirmButton
+          label="Сбросить все хоткеи"
+          confirmLabel="Сбросить все свои комбинации? Нажмите ещё раз"
+          disabled={Object.keys(hotkeys).length === 0}
+          onConfirm={() => update({ hotkeys: {} })}
+        />
+        <Hint>Вернёт комбинации по умолчанию — включая выключенные действия.</Hint>
+      </Group>
+    </>
+  )
+}
+
+/** The first other action with the same combination. */
+function clashOf(id: string, settings: Pick<AppSettings, 'hotkeys'>): string | undefined {
+  const claims = hotkeyConflicts({ hotkeys: offeredHotkeys(settings) }).get(hotkeyFor(settings, id))
+  const other = claims?.find((claim) => claim !== id)
+  return other && hotkeyAction(other)?.label
+}
+
+function ActionRow({ action: { id, label, hint } }: { action: HotkeyAction }) {
+  const settings = useSettingsStore((store) => store.settings)
+  const { update } = useSettingsStore.getState()
+  const { [id]: _own, ...others } = settings.hotkeys
+  return (
+    <HotkeyRow
+      label={label}
+      hint={hint}
+      combo={hotkeyFor(settings, id)}
+      onChange={(combo) => update({ hotkeys: { ...others, [id]: combo } })}
+      onReset={() => update({ hotkeys: others })}
+      custom={isHotkeyCustom(settings, id)}
+      clash={clashOf(id, settings)}
+    />
+  )
+}
+
+function PushToTalkMode() {
+  const mode = useSettingsStore(({ settings }) => settings.pushToTalkMode)
+  return (
+    <Field
+      label="Как работает клавиша голоса"
+      hintText="«Зажать» — говоришь, пока держишь клавишу. «Нажал / нажал ещё раз» — удобно для длинной диктовки, когда держать неудобно. В обоих случаях текст встаёт в активную панель одним куском, когда сеанс закончен."
+    >
+      <Picker
+        value={mode}
+        options={PTT_MODES}
+        label="Как работает клавиша голоса"
+        onChange={(next) =>
+          useSettingsStore.getState().update({ pushToTalkMode: next === 'toggle' ? 'toggle' : 'hold' })
+        }
+      />
+    </Field>
+  )
+}

@@ -1,0 +1,69 @@
+import { useState } from 'react'
+import { fromAccelerator, type HotkeyAction, toAccelerator } from '#pages/shell/hotkeys'
+import { isMacPlatform, useSettingsStore } from '#pages/shell/settings'
+import { Button } from '#pages/shell/ui'
+import { HotkeyRow } from './hotkey-row.tsx'
+
+const CHECK_MS = 6000
+
+type State = 'unknown' | 'checking' | 'alive' | 'busy' | 'ok'
+
+const stateText = (state: State): string =>
+  ({
+    unknown: 'Система может отдать комбинацию другому скриншотеру — проверка это покажет.',
+    checking: 'Нажмите комбинацию — жду до 6 секунд…',
+    alive: 'Работает: нажатие дошло до приложения.',
+    ok: 'Зарегистрирована в системе.',
+    busy: isMacPlatform()
+      ? 'Сочетание занято системой или другим приложением; проверьте Системные настройки → Клавиатура → Сочетания клавиш и разрешение «Мониторинг ввода» для YeltoCode.'
+      : 'Комбинацию перехватывает другая программа (LightShot, ShareX) — выберите другую.',
+  })[state]
+
+/** Asks the system for the shortcut; what it says about the only one is the answer. */
+async function register(accelerator: string): Promise<State> {
+  try {
+    const answer = await globalThis.yelto.shotHotkeys?.(accelerator ? [accelerator] : [])
+    const [first] = (answer ?? []) as { registered: boolean }[]
+    if (!accelerator || !answer) return 'unknown'
+    return first?.registered ? 'ok' : 'busy'
+  } catch {
+    return 'unknown'
+  }
+}
+
+async function tryOut(accelerator: string): Promise<State> {
+  try {
+    return (await globalThis.yelto.shotVerifyHotkey?.(accelerator, CHECK_MS)) ? 'alive' : 'busy'
+  } catch {
+    return 'unknown'
+  }
+}
+
+/** The global screenshot key: the system delivers it, also while the application is in the background. */
+export function ShotHotkey({ action: { label, hint } }: { action: HotkeyAction }) {
+  const accelerator = useSettingsStore(({ settings }) => settings.shotHotkey)
+  const [state, setState] = useState<State>('unknown')
+
+  async function change(combo: string) {
+    const shotHotkey = toAccelerator(combo)
+    useSettingsStore.getState().update({ shotHotkey })
+    setState('unknown')
+    setState(await register(shotHotkey))
+  }
+
+  async function check() {
+    if (!accelerator || !globalThis.yelto.shotVerifyHotkey) return
+    setState('checking')
+    setState(await tryOut(accelerator))
+  }
+
+  return (
+    <>
+      <HotkeyRow label={label} hint={hint} combo={fromAccelerator(accelerator)} onChange={change} keyboardOnly />
+      <div className="settings-row">
+        <Button onClick={check}>Проверить</Button>
+        <small role="status">{stateText(state)}</small>
+      </div>
+    </>
+  )
+}

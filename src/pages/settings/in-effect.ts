@@ -1,0 +1,37 @@
+import type { AppSettings } from '#shared/settings'
+
+type Setting = keyof AppSettings
+
+/** The settings that something acts on. The others have no control: a switch that does nothing would lie. */
+const working = new Set<Setting>([
+  'fontSize',
+  'scrollback',
+  'renderer',
+  'shell',
+  'linkTarget',
+  'autoOpenAgentDocs',
+
+  'claudeCmd',
+  'claudeEffort',
+  'codexCmd',
+  'autoNameTerminal',
+  'agentStatusHooks',
+  'autoContinueOnNetError',
+  'ptyDaemon',
+  'paneSleepMin',
+  'paneSleepVisible',
+
+  'soundOnFinish',
+  'notifyOnFinish',
+  'notifyStickyUntilReply',
+
+  'scaleOnShrink',
+  'telemetryOptIn',
+])
+
+/** A subsystem that makes settings work gives them their place on the pages. */
+export function addSettings(...settings: readonly Setting[]): void {
+  for (const setting of settings) working.add(setting)
+}
+
+export const works = (setting: Setting): boolean => working.has(setting)

@@ -1,0 +1,153 @@
+import { useEffect, useState } from 'react'
+import type { SoundItem } from '#bridge'
+import { sounds } from '#pages/notices'
+import { type Option, useSettingsStore } from '#pages/shell/settings'
+import { Button, IconButton } from '#pages/shell/ui'
+import { SoundPicker } from '#pages/terminal'
+import { SettingNumber, SettingToggle } from './controls/bound.tsx'
+import { Group, Hint } from './controls/layout.tsx'
+import { Picker } from './controls/picker.tsx'
+import { Slider } from './controls/slider.tsx'
+import { works } from './in-effect.ts'
+
+/** The sound for all terminals, as it is set at this moment. */
+function playCurrent(): void {
+  const { soundId, soundVolume } = useSettingsStore.getState().settings
+  sounds.playSound(soundId, soundVolume)
+}
+
+export function NotificationsPage() {
+  const { notifyOnFinish, returnScreen } = useSettingsStore(({ settings }) => settings)
+  const cards = notifyOnFinish && works('notifyOnFinish')
+  return (
+    <>
+      <Group title="Когда терминал закончил работу">
+        <SettingToggle
+          name="soundOnFinish"
+          label="Звук"
+          hintText="Агент ответил (хук Stop) или процесс панели завершился. Отдельному терминалу и воркспейсу можно задать свой звук кнопкой 🔔 в его шапке — она сильнее этого тумблера."
+          event="sound_on_finish_toggled"
+          onChange={(on) => on && playCurrent()}
+        />
+        <SettingToggle
+          name="notifySystem"
+          label="Системное уведомление"
+          hintText="Уведомление операционной системы, когда YeltoCode в фоне: агент ждёт ответа, закончил или упал. Клик ведёт к панели или чату."
+          event="notify_system_toggled"
+        />
+        <SettingToggle
+          name="notifyOnFinish"
+          label="Карточка в углу экрана"
+          hintText="Справа внизу: какой терминал закончил и начало последнего ответа. ▸ — развернуть (весь ответ + поле ответа), уголок ⤡ — растянуть, клик по названию — перейти к терминалу. Работает поверх других окон и не забирает фокус."
+          event="notify_on_finish_toggled"
+        />
+        {cards && (
+          <>
+            <SettingToggle
+              indent
+              name="notifyDnd"
+              label="Не беспокоить"
+              hintText="Карточки в углу не показываются (во время презентации, записи экрана, игры). Звук, колокольчик и «Ждут вас» остаются."
+            />
+            <SettingToggle
+              indent
+              name="notifyStickyUntilReply"
+              label="Не скрывать, пока не отвечу"
+              hintText="Карточка висит, пока не ответишь из неё или не закроешь крестиком — задача не потеряется, даже если отошёл."
+              event="notify_sticky_toggled"
+            />
+          </>
+        )}
+      </Group>
+      <Group title="Когда вернулись в приложение">
+        <SettingToggle
+          name="returnScreen"
+          label="Экран возвращения"
+          hintText="Отвлеклись и вернулись — поверх окна появляется карта: какие воркспейсы открыты, кто из агентов ждёт ответа, кто закончил без вас (с текстом ответа), кто ещё работает. Любая клавиша закрывает, клик по строке ведёт к панели. Вручную — хоткей «Где я остановился» (по умолчанию Ctrl+Alt+I) или палитра."
+          event="return_screen_toggled"
+        />
+        {returnScreen && (
+          <SettingNumber
+            name="returnAfterMin"
+            label="Показывать после отсутствия от, мин"
+            hintText="Короткие переключения в другое окно за уход не считаются (1–240)."
+            min={1}
+            max={240}
+          />
+        )}
+      </Group>
+      <SoundGroup />
+    </>
+  )
+}
+
+/** The user's own sounds; the list follows every import and deletion. */
+function useOwnSounds(): readonly SoundItem[] {
+  const [own, setOwn] = useState<readonly SoundItem[]>([])
+  useEffect(() => {
+    const load = () => {
+      // Without an answer the built-in sounds are still there.
+      globalThis.yelto?.soundsList?.().then(setOwn, () => {})
+    }
+    load()
+    return globalThis.yelto?.onSoundsChanged?.(load)
+  }, [])
+  return own
+}
+
+const DEFAULT_SOUND = 'ding'
+const SOUND_OFF = 'off'
+
+function SoundGroup() {
+  const { soundId, soundVolume } = useSettingsStore(({ settings }) => settings)
+  const { update } = useSettingsStore.getState()
+  const [picking, setPicking] = useState(false)
+  const own = useOwnSounds()
+  const options: Option[] = [
+    // Chosen in the library, and no name that a user would know.
+    ...(soundId === SOUND_OFF ? [{ v: SOUND_OFF, label: 'Без звука' }] : []),
+    ...sounds.builtin.map(({ id, name }) => ({ v: id, label: name })),
+    ...own.map(({ id, name }) => ({ v: `custom:${id}`, label: `${name} (свой)` })),
+  ]
+  const lost = soundId.startsWith('custom:') && !options.some(({ v }) => v === soundId)
+
+  function choose(next: string) {
+    update({ soundId: next })
+    sounds.playSound(next, soundVolume)
+  }
+
+  return (
+    <Group title="Звук">
+      <div className="settings-row">
+        <Picker
+          value={soundId}
+          options={lost ? [{ v: soundId, label: 'свой звук' }, ...options] : options}
+          label="Звук по умолчанию"
+          onChange={choose}
+        />
+        <IconButton icon="sound" label="Прослушать" onClick={playCurrent} />
+      </div>
+      <Hint>Звук по умолчанию для всех терминалов.</Hint>
+      <Slider
+        label={`Громкость — ${Math.round(soundVolume * 100)}%`}
+        min={0}
+        max={100}
+        value={Math.round(soundVolume * 100)}
+        onChange={(position) => update({ soundVolume: position / 100 })}
+        onRelease={playCurrent}
+      />
+      <Button icon="bell" onClick={() => setPicking(true)}>
+        Библиотека звуков и свои файлы…
+      </Button>
+      {picking && (
+        <SoundPicker
+          target="Звук по умолчанию (все терминалы)"
+          value={soundId}
+          noInherit
+          onChange={(choice) => update({ soundId: choice ?? DEFAULT_SOUND })}
+          onClose={() => setPicking(false)}
+        />
+      )}
+    </Group>
+  )
+}

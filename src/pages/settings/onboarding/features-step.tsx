@@ -1,0 +1,36 @@
+import { Icon, type IconName } from '#pages/shell/icons'
+import { Button } from '#pages/shell/ui'
+import { Lines, StepText } from './step.tsx'
+import { WorkspacePreview } from './workspace-preview.tsx'
+
+const FEATURES: readonly { icon: IconName; title: string; text: readonly string[] }[] = [
+  { icon: 'canvas', title: 'Свободный холст', text: ['Расположи агентов так,', 'как удобно тебе.'] },
+  { icon: 'mic', title: 'Мысли голосом', text: ['Диктуй задачи прямо', 'в панель агента.'] },
+  { icon: 'browser', title: 'Результат рядом', text: ['Открывай свой сайт', 'во встроенном браузере.'] },
+]
+
+export const FeaturesStep = ({ onNext }: { onNext(): void }) => (
+  <div className="onboarding-step">
+    <StepText
+      line="МЕНЬШЕ ПЕРЕКЛЮЧЕНИЙ. БОЛЬШЕ ПОТОКА."
+      heading={['Всё для идеи.', 'Прямо перед тобой.']}
+      description={['Дай задачу агенту, следи за работой и смотри результат рядом.']}
+    />
+    <WorkspacePreview />
+    <ul className="onboarding-features">
+      {FEATURES.map(({ icon, title, text }) => (
+        <li key={title}>
+          <Icon name={icon} size={18} />
+          <strong>{title}</strong>
+          <span>
+            <Lines text={text} />
+          </span>
+        </li>
+      ))}
+    </ul>
+    <Button kind="primary" onClick={onNext}>
+      Создать первый проект
+      <Icon name="arrow-right" />
+    </Button>
+  </div>
+)

@@ -1,0 +1,56 @@
+import { useState } from 'react'
+import type { ProgramCheck } from '#bridge'
+import { useStore } from '#pages/workspaces/store'
+import type { AgentKind } from '#shared/state'
+import { record } from '../record.ts'
+
+const FIRST_AGENTS: readonly { program: string; agent: AgentKind; command?: string }[] = [
+  { program: 'claude', agent: 'claude' },
+  { program: 'codex', agent: 'codex' },
+  { program: 'opencode', agent: 'custom', command: 'opencode' },
+]
+
+/** An installed agent program; Claude Code when there is none, whose pane then tells how to install it. */
+export const firstAgent = (programs: readonly ProgramCheck[] = []) =>
+  FIRST_AGENTS.find(({ program }) => programs.some(({ name, found }) => found && name === program)) ?? FIRST_AGENTS[0]!
+
+/** The last part of the path; the path itself when nothing else is in it. */
+export function projectName(folder: string): string {
+  const name = folder
+    .replace(/[\\/]+$/, '')
+    .split(/[\\/]/)
+    .at(-1)
+  return name || folder
+}
+
+export interface FirstProject {
+  /** The folder chooser is open, or the workspace is being made. */
+  picking: boolean
+  error: string
+  start(): void
+}
+
+export function useFirstProject(programs: readonly ProgramCheck[] | undefined, onDone: () => void): FirstProject {
+  const [picking, setPicking] = useState(false)
+  const [error, setError] = useState('')
+
+  async function start() {
+    if (picking) return
+    setPicking(true)
+    setError('')
+    try {
+      const folder = await globalThis.yelto?.pickFolder?.()
+      if (!folder) return
+      const { agent, command } = firstAgent(programs)
+      useStore.getState().addWorkspace(projectName(folder), folder, agent, command)
+      record('onboarding_workspace_created')
+      onDone()
+    } catch (failure) {
+      setError((failure instanceof Error && failure.message) || 'Не удалось открыть папку')
+    } finally {
+      setPicking(false)
+    }
+  }
+
+  return { picking, error, start }
+}

@@ -1,0 +1,61 @@
+import { Icon, type IconName } from '#pages/shell/icons'
+import { Button } from '#pages/shell/ui'
+import { Mark } from './mark.tsx'
+import { StepText } from './step.tsx'
+
+interface WelcomeStepProps {
+  onNext(): void
+  onProject(): void
+}
+
+export const WelcomeStep = ({ onNext, onProject }: WelcomeStepProps) => (
+  <div className="onboarding-step">
+    <AgentOrbit />
+    <StepText
+      line="ТВОИ ИДЕИ. ТВОИ АГЕНТЫ."
+      heading={['Твой мир.', 'Твой йелткодинг.']}
+      description={['Любимые ИИ-агенты, голос и браузер.', 'В одном пространстве, где идеи становятся проектами.']}
+    />
+    <div className="onboarding-buttons">
+      <Button kind="primary" onClick={onNext}>
+        Начать знакомство
+        <Icon name="arrow-right" />
+      </Button>
+      <Button onClick={onProject}>Сразу к проекту</Button>
+    </div>
+    <small>Claude · Codex · OpenCode и другие</small>
+  </div>
+)
+
+/** Letters stand for programs whose sign the icon set lacks. */
+const MARKS: readonly { name: string; tint: string; icon?: IconName; letters?: string }[] = [
+  { name: 'Claude', tint: '#dc9278', icon: 'claude' },
+  { name: 'Codex', tint: '#eeeef4', icon: 'codex' },
+  { name: 'Gemini', tint: '#86aaff', letters: 'Ge' },
+  { name: 'Терминал', tint: '#a4adb9', icon: 'terminal' },
+  { name: 'OpenCode', tint: '#eeeef4', icon: 'opencode' },
+  { name: 'GitHub Copilot', tint: '#c6b5f8', letters: 'Co' },
+  { name: 'Голосовой ввод', tint: '#96c9ba', icon: 'mic' },
+  { name: 'Cursor', tint: '#eeeef4', letters: 'Cu' },
+]
+
+const RADIUS = 41
+const FIRST_ANGLE = -112.5
+const DELAY_MS = 70
+
+/** Where a mark stands on the picture, in percent of its side. */
+function place(index: number) {
+  const angle = ((index * 360) / MARKS.length + FIRST_ANGLE) * (Math.PI / 180)
+  return { left: `${50 + RADIUS * Math.cos(angle)}%`, top: `${50 + RADIUS * Math.sin(angle)}%` }
+}
+
+const AgentOrbit = () => (
+  <div className="orbit" aria-hidden="true">
+    <Mark size={56} />
+    {MARKS.map(({ name, tint, icon, letters }, index) => (
+      <span key={name} style={{ ...place(index), color: tint, animationDelay: `${index * DELAY_MS}ms` }}>
+        {icon ? <Icon name={icon} size={20} /> : letters}
+      </span>
+    ))}
+  </div>
+)

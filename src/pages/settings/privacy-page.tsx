@@ -1,0 +1,12 @@
+import { SettingToggle } from './controls/bound.tsx'
+import { Group } from './controls/layout.tsx'
+
+export const PrivacyPage = () => (
+  <Group>
+    <SettingToggle
+      name="telemetryOptIn"
+      label="Отправлять анонимную телеметрию"
+      hintText="Отправляются два события: запуск приложения и первый терминал. С каждым уходят только версия, платформа, анонимный идентификатор установки и время. Пути, имена проектов, промпты и содержимое терминалов не передаются никогда."
+    />
+  </Group>
+)

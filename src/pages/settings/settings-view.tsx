@@ -1,0 +1,88 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { closeSettingsAndFlush, useSettingsOpen } from '#pages/shell/modes'
+import { Button, IconButton, modalDepth, tip } from '#pages/shell/ui'
+import { sectionToShow } from './sections.ts'
+import './settings.css'
+
+const close = (): void => void closeSettingsAndFlush()
+
+/** A change of appearance should be seen: the first visit to its page moves the screen aside. */
+function useFirstLook(section: string | undefined): void {
+  const looked = useRef(section === 'appearance')
+  useEffect(() => {
+    if (section !== 'appearance' || looked.current) return
+    looked.current = true
+    useSettingsOpen.getState().setPeek(true)
+  }, [section])
+}
+
+/** Takes the keyboard while the screen is open and gives it back to what had it. */
+function useFocus() {
+  const screen = useRef<HTMLElement>(null)
+  const [before] = useState(() => document.activeElement)
+  useEffect(() => {
+    screen.current?.focus({ preventScroll: true })
+    return () => {
+      const free = document.activeElement === document.body
+      if (free && before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
+    }
+  }, [before])
+  return screen
+}
+
+export function SettingsView() {
+  const { section, peek, setSection, setPeek } = useSettingsOpen()
+  const shown = sectionToShow(section)
+  const screen = useFocus()
+  useFirstLook(shown?.id)
+
+  useEffect(() => {
+    // So that the list marks what is shown.
+    if (shown && shown.id !== section) setSection(shown.id)
+  }, [shown, section, setSection])
+
+  const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.defaultPrevented || modalDepth() > 0) return
+    // Beside a terminal, its Escape is its own.
+    if (peek && !screen.current?.contains(document.activeElement)) return
+    event.preventDefault()
+    close()
+  })
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => onKeyDown(event)
+    addEventListener('keydown', listener)
+    return () => removeEventListener('keydown', listener)
+  }, [])
+
+  if (!shown) return null
+  const { id, label, subtitle, Page } = shown
+  return (
+    <section ref={screen} className="settings" aria-label="Настройки" tabIndex={-1} data-peek={peek || undefined}>
+      <header className="settings-header">
+        <div>
+          <h1>{label}</h1>
+          <p>{subtitle}</p>
+        </div>
+        <Button
+          kind="quiet"
+          icon={peek ? 'maximize' : 'dock'}
+          aria-pressed={peek}
+          onClick={() => setPeek(!peek)}
+          {...tip(
+            peek
+              ? 'Развернуть настройки на весь центр окна'
+              : 'Отодвинуть настройки в колонку справа — чтобы видеть, что меняется',
+          )}
+        >
+          {peek ? 'На весь экран' : 'Не заслонять'}
+        </Button>
+        <IconButton icon="close" label="Закрыть (Esc)" aria-label="Закрыть" onClick={close} />
+      </header>
+      <div key={id} className="settings-body">
+        <div className="settings-page">
+          <Page onClose={close} onSection={setSection} />
+        </div>
+      </div>
+    </section>
+  )
+}

@@ -1,0 +1,106 @@
+import { EFFORT_OPTIONS, MODEL_OPTIONS, type Option, PERMISSION_OPTIONS, THEME_OPTIONS } from '#pages/shell/settings'
+import { Field, Group, Hint } from '../controls/layout.tsx'
+import { Picker } from '../controls/picker.tsx'
+import { record } from '../record.ts'
+import { type ClaudeConfig, type ClaudeConfigPatch, useClaudeConfig } from './use-claude-config.ts'
+
+interface Row {
+  key: keyof ClaudeConfigPatch
+  label: string
+  hint: string
+  options: readonly Option[]
+  event: string
+  /** The name under which the event carries the value. */
+  field: string
+}
+
+const ROWS: readonly Row[] = [
+  {
+    key: 'model',
+    label: 'Модель',
+    hint: 'Модель по умолчанию для новых запусков claude. При переключении в самом claude приоритет за ним.',
+    options: MODEL_OPTIONS,
+    event: 'claude_model_changed',
+    field: 'model',
+  },
+  {
+    key: 'permissionMode',
+    label: 'Режим разрешений',
+    hint: 'permissions.defaultMode — насколько свободно агент действует без подтверждений.',
+    options: PERMISSION_OPTIONS,
+    event: 'claude_permission_mode_changed',
+    field: 'mode',
+  },
+  {
+    key: 'effortLevel',
+    label: 'Уровень усилий',
+    hint: 'effortLevel — глубина рассуждений модели. Выше — медленнее, но тщательнее.',
+    options: EFFORT_OPTIONS,
+    event: 'claude_effort_changed',
+    field: 'effort',
+  },
+  {
+    key: 'theme',
+    label: 'Тема claude',
+    hint: 'Цветовая тема интерфейса самого claude в терминале.',
+    options: THEME_OPTIONS,
+    event: 'claude_theme_changed',
+    field: 'theme',
+  },
+]
+
+/** Edits the settings file of Claude Code itself. */
+export const ClaudeConfigGroup = () =>
+  globalThis.yelto?.claudeConfigLoad && (
+    <Group title="Claude Code (конфиг агента)">
+      <Editor />
+    </Group>
+  )
+
+function Editor() {
+  const { config, loadError, saveError, saving, save } = useClaudeConfig()
+  if (loadError) {
+    return (
+      <p className="settings-fail" role="alert">
+        Не удалось прочитать конфиг Claude: {loadError}
+      </p>
+    )
+  }
+  if (!config) return <p>Загружаю настройки…</p>
+  if (!config.exists) return <Missing config={config} />
+
+  function choose({ key, event, field }: Row, value: string) {
+    void save({ [key]: value })
+    record(event, { [field]: value })
+  }
+
+  return (
+    <>
+      {ROWS.map((row) => (
+        <Field key={row.key} label={row.label} hintText={row.hint}>
+          <Picker
+            value={config[row.key]}
+            options={row.options}
+            label={row.label}
+            onChange={(value) => choose(row, value)}
+          />
+        </Field>
+      ))}
+      <Hint>
+        {saving ? 'Сохраняю…' : 'Пишем в'} <code>{config.path}</code>
+      </Hint>
+      {saveError && (
+        <p className="settings-fail" role="alert">
+          Не сохранилось: {saveError}
+        </p>
+      )}
+    </>
+  )
+}
+
+const Missing = ({ config }: { config: ClaudeConfig }) => (
+  <p>
+    Конфиг Claude (<code>{config.path}</code>) ещё не создан. Запусти claude хотя бы раз в любой папке проекта, потом
+    здесь можно будет менять модель, режим прав, усилия и тему.
+  </p>
+)

@@ -1,0 +1,156 @@
+import headless from '@xterm/headless'
+import { expect, test } from 'vitest'
+import type { GridView, InputRegion } from '../support/types.ts'
+import { detectInputRegion } from './detect.ts'
+import { clickMoveSeq, eraseSeq, regionJoinedText, regionText } from './region.ts'
+
+const COLS = 44
+
+/** Writes a recorded screen, in which "‸" marks the program's cursor, and reads it back as a pane does. */
+async function screen(agent: string, rows: string[]): Promise<GridView> {
+  const term = new headless.Terminal({ cols: COLS, rows: rows.length, allowProposedApi: true })
+  const cursorRow = rows.findIndex((row) => row.includes('‸'))
+  const [before = '', after = ''] = rows[cursorRow]!.split('‸')
+  const lines = rows.with(cursorRow, `${before}\x1b7${after}`)
+  await new Promise<void>((done) => term.write(`${lines.join('\r\n')}\x1b8`, done))
+  const { cursorX, cursorY } = term.buffer.active
+  return {
+    cols: COLS,
+    agent,
+    cursorX,
+    cursorY,
+    firstY: 0,
+    lastY: rows.length - 1,
+    line(y) {
+      const line = term.buffer.active.getLine(y)
+      if (!line) return
+      const cells = Array.from({ length: line.length }, (_, x) => {
+        const cell = line.getCell(x)
+        return { chars: cell?.getChars() ?? '', width: cell?.getWidth() ?? 1 }
+      })
+      const { isWrapped } = line
+      return { text: line.translateToString(false), isWrapped, ...(agent === 'codex' && { cells }) }
+    },
+  }
+}
+
+/** What the program's input holds after some keys, with "‸" at its cursor. */
+function typed(region: InputRegion, text: string, keys: string): string {
+  const units = [...text]
+  let at = region.cursorIdx
+  for (const key of keys.match(/\x1b\[[CD]|\x7f/g) ?? []) {
+    if (key === '\x7f') units.splice(--at, 1)
+    else at += key.endsWith('C') ? 1 : -1
+  }
+  return units.toSpliced(at, 0, '‸').join('')
+}
+
+const RULE = '─'.repeat(COLS)
+
+const CLAUDE = [
+  '⏺ Готово: тесты проходят.',
+  '',
+  RULE,
+  '❯ почини вход и‸ выход',
+  '  потом запусти тесты',
+  RULE,
+  '  ? for shortcuts',
+]
+
+/** The program wrapped the text itself, and the cursor is at its end. */
+const CLAUDE_WRAPPED = [RULE, '❯ почини вход, проверь все его состояния', '  потом запусти тесты‸', RULE]
+
+const CLAUDE_BOXED = [
+  '╭──────────────────────────────────────────╮',
+  '│ ❯ add a test for‸ the parser             │',
+  '│   and run it                             │',
+  '╰──────────────────────────────────────────╯',
+]
+
+const CODEX = [
+  '• Ran npm test',
+  '',
+  '› исправь 日本 в‸ заголовке',
+  '  и проверь',
+  '',
+  '  gpt-5.2-codex high · 92% context left',
+]
+
+const OPENCODE = [
+  '  ┃',
+  '  ┃  explain this repo‸',
+  '  ┃  in two lines',
+  '  ┃',
+  '  ┃  Build  Claude Opus',
+  `  ╹${'▀'.repeat(COLS - 4)}`,
+  '   tab agents  ctrl+p commands',
+]
+
+test.each([
+  ['claude', CLAUDE, 'почини вход и выход\nпотом запусти тесты', 'почини вход и выход потом запусти тесты'],
+  ['claude', CLAUDE_BOXED, 'add a test for the parser\nand run it', 'add a test for the parser and run it'],
+  ['codex', CODEX, 'исправь 日本 в заголовке\nи проверь', 'исправь 日本 в заголовке и проверь'],
+  ['opencode', OPENCODE, 'explain this repo\nin two lines', 'explain this repo in two lines'],
+  ['shell', ['[me@host src]$ ls -l‸ /tmp'], 'ls -l /tmp', 'ls -l /tmp'],
+])('%s: the typed text is found, without its frame', async (agent, rows, text, joined) => {
+  const grid = await screen(agent, rows)
+  const region = detectInputRegion(grid)!
+  expect(regionText(region, grid, 0, region.total)).toBe(text)
+  expect(regionJoinedText(region, grid)).toBe(joined)
+  expect(region.agent).toBe(agent !== 'shell')
+})
+
+test.each([
+  ['claude', CLAUDE, 'вход ', 'почини ‸и выход\nпотом запусти тесты'],
+  ['claude', CLAUDE_WRAPPED, 'вход', 'почини ‸, проверь все его состояния потом запусти тесты'],
+  ['claude', CLAUDE_BOXED, ' the parser', 'add a test for‸\nand run it'],
+  ['codex', CODEX, '日本 ', 'исправь ‸в заголовке\nи проверь'],
+  ['codex', CODEX, 'заголовке\nи ', 'исправь 日本 в ‸проверь'],
+  ['opencode', OPENCODE, 'repo\nin', 'explain this ‸ two lines'],
+])('%s: cuts a selected part', async (agent, rows, part, left) => {
+  const grid = await screen(agent, rows)
+  const region = detectInputRegion(grid)!
+  const text = regionText(region, grid, 0, region.total)
+  const from = text.indexOf(part)
+  expect(typed(region, text, eraseSeq(region, from + part.length, from))).toBe(left)
+})
+
+test.each([
+  ['on the left half of a wide character', 2, 10, 'исправь ‸日本 в заголовке\nи проверь'],
+  ['on its right half', 2, 11, 'исправь ‸日本 в заголовке\nи проверь'],
+  ['in the next line', 3, 4, 'исправь 日本 в заголовке\nи ‸проверь'],
+  ['one row below the text', 4, 30, 'исправь 日本 в заголовке\nи проверь‸'],
+  ['two rows below the text', 5, 3, 'исправь 日本 в‸ заголовке\nи проверь'],
+])('a click %s moves the cursor', async (_, y, x, left) => {
+  const grid = await screen('codex', CODEX)
+  const region = detectInputRegion(grid)!
+  expect(typed(region, regionText(region, grid, 0, region.total), clickMoveSeq(region, y, x))).toBe(left)
+})
+
+test.each([
+  ['claude', 'a blank line under the mark', ['❯ text', '', 'output‸']],
+  ['codex', 'the cursor in the footer', ['› text', '', '  gpt-5 high · ~/x‸']],
+  ['opencode', 'a box without its lower edge', ['  ┃', '  ┃  text‸', '  ┃', '  ┃  Build', '  text']],
+])('%s: no input with %s', async (agent, _, rows) => {
+  expect(detectInputRegion(await screen(agent, rows))).toBeUndefined()
+})
+
+test.each([
+  ['opencode', ['  ┃', '  ┃  ‸Ask anything… "Fix a TODO"', '  ┃', '  ┃  Build', '  ╹▀▀▀']],
+  ['claude', [RULE, '❯ ‸', RULE]],
+  ['codex', ['› ‸', '', '  ? for shortcuts']],
+])('%s: an empty box holds no text', async (agent, rows) => {
+  expect(detectInputRegion(await screen(agent, rows))?.total).toBe(0)
+})
+
+test('a line that fills the width goes on without a line break', async () => {
+  const long = 'слово '.repeat(7)
+  const grid = await screen('codex', [`› ${long}`, '  дальше‸'])
+  const region = detectInputRegion(grid)!
+  expect(regionText(region, grid, 0, region.total)).toBe(`${long.trimEnd()}дальше`)
+})
+
+test('too much is neither erased nor walked', () => {
+  const region = { rows: [{ y: 0, start: 0, end: 30_000 }], total: 30_000, cursorIdx: 0, agent: true }
+  expect([eraseSeq(region, 0, 20_001), clickMoveSeq(region, 0, 4097), eraseSeq(region, 5, 5)]).toEqual(['', '', ''])
+})

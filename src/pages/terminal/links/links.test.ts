@@ -1,0 +1,195 @@
+// @vitest-environment happy-dom
+import headless from '@xterm/headless'
+import type { ILink, ILinkProvider, Terminal } from '@xterm/xterm'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { useSettingsStore } from '#pages/shell/settings'
+import { useStore } from '#pages/workspaces/store'
+import type { Pane } from '#shared/state'
+import { neighbours } from '../neighbours.ts'
+import { createDocWatcher, docCandidates } from './doc-watcher.ts'
+import { isBlankTab, openLink } from './open-link.ts'
+import { oscLinkMismatch } from './osc-link.ts'
+import { registerTerminalLinks } from './provider.ts'
+
+const bridge = {
+  pathResolve: vi.fn(),
+  openDoc: vi.fn(async () => ''),
+  openExternal: vi.fn(),
+  showItemInFolder: vi.fn(),
+  clipboardWrite: vi.fn(async () => {}),
+  browserOpenTab: vi.fn(),
+  browserCloseTab: vi.fn(),
+  browserNavigate: vi.fn(),
+}
+
+/** Folders end in a slash. */
+function filesAre(...paths: string[]): void {
+  bridge.pathResolve.mockImplementation(async (text: string, cwd: string) => {
+    const found = paths.find((path) => path.replace(/\/$/, '') === text.replace(/\/$/, ''))
+    return { exists: !!found, isDir: !!found?.endsWith('/'), path: `${cwd}/${text}` }
+  })
+}
+
+const linkSettings = (change: object): void =>
+  useSettingsStore.setState(({ settings }) => ({ settings: { ...settings, ...change } }))
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  Object.assign(globalThis, { yelto: bridge })
+  linkSettings({ linkTarget: 'external', autoOpenAgentDocs: false, browserHomepage: '' })
+  filesAre()
+})
+
+/** Prints rows and asks for the links of each, with the cursor on a prompt of its own below. */
+async function linksIn(rows: string[], cols = 40) {
+  const term = new headless.Terminal({ cols, rows: 12, allowProposedApi: true })
+  let provider: ILinkProvider | undefined
+  const windowed = Object.assign(term, {
+    hasSelection: () => false,
+    registerLinkProvider(given: ILinkProvider) {
+      provider = given
+      return { dispose() {} }
+    },
+  }) as unknown as Terminal
+  const context = { paneId: 'p', workspaceId: 'w', cwd: () => '/work' }
+  registerTerminalLinks(windowed, document.body, yelto, context)
+  await new Promise<void>((done) => term.write([...rows, '$ src/main.ts'].join('\r\n'), done))
+  const ask = (line: number) =>
+    new Promise<ILink[]>((answer) => provider?.provideLinks(line, (links) => answer(links ?? [])))
+  return { term: windowed, ask, texts: async (line: number) => (await ask(line)).map(({ text }) => text) }
+}
+
+test('a path is a link only when the file exists, and never in the prompt', async () => {
+  filesAre('src/main.ts')
+  const { texts, ask } = await linksIn(['see src/main.ts:12 and src/none.ts'])
+  expect(await texts(1)).toEqual(['src/main.ts'])
+  expect((await ask(1))[0]?.range).toEqual({ start: { x: 5, y: 1 }, end: { x: 15, y: 1 } })
+  expect(await texts(2)).toEqual([])
+  // The answers are still fresh.
+  expect(bridge.pathResolve).toHaveBeenCalledTimes(2)
+})
+
+test('its menu ends with the folder and the copied absolute path', async () => {
+  filesAre('src/main.ts')
+  const { ask } = await linksIn(['src/main.ts:12'])
+  const [link] = await ask(1)
+  link?.activate(new MouseEvent('click', { clientX: 5, clientY: 5 }), link.text)
+  const items = await vi.waitUntil(() => {
+    const found = [...document.querySelectorAll<HTMLElement>('[role=menuitem]')]
+    return found.length > 0 && found
+  })
+  const labels = items.map((item) => item.textContent)
+  expect(labels).toEqual(['📄 Открыть файл', '🗂 Показать в папке', '📋 Копировать путь'])
+  items.at(-1)?.click()
+  expect(bridge.clipboardWrite).toHaveBeenCalledWith('/work/src/main.ts')
+  await vi.waitUntil(() => !document.querySelector('[role=menu]'))
+})
+
+test.each([
+  [
+    'wrapped by the terminal',
+    ['/home/user/projects/long/name/file.ts'],
+    ['/home/user/projects/long/name/file.ts'],
+    [1, 2],
+  ],
+  [
+    'broken by the agent',
+    ['│ src/pages/terminal/', '│ links/rows.ts │'],
+    ['src/pages/terminal/links/rows.ts', 'src/pages/terminal/'],
+    [1, 2],
+  ],
+])('a path %s is one link on each of its lines', async (_, rows, files, lines) => {
+  filesAre(...files)
+  const { texts } = await linksIn(rows, 24)
+  for (const line of lines) expect(await texts(line)).toEqual([files[0]])
+})
+
+test('an address is not continued on the next line', async () => {
+  const { texts } = await linksIn(['https://example.org/a', '  b.html'])
+  expect(await texts(1)).toEqual(['https://example.org/a'])
+})
+
+test.each([
+  ['a longer path wins over a folder', ['docs/My/', 'docs/My plan/x.md'], 'docs/My plan/x.md'],
+  ['a file wins over longer paths', ['docs/My', 'docs/My plan/x.md'], 'docs/My'],
+])('%s', async (_, files, expected) => {
+  filesAre(...files)
+  const { texts } = await linksIn(['open docs/My plan/x.md'])
+  expect(await texts(1)).toEqual([expected])
+})
+
+test.each([
+  ['github.com', 'https://example.org/x', 'example.org'],
+  ['https://GitHub.com/a', 'https://www.github.com/b', undefined],
+  ['пример.рф', 'https://xn--e1afmkfd.xn--p1ai/', undefined],
+  ['see github.com', 'https://example.org', undefined],
+  ['issue', 'https://example.org', undefined],
+  ['github.com', 'no address', undefined],
+])('the marked link %s to %s asks about %s', (text, uri, host) => {
+  expect(oscLinkMismatch(text, uri)).toBe(host)
+})
+
+const terminal: Pane = { id: 'p', title: 'Сборка', agent: 'shell' }
+const workspaceWith = (...panes: Pane[]) => {
+  const workspace = { id: 'w', name: 'w', root: '/work', panes: [terminal, ...panes], layout: null }
+  useStore.setState({ workspaces: [{ ...workspace, createdAt: 0, updatedAt: 0 }], activeWorkspaceId: 'w' })
+}
+const browser = (): Pane | undefined =>
+  useStore.getState().workspaces[0]?.panes.find(({ agent }) => agent === 'browser')
+
+test('addresses open where the settings say, or in the other place', () => {
+  workspaceWith()
+  openLink('ya.ru', { paneId: 'p', workspaceId: 'w' })
+  expect(bridge.openExternal).toHaveBeenCalledWith('https://ya.ru')
+  openLink('javascript:alert(1)', {})
+  expect(bridge.openExternal).toHaveBeenCalledOnce()
+
+  openLink('ya.ru', { paneId: 'p', workspaceId: 'w', invert: true })
+  expect(browser()).toMatchObject({
+    title: 'Браузер · Сборка',
+    browser: { scope: 'pane', boundPaneId: 'p', tabs: [{ url: 'https://ya.ru' }] },
+  })
+})
+
+test('an open browser pane gets a new tab, or shows the address in its blank one', () => {
+  linkSettings({ linkTarget: 'internal', browserHomepage: 'https://home.ru/' })
+  workspaceWith({ id: 'b', title: 'Браузер', agent: 'browser' })
+  const state = vi.spyOn(neighbours, 'browserStateOf')
+  state.mockReturnValue({ tabs: [{ id: 't', url: 'https://home.ru' }], activeTabId: 't' })
+  openLink('ya.ru', { paneId: 'p' })
+  expect(bridge.browserNavigate).toHaveBeenCalledWith('b', 'https://ya.ru')
+  openLink('ya.ru', { paneId: 'p', background: true })
+  expect(bridge.browserOpenTab).toHaveBeenCalledWith('b', 'https://ya.ru')
+  expect(bridge.browserCloseTab).toHaveBeenCalledWith('b', 't')
+
+  state.mockReturnValue(undefined)
+  for (const url of ['ya.ru', 'ya.ru', 'go.dev']) openLink(url, { background: true })
+  expect(browser()?.browser).toMatchObject({
+    tabs: [{ url: 'https://ya.ru' }, { url: 'https://go.dev' }],
+    activeIndex: 1,
+  })
+  expect([isBlankTab(''), isBlankTab('About:Blank'), isBlankTab('https://home.ru/x')]).toEqual([true, true, false])
+})
+
+test('documents that an agent names are proposed once, after a pause and only when wanted', async () => {
+  vi.useFakeTimers()
+  filesAre('docs/plan.md')
+  const watcher = createDocWatcher(() => '/work', true)
+  watcher.feed('docs/plan.md')
+  linkSettings({ autoOpenAgentDocs: true })
+  await vi.advanceTimersByTimeAsync(700)
+  expect(bridge.pathResolve).not.toHaveBeenCalled()
+
+  for (const output of ['\x1b[32mdocs/pl', 'an.md\x1b[0m ready']) watcher.feed(output)
+  await vi.advanceTimersByTimeAsync(700)
+  watcher.feed('docs/plan.md')
+  await vi.advanceTimersByTimeAsync(700)
+  expect(bridge.openDoc.mock.calls).toEqual([['/work/docs/plan.md']])
+  watcher.dispose()
+  vi.useRealTimers()
+})
+
+test('six documents of a stretch of output count, each once', () => {
+  const names = Array.from({ length: 8 }, (_, n) => `doc${n}.md`)
+  expect(docCandidates(['doc0.md', 'main.ts', ...names].join(' '))).toEqual(names.slice(0, 6))
+})
