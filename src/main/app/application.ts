@@ -2,22 +2,21 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { LoadedState } from '#bridge'
 import { type Desktop, type Keychain, openKeychain, startDesktop, systemOpener } from '#desktop'
+import { createOpenCodeConnection, createPrepareUpdate, syncClaudeHooks, systemClock } from '#main/harness'
 import {
-  activeProfileEntry,
   activeProfileId,
   checkDeps,
   clearInstanceMark,
   createBackgrounds,
+  createKeyStore,
   createProfileRequests,
   createSettingsFile,
   createSounds,
   createStateStore,
-  createWindowPlaces,
-  createWindowScale,
-  DEFAULT_PROFILE_ID,
   instancePath,
   isPrimaryProfileInstance,
   isSoleInstance,
+  type KeyStore,
   markInstanceAlive,
   type SettingsFile,
   startTempCleaner,
@@ -25,31 +24,35 @@ import {
 } from '#main/platform'
 import {
   appRequests,
-  createAppWindows,
   createCrashLog,
-  createHotfix,
-  createOpener,
-  createPages,
   createRequestTable,
   createUsageEvents,
   errorMessage,
   errorText,
   initUpdater,
   installAwayTracking,
+  type Pages,
   type Updater,
 } from '#main/shell'
-import { buildPlainSpawnSpec, createTerminals, PtyManager, ptyBackend, startTerminalDaemon } from '#main/terminals'
+import { startTerminalDaemon } from '#main/terminals'
 import { platform } from '#shared/platform'
 import { type AppSettings, normalizeSettings } from '#shared/settings'
+import { agentRequests } from './agent-requests.ts'
 import { configuration } from './configuration.ts'
+import { createPanes } from './panes.ts'
 import { QUIT_DEADLINES, runQuit } from './quit.ts'
+import { createShell, type Shell } from './shell.ts'
 import { runStart, type StartStep } from './start.ts'
 import { loadStateOrAsk, warnOfSettings } from './state-question.ts'
 
-const { version, smoke, background, publisherKey } = configuration
+const { version, smoke } = configuration
 
 /** Histories reach the disk in passing, so that a crash costs a minute at most. */
 const SCROLLBACK_SAVE_MS = 60_000
+/** How often idle panes are looked at, and working turns are written down. */
+const AGENT_PULSE_MS = 30_000
+/** The windows start the panes that they show; what is left after this time is started unseen. */
+const HIDDEN_TURNS_MS = 8_000
 /** Quitting leaves this much of its time for writing the files that the histories go to. */
 const SAVE_RESERVE_MS = 300
 
@@ -72,14 +75,16 @@ export function startApplication({ dist, userData, onExit }: ApplicationPlace) {
   const requests = createRequestTable()
   let settingsNow: AppSettings = normalizeSettings({})
   let savedState: LoadedState | undefined
+  let interruptedTurns = 0
   let settings: SettingsFile
   let keychain: Keychain
+  let keys: KeyStore | undefined
   let desktop: Desktop
-  let shell: ReturnType<typeof createShell> | undefined
+  let shell: Shell | undefined
   let updater: Updater | undefined
   let quitting = false
 
-  const broadcast: ReturnType<typeof createPages>['broadcast'] = (...event) => shell?.pages.broadcast(...event)
+  const broadcast: Pages['broadcast'] = (...event) => shell?.pages.broadcast(...event)
 
   const usage = createUsageEvents({
     folder: userData,
@@ -89,69 +94,24 @@ export function startApplication({ dist, userData, onExit }: ApplicationPlace) {
     platform: platform.id,
   })
 
-  const terminals = createTerminals({
-    pages: { broadcast },
-    neighbours: {
-      app: { quitting: () => quitting, trackFunnel: () => usage.trackFunnel('first_pane_spawned') },
-    },
+  const panes = createPanes({
+    settings: () => settingsNow,
+    broadcast,
+    storedSecretEnv: () => keys?.storedSecretEnv() ?? {},
+    app: { quitting: () => quitting, trackFunnel: () => usage.trackFunnel('first_pane_spawned') },
   })
-  const backendDeps = {
-    emit: terminals.emitPty,
-    getSettings: () => settingsNow,
-    buildSpawnSpec: buildPlainSpawnSpec,
-  }
-  ptyBackend.use(new PtyManager(backendDeps))
-  terminals.wireExitListener()
+  const { terminals, agents, control } = panes
 
+  /** Takes over the settings as they were saved, with what follows from a change. */
   const applySettings = (saved: AppSettings) => {
     const before = settingsNow
     settingsNow = saved
     if (saved.scrollback !== before.scrollback) terminals.mirror.setScrollback(saved.scrollback)
     if (saved.scaleOnShrink !== before.scaleOnShrink) shell?.scale.refreshWindowScales()
+    if (saved.agentStatusHooks !== before.agentStatusHooks) void syncHooks()
   }
-
-  function createShell({ windows: host, displays, dialogs }: Desktop) {
-    const places = createWindowPlaces({ folder: userData, displays })
-    const scale = createWindowScale({ folder: userData, displays })
-    const opener = createOpener({
-      system: systemOpener,
-      executableExtensions: platform.executableExtensions(),
-      autoOpenAllowed: () => settingsNow.autoOpenAgentDocs,
-    })
-    const hotfix = createHotfix({ folder: join(userData, 'hotfix'), appVersion: version, publisherKey })
-    const pages = createPages({ windows: host, hotfix, openExternalSafe: opener.openExternalSafe })
-    const windows = createAppWindows({
-      host,
-      displays,
-      dialogs,
-      pages,
-      hotfix,
-      geometry: { ...places, ...scale },
-      logCrash: crashLog.log,
-      title: () =>
-        activeProfileId() === DEFAULT_PROFILE_ID ? 'YeltoCode' : `YeltoCode — ${activeProfileEntry().name}`,
-      scaleOnShrink: () => settingsNow.scaleOnShrink,
-      quitting: () => quitting,
-      quit,
-      mac: platform.isMac,
-      background,
-    })
-    return { places, scale, opener, pages, windows }
-  }
-
-  const joinDaemon = () =>
-    startTerminalDaemon({
-      ...backendDeps,
-      daemonScript: join(dist, 'daemon.js'),
-      appVersion: version,
-      profile: activeProfileId(),
-      use(backend) {
-        ptyBackend.use(backend)
-        terminals.wireExitListener()
-      },
-      savedPaneIds: async () => paneIdsOf(await state.loadState()),
-      restorePane: (paneId, { buffer, sizes }, modes) => terminals.adopt({ paneId, buffer, sizes, modes }),
-    })
+  const syncHooks = () =>
+    syncClaudeHooks(settingsNow.agentStatusHooks).catch((error) => console.error('[hooks]', error))
 
   const steps: StartStep[] = [
     { name: 'environment', run: () => platform.prepareEnvironment() },
@@ -166,13 +126,22 @@ export function startApplication({ dist, userData, onExit }: ApplicationPlace) {
           bridgeScript: join(dist, 'bridge.js'),
           messages: requests,
         })
-        shell = createShell(desktop)
+        const isQuitting = () => quitting
+        shell = createShell(desktop, {
+          userData,
+          settings: () => settingsNow,
+          logCrash: crashLog.log,
+          quitting: isQuitting,
+          quit,
+        })
       },
     },
     {
       name: 'keychain',
       async run() {
         keychain = await openKeychain()
+        keys = createKeyStore({ folder: yeltoDir(), keychain })
+        keys.initSecrets()
       },
     },
     {
@@ -195,18 +164,38 @@ export function startApplication({ dist, userData, onExit }: ApplicationPlace) {
       async run() {
         const { dialogs } = desktop
         savedState = await loadStateOrAsk({ state, dialogs, system: systemOpener, folder: userData, exit: leave })
+        for (const { panes: saved } of savedState?.workspaces ?? []) {
+          for (const pane of saved) agents.runtime.attach(pane.id, pane)
+        }
+      },
+    },
+    {
+      name: 'turn-resume',
+      run() {
+        interruptedTurns = control.turns.load().length
+        if (interruptedTurns > 0) console.log('[turn-resume] прерванных задач:', interruptedTurns)
       },
     },
     {
       name: 'ptyd',
       after: ['environment', 'settings'],
-      run: joinDaemon,
+      run: () =>
+        startTerminalDaemon({
+          ...panes.backendDeps,
+          daemonScript: join(dist, 'daemon.js'),
+          appVersion: version,
+          profile: activeProfileId(),
+          use: panes.takeBackend,
+          savedPaneIds: async () => paneIdsOf(await state.loadState()),
+          restorePane: (paneId, { buffer, sizes }, modes) => terminals.adopt({ paneId, buffer, sizes, modes }),
+        }),
     },
+    { name: 'hooks', after: ['settings'], run: () => (smoke ? undefined : syncHooks()) },
     {
       name: 'requests',
       needs: ['desktop', 'settings'],
       run() {
-        const { pages, windows, opener, scale } = shell!
+        const { pages, windows, opener, scale, notices } = shell!
         const { dialogs, clipboard } = desktop
         requests.serve(
           appRequests({
@@ -226,25 +215,58 @@ export function startApplication({ dist, userData, onExit }: ApplicationPlace) {
             backgrounds: createBackgrounds({ folder: yeltoDir(), dialogs }),
             checkDeps,
             panes: terminals.requests,
+            notices,
+            sendText: (...typed) => panes.backend().sendText(...typed),
           }),
         )
+        requests.serve(agentRequests(panes, createOpenCodeConnection({ folder: yeltoDir(), keychain })))
       },
     },
     {
       name: 'window',
       needs: ['requests'],
-      after: ['ptyd', 'store'],
+      after: ['ptyd', 'store', 'turn-resume'],
       run() {
         const { windows, scale } = shell!
         windows.onMainCreated((window) => {
+          control.control.followPage(window.page)
           const forget = window.page.on('loaded', () => {
             forget()
             restorePopouts()
+            if (interruptedTurns > 0) setTimeout(() => panes.turns.resumeHiddenTurns(), HIDDEN_TURNS_MS)
           })
         })
         windows.openMain()
         scale.hookScreenChanges()
       },
+    },
+    {
+      name: 'control',
+      needs: ['window'],
+      run: () =>
+        control.control.startControlServer({
+          getWebContents: () => shell?.windows.main()?.page,
+          prompts: control.prompts,
+          sendText: (...typed) => panes.backend().sendText(...typed),
+          getBuffer: (paneId) => panes.backend().getBuffer(paneId),
+          wakePane: panes.sleeper.wakeAndWait,
+          onAgentHook: agents.hooks.claude,
+          onCodexComplete: agents.hooks.codex,
+          onOpencodeHook: agents.hooks.opencode,
+          reloadRenderers: () => shell?.pages.reloadAll() ?? 0,
+          hotfixActive: () => shell?.hotfix.folder() !== undefined,
+          prepareUpdate: createPrepareUpdate({
+            turns: control.turns,
+            workingChats: () => [],
+            flushCookies: async () => {},
+            saveMirrors: () => terminals.files.savePanes(terminals.mirror.all()),
+            flushState: state.flush,
+            flushLinks: async () => {},
+            clock: systemClock,
+          }),
+          version,
+          controlPort: settingsNow.controlPort,
+        }),
     },
     { name: 'session', after: ['window'], run: () => terminals.registerLivePanes(() => state.loadState()) },
     {
@@ -263,7 +285,7 @@ export function startApplication({ dist, userData, onExit }: ApplicationPlace) {
       limitMs: Number.POSITIVE_INFINITY,
       run: () => warnOfSettings(settings, desktop.dialogs, systemOpener, userData),
     },
-    { name: 'scrollback', after: ['window'], run: keepScrollback },
+    { name: 'pulse', after: ['window'], run: startPulse },
     { name: 'updater', needs: ['window'], run: startUpdater },
     { name: 'usage', after: ['settings', 'window'], run: () => usage.trackFunnel('app_open') },
     {
@@ -282,8 +304,12 @@ export function startApplication({ dist, userData, onExit }: ApplicationPlace) {
     }
   }
 
-  function keepScrollback() {
+  function startPulse() {
     setInterval(() => terminals.files.savePeriodic(), SCROLLBACK_SAVE_MS).unref()
+    setInterval(() => {
+      control.turns.heartbeat()
+      void panes.sleeper.tick()
+    }, AGENT_PULSE_MS).unref()
     if (!smoke) void terminals.files.sweepOrphans(async () => paneIdsOf(await state.loadState()))
   }
 
@@ -293,7 +319,7 @@ export function startApplication({ dist, userData, onExit }: ApplicationPlace) {
       feedUrl: configuration.updateFeed,
       defaultFeed: '',
       installed: platform.canSelfUpdate(process.execPath, 'YeltoCode'),
-      publisherKey,
+      publisherKey: configuration.publisherKey,
       version,
       folder: join(userData, 'updates'),
       send: (event) => shell?.windows.main()?.page.send('updater:event', event),
@@ -315,11 +341,16 @@ export function startApplication({ dist, userData, onExit }: ApplicationPlace) {
     if (quitting) return
     quitting = true
     const asked = Date.now()
+    // Turns that are cut off from here on are to go on after the next start.
+    control.turns.close()
     void runQuit({
       hide() {
         for (const window of desktop?.windows.list() ?? []) window.hide()
       },
-      kills: [{ name: 'pty', run: () => ptyBackend.current.shutdown(QUIT_DEADLINES.killMs) }],
+      kills: [
+        { name: 'pty', run: () => panes.backend().shutdown(QUIT_DEADLINES.killMs) },
+        { name: 'notify', run: () => shell?.notices.closeNotify() },
+      ],
       saves: [
         { name: 'mirror', run: () => terminals.files.saveOnQuit(QUIT_DEADLINES.saveMs - SAVE_RESERVE_MS) },
         { name: 'state', run: () => state.flush() },
@@ -333,6 +364,7 @@ export function startApplication({ dist, userData, onExit }: ApplicationPlace) {
       ],
       finals: [
         { name: 'instanceMark', run: clearInstanceMark },
+        { name: 'controlFile', run: () => control.control.cleanupControlFile() },
         { name: 'desktop', run: () => desktop?.close() },
       ],
       exit(code) {

@@ -10,7 +10,8 @@ const INPUT_LENGTH = 1048576
 const IDLE_MS = 500
 const TOTAL_MS = 900
 
-const startedAt = Date.now()
+// When the agent fired the hook: on a busy machine the first line of a program runs much later.
+const startedAt = Math.round(performance.timeOrigin)
 const event = process.argv[2]
 const {
   YELTO_PANE_ID: paneId,

@@ -34,7 +34,14 @@ export function NoticeCard({ notice, textHeight, onStretch }: Props) {
       onPointerDown={open ? () => setInteractive(true) : undefined}
     >
       {open && (
-        <span className="notice-grip" title="Потяни, чтобы растянуть уведомление" onPointerDown={onStretch}>
+        // biome-ignore lint/a11y/noStaticElementInteractions: stretching is for the pointer
+        <span
+          className="notice-grip"
+          title="Потяни, чтобы растянуть уведомление"
+          onPointerDown={onStretch}
+          // The reply keeps the focus.
+          onMouseDown={(event) => event.preventDefault()}
+        >
           ⤡
         </span>
       )}

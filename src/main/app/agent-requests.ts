@@ -1,0 +1,29 @@
+import type { Handlers } from '#bridge'
+import type { AppPage } from '#desktop'
+import type { ControlResponse, OpenCodeConnection } from '#main/harness'
+import type { Panes } from './panes.ts'
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
+
+/** What pages ask and tell about the agents in panes. */
+export function agentRequests({ agents, control, turns, modelsList }: Panes, connection: OpenCodeConnection) {
+  const { agentStatuses, attentionList, attentionAck, attentionClear, lastResponse } = agents.requests
+  return {
+    'agent:statuses': agentStatuses,
+    'attention:list': attentionList,
+    'attention:ack': ([id]) => attentionAck(textOf(id) || undefined),
+    'attention:clear': attentionClear,
+    'pane:lastResponse': ([paneId]) => lastResponse(textOf(paneId)),
+
+    'turns:offer': control.requests.turnOffers,
+    'turns:dismiss': control.requests.turnDismiss,
+    'turns:resume': ([paneIds]) => turns.resumeOfferedTurns(paneIds),
+
+    'models:list': ([provider, force]) => modelsList(provider, force),
+    'opencode:connection': connection.openCodeConnectionView,
+    'opencode:saveConnection': ([input]) => connection.saveOpenCodeConnection(input),
+    'opencode:removeConnection': connection.removeOpenCodeConnection,
+
+    'control:response': ([response]) => control.control.handleControlResponse(response as ControlResponse),
+  } satisfies Handlers<AppPage>
+}

@@ -1,0 +1,69 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Yelto } from '#bridge'
+import { useStore } from '#pages/workspaces/store'
+import type { Workspace } from '#shared/state'
+import { initPaneUsage } from './pane-usage.ts'
+import type { StatusEvent } from './status-event.ts'
+
+const initial = useStore.getState()
+const NOW = 1_000_000
+
+const workWith = (...ids: string[]): Workspace[] => [
+  {
+    ...{ id: 'w', name: 'w', root: '/w', layout: null, createdAt: 1, updatedAt: 1 },
+    panes: ids.map((id) => ({ id, title: id, agent: 'claude' })),
+  },
+]
+
+let hear: (event: StatusEvent) => void
+let stop: () => void
+const marks = () => useStore.getState().paneUsedAt
+const slots = () => useStore.getState().mainCanvasAutoSlots
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: NOW })
+  globalThis.yelto = {
+    agentStatuses: async () => [
+      { paneId: 'a', status: 'working', event: 'PreToolUse', ts: 500 },
+      { paneId: 'b', status: 'idle', event: 'Heuristic', ts: 600 },
+    ],
+    onAgentStatus: (listener: typeof hear) => {
+      hear = listener
+      return () => {}
+    },
+  } as unknown as Yelto
+  useStore.setState(initial, true)
+  stop = initPaneUsage()
+})
+afterEach(() => {
+  stop()
+  vi.useRealTimers()
+})
+
+test('work and new panes leave marks, quiet output and a repeated status leave none', async () => {
+  expect(marks()).toEqual({})
+  useStore.setState({ loaded: true, workspaces: workWith('a', 'b') })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(marks()).toEqual({ a: 500 })
+
+  hear({ paneId: 'a', status: 'working', event: 'PostToolUse', ts: 90_000 })
+  hear({ paneId: 'b', status: 'working', event: 'Heuristic', ts: 90_000 })
+  expect(marks()).toEqual({ a: 500 })
+  hear({ paneId: 'b', status: 'waiting', event: 'Notification', ts: 91_000 })
+  useStore.setState({ workspaces: workWith('a', 'b', 'c') })
+  expect(marks()).toEqual({ a: 500, b: 91_000, c: NOW })
+})
+
+test('the automatic canvas follows the marks', async () => {
+  useStore.setState({
+    loaded: true,
+    workspaces: workWith('a', 'b', 'c', 'd', 'e', 'f', 'g', 'h'),
+    mainCanvasAuto: true,
+    mainCanvasAutoCount: 4,
+  })
+  await vi.advanceTimersByTimeAsync(0)
+  hear({ paneId: 'h', status: 'working', event: 'UserPromptSubmit', ts: 2000 })
+  expect(slots()).toContain('h')
+  useStore.setState({ mainCanvasAuto: false })
+  expect(slots()).toEqual([])
+})
