@@ -2,10 +2,10 @@ import { encodeValue, type MainFrame } from '#bridge'
 import type { Session } from './devtools.ts'
 import { RECEIVER } from './page-script.ts'
 
-/** Larger pieces would hold up the page's own work for too long. */
-const PIECE_CHARACTERS = 1_000_000
-/** A page that owes this many answers gets its events in fewer, larger pieces. */
-const SENDS_AT_ONCE = 4
+/** The browser's work for a text grows faster than its length: here it is least for each character. */
+const PIECE_CHARACTERS = 20_000
+/** Enough to keep the page busy; what comes meanwhile travels together. */
+const PIECES_AT_ONCE = 8
 
 /** The way into one document: what was meant for it never reaches the next one. */
 export interface Channel {
@@ -15,7 +15,9 @@ export interface Channel {
 }
 
 export function createChannel(session: Session, contextId: number): Channel {
-  const texts: string[] = []
+  /** Lines that are not yet on their way; of the first, `sent` characters are. */
+  const lines: string[] = []
+  let sent = 0
   let running = 0
   let planned = false
 
@@ -36,22 +38,34 @@ export function createChannel(session: Session, contextId: number): Channel {
       silent: true,
     })
 
+  const nextPiece = () => {
+    let piece = ''
+    while (lines.length > 0 && piece.length < PIECE_CHARACTERS) {
+      const line = lines[0]!
+      let end = sent + PIECE_CHARACTERS - piece.length
+      // The halves of a character must not part.
+      if (/[\uDC00-\uDFFF]/.test(line[end] ?? '')) end++
+      piece += line.slice(sent, end)
+      sent = end
+      if (end < line.length) break
+      lines.shift()
+      sent = 0
+    }
+    return piece
+  }
+
   const flush = () => {
     planned = false
-    if (texts.length === 0 || running >= SENDS_AT_ONCE) return
-    let count = 0
-    for (let size = 0; count < texts.length && size < PIECE_CHARACTERS; count++) size += texts[count]!.length
-    // One text travels many times faster than a list; a line end can't stand in JSON.
-    const piece = texts.splice(0, count).join('\n')
-    running++
-    call('function (lines) { this.deliver(lines) }', piece)
-      // The document is gone, and with it all that was meant for it.
-      .catch(() => {})
-      .finally(() => {
-        running--
-        flush()
-      })
-    flush()
+    while (lines.length > 0 && running < PIECES_AT_ONCE) {
+      running++
+      call('function (piece) { this.deliver(piece) }', nextPiece())
+        // The document is gone, and with it all that was meant for it.
+        .catch(() => {})
+        .finally(() => {
+          running--
+          flush()
+        })
+    }
   }
 
   const pathOf = async (index: number) => {
@@ -64,7 +78,7 @@ export function createChannel(session: Session, contextId: number): Channel {
   return {
     send(frame) {
       // Written down at once: the sender may go on changing what it sent.
-      texts.push(encodeValue([frame]))
+      lines.push(`${encodeValue([frame])}\n`)
       if (planned) return
       planned = true
       queueMicrotask(flush)

@@ -27,13 +27,22 @@ export type Signal =
   | { kind: 'files'; count: number }
 
 export interface Receiver {
-  /** Encoded messages, one a line. */
-  deliver(lines: string): void
+  /** The next piece of a stream of lines, each an encoded message. */
+  deliver(piece: string): void
   files: File[]
   pathsKnown(paths: string[]): void
 }
 
+/** Longer messages travel in pieces: the browser's work for a text grows faster than its length. */
+const PIECE_CHARACTERS = 100_000
+/** Marks in front of pieces; no encoded message begins with one. */
+const MORE = '+'
+const LAST = '='
+
 interface PageNames {
+  pieceCharacters: number
+  more: string
+  last: string
   message: string
   signal: string
   receiver: string
@@ -64,13 +73,22 @@ function connectPage(names: PageNames, values: BridgeTransport['values']): Bridg
 
   let listener: ((text: string) => void) | undefined
   const early: string[] = []
+  /** What has come of the present line. */
+  let begun: string[] = []
   const paths = new WeakMap<File, string>()
   const held: { files: File[]; again: () => void }[] = []
 
   const receiver: Receiver = {
-    deliver(lines) {
-      if (listener) lines.split('\n').forEach(listener)
-      else early.push(lines)
+    deliver(piece) {
+      const parts = piece.split('\n')
+      for (const part of parts.slice(0, -1)) {
+        const line = begun.join('') + part
+        begun = []
+        if (listener) listener(line)
+        else early.push(line)
+      }
+      const rest = parts.at(-1)
+      if (rest) begun.push(rest)
     },
     files: [],
     pathsKnown(known) {
@@ -257,20 +275,47 @@ function connectPage(names: PageNames, values: BridgeTransport['values']): Bridg
   tellState()
 
   return {
-    post,
+    post(text) {
+      if (text.length <= names.pieceCharacters) {
+        post(text)
+        return
+      }
+      for (let at = 0; at < text.length; ) {
+        let end = at + names.pieceCharacters
+        if (/[\uDC00-\uDFFF]/.test(text[end] ?? '')) end++
+        post((end < text.length ? names.more : names.last) + text.slice(at, end))
+        at = end
+      }
+    },
     ask: (text) => ask(names.askAddress, text),
     onText(added) {
       listener = (text) => added(text)
-      early.splice(0).forEach(receiver.deliver)
+      early.splice(0).forEach(listener)
     },
     pathOf: (file) => paths.get(file) ?? '',
     values,
   }
 }
 
+/** Puts the pieces of long messages together again: undefined until the last is there. */
+export function createJoiner(): (payload: string) => string | undefined {
+  let pieces: string[] = []
+  return (payload) => {
+    if (payload[0] !== MORE && payload[0] !== LAST) return payload
+    pieces.push(payload.slice(1))
+    if (payload[0] === MORE) return
+    const text = pieces.join('')
+    pieces = []
+    return text
+  }
+}
+
 /** The text that the browser runs at the start of each document; only the page itself gets the bridge. */
 export function pageScript(bridgeSource: string, values: BridgeTransport['values']): string {
   const names: PageNames = {
+    pieceCharacters: PIECE_CHARACTERS,
+    more: MORE,
+    last: LAST,
     message: MESSAGE_BINDING,
     signal: SIGNAL_BINDING,
     receiver: RECEIVER,

@@ -4,7 +4,15 @@ import type { Session } from './devtools.ts'
 import type { Target } from './engine.ts'
 import { createEvents, type Events } from './events.ts'
 import { type Answerer, answerFile, answerRequests, ORIGIN } from './origin.ts'
-import { ASK_PATH, KEY_PATH, MESSAGE_BINDING, type PageKey, SIGNAL_BINDING, type Signal } from './page-script.ts'
+import {
+  ASK_PATH,
+  createJoiner,
+  KEY_PATH,
+  MESSAGE_BINDING,
+  type PageKey,
+  SIGNAL_BINDING,
+  type Signal,
+} from './page-script.ts'
 import { watchPulse } from './pulse.ts'
 import type { AppPage, DesktopWindow, PageAddress, PageEvents, PageMessages } from './types.ts'
 
@@ -50,6 +58,7 @@ export interface EnginePage extends AppPage {
 interface Document {
   context: number
   channel?: Channel
+  join(payload: string): string | undefined
 }
 
 const withoutFragment = (url: string) => url.split('#')[0]
@@ -169,15 +178,17 @@ export function createPage(deps: PageDeps): EnginePage {
     from.on<{ context: { id: number; auxData: { isDefault: boolean; frameId: string } } }>(
       'Runtime.executionContextCreated',
       ({ context: { id, auxData } }) => {
-        if (auxData.isDefault && auxData.frameId === topFrame) document = { context: id }
+        if (auxData.isDefault && auxData.frameId === topFrame) document = { context: id, join: createJoiner() }
       },
     )
     from.on<{ name: string; payload: string; executionContextId: number }>(
       'Runtime.bindingCalled',
       ({ name, payload, executionContextId }) => {
         if (executionContextId !== document?.context) return
-        if (name === MESSAGE_BINDING) takeMessage(decodeValue(payload) as PageFrame)
-        else if (name === SIGNAL_BINDING) takeSignal(JSON.parse(payload), from)
+        if (name === MESSAGE_BINDING) {
+          const text = document.join(payload)
+          if (text !== undefined) takeMessage(decodeValue(text) as PageFrame)
+        } else if (name === SIGNAL_BINDING) takeSignal(JSON.parse(payload), from)
       },
     )
     from.on<{ frame: { id: string; url: string; unreachableUrl?: string } }>('Page.frameNavigated', ({ frame }) => {

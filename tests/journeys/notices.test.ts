@@ -1,43 +1,39 @@
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type AgentHome, createAgentHome } from '../agents/home.ts'
 import { createPlace, type Place, type RunningApplication, startApplication, until } from './support/application.ts'
 import { startDisplay, type TestDisplay } from './support/display.ts'
-import { SETTLED, savedState, screenShows, shellPane, workspace } from './support/terminal.ts'
+import { SETTLED, savedState, screenShows, typeLine, workspace } from './support/terminal.ts'
 
 const SCREEN = { width: 1400, height: 900 }
 const MARGIN = 16
 
 let display: TestDisplay
+let agents: AgentHome
 let place: Place
 let app: RunningApplication
 
 beforeAll(async () => {
   display = await startDisplay(`${SCREEN.width}x${SCREEN.height}x24`)
+  agents = createAgentHome()
+  mkdirSync(join(agents.home, '.yeltocode'))
   place = createPlace()
-  place.write('app/settings.json', SETTLED)
-  place.write('app/state.json', savedState(workspace('w1', place.home, [shellPane('t1')])))
-  app = await startApplication({ place, display: display.name })
+  place.write('app/settings.json', { ...SETTLED, soundOnFinish: true, notifyOnFinish: true })
+  const pane = { id: 't1', agent: 'codex', title: 'Агент' }
+  place.write('app/state.json', savedState(workspace('w1', agents.project, [pane])))
+  app = await startApplication({ place, display: display.name, env: agents.env })
   await showTrueFocus(app.page)
   await until('the focus of the main window', () => app.page.evaluate(() => document.hasFocus()))
 })
 
 afterAll(async () => {
   await app?.quit()
+  agents?.remove()
   place?.remove()
   await display?.close()
 })
-
-const post = (text: string, more: object = {}) =>
-  app.page.evaluate((notice) => yelto.notifyShow?.({ ...notice, ts: Date.now() }), {
-    id: text,
-    paneId: 't1',
-    title: 'Терминал',
-    workspace: 'w1',
-    text,
-    reason: 'idle',
-    sticky: false,
-    ...more,
-  })
 
 /** Tests drive pages as if all had the focus; here it matters which one has it. */
 async function showTrueFocus(page: Page) {
@@ -53,19 +49,29 @@ async function leave(page: Page) {
   await until('the main window without focus', () => page.evaluate(() => !document.hasFocus()))
 }
 
+/** How many finished turns the page has told of, by its own log. */
+function sounds(): number {
+  const log = join(agents.home, '.yeltocode', 'term-debug.log')
+  return existsSync(log) ? readFileSync(log, 'utf8').split('"why":"played+card"').length - 1 : 0
+}
+
 /** Where the cards stand on the screen. */
 const corner = (page: Page) =>
   page.evaluate(() => ({ width: innerWidth, right: screenX + innerWidth, bottom: screenY + innerHeight }))
 
-test('a notice reaches the user who is away, never takes the keyboard, and brings the reply to the pane', async () => {
-  await screenShows(app.page, 't1', /[$#]$/)
-  await post('Тем, кто здесь')
+test('a finished turn reaches the user who is away, and the reply reaches the agent', async () => {
+  await screenShows(app.page, 't1', '›')
+  await typeLine(app.page, 't1', 'ответь Тесты зелёные')
+  await screenShows(app.page, 't1', '• Тесты зелёные')
+  await until('the sound of the first turn', () => sounds() === 1)
+  expect(app.pages().filter((page) => page.url().includes('#notify'))).toEqual([])
+
+  await typeLine(app.page, 't1', 'думай 2; ответь Залить?')
   await leave(app.page)
-  await post('Тесты зелёные. Залить?')
   const notice = await app.pageWith('#notify')
   await showTrueFocus(notice)
-  await notice.getByText('Тесты зелёные. Залить?').waitFor()
-  expect(await notice.getByRole('article').count()).toBe(1)
+  await notice.getByText('Залить?').waitFor()
+  expect(sounds()).toBe(2)
   await until('the corner of the screen', async () => {
     const { right, bottom } = await corner(notice)
     return right === SCREEN.width - MARGIN && bottom === SCREEN.height - MARGIN
@@ -76,15 +82,14 @@ test('a notice reaches the user who is away, never takes the keyboard, and bring
   await until('the keyboard', () =>
     notice.evaluate(() => document.activeElement?.tagName === 'TEXTAREA' && document.hasFocus()),
   )
-  await notice.keyboard.insertText('echo $((40+2)) да')
+  await notice.keyboard.insertText('ответь Залито')
   await notice.keyboard.press('Enter')
-  await screenShows(app.page, 't1', '42 да')
-  await until('the way out of sight', async () => (await corner(notice)).right < 0)
+  await screenShows(app.page, 't1', '• Залито')
+  await until('the next notice', () => notice.getByText('Залито').isVisible())
 })
 
 test('the cards are as wide as the settings allow', async () => {
   await app.page.evaluate(() => yelto.settingsSave?.({ notifyWidth: 5000 }))
-  await post('Широкая', { force: true })
   const notice = await app.pageWith('#notify')
   await until('a width of 900', async () => (await corner(notice)).width === 900)
 })

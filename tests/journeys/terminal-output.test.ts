@@ -1,51 +1,24 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { extname, join } from 'node:path'
-import { fileURLToPath } from 'node:url'
-import react from '@vitejs/plugin-react'
-import { type Browser, chromium, type Page } from 'playwright-core'
-import { build } from 'vite'
+import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { main as FakeMain } from './terminal-widget/fake-main.ts'
+import { LIMIT, print, programStarts, startBrowser } from './terminal-widget/in-browser.ts'
 
 // What a user does with a terminal's output and with the input boxes that agent programs draw, in a real page.
 
 declare const main: typeof FakeMain
 declare const show: (change: object) => void
 
-const ORIGIN = 'http://terminal.test'
-const TYPES: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css' }
-const LIMIT = { timeout: 15_000 }
-
-let dist: string
-let browser: Browser
+let browser: Awaited<ReturnType<typeof startBrowser>>
 let page: Page
 
 beforeAll(async () => {
-  dist = mkdtempSync(join(tmpdir(), 'yelto-output-'))
-  await build({
-    root: fileURLToPath(new URL('terminal-widget', import.meta.url)),
-    configFile: false,
-    logLevel: 'error',
-    plugins: [react()],
-    build: { target: 'chrome120', outDir: dist, emptyOutDir: true, chunkSizeWarningLimit: 4000 },
-  })
-  browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] })
+  browser = await startBrowser()
 })
-afterAll(async () => {
-  await browser?.close()
-  rmSync(dist, { recursive: true, force: true })
-})
+afterAll(() => browser?.close())
 beforeEach(() => page?.close())
 
 async function open(agent: string, customCommand?: string): Promise<void> {
-  page = await browser.newPage({ viewport: { width: 1000, height: 1100 } })
-  page.on('pageerror', (e) => console.log('PAGEERROR', e.stack))
-  await page.route(`${ORIGIN}/**`, (route) => {
-    const path = new URL(route.request().url()).pathname
-    return route.fulfill({ body: readFileSync(join(dist, path)), contentType: TYPES[extname(path)] ?? '' })
-  })
-  await page.goto(`${ORIGIN}/index.html`)
+  page = await browser.open()
   await page.evaluate(
     ([agent, customCommand]) => {
       const opened: string[] = []
@@ -62,16 +35,7 @@ async function open(agent: string, customCommand?: string): Promise<void> {
     },
     [agent, customCommand],
   )
-  await expect.poll(() => page.evaluate(() => main.spawned.length), LIMIT).toBe(1)
-}
-
-async function print(data: string): Promise<void> {
-  const acked = await page.evaluate((text) => {
-    const before = main.acked
-    main.print('p1', text)
-    return before + text.length
-  }, data)
-  await expect.poll(() => page.evaluate(() => main.acked), LIMIT).toBe(acked)
+  await programStarts(page)
 }
 
 /** The middle of a cell; a half lies on its right edge. */
@@ -119,7 +83,7 @@ const SCREENS = [
 
 test.each(SCREENS)('%s %s: its input box is edited like a text field', async (agent, command, screen, row, at) => {
   await open(agent, command)
-  await print(`\x1b[2J\x1b[H${screen}`)
+  await print(page, `\x1b[2J\x1b[H${screen}`)
   const end = 'fix the old parser'.length
   // "old " is selected and cut.
   await select(row, at + 8, at + 12)
@@ -138,7 +102,7 @@ test.each(SCREENS)('%s %s: its input box is edited like a text field', async (ag
 
 test('a path that exists is a link with a menu; a marked link to another host asks', async () => {
   await open('shell')
-  await print('src/main.ts:12 src/none.ts\r\n\x1b]8;;https://example.org/x\x07github.com\x1b]8;;\x07\r\n$ ')
+  await print(page, 'src/main.ts:12 src/none.ts\r\n\x1b]8;;https://example.org/x\x07github.com\x1b]8;;\x07\r\n$ ')
   const none = await cell(0, 18)
   await page.mouse.move(none.x, none.y)
   await page.waitForTimeout(300)
@@ -177,7 +141,7 @@ test('a picture in the output fits its box, and a press shows its own file', asy
     return canvas.toDataURL('image/png').split(',')[1]!
   })
   const size = Buffer.from(file, 'base64').length
-  await print(`text\r\n\x1b]1337;File=inline=1;size=${size};width=20;height=20:${file}\x07`)
+  await print(page, `text\r\n\x1b]1337;File=inline=1;size=${size};width=20;height=20:${file}\x07`)
   await page.locator('canvas.xterm-image-layer').waitFor()
   await page.waitForTimeout(500)
   const inside = await cell(2, 10)

@@ -1,12 +1,7 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { extname, join } from 'node:path'
-import { fileURLToPath } from 'node:url'
-import react from '@vitejs/plugin-react'
-import { type Browser, chromium, type Page } from 'playwright-core'
-import { build } from 'vite'
+import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { main as FakeMain } from './terminal-widget/fake-main.ts'
+import { LIMIT, print, programStarts, startBrowser } from './terminal-widget/in-browser.ts'
 
 // The terminal with its real widget in a real page; the main process is played inside the page. These journeys also
 // fail when a new version of the widget no longer has inside what the terminal reaches for.
@@ -14,58 +9,28 @@ import type { main as FakeMain } from './terminal-widget/fake-main.ts'
 declare const main: typeof FakeMain
 declare const show: (change: object) => void
 
-const ORIGIN = 'http://terminal.test'
-const TYPES: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css' }
-
-let dist: string
-let browser: Browser
+let browser: Awaited<ReturnType<typeof startBrowser>>
 let page: Page
 const failures: string[] = []
 
 beforeAll(async () => {
-  dist = mkdtempSync(join(tmpdir(), 'yelto-terminal-'))
-  await build({
-    root: fileURLToPath(new URL('terminal-widget', import.meta.url)),
-    configFile: false,
-    logLevel: 'error',
-    plugins: [react()],
-    build: { target: 'chrome120', outDir: dist, emptyOutDir: true, chunkSizeWarningLimit: 4000 },
-  })
-  browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] })
+  browser = await startBrowser()
 })
-afterAll(async () => {
-  await browser?.close()
-  rmSync(dist, { recursive: true, force: true })
-})
+afterAll(() => browser?.close())
 
 beforeEach(async () => {
   await page?.close()
   failures.length = 0
-  page = await browser.newPage({ viewport: { width: 1000, height: 1100 } })
+  page = await browser.open()
   page.on('pageerror', (error) => failures.push(error.message))
-  await page.route(`${ORIGIN}/**`, (route) => {
-    const path = new URL(route.request().url()).pathname
-    return route.fulfill({ body: readFileSync(join(dist, path)), contentType: TYPES[extname(path)] ?? '' })
-  })
-  await page.goto(`${ORIGIN}/index.html`)
   await page.evaluate(() => show({}))
-  await expect.poll(() => page.evaluate(() => main.spawned.length)).toBe(1)
-  await print('$ ')
+  await programStarts(page)
+  await print(page, '$ ')
 })
-
-/** Output of the program, once the widget has taken it in. */
-async function print(data: string): Promise<void> {
-  const acked = await page.evaluate((text) => {
-    const before = main.acked
-    main.print('p1', text)
-    return before + text.length
-  }, data)
-  await expect.poll(() => page.evaluate(() => main.acked)).toBe(acked)
-}
 
 const typed = () => page.evaluate(() => main.input.splice(0).join(''))
 const expectTyped = async (text: string) => {
-  await expect.poll(() => page.evaluate(() => main.input.join(''))).toBe(text)
+  await expect.poll(() => page.evaluate(() => main.input.join('')), LIMIT).toBe(text)
   await page.waitForTimeout(50)
   expect(await typed()).toBe(text)
 }
@@ -84,7 +49,7 @@ test('every key reaches the program, in any keyboard layout', async () => {
 })
 
 test('a paste stays one paste, and text that comes without keys comes once', async () => {
-  await print('\x1b[?2004h')
+  await print(page, '\x1b[?2004h')
   await page.evaluate(() => {
     main.clipboard = 'a\n\x1b[201~ b'
   })
@@ -111,7 +76,7 @@ test('a file whose name is a command arrives as a name', async () => {
 
 test('a click in a box between two rules moves the cursor', async () => {
   const rule = '─'.repeat(40)
-  await print(`\x1b[2J\x1b[H${rule}\r\n> some text\r\n${rule}\x1b[2;5H`)
+  await print(page, `\x1b[2J\x1b[H${rule}\r\n> some text\r\n${rule}\x1b[2;5H`)
   const cell = await page.evaluate(() => {
     const { left, top, width, height } =
       document.querySelector('.xterm-screen')?.getBoundingClientRect() ?? new DOMRect()
@@ -123,7 +88,7 @@ test('a click in a box between two rules moves the cursor', async () => {
 })
 
 test('another place in the layout keeps the terminal, its scroll position and its focus', async () => {
-  await print('line\r\n'.repeat(100))
+  await print(page, 'line\r\n'.repeat(100))
   await page.mouse.move(300, 200)
   await page.mouse.wheel(0, -200)
   const state = () =>
@@ -145,7 +110,7 @@ test('another place in the layout keeps the terminal, its scroll position and it
 
 test('the process follows the size of the pane, and keeps its own in a pane too small', async () => {
   await page.evaluate(() => show({ width: 600 }))
-  await expect.poll(() => page.evaluate(() => main.resized.length)).toBe(1)
+  await expect.poll(() => page.evaluate(() => main.resized.length), LIMIT).toBe(1)
   await page.evaluate(() => show({ width: 60 }))
   await page.waitForTimeout(400)
   expect(await page.evaluate(() => main.resized)).toHaveLength(1)
@@ -154,11 +119,15 @@ test('the process follows the size of the pane, and keeps its own in a pane too 
 test('after an exit a typed line starts the program again', async () => {
   await page.evaluate(() => main.exit('p1', 3))
   const bar = page.locator('.terminal-exit-text')
-  await expect.poll(() => bar.textContent()).toBe('Процесс завершён (код 3) · напишите и нажмите Enter — перезапущу')
+  await expect
+    .poll(() => bar.textContent(), LIMIT)
+    .toBe('Процесс завершён (код 3) · напишите и нажмите Enter — перезапущу')
   await page.keyboard.type('echo back')
-  await expect.poll(() => bar.textContent()).toBe('Процесс завершён (код 3) · Enter — перезапущу и отправлю: echo back')
+  await expect
+    .poll(() => bar.textContent(), LIMIT)
+    .toBe('Процесс завершён (код 3) · Enter — перезапущу и отправлю: echo back')
   await page.keyboard.press('Enter')
-  await expect.poll(() => page.evaluate(() => main.submitted)).toEqual(['echo back'])
+  await expect.poll(() => page.evaluate(() => main.submitted), LIMIT).toEqual(['echo back'])
   expect(await page.evaluate(() => main.spawned.length)).toBe(2)
   expect(await bar.count()).toBe(0)
 })

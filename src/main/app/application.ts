@@ -43,7 +43,7 @@ import { createPanes } from './panes.ts'
 import { QUIT_DEADLINES, runQuit } from './quit.ts'
 import { createShell, type Shell } from './shell.ts'
 import { runStart, type StartStep } from './start.ts'
-import { loadStateOrAsk, warnOfSettings } from './state-question.ts'
+import { loadStateOrAsk, warnOfRecovery } from './state-question.ts'
 
 const { version, smoke } = configuration
 
@@ -280,10 +280,10 @@ export function startApplication({ dist, userData, onExit }: ApplicationPlace) {
         }),
     },
     {
-      name: 'settings-warning',
+      name: 'recovery-warning',
       needs: ['window'],
       limitMs: Number.POSITIVE_INFINITY,
-      run: () => warnOfSettings(settings, desktop.dialogs, systemOpener, userData),
+      run: () => warnOfRecovery({ settings, state, dialogs: desktop.dialogs, system: systemOpener, folder: userData }),
     },
     { name: 'pulse', after: ['window'], run: startPulse },
     { name: 'updater', needs: ['window'], run: startUpdater },

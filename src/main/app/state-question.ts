@@ -45,20 +45,40 @@ export async function loadStateOrAsk({ state, dialogs, system, folder, exit }: S
   return loaded
 }
 
-/** Says that the settings are not quite what the user left. */
-export async function warnOfSettings(settings: SettingsFile, dialogs: Dialogs, system: SystemOpener, folder: string) {
+export interface RecoveryDeps extends Omit<StateQuestionDeps, 'exit'> {
+  settings: SettingsFile
+}
+
+/** Says what is not quite as the user left it. */
+export async function warnOfRecovery({ settings, state, dialogs, system, folder }: RecoveryDeps) {
   const recovery = settings.settingsRecoveryState()
-  if (!recovery) return
-  const answer = await dialogs.message({
-    type: 'warning',
-    title: 'YeltoCode',
-    message:
-      recovery === 'bak' ? 'Настройки восстановлены из резервной копии' : 'Настройки сброшены на значения по умолчанию',
-    detail:
-      'Файл settings.json был повреждён. Его копия лежит рядом: settings.json.broken-… — из неё можно вернуть свои значения.',
-    buttons: ['Открыть папку', 'Закрыть'],
-    defaultButton: 1,
-    cancelButton: 1,
-  })
-  if (answer === 0) void system.openPath(folder)
+  const warnings: { message: string; detail: string }[] = []
+  if (recovery) {
+    warnings.push({
+      message:
+        recovery === 'bak'
+          ? 'Настройки восстановлены из резервной копии'
+          : 'Настройки сброшены на значения по умолчанию',
+      detail:
+        'Файл settings.json был повреждён. Его копия лежит рядом: settings.json.broken-… — из неё можно вернуть свои значения.',
+    })
+  }
+  if (state.wasRestored()) {
+    warnings.push({
+      message: 'Проекты восстановлены из резервной копии',
+      detail:
+        'Файл state.json не прочитался, поэтому последних изменений может не хватать. При следующем сохранении он останется рядом: state.json.broken-….',
+    })
+  }
+  for (const warning of warnings) {
+    const answer = await dialogs.message({
+      type: 'warning',
+      title: 'YeltoCode',
+      ...warning,
+      buttons: ['Открыть папку', 'Закрыть'],
+      defaultButton: 1,
+      cancelButton: 1,
+    })
+    if (answer === 0) void system.openPath(folder)
+  }
 }

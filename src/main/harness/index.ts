@@ -12,14 +12,7 @@ export { ostrelLaunch } from './guarded-launch.ts'
 export type { PromptFiles } from './launch-command.ts'
 export type { LaunchServices, ReachContext } from './launch-services.ts'
 export { createModelsList, fetchModelsOver, type ModelCatalog, ModelCatalogService } from './models/catalog.ts'
-export {
-  isModelId,
-  isModelProvider,
-  knownModelsHint,
-  type ModelOption,
-  type ModelProvider,
-  modelsFor,
-} from './models/options.ts'
+export { isModelId, knownModelsHint } from './models/options.ts'
 export { stripNestedSessionMarkers } from './nested-session.ts'
 export { asCommand, parseOpencodeCommand } from './opencode-command.ts'
 export * from './opencode-connection.ts'

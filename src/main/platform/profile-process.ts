@@ -6,6 +6,9 @@ const UP_POLL_MS = 250
 /** A cold start behind a virus scanner takes this long. */
 const UP_TIMEOUT_MS = 25_000
 
+/** Meant for this process alone: the user asked for a window, and two browsers cannot share a test port. */
+const OWN_VARIABLES = { YELTO_BACKGROUND: undefined, YELTO_TEST_PORT: undefined }
+
 /**
  * Starts the application once more, for another profile. The process outlives this one. What this process was asked
  * to do at its start (a screenshot, say) is not asked again.
@@ -15,7 +18,7 @@ export function launchProfileProcess(id: string): Promise<void> {
   const child = spawn(process.execPath, [...process.execArgv, ...program], {
     detached: true,
     stdio: 'ignore',
-    env: { ...process.env, YELTO_PROFILE: id },
+    env: { ...process.env, ...OWN_VARIABLES, YELTO_PROFILE: id },
   })
   child.unref()
   return new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject))

@@ -59,6 +59,8 @@ describe('settings file', () => {
     expect(file.settingsRecoveryState()).toBe(recovery)
     if (main !== undefined) expect(text()).toBe(main)
     expect(brokenCopies()).toEqual(recovery && main?.trim() ? [main] : [])
+    const keptBackup = readdirSync(folder).filter((name) => name.startsWith('settings.json.bak.broken-'))
+    expect(keptBackup).toHaveLength(recovery === 'defaults' && backup ? 1 : 0)
 
     await file.saveSettings({ themeId: 'x' })
     expect(stored()).toMatchObject({ fontSize, themeId: 'x' })

@@ -2,7 +2,7 @@ import { copyFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { SettingsChange } from '#bridge'
 import type { Keychain } from '#desktop'
-import { readTextRetry, writeJsonAtomic } from '#shared/platform'
+import { readTextRetry, sweepAtomicTemps, writeJsonAtomic } from '#shared/platform'
 import { type AppSettings, asSessionBridge, normalizeSettings, SETTINGS_KEYS } from '#shared/settings'
 import { withFileLock } from './file-lock.ts'
 import { openText, sealText } from './sealing.ts'
@@ -23,6 +23,8 @@ export interface SettingsFile {
   saveSettings(change: SettingsChange): Promise<AppSettings>
   /** How a load of this process got past a damaged file: with the backup, or with the defaults. */
   settingsRecoveryState(): 'bak' | 'defaults' | undefined
+  /** Resolves when no save is under way. */
+  settled(): Promise<void>
 }
 
 /** The settings of one profile in `settings.json` of its user-data folder. */
@@ -36,7 +38,7 @@ export function createSettingsFile({ folder, keychain }: { folder: string; keych
   let unsealedKey = ''
   let recovery: 'bak' | 'defaults' | undefined
   let keptDamage: string | undefined
-  let lastSave: Promise<unknown> = Promise.resolve()
+  let lastSave: Promise<void> = Promise.resolve()
 
   const adopt = (file: JsonObject): AppSettings => {
     const { yeltVoiceKey: plainKey, [SEALED_KEY]: sealed } = file
@@ -58,23 +60,27 @@ export function createSettingsFile({ folder, keychain }: { folder: string; keych
     }
   }
 
-  const keepDamaged = async (text: string) => {
+  const keepDamaged = async (file: string, text: string) => {
     if (!text.trim()) return
-    keptDamage = text
-    await copyFile(path, `${path}.broken-${Date.now()}`).catch(() => {
+    await copyFile(file, `${file}.broken-${Date.now()}`).catch(() => {
       // on a full disk the recovery itself matters more
     })
   }
 
   const readBackup = async (): Promise<JsonObject | undefined> => {
+    const backup = `${path}.bak`
     try {
-      return parseSettingsText(await readTextRetry(`${path}.bak`))
+      const text = await readTextRetry(backup)
+      const file = parseSettingsText(text)
+      if (!file) await keepDamaged(backup, text)
+      return file
     } catch {
       return undefined // no backup, then
     }
   }
 
   const loadSettings = async (): Promise<AppSettings> => {
+    void sweepAtomicTemps(path)
     const text = await readText()
     if (text === undefined) {
       sealedKey = undefined
@@ -85,7 +91,8 @@ export function createSettingsFile({ folder, keychain }: { folder: string; keych
     if (file) return adopt(file)
 
     console.error('[settings] settings.json нечитаем — пробуем settings.json.bak, копия порчи в settings.json.broken')
-    await keepDamaged(text)
+    await keepDamaged(path, text)
+    keptDamage = text
     const backup = await readBackup()
     recovery = backup ? 'bak' : 'defaults'
     return adopt(backup ?? {})
@@ -106,7 +113,7 @@ export function createSettingsFile({ folder, keychain }: { folder: string; keych
     const text = await readText()
     const previous = text === undefined ? undefined : parseSettingsText(text)
     const base = previous ? adopt(previous) : (current ?? (await loadSettings()))
-    if (text !== undefined && !previous && text !== keptDamage) await keepDamaged(text)
+    if (text !== undefined && !previous && text !== keptDamage) await keepDamaged(path, text)
 
     const next = normalizeSettings({
       ...base,
@@ -137,10 +144,14 @@ export function createSettingsFile({ folder, keychain }: { folder: string; keych
     saveSettings(change) {
       const own = structuredClone(change)
       const saved = lastSave.then(() => withFileLock(path, () => save(own)))
-      lastSave = saved.catch((error) => console.error('[settings] не удалось сохранить settings.json:', error))
+      lastSave = saved.then(
+        () => {},
+        (error) => console.error('[settings] не удалось сохранить settings.json:', error),
+      )
       return saved
     },
     settingsRecoveryState: () => recovery,
+    settled: () => lastSave,
   }
 }
 

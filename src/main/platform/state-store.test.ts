@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
@@ -55,6 +64,7 @@ describe('saved state', () => {
         expect(await store.loadState()).toStrictEqual({ version: 2, workspaces: [] })
         return
       }
+      expect(store.wasRestored()).toBe(chosen !== undefined && chosen !== FILES[0])
       const after = chosen === FILES[0] ? [before[0], before[1], before[0]] : before
       expect(FILES.map((name) => (existsSync(at(name)) ? text(name) : undefined))).toEqual(after)
 
@@ -62,9 +72,30 @@ describe('saved state', () => {
       await store.flush()
       expect(await store.loadState()).toMatchObject({ activeWorkspaceId: 'next' })
       const kept = readdirSync(folder).filter((name) => name.includes('.broken-'))
-      expect(kept.map((name) => text(name))).toEqual(found[0] === 'cut' || found[0] === 'shapeless' ? [before[0]] : [])
+      const passedOver = before.slice(0, found.indexOf('good')).filter((content) => content !== undefined)
+      expect(kept.map((name) => text(name)).sort()).toEqual(passedOver.sort())
     },
   )
+
+  it('takes the copy of the last start when nothing was saved since', async () => {
+    const store = createStateStore(folder)
+    for (const id of ['old', 'new']) {
+      store.saveState(state(id))
+      await store.flush()
+    }
+    const lastWeek = Date.now() / 1000 - 7 * 24 * 60 * 60
+    utimesSync(at('state.json.bak'), lastWeek, lastWeek)
+    await store.loadState()
+    writeFileSync(at('state.json'), '')
+    expect(await createStateStore(folder).loadState()).toMatchObject({ activeWorkspaceId: 'new' })
+
+    store.saveState(state('newest'))
+    await store.flush()
+    store.saveState(state('last'))
+    await store.flush()
+    writeFileSync(at('state.json'), '')
+    expect(await createStateStore(folder).loadState()).toMatchObject({ activeWorkspaceId: 'newest' })
+  })
 
   it('writes a burst once, after the last change', async () => {
     vi.useFakeTimers()

@@ -1,4 +1,4 @@
-import { access, copyFile } from 'node:fs/promises'
+import { access, copyFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { LoadedState } from '#bridge'
 import { readTextRetry, renameWithRetry, sweepAtomicTemps, writeJsonAtomic } from '#shared/platform'
@@ -6,6 +6,8 @@ import { readTextRetry, renameWithRetry, sweepAtomicTemps, writeJsonAtomic } fro
 export const STATE_VERSION = 2
 /** Gathers the changes of a gesture into one write. */
 const SAVE_DELAY_MS = 300
+/** Removable drives keep times to two seconds: closer ones say nothing about which copy is newer. */
+const COARSE_CLOCK_MS = 2000
 
 const NO_ACCESS =
   'Нет доступа к сохранённым проектам. Проверьте права на папку данных и повторите загрузку; исходные файлы не изменены.'
@@ -29,6 +31,8 @@ export interface StateStore {
   onStateSaveResult(listener: SaveResultListener): void
   /** Sets the unreadable files aside, so that the next load starts empty; resolves with their new paths. */
   quarantineState(now?: number): Promise<string[]>
+  /** A load of this process had to take a copy, which may lack the last changes. */
+  wasRestored(): boolean
 }
 
 const isObject = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null
@@ -56,8 +60,9 @@ export function createStateStore(folder: string): StateStore {
   let timer: NodeJS.Timeout | undefined
   let lastWrite: Promise<void> = Promise.resolve()
   let report: SaveResultListener = () => {}
-  /** The last load had to do without `state.json`: what lies there is kept before it is replaced. */
-  let damaged = false
+  /** What the last load could not use is kept beside the new files before they replace it. */
+  let damaged: string[] = []
+  let restored = false
 
   const read = async (file: string): Promise<LoadedState | undefined> => {
     try {
@@ -66,6 +71,27 @@ export function createStateStore(folder: string): StateStore {
     } catch {
       return undefined // the next copy decides
     }
+  }
+
+  const writtenAt = (file: string): Promise<number> =>
+    stat(file).then(
+      ({ mtimeMs }) => mtimeMs,
+      () => 0,
+    )
+
+  /** The newest copy that is whole: right after a start that is the one made then, later the one before the last save. */
+  const readCopy = async (): Promise<LoadedState | undefined> => {
+    const [previous, older] = await Promise.all([read(backup), read(atStart)])
+    if (previous && !(older && (await writtenAt(atStart)) - (await writtenAt(backup)) > COARSE_CLOCK_MS)) {
+      console.error('[store] state.json повреждён — восстановлено из state.json.bak')
+      return previous
+    }
+    if (!previous) damaged.push(backup)
+    if (older) {
+      const reason = previous ? 'state.json повреждён, .bak старше' : 'state.json и .bak нечитаемы'
+      console.error(`[store] ${reason} — восстановлено из state.json.start`)
+    }
+    return older
   }
 
   const refuseToInvent = async () => {
@@ -82,9 +108,8 @@ export function createStateStore(folder: string): StateStore {
 
   const write = async ({ text, revision: written }: { text: string; revision: number }) => {
     try {
-      if (damaged) {
-        damaged = false
-        await copyFile(path, `${path}.broken-${Date.now()}`).catch(() => {
+      for (const file of damaged.splice(0)) {
+        await copyFile(file, `${file}.broken-${Date.now()}`).catch(() => {
           // the file may be missing, and on a full disk the new state matters more
         })
       }
@@ -114,22 +139,17 @@ export function createStateStore(folder: string): StateStore {
     async loadState() {
       void sweepAtomicTemps(path)
       const state = await read(path)
-      damaged = !state
+      damaged = state ? [] : [path]
       if (state) {
         await copyFile(path, atStart).catch(() => {
           // one copy less; the state itself is whole
         })
         return state
       }
-      const previous = await read(backup)
-      if (previous) {
-        console.error('[store] state.json повреждён — восстановлено из state.json.bak')
-        return previous
-      }
-      const older = await read(atStart)
-      if (older) {
-        console.error('[store] state.json и .bak нечитаемы — восстановлено из state.json.start')
-        return older
+      const copy = await readCopy()
+      if (copy) {
+        restored = true
+        return copy
       }
       await refuseToInvent()
       return { version: STATE_VERSION, workspaces: [] }
@@ -170,6 +190,8 @@ export function createStateStore(folder: string): StateStore {
       }
       return moved
     },
+
+    wasRestored: () => restored,
   }
 }
 

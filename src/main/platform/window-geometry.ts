@@ -107,7 +107,8 @@ export function createWindowPlaces({ folder, displays }: { folder: string; displ
     trackMain(window: DesktopWindow): void {
       let last: WindowState | undefined
       const snapshot = () => {
-        if (window.isDestroyed()) return
+        // Quitting minimises the windows, and a minimised one no longer tells how it stood.
+        if (window.isDestroyed() || window.isMinimized()) return
         last = { ...window.normalBounds(), maximized: window.isMaximized(), fullScreen: window.isFullScreen() }
         mainFile.save(last)
       }

@@ -1,12 +1,6 @@
 import type { Yelto } from '#bridge'
+import type { ModelOption } from '#shared/harness'
 import type { AgentStatusEvent } from './status/store.ts'
-
-export interface ModelOption {
-  /** What the program is given; empty leaves the choice to it. */
-  value: string
-  label: string
-  title: string
-}
 
 export interface ModelCatalog {
   models: readonly ModelOption[]

@@ -3,7 +3,7 @@ export { AgentMenu, type MenuPosition } from './add/agent-menu.tsx'
 export { openPhonePane } from './add/open-panes.ts'
 export { usePhoneHumans, usePhoneList } from './add/phones.ts'
 export { ScreenHeader } from './add/screen-header.tsx'
-export type { ModelCatalog, ModelOption, PhoneHuman, PhoneState } from './bridge.ts'
+export type { ModelCatalog, PhoneHuman, PhoneState } from './bridge.ts'
 export { ENGINE_CARDS, type EngineCard, mergeEngines } from './engines/cards.tsx'
 export { EngineLogo, letterMark } from './engines/marks.tsx'
 export { launchEnginePane, useEnginesStore } from './engines/store.ts'
@@ -26,7 +26,6 @@ export {
   effortIndex,
   effortsFor,
   modelLabel,
-  modelsFor,
   OPENCODE_META,
   type Option,
   PERMISSION_MODES,

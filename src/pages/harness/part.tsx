@@ -1,8 +1,9 @@
 import type { ComponentProps } from 'react'
 import type { PagePart } from '#pages/shell/root'
 import { connectTerminalNeighbours } from '#pages/terminal'
-import { AddAgentButton } from './add/add-buttons.tsx'
-import { useEnginesStore, useLaptopEngine } from './engines/store.ts'
+import { AddAgentButton, PaneAddButton } from './add/add-buttons.tsx'
+import { openPane } from './add/open-panes.ts'
+import { launchEnginePane, useEnginesStore, useLaptopEngine } from './engines/store.ts'
 import { LaunchGrid } from './launch/launch-grid.tsx'
 import { useModelCatalogs } from './options/catalogs.ts'
 import { EffortPicker } from './options/effort-picker.tsx'
@@ -46,6 +47,8 @@ export const harnessPart: PagePart = {
     AgentPullButton: QuickPullButton,
     launchAgents: launchAgentBatch,
     AddAgentButton,
+    openPane,
+    launchEngine: launchEnginePane,
     useLaptopEngine,
     detectEngines: () => void useEnginesStore.getState().detect(),
   },
@@ -56,5 +59,6 @@ export const harnessPart: PagePart = {
     fmtSince: (since) => fmtSince(since),
     LaunchGrid,
     AgentPullPins,
+    PaneAddButton,
   },
 }

@@ -175,8 +175,8 @@ test('an action that is not there keeps no combination from another', () => {
 test('push-to-talk is held until any part of it is let go, or the window loses the focus', () => {
   const ptt = { press: vi.fn(), release: vi.fn(), cancel: vi.fn(), busy: () => true }
   connectActions({ pushToTalk: ptt as unknown as PushToTalk })
-  const end = listen()
-  const down = { code: 'Space', key: ' ', ctrlKey: true, altKey: true }
+  const end = listen({ hotkeys: { 'voice-ptt': 'Ctrl+Alt+F9' } })
+  const down = { code: 'F9', key: 'F9', ctrlKey: true, altKey: true }
   press(down)
   press({ code: 'KeyX', key: 'x', ctrlKey: true, altKey: true }, document.body, 'keyup')
   expect(ptt.release).not.toHaveBeenCalled()

@@ -1,5 +1,10 @@
 import { expect, it } from 'vitest'
-import { codexTerminalSessionRef, codexTerminalTitle, resolveCodexSessionRef } from './codex-title.ts'
+import {
+  codexTerminalSessionId,
+  codexTerminalSessionRef,
+  codexTerminalTitle,
+  resolveCodexSessionRef,
+} from './codex-title.ts'
 
 const ID = '019a0000-0000-7000-8000-000000000001'
 const CUT = '019a0000-0000-7000-8000-0000…'
@@ -17,6 +22,7 @@ it.each([
   [`vim | ${ID}`, undefined, undefined],
 ])('reads the window title %j', (raw, ref, title) => {
   expect(codexTerminalSessionRef(raw)).toBe(ref)
+  expect(codexTerminalSessionId(raw)).toBe(ref === CUT ? undefined : ref)
   expect(codexTerminalTitle(raw)).toBe(title)
 })
 

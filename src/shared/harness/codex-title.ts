@@ -29,6 +29,12 @@ export function codexTerminalSessionRef(raw: string): string | undefined {
   return UUID.test(ref) || SHORTENED_ID.test(ref) ? ref.toLowerCase() : undefined
 }
 
+/** The session that a window title names in full. */
+export function codexTerminalSessionId(raw: string): string | undefined {
+  const ref = codexTerminalSessionRef(raw)
+  return ref && UUID.test(ref) ? ref : undefined
+}
+
 /** What the conversation in the window is called. */
 export function codexTerminalTitle(raw: string): string | undefined {
   const title = withoutSpinner(raw)

@@ -1,5 +1,6 @@
 export * from './caps.ts'
 export * from './codex-title.ts'
 export * from './detect.ts'
+export * from './models.ts'
 export * from './opencode-endpoint.ts'
 export * from './opencode-session.ts'

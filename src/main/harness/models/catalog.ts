@@ -1,8 +1,8 @@
 import { homedir } from 'node:os'
 import { activeProfileId, profileEnv } from '#main/platform'
+import { isModelProvider, type ModelOption, type ModelProvider, modelsFor } from '#shared/harness'
 import { type Clock, systemClock } from '../clock.ts'
 import { discoverModels } from './discover.ts'
-import { isModelProvider, type ModelOption, type ModelProvider, modelsFor } from './options.ts'
 
 const CATALOG_TTL_MS = 30 * 60_000
 const CATALOG_ERROR_TTL_MS = 60_000

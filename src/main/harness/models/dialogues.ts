@@ -1,5 +1,5 @@
+import type { ModelOption, ModelProvider } from '#shared/harness'
 import { normalizeModels } from './normalize.ts'
-import type { ModelOption, ModelProvider } from './options.ts'
 
 type Message = Readonly<Record<string, unknown>>
 

@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process'
+import type { ModelOption, ModelProvider } from '#shared/harness'
 import { encodeFrame, NdjsonDecoder, platform } from '#shared/platform'
 import { stripNestedSessionMarkers } from '../nested-session.ts'
 import { DIALOGUES } from './dialogues.ts'
-import type { ModelOption, ModelProvider } from './options.ts'
 
 const TIMEOUT_MS = 25_000
 /** What the program gets to end by itself once its input is closed. */

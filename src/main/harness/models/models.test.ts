@@ -2,9 +2,10 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { modelsFor } from '#shared/harness'
 import { ModelCatalogService } from './catalog.ts'
 import { discoverModels } from './discover.ts'
-import { knownModelsHint, modelsFor } from './options.ts'
+import { knownModelsHint } from './options.ts'
 
 let folder: string
 beforeEach(() => {
@@ -57,16 +58,16 @@ test('Claude Code tells its models when a session begins', async () => {
 test.each([
   { name: 'repeats a page', reply: pages('a'), message: 'Codex: ошибка страниц каталога' },
   { name: 'ends', reply: 'process.exit(3)', message: 'Не удалось получить модели: CLI завершился (3)' },
-  { name: 'says nothing', reply: '', message: 'Не удалось получить модели: CLI не ответил вовремя' },
+  { name: 'says nothing', reply: '', timeoutMs: 1500, message: 'Не удалось получить модели: CLI не ответил вовремя' },
   {
     name: 'hides every model',
     reply: 'tell({ id: request.id, result: { data: [{ id: "x", hidden: true }] } })',
     message: 'CLI вернул пустой список моделей',
   },
   { name: 'is missing', reply: undefined, message: 'Codex не установлен' },
-])('a program that $name is a failure', async ({ reply, message }) => {
+])('a program that $name is a failure', async ({ reply, timeoutMs, message }) => {
   if (reply !== undefined) install('codex', reply)
-  await expect(discover('codex', 1500)).rejects.toThrow(message)
+  await expect(discover('codex', timeoutMs)).rejects.toThrow(message)
 })
 
 test('the catalog keeps the last good list and asks once for all who want it', async () => {

@@ -1,4 +1,5 @@
-import { defaultModel, isModelId, type ModelOption, type ModelProvider } from './options.ts'
+import { defaultModel, type ModelOption, type ModelProvider } from '#shared/harness'
+import { isModelId } from './options.ts'
 
 type Entry = Readonly<Record<string, unknown>>
 

@@ -1,12 +1,10 @@
 import { useCallback, useEffect } from 'react'
 import { create } from 'zustand'
-import { bridge, type ModelCatalog, type ModelOption, messageOf } from '../bridge.ts'
-import { modelsFor } from './tables.ts'
+import { MODEL_PROVIDERS, type ModelOption, type ModelProvider, modelsFor } from '#shared/harness'
+import { bridge, type ModelCatalog, messageOf } from '../bridge.ts'
 
 /** A program gets new models rarely; a window that comes back after a while asks again. */
 const FOCUS_REFRESH_MS = 20 * 60_000
-const PROVIDERS = ['claude', 'codex'] as const
-export type ModelProvider = (typeof PROVIDERS)[number]
 
 interface ModelStore {
   catalogs: Partial<Record<string, ModelCatalog>>
@@ -61,7 +59,7 @@ export function useModelCatalogs(
 
   useEffect(() => {
     if (!enabled) return
-    const wanted = provider ? [provider] : PROVIDERS
+    const wanted = provider ? [provider] : MODEL_PROVIDERS
     if (!document.hidden) for (const each of wanted) void refreshModels(each)
     const onFocus = () => {
       for (const each of wanted) {

@@ -1,28 +1,13 @@
 import type { IconName } from '#pages/shell/icons'
 import { PANE_KINDS } from '#pages/workspaces/views'
+import { type ModelOption, modelsFor } from '#shared/harness'
 import type { AgentKind } from '#shared/state'
-import type { ModelOption } from '../bridge.ts'
 
 export interface Option extends ModelOption {
   danger?: boolean
 }
 
 const option = (value: string, label: string, title: string): Option => ({ value, label, title })
-
-/** What pickers offer while a program hasn't told its own list. */
-const BUILTIN_MODELS: Readonly<Record<string, readonly ModelOption[]>> = {
-  claude: [
-    option('', 'авто', 'Модель по умолчанию Claude Code'),
-    option('haiku', 'Haiku', 'Текущая Haiku в Claude Code'),
-    option('sonnet', 'Sonnet', 'Текущая Sonnet в Claude Code'),
-    option('opus', 'Opus', 'Текущая Opus в Claude Code'),
-  ],
-  codex: [option('', 'авто', 'Модель по умолчанию Codex')],
-}
-const NO_MODELS: readonly ModelOption[] = []
-
-export const modelsFor = (kind: string): readonly ModelOption[] =>
-  Object.hasOwn(BUILTIN_MODELS, kind) ? BUILTIN_MODELS[kind]! : NO_MODELS
 
 /** The first step leaves the choice to the program's own settings. */
 export const EFFORTS: readonly Option[] = [

@@ -28,6 +28,7 @@ const work: Workspace = {
 let hear: (event: StatusEvent) => void
 let exit: (event: { paneId: string }) => void
 let stop: () => void
+let now = 0
 const notifyShow = vi.fn()
 const termDebug = vi.fn()
 const lastResponse = vi.fn(async () => 'последние строки')
@@ -46,7 +47,9 @@ const set = (settings: Partial<AppSettings>) => useSettingsStore.setState({ sett
 const outcomes = () => termDebug.mock.calls.map(([{ why }]) => why)
 
 beforeEach(() => {
-  vi.useFakeTimers({ now: Date.now() + 60_000 })
+  // What the page remembers of a pane outlives a test.
+  now += 60_000
+  vi.useFakeTimers({ now })
   vi.clearAllMocks()
   globalThis.yelto = {
     onAgentStatus: (listener: typeof hear) => {

@@ -1,7 +1,8 @@
 import { connectHarness, harnessPart } from '#pages/harness'
-import { noticesPart } from '#pages/notices'
+import { noticesPart, sounds } from '#pages/notices'
 import { CommandPaletteHost, connectActions, HotkeyHost, viewsOf } from '#pages/palette'
 import { Onboarding, SettingsView } from '#pages/settings'
+import { connectTerminalNeighbours, initUiScale, PaneCopyBadge, paneActions, SoundPicker } from '#pages/terminal'
 import { ErrorBoundary, gotoPane } from '#pages/workspaces/chrome'
 import { initAttention, MainCanvasView } from '#pages/workspaces/views'
 import type { PagePart } from './page-part.ts'
@@ -13,6 +14,11 @@ export const PARTS: readonly PagePart[] = [
     screens: { canvas: MainCanvasView },
     watchers: [initAttention],
     views: { ErrorBoundary, gotoPane },
+  },
+  // Terminals
+  {
+    watchers: [initUiScale],
+    views: { paneActions, PaneCopyBadge, SoundPicker },
   },
   harnessPart,
   noticesPart,
@@ -28,5 +34,6 @@ export const PARTS: readonly PagePart[] = [
   { SettingsScreen: SettingsView, Onboarding },
 ]
 
+connectTerminalNeighbours({ sounds })
 connectHarness({ views: viewsOf(PARTS) })
 connectActions({ views: viewsOf(PARTS) })

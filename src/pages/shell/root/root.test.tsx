@@ -69,7 +69,9 @@ test('a failed start says why, and the next try shows the last workspace', async
   expect(document.querySelector('.workspace-view')).toBeNull()
   await press('Повторить загрузку')
   expect(bridge.loadState).toHaveBeenCalledTimes(2)
-  expect(document.querySelector('.workspace-view:not([hidden]) h2')?.textContent).toBe('Заметки')
+  expect(document.querySelector('.workspace-view:not([hidden]) .launch h1')?.textContent).toBe(
+    'Начать йелт-кодинг в notes',
+  )
 })
 
 test('a workspace in a window of its own leaves its place to a note', async () => {
@@ -85,7 +87,7 @@ test('the window of one workspace needs no settings and tells when the workspace
   bridge.settingsLoad.mockRejectedValueOnce(new Error('Настройки заняты'))
   await act(async () => root.render(<MainApp />))
   expect(document.querySelector('.sidebar')).toBeNull()
-  expect(document.querySelector('.workspace-view h2')?.textContent).toBe('Заметки')
+  expect(document.querySelector('.workspace-view .launch h1')?.textContent).toBe('Начать йелт-кодинг в notes')
   await tell('state', { version: 1, workspaces: [] })
   expect(text()).toBe('Воркспейс закрытЭто окно можно закрыть.')
 })

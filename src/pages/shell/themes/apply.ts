@@ -24,7 +24,7 @@ export const inkLayer = (percent: number): string => `color-mix(in srgb, var(--i
 const DARK_CARD = { text: '#d7dae0', dim: '#8b90a0', faint: '#6e7589', elev: '#1b1e2a', line: '#262a38' }
 
 /** Every property each time, so that nothing of the theme before survives. */
-export function themeVars({ ui, terminal }: Theme): Record<string, string> {
+export function themeVars({ ui, terminal }: Theme) {
   const light = isLightColor(ui.bg)
   const term = ui.term ?? terminal.background
   const card =
@@ -59,7 +59,7 @@ export function themeVars({ ui, terminal }: Theme): Record<string, string> {
     '--term-green': terminal.green,
     '--term-amber': terminal.yellow,
     '--term-blue': terminal.blue,
-    'color-scheme': light ? 'light' : 'dark',
+    colorScheme: light ? 'light' : 'dark',
     '--term': term,
     '--term-text': card.text,
     '--term-dim': card.dim,
@@ -75,6 +75,8 @@ const LEGACY_INLINE = ['--bg-elev', '--bg-elev-2', '--border', '--text', '--text
 export function applyUiTheme(theme: Theme): void {
   const { style, classList } = document.documentElement
   for (const name of LEGACY_INLINE) style.removeProperty(name)
-  for (const [name, value] of Object.entries(themeVars(theme))) style.setProperty(name, value)
+  const { colorScheme, ...vars } = themeVars(theme)
+  style.setProperty('color-scheme', colorScheme)
+  for (const [name, value] of Object.entries(vars)) style.setProperty(name, value)
   classList.toggle('light-ui', isLightColor(theme.ui.bg))
 }

@@ -23,7 +23,7 @@ test.each([
 
 test('a dark terminal in a light interface has text colours of its own', () => {
   expect(themeVars(getTheme('light'))).toMatchObject({
-    'color-scheme': 'light',
+    colorScheme: 'light',
     '--term': '#14161f',
     '--term-text': '#d7dae0',
     '--term-line': '#262a38',
@@ -54,6 +54,7 @@ test('a page that applies no theme has the colours of the default one', () => {
     const alias = /^var\((.+)\)$/.exec(value ?? '')?.[1]
     return alias ? resolved(alias) : value
   }
-  const vars = themeVars(DEFAULT_THEME)
+  const { colorScheme, ...vars } = themeVars(DEFAULT_THEME)
+  expect(resolved('color-scheme')).toBe(colorScheme)
   expect(Object.fromEntries(Object.keys(vars).map((name) => [name, resolved(name)]))).toEqual(vars)
 })

@@ -3,12 +3,14 @@ import { Icon, type IconName } from '../icons/index.ts'
 import { Button, IconButton } from './button.tsx'
 import { focusables } from './focus.ts'
 import { type Anchor, Popover } from './popover.tsx'
+import { tip } from './tooltip.ts'
 
 export interface MenuItem {
   label: string
   icon?: IconName
   /** At the right: a key combination or a short remark. */
   hint?: string
+  tooltip?: string
   /** Absent: not a choice. */
   checked?: boolean
   disabled?: boolean
@@ -108,7 +110,7 @@ interface MenuRowProps {
 }
 
 function MenuRow({ item, signs, run }: MenuRowProps) {
-  const { label, icon, hint, checked, disabled, danger } = item
+  const { label, icon, hint, tooltip, checked, disabled, danger } = item
   return (
     // biome-ignore lint/a11y/useAriaPropsSupportedByRole: only the role that takes it gets a value
     <button
@@ -119,6 +121,7 @@ function MenuRow({ item, signs, run }: MenuRowProps) {
       className={danger ? 'ui-menu-item ui-menu-danger' : 'ui-menu-item'}
       onPointerMove={({ currentTarget }) => currentTarget.focus({ preventScroll: true })}
       onClick={() => run(item)}
+      {...(tooltip && tip(tooltip))}
     >
       {signs && <Icon name={checked ? 'check' : (icon ?? '')} />}
       <span className="ui-menu-label">{label}</span>

@@ -23,6 +23,22 @@ function hideWhenLeft(event: Event): void {
   if (!owner?.isConnected || !owner.contains(event.target as Node)) hide()
 }
 
+const within = (start: number, size: number, end: number): number => Math.min(Math.max(GAP, start), end - size - GAP)
+
+/** Below its element or above it; beside a menu, whose next entries it would hide. */
+function placeTip(box: DOMRect, { offsetWidth: width, offsetHeight: height }: HTMLElement, menu?: DOMRect) {
+  if (menu) {
+    const fitsLeft = menu.left - GAP - width >= GAP
+    const left = fitsLeft ? menu.left - GAP - width : menu.right + GAP
+    return { left: within(left, width, innerWidth), top: within(box.top, height, innerHeight) }
+  }
+  const below = box.bottom + GAP + height <= innerHeight
+  return {
+    left: within((box.left + box.right - width) / 2, width, innerWidth),
+    top: below ? box.bottom + GAP : box.top - GAP - height,
+  }
+}
+
 function show(element: Element, text: string, hotkey?: string): void {
   hide()
   if (!element.isConnected) return
@@ -38,11 +54,9 @@ function show(element: Element, text: string, hotkey?: string): void {
   }
   document.body.append(bubble)
   const box = element.getBoundingClientRect()
-  const { offsetWidth: width, offsetHeight: height } = bubble
-  const below = box.bottom + GAP + height <= innerHeight
-  const left = Math.min(Math.max(GAP, (box.left + box.right - width) / 2), innerWidth - width - GAP)
+  const { left, top } = placeTip(box, bubble, element.closest('[role="menu"]')?.getBoundingClientRect())
   bubble.style.left = `${Math.round(left)}px`
-  bubble.style.top = `${Math.round(below ? box.bottom + GAP : box.top - GAP - height)}px`
+  bubble.style.top = `${Math.round(top)}px`
   addEventListener('pointermove', hideWhenLeft, true)
   addEventListener('keydown', hide, true)
   addEventListener('wheel', hide, true)

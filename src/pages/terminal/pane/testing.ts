@@ -22,6 +22,7 @@ function headlessWidget() {
     blur() {},
     attachCustomKeyEventHandler() {},
     attachCustomWheelEventHandler() {},
+    registerLinkProvider: () => ({ dispose() {} }),
     paste: (text: string) => term.input(`<paste>${text.replace(/\r?\n/g, '\r')}</paste>`, true),
   })
   return windowed as unknown as Terminal

@@ -1,6 +1,5 @@
 import { describe, expect, test, vi } from 'vitest'
 import { clickDistance } from './click-cursor.ts'
-import { codexTerminalSessionId } from './codex-title.ts'
 import { HiddenOutput } from './hidden-output.ts'
 import { type KeyScene, keyAction } from './keys.ts'
 import { overlapLength } from './overlap.ts'
@@ -120,14 +119,6 @@ test.each([
   { path: "a\nrm 'b'", posix: "$'a\\u000arm \\'b\\''", other: "$'a\\u000arm \\'b\\''" },
 ])('the dropped path $path', ({ path, posix, other }) => {
   expect([quotePath(path, true), quotePath(path, false)]).toEqual([posix, other])
-})
-
-test.each([
-  ['⠋ codex | 0199F8C2-1111-7222-8333-444455556666 | work', '0199f8c2-1111-7222-8333-444455556666'],
-  ['codex   | 0199f8c2-1111-7222-8333-4444… | work', undefined],
-  ['vim | 0199f8c2-1111-7222-8333-444455556666', undefined],
-])('the session in the title %j', (title, session) => {
-  expect(codexTerminalSessionId(title)).toBe(session)
 })
 
 describe('keys', () => {

@@ -1,7 +1,7 @@
 import type { ComponentType } from 'react'
 import type { IconName } from '#pages/shell/icons'
 import type { AppSettings } from '#shared/settings'
-import type { Workspace } from '#shared/state'
+import type { AgentKind, Workspace } from '#shared/state'
 import type { Screen } from '../store/index.ts'
 import type { AgentStatus } from '../views/around.ts'
 
@@ -64,6 +64,10 @@ export interface Frame {
   AgentPullButton?: ComponentType<AgentPullProps>
   launchAgents(workspaceId: string, agent: 'claude' | 'codex', count: number): void
   AddAgentButton?: ComponentType<{ workspace: Workspace }>
+  /** Adds a pane; of the kinds that a workspace has only once, the one that is there comes into view. */
+  openPane(workspace: Workspace, kind: AgentKind): void
+  /** Adds a pane that runs an agent program by its id. */
+  launchEngine(workspaceId: string, engineId: string): void
   /** The user's second subscription, on a laptop: absent while its launcher wasn't found. */
   useLaptopEngine(): { launch(workspaceId: string): void } | undefined
   /** Looks for installed agent programs, at most once a minute. */
@@ -92,6 +96,8 @@ export const frame: Frame = {
   quickBar: () => [],
   countQuickAction: () => {},
   launchAgents: () => {},
+  openPane: () => {},
+  launchEngine: () => {},
   useLaptopEngine: () => undefined,
   detectEngines: () => {},
   prefetchSessions: () => {},

@@ -1,6 +1,5 @@
 import { getPopoutWorkspaceId } from '#pages/shell/entry'
 import { type DrawerTab, openSettings, useChromeStore, useSettingsOpen } from '#pages/shell/modes'
-import { useSettingsStore } from '#pages/shell/settings'
 import type { AgentKind, Workspace } from '#shared/state'
 import { useStore } from '../store/index.ts'
 import { around } from '../views/around.ts'
@@ -33,7 +32,7 @@ const add = (kind: AgentKind): QuickAction => ({
   offered: () => offeredKinds().includes(kind),
   run(workspace) {
     showWorkspace(workspace)
-    useStore.getState().addPane(workspace.id, kind)
+    frame.openPane(workspace, kind)
   },
 })
 
@@ -50,33 +49,18 @@ const dialog = (name: 'worktree' | 'sound' | 'background', offered = () => true)
   },
 })
 
-function addOpenCode(workspace: Workspace): void {
-  showWorkspace(workspace)
-  const { opencodeCmd } = useSettingsStore.getState().settings
-  useStore.getState().addPane(workspace.id, 'custom', 'grid', opencodeCmd, 'OpenCode', undefined, {
-    engineId: 'opencode',
-  })
-}
-
-/** A workspace has one browser of its own: asked for again, it comes into view. */
-function showBrowser(workspace: Workspace): void {
-  showWorkspace(workspace)
-  const { addPane, setActivePane } = useStore.getState()
-  const own = workspace.panes.find(({ agent, browser }) => agent === 'browser' && browser?.scope !== 'pane')
-  if (own) setActivePane(workspace.id, own.id)
-  else {
-    const { browserProfileId: profileId } = workspace
-    addPane(workspace.id, 'browser', 'grid', undefined, undefined, { scope: 'workspace', profileId })
-  }
-}
-
 /** What the workspace menu and the buttons of the title bar do, by the ids that the settings keep. */
 const QUICK_ACTIONS: Readonly<Record<string, QuickAction>> = {
   'add-claude': add('claude'),
   'add-codex': add('codex'),
-  'add-opencode': { run: addOpenCode },
+  'add-opencode': {
+    run(workspace) {
+      showWorkspace(workspace)
+      frame.launchEngine(workspace.id, 'opencode')
+    },
+  },
   'add-shell': add('shell'),
-  'add-browser': { ...add('browser'), run: showBrowser },
+  'add-browser': add('browser'),
   'add-phone': add('phone'),
   worktree: dialog('worktree', () => around.WorktreeModal !== undefined),
   layout: {

@@ -8,13 +8,18 @@ import { backgroundName } from '../views/index.ts'
 import { frame } from './frame.ts'
 import { quickActionOffered, quickWorkspaceAction } from './quick-actions.ts'
 
-const ADDED: readonly [label: string, icon: IconName, action: string][] = [
-  ['Claude', 'claude', 'add-claude'],
-  ['Codex', 'codex', 'add-codex'],
-  ['OpenCode', 'opencode', 'add-opencode'],
-  ['Терминал', 'terminal', 'add-shell'],
-  ['Браузер воркспейса', 'browser', 'add-browser'],
-  ['Телефон', 'phone', 'add-phone'],
+const ADDED: readonly [label: string, icon: IconName, action: string, tooltip: string][] = [
+  ['Claude', 'claude', 'add-claude', 'Запустить claude в папке проекта'],
+  ['Codex', 'codex', 'add-codex', 'Запустить codex в папке проекта'],
+  ['OpenCode', 'opencode', 'add-opencode', 'Запустить opencode в папке проекта'],
+  ['Терминал', 'terminal', 'add-shell', 'Чистая оболочка в папке проекта'],
+  [
+    'Браузер воркспейса',
+    'browser',
+    'add-browser',
+    'Встроенный браузер проекта: свои логины, отдельный профиль. Один на воркспейс — второй раз кнопка просто переходит в него.',
+  ],
+  ['Телефон', 'phone', 'add-phone', 'Экран iPhone или Android по проводу или Wi‑Fi: мышь и агенты'],
 ]
 
 const DRAWERS: readonly [label: string, tab: DrawerTab][] = [
@@ -38,26 +43,46 @@ function drawerItem([label, tab]: (typeof DRAWERS)[number]): MenuItem[] {
 function taskBoxItem(workspace: Workspace, on: boolean): MenuItem[] {
   const { toggleTaskBox } = frame
   if (!toggleTaskBox) return []
-  return [{ label: 'Строка YeltoAgent', icon: 'compass', checked: on, run: () => toggleTaskBox(workspace.id) }]
+  return [
+    {
+      label: 'Строка YeltoAgent',
+      icon: 'compass',
+      tooltip: 'Поле задачи YeltoAgent внизу воркспейса: задача по линии уплывает в нужный терминал',
+      checked: on,
+      run: () => toggleTaskBox(workspace.id),
+    },
+  ]
 }
 
 /** Every action on a workspace, for the menu in the title bar. */
 export function workspaceMenu(workspace: Workspace, popout: boolean, taskBoxOn: boolean): MenuEntry[] {
   const { id, panes, layoutMode = 'split', parallel, sound, background } = workspace
   const { setLayoutMode, setWorkspaceParallel } = useStore.getState()
-  const settings = popout ? [] : quick('Настроить эту панель…', 'gear', 'settings')
+  const settings = popout
+    ? []
+    : quick('Настроить эту панель…', 'gear', 'settings', { tooltip: 'Выбрать, какие кнопки стоят в шапке воркспейса' })
   return [
     { heading: 'Раскладка' },
     { label: 'Сплиты', icon: 'layout', checked: layoutMode === 'split', run: () => setLayoutMode(id, 'split') },
     { label: 'Холст', icon: 'canvas', checked: layoutMode === 'canvas', run: () => setLayoutMode(id, 'canvas') },
-    ...(panes.length > 1 ? quick('Разложить поровну', 'grid', 'tile') : []),
+    ...(panes.length > 1
+      ? quick('Разложить поровну', 'grid', 'tile', {
+          tooltip: 'Ровная сетка под размер окна: панели одного размера, строки одной высоты',
+        })
+      : []),
     'separator',
     { heading: 'Добавить' },
-    ...ADDED.flatMap(([label, icon, action]) => quick(label, icon, action, { disabled: !workspace.root })),
-    ...quick('Агент в своей ветке…', 'branch', 'worktree'),
+    ...ADDED.flatMap(([label, icon, action, tooltip]) =>
+      quick(label, icon, action, { tooltip, disabled: !workspace.root }),
+    ),
+    ...quick('Агент в своей ветке…', 'branch', 'worktree', {
+      tooltip: 'Несколько рабочих копий репозитория — по терминалу в каждой ветке, параллельно',
+    }),
     {
       label: 'Окна не мешают друг другу',
       icon: 'branch',
+      tooltip:
+        'Каждое новое окно агента работает в своей копии проекта, а готовую работу выпускает на прод по очереди: окна не мешают друг другу. Действует в проектах под git.',
       checked: parallel !== false,
       run: () => setWorkspaceParallel(id, parallel === false),
     },
@@ -71,8 +96,12 @@ export function workspaceMenu(workspace: Workspace, popout: boolean, taskBoxOn: 
     ...quick('Промпты', 'prompt', 'prompts'),
     ...quick('Звук воркспейса', sound === 'off' ? 'sound-off' : 'sound', 'sound', {
       hint: sound ? around.soundName(sound) : 'наследует',
+      tooltip: 'Звук, когда терминал этого воркспейса закончил работу (панель может переопределить)',
     }),
-    ...quick('Фон воркспейса', 'image', 'background', { hint: backgroundName(background, []) }),
+    ...quick('Фон воркспейса', 'image', 'background', {
+      hint: backgroundName(background, []),
+      tooltip: 'Фон рабочей области этого воркспейса (встроенные градиенты или своя картинка)',
+    }),
     ...(settings.length > 0 ? (['separator', ...settings] as const) : []),
   ]
 }

@@ -63,6 +63,8 @@ export interface Around {
   soundName(choice: string): string
 
   PaneCopyBadge?: ComponentType<{ pane: Pane }>
+  /** Adds panes from the bar of another one. */
+  PaneAddButton?: ComponentType<{ workspace: Workspace; className?: string }>
   /** The first screen of a workspace without panes. */
   LaunchGrid?: ComponentType<{ workspace: Workspace }>
   AgentPullPins?: ComponentType<{ workspaceId: string }>

@@ -32,7 +32,6 @@ export {
 export { MainCanvasView } from './main-canvas/main-canvas-view.tsx'
 export { addPaneBody, offeredKinds, PANE_KINDS, type PaneBodyProps, type PaneKind } from './pane-kinds.ts'
 export { closePane } from './panes/actions.ts'
-export { AddPaneButton } from './panes/add-pane-button.tsx'
 export { baseName, relativeFolder } from './panes/place.ts'
 export { insertPrompt } from './workspace/insert-prompt.ts'
 export { WorkspaceDeck } from './workspace/workspace-deck.tsx'

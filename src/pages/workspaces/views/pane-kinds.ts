@@ -61,6 +61,10 @@ export function addPaneBody(kind: FixedKind, Body: ComponentType<PaneBodyProps>)
 export const paneBody = (kind: AgentKind): ComponentType<PaneBodyProps> | undefined =>
   isTerminalKind(kind) ? undefined : bodies.get(kind)
 
+/** Whether the pane draws one bar for itself and the frame around it. */
+export const hasOwnBar = ({ agent }: Pane): boolean =>
+  PANE_KINDS[agent].ownBar === true && bodies.has(agent as FixedKind)
+
 /** The kinds that a user can add; a custom pane needs a command first. */
 export const offeredKinds = (): AgentKind[] =>
   (Object.keys(PANE_KINDS) as AgentKind[]).filter((kind) =>

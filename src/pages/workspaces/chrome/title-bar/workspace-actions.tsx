@@ -5,7 +5,6 @@ import { useSettingsStore } from '#pages/shell/settings'
 import { Button, IconButton, MenuButton, tip } from '#pages/shell/ui'
 import type { Workspace } from '#shared/state'
 import { around } from '../../views/around.ts'
-import { AddPaneButton } from '../../views/index.ts'
 import { frame, type QuickItem } from '../frame.ts'
 import { quickActionOffered, quickWorkspaceAction } from '../quick-actions.ts'
 import { useHotkey } from '../use-hotkey.ts'
@@ -68,7 +67,7 @@ export function WorkspaceActions({ workspace, popout }: Props) {
           return workspaceMenu(workspace, popout, taskBoxOn)
         }}
       />
-      {AddAgentButton ? <AddAgentButton workspace={workspace} /> : <AddPaneButton workspaceId={workspace.id} />}
+      {AddAgentButton && <AddAgentButton workspace={workspace} />}
     </div>
   )
 }
@@ -104,6 +103,7 @@ function QuickButton({ item, workspace }: { item: QuickItem; workspace: Workspac
       aria-label={short || hint}
       aria-pressed={shown || undefined}
       {...tip(hint)}
+      data-forward-click={id === 'sessions' || undefined}
       onMouseEnter={id === 'sessions' ? () => prefetchSessions(workspace) : undefined}
       onClick={() => quickWorkspaceAction(id)}
     >
@@ -129,6 +129,7 @@ function SessionsButton({ workspace }: { workspace: Workspace }) {
       aria-label="Сессии"
       hotkey={hotkey}
       pressed={shown}
+      data-forward-click
       onMouseEnter={prefetch}
       onFocusCapture={prefetch}
       onClick={toggle}

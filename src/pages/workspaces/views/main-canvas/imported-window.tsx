@@ -1,17 +1,13 @@
 import { memo, useCallback, useMemo, useRef } from 'react'
 import { Icon } from '#pages/shell/icons'
-import { type MenuItem, tip } from '#pages/shell/ui'
+import { tip } from '#pages/shell/ui'
 import type { PaneGeom } from '#shared/state'
 import { usePane, useStore } from '../../store/index.ts'
-import { around } from '../around.ts'
 import { record } from '../bridge.ts'
 import { useFloatingWindow } from '../canvas/floating-window.tsx'
-import { pressMovesWindow } from '../canvas/pane-window.tsx'
-import { isNative, PANE_KINDS, paneBody } from '../pane-kinds.ts'
-import { paneEntries } from '../panes/actions.ts'
-import { PaneBody } from '../panes/pane-body.tsx'
-import { PaneGrip } from '../panes/pane-grip.tsx'
-import { CloseButton, PaneHead } from '../panes/pane-head.tsx'
+import { hasOwnBar, isNative } from '../pane-kinds.ts'
+import { PaneCard } from '../panes/pane-card.tsx'
+import { CloseButton } from '../panes/pane-head.tsx'
 import type { AreaDrop } from './area-drop.ts'
 
 interface ImportedWindowProps {
@@ -47,8 +43,6 @@ export const ImportedWindow = memo(function ImportedWindow({
   const pane = usePane(workspaceId, paneId)
   const workspaceName = useStore(({ workspaces }) => workspaces.find(({ id }) => id === workspaceId)?.name ?? '')
   const root = useStore(({ workspaces }) => workspaces.find(({ id }) => id === workspaceId)?.root ?? '')
-  const status = around.usePaneStatus(paneId)
-  const touched = around.usePaneTouched(paneId)
   const element = useRef<HTMLElement>(null)
 
   const covered = geom.z < topZ
@@ -81,82 +75,48 @@ export const ImportedWindow = memo(function ImportedWindow({
 
   const openWorkspace = (): void => useStore.getState().setActiveWorkspace(workspaceId)
   const openLabel = `Открыть воркспейс «${workspaceName}»`
-  const openItem: MenuItem = { label: openLabel, icon: 'folder', run: openWorkspace }
-  const ownBar = PANE_KINDS[pane.agent].ownBar && paneBody(pane.agent) !== undefined
+  const ownBar = hasOwnBar(pane)
   const stays = ownBar ? 'панель остаётся в воркспейсе' : 'терминал и процесс остаются в воркспейсе'
   const untilUsed = 'Убрать с холста, пока снова не воспользуетесь панелью'
-  const remove = (
-    <CloseButton
-      label="Убрать с холста"
-      hint={auto ? `${untilUsed}${ownBar ? '' : ' (процесс остаётся в воркспейсе)'}` : `Убрать с холста (${stays})`}
-      onClick={() => {
-        const { hideFromMainCanvasAuto, removeFromMainCanvas } = useStore.getState()
-        if (auto) hideFromMainCanvasAuto(paneId)
-        else removeFromMainCanvas(paneId)
-      }}
-    />
-  )
-  const marks = [
-    'pane-frame',
-    !split && 'pane-window',
-    active && 'active',
-    status && `status-${status}`,
-    touched && 'yelt-touch',
-  ]
   return (
-    <section
+    <PaneCard
       ref={element}
-      className={marks.filter(Boolean).join(' ')}
-      data-pane-id={paneId}
-      aria-label={pane.title}
-      onPointerDown={focus}
+      workspaceId={workspaceId}
+      pane={pane}
+      root={root}
+      active={active}
+      mirror
+      marks={[!split && 'pane-window']}
+      onFocus={focus}
+      listeners={{ onPointerDown: focus }}
+      onGripPress={focus}
+      onArrow={split ? undefined : onArrow}
+      onBarPointerDown={split ? undefined : startMove}
+      note={
+        (auto || pane.agent === 'files') && (
+          <button type="button" className="pane-note pane-origin" onClick={openWorkspace} {...tip(openLabel)}>
+            <Icon name="folder" size={12} />
+            {workspaceName}
+          </button>
+        )
+      }
+      entries={() => [
+        { label: ownBar ? openLabel : 'Открыть воркспейс', tooltip: openLabel, icon: 'folder', run: openWorkspace },
+      ]}
+      tools={
+        <CloseButton
+          label="Убрать с холста"
+          hint={auto ? `${untilUsed}${ownBar ? '' : ' (процесс остаётся в воркспейсе)'}` : `Убрать с холста (${stays})`}
+          onClick={() => {
+            const { hideFromMainCanvasAuto, removeFromMainCanvas } = useStore.getState()
+            if (auto) hideFromMainCanvasAuto(paneId)
+            else removeFromMainCanvas(paneId)
+          }}
+        />
+      }
+      terminal={{ priority: MAIN_CANVAS_PRIORITY, bubble }}
     >
-      {!ownBar && (
-        <PaneHead
-          workspaceId={workspaceId}
-          pane={pane}
-          status={status}
-          onGripPress={focus}
-          onArrow={split ? undefined : onArrow}
-          onPointerDown={(event) => !split && pressMovesWindow(event) && startMove(event)}
-          note={
-            (auto || pane.agent === 'files') && (
-              <button type="button" className="pane-note pane-origin" onClick={openWorkspace} {...tip(openLabel)}>
-                <Icon name="folder" size={12} />
-                {workspaceName}
-              </button>
-            )
-          }
-          menu={() => paneEntries(workspaceId, pane, [{ ...openItem, label: 'Открыть воркспейс' }])}
-        >
-          {remove}
-        </PaneHead>
-      )}
-      <PaneBody
-        pane={pane}
-        workspaceId={workspaceId}
-        root={root}
-        active={active}
-        onFocus={focus}
-        mirror
-        priority={MAIN_CANVAS_PRIORITY}
-        bubble={bubble}
-        lead={
-          ownBar && (
-            <PaneGrip
-              workspaceId={workspaceId}
-              pane={pane}
-              status={status}
-              onPress={focus}
-              onArrow={split ? undefined : onArrow}
-            />
-          )
-        }
-        trail={ownBar && remove}
-        paneMenu={ownBar ? [openItem] : undefined}
-        onBarPointerDown={split ? undefined : startMove}
-      />
       {handles}
-    </section>
+    </PaneCard>
   )
 })

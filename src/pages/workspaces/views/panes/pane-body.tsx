@@ -3,14 +3,15 @@ import { isTerminalKind } from '#shared/state'
 import { around } from '../around.ts'
 import { PANE_KINDS, type PaneBodyProps, paneBody } from '../pane-kinds.ts'
 
-interface Props extends PaneBodyProps {
+/** How a place takes part in a terminal that it shows. */
+export interface PaneBodyPlace {
   /** Of several places that show one terminal, the one with the highest number gets it. */
   priority?: number
   /** What the frame hears of events in its terminal, which is drawn elsewhere. */
   bubble?: BubbleRule[]
 }
 
-export function PaneBody({ priority, bubble, ...props }: Props) {
+export function PaneBody({ priority, bubble, ...props }: PaneBodyProps & PaneBodyPlace) {
   const { pane, root, workspaceId, active, onFocus } = props
   const Body = paneBody(pane.agent)
   const { ErrorBoundary } = around

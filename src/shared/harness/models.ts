@@ -1,0 +1,30 @@
+export const MODEL_PROVIDERS = ['claude', 'codex'] as const
+
+/** A program that can tell which models it has. */
+export type ModelProvider = (typeof MODEL_PROVIDERS)[number]
+
+export const isModelProvider = (value: unknown): value is ModelProvider => MODEL_PROVIDERS.some((id) => id === value)
+
+/** One choice of a model picker. */
+export interface ModelOption {
+  /** What the program is given; empty for its own default. */
+  value: string
+  label: string
+  title: string
+}
+
+const BUILT_IN: Readonly<Record<ModelProvider, readonly [ModelOption, ...ModelOption[]]>> = {
+  claude: [
+    { value: '', label: 'авто', title: 'Модель по умолчанию Claude Code' },
+    { value: 'haiku', label: 'Haiku', title: 'Текущая Haiku в Claude Code' },
+    { value: 'sonnet', label: 'Sonnet', title: 'Текущая Sonnet в Claude Code' },
+    { value: 'opus', label: 'Opus', title: 'Текущая Opus в Claude Code' },
+  ],
+  codex: [{ value: '', label: 'авто', title: 'Модель по умолчанию Codex' }],
+}
+const NO_MODELS: readonly ModelOption[] = []
+
+/** What is offered while a program hasn't told its own list; for a program without models always the same, empty one. */
+export const modelsFor = (kind: string): readonly ModelOption[] => (isModelProvider(kind) ? BUILT_IN[kind] : NO_MODELS)
+
+export const defaultModel = (provider: ModelProvider): ModelOption => BUILT_IN[provider][0]
