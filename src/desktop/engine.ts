@@ -44,7 +44,7 @@ const ENVIRONMENT = {
 const OPEN_TIMEOUT_MS = 15_000
 const CLOSE_TIMEOUT_MS = 3_000
 /** How long a browser that lost its main process gets to leave the data folder by itself. */
-const LEAVE_TIMEOUT_MS = 3_000
+const LEAVE_TIMEOUT_MS = 1_000
 
 export interface Target {
   id: string

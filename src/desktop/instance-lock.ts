@@ -26,7 +26,9 @@ function startOf(pid: number): string {
     if (process.platform === 'linux') {
       const stat = readFileSync(`/proc/${pid}/stat`, 'latin1')
       // The program's name stands in brackets and may itself hold spaces and brackets.
-      return stat.slice(stat.lastIndexOf(')') + 2).split(' ')[19] ?? ''
+      const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
+      // One that has ended stays listed until its parent takes note.
+      return fields[0] === 'Z' ? '' : (fields[19] ?? '')
     }
     if (process.platform === 'darwin')
       return execFileSync('ps', ['-o', 'lstart=', '-p', String(pid)])

@@ -126,6 +126,18 @@ test('of many messages from a page none is lost or out of turn', async () => {
   expect(messages.findIndex(([, [n]], at) => n !== at)).toBe(-1)
 })
 
+test('a long text arrives whole in both directions', async () => {
+  const page = await attach('Проба')
+  messages.length = 0
+  const text = 'ж😀"\\\\'.repeat(100_000)
+  await page.evaluate('heard.length = 0')
+  window.page.send('text', text)
+  await vi.waitFor(async () => expect(await page.evaluate('heard.length')).toBe(1), { timeout: 20_000 })
+  await page.evaluate(`transport.post(JSON.stringify(['m', 0, 'text', heard[0][2]]))`)
+  await vi.waitFor(() => expect(messages).toHaveLength(1), { timeout: 20_000 })
+  expect(messages[0]![1][0] === text).toBe(true)
+})
+
 test('a page cannot leave: the address is handed out instead', async () => {
   const left: string[] = []
   const stop = window.page.on('leaving', (url) => left.push(url))
@@ -135,7 +147,7 @@ test('a page cannot leave: the address is handed out instead', async () => {
   await vi.waitFor(() =>
     expect(left).toEqual(['https://example.com/a?b=1&c', 'mailto:a@example.com', 'https://example.com/b']),
   )
-  expect(await page.title()).toBe('Проба')
+  await vi.waitFor(async () => expect(await page.title()).toBe('Проба'))
   stop()
 })
 

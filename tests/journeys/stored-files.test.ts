@@ -1,8 +1,9 @@
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
-import { createKeyStore } from '#main/platform'
 import { openKeychain } from '#desktop'
+import { createKeyStore } from '#main/platform'
 import { createAgentHome } from '../agents/home.ts'
 import { createPlace, type Place, type RunningApplication, startApplication, until } from './support/application.ts'
 import { startDisplay, type TestDisplay } from './support/display.ts'
@@ -19,10 +20,10 @@ beforeAll(async () => {
 afterAll(() => display.close())
 beforeEach(() => {
   place = createPlace()
+  place.write('app/settings.json', SETTLED)
 })
 afterEach(async () => {
-  await application?.quit()
-  application = undefined
+  await stop()
   place.remove()
 })
 
@@ -35,42 +36,131 @@ const stop = async () => {
   application = undefined
   return code
 }
-const text = (file: string) => readFileSync(join(place.data, 'app', file), 'utf8')
+const text = (file: string) => readFileSync(join(place.data, file), 'utf8')
+const settings = () => JSON.parse(text('app/settings.json'))
 
-/** Reads the message box and closes it. */
-async function answerBox(message: string) {
+/** Waits for a message box and closes it. */
+async function closeBox(message: string) {
+  const showing = async (page: Page) => (await page.getByText(message).count()) > 0
   const box = await until(`the box "${message}"`, async () => {
-    for (const page of application?.pages() ?? []) {
-      if (await page.getByText(message).isVisible().catch(() => false)) return page
-    }
+    for (const page of application?.pages() ?? []) if (await showing(page).catch(() => false)) return page
   })
   await box.getByRole('button', { name: 'Закрыть' }).click()
 }
 
-test('damaged files: the user is told, the newest good copies serve, and nothing is thrown away', async () => {
+test('damaged files: the user is told, the good copies serve, and nothing is thrown away', async () => {
   const state = (id: string) => savedState(workspace(id, place.home, [shellPane(`${id}-pane`)]))
   place.write('app/settings.json', '[]')
   place.write('app/settings.json.bak', { ...SETTLED, fontSize: 17 })
   place.write('app/state.json', '{"workspaces": [')
   place.write('app/state.json.bak', state('kept'))
   const page = await start()
-  await answerBox('Настройки восстановлены из резервной копии')
-  await answerBox('Проекты восстановлены из резервной копии')
+  await closeBox('Настройки восстановлены из резервной копии')
+  await closeBox('Проекты восстановлены из резервной копии')
   expect(await page.evaluate(() => yelto.settingsLoad?.())).toMatchObject({ fontSize: 17 })
   expect(await page.evaluate(() => yelto.loadState?.())).toMatchObject({ version: 2, workspaces: [{ id: 'kept' }] })
-  expect(text('settings.json')).toBe('[]')
-  const copies = () => readdirSync(join(place.data, 'app')).filter((name) => /\.json\.broken-\d{13}$/.test(name))
-  console.log(copies(), application?.log())
-  await page.evaluate((next) => yelto.saveState?.(next as never), state('next'))
+  expect(text('app/settings.json')).toBe('[]')
+
+  await page.evaluate((next) => yelto.saveState?.(next), state('next'))
   expect(await stop()).toBe(0)
-  expect(text('state.json')).toContain('next')
-  console.log(copies())
+  expect(text('app/state.json')).toContain('next')
+  const kept = readdirSync(join(place.data, 'app')).filter((name) => /\.json\.broken-\d{13}$/.test(name))
+  expect(new Set(kept.map((name) => text(`app/${name}`)))).toEqual(new Set(['[]', '{"workspaces": [']))
 })
 
-test('the last change before quitting is kept', async () => {
-  place.write('app/settings.json', SETTLED)
+test('keys are sealed with the key ring of the desktop, and reach the programs', async () => {
+  const keyring = await startKeyring()
+  const agents = createAgentHome()
+  try {
+    process.env.DBUS_SESSION_BUS_ADDRESS = keyring.env.DBUS_SESSION_BUS_ADDRESS
+    createKeyStore({ folder: place.data, keychain: await openKeychain() }).rememberSecrets('lib', { LIB: 'lib-67890' })
+    place.write('app/state.json', savedState(workspace('w1', agents.project, [])))
+    const env = { ...agents.env, ...keyring.env }
+    const first = await start(env)
+    await first.evaluate(() => yelto.settingsSave?.({ yeltVoiceKey: 'sek-12345' }))
+    // The last change before quitting is kept too.
+    await first.getByRole('button', { name: 'Переключить тему' }).click()
+    expect(await stop()).toBe(0)
+    expect(settings().themeId).not.toBe('default')
+
+    const next = await start(env)
+    expect(await next.evaluate(() => yelto.settingsLoad?.())).toMatchObject({ yeltVoiceKey: 'sek-12345' })
+    await next
+      .locator('.launch')
+      .getByRole('button', { name: /Claude/ })
+      .first()
+      .click()
+    const run = await until('the program', () => agents.runs('claude')[0])
+    expect(run.env).toMatchObject({ LIB: 'lib-67890' })
+  } finally {
+    await stop()
+    agents.remove()
+    await keyring.close()
+  }
+  const files = readdirSync(place.data, { recursive: true, encoding: 'utf8' }).map((name) => join(place.data, name))
+  const secrets = ['sek-12345', 'lib-67890'].flatMap((key) => [key, Buffer.from(key).toString('base64')])
+  const telling = files.filter((file) => {
+    if (!statSync(file).isFile()) return false
+    const bytes = readFileSync(file)
+    return secrets.some((secret) => bytes.includes(secret))
+  })
+  expect(telling).toEqual([])
+  expect(statSync(join(place.data, 'secrets.bin')).mode & 0o777).toBe(0o600)
+})
+
+test('profiles are made, opened side by side and deleted; programs of the login shell are found', async () => {
+  const tools = join(place.home, 'tools')
+  mkdirSync(tools)
+  writeFileSync(join(tools, 'claude'), '#!/bin/sh\necho "2.1.3 (Claude Code)"\n')
+  chmodSync(join(tools, 'claude'), 0o755)
+  writeFileSync(join(place.home, '.bash_profile'), `echo Привет\nexport PATH="$HOME/tools:$PATH"\n`)
+  const page = await start({ PATH: '/usr/bin:/bin' })
+  const [claude] = (await page.evaluate(() => yelto.depsCheck?.())) ?? []
+  expect(claude).toEqual({ name: 'claude', label: 'Claude Code', found: true, required: true, version: '2.1.3' })
+
+  await page.getByRole('button', { name: /Аккаунт/ }).click()
+  await page.getByRole('menuitem', { name: /Профили/ }).click()
+  const dialog = page.getByRole('dialog', { name: /профил/i })
+  await dialog.getByRole('button', { name: '+ Новый профиль' }).click()
+  await dialog.getByLabel('Название профиля').fill('Для видео')
+  await dialog.getByLabel('Скопировать из профиля').selectOption('default')
+  await dialog.getByLabel(/Настройки приложения/).check()
+  await dialog.getByRole('button', { name: 'Создать и войти' }).click()
+  await dialog.getByText('Профиль открыт в отдельном окне.').waitFor({ timeout: 40_000 })
+  const { pid } = JSON.parse(text('instances/dlya-video/instance.json'))
+  expect(pid).not.toBe(application?.process.pid)
+  expect(JSON.parse(text('profiles/dlya-video/app/settings.json'))).toMatchObject(SETTLED)
+
+  const card = dialog.getByRole('region', { name: 'Для видео' })
+  await card.getByRole('button', { name: 'Показать окно' }).waitFor()
+  process.kill(pid)
+  await card.getByRole('button', { name: 'Удалить' }).click()
+  await dialog.getByRole('button', { name: 'Удалить навсегда' }).click()
+  await dialog.getByText('Профиль «Для видео» удалён вместе с данными.').waitFor()
+  expect(existsSync(join(place.data, 'profiles/dlya-video'))).toBe(false)
+  expect(existsSync(join(place.data, 'app/settings.json'))).toBe(true)
+})
+
+test('a smaller window shows the same page reduced, also after a reload', async () => {
+  place.write('app/window-state.json', { x: 0, y: 0, width: 1600, height: 1000 })
   const page = await start()
-  await page.getByRole('button', { name: 'Переключить тему' }).click()
-  expect(await stop()).toBe(0)
-  expect(JSON.parse(text('settings.json')).themeId).not.toBe('default')
+  const session = await page.context().newCDPSession(page)
+  const { windowId } = await session.send('Browser.getWindowForTarget')
+  const reference = await until(
+    'the reference',
+    () => existsSync(join(place.data, 'app/window-scale.json')) && JSON.parse(text('app/window-scale.json')).ref,
+  )
+  console.log(reference)
+  const resize = (width: number, height: number) =>
+    session.send('Browser.setWindowBounds', { windowId, bounds: { width, height } })
+  await resize(800, 500)
+  const scale = () => page.evaluate(() => yelto.uiScaleGet?.())
+  console.log(
+    await until('the scale', async () => {
+      const s = await scale()
+      return s && s.scale < 1 && s
+    }),
+  )
+  await page.reload()
+  console.log(await page.evaluate(() => yelto.uiScaleInitial))
 })

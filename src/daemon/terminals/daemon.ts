@@ -118,6 +118,9 @@ export class TerminalDaemon {
       case 'kill':
         void session?.kill()
         break
+      case 'saved':
+        if (session && Number.isInteger(message.total)) session.saved = message.total as number
+        break
       case 'killAll':
         void this.killSessions(profile)
         this.reply(client, { id, ok: true })

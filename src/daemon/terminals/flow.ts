@@ -56,10 +56,13 @@ export class PaneFlow {
   private readonly batch = new OutputBatch(BATCH_MS, (data) => this.sendBatch(data))
   private failsafe: NodeJS.Timeout | undefined
   private paused = false
+  /** Characters taken in so far: the number of the last batch, once it is sent. */
+  total = 0
 
   constructor(private readonly sink: FlowSink) {}
 
   push(data: string): void {
+    this.total += data.length
     this.batch.push(data)
   }
 

@@ -2,6 +2,9 @@ import { createHash } from 'node:crypto'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 
+/** The system takes no longer path for a Unix socket: 103 bytes on macOS, 107 on Linux. */
+const MAX_SOCKET_PATH = 103
+
 export interface DaemonPaths {
   root: string
   /** where clients learn the endpoint and its key */
@@ -27,6 +30,12 @@ export function daemonPaths(
     root,
     info: join(root, 'ptyd.json'),
     log: join(root, 'ptyd.log'),
-    pipe: system === 'win32' ? `\\\\.\\pipe\\yeltocode-ptyd-${suffix}` : join(root, 'ptyd.sock'),
+    pipe: system === 'win32' ? `\\\\.\\pipe\\yeltocode-ptyd-${suffix}` : socketPath(root, suffix),
   }
+}
+
+function socketPath(root: string, suffix: string): string {
+  const path = join(root, 'ptyd.sock')
+  if (Buffer.byteLength(path) <= MAX_SOCKET_PATH) return path
+  return join('/tmp', `yeltocode-${process.getuid?.()}`, `${suffix}.sock`)
 }

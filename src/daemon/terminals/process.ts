@@ -4,6 +4,7 @@ import { StringDecoder } from 'node:string_decoder'
 import type { ReadStream } from 'node:tty'
 import { type IPty, spawn } from 'node-pty'
 import { platform } from '#shared/platform'
+import { withClosedDescriptors } from './closed-descriptors.ts'
 import type { PtyProcess, PtySpawnSpec } from './spec.ts'
 import { readToTheEnd, TerminalInput } from './unix-terminal.ts'
 
@@ -32,7 +33,7 @@ const spawnRaw = ({ file, args, cols, rows, cwd, env }: PtySpawnSpec, useConptyD
 
 function spawnOnUnix(spec: PtySpawnSpec): PtyProcess {
   checkStart(spec)
-  const pty = spawnRaw(spec)
+  const pty = spawnRaw(withClosedDescriptors(spec))
   const input = new TerminalInput(pty.fd)
   const utf8 = new StringDecoder()
   let ended = false

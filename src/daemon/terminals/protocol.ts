@@ -21,6 +21,10 @@ export interface ListedSession {
   sizes: SizeMark[]
   /** brings a fresh terminal into the session's modes; empty for initial modes */
   modes: string
+  /** characters that the session has printed since its start; the buffer ends there */
+  total: number
+  /** up to which of them a client has saved the pane's history; missing before the first time */
+  saved?: number
 }
 
 /** `ptyd.json`: where the daemon of a data folder is found, and its key. */
@@ -45,6 +49,7 @@ export type DaemonRequest = { id?: number } & (
   | { op: 'sendText'; paneId: string; text: string; enter: boolean }
   | { op: 'resize'; paneId: string; cols: number; rows: number }
   | { op: 'pause' | 'resume' | 'kill'; paneId: string }
+  | { op: 'saved'; paneId: string; total: number }
   | { op: 'killAll' | 'list' | 'shutdown'; profile?: string }
   | { op: 'ping' }
 )

@@ -19,6 +19,8 @@ export interface SessionEvents {
 export class DaemonSession {
   readonly paneId: string
   readonly profile: string
+  /** How much of the output the pane's history on the disk holds; only the client knows. */
+  saved: number | undefined
   private readonly program: PaneProgram
   private readonly modes = new TermModeTracker()
   private readonly sizes: SizeMarks
@@ -87,6 +89,8 @@ export class DaemonSession {
       buffer,
       sizes: this.sizes.inBuffer(buffer.length),
       modes: this.modes.restorePrefix(),
+      total: this.sizes.total,
+      saved: this.saved,
     }
   }
 

@@ -4,7 +4,7 @@ import type { SizeMark } from './protocol.ts'
 export class SizeMarks {
   /** offsets count all output since the start of the session */
   private marks: SizeMark[]
-  private total = 0
+  total = 0
 
   constructor(cols: number, rows: number) {
     this.marks = [{ at: 0, cols, rows }]

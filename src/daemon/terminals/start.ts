@@ -1,6 +1,17 @@
 import { randomBytes } from 'node:crypto'
-import { appendFileSync, linkSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer, type Server } from 'node:net'
+import { dirname, join } from 'node:path'
 import { renameWithRetry } from '#shared/platform'
 import { TerminalDaemon } from './daemon.ts'
 import { daemonPaths } from './paths.ts'
@@ -53,10 +64,12 @@ async function start(): Promise<void> {
 /** Makes room for our socket; false when a live daemon serves the one that is there. */
 async function claimSocket(): Promise<boolean> {
   if (process.platform === 'win32') return true // a pipe ends with its process
+  const folder = dirname(paths.pipe)
+  if (folder !== paths.root) ownFolder(folder)
   if (await isServed(paths.pipe)) return false
   // Of two daemons that start at once only one can move the dead socket away, and what it moved is looked at again:
   // it may be the socket that the other one has just opened.
-  const aside = `${paths.pipe}.${process.pid}`
+  const aside = join(folder, `${process.pid}`) // no longer than the socket's own name, which may fill its limit
   try {
     renameSync(paths.pipe, aside)
   } catch {
@@ -66,6 +79,15 @@ async function claimSocket(): Promise<boolean> {
   if (live) linkSync(aside, paths.pipe)
   rmSync(aside, { force: true })
   return !live
+}
+
+/** A folder where every user may write: nobody else may have put ours there. */
+function ownFolder(path: string): void {
+  mkdirSync(path, { recursive: true, mode: 0o700 })
+  const { uid, mode } = lstatSync(path)
+  if (uid !== process.getuid?.() || (mode & 0o170077) !== 0o040000) {
+    throw new Error(`${path} must be a folder that only its owner may enter`)
+  }
 }
 
 /** False when another daemon has taken the endpoint meanwhile. */

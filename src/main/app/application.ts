@@ -102,11 +102,14 @@ export function startApplication({ dist, userData, onExit }: ApplicationPlace) {
   })
   const { terminals, agents, control } = panes
 
+  const adoptSettings = (loaded: AppSettings) => {
+    settingsNow = loaded
+    terminals.mirror.setScrollback(loaded.scrollback)
+  }
   /** Takes over the settings as they were saved, with what follows from a change. */
   const applySettings = (saved: AppSettings) => {
     const before = settingsNow
-    settingsNow = saved
-    if (saved.scrollback !== before.scrollback) terminals.mirror.setScrollback(saved.scrollback)
+    adoptSettings(saved)
     if (saved.scaleOnShrink !== before.scaleOnShrink) shell?.scale.refreshWindowScales()
     if (saved.agentStatusHooks !== before.agentStatusHooks) void syncHooks()
   }
@@ -150,7 +153,7 @@ export function startApplication({ dist, userData, onExit }: ApplicationPlace) {
       async run() {
         settings = createSettingsFile({ folder: userData, keychain })
         try {
-          applySettings(await settings.loadSettings())
+          adoptSettings(await settings.loadSettings())
         } catch (error) {
           console.error('[settings] не загружены на старте — дефолты в памяти:', error)
         }
@@ -187,7 +190,7 @@ export function startApplication({ dist, userData, onExit }: ApplicationPlace) {
           profile: activeProfileId(),
           use: panes.takeBackend,
           savedPaneIds: async () => paneIdsOf(await state.loadState()),
-          restorePane: (paneId, { buffer, sizes }, modes) => terminals.adopt({ paneId, buffer, sizes, modes }),
+          restorePane: terminals.adopt,
         }),
     },
     { name: 'hooks', after: ['settings'], run: () => (smoke ? undefined : syncHooks()) },
@@ -366,6 +369,8 @@ export function startApplication({ dist, userData, onExit }: ApplicationPlace) {
         { name: 'instanceMark', run: clearInstanceMark },
         { name: 'controlFile', run: () => control.control.cleanupControlFile() },
         { name: 'desktop', run: () => desktop?.close() },
+        // Pages and windows that close hand over their last changes.
+        { name: 'lateSaves', run: () => Promise.all([settings?.settled(), shell?.places.settled()]) },
       ],
       exit(code) {
         updater?.atQuit()

@@ -121,6 +121,11 @@ export function createWindowPlaces({ folder, displays }: { folder: string; displ
       })
     },
 
+    /** Resolves when the places of all windows are on disk. */
+    settled: async (): Promise<void> => {
+      await Promise.all([mainFile.flush(), popoutFile.flush()])
+    },
+
     loadPopouts: (): SavedPopoutState[] => {
       const areas = workAreas()
       return Object.entries(popouts()).map(([workspaceId, { maximized, ...bounds }]) => {

@@ -36,7 +36,8 @@ export function createPages({ windows, hotfix, openExternalSafe }: PagesDeps): P
   const kinds = new WeakMap<AppPage, WindowKind>()
 
   const load = (window: DesktopWindow, kind: WindowKind = '') => {
-    if (!kinds.has(window.page)) window.page.on('leaving', openExternalSafe)
+    // The cards of a notice have a way of their own for their links.
+    if (!kinds.has(window.page) && kind !== 'notify') window.page.on('leaving', openExternalSafe)
     kinds.set(window.page, kind)
     const replacement = hotfix.folder()
     window.page

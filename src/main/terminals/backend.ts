@@ -97,6 +97,8 @@ export interface PtyBackend {
   /** Kills the pane's process tree; the exit follows through the sink. */
   kill(paneId: string): void
   killAll(): void
+  /** The pane's history up to the batch `seq` is on the disk: to be known where programs outlive this process. */
+  noteSaved?(paneId: string, seq: number): void
   /** The application quits: kills every pane at once and waits at most the deadline (1500 ms when not given). */
   shutdown(deadlineMs?: number): Promise<void>
 }

@@ -1,6 +1,8 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createConnection } from 'node:net'
+import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { FLOW_HIGH } from '#daemon/terminals'
@@ -9,6 +11,7 @@ import type { SpawnOptions } from './backend.ts'
 import type { DaemonPty } from './daemon-pty.ts'
 import { startTerminalDaemon } from './daemon-start.ts'
 import { buildPlainSpawnSpec } from './plain-spawn-spec.ts'
+import type { Terminals } from './terminals.ts'
 import {
   bundlePrograms,
   daemonClient,
@@ -21,6 +24,7 @@ import {
   shellPane,
   until,
 } from './test-daemon.ts'
+import { createTestTerminals } from './testing.ts'
 
 const file = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 let programs: Awaited<ReturnType<typeof bundlePrograms>>
@@ -140,6 +144,60 @@ describe('a pane in the daemon', () => {
     await until(() => next.endOf('stranger'))
     expect(next.backend!.has('kept')).toBe(true)
   })
+
+  it('goes on behind its whole history, none of it twice, whenever its application dies', async () => {
+    const history = join(process.env.YELTO_DATA_DIR!, 'scrollback', 't1.ans')
+    mkdirSync(dirname(history))
+    writeFileSync(history, '\x1b]7787;size=80x24\x07old run')
+    const lines = (name: string, count: number) =>
+      Array.from({ length: count }, (_, i) => `${name}${i}${'.'.repeat(70)}`)
+    const print = (name: string, count: number) =>
+      `i=0; while [ $i -lt ${count} ]; do echo "${name}$i${'.'.repeat(70)}"; i=$((i+1)); done`
+    let terminals: Terminals
+    let backend: DaemonPty
+    const start = async () => {
+      terminals = createTestTerminals(() => backend, [])
+      backend = await connected(new Panes(), { emit: terminals.emitPty })
+      for (const paneId of backend.adopted) {
+        terminals.adopt(paneId, backend.takeAdopted(paneId), backend.getAdoptedModes(paneId))
+      }
+    }
+    const type = async (line: string) => {
+      backend.write('t1', `${line}; echo do"ne"\r`)
+      await until(() => /^done$/m.test(terminals.mirror.screen('t1')))
+      backend.write('t1', 'clear\r')
+      await until(() => !/^done$/m.test(terminals.mirror.screen('t1')))
+    }
+
+    await start()
+    await terminals!.requests.scrollbackLoad('t1')
+    await terminals!.mirror.freshScreen('t1')
+    backend!.spawn({ ...shellPane('t1'), cols: 80, rows: 24 }, noExtras)
+    await type(print('unsaved', 50))
+    backend!.detach()
+
+    await start()
+    await type(print('saved', 4000)) // more than the daemon keeps
+    await terminals!.files.savePanes(['t1'])
+    await type(print('later', 50))
+    backend!.detach()
+
+    await start()
+    backend!.write('t1', "printf '\\033[?1049hfull screen'; read key; printf '\\033[?1049l'\r")
+    await until(() => terminals.mirror.screen('t1').includes('full screen'))
+    await terminals!.files.savePanes(['t1'])
+    backend!.detach()
+
+    await start()
+    await until(() => terminals.mirror.screen('t1').startsWith('full screen'))
+    backend!.write('t1', '\r')
+    await type(print('last', 50))
+    await terminals!.files.savePanes(['t1'])
+    const saved = readFileSync(history, 'utf8')
+    const printed = [...lines('unsaved', 50), ...lines('saved', 4000), ...lines('later', 50), ...lines('last', 50)]
+    expect(saved.match(/^(?:old run|(?:unsaved|saved|later|last)\d+\.{70})(?=\r$)/gm)).toEqual(['old run', ...printed])
+    expect(saved.split('история прошлой сессии выше')).toHaveLength(2)
+  }, 60_000)
 
   it('is held back by pages that never acknowledge, and no other pane feels it', async () => {
     const daemon = await connected()

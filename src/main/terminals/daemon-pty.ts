@@ -7,9 +7,9 @@ import {
   PaneFlow,
   type PtySpawnSpec,
   ReplayBuffer,
-  type SizeMark,
 } from '#daemon/terminals'
 import { encodeFrame } from '#shared/platform'
+import type { AdoptedOutput } from './adopted-output.ts'
 import type { BackendDeps, PtyBackend, SpawnExtras, SpawnOptions } from './backend.ts'
 import {
   type DaemonLink,
@@ -49,12 +49,6 @@ export interface DaemonPtyDeps extends BackendDeps {
   profile: string
 }
 
-/** What the daemon listed for a pane that ran before this process. */
-export interface AdoptedOutput {
-  buffer: string
-  sizes: SizeMark[]
-}
-
 /** Has the terminal daemon run the programs of panes, so that they outlive this process. */
 export class DaemonPty implements PtyBackend {
   /** The panes found in the daemon at the start. */
@@ -68,6 +62,8 @@ export class DaemonPty implements PtyBackend {
   private readonly adoptedModes = new Map<string, string>()
   private readonly adoptedOutput = new Map<string, AdoptedOutput>()
   private readonly flows = new Map<string, PaneFlow>()
+  /** characters of panes that the daemon counts and their flows don't: printed before this process came */
+  private readonly earlier = new Map<string, number>()
   private readonly pendingSpawns = new Map<string, PtySpawnSpec>()
   /** Panes closed while the daemon was away: their programs must not run on unseen. */
   private readonly unsentKills = new Set<string>()
@@ -99,9 +95,10 @@ export class DaemonPty implements PtyBackend {
     this.attach(link)
     await this.listSessions((sessions) => {
       for (const session of sessions) {
-        const { paneId, buffer, sizes } = session
+        const { paneId, buffer, sizes, total, saved } = session
         this.adopt(session)
-        this.adoptedOutput.set(paneId, { buffer, sizes: Array.isArray(sizes) ? sizes : [] })
+        const savedTo = saved === undefined ? undefined : Math.max(0, buffer.length - (total - saved))
+        this.adoptedOutput.set(paneId, { buffer, sizes: Array.isArray(sizes) ? sizes : [], savedTo })
         this.adopted.push(paneId)
       }
     })
@@ -192,6 +189,10 @@ export class DaemonPty implements PtyBackend {
   killAll(): void {
     for (const paneId of [...this.known]) this.kill(paneId)
     this.send({ op: 'killAll', profile: this.deps.profile })
+  }
+
+  noteSaved(paneId: string, seq: number): void {
+    if (this.known.has(paneId)) this.send({ op: 'saved', paneId, total: seq + (this.earlier.get(paneId) ?? 0) })
   }
 
   async shutdown(deadlineMs = KILL_DEADLINE_MS): Promise<void> {
@@ -314,8 +315,9 @@ export class DaemonPty implements PtyBackend {
     return listed
   }
 
-  private adopt({ paneId, buffer, modes }: ListedSession): void {
+  private adopt({ paneId, buffer, modes, total }: ListedSession): void {
     this.known.add(paneId)
+    this.earlier.set(paneId, total - (this.flows.get(paneId)?.total ?? 0))
     const copy = new ReplayBuffer(MAX_BUFFER)
     copy.push(buffer)
     this.buffers.set(paneId, copy)
@@ -363,9 +365,8 @@ export class DaemonPty implements PtyBackend {
   private finishPane(paneId: string, exitCode: number, interrupted?: true): void {
     this.flows.get(paneId)?.dispose()
     this.known.delete(paneId)
-    for (const state of [this.flows, this.pendingSpawns, this.buffers, this.adoptedModes, this.adoptedOutput]) {
-      state.delete(paneId)
-    }
+    const { flows, earlier, pendingSpawns, buffers, adoptedModes, adoptedOutput } = this
+    for (const state of [flows, earlier, pendingSpawns, buffers, adoptedModes, adoptedOutput]) state.delete(paneId)
     this.unsentKills.delete(paneId)
     this.deps.emit('pty:exit', { paneId, exitCode, ...(interrupted && { interrupted }) })
     this.exitListener?.(paneId)

@@ -1,6 +1,7 @@
+import type { AdoptedOutput } from './adopted-output.ts'
 import type { PtyBackend } from './backend.ts'
 import { cleanupStaleDaemonInfo } from './daemon-link.ts'
-import { type AdoptedOutput, DaemonPty, type DaemonPtyDeps } from './daemon-pty.ts'
+import { DaemonPty, type DaemonPtyDeps } from './daemon-pty.ts'
 
 export interface DaemonStartDeps extends DaemonPtyDeps {
   /** Makes the daemon the back-end of this run. */

@@ -157,26 +157,28 @@ test.each([
 })
 
 describe('saving', () => {
+  const saved = async (mirror: ScrollbackMirror, paced = false) => (await mirror.serializeIfChanged('t1', paced))?.text
+
   test('skips what changed nothing that a history shows', async () => {
     const mirror = createMirror()
     mirror.feed('t1', 'text')
-    expect(await mirror.serializeIfChanged('t1')).toContain('text')
+    expect(await saved(mirror)).toContain('text')
     mirror.feed('t1', '\x1b[5;5H\x1b]0;title\x07\x1b[?1049hfull screen')
-    expect(await mirror.serializeIfChanged('t1')).toBeUndefined()
+    expect(await saved(mirror)).toBeUndefined()
     mirror.saveFailed('t1')
     expect(mirror.takeDirty()).toEqual(['t1'])
-    expect(await mirror.serializeIfChanged('t1')).toContain('text')
+    expect(await saved(mirror)).toContain('text')
   })
 
   test('brings the whole history at the end, though a save in passing was cut', async () => {
     const mirror = createMirror()
     mirror.setScrollback(0)
     mirror.feed('t1', numbered(12_000))
-    const cut = await mirror.serializeIfChanged('t1', true)
+    const cut = await saved(mirror, true)
     expect(cut).toContain('line 11999\r\n')
     expect(cut).not.toContain('line 5\r\n')
-    expect(await mirror.serializeIfChanged('t1')).toContain('line 5\r\n')
-    expect(await mirror.serializeIfChanged('t1')).toBeUndefined()
+    expect(await saved(mirror)).toContain('line 5\r\n')
+    expect(await saved(mirror)).toBeUndefined()
   })
 })
 

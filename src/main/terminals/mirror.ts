@@ -1,5 +1,6 @@
 import type { SizeMark } from '#daemon/terminals'
-import { resizeForFullRepaint, tagSnapshotSize, untagSnapshot } from '#shared/terminals'
+import { RESTORED_SEPARATOR, resizeForFullRepaint, tagSnapshotSize, untagSnapshot } from '#shared/terminals'
+import { type AdoptedOutput, outputSinceSave } from './adopted-output.ts'
 import { createEmulator, DEFAULT_SIZE, type Emulator, fingerprint, screenRows } from './emulator.ts'
 import { ParseQueue, ParseTurns } from './parse-queue.ts'
 import { type SizedOutput, splitBySize } from './sized-output.ts'
@@ -45,6 +46,13 @@ export interface MirrorDeps {
   onLiveScreen(paneId: string, screen: string): void
 }
 
+/** A pane's history for the disk. */
+export interface SavedHistory {
+  text: string
+  /** the last batch of the running program that it holds */
+  seq: number
+}
+
 export interface MirrorSnapshot {
   data: string
   cols: number
@@ -60,6 +68,8 @@ interface ResizeTarget {
 
 interface MirrorEntry extends Emulator {
   queue: ParseQueue
+  /** the last batch of the running program that is parsed */
+  seq: number
   /** fed since the last save in passing took the pane */
   dirty: boolean
   scanAt: number
@@ -147,8 +157,8 @@ export class ScrollbackMirror {
     else action()
   }
 
-  /** Output of the pane's process, or (not live) history and texts of the application. */
-  feed(paneId: string, data: string, live = true): void {
+  /** Output of the pane's process up to its batch `seq`, or (not live) history and texts of the application. */
+  feed(paneId: string, data: string, live = true, seq?: number): void {
     if (!data) return
     const entry = this.entry(paneId)
     if (live) {
@@ -157,7 +167,10 @@ export class ScrollbackMirror {
     }
     entry.resizeQueued = undefined
     entry.dirty = true
-    entry.queue.push(data, () => this.planScan(paneId, entry, live))
+    entry.queue.push(data, () => {
+      entry.seq = seq ?? entry.seq
+      this.planScan(paneId, entry, live)
+    })
   }
 
   feedSized(paneId: string, pieces: readonly SizedOutput[]): void {
@@ -169,6 +182,20 @@ export class ScrollbackMirror {
 
   feedMarked(paneId: string, buffer: string, marks: readonly SizeMark[]): void {
     this.feedSized(paneId, splitBySize(buffer, marks))
+  }
+
+  /** Starts the mirror of a session that runs already, behind the pane's saved history. */
+  adopt(paneId: string, history: string, output: AdoptedOutput, modes: string): void {
+    const continued = output.savedTo !== undefined
+    this.reset(paneId, history && (continued ? history : history + RESTORED_SEPARATOR))
+    const entry = this.panes.get(paneId)
+    if (entry) {
+      entry.historyOnly = false
+      // The program found an empty screen when it started.
+      if (!continued) entry.queue.afterAll(() => entry.parse(clearUsedRows(entry)))
+    }
+    const { buffer, sizes } = history && continued ? outputSinceSave(output, modes) : output
+    this.feedMarked(paneId, buffer, sizes)
   }
 
   /**
@@ -200,7 +227,11 @@ export class ScrollbackMirror {
   /** A new process is about to start in the pane. */
   noteSpawn(paneId: string): void {
     const entry = this.panes.get(paneId)
-    if (entry) entry.liveFrame = false
+    if (!entry) return
+    entry.liveFrame = false
+    entry.queue.afterAll(() => {
+      entry.seq = 0
+    })
   }
 
   /** Starts the pane's mirror again from its saved history, or ends it when there is none. */
@@ -233,29 +264,31 @@ export class ScrollbackMirror {
   }
 
   /** The pane's whole history for the disk. */
-  async serialize(paneId: string): Promise<string | undefined> {
+  async serialize(paneId: string): Promise<SavedHistory | undefined> {
     const entry = this.panes.get(paneId)
     if (!entry) return
-    await this.caughtUp(entry)
-    return this.hasNews(paneId, entry) ? this.serializeNow(paneId, entry, false) : undefined
+    return this.onceParsed(entry, () =>
+      this.hasNews(paneId, entry) ? this.serializeNow(paneId, entry, false) : undefined,
+    )
   }
 
   /** The same, only when it differs from what was saved last; `paced` for saves in passing. */
-  async serializeIfChanged(paneId: string, paced = false): Promise<string | undefined> {
+  async serializeIfChanged(paneId: string, paced = false): Promise<SavedHistory | undefined> {
     const entry = this.panes.get(paneId)
     if (!entry) return
     if (paced && Date.now() < entry.pacedUntil) {
       entry.dirty = true
       return
     }
-    await this.caughtUp(entry)
-    if (!this.hasNews(paneId, entry)) return
-    const saved = entry.savedPrint === fingerprint(entry.term) && (paced || !entry.savedCut)
-    if (saved) return
-    const start = performance.now()
-    const text = this.serializeNow(paneId, entry, paced)
-    if (paced) entry.pacedUntil = Date.now() + (performance.now() - start) * PERIODIC_COST_FACTOR
-    return text
+    return this.onceParsed(entry, () => {
+      if (!this.hasNews(paneId, entry)) return
+      const saved = entry.savedPrint === fingerprint(entry.term) && (paced || !entry.savedCut)
+      if (saved) return
+      const start = performance.now()
+      const history = this.serializeNow(paneId, entry, paced)
+      if (paced) entry.pacedUntil = Date.now() + (performance.now() - start) * PERIODIC_COST_FACTOR
+      return history
+    })
   }
 
   /** The text that was serialised last never reached the disk: the next save brings it again. */
@@ -271,16 +304,13 @@ export class ScrollbackMirror {
     const entry = this.panes.get(paneId)
     if (!entry) return
     const marked = mark()
-    return new Promise((resolve) => {
-      // Inside the queue's turn: output that came meanwhile must not be parsed before this.
-      entry.queue.afterAll(() => {
-        if (!this.holds(paneId, entry)) return resolve(undefined)
-        this.scan(paneId, entry)
-        const scrollback = Math.min(this.scrollback, REATTACH_SCROLLBACK)
-        const data = this.tagged(paneId, entry, { scrollback, excludeAltBuffer: false })
-        const { cols, rows } = entry.term
-        resolve(data === undefined ? undefined : { data, cols, rows, mark: marked })
-      })
+    return this.onceParsed(entry, () => {
+      if (!this.holds(paneId, entry)) return
+      this.scan(paneId, entry)
+      const scrollback = Math.min(this.scrollback, REATTACH_SCROLLBACK)
+      const data = this.tagged(paneId, entry, { scrollback, excludeAltBuffer: false })
+      const { cols, rows } = entry.term
+      return data === undefined ? undefined : { data, cols, rows, mark: marked }
     })
   }
 
@@ -319,6 +349,7 @@ export class ScrollbackMirror {
     const entry: MirrorEntry = {
       ...emulator,
       queue: new ParseQueue(this.turns, emulator.parse),
+      seq: 0,
       dirty: false,
       scanAt: 0,
       scanPending: false,
@@ -344,6 +375,11 @@ export class ScrollbackMirror {
     return entry
   }
 
+  /** Reads the screen with all output before the call and none after it, which may be parsed in the same turn. */
+  private onceParsed<T>(entry: MirrorEntry, read: () => T): Promise<T> {
+    return new Promise((resolve) => entry.queue.afterAll(() => resolve(read())))
+  }
+
   /** False when the wait ended first. */
   private caughtUp(entry: MirrorEntry, longestWaitMs = 0): Promise<boolean> {
     return new Promise((resolve) => {
@@ -355,7 +391,7 @@ export class ScrollbackMirror {
     })
   }
 
-  private serializeNow(paneId: string, entry: MirrorEntry, paced: boolean) {
+  private serializeNow(paneId: string, entry: MirrorEntry, paced: boolean): SavedHistory | undefined {
     this.scan(paneId, entry)
     const scrollback = paced ? Math.min(this.scrollback, PERIODIC_SCROLLBACK) : this.scrollback
     // A full-screen program's screen stays out: restored, it would leave the terminal in it.
@@ -363,7 +399,7 @@ export class ScrollbackMirror {
     if (text === undefined) return
     entry.savedPrint = fingerprint(entry.term)
     entry.savedCut = entry.term.buffer.normal.baseY > scrollback
-    return text
+    return { text, seq: entry.seq }
   }
 
   private tagged(paneId: string, entry: MirrorEntry, options: Parameters<Emulator['serialize']>[0]) {

@@ -110,7 +110,7 @@ export class PaneOutput {
   private data(event: PtyDataEvent) {
     const { mirror, watchers, neighbours } = this.deps
     const { paneId, data, seq } = event
-    mirror.feed(paneId, data)
+    mirror.feed(paneId, data, true, seq)
     if (seq !== undefined) this.pane(paneId).seq = seq
     this.termModeTracker(paneId).feed(data)
     neighbours.network.feedPaneOutput(paneId, data)

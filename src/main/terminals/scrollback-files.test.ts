@@ -101,7 +101,7 @@ test.each(['../state', 'a/b', 'x'.repeat(65), '', 7])('the pane id %s has no fil
   const run = start()
   writeFileSync(join(root, 'state.ans'), 'other')
   expect(await run.requests.scrollbackLoad(paneId)).toBe('')
-  await run.files.write(String(paneId), 'text')
+  await run.files.write(String(paneId), { text: 'text', seq: 0 })
   run.requests.scrollbackDelete(paneId)
   expect(readFileSync(join(root, 'state.ans'), 'utf8')).toBe('other')
 })

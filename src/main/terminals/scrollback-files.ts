@@ -1,10 +1,11 @@
+import { readFileSync } from 'node:fs'
 import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
 import { yeltoPath } from '#main/platform'
 import { renameWithRetry } from '#shared/platform'
 import { RESTORED_SEPARATOR, tagSnapshotSize, untagSnapshot } from '#shared/terminals'
-import type { ScrollbackMirror } from './mirror.ts'
+import type { SavedHistory, ScrollbackMirror } from './mirror.ts'
 
 /** UTF-16 units of history in one file. */
 const SCROLLBACK_FILE_CAP = 8_000_000
@@ -25,6 +26,8 @@ export interface ScrollbackFilesDeps {
   redactLoginTokens(text: string): string
   /** When any pane was last typed into. */
   lastInputAt(): number
+  /** The pane's history is on the disk, with all that its program printed up to the batch `seq`. */
+  saved(paneId: string, seq: number): void
 }
 
 const folder = () => yeltoPath('scrollback')
@@ -44,15 +47,16 @@ export class ScrollbackFiles {
   constructor(private readonly deps: ScrollbackFilesDeps) {}
 
   /** Never fails: the previous file stays, and the mirror brings the text again at the next save. */
-  async write(paneId: string, serialised: string): Promise<void> {
+  async write(paneId: string, { text, seq }: SavedHistory): Promise<void> {
     const file = fileOf(paneId)
     if (!file) return
-    await this.inTurn(paneId, () => this.replace(file, fileText(this.deps.redactLoginTokens(serialised)))).catch(
-      (error) => {
-        console.error(`[scrollback] история панели ${paneId} не записана:`, error)
-        this.deps.mirror.saveFailed(paneId)
-      },
-    )
+    try {
+      await this.inTurn(paneId, () => this.replace(file, fileText(this.deps.redactLoginTokens(text))))
+      this.deps.saved(paneId, seq)
+    } catch (error) {
+      console.error(`[scrollback] история панели ${paneId} не записана:`, error)
+      this.deps.mirror.saveFailed(paneId)
+    }
   }
 
   /** One pass over the panes that printed since the last one. */
@@ -63,12 +67,12 @@ export class ScrollbackFiles {
       for (const paneId of this.deps.mirror.takeDirty()) {
         await this.whileTyping()
         if (this.periodicStopped) return
-        const text = await this.deps.mirror.serializeIfChanged(paneId, true)
-        if (text === undefined) {
+        const history = await this.deps.mirror.serializeIfChanged(paneId, true)
+        if (!history) {
           await nextTurn()
           continue
         }
-        await this.write(paneId, text)
+        await this.write(paneId, history)
         await sleep(PERIODIC_PANE_GAP_MS)
       }
     } finally {
@@ -85,16 +89,16 @@ export class ScrollbackFiles {
     const writes: Promise<void>[] = []
     for (const paneId of new Set([...mirror.takeDirty(), ...mirror.all()])) {
       if (Date.now() >= deadline) break
-      const text = await mirror.serializeIfChanged(paneId)
-      if (text !== undefined) writes.push(this.write(paneId, text))
+      const history = await mirror.serializeIfChanged(paneId)
+      if (history) writes.push(this.write(paneId, history))
     }
     await Promise.all(writes)
   }
 
   async savePanes(paneIds: readonly string[]): Promise<void> {
     const save = async (paneId: string) => {
-      const text = await this.deps.mirror.serialize(paneId)
-      if (text !== undefined) await this.write(paneId, text)
+      const history = await this.deps.mirror.serialize(paneId)
+      if (history) await this.write(paneId, history)
     }
     await Promise.all(paneIds.map(save))
   }
@@ -114,6 +118,16 @@ export class ScrollbackFiles {
     // A program that was started meanwhile draws on the mirror already.
     if (!this.deps.isAlive(paneId)) this.deps.mirror.reset(paneId, text && text + RESTORED_SEPARATOR)
     return text
+  }
+
+  /** The history of a pane whose program outlived the last run; its new output must not get in before. */
+  readAtOnce(paneId: string): string {
+    const file = fileOf(paneId)
+    try {
+      return file ? readFileSync(file, 'utf8') : ''
+    } catch {
+      return '' // it was never saved
+    }
   }
 
   async remove(paneId: string): Promise<void> {
@@ -136,8 +150,8 @@ export class ScrollbackFiles {
   }
 
   private async saveChanged(paneId: string) {
-    const text = await this.deps.mirror.serializeIfChanged(paneId)
-    if (text !== undefined) await this.write(paneId, text)
+    const history = await this.deps.mirror.serializeIfChanged(paneId)
+    if (history) await this.write(paneId, history)
   }
 
   private async whileTyping() {

@@ -1,5 +1,5 @@
-import type { SizeMark } from '#daemon/terminals'
 import type { StoredState } from '#shared/state'
+import type { AdoptedOutput } from './adopted-output.ts'
 import { type PtyBackend, ptyBackend } from './backend.ts'
 import { DEFAULT_SIZE } from './emulator.ts'
 import { type MirrorDeps, ScrollbackMirror } from './mirror.ts'
@@ -17,15 +17,6 @@ export interface TerminalsDeps {
   /** What is read from the screens of agents, and who hears of it. */
   screens?: Partial<MirrorDeps>
   backend?(): PtyBackend
-}
-
-/** A session that outlived the last run of the application. */
-export interface AdoptedSession {
-  paneId: string
-  buffer: string
-  sizes: readonly SizeMark[]
-  /** restores the modes that the buffer no longer tells of */
-  modes: string
 }
 
 const AGENTS: readonly string[] = ['claude', 'codex', 'custom']
@@ -56,6 +47,7 @@ export function createTerminals(deps: TerminalsDeps) {
     isAlive: (paneId) => backend().has(paneId),
     redactLoginTokens: (text) => neighbours.network.redactLoginTokens(text),
     lastInputAt: () => lastInputAt,
+    saved: (paneId, seq) => backend().noteSaved?.(paneId, seq),
   })
   const spawnPath = new SpawnPath({
     backend,
@@ -101,12 +93,12 @@ export function createTerminals(deps: TerminalsDeps) {
       })
     },
 
-    /** Shows a session that runs already as if its output had passed here. */
-    adopt({ paneId, buffer, sizes, modes }: AdoptedSession) {
-      mirror.feedMarked(paneId, buffer, sizes)
+    /** Shows a session that runs already as if its output had passed here. `modes` tells what left its buffer. */
+    adopt(paneId: string, printed: AdoptedOutput, modes: string) {
+      mirror.adopt(paneId, files.readAtOnce(paneId), printed, modes)
       const tracker = output.termModeTracker(paneId)
       tracker.feed(modes)
-      tracker.feed(buffer)
+      tracker.feed(printed.buffer)
     },
 
     /** Links panes whose programs outlived the last run to their conversations, as a spawn would have. */

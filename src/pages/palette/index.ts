@@ -11,4 +11,4 @@ export {
   viewsOf,
 } from './neighbours.ts'
 export { offeredQuickActions } from './quick-actions.ts'
-export { actionOffered, runHotkeyAction } from './runners.ts'
+export { actionOffered } from './runners.ts'

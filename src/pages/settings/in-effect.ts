@@ -23,6 +23,7 @@ const working = new Set<Setting>([
 
   'soundOnFinish',
   'notifyOnFinish',
+  'notifyDnd',
   'notifyStickyUntilReply',
 
   'scaleOnShrink',

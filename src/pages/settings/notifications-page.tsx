@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { SoundItem } from '#bridge'
 import { sounds } from '#pages/notices'
+import { Icon } from '#pages/shell/icons'
 import { type Option, useSettingsStore } from '#pages/shell/settings'
 import { Button, IconButton } from '#pages/shell/ui'
 import { SoundPicker } from '#pages/terminal'
@@ -9,6 +10,8 @@ import { Group, Hint } from './controls/layout.tsx'
 import { Picker } from './controls/picker.tsx'
 import { Slider } from './controls/slider.tsx'
 import { works } from './in-effect.ts'
+
+const INLINE = { display: 'inline', verticalAlign: -1 }
 
 /** The sound for all terminals, as it is set at this moment. */
 function playCurrent(): void {
@@ -25,7 +28,13 @@ export function NotificationsPage() {
         <SettingToggle
           name="soundOnFinish"
           label="Звук"
-          hintText="Агент ответил (хук Stop) или процесс панели завершился. Отдельному терминалу и воркспейсу можно задать свой звук кнопкой 🔔 в его шапке — она сильнее этого тумблера."
+          hintText={
+            <>
+              Агент ответил (хук Stop) или процесс панели завершился. Отдельному терминалу и воркспейсу можно задать
+              свой звук кнопкой <Icon name="bell" size={12} title="колокольчик" style={INLINE} /> в его шапке — она
+              сильнее этого тумблера.
+            </>
+          }
           event="sound_on_finish_toggled"
           onChange={(on) => on && playCurrent()}
         />

@@ -8,6 +8,7 @@ export { connectTerminalNeighbours, type TerminalNeighbours } from './neighbours
 export { onPaneData, onPaneExit, onUnmountedPaneExit, unwatchPane, watchPane } from './pane/fan-out.ts'
 export { wrapPaste } from './pane/paste.ts'
 export {
+  focusTerminal,
   type InputDrop,
   inputDrops,
   respawnPane,

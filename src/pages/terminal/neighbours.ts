@@ -84,6 +84,8 @@ export interface PaneCopy {
 
 /** What the controls of a terminal pane use of other subsystems; a control whose part is absent isn't shown. */
 export interface TerminalNeighbours {
+  /** Whether the page can show browser panes. */
+  hasBrowser(): boolean
   /** What a browser pane shows now; nothing while no window has it open. */
   browserStateOf(paneId: string): BrowserPaneTabs | undefined
   usePaneStatus(paneId: string): 'working' | 'waiting' | 'idle' | undefined
@@ -94,6 +96,7 @@ export interface TerminalNeighbours {
 }
 
 export const neighbours: TerminalNeighbours = {
+  hasBrowser: () => false,
   browserStateOf: () => undefined,
   usePaneStatus: () => undefined,
   usePaneCopy: () => undefined,

@@ -19,7 +19,8 @@ async function end(child: ChildProcess) {
 export async function startDisplay(size = '1400x900x24'): Promise<TestDisplay> {
   // The server looks for a free number itself and writes it to descriptor 3.
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', size, '-nolisten', 'tcp'], {
-    stdio: ['ignore', 'ignore', 'inherit', 'pipe'],
+    // It reports every number that was taken.
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
   const failed = once(server, 'exit').then(([code]) => {
     throw new Error(`Xvfb ended with code ${code}`)

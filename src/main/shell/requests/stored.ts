@@ -1,5 +1,6 @@
 import type { Handlers, SettingsChange } from '#bridge'
 import type { AppPage } from '#desktop'
+import { loadClaudeConfig, saveClaudeConfig } from '#main/platform'
 import type { Services } from '../services.ts'
 import { record, text, textOnly, texts } from './arguments.ts'
 
@@ -45,5 +46,16 @@ export function storedRequests({ state, settings, applySettings, profiles, pages
     'profiles:switch': ([id]) => profiles.switch(text(id)),
 
     'deps:check': () => checkDeps(),
+
+    'claude:configLoad': loadClaudeConfig,
+    'claude:configSave': ([patch]) => {
+      const { model, permissionMode, effortLevel, theme } = record(patch)
+      return saveClaudeConfig({
+        model: textOnly(model),
+        permissionMode: textOnly(permissionMode),
+        effortLevel: textOnly(effortLevel),
+        theme: textOnly(theme),
+      })
+    },
   } satisfies Handlers<AppPage>
 }

@@ -1,10 +1,10 @@
 import { connectHarness, harnessPart } from '#pages/harness'
 import { noticesPart, sounds } from '#pages/notices'
 import { CommandPaletteHost, connectActions, HotkeyHost, viewsOf } from '#pages/palette'
-import { Onboarding, SettingsView } from '#pages/settings'
+import { hasSettingsPage, Onboarding, SettingsView } from '#pages/settings'
 import { connectTerminalNeighbours, initUiScale, PaneCopyBadge, paneActions, SoundPicker } from '#pages/terminal'
 import { ErrorBoundary, gotoPane } from '#pages/workspaces/chrome'
-import { initAttention, MainCanvasView } from '#pages/workspaces/views'
+import { initAttention, MainCanvasView, offeredKinds } from '#pages/workspaces/views'
 import type { PagePart } from './page-part.ts'
 
 /** Everything that the page consists of, a row for each subsystem: what has no row has no place in the page. */
@@ -31,9 +31,9 @@ export const PARTS: readonly PagePart[] = [
     ],
   },
   // Settings
-  { SettingsScreen: SettingsView, Onboarding },
+  { SettingsScreen: SettingsView, Onboarding, frame: { hasSettingsPage } },
 ]
 
-connectTerminalNeighbours({ sounds })
+connectTerminalNeighbours({ sounds, hasBrowser: () => offeredKinds().includes('browser') })
 connectHarness({ views: viewsOf(PARTS) })
 connectActions({ views: viewsOf(PARTS) })

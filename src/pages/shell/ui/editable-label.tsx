@@ -23,6 +23,11 @@ export function EditableLabel({
   const [editing, setEditing] = useState(false)
   // Taking the field away makes it lose the focus, which must not end the edit a second time.
   const ended = useRef(false)
+  /** Has the keyboard again when the name is typed. */
+  const home = useRef<Element>(null)
+  const noteHome = () => {
+    if (document.activeElement !== document.body) home.current = document.activeElement
+  }
 
   if (!editing) {
     return (
@@ -30,8 +35,10 @@ export function EditableLabel({
       <span
         className={`ui-label ${className}`}
         {...tip(title)}
+        onMouseDown={noteHome}
         onDoubleClick={(event) => {
           if (stopPropagation) event.stopPropagation()
+          noteHome()
           ended.current = false
           setEditing(true)
         }}
@@ -52,8 +59,9 @@ export function EditableLabel({
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
     event.stopPropagation()
     if (event.nativeEvent.isComposing) return
-    if (event.key === 'Enter') end(event.currentTarget.value)
-    if (event.key === 'Escape') end()
+    if (event.key !== 'Enter' && event.key !== 'Escape') return
+    end(event.key === 'Enter' ? event.currentTarget.value : undefined)
+    if (home.current instanceof HTMLElement) home.current.focus({ preventScroll: true })
   }
 
   return (

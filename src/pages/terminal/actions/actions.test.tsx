@@ -35,6 +35,7 @@ beforeEach(() => {
   Object.assign(globalThis, { yelto: bridge })
   openWorkspace(claude)
   Object.assign(neighbours, {
+    hasBrowser: () => true,
     sounds: {
       builtin: [{ id: 'ding', name: 'Динь' }],
       playSound: vi.fn(),

@@ -105,7 +105,7 @@ export function paneActions(workspaceId: string, pane: Pane): readonly MenuEntry
   const harness = harnessOf(pane)
   return [
     ...(program ? [agentItem(workspaceId, pane, program), ...backItem(workspaceId, pane, program)] : []),
-    ...(harness && harnessCaps(harness).browserMcp ? [browserItem(workspace, pane)] : []),
+    ...(harness && neighbours.hasBrowser() && harnessCaps(harness).browserMcp ? [browserItem(workspace, pane)] : []),
     ...(neighbours.sounds ? [soundItem(workspace, pane)] : []),
   ]
 }

@@ -145,6 +145,10 @@ test('addresses open where the settings say, or in the other place', () => {
   expect(bridge.openExternal).toHaveBeenCalledOnce()
 
   openLink('ya.ru', { paneId: 'p', workspaceId: 'w', invert: true })
+  expect(browser()).toBeUndefined()
+  expect(bridge.openExternal).toHaveBeenCalledTimes(2)
+  vi.spyOn(neighbours, 'hasBrowser').mockReturnValue(true)
+  openLink('ya.ru', { paneId: 'p', workspaceId: 'w', invert: true })
   expect(browser()).toMatchObject({
     title: 'Браузер · Сборка',
     browser: { scope: 'pane', boundPaneId: 'p', tabs: [{ url: 'https://ya.ru' }] },
@@ -154,6 +158,7 @@ test('addresses open where the settings say, or in the other place', () => {
 test('an open browser pane gets a new tab, or shows the address in its blank one', () => {
   linkSettings({ linkTarget: 'internal', browserHomepage: 'https://home.ru/' })
   workspaceWith({ id: 'b', title: 'Браузер', agent: 'browser' })
+  vi.spyOn(neighbours, 'hasBrowser').mockReturnValue(true)
   const state = vi.spyOn(neighbours, 'browserStateOf')
   state.mockReturnValue({ tabs: [{ id: 't', url: 'https://home.ru' }], activeTabId: 't' })
   openLink('ya.ru', { paneId: 'p' })

@@ -65,11 +65,11 @@ export function addBrowserBeside(
     )
 }
 
-/** Opens a normalised address in a browser pane of the workspace; false when there is no such workspace. */
+/** Opens a normalised address in a browser pane of the workspace; false when there is no place for one. */
 export function openInAppBrowser(url: string, { workspaceId, paneId, background }: OpenLinkContext): boolean {
   const { workspaces, activeWorkspaceId } = useStore.getState()
   const workspace = workspaces.find(({ id }) => id === (workspaceId ?? activeWorkspaceId))
-  if (!workspace) return false
+  if (!workspace || !neighbours.hasBrowser()) return false
   const target = browserPaneFor(workspace, paneId)
   if (!target) {
     const source = workspace.panes.find(({ id }) => id === paneId)

@@ -52,6 +52,8 @@ interface AgentPullProps {
 export interface Frame {
   /** Whether the page has the view: what would lead to a missing one isn't shown. */
   has(destination: Destination): boolean
+  /** A section of the settings without a page isn't listed. */
+  hasSettingsPage(section: string): boolean
 
   useWorkspaceStatus(workspace: Workspace): WorkspaceStatus
   usePaneFinishedAt(paneId: string): number | undefined
@@ -90,6 +92,7 @@ const quiet: WorkspaceStatus = { counts: { working: 0, waiting: 0, idle: 0, tota
 
 export const frame: Frame = {
   has: () => false,
+  hasSettingsPage: () => true,
   useWorkspaceStatus: () => quiet,
   usePaneFinishedAt: () => undefined,
   confirmArchive: () => true,

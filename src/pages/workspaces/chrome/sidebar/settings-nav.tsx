@@ -2,6 +2,7 @@ import { type KeyboardEvent, useState } from 'react'
 import { Icon } from '#pages/shell/icons'
 import { closeSettingsAndFlush, useSettingsOpen } from '#pages/shell/modes'
 import { tip } from '#pages/shell/ui'
+import { frame } from '../frame.ts'
 import { filterNav } from './sections.ts'
 import { useExtensions } from './use-extensions.ts'
 
@@ -9,7 +10,7 @@ import { useExtensions } from './use-extensions.ts'
 export function SidebarSettingsNav() {
   const { section, setSection } = useSettingsOpen()
   const [query, setQuery] = useState('')
-  const sections = filterNav(query)
+  const sections = filterNav(query).filter(({ id }) => frame.hasSettingsPage(id))
   const wanted = query.trim().toLowerCase()
   const pages = useExtensions()
     .filter(({ enabled, manifest }) => enabled && manifest.name.toLowerCase().includes(wanted))

@@ -1,0 +1,74 @@
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createPlace, type Place, type RunningApplication, startApplication, until } from './support/application.ts'
+import { SETTLED, savedState, workspace } from './support/terminal.ts'
+
+let place: Place
+let app: RunningApplication
+
+beforeEach(async () => {
+  place = createPlace()
+  place.write('app/settings.json', SETTLED)
+  place.write('app/state.json', savedState(workspace('w', place.home, [])))
+  app = await startApplication({ place })
+  await app.page.locator('.workspace-view').waitFor()
+})
+
+afterEach(async () => {
+  await app.quit()
+  place.remove()
+})
+
+const file = () => join(place.data, 'app/settings.json')
+const stored = () => JSON.parse(readFileSync(file(), 'utf8'))
+const fontSize = (page: Page) => page.getByRole('spinbutton', { name: 'Размер шрифта' })
+
+/** The physical key K on a Russian layout. */
+const pressRussianCtrlK = (page: Page) =>
+  page.evaluate(() => {
+    const press = { code: 'KeyK', key: 'л', ctrlKey: true, bubbles: true, cancelable: true }
+    document.body.dispatchEvent(new KeyboardEvent('keydown', press))
+  })
+
+async function openTerminalSettings({ page }: RunningApplication) {
+  await pressRussianCtrlK(page)
+  await page.keyboard.type('настройки')
+  await page.keyboard.press('Enter')
+  await page.getByRole('searchbox').fill('шрифт')
+  await page.keyboard.press('Enter')
+  await fontSize(page).waitFor()
+}
+
+test('a change made by keyboard alone is on disk and in every window', async () => {
+  await openTerminalSettings(app)
+  await app.page.evaluate(() => globalThis.yelto.popoutWorkspace?.('w'))
+  const other = await app.pageWith('popout=')
+  await other.waitForFunction(() => 'yelto' in globalThis)
+  const told = other.evaluate(
+    () => new Promise((resolve) => globalThis.yelto.onSettingsChanged?.((settings) => resolve(settings.fontSize))),
+  )
+  await fontSize(app.page).fill('5000')
+  await app.page.keyboard.press('Enter')
+  expect(await fontSize(app.page).inputValue()).toBe('32')
+  await until('the file', () => stored().fontSize === 32)
+  expect(await told).toBe(32)
+})
+
+test('what could not be saved is told, and one click saves it', async () => {
+  const { page } = app
+  await openTerminalSettings(app)
+  // Nobody can move a file over a folder, not even root.
+  rmSync(file())
+  mkdirSync(join(file(), 'in the way'), { recursive: true })
+  await fontSize(page).fill('20')
+  await page.keyboard.press('Enter')
+  const notice = page.getByRole('alert')
+  await notice.waitFor()
+  expect(await notice.textContent()).toContain('Настройки не сохранены. ')
+  rmSync(file(), { recursive: true })
+  await page.getByRole('button', { name: 'Повторить сохранение' }).click()
+  await notice.waitFor({ state: 'detached' })
+  expect(stored().fontSize).toBe(20)
+})
