@@ -166,7 +166,7 @@ function createMemoryWindow(id: number, options: WindowOptions, onFocus: () => v
       if (next.width !== before.width || next.height !== before.height) emit('resize')
       if (next.x !== before.x || next.y !== before.y) emit('move')
     },
-    setMinimumSize() {},
+    limitSize() {},
     setTitle() {},
     setBackgroundColor() {},
     flash: () => false,

@@ -78,7 +78,8 @@ export interface DesktopWindow {
   destroy(): void
 
   setBounds(bounds: Rect): void
-  setMinimumSize(width: number, height: number): void
+  /** The smallest size; with an aspect ratio the user can only resize in that proportion. */
+  limitSize(width: number, height: number, aspect?: number): void
   setTitle(title: string): void
   setBackgroundColor(color: string): void
   /** Asks for the user's attention without taking the focus; false when the desktop offers no such sign. */

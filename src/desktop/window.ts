@@ -4,7 +4,7 @@ import type { FirstLook, Target } from './engine.ts'
 import { createEvents } from './events.ts'
 import { createPage, type EnginePage, type PageDeps, type PageState } from './page.ts'
 import type { DesktopWindow, Rect, WindowEvents, WindowOptions } from './types.ts'
-import type { WindowHints } from './x11-windows.ts'
+import type { SizeLimits, WindowHints } from './x11-windows.ts'
 
 /** The browser reports no moves; a window that somebody drags is asked for its place this often. */
 const LOOK_MS = 500
@@ -62,7 +62,7 @@ export function createWindow({ options, onFocus, onClosed, findHints, ...pageDep
   let ready = false
   let title = options.title
   let background = options.backgroundColor
-  let minimum = { width: options.minWidth ?? 0, height: options.minHeight ?? 0 }
+  let limits: SizeLimits = { width: options.minWidth ?? 0, height: options.minHeight ?? 0 }
   let hints: WindowHints | undefined
   let timer: NodeJS.Timeout | undefined
 
@@ -152,7 +152,7 @@ export function createWindow({ options, onFocus, onClosed, findHints, ...pageDep
   }
 
   const reportHint = (error: Error) => console.error('[desktop] window manager:', error.message)
-  const applyMinimum = () => void hints?.minimumSize(minimum.width, minimum.height).catch(reportHint)
+  const applyLimits = () => void hints?.limitSize(limits).catch(reportHint)
   /** A page that has gone meanwhile needs neither title nor colour. */
   const tellPage = (method: string, params: object) => void target?.session.send(method, params).catch(() => {})
   const applyTitle = () =>
@@ -237,9 +237,9 @@ export function createWindow({ options, onFocus, onClosed, findHints, ...pageDep
       if (windowId) enqueue(() => setBounds({ left, top, width, height }))
       take({ left, top, width, height, windowState: 'normal' })
     },
-    setMinimumSize(width, height) {
-      minimum = { width, height }
-      applyMinimum()
+    limitSize(width, height, aspect) {
+      limits = { width, height, aspect }
+      applyLimits()
     },
     setTitle(text) {
       title = text
@@ -289,7 +289,7 @@ export function createWindow({ options, onFocus, onClosed, findHints, ...pageDep
       applyBackground()
       await window.page.attach(opened)
       hints = await findHints(name)
-      if (minimum.width > 0) applyMinimum()
+      if (limits.width > 0) applyLimits()
       timer = setInterval(look, LOOK_MS)
       timer.unref()
     },

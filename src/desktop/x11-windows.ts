@@ -3,15 +3,25 @@ import { catchWindows, type FreeWindow } from './x11-free.ts'
 
 const REMOVE = 0
 const ADD = 1
-/** In the record of size hints: "the smallest size is given". */
+/** In the record of size hints: "the smallest size is given", "the proportions are given". */
 const HAS_MINIMUM = 16
+const HAS_ASPECT = 128
+/** Proportions are fractions of whole numbers. */
+const ASPECT_UNIT = 10_000
 const SIZE_HINTS_WORDS = 18
 const FIND_TRIES = 20
 const FIND_PAUSE_MS = 50
 
+export interface SizeLimits {
+  width: number
+  height: number
+  /** width divided by height */
+  aspect?: number
+}
+
 /** What the window manager does for a window and the browser cannot ask it for. */
 export interface WindowHints {
-  minimumSize(width: number, height: number): Promise<void>
+  limitSize(limits: SizeLimits): Promise<void>
   attention(on: boolean): Promise<void>
 }
 
@@ -47,10 +57,14 @@ export async function connectWindowManager(): Promise<WindowManager | undefined>
       if (!window) return
       const here = window
       return {
-        async minimumSize(width, height) {
+        async limitSize({ width, height, aspect }) {
           const hints = Array<number>(SIZE_HINTS_WORDS).fill(0)
-          hints.splice(0, 1, HAS_MINIMUM)
+          hints.splice(0, 1, HAS_MINIMUM | (aspect ? HAS_ASPECT : 0))
           hints.splice(5, 2, width, height)
+          if (aspect) {
+            const ratio = [Math.round(aspect * ASPECT_UNIT), ASPECT_UNIT]
+            hints.splice(11, 4, ...ratio, ...ratio)
+          }
           await x.setProperty(here, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', hints)
         },
         async attention(on) {

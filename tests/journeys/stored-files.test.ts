@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { openKeychain } from '#desktop'
 import { createKeyStore } from '#main/platform'
 import { createAgentHome } from '../agents/home.ts'
@@ -61,7 +61,7 @@ test('damaged files: the user is told, the good copies serve, and nothing is thr
   expect(await page.evaluate(() => yelto.loadState?.())).toMatchObject({ version: 2, workspaces: [{ id: 'kept' }] })
   expect(text('app/settings.json')).toBe('[]')
 
-  await page.evaluate((next) => yelto.saveState?.(next), state('next'))
+  await page.evaluate((next) => yelto.saveState?.(next as never), state('next'))
   expect(await stop()).toBe(0)
   expect(text('app/state.json')).toContain('next')
   const kept = readdirSync(join(place.data, 'app')).filter((name) => /\.json\.broken-\d{13}$/.test(name))
@@ -72,7 +72,7 @@ test('keys are sealed with the key ring of the desktop, and reach the programs',
   const keyring = await startKeyring()
   const agents = createAgentHome()
   try {
-    process.env.DBUS_SESSION_BUS_ADDRESS = keyring.env.DBUS_SESSION_BUS_ADDRESS
+    vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', keyring.env.DBUS_SESSION_BUS_ADDRESS)
     createKeyStore({ folder: place.data, keychain: await openKeychain() }).rememberSecrets('lib', { LIB: 'lib-67890' })
     place.write('app/state.json', savedState(workspace('w1', agents.project, [])))
     const env = { ...agents.env, ...keyring.env }
@@ -93,6 +93,7 @@ test('keys are sealed with the key ring of the desktop, and reach the programs',
     const run = await until('the program', () => agents.runs('claude')[0])
     expect(run.env).toMatchObject({ LIB: 'lib-67890' })
   } finally {
+    vi.unstubAllEnvs()
     await stop()
     agents.remove()
     await keyring.close()
@@ -146,21 +147,33 @@ test('a smaller window shows the same page reduced, also after a reload', async 
   const page = await start()
   const session = await page.context().newCDPSession(page)
   const { windowId } = await session.send('Browser.getWindowForTarget')
-  const reference = await until(
-    'the reference',
-    () => existsSync(join(place.data, 'app/window-scale.json')) && JSON.parse(text('app/window-scale.json')).ref,
-  )
-  console.log(reference)
-  const resize = (width: number, height: number) =>
-    session.send('Browser.setWindowBounds', { windowId, bounds: { width, height } })
-  await resize(800, 500)
-  const scale = () => page.evaluate(() => yelto.uiScaleGet?.())
-  console.log(
-    await until('the scale', async () => {
-      const s = await scale()
-      return s && s.scale < 1 && s
-    }),
-  )
+  const change = (wanted: object) => session.send('Browser.setWindowBounds', { windowId, bounds: wanted })
+  const size = async () => {
+    const { bounds } = await session.send('Browser.getWindowBounds', { windowId })
+    return `${bounds.width} × ${bounds.height}`
+  }
+  const scaled = (wanted: object) =>
+    until(`the scale ${JSON.stringify(wanted)}`, async () => {
+      const record = await page.evaluate(() => yelto.uiScale?.())
+      return JSON.stringify(record) === JSON.stringify(wanted)
+    })
+  await until('the reference size', () => existsSync(join(place.data, 'app/window-scale.json')))
+  expect(JSON.parse(text('app/window-scale.json'))).toEqual({ ref: { width: 1600, height: 1000 } })
+
+  await change({ width: 800, height: 500 })
+  await scaled({ on: true, scale: 0.5, dsf: 1 })
   await page.reload()
-  console.log(await page.evaluate(() => yelto.uiScaleInitial))
+  expect(await page.evaluate(() => yelto.uiScaleInitial)).toEqual({ on: true, scale: 0.5, dsf: 1 })
+  await change({ width: 1000, height: 900 })
+  await until('the old proportions', async () => (await size()) === '1000 × 625')
+
+  await change({ windowState: 'maximized' })
+  await scaled({ on: true, scale: 1, dsf: 1 })
+  expect(await size()).toMatch(/^1920 × 11/)
+  await page.evaluate(() => yelto.settingsSave?.({ scaleOnShrink: false }))
+  await scaled({ on: false, scale: 1, dsf: 1 })
+  await page.evaluate(() => yelto.toggleFullscreen?.())
+  await until('the full screen', async () => (await size()) === '1920 × 1200')
+  expect(await stop()).toBe(0)
+  expect(JSON.parse(text('app/window-state.json'))).toMatchObject({ fullScreen: true })
 })

@@ -1,7 +1,7 @@
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { LoadedState } from '#bridge'
-import { type Desktop, type Keychain, openKeychain, startDesktop, systemOpener } from '#desktop'
+import { type Desktop, type DesktopWindow, type Keychain, openKeychain, startDesktop, systemOpener } from '#desktop'
 import { createOpenCodeConnection, createPrepareUpdate, syncClaudeHooks, systemClock } from '#main/harness'
 import {
   activeProfileId,
@@ -22,6 +22,7 @@ import {
   startTempCleaner,
   yeltoDir,
 } from '#main/platform'
+import { warmClaudeIndex } from '#main/sessions'
 import {
   appRequests,
   createCrashLog,
@@ -272,6 +273,7 @@ export function startApplication({ dist, userData, onExit }: ApplicationPlace) {
         }),
     },
     { name: 'session', after: ['window'], run: () => terminals.registerLivePanes(() => state.loadState()) },
+    { name: 'session-index', after: ['window'], run: () => warmClaudeIndex() },
     {
       name: 'away',
       needs: ['window'],
@@ -340,6 +342,17 @@ export function startApplication({ dist, userData, onExit }: ApplicationPlace) {
     process.exit(code)
   }
 
+  /** Pages hand over their last changes when they close. */
+  async function closePages() {
+    const closed = (window: DesktopWindow) =>
+      new Promise<void>((resolve) => {
+        window.on('closed', resolve)
+        window.close()
+      })
+    await Promise.all((desktop?.windows.list() ?? []).map(closed))
+    await Promise.all([state.flush(), settings?.settled(), shell?.places.settled()])
+  }
+
   function quit() {
     if (quitting) return
     quitting = true
@@ -357,6 +370,7 @@ export function startApplication({ dist, userData, onExit }: ApplicationPlace) {
       saves: [
         { name: 'mirror', run: () => terminals.files.saveOnQuit(QUIT_DEADLINES.saveMs - SAVE_RESERVE_MS) },
         { name: 'state', run: () => state.flush() },
+        { name: 'pages', run: closePages },
       ],
       sweep: [
         { name: 'contained', run: () => platform.killContained() },
@@ -369,8 +383,6 @@ export function startApplication({ dist, userData, onExit }: ApplicationPlace) {
         { name: 'instanceMark', run: clearInstanceMark },
         { name: 'controlFile', run: () => control.control.cleanupControlFile() },
         { name: 'desktop', run: () => desktop?.close() },
-        // Pages and windows that close hand over their last changes.
-        { name: 'lateSaves', run: () => Promise.all([settings?.settled(), shell?.places.settled()]) },
       ],
       exit(code) {
         updater?.atQuit()

@@ -11,6 +11,11 @@ export const configuration = {
   publisherKey: env('YELTO_PUBLISHER_KEY'),
   /** Takes the anonymous usage events of users who agreed; without it none are sent. */
   apiBase: env('YELTO_API_BASE').replace(/\/+$/, ''),
+  /** Whether an agent's model service can be reached is asked here; a company's own gateway may stand in its place. */
+  modelServices: {
+    claude: env('YELTO_CLAUDE_SERVICE') || 'https://api.anthropic.com/',
+    codex: env('YELTO_CODEX_SERVICE') || 'https://chatgpt.com/',
+  },
   /** Leaves out everything that reaches beyond this run: clean-ups, updates, usage events. */
   smoke: process.env.YELTO_SMOKE === '1',
   /** Starts unseen: nothing comes to the front and no window place is kept. */

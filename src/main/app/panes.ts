@@ -33,10 +33,13 @@ import {
   ptyBackend,
   type Terminals,
   TurnContinuation,
+  typesText,
 } from '#main/terminals'
 import { resolveCodexSessionRef } from '#shared/harness'
 import type { AppSettings } from '#shared/settings'
-import { createPaneLinks } from './pane-links.ts'
+import { configuration } from './configuration.ts'
+import { awaitOpencodeVersion } from './opencode-version.ts'
+import { agentHomes, createPaneLinks } from './pane-links.ts'
 
 export interface PanesDeps {
   settings(): AppSettings
@@ -63,6 +66,7 @@ export function createPanes({ settings, broadcast, storedSecretEnv, app }: Panes
   const vendorOnline = createVendorOnline({
     networkUp,
     fetchForProvider: (_harness, address, init) => fetch(address, init),
+    endpoints: configuration.modelServices,
   })
   const control = createAgentControl({
     backend,
@@ -93,6 +97,7 @@ export function createPanes({ settings, broadcast, storedSecretEnv, app }: Panes
     pages,
     settings,
     statusOf: (paneId) => agents.statuses.agentStatusOf(paneId),
+    sessionOf: (paneId) => links.of(paneId)?.sessionId,
     isBusy: (paneId) => control.autoContinue.waiting(paneId) || turns.isRunning(paneId),
     ensurePane,
   })
@@ -126,7 +131,15 @@ export function createPanes({ settings, broadcast, storedSecretEnv, app }: Panes
     screens: agents.screens,
     neighbours: {
       app,
-      harness: { ...passThrough.harness, ...agents.panes, ...control.panes },
+      harness: {
+        ...passThrough.harness,
+        ...agents.panes,
+        ...control.panes,
+        input(paneId, data) {
+          agents.panes.input(paneId, data)
+          if (typesText(data)) control.prompts.noteTyped(paneId, data)
+        },
+      },
       autoContinue: control.autoContinue,
       sleeper,
       turns: {
@@ -136,14 +149,9 @@ export function createPanes({ settings, broadcast, storedSecretEnv, app }: Panes
         forget: (paneId) => turns.forget(paneId),
       },
       conversations: { ...passThrough.conversations, ...links.neighbours, locateClaudeSession },
-      network: {
-        ...passThrough.network,
-        // The settings file that carries it names the pane in the program's command line: the sleeper looks for that.
-        async planSpawn({ paneId, agent }) {
-          const settingsEnv: Record<string, string> = agent === 'claude' ? { YELTO_PANE_ID: paneId } : {}
-          return { env: {}, settingsEnv }
-        },
-      },
+      network: { ...passThrough.network, planSpawn: async () => ({ env: agentHomes(), settingsEnv: {} }) },
+      limits: { ...passThrough.limits, storeEnv: agentHomes },
+      browser: { ...passThrough.browser, prepare: awaitOpencodeVersion },
     },
   })
   terminals.mirror.setHarnessObserver(agents.runtime)

@@ -155,6 +155,8 @@ test('a failed turn of Claude Code waits for its continuation, and tells when th
   type('упади\r')
   await settled(() => expect(failure).toHaveBeenCalled())
   expect(service.statuses.agentStatusOf('p')).toBe('working')
+  const reminder = { event: 'Notification', notificationType: 'idle_prompt', firedAt: Date.now() }
+  service.hooks.claude({ paneId: 'p', ...reminder })
   failure.mock.calls[0]?.[3]?.()
   expect(statuses.at(-1)).toMatchObject({ event: 'StopFailure' })
   expect(service.statuses.agentStatusOf('p')).not.toBe('working')

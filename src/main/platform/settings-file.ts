@@ -13,6 +13,8 @@ const NOT_EXTRA = new Set<string>([...SETTINGS_KEYS, SEALED_KEY])
 
 const NO_ACCESS = 'Не удалось прочитать настройки. Проверьте доступ к файлу и повторите загрузку.'
 
+const NOT_WRITTEN = 'Не удалось записать settings.json. Проверьте место на диске и права доступа.'
+
 type JsonObject = Record<string, unknown>
 
 export interface SettingsFile {
@@ -123,7 +125,9 @@ export function createSettingsFile({ folder, keychain }: { folder: string; keych
     const { yeltVoiceKey, ...open } = next
     // An untouched key stays as it is sealed, even when the keychain cannot open it today.
     const sealed = sealedKey && !('yeltVoiceKey' in change) ? sealedKey : seal(yeltVoiceKey)
-    await writeJsonAtomic(path, { ...extra, [SEALED_KEY]: sealed, ...open }, { backup: false })
+    await writeJsonAtomic(path, { ...extra, [SEALED_KEY]: sealed, ...open }, { backup: false }).catch((cause) => {
+      throw new Error(NOT_WRITTEN, { cause })
+    })
     if (previous) await writeBackup(previous)
 
     sealedKey = sealed

@@ -33,7 +33,7 @@ interface Entry {
   options: PageScaleOptions
   /** The content size that the page was laid out for. */
   ref?: Size
-  min?: Size
+  limits?: Size & { aspect?: number }
   page: PageScale
   timer?: NodeJS.Timeout
 }
@@ -91,14 +91,15 @@ export function createWindowScale({ folder, displays }: { folder: string; displa
     entry.ref = ref
     if (options.persist && ref && !sameSize(ref, before)) file.save({ ref })
 
-    const min = ref ? minSizeFor(ref) : options.minSize
-    if (!sameSize(min, entry.min)) {
-      entry.min = min
-      window.setMinimumSize(min.width, min.height)
-    }
-
     const fills = window.isMaximized() || window.isFullScreen()
     const scale = fills ? 1 : scaleFor(ref, content)
+    const min = ref ? minSizeFor(ref) : options.minSize
+    const aspect = ref && scale < 1 ? ref.width / ref.height : undefined
+    if (!sameSize(min, entry.limits) || aspect !== entry.limits?.aspect) {
+      entry.limits = { ...min, aspect }
+      window.limitSize(min.width, min.height, aspect)
+    }
+
     const dsf = display.scaleFactor || 1
     if (scale === page.scale && dsf === page.dsf && on === page.on) return
     entry.page = { on, scale, dsf }

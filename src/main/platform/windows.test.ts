@@ -34,7 +34,7 @@ function fakeDisplays(workArea: Rect = FULL_HD) {
 function fakeWindow(bounds: Rect) {
   const listeners = new Map<string, () => void>()
   const sent: unknown[] = []
-  const now = { bounds, maximized: false, fullScreen: false, minimized: false, destroyed: false, minimum: size(0, 0) }
+  const now = { bounds, maximized: false, fullScreen: false, minimized: false, destroyed: false, limits: {} }
   const on = (event: string, listener: () => void) => {
     listeners.set(event, listener)
     return () => {}
@@ -55,8 +55,8 @@ function fakeWindow(bounds: Rect) {
     isMinimized: () => now.minimized,
     isMaximized: () => now.maximized,
     isFullScreen: () => now.fullScreen,
-    setMinimumSize: (width: number, height: number) => {
-      now.minimum = size(width, height)
+    limitSize: (width: number, height: number, aspect?: number) => {
+      now.limits = { width, height, aspect }
     },
   } as unknown as DesktopWindow
   return { window, now, sent, emit: (event: string) => listeners.get(event)?.() }
@@ -151,10 +151,11 @@ describe('page scale', () => {
     expect(scale.scaleInfo(window)).toEqual({ on: false, scale: 1, dsf: 1 })
     scale.attachScale(window, { enabled: () => enabled, minSize: size(900, 600), persist: true })
     expect(sent.splice(0)).toEqual([{ on: true, scale: 1, dsf: 1 }, 1])
-    expect(now.minimum).toEqual(size(480, 300))
+    expect(now.limits).toEqual(size(480, 300))
 
     expect(await resize(800, 500)).toEqual([{ on: true, scale: 0.5, dsf: 1 }, 0.5])
     expect(scale.scaleInfo(window)).toEqual({ on: true, scale: 0.5, dsf: 1 })
+    expect(now.limits).toEqual({ ...size(480, 300), aspect: 1.6 })
     now.minimized = true
     expect(await resize(100, 100)).toEqual([])
     now.minimized = false
@@ -172,6 +173,6 @@ describe('page scale', () => {
     enabled = false
     scale.refreshWindowScales()
     expect(scale.scaleInfo(window)).toEqual({ on: false, scale: 1, dsf: 2 })
-    expect(now.minimum).toEqual(size(900, 600))
+    expect(now.limits).toEqual(size(900, 600))
   })
 })

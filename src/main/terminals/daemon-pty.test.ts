@@ -4,7 +4,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createConnection } from 'node:net'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { FLOW_HIGH } from '#daemon/terminals'
 import { defaults } from '#shared/settings'
 import type { SpawnOptions } from './backend.ts'
@@ -48,6 +48,7 @@ beforeEach(() => {
   clients = []
 })
 afterEach(async () => {
+  vi.unstubAllEnvs()
   for (const client of clients) await client.shutdown()
   await endData()
 })
@@ -162,11 +163,11 @@ describe('a pane in the daemon', () => {
         terminals.adopt(paneId, backend.takeAdopted(paneId), backend.getAdoptedModes(paneId))
       }
     }
+    let typed = 0
     const type = async (line: string) => {
-      backend.write('t1', `${line}; echo do"ne"\r`)
-      await until(() => /^done$/m.test(terminals.mirror.screen('t1')))
-      backend.write('t1', 'clear\r')
-      await until(() => !/^done$/m.test(terminals.mirror.screen('t1')))
+      typed++
+      backend.write('t1', `echo; ${line}; echo end $((${typed}))\r`)
+      await until(() => terminals.mirror.screen('t1').includes(`end ${typed}\n`))
     }
 
     await start()
@@ -189,14 +190,14 @@ describe('a pane in the daemon', () => {
     backend!.detach()
 
     await start()
-    await until(() => terminals.mirror.screen('t1').startsWith('full screen'))
+    await until(() => terminals.mirror.screen('t1').trim() === 'full screen')
     backend!.write('t1', '\r')
     await type(print('last', 50))
     await terminals!.files.savePanes(['t1'])
     const saved = readFileSync(history, 'utf8')
     const printed = [...lines('unsaved', 50), ...lines('saved', 4000), ...lines('later', 50), ...lines('last', 50)]
-    expect(saved.match(/^(?:old run|(?:unsaved|saved|later|last)\d+\.{70})(?=\r$)/gm)).toEqual(['old run', ...printed])
-    expect(saved.split('история прошлой сессии выше')).toHaveLength(2)
+    expect(saved.match(/^(?:unsaved|saved|later|last)\d+\.{70}(?=\r$)/gm)).toEqual(printed)
+    expect(saved.match(/old run|история прошлой сессии выше/g)).toEqual(['old run', 'история прошлой сессии выше'])
   }, 60_000)
 
   it('is held back by pages that never acknowledge, and no other pane feels it', async () => {
@@ -264,6 +265,7 @@ describe('a pane in the daemon', () => {
   })
 
   it('opens in the home folder when its own is gone, and runs nothing there', async () => {
+    vi.stubEnv('HOME', process.env.YELTO_DATA_DIR!)
     const daemon = await connected(panes, { buildSpawnSpec: buildPlainSpawnSpec })
     daemon.spawn({ ...shellPane('t1', 'echo R$((1))N'), cwd: '/nope/x' }, noExtras)
     daemon.spawn(shellPane('t2', 'echo R$((1))N'), noExtras)
@@ -315,6 +317,24 @@ describe('the daemon', () => {
     expect(started.map((one) => one.exitCode).sort()).toEqual([0, 0, 0, null])
     await until(() => daemonInfo().pid === alive()[0]!.pid)
     await connected(panes, { appVersion: '0.0.0' })
+  })
+
+  it('serves a data folder whose path is too long for a socket', async () => {
+    const end = ownDataDir('x'.repeat(100))
+    const daemon = await connected()
+    daemon.spawn(shellPane('t1', 'echo up; sleep 60'), noExtras)
+    await until(() => panes.text('t1').includes('up'))
+    expect(daemonInfo().pipe).toMatch(/^\/tmp\/yeltocode-/)
+    await daemon.shutdown()
+    await end()
+  })
+
+  it('lets no program inherit the terminals of others', async () => {
+    const daemon = await connected()
+    for (const paneId of ['t1', 't2', 't3']) daemon.spawn(shellPane(paneId, 'sleep 60'), noExtras)
+    daemon.spawn(shellPane('last', 'ls -l /proc/self/fd | grep -c ptmx'), noExtras)
+    await until(() => panes.endOf('last'))
+    expect(panes.text('last')).toBe('0\r\n')
   })
 
   it('of another version gives way, unless another profile needs it', async () => {

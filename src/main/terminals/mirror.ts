@@ -377,7 +377,8 @@ export class ScrollbackMirror {
 
   /** Reads the screen with all output before the call and none after it, which may be parsed in the same turn. */
   private onceParsed<T>(entry: MirrorEntry, read: () => T): Promise<T> {
-    return new Promise((resolve) => entry.queue.afterAll(() => resolve(read())))
+    // An error belongs to whoever asked, not to the queue.
+    return new Promise((resolve) => entry.queue.afterAll(() => resolve((async () => read())())))
   }
 
   /** False when the wait ended first. */

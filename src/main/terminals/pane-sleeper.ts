@@ -4,6 +4,8 @@ import type { ProcessRow } from '#shared/platform'
 export interface PaneFacts {
   paneId: string
   agent: string
+  /** the session that its program was started with */
+  sessionId?: string
   status?: 'working' | 'waiting' | 'idle'
   /** a window shows it on the screen */
   shown: boolean
@@ -32,12 +34,13 @@ const rests = ({ agent, status, busy, hooked }: PaneFacts): boolean =>
   agent === 'claude' && !busy && (status === 'idle' || (status === undefined && hooked))
 
 /**
- * Whether the agent of a pane runs nothing else. Its own processes name the pane in their command lines; whatever
- * they have started besides is a job in the background: a build, a server, a test run.
+ * Whether the agent of a pane runs nothing else. Its own processes name the pane or its session in their command
+ * lines; whatever they have started besides is a job in the background: a build, a server, a test run.
  */
-export function childFree(table: readonly ProcessRow[], paneId: string): boolean {
-  const marker = paneId.toLowerCase()
-  const own = new Set(table.filter(({ cmd }) => cmd.toLowerCase().includes(marker)).map(({ pid }) => pid))
+export function childFree(table: readonly ProcessRow[], paneId: string, sessionId = ''): boolean {
+  const names = [paneId, sessionId].filter(Boolean).map((name) => name.toLowerCase())
+  const isOwn = ({ cmd }: ProcessRow) => names.some((name) => cmd.toLowerCase().includes(name))
+  const own = new Set(table.filter(isOwn).map(({ pid }) => pid))
   return own.size > 0 && !table.some(({ pid, ppid, cmd }) => own.has(ppid) && !own.has(pid) && !CONSOLE_HOST.test(cmd))
 }
 
@@ -107,7 +110,8 @@ export class PaneSleeper {
       const slept: string[] = []
       for (const paneId of due) {
         if (!this.due().includes(paneId)) continue
-        if (!childFree(table, paneId)) this.seenAt.set(paneId, this.deps.now())
+        const session = this.deps.panes().find((pane) => pane.paneId === paneId)?.sessionId
+        if (!childFree(table, paneId, session)) this.seenAt.set(paneId, this.deps.now())
         else if (await this.putToSleep(paneId)) slept.push(paneId)
       }
       return slept

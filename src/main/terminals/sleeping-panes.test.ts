@@ -23,6 +23,7 @@ const createSleeper = () =>
     pages: { broadcast: (channel, payload) => page.page.send(channel, payload) },
     settings: () => settings,
     statusOf: () => 'idle',
+    sessionOf: () => undefined,
     isBusy: () => busy,
     ensurePane: async () => start(),
   })
@@ -161,8 +162,9 @@ test.each([
     rows: ['claude --mcp p1.json', String.raw`\??\C:\Windows\System32\conhost.exe 0x4`],
     free: true,
   },
+  { name: 'nothing, known by its session', rows: ['claude --resume S1'], free: true },
   { name: 'a server', rows: ['claude --mcp p1.json', 'node server.js'], free: false },
 ])('what else the agent runs: $name', ({ rows, free }) => {
   const table = rows.map((cmd, index) => ({ pid: index + 2, ppid: index + 1, cmd }))
-  expect(childFree(table, 'p1')).toBe(free)
+  expect(childFree(table, 'p1', 's1')).toBe(free)
 })

@@ -21,6 +21,7 @@ export interface SleepingPanesDeps {
   pages: PageSender
   settings(): Pick<AppSettings, 'agentStatusHooks' | 'paneSleepMin' | 'paneSleepVisible'>
   statusOf(paneId: string): PaneFacts['status']
+  sessionOf(paneId: string): string | undefined
   /** A limit wait, a continue after a network failure or a turn after a restart will go on in the pane. */
   isBusy(paneId: string): boolean
   /** Has the main window start the pane. */
@@ -92,6 +93,7 @@ export function createSleepingPanes(deps: SleepingPanesDeps): SleepingPanes {
         .map(([paneId, { agent }]) => ({
           paneId,
           agent,
+          sessionId: deps.sessionOf(paneId),
           status: deps.statusOf(paneId),
           shown: terminals().watchers.isShown(paneId),
           busy: deps.isBusy(paneId),

@@ -23,10 +23,10 @@ export async function bundlePrograms(input: Record<string, string>) {
 }
 
 /** Points this process at a data folder of its own; the answer ends its daemon and removes it. */
-export function ownDataDir(): () => Promise<void> {
+export function ownDataDir(name = ''): () => Promise<void> {
   const before = process.env.YELTO_DATA_DIR
   const dir = mkdtempSync(join(tmpdir(), 'yelto-'))
-  process.env.YELTO_DATA_DIR = dir
+  process.env.YELTO_DATA_DIR = join(dir, name)
   return async () => {
     const pid = readInfo()?.pid
     if (pidAlive(pid)) process.kill(pid!, 'SIGKILL')

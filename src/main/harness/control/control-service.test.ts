@@ -64,6 +64,7 @@ beforeEach(async () => {
     promptReady: () => null,
     inputState: () => null,
     readBuffer: () => '',
+    asksHuman: () => false,
     agentEnded: async () => false,
   }
   deps = {

@@ -3,18 +3,20 @@ import { systemClock } from '../clock.ts'
 import { PromptDelivery } from './delivery.ts'
 import type { InputState } from './readiness.ts'
 
-const screen = { ready: null as boolean | null, input: null as InputState | null, output: '', agentEnded: false }
+const blank = { ready: null as boolean | null, input: null as InputState | null, output: '' }
+const screen = { ...blank, asksHuman: false, agentEnded: false }
 let typed: { at: number; text: string; enter: boolean }[]
 let prompts: PromptDelivery
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 })
-  Object.assign(screen, { ready: null, input: null, output: '', agentEnded: false })
+  Object.assign(screen, blank, { asksHuman: false, agentEnded: false })
   typed = []
   prompts = new PromptDelivery(
     {
       promptReady: () => screen.ready,
       inputState: () => screen.input,
+      asksHuman: () => screen.asksHuman,
       readBuffer: () => screen.output,
       agentEnded: async () => screen.agentEnded,
     },
@@ -93,6 +95,20 @@ test.each([
   expect(typed).toEqual([])
   expect(prompts.takeSubmitRefusal('p')).toBe(reason)
   expect(prompts.takeSubmitRefusal('p')).toBeUndefined()
+})
+
+test('unasked, it minds a question, and the draft only where the human has typed', async () => {
+  const submit = async () => (await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })))[0]
+  screen.asksHuman = true
+  expect(await submit()).toBe(false)
+  screen.asksHuman = false
+  // an empty box may show a suggestion of the program
+  screen.input = 'draft'
+  expect(await submit()).toBe(true)
+  prompts.noteTyped('p', 'почини')
+  expect(await submit()).toBe(false)
+  prompts.noteTyped('p', '\r')
+  expect(await submit()).toBe(true)
 })
 
 test('a screen without a prompt gets nothing, one that cannot tell gets the text in the end', async () => {

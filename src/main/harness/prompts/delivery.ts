@@ -25,6 +25,8 @@ export interface ReadinessProbe {
   /** null when the pane's screen can't tell */
   promptReady(paneId: string): boolean | null
   inputState(paneId: string): InputState | null
+  /** The program asks the human something: what is typed would answer it. */
+  asksHuman(paneId: string): boolean
   /** the pane's latest raw output */
   readBuffer(paneId: string): string
   /** The pane's agent program has ended, and a shell would run what is typed. */
@@ -37,7 +39,7 @@ export type SendText = (paneId: string, text: string, enter: boolean) => boolean
 export interface SubmitOptions {
   /** The program is known to be up. */
   skipWait?: boolean
-  /** Types nothing over the human's draft or into a dialog. */
+  /** Types nothing unless the input box is seen to be empty; without it only where the human has begun a line. */
   guardInput?: boolean
 }
 
@@ -50,6 +52,8 @@ export class PromptDelivery {
   private readonly waiters = new Map<string, Set<() => void>>()
   private readonly promptSeen = new Set<string>()
   private readonly refusals = new Map<string, string>()
+  /** panes in which the human has begun a line and not sent it */
+  private readonly drafts = new Set<string>()
   /** the last delivery into each pane: texts and Enters of two must not mix */
   private readonly deliveries = new Map<string, Promise<unknown>>()
 
@@ -69,7 +73,14 @@ export class PromptDelivery {
   forgetPane(paneId: string): void {
     this.ready.delete(paneId)
     this.promptSeen.delete(paneId)
+    this.drafts.delete(paneId)
     this.releaseWaiters(paneId)
+  }
+
+  /** The human wrote into the pane's input line, or sent it. */
+  noteTyped(paneId: string, data: string): void {
+    if (/[\r\n]$/.test(data)) this.drafts.delete(paneId)
+    else this.drafts.add(paneId)
   }
 
   /** False when the program did not get ready in time. */
@@ -113,8 +124,7 @@ export class PromptDelivery {
       // A screen that can't tell shows no reason to hold the prompt back any longer.
       if (!this.promptSeen.has(paneId) && this.shownReady(paneId) === false) return false
     }
-    const refusal =
-      (await this.shellRefusal(paneId)) ?? (options.guardInput ? await this.inputRefusal(paneId) : undefined)
+    const refusal = (await this.shellRefusal(paneId)) ?? (await this.inputRefusal(paneId, options))
     if (refusal) {
       this.refusals.set(paneId, refusal)
       return false
@@ -186,9 +196,10 @@ export class PromptDelivery {
     }
   }
 
-  private inputRefusal(paneId: string): Promise<string | undefined> {
+  private inputRefusal(paneId: string, { guardInput = this.drafts.has(paneId) }: SubmitOptions) {
     return this.settled(() => {
-      const state = this.inputState(paneId)
+      if (this.probe.asksHuman(paneId)) return REFUSALS.blocked
+      const state = guardInput ? this.inputState(paneId) : null
       return state === null || state === 'free' ? undefined : REFUSALS[state]
     })
   }

@@ -1,4 +1,4 @@
-import { claudeInputEmpty, claudePromptReady } from '../screens/claude.ts'
+import { claudeDialogOpen, claudeInputBox, claudeInputEmpty, claudePromptReady } from '../screens/claude.ts'
 import { codexScreenStatus } from '../screens/codex.ts'
 import { opencodeScreenStatus } from '../screens/opencode.ts'
 import { isRule, type Rows } from '../screens/rows.ts'
@@ -27,6 +27,16 @@ export function inputStateFor(harness: string | undefined, rows: Rows): InputSta
   if (empty === null) return 'blocked'
   return empty ? 'free' : 'draft'
 }
+
+const QUESTION_READERS: Readonly<Record<string, Reader>> = {
+  claude: (rows) => claudeDialogOpen(rows) && !claudeInputBox(rows),
+  codex: (rows) => codexScreenStatus(rows) === 'waiting',
+  opencode: (rows) => opencodeScreenStatus(rows) === 'waiting',
+}
+
+/** Whether the screen shows a question of the program, which an Enter would answer. */
+export const asksHuman = (harness: string | undefined, rows: Rows): boolean =>
+  QUESTION_READERS[harness ?? '']?.(rows) ?? false
 
 const PROMPT_MARK = /^[❯>](?:\s|$)/
 const markUnderRule: Reader = (rows) =>

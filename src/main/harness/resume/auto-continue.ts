@@ -168,7 +168,8 @@ export class AutoContinue {
     const sent = await deps.send(paneId, RESUME_TEXT).catch(() => false)
     // The report of our own prompt may have come before the end of its delivery.
     if (series.sentAt !== undefined) series.sentAt = sent ? deps.clock.now() : undefined
-    if (!sent) giveBack(episode.abandon)
+    const ended = this.panes.get(paneId) !== series
+    if (!sent && !ended) giveBack(episode.abandon)
   }
 }
 

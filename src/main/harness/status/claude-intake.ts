@@ -47,7 +47,8 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
     if (event !== 'StopFailure' || !paneId || subagent || statuses.isStaleHook(post)) return false
     const kind = stopFailureRetryKind(error, text)
     const worthTrying = kind !== undefined || stopFailureNeedsHuman(error, text) === undefined
-    return worthTrying && autoContinue.failure(paneId, text, kind, () => apply(post))
+    // What the pane reported since then has not ended the turn either: the late post is not stale.
+    return worthTrying && autoContinue.failure(paneId, text, kind, () => apply({ ...post, firedAt: 0 }))
   }
 
   /** The turn counts as done when its answer stands in the transcript, in the words that the hook brought. */

@@ -1,5 +1,5 @@
 import type { IconName } from '#pages/shell/icons'
-import { PANE_KINDS } from '#pages/workspaces/views'
+import { OPENCODE_KIND, PANE_KINDS, type PaneKind } from '#pages/workspaces/views'
 import { type ModelOption, modelsFor } from '#shared/harness'
 import type { AgentKind } from '#shared/state'
 
@@ -67,26 +67,18 @@ export interface AgentMeta {
 
 const ORDER: readonly AgentKind[] = ['claude', 'codex', 'shell', 'browser', 'files', 'phone', 'media', 'community']
 
-export const AGENTS: readonly AgentMeta[] = ORDER.map((kind) => {
-  const { label, icon, color } = PANE_KINDS[kind]
-  return {
-    kind,
-    label: kind === 'community' ? 'Чат и игры' : label,
-    icon,
-    color,
-    tunable: kind === 'claude' || kind === 'codex',
-  }
-})
+const face = ({ label, icon, color }: PaneKind) => ({ label, icon, color })
+
+export const AGENTS: readonly AgentMeta[] = ORDER.map((kind) => ({
+  ...face(PANE_KINDS[kind]),
+  ...(kind === 'community' && { label: 'Чат и игры' }),
+  kind,
+  tunable: kind === 'claude' || kind === 'codex',
+}))
 
 const SHELL = AGENTS.find(({ kind }) => kind === 'shell')!
 
 export const agentMeta = (kind: string): AgentMeta => AGENTS.find((row) => row.kind === kind) ?? SHELL
 
 /** A custom pane that runs OpenCode. */
-export const OPENCODE_META: AgentMeta = {
-  kind: 'custom',
-  label: 'OpenCode',
-  icon: 'opencode',
-  color: 'var(--text-dim)',
-  tunable: false,
-}
+export const OPENCODE_META: AgentMeta = { ...face(OPENCODE_KIND), kind: 'custom', tunable: false }

@@ -1,6 +1,9 @@
 import { CURSOR_BLINK_MS } from './constants.ts'
 import type { PaneCore } from './core.ts'
 
+/** On bars and lists: a press there does its work, and the active terminal has the keyboard again. */
+export const YIELDS_KEYBOARD = { 'data-yields-keyboard': true }
+
 function isTypingElsewhere(): boolean {
   const focused = document.activeElement
   if (!(focused instanceof HTMLElement) || focused === document.body || focused.closest('.xterm')) return false
@@ -23,6 +26,19 @@ export function followFocus(core: PaneCore): (active: boolean) => void {
     }, CURSOR_BLINK_MS)
   }
   host.addEventListener('keydown', blink, { capture: true, signal })
+
+  const takeBack = ({ type, detail, target }: MouseEvent): void => {
+    // A click without a pointer comes from a key: that user goes on from the button.
+    if (!active || (type === 'click' && detail === 0)) return
+    // What the press opened has taken the keyboard by then.
+    setTimeout(() => {
+      const focused = document.activeElement
+      const left = focused === document.body ? target : focused?.matches('button:not(:focus-visible)') && focused
+      if (active && left instanceof Element && left.closest('[data-yields-keyboard]')) term.focus()
+    })
+  }
+  for (const type of ['click', 'dragend'] as const) addEventListener(type, takeBack, { capture: true, signal })
+
   core.onEnd(() => clearTimeout(timer))
 
   return (now) => {

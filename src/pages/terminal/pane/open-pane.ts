@@ -15,7 +15,7 @@ import { dragInput } from './input-drag.ts'
 import { takeKeys } from './keyboard.ts'
 import { createOutput } from './output.ts'
 import { createProcess } from './process.ts'
-import { focusers, inputDrops, inputSelectors, respawners, wakers } from './registries.ts'
+import { inputDrops, inputSelectors, respawners, wakers } from './registries.ts'
 import { createRenderer } from './renderer.ts'
 import { createSleep } from './sleep.ts'
 import { createStarting } from './starting.ts'
@@ -53,7 +53,6 @@ function register<T>(core: PaneCore, table: Map<string, T>, entry: T): void {
 function registerPane(core: PaneCore): void {
   const { host, page, state, clipboard, inputBox, widget } = core
   register(core, respawners, core.process.respawn)
-  register(core, focusers, () => widget.term.focus())
   register(core, inputSelectors, { host, select: inputBox.selectInputLine })
   register(core, wakers, () => {
     if (!state.sleeping) return false

@@ -13,7 +13,6 @@ export interface InputDrop {
 }
 
 export const respawners = new Map<string, () => void>()
-export const focusers = new Map<string, () => void>()
 export const wakers = new Map<string, () => boolean>()
 export const inputSelectors = new Map<string, InputSelector>()
 export const inputDrops = new Map<string, InputDrop>()
@@ -24,9 +23,6 @@ export function respawnPane(paneId: string): boolean {
   respawn?.()
   return respawn !== undefined
 }
-
-/** For a press beside the terminal that belongs to its pane: what the user types next is meant for it. */
-export const focusTerminal = (paneId: string): void => focusers.get(paneId)?.()
 
 /** False when the pane doesn't sleep, or not in this window. */
 export const wakeSleepingPane = (paneId: string): boolean => wakers.get(paneId)?.() ?? false

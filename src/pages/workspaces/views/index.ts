@@ -30,7 +30,15 @@ export {
   useWorkspaceReorder,
 } from './drag/sidebar.ts'
 export { MainCanvasView } from './main-canvas/main-canvas-view.tsx'
-export { addPaneBody, offeredKinds, PANE_KINDS, type PaneBodyProps, type PaneKind } from './pane-kinds.ts'
+export {
+  addPaneBody,
+  kindOf,
+  OPENCODE_KIND,
+  offeredKinds,
+  PANE_KINDS,
+  type PaneBodyProps,
+  type PaneKind,
+} from './pane-kinds.ts'
 export { closePane } from './panes/actions.ts'
 export { baseName, relativeFolder } from './panes/place.ts'
 export { insertPrompt } from './workspace/insert-prompt.ts'

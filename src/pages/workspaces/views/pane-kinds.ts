@@ -1,6 +1,7 @@
 import type { ComponentType, ReactNode } from 'react'
 import type { IconName } from '#pages/shell/icons'
 import type { MenuItem } from '#pages/shell/ui'
+import { harnessOf } from '#shared/harness'
 import { type AgentKind, type FixedKind, isTerminalKind, type Pane } from '#shared/state'
 
 export interface PaneBodyProps {
@@ -50,6 +51,13 @@ export const PANE_KINDS: Readonly<Record<AgentKind, PaneKind>> = {
   phone: row('Телефон', 'phone', 'var(--accent-2)', { fixed: true }),
   community: row('Чат', 'send', 'var(--accent-2)', { fixed: true }),
 }
+
+/** A custom pane that runs OpenCode is shown as a kind of its own. */
+export const OPENCODE_KIND: PaneKind = row('OpenCode', 'opencode', 'var(--ink-2)')
+
+/** How the pane is shown wherever panes are named. */
+export const kindOf = (pane: Pane): PaneKind =>
+  pane.agent === 'custom' && harnessOf(pane) === 'opencode' ? OPENCODE_KIND : PANE_KINDS[pane.agent]
 
 const bodies = new Map<FixedKind, ComponentType<PaneBodyProps>>()
 

@@ -1,5 +1,4 @@
 import { useState } from 'react'
-import { Icon } from '#pages/shell/icons'
 import { Button, Popover, tip } from '#pages/shell/ui'
 import { firstGrapheme } from '../../model/index.ts'
 import { ColorRow } from './color-row.tsx'
@@ -52,7 +51,6 @@ export function EmojiPicker({ anchor, value, title = 'Выбор значка', 
         </>
       )}
       <div className="emoji-head">
-        <Icon name="search" />
         <input
           type="search"
           // biome-ignore lint/a11y/noAutofocus: the picker was opened to find something

@@ -3,6 +3,7 @@ import { Icon } from '#pages/shell/icons'
 import { useChromeStore, useSettingsOpen } from '#pages/shell/modes'
 import { useSettingsStore } from '#pages/shell/settings'
 import { tip } from '#pages/shell/ui'
+import { YIELDS_KEYBOARD } from '#pages/terminal'
 import { useStore } from '../../store/index.ts'
 import { frame } from '../frame.ts'
 import { useHotkey } from '../use-hotkey.ts'
@@ -16,7 +17,7 @@ export const Sidebar = memo(function Sidebar(actions: SidebarFooterProps) {
   const mode = useChromeStore((chrome) => chrome.mode)
   const settingsOpen = useSettingsOpen(({ open }) => open)
   return (
-    <aside className="sidebar" data-mode={settingsOpen ? 'settings' : mode}>
+    <aside className="sidebar" data-mode={settingsOpen ? 'settings' : mode} {...(!settingsOpen && YIELDS_KEYBOARD)}>
       {settingsOpen ? (
         <SidebarSettingsNav />
       ) : (

@@ -1,6 +1,7 @@
 import { memo } from 'react'
 import { useChromeStore, useSettingsOpen } from '#pages/shell/modes'
 import { Button, IconButton, tip } from '#pages/shell/ui'
+import { YIELDS_KEYBOARD } from '#pages/terminal'
 import type { Workspace } from '#shared/state'
 import { useStore } from '../../store/index.ts'
 import { around } from '../../views/around.ts'
@@ -24,7 +25,7 @@ export const TitleBar = memo(function TitleBar({ popout }: Props) {
   const place = usePlace(popout)
   const isPopout = popout !== undefined
   return (
-    <header className="title-bar" data-place={place.kind}>
+    <header className="title-bar" data-place={place.kind} {...YIELDS_KEYBOARD}>
       <div className="title-left">
         <Logo />
         <span className="title-product">YeltoCode</span>

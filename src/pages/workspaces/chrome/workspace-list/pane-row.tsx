@@ -4,7 +4,7 @@ import { IconButton, tip } from '#pages/shell/ui'
 import type { Pane, Workspace } from '#shared/state'
 import { useStore } from '../../store/index.ts'
 import { around } from '../../views/around.ts'
-import { closePane, PANE_KINDS } from '../../views/index.ts'
+import { closePane, kindOf } from '../../views/index.ts'
 import { frame } from '../frame.ts'
 
 interface Props {
@@ -22,13 +22,13 @@ export function browserHint({ browser }: Pane): string {
   return tab && URL.canParse(tab.url) ? new URL(tab.url).host : ''
 }
 
-function rowHint({ agent, model, cwd }: Pane): string {
-  const kind = PANE_KINDS[agent].label
-  return [model ? `${kind} · ${model}` : kind, cwd].filter(Boolean).join('\n')
+function rowHint(pane: Pane): string {
+  const { label } = kindOf(pane)
+  return [pane.model ? `${label} · ${pane.model}` : label, pane.cwd].filter(Boolean).join('\n')
 }
 
 export function PaneRow({ workspace, pane, selected, onChoose, onDragStart, onDragEnd }: Props) {
-  const { id, title, agent } = pane
+  const { id, title } = pane
   const current = useStore(
     ({ screen, activeWorkspaceId }) =>
       screen === 'workspace' && activeWorkspaceId === workspace.id && workspace.activePaneId === id,
@@ -36,7 +36,7 @@ export function PaneRow({ workspace, pane, selected, onChoose, onDragStart, onDr
   const status = around.usePaneStatus(id)
   const finishedAt = frame.usePaneFinishedAt(id)
   const { StatusIcon } = frame
-  const { icon, color } = PANE_KINDS[agent]
+  const { icon, color } = kindOf(pane)
   const host = browserHint(pane)
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: dragging is for the pointer; the menu of the pane does the same

@@ -4,7 +4,7 @@ import { openSettings } from '#pages/shell/modes'
 import { useSettingsStore } from '#pages/shell/settings'
 import { IconButton, Popover, tip } from '#pages/shell/ui'
 import { type Activity, around } from '../around.ts'
-import { PANE_KINDS } from '../pane-kinds.ts'
+import { kindOf } from '../pane-kinds.ts'
 import { type AttentionItem, type AttentionReason, gotoAttention, useChatAttention } from './list.ts'
 import './attention.css'
 
@@ -103,7 +103,7 @@ interface RowProps {
 }
 
 export function Row({ entry: { workspace, pane, since }, text = '', kind, onGo }: RowProps) {
-  const { icon, color } = PANE_KINDS[pane.agent]
+  const { icon, color } = kindOf(pane)
   return (
     <RowFrame
       kind={kind}

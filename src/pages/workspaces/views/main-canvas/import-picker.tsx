@@ -4,7 +4,7 @@ import type { Pane, Workspace } from '#shared/state'
 import type { AreaBounds } from '../../layout/index.ts'
 import { useStore } from '../../store/index.ts'
 import { record } from '../bridge.ts'
-import { PANE_KINDS } from '../pane-kinds.ts'
+import { kindOf } from '../pane-kinds.ts'
 import { availableWorkspaces, panesCounted, type ShownItem } from './items.ts'
 
 interface ImportPickerProps {
@@ -62,7 +62,7 @@ export function ImportPicker({ items, areaSize, onImportedBlock, onClose }: Impo
       </header>
       {panes.map((pane) => (
         <button key={pane.id} type="button" className="ui-menu-item" onClick={() => importPane(workspace, pane)}>
-          <Icon name={PANE_KINDS[pane.agent].icon} style={{ color: PANE_KINDS[pane.agent].color }} />
+          <Icon name={kindOf(pane).icon} style={{ color: kindOf(pane).color }} />
           <span className="ui-menu-label">{pane.title}</span>
         </button>
       ))}

@@ -1,6 +1,6 @@
 import type { ComponentProps, PointerEvent, ReactNode, Ref } from 'react'
 import type { MenuItem } from '#pages/shell/ui'
-import { focusTerminal } from '#pages/terminal'
+import { YIELDS_KEYBOARD } from '#pages/terminal'
 import type { Pane } from '#shared/state'
 import type { Side } from '../../layout/index.ts'
 import { useStore } from '../../store/index.ts'
@@ -64,20 +64,14 @@ export function PaneCard({
   const touched = around.usePaneTouched(pane.id)
   const ownBar = hasOwnBar(pane)
   const classes = ['pane-frame', active && 'active', status && `status-${status}`, touched && 'yelt-touch', ...marks]
-  /** The browser gives a press on the bar no place for the keyboard. */
-  const keepKeyboard = () => {
-    if (document.activeElement === document.body) focusTerminal(pane.id)
-  }
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: only presses lose the keyboard
     <section
       ref={ref}
       className={classes.filter(Boolean).join(' ')}
       data-pane-id={pane.id}
       aria-label={pane.title}
+      {...YIELDS_KEYBOARD}
       {...listeners}
-      onClick={keepKeyboard}
-      onDragEnd={keepKeyboard}
     >
       {!ownBar && (
         <PaneHead

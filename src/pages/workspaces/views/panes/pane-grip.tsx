@@ -5,7 +5,7 @@ import type { Pane } from '#shared/state'
 import type { Side } from '../../layout/index.ts'
 import type { AgentStatus } from '../around.ts'
 import { endPaneDrag, writePaneDrag } from '../drag/payload.ts'
-import { PANE_KINDS } from '../pane-kinds.ts'
+import { kindOf } from '../pane-kinds.ts'
 
 const STATUS_TITLES: Record<AgentStatus, string> = {
   working: 'Агент работает',
@@ -35,7 +35,7 @@ interface PaneGripProps {
 
 /** A pane's status and program, and the handle by which it is dragged. */
 export function PaneGrip({ workspaceId, pane, status, onPress, onArrow }: PaneGripProps) {
-  const { label, icon, color, fixed } = PANE_KINDS[pane.agent]
+  const { label, icon, color, fixed } = kindOf(pane)
   const text = [status && STATUS_TITLES[status], fixed ? label : DRAG_HINT].filter(Boolean).join('\n')
 
   function onKeyDown(event: KeyboardEvent) {

@@ -1,0 +1,162 @@
+import { createServer, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { setTimeout as sleep } from 'node:timers/promises'
+
+/** One request of a program to its model. */
+export interface ModelRequest {
+  model: string
+  effort?: string
+  /** what the user wrote in the conversation so far */
+  prompts: string[]
+}
+
+/** What the model does next: it says something or runs a command. */
+type Reply = { say: string } | { run: string }
+
+/** How a program speaks to its model. */
+interface Dialect<Body> {
+  read(body: Body): ModelRequest
+  /** the request only wants a name for the conversation */
+  namesConversation(body: Body): boolean
+  /** the last command was run or refused */
+  answersTool(body: Body): boolean
+  title: string
+  write(response: ServerResponse, reply: Reply, model: string): void
+}
+
+interface ResponsesBody {
+  model: string
+  reasoning?: { effort?: string }
+  text?: { format?: unknown }
+  input: { type: string; role?: string; content?: { text?: string }[] }[]
+}
+
+interface ChatBody {
+  model: string
+  reasoning_effort?: string
+  tools?: unknown[]
+  messages: { role: string; content: string | { text?: string }[] }[]
+}
+
+export const TITLE = 'Починить вход'
+
+const sent = (response: ServerResponse, data: object, event = '') =>
+  response.write(`${event && `event: ${event}\n`}data: ${JSON.stringify(data)}\n\n`)
+
+let replies = 0
+
+const codex: Dialect<ResponsesBody> = {
+  read: ({ model, reasoning, input }) => ({
+    model,
+    effort: reasoning?.effort,
+    prompts: input
+      .filter(({ type, role }) => type === 'message' && role === 'user')
+      .map(({ content = [] }) => content.map(({ text = '' }) => text).join(''))
+      .filter((text) => !text.startsWith('<')), // what Codex itself tells of the surroundings
+  }),
+  namesConversation: ({ text }) => text?.format !== undefined,
+  answersTool: ({ input }) => input.at(-1)?.type === 'custom_tool_call_output',
+  title: JSON.stringify({ title: TITLE }),
+  write(response, reply) {
+    const id = `${++replies}`
+    const asked = 'run' in reply && {
+      cmd: reply.run,
+      sandbox_permissions: 'require_escalated',
+      justification: 'Нужно для проверки',
+    }
+    const item = asked
+      ? {
+          type: 'custom_tool_call',
+          call_id: `call_${id}`,
+          name: 'exec',
+          input: `text((await tools.exec_command(${JSON.stringify(asked)})).output)`,
+        }
+      : { type: 'message', role: 'assistant', content: [{ type: 'output_text', text: 'say' in reply && reply.say }] }
+    const usage = { input_tokens: 1, output_tokens: 1, total_tokens: 2 }
+    for (const event of [
+      { type: 'response.created', response: { id } },
+      { type: 'response.output_item.done', output_index: 0, item: { id: `item_${id}`, ...item } },
+      { type: 'response.completed', response: { id, usage } },
+    ]) {
+      sent(response, event, event.type)
+    }
+    response.end()
+  },
+}
+
+const opencode: Dialect<ChatBody> = {
+  read: ({ model, reasoning_effort: effort, messages }) => ({
+    model,
+    effort,
+    prompts: messages
+      .filter(({ role }) => role === 'user')
+      .map(({ content }) =>
+        typeof content === 'string' ? content : content.map(({ text = '' }) => text).join(''),
+      ),
+  }),
+  namesConversation: ({ tools }) => !tools?.length,
+  answersTool: ({ messages }) => messages.at(-1)?.role === 'tool',
+  title: TITLE,
+  write(response, reply, model) {
+    const id = `${++replies}`
+    const send = (delta: object, finish_reason: string | null = null) =>
+      sent(response, { id, object: 'chat.completion.chunk', model, choices: [{ index: 0, delta, finish_reason }] })
+    if ('run' in reply) {
+      const call = { name: 'bash', arguments: JSON.stringify({ command: reply.run, description: 'Проверка' }) }
+      send({ role: 'assistant', tool_calls: [{ index: 0, id: `call_${id}`, type: 'function', function: call }] })
+      send({}, 'tool_calls')
+    } else {
+      send({ role: 'assistant', content: reply.say })
+      send({}, 'stop')
+    }
+    response.end('data: [DONE]\n\n')
+  },
+}
+
+const DIALECTS: Readonly<Record<string, Dialect<never>>> = {
+  '/v1/responses': codex,
+  '/v1/chat/completions': opencode,
+}
+
+const asked = (prompt: string, word: string) => new RegExp(`${word} ([^;]+)`).exec(prompt)?.[1]?.trim()
+
+/** A model on this machine. Prompts steer it in the words that the stand-ins know: think, ask, answer, fail, limit. */
+export async function startModelService() {
+  const requests: ModelRequest[] = []
+
+  async function answer<Body>(dialect: Dialect<Body>, body: Body, response: ServerResponse) {
+    const request = dialect.read(body)
+    const prompt = request.prompts.at(-1) ?? ''
+    const stream = () => response.writeHead(200, { 'content-type': 'text/event-stream' })
+    if (dialect.namesConversation(body)) return dialect.write(stream(), { say: dialect.title }, request.model)
+    requests.push(request)
+    if (asked(prompt, 'лимит')) {
+      const resets_at = Math.floor(Date.now() / 1000) + 3600
+      const error = { type: 'usage_limit_reached', message: 'The usage limit has been reached', resets_at }
+      return response.writeHead(429, { 'content-type': 'application/json' }).end(JSON.stringify({ error }))
+    }
+    stream().flushHeaders()
+    await sleep(Number(asked(prompt, 'думай') ?? 0) * 1000)
+    if (asked(prompt, 'упади')) return response.destroy()
+    const command = asked(prompt, 'спроси')
+    const reply = command && !dialect.answersTool(body) ? { run: command } : { say: asked(prompt, 'ответь') ?? 'Готово' }
+    dialect.write(response, reply, request.model)
+  }
+
+  const server = createServer(async (request, response) => {
+    const dialect = DIALECTS[request.url ?? '']
+    const body = Buffer.concat(await request.toArray()).toString()
+    if (dialect) await answer(dialect, JSON.parse(body) as never, response)
+    else response.writeHead(404).end()
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
+    /** without those that only name a conversation */
+    requests,
+    close() {
+      server.closeAllConnections()
+      server.close()
+    },
+  }
+}

@@ -1,0 +1,10 @@
+import { defineConfig } from 'vitest/config'
+
+export default defineConfig({
+  test: {
+    include: ['tests/agents/real/**/*.test.ts'],
+    // The programs prepare their stores at the first start, which takes some time.
+    testTimeout: 180_000,
+    hookTimeout: 60_000,
+  },
+})

@@ -1,0 +1,53 @@
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { createPlace, type Place, type RunningApplication, startApplication } from './support/application.ts'
+import { startDisplay, type TestDisplay } from './support/display.ts'
+import { SETTLED, savedState, screenShows, shellPane, workspace } from './support/terminal.ts'
+
+let display: TestDisplay
+let place: Place
+let application: RunningApplication | undefined
+
+beforeAll(async () => {
+  display = await startDisplay()
+})
+afterAll(() => display.close())
+afterEach(async () => {
+  await application?.quit()
+  application = undefined
+  place.remove()
+})
+
+test('after a press on a bar, the next keys reach the active terminal', async () => {
+  place = createPlace()
+  place.write('app/settings.json', SETTLED)
+  place.write('app/state.json', savedState(workspace('w1', place.home, [shellPane('t1'), shellPane('t2')])))
+  application = await startApplication({ place, display: display.name })
+  const { page } = application
+  const typedInto = async (paneId: string, word: string) => {
+    await page.keyboard.type(word)
+    await screenShows(page, paneId, word)
+  }
+  for (const id of ['t1', 't2']) await screenShows(page, id, /[$#]$/)
+
+  const head = (id: string) => page.locator(`.pane-frame[data-pane-id="${id}"] .pane-head`)
+  await head('t1').click({ position: { x: 150, y: 10 } })
+  await typedInto('t1', 'one')
+  await head('t2').click({ position: { x: 150, y: 10 } })
+  await typedInto('t2', 'two')
+
+  await page.getByRole('button', { name: 'Скрыть сайдбар' }).click()
+  await typedInto('t2', 'three')
+
+  await head('t2').getByText('Терминал').dblclick()
+  await page.keyboard.type('Сборка')
+  await page.keyboard.press('Enter')
+  await typedInto('t2', 'four')
+  expect(await head('t2').textContent()).toContain('Сборка')
+
+  // From the keyboard, the button keeps the focus: the next press may be another one on it.
+  const sidebar = page.getByRole('button', { name: 'Показать сайдбар' })
+  await sidebar.focus()
+  await page.keyboard.press('Enter')
+  await page.waitForTimeout(200)
+  expect(await page.evaluate(() => document.activeElement?.getAttribute('aria-label'))).toBe('Скрыть сайдбар')
+})
