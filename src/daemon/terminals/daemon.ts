@@ -34,6 +34,7 @@ export interface DaemonHost {
 
 /** Serves the pseudo-terminals of every profile that shares the data folder. */
 export class TerminalDaemon {
+  /** by `keyOf`: a copied profile has panes with the same ids */
   private readonly sessions = new Map<string, DaemonSession>()
   private readonly clients = new Set<Client>()
   private readonly graces = new Map<string, NodeJS.Timeout>()
@@ -92,7 +93,7 @@ export class TerminalDaemon {
   private handle(client: Client, message: Message): void {
     this.active()
     const id = typeof message.id === 'number' ? message.id : undefined
-    const session = this.sessions.get(String(message.paneId))
+    const session = this.sessions.get(keyOf(client.profile, String(message.paneId)))
     const profile = profileOf(message)
     switch (message.op) {
       case 'spawn':
@@ -138,30 +139,29 @@ export class TerminalDaemon {
   }
 
   private spawn(spec: PtySpawnSpec | undefined): void {
-    if (typeof spec?.paneId !== 'string' || this.sessions.has(spec.paneId)) return
+    if (typeof spec?.paneId !== 'string') return
     const { paneId } = spec
+    const profile = spec.profile || DEFAULT_PROFILE
+    const key = keyOf(profile, paneId)
+    if (this.sessions.has(key)) return
     let session: DaemonSession
     try {
       session = new DaemonSession(spec, {
-        send: ({ profile }, data) => this.broadcast(profile, { ev: 'data', paneId, data }),
-        exit: ({ profile }, exitCode) => {
-          this.sessions.delete(paneId)
+        send: (data) => this.broadcast(profile, { ev: 'data', paneId, data }),
+        exit: (exitCode) => {
+          this.sessions.delete(key)
           this.active()
           this.broadcast(profile, { ev: 'exit', paneId, exitCode })
           this.host.log(`exit pane=${paneId} code=${exitCode}`)
         },
       })
     } catch (error) {
-      const profile = spec.profile || DEFAULT_PROFILE
-      this.broadcast(profile, {
-        ev: 'spawnError',
-        paneId,
-        message: error instanceof Error ? error.message : `${error}`,
-      })
+      const message = error instanceof Error ? error.message : `${error}`
+      this.broadcast(profile, { ev: 'spawnError', paneId, message })
       this.broadcast(profile, { ev: 'exit', paneId, exitCode: 1 })
       return
     }
-    this.sessions.set(paneId, session)
+    this.sessions.set(key, session)
     session.begin(spec)
     if (!spec.missingDirNote) this.host.log(`spawn pane=${paneId} shell=${spec.file}`)
   }
@@ -258,6 +258,8 @@ export class TerminalDaemon {
     this.lastActivity = performance.now()
   }
 }
+
+const keyOf = (profile: string, paneId: string): string => JSON.stringify([profile, paneId])
 
 const profileOf = ({ profile }: Message): string | undefined =>
   typeof profile === 'string' && profile ? profile : undefined

@@ -11,8 +11,8 @@ const BATCH_MS = 2
 
 export interface SessionEvents {
   /** A batch of output; false when some client did not take it at once. */
-  send(session: DaemonSession, data: string): boolean
-  exit(session: DaemonSession, exitCode: number): void
+  send(data: string): boolean
+  exit(exitCode: number): void
 }
 
 /** One pane's program in the daemon. */
@@ -37,7 +37,7 @@ export class DaemonSession {
     this.profile = spec.profile || DEFAULT_PROFILE
     this.sizes = new SizeMarks(spec.cols, spec.rows)
     this.batch = new OutputBatch(BATCH_MS, (data) => {
-      if (!events.send(this, data)) this.holdForSocket()
+      if (!events.send(data)) this.holdForSocket()
     })
     this.program = new PaneProgram(spec, {
       output: (data) => {
@@ -48,7 +48,7 @@ export class DaemonSession {
       exit: (exitCode) => {
         this.batch.flush()
         clearTimeout(this.socketHold)
-        events.exit(this, exitCode)
+        events.exit(exitCode)
       },
     })
   }

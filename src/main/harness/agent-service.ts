@@ -120,7 +120,8 @@ export function createAgentService(deps: AgentServiceDeps) {
     delivery.noteAgentEvent(paneId)
   }
 
-  const codexHook = createCodexIntake({
+  const codex = createCodexIntake({
+    clock,
     statuses,
     alive,
     sessionRef: deps.codexSessionRef,
@@ -141,7 +142,7 @@ export function createAgentService(deps: AgentServiceDeps) {
     /** What the control service receives from hooks, notify programs and plugins. */
     hooks: {
       claude: claudeHook,
-      codex: codexHook,
+      codex: codex.posted,
       opencode: (body: unknown) => runtime.opencodeHook((body ?? {}) as Record<string, unknown>),
     },
 
@@ -153,7 +154,7 @@ export function createAgentService(deps: AgentServiceDeps) {
         sessionRef: codexTerminalSessionRef,
         title: codexTerminalTitle,
       },
-      onCodexStatus,
+      onCodexStatus: codex.shown,
       onCodexTitle: deliveries.title,
       onCodexSession: deliveries.codexSession,
     } satisfies Partial<MirrorDeps>,

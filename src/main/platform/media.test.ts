@@ -77,8 +77,14 @@ describe('backgrounds', () => {
   it('reduces pictures for the pages', async () => {
     const backgrounds = createBackgrounds({ folder, dialogs })
     const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const
-    const picture = sharp({ create: { width: 4000, height: 3000, channels: 3, background: '#000', noise } })
-    choose('photo.jpg', await picture.jpeg().toBuffer())
+    const grain = sharp({ create: { width: 400, height: 300, channels: 3, background: '#000', noise } })
+    choose(
+      'photo.jpg',
+      await sharp(await grain.png().toBuffer())
+        .resize(4000)
+        .jpeg()
+        .toBuffer(),
+    )
     const result = await backgrounds.importBackground()
     if (!result?.ok) throw new Error(result?.error)
     expect(result.background).toMatchObject({ name: 'photo', w: 4000, h: 3000 })

@@ -350,6 +350,20 @@ describe('the daemon', () => {
     expect(daemonInfo().version).toBe('2.0.0')
   })
 
+  it('keeps panes of two profiles apart, though a copied profile has the same ids', async () => {
+    const copies = new Panes()
+    const daemon = await connected()
+    const buildSpawnSpec = (options: SpawnOptions) => ({ ...directSpec(options), profile: 'copy' })
+    const other = await connected(copies, { profile: 'copy', buildSpawnSpec })
+    daemon.spawn(shellPane('t1', 'read key; echo first $key'), noExtras)
+    other.spawn(shellPane('t1', 'read key; echo second $key'), noExtras)
+    other.write('t1', 'typed\r')
+    await until(() => copies.endOf('t1'))
+    expect(copies.text('t1')).toContain('second typed')
+    expect(await daemon.activeCount()).toBe(1)
+    expect(panes.text('t1')).toBe('')
+  })
+
   it('closes a connection that does not know its key', async () => {
     await connected()
     const stranger = createConnection(daemonInfo().pipe)

@@ -1,7 +1,9 @@
 import type { PlatformDeps } from './types.ts'
 
-/** Every terminal pane gives its programs this variable with an id of its own. */
+/** Every terminal pane gives its programs this variable with its id … */
 const PANE_VARIABLE = 'YELTO_PANE_ID='
+/** … and this one with a file of its application: a copied profile has panes with the same ids. */
+const APPLICATION_VARIABLE = 'YELTO_CONTROL_FILE='
 
 /** `NAME=value` entries that a process was started with, on Linux; empty for processes of other users. */
 export const environmentOf = (deps: PlatformDeps, pid: number): string[] =>
@@ -13,9 +15,13 @@ export const environmentOf = (deps: PlatformDeps, pid: number): string[] =>
  * first process; anything deeper, this process included, merely inherited the id.
  */
 export function paneStrays(deps: PlatformDeps, root: number, parents: ReadonlyMap<number, string>): number[] {
-  const paneOf = (pid: number) => environmentOf(deps, pid).find((entry) => entry.startsWith(PANE_VARIABLE))
+  const paneOf = (pid: number) => {
+    const entries = environmentOf(deps, pid)
+    const pane = entries.find((entry) => entry.startsWith(PANE_VARIABLE) && entry !== PANE_VARIABLE)
+    return pane && `${pane} ${entries.find((entry) => entry.startsWith(APPLICATION_VARIABLE))}`
+  }
   const pane = paneOf(root)
-  if (!pane || pane === PANE_VARIABLE) return []
+  if (!pane) return []
   if ([process.pid, Number(parents.get(root))].some((pid) => paneOf(pid) === pane)) return []
   return [...parents.keys()].filter((pid) => paneOf(pid) === pane)
 }

@@ -1,11 +1,24 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { type RealPanes, startPanes } from './panes.ts'
-let panes: RealPanes
-beforeEach(async () => {
- const hooks=process.env.HOOKS==='1'
+import { codexScreenStatus, limitNoticeOf } from '#main/harness'
+import { findCodexRollout } from '#main/sessions'
+import { TITLE } from './model-service.ts'
+import { PANE, type RealPanes, startPanes } from './panes.ts'
 
-  panes = await startPanes({ codexHooks: hooks })
-  panes.write('.codex/config.toml', `model = "gpt-6-sol"
+const FIVE_LINES = 'раз\nдва\nтри\nчетыре\nдумай 2; ответь 42'
+
+let panes: RealPanes
+
+beforeEach(async () => {
+  panes = await startPanes()
+  const callback = join(panes.home, "it's mine.sh")
+  panes.write("it's mine.sh", `#!/bin/sh\necho "$1 $2" >> '${join(panes.home, 'told')}'\n`, 0o755)
+  panes.write(
+    '.codex/config.toml',
+    `
+notify = [${JSON.stringify(callback)}, "a"]
+model = "gpt-6-sol"
 model_provider = "local"
 check_for_update_on_startup = false
 [model_providers.local]
@@ -16,20 +29,107 @@ request_max_retries = 0
 stream_max_retries = 0
 [projects."${panes.project}"]
 trust_level = "trusted"
-`)
+`,
+  )
 })
 afterEach(() => panes.close())
-const show=(n:string)=>console.log(n+'\n'+panes.rows().map((r,i)=>i+'|'+r).filter(r=>/\|./.test(r)&&!/[⣿⠛⠿]/.test(r)).join('\n'))
-const pause=(ms:number)=>new Promise(r=>setTimeout(r,ms))
-test('explore', async () => {
-  panes.spawn({ agent: 'codex', model:'gpt-6-sol', effort:'high', permissionMode:'default' })
-  await panes.ready()
-  const end=Date.now()+22000
-  let n=0, np=0, last=''
-  void (async()=>{ await panes.submit('думай 3; ответь 42'); await pause(4000); await panes.submit('думай 2; ответь 43');await pause(4000);await panes.submit('спроси ls'); await pause(2000); panes.press('\r')})()
-  while(Date.now()<end){ await pause(10)
-    for(;np<panes.posts.length;np++) console.log('POST',Date.now()%100000,panes.posts[np]!.type,panes.posts[np]!.event)
-    for(;n<panes.statuses.length;n++) console.log('STATUS',Date.now()%100000,panes.statuses[n]!.status,panes.statuses[n]!.event)
-    const t=panes.rows().slice(25).filter(Boolean).join('\n'); if(t!==last&&t.includes('›')){last=t;console.log('SCREEN',Date.now()%100000,t.replace(/─+/g,'──'))}
-  }
+
+const start = async (options: Parameters<RealPanes['spawn']>[0] = {}) => {
+  panes.spawn({ agent: 'codex', ...options })
+  expect(await panes.ready()).toBe(true)
+}
+
+const rolloutOf = (sessionId: string) => {
+  const path = findCodexRollout(sessionId) ?? expect.fail(`no session file of ${sessionId}`)
+  const lines = readFileSync(path, 'utf8').trim().split('\n')
+  return lines.map((line) => JSON.parse(line) as { type: string; payload: Record<string, unknown> })
+}
+
+test('takes five lines as one prompt, reports its turn and goes on with its session after a restart', async () => {
+  await start({ model: 'gpt-6-luna', effort: 'high' })
+  await panes.submit(FIVE_LINES)
+  await panes.until(() => panes.completions().length === 1)
+  expect(panes.model.requests).toEqual([{ model: 'gpt-6-luna', effort: 'high', prompts: [FIVE_LINES] }])
+  expect(panes.course()).toEqual(['idle', 'working', 'idle'])
+  expect(panes.completions()).toEqual(['42'])
+  expect(codexScreenStatus(panes.rows())).toBe('idle')
+
+  const told = () => readFileSync(join(panes.home, 'told'), 'utf8').trim().split('\n')
+  await panes.until(() => told().some((line) => line.startsWith('a {') && line.includes('agent-turn-complete')))
+  await panes.until(() => panes.asked('renamePane').at(-1)?.title === TITLE)
+  const sessionId = await panes.until(() => panes.asked('bindCodexSession').at(-1)?.sessionId as string)
+  expect(rolloutOf(sessionId)[0]).toMatchObject({ type: 'session_meta', payload: { id: sessionId } })
+
+  await panes.end()
+  await start({ agentSessionId: sessionId, resume: true })
+  await panes.submit('а теперь?')
+  await panes.until(() => panes.completions().length === 2)
+  expect(panes.model.requests.at(-1)?.prompts).toEqual([FIVE_LINES, 'а теперь?'])
+})
+
+test('trusts the hooks, which tell each step once', async () => {
+  panes.settings.codexHooks = true
+  await start()
+  await panes.submit('спроси touch made; ответь 42')
+  await panes.until(() => panes.status() === 'waiting')
+  await panes.until(() => codexScreenStatus(panes.rows()) === 'waiting')
+  panes.press('\r')
+  await panes.until(() => panes.completions().length === 1)
+  const hooks = panes.posts.filter(({ type }) => type === 'hook').map(({ event }) => event)
+  expect(hooks).toEqual(['UserPromptSubmit', 'PermissionRequest', 'PostToolUse', 'Stop'])
+  expect(panes.course()).toEqual(['idle', 'working', 'waiting', 'working', 'idle'])
+})
+
+test('works while prompts wait, stops at Esc, and leaves a shell that gets no prompts', async () => {
+  await start()
+  panes.press('черновик')
+  await panes.until(() => panes.rows().some((row) => row.startsWith('› черновик')))
+  await panes.until(() => codexScreenStatus(panes.rows()) === 'idle')
+  panes.press('\x03')
+  await panes.until(() => !panes.rows().some((row) => row.includes('черновик')))
+
+  await panes.submit('думай 60')
+  await panes.until(() => panes.status() === 'working')
+  await panes.submit('потом это')
+  await panes.until(() => panes.rows().some((row) => row.includes('↳ потом это')))
+  await panes.rest()
+  expect(panes.course()).toEqual(['idle', 'working'])
+
+  panes.press('\x1b') // sends what waits
+  await panes.until(() => panes.completions().length === 1)
+  await panes.submit('думай 60')
+  await panes.until(() => panes.status() === 'working')
+  panes.press('\x1b')
+  await panes.until(() => panes.status() === 'idle')
+
+  panes.press('\x03')
+  await panes.until(() => panes.rows().some((row) => row.startsWith('$')))
+  expect(await panes.submit('touch run-by-the-shell')).toBe(false)
+  expect(panes.prompts.takeSubmitRefusal(PANE)).toContain('завершилась')
+})
+
+test('shows a failed connection, after which the turn goes on by itself, and a usage limit', async () => {
+  vi.stubGlobal('fetch', async () => new Response()) // the vendor is reachable
+  await start()
+  await panes.submit('упади 1')
+  await panes.until(() => panes.model.requests.at(-1)?.prompts.at(-1) === 'Продолжай')
+  await panes.until(() => panes.completions().length === 1)
+
+  await panes.submit('лимит 1')
+  const notice = await panes.until(() => limitNoticeOf('codex', panes.rows().join('\n'), Date.now()))
+  expect(notice).toMatchObject({ kind: 'unknown', resetsAt: expect.any(Number) })
+})
+
+test.each([
+  ['default', { approval_policy: 'on-request' }],
+  ['plan', { sandbox_policy: { type: 'read-only' } }],
+  ['acceptEdits', { approval_policy: 'on-request', sandbox_policy: { type: 'workspace-write' } }],
+  ['bypassPermissions', { approval_policy: 'never', sandbox_policy: { type: 'danger-full-access' } }],
+])('knows the permission mode %s', async (permissionMode, rights) => {
+  await start({ permissionMode })
+  await panes.submit('привет')
+  await panes.until(() => panes.completions().length === 1)
+  const sessionId = await panes.until(() => panes.asked('bindCodexSession').at(-1)?.sessionId as string)
+  const context = rolloutOf(sessionId).findLast(({ type }) => type === 'turn_context')
+  expect(context?.payload).toMatchObject(rights)
 })

@@ -90,9 +90,7 @@ const opencode: Dialect<ChatBody> = {
     effort,
     prompts: messages
       .filter(({ role }) => role === 'user')
-      .map(({ content }) =>
-        typeof content === 'string' ? content : content.map(({ text = '' }) => text).join(''),
-      ),
+      .map(({ content }) => (typeof content === 'string' ? content : content.map(({ text = '' }) => text).join(''))),
   }),
   namesConversation: ({ tools }) => !tools?.length,
   answersTool: ({ messages }) => messages.at(-1)?.role === 'tool',
@@ -139,7 +137,8 @@ export async function startModelService() {
     await sleep(Number(asked(prompt, 'думай') ?? 0) * 1000)
     if (asked(prompt, 'упади')) return response.destroy()
     const command = asked(prompt, 'спроси')
-    const reply = command && !dialect.answersTool(body) ? { run: command } : { say: asked(prompt, 'ответь') ?? 'Готово' }
+    const reply =
+      command && !dialect.answersTool(body) ? { run: command } : { say: asked(prompt, 'ответь') ?? 'Готово' }
     dialect.write(response, reply, request.model)
   }
 

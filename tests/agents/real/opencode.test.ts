@@ -1,23 +1,107 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { opencodeScreenStatus } from '#main/harness'
+import { run } from '../../../src/main/sessions/opencode/run.ts'
+import { TITLE } from './model-service.ts'
 import { type RealPanes, startPanes } from './panes.ts'
+
+const FIVE_LINES = 'раз\nдва\nтри\nчетыре\nдумай 4; ответь 42'
+
 let panes: RealPanes
+
 beforeEach(async () => {
   panes = await startPanes()
-  panes.write('.config/opencode/opencode.json', JSON.stringify({autoupdate:false,share:'disabled',model:'local/first',permission:{bash:'ask'},provider:{local:{npm:'@ai-sdk/openai-compatible',name:'Local',options:{baseURL:panes.model.url,apiKey:'x'},models:{first:{name:'First'},second:{name:'Second'}}}}}))
+  const provider = {
+    npm: '@ai-sdk/openai-compatible',
+    name: 'Local',
+    options: { baseURL: panes.model.url, apiKey: 'none' },
+    models: { first: {}, second: {} },
+  }
+  const config = { autoupdate: false, model: 'local/first', permission: { bash: 'ask' }, provider: { local: provider } }
+  panes.write('.config/opencode/opencode.json', JSON.stringify(config))
 })
 afterEach(() => panes.close())
-const show=(n:string)=>console.log(n+'\n'+panes.rows().map((r,i)=>i+'|'+r).filter(r=>/\|./.test(r)&&!/[⣿⠛⠿]/.test(r)).join('\n'))
-const pause=(ms:number)=>new Promise(r=>setTimeout(r,ms))
-test('explore', async () => {
-  panes.spawn({ agent: 'custom', engineId:'opencode', customCommand:'opencode', model:'local/second', permissionMode:'default', agentSessionId:'ses_d4edd229effeUpCpmlBlFeP6hS' })
-  await pause(5000); show('5s')
-  console.log(await panes.ready())
-  show('ready')
-  console.log(await panes.submit('раз\nдва\nтри\nчетыре\nпять; думай 3; ответь 42'))
-  await pause(1500); show('work'); await pause(5000); show('done')
-  await panes.submit('спроси touch x'); await pause(3000); show('ask'); panes.press('\r'); await pause(3000)
-  await panes.submit('упади 1'); await pause(4000); show('fail')
-  await panes.submit('лимит 1'); await pause(4000); show('limit')
-  panes.press('\x1b');panes.press('\x1b'); await pause(1000); show('limit esc')
-  console.log(JSON.stringify(panes.statuses,null,1), panes.posts, panes.commands, panes.model.requests)
+
+const start = async (options: Parameters<RealPanes['spawn']>[0] = {}) => {
+  panes.spawn({ agent: 'custom', engineId: 'opencode', customCommand: 'opencode', ...options })
+  await panes.until(() => opencodeScreenStatus(panes.rows()) === 'idle')
+  expect(await panes.ready()).toBe(true)
+}
+
+test('starts as its version asks, and its screen tells the turn, the question and the stop', async () => {
+  // a session and an approval that only later versions know
+  await start({ model: 'local/second', agentSessionId: 'ses_d4edd229effeUpCpmlBlFeP6hS', permissionMode: 'default' })
+  await panes.submit(FIVE_LINES)
+  await panes.until(() => panes.completions().length === 1)
+  expect(panes.model.requests.map(({ model }) => model)).toEqual(['second'])
+  expect(panes.model.requests[0]?.prompts.map((prompt) => prompt.trim())).toEqual([FIVE_LINES])
+  expect(panes.completions()[0]).toContain('42')
+  await panes.until(() => panes.asked('renamePane').at(-1)?.title === TITLE)
+
+  await panes.submit('спроси touch made')
+  await panes.until(() => panes.status() === 'waiting')
+  panes.press('\r')
+  await panes.until(() => panes.status() === 'idle')
+
+  await panes.submit('думай 60')
+  await panes.until(() => panes.status() === 'working')
+  panes.press('\x1b')
+  await panes.until(() => panes.rows().some((row) => row.includes('esc again to interrupt')))
+  expect(opencodeScreenStatus(panes.rows())).toBe('working')
+  panes.press('\x1b')
+  await panes.until(() => panes.status() === 'idle')
+  expect(panes.course()).toEqual([
+    'idle',
+    'working',
+    'idle',
+    'working',
+    'waiting',
+    'working',
+    'idle',
+    'working',
+    'idle',
+  ])
+})
+
+test('lists, exports, imports and deletes sessions', async () => {
+  const opencode = async (...args: string[]) => {
+    const { code, stdout, stderr } = await run('opencode', args, {
+      cwd: panes.project,
+      env: process.env,
+      timeout: 60_000,
+    })
+    expect(code, stderr).toBe(0)
+    return stdout
+  }
+  await opencode('run', 'ответь 42')
+  const sessions = async () => JSON.parse((await opencode('session', 'list', '-n', '10', '--format', 'json')) || '[]')
+  const [session] = await sessions()
+  expect(session).toMatchObject({
+    id: expect.stringMatching(/^ses_[0-9a-f]{12}[A-Za-z0-9]{14}$/),
+    directory: panes.project,
+    updated: expect.any(Number),
+    created: expect.any(Number),
+  })
+  expect(await opencode('models')).toContain('local/second\n')
+
+  const document = JSON.parse(await opencode('export', session.id))
+  expect(document.messages).toMatchObject([
+    { info: { role: 'user' }, parts: [{ type: 'text', text: expect.stringContaining('ответь 42') }] },
+    { info: { role: 'assistant', providerID: 'local', modelID: 'first' } },
+  ])
+
+  // a second import adds what is new and leaves the rest
+  const [question] = document.messages
+  const id = question.info.id.replace(/.{4}$/, 'ZZZZ')
+  const parts = [{ ...question.parts[0], id: question.parts[0].id.replace(/.{4}$/, 'ZZZZ'), messageID: id }]
+  const file = join(panes.home, 'session.json')
+  const more = { ...document, messages: [...document.messages, { info: { ...question.info, id }, parts }] }
+  writeFileSync(file, JSON.stringify(more))
+  expect(readFileSync(file, 'utf8')).toContain(id)
+  expect(await opencode('import', file)).toContain(session.id)
+  expect(JSON.parse(await opencode('export', session.id)).messages).toHaveLength(3)
+
+  await opencode('session', 'delete', session.id)
+  expect(await sessions()).toEqual([])
 })

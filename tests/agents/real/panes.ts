@@ -1,11 +1,12 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { vi } from 'vitest'
 import type { AppPage } from '#desktop'
 import type { AgentStatusEvent } from '#main/harness'
 import type { SpawnOptions } from '#main/terminals'
-import { type AppSettings, normalizeSettings } from '#shared/settings'
+import { normalizeSettings } from '#shared/settings'
 import { createPanes } from '../../../src/main/app/panes.ts'
 import { startModelService } from './model-service.ts'
 
@@ -17,18 +18,21 @@ const OWN_VARIABLES = ['CODEX_HOME', 'CLAUDE_CONFIG_DIR', 'XDG_DATA_HOME', 'XDG_
 
 export const PANE = 'p1'
 
-export interface PageCommand {
+/** Longer than it takes the application to read a screen. */
+const REST_MS = 1500
+
+interface PageCommand {
   cmd: string
   payload: Record<string, unknown>
 }
 
 /** The application's panes without its windows, with the real agent programs and a model of our own behind them. */
-export async function startPanes(given: Partial<AppSettings> = {}) {
+export async function startPanes() {
   const home = mkdtempSync(join(tmpdir(), 'real-agents-'))
   const project = join(home, 'project')
-  const write = (file: string, content: string) => {
+  const write = (file: string, content: string, mode?: number) => {
     mkdirSync(dirname(join(home, file)), { recursive: true })
-    writeFileSync(join(home, file), content)
+    writeFileSync(join(home, file), content, { mode })
   }
   mkdirSync(project)
   // A login shell sets its search path anew, then reads this file.
@@ -50,7 +54,7 @@ export async function startPanes(given: Partial<AppSettings> = {}) {
   for (const name of OWN_VARIABLES) vi.stubEnv(name, undefined)
 
   const model = await startModelService()
-  const settings = normalizeSettings({ shell: '/bin/bash', ...given })
+  const settings = normalizeSettings({ shell: '/bin/bash' })
   const statuses: AgentStatusEvent[] = []
   const posts: Record<string, unknown>[] = []
   const commands: PageCommand[] = []
@@ -95,15 +99,17 @@ export async function startPanes(given: Partial<AppSettings> = {}) {
     home,
     project,
     write,
+    settings,
     model,
-    /** all that the window was told of the pane's status */
-    statuses,
     /** what hooks, notify programs and plugins reported */
     posts,
-    /** what the main window was asked to do */
-    commands,
-    agents: panes.agents,
     prompts,
+    /** what the main window was asked to do by this command */
+    asked: (name: string) => commands.filter(({ cmd }) => cmd === name).map(({ payload }) => payload),
+    /** the pane's status from its start on, each change once */
+    course: () => statuses.map(({ status }) => status).filter((status, at, all) => status !== all[at - 1]),
+    /** the answers that were reported as finished */
+    completions: () => statuses.flatMap(({ completion }) => completion?.text ?? []),
 
     spawn: (options: Partial<SpawnOptions>) =>
       requests.ptySpawn({ paneId: PANE, workspaceId: 'w1', cwd: project, cols: 110, rows: 40, ...options }),
@@ -112,6 +118,8 @@ export async function startPanes(given: Partial<AppSettings> = {}) {
     press: (keys: string) => requests.ptyInput({ paneId: PANE, data: keys }),
     rows: () => mirror.screen(PANE).split('\n'),
     status: () => panes.agents.statuses.agentStatusOf(PANE),
+    until: <T>(read: () => T) => vi.waitUntil(read, { timeout: 60_000, interval: 50 }),
+    rest: () => sleep(REST_MS),
     async end() {
       requests.ptyKill({ paneId: PANE })
       await vi.waitUntil(() => !requests.ptyHas(PANE), { timeout: 15_000 })
@@ -122,6 +130,7 @@ export async function startPanes(given: Partial<AppSettings> = {}) {
       control.stop()
       model.close()
       vi.unstubAllEnvs()
+      vi.unstubAllGlobals()
       rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
     },
   }

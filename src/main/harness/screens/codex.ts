@@ -1,5 +1,5 @@
 import type { AgentStatus } from '../status/types.ts'
-import type { Rows } from './rows.ts'
+import { isRule, type Rows } from './rows.ts'
 
 /** How many rows with text the readers look at, and how far above the input line the state is shown. */
 const STATUS_ROWS = 10
@@ -11,15 +11,20 @@ const APPROVAL_TAIL =
   /esc to cancel|No, and tell Codex|Would you like to|Do you want to approve|grant these permissions/i
 const HOOKS_REVIEW = /Hooks need review|Trust all and continue|t trust\s*·\s*esc back/i
 const WORKING = /^(?:[•·●◦*]\s*)?.+\(.*esc to interrupt\)/i
+/** The only sign of work while an answer is being written: the working line makes room for it. */
+const WORKING_FOOTER = /[·•]\s*esc to interrupt\b/i
+/** Prompts that wait for the end of the turn stand between the working line and the input line. */
+const QUEUED = /^(?:↳\s|[•·●◦*]\s+Messages to be submitted\b)/i
 const FOOTER = /context left|\? for shortcuts|\bgpt-|\bo[134]\b|\b(?:minimal|low|medium|high|xhigh|max|ultra)\s*[·•]/i
 const NET_FAILURE = /^■\s+(stream disconnected before completion.*)$/i
 
 const isPrompt = (row: string): boolean => /^[›❯]\s/.test(row) || row === '›'
 
+/** The last rows that say something: the rules around the input line and queued prompts don't count. */
 const tailOf = (rows: Rows, length: number): string[] =>
   rows
     .map((row) => row.trim())
-    .filter(Boolean)
+    .filter((row) => row && !isRule(row) && !QUEUED.test(row))
     .slice(-length)
 
 /** What Codex does by its screen; nothing when the screen does not tell. */
@@ -30,7 +35,9 @@ export function codexScreenStatus(rows: Rows): AgentStatus | undefined {
   const prompt = tail.findLastIndex(isPrompt)
   if (prompt < 0) return undefined
   if (tail.slice(Math.max(0, prompt - ABOVE_PROMPT), prompt).some((row) => WORKING.test(row))) return 'working'
-  return tail.slice(prompt + 1).some((row) => FOOTER.test(row)) ? 'idle' : undefined
+  const below = tail.slice(prompt + 1)
+  if (below.some((row) => WORKING_FOOTER.test(row))) return 'working'
+  return below.some((row) => FOOTER.test(row)) ? 'idle' : undefined
 }
 
 /** The network failure that ended the last turn. */

@@ -5,15 +5,17 @@ const STATUS_ROWS = 14
 /** The frame of the input box stands this close above the footer. */
 const BOX_ROWS = 6
 const FOOTER = 'ctrl+p commands'
+/** After the first Esc, and without the rest of the footer while a failed request is tried again. */
+const INTERRUPTS = /\besc (?:again to )?interrupt\b/
 
 /** What OpenCode does by its screen; nothing when the screen does not tell. */
 export function opencodeScreenStatus(rows: Rows): AgentStatus | undefined {
   const tail = filled(rows).slice(-STATUS_ROWS)
   const asks = tail.some((row) => row.includes('Permission required'))
   if (asks && tail.some((row) => /Allow once.*Reject/.test(row))) return 'waiting'
-  const footer = tail.findLastIndex((row) => row.includes(FOOTER))
+  const footer = tail.findLastIndex((row) => row.includes(FOOTER) || INTERRUPTS.test(row))
   if (footer < 0) return undefined
-  if (tail[footer]?.includes('esc interrupt')) return 'working'
+  if (INTERRUPTS.test(tail[footer] ?? '')) return 'working'
   const box = tail.slice(Math.max(0, footer - BOX_ROWS), footer).some((row) => /^\s*[┃╹]/.test(row))
   return box ? 'idle' : undefined
 }

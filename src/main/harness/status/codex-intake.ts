@@ -1,9 +1,14 @@
+import type { Clock } from '../clock.ts'
 import { codexHookStatus } from '../codex-hooks.ts'
 import { fullText } from '../transcripts/plain-text.ts'
 import type { AgentStatuses } from './statuses.ts'
 import type { AgentStatus, AgentStatusEvent } from './types.ts'
 
+/** Codex runs its hooks before it takes the working line off the screen, and the screen is read later still. */
+const SCREEN_LAG_MS = 1000
+
 export interface CodexIntakeDeps {
+  clock: Clock
   statuses: AgentStatuses
   alive(paneId: string): boolean
   /** The session that the pane shows, which Codex may have cut; empty while it is unknown. */
@@ -16,8 +21,11 @@ export interface CodexIntakeDeps {
 
 const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
 
-/** Takes what the hooks and the notify program of Codex post. */
+/** Takes what Codex reports by its hooks and its notify program, and what its screen shows. */
 export function createCodexIntake(deps: CodexIntakeDeps) {
+  /** when a hook last said that the pane's turn ended or asks */
+  const pausedAt = new Map<string, number>()
+
   function completed(paneId: string, post: Record<string, unknown>) {
     const threadId = text(post.threadId)
     const turnId = text(post.turnId)
@@ -32,12 +40,24 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
     if (record) deps.onCompletion(record, full)
   }
 
-  return (body: unknown): void => {
-    const post = (typeof body === 'object' && body !== null ? body : {}) as Record<string, unknown>
-    const paneId = text(post.paneId)
-    if (!paneId || !deps.alive(paneId)) return
-    const status = post.type === 'hook' ? codexHookStatus(text(post.event) ?? '') : undefined
-    if (status) deps.onStatus(paneId, status)
-    if (post.type === 'agent-turn-complete') completed(paneId, post)
+  return {
+    posted(body: unknown): void {
+      const post = (typeof body === 'object' && body !== null ? body : {}) as Record<string, unknown>
+      const paneId = text(post.paneId)
+      if (!paneId || !deps.alive(paneId)) return
+      const status = post.type === 'hook' ? codexHookStatus(text(post.event) ?? '') : undefined
+      if (status === 'working') pausedAt.delete(paneId)
+      else if (status) pausedAt.set(paneId, deps.clock.now())
+      if (status) deps.onStatus(paneId, status)
+      if (post.type === 'agent-turn-complete') completed(paneId, post)
+    },
+
+    shown(paneId: string, status: AgentStatus): void {
+      const since = deps.clock.now() - (pausedAt.get(paneId) ?? Number.NEGATIVE_INFINITY)
+      // A turn that really goes on is shown again: its working line never stands still.
+      if (status === 'working' && since < SCREEN_LAG_MS) return
+      pausedAt.delete(paneId)
+      deps.onStatus(paneId, status)
+    },
   }
 }

@@ -30,15 +30,16 @@ export function followFocus(core: PaneCore): (active: boolean) => void {
   const takeBack = ({ type, detail, target }: MouseEvent): void => {
     // A click without a pointer comes from a key: that user goes on from the button.
     if (!active || (type === 'click' && detail === 0)) return
-    // What the press opened has taken the keyboard by then.
-    setTimeout(() => {
-      const focused = document.activeElement
-      const left = focused === document.body ? target : focused?.matches('button:not(:focus-visible)') && focused
-      if (active && left instanceof Element && left.closest('[data-yields-keyboard]')) term.focus()
-    })
+    const focused = document.activeElement
+    const left = focused === document.body ? target : focused?.matches('button:not(:focus-visible)') && focused
+    if (left instanceof Element && left.closest('[data-yields-keyboard]')) term.focus()
   }
-  for (const type of ['click', 'dragend'] as const) addEventListener(type, takeBack, { capture: true, signal })
-
+  for (const type of ['click', 'dragend'] as const) {
+    // Last of all listeners, so that what the press opens has taken the keyboard, and at once: keys may follow.
+    addEventListener(type, takeBack, { signal })
+    // Some views keep their clicks to themselves.
+    addEventListener(type, (event) => setTimeout(takeBack, 0, event), { capture: true, signal })
+  }
   core.onEnd(() => clearTimeout(timer))
 
   return (now) => {

@@ -1,0 +1,128 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { chmodSync, existsSync, statSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import type { AgentRun } from '../agents/home.ts'
+import { statusOf, useAgents } from './support/agents.ts'
+import { launch, until } from './support/application.ts'
+import { screenOf, screenShows } from './support/terminal.ts'
+
+const SETTINGS = '.claude/settings.json'
+const user = useAgents()
+
+const typed = (run: AgentRun) => run.input().map(({ data }) => data)
+
+async function startClaude(more = {}) {
+  const { value } = await user.call('POST', '/panes', { agent: 'claude', workspaceId: 'w1', ...more })
+  const run = await until('the program', () => user.agents.runs('claude').at(-1))
+  return { paneId: value.paneId, run }
+}
+const submit = async (paneId: string, text: string) =>
+  (await user.call('POST', '/panes/submit', { paneId, text })).value.ok
+
+test('hooks stand beside those of the user, report in order, and go without a trace', async () => {
+  const own = { model: 'x', hooks: { Stop: [{ hooks: [{ type: 'command', command: 'echo mine' }] }] } }
+  user.write(SETTINGS, own)
+  chmodSync(user.path(SETTINGS), 0o600)
+  const page = await user.start({ CLAUDECODE: '1' })
+  const { run } = await startClaude({ model: 'opus', effort: 'ultra' })
+  expect(run.args.join(' ')).toMatch(/^--session-id [0-9a-f-]{36} --model opus --effort max$/)
+  expect(run.env).toMatchObject({ CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1', YELTO_BROWSER_TOKEN: '' })
+  expect(run.env).not.toHaveProperty('CLAUDECODE')
+
+  const script = user.path('.yeltocode/yelto-hook.mjs')
+  const { hooks } = user.read(SETTINGS)
+  expect(hooks.Stop).toEqual([...own.hooks.Stop, { hooks: [{ type: 'command', command: `node "${script}" Stop` }] }])
+  expect(Object.keys(hooks)).toHaveLength(10)
+
+  const panes = Array.from({ length: 30 }, (_, at) => `p${at}`)
+  await page.evaluate(() => {
+    const seen: Record<string, string[]> = {}
+    Object.assign(globalThis, { seen })
+    yelto.onAgentStatus?.(({ paneId, status }) => (seen[paneId] ??= []).push(status))
+  })
+  const report = async (paneId: string) => {
+    for (const event of ['UserPromptSubmit', 'PermissionRequest', 'Stop']) {
+      const env = { ...run.env, YELTO_PANE_ID: paneId }
+      const hook = spawn(process.execPath, [script, event], { env, stdio: ['pipe', 'ignore', 'ignore'] })
+      hook.stdin.end('{}')
+      expect(await once(hook, 'exit')).toEqual([0, null])
+    }
+  }
+  await Promise.all(panes.map(report))
+  const seen = await page.evaluate(() => (globalThis as unknown as { seen: Record<string, string[]> }).seen)
+  for (const paneId of panes) expect(seen[paneId]).toEqual(['working', 'waiting', 'idle'])
+
+  await user.quit()
+  const cleanUp = launch({ ...user.launch, args: ['--cleanup-integrations'] })
+  expect(await once(cleanUp.child, 'exit')).toEqual([0, null])
+  expect(user.read(SETTINGS)).toEqual(own)
+  expect(statSync(user.path(SETTINGS)).mode & 0o777).toBe(0o600)
+})
+
+test('prompts wait for the human and never reach a shell; an agent learns what became of another', async () => {
+  const page = await user.start()
+  const { paneId, run } = await startClaude()
+  expect(await submit(paneId, 'раз\nдва\nтри\nчетыре\nпять')).toBe(true)
+  const [paste, enter] = await until('the prompt', () => run.input().length === 2 && run.input())
+  expect(paste?.data).toBe('\x1b[200~раз\nдва\nтри\nчетыре\nпять\x1b[201~')
+  expect(enter?.data).toBe('\r')
+  expect(Number(enter?.at) - Number(paste?.at)).toBeGreaterThan(430)
+
+  await until('the answer', async () => (await statusOf(page, paneId)) === 'idle')
+  await page.locator(`[data-pane-id="${paneId}"] .xterm-helper-textarea`).focus()
+  await page.keyboard.type('черновик')
+  await screenShows(page, paneId, /❯ черновик$/m)
+  expect(await submit(paneId, 'задача')).toBe(false)
+  expect(await screenOf(page, paneId)).toMatch(/❯ черновик$/m)
+  await page.keyboard.press('Control+C')
+
+  const caller = { 'x-yelto-pane': paneId, 'x-yelto-workspace': 'w1' }
+  const order = { agent: 'codex', title: 'Помощник', prompt: 'ответь 42', submit: true }
+  const { value: helper } = await user.call('POST', '/agents/spawn', order, caller)
+  await until('its answer', () =>
+    user.agents
+      .runs('codex')[0]
+      ?.events()
+      .some(({ event }) => event === 'finished'),
+  )
+  await user.call('POST', '/agents/done', { result: '42' }, { 'x-yelto-pane': helper.paneId })
+  await until('the outcome', () => typed(run).some((text) => text.includes('Сабагент Помощник#a1 — готово: 42.')))
+
+  await until('its answer', async () => (await statusOf(page, paneId)) === 'idle')
+  await user.call('POST', '/panes/send', { paneId, text: '/exit' })
+  await screenShows(page, paneId, /\$$/)
+  expect(await submit(paneId, `touch ${user.path('harm')}`)).toBe(false)
+  expect(existsSync(user.path('harm'))).toBe(false)
+})
+
+test('a turn goes on after a network failure, and after the death of everything when the user wants it', async () => {
+  const service = createServer((_request, answer) => answer.end()).listen(0, '127.0.0.1')
+  await once(service, 'listening')
+  const env = { YELTO_CLAUDE_SERVICE: `http://127.0.0.1:${(service.address() as AddressInfo).port}` }
+  const works = async (page: Page, paneId: string) =>
+    until('work', async () => (await statusOf(page, paneId)) === 'working')
+  try {
+    const page = await user.start(env)
+    const { paneId, run } = await startClaude()
+    await submit(paneId, 'упади')
+    await until('the continue', () => typed(run).includes('Продолжай'))
+    await until('its answer', async () => (await statusOf(page, paneId)) === 'idle')
+
+    await submit(paneId, 'думай 60')
+    await works(page, paneId)
+    await user.crash()
+    const again = await user.start(env)
+    const resumed = await until('the resumed program', () => user.agents.runs('claude')[1])
+    expect(resumed.args[0]).toBe('--resume')
+    expect(await again.evaluate(() => yelto.turnOffers?.())).toMatchObject([{ paneId, agent: 'claude' }])
+    expect(await again.evaluate((id) => yelto.turnResume?.([id]), paneId)).toBe(1)
+    await until('the continue', () => typed(resumed).includes('Продолжай'))
+  } finally {
+    service.closeAllConnections()
+    service.close()
+  }
+})

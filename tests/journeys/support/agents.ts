@@ -1,0 +1,100 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { request } from 'node:http'
+import { dirname, join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest'
+import { type AgentHome, createAgentHome } from '../../agents/home.ts'
+import { createPlace, type Place, type RunningApplication, startApplication, until } from './application.ts'
+import { startDisplay, type TestDisplay } from './display.ts'
+import { SETTLED, savedState, workspace } from './terminal.ts'
+
+export interface Answer {
+  status?: number
+  value: { [field: string]: unknown; paneId: string }
+}
+
+/** Runs the application for a user who has the stand-ins installed as his agent programs, and cleans up after each test. */
+export function useAgents() {
+  let display: TestDisplay
+  let place: Place
+  let agents: AgentHome
+  let application: RunningApplication | undefined
+
+  beforeAll(async () => {
+    display = await startDisplay()
+  })
+  afterAll(() => display.close())
+  beforeEach(() => {
+    agents = createAgentHome()
+    place = createPlace()
+    user.write('.config/YeltoCode/settings.json', { ...SETTLED, browserMcp: false, hostingMcp: false })
+    user.write('.config/YeltoCode/state.json', savedState(workspace('w1', agents.project, [])))
+  })
+  afterEach(async () => {
+    await user.quit()
+    agents.remove()
+    place.remove()
+  })
+
+  const user = {
+    get agents() {
+      return agents
+    },
+    /** The agents' own settings are only touched from the ordinary data folders below the home folder. */
+    get launch() {
+      return { place, display: display.name, env: { ...agents.env, YELTO_DATA_DIR: '', YELTO_SMOKE: '' } }
+    },
+    path: (file: string) => join(agents.home, file),
+    write(file: string, content: unknown) {
+      const path = user.path(file)
+      mkdirSync(dirname(path), { recursive: true })
+      writeFileSync(path, JSON.stringify(content))
+    },
+    read: (file: string) => JSON.parse(readFileSync(user.path(file), 'utf8')),
+    savedPane: () => user.read('.config/YeltoCode/state.json').workspaces[0].panes[0],
+
+    async start(env: Record<string, string> = {}): Promise<Page> {
+      const { launch } = user
+      const started = await startApplication({ ...launch, env: { ...launch.env, ...env } })
+      application = started
+      const control = user.path('.yeltocode/control.json')
+      await until(
+        'the control service',
+        () => existsSync(control) && JSON.parse(readFileSync(control, 'utf8')).pid === started.process.pid,
+      )
+      return started.page
+    },
+    async quit() {
+      await application?.quit()
+      application = undefined
+    },
+    /** Ends the application and its terminal daemon at once. */
+    async crash() {
+      const { pid } = user.read('.yeltocode/ptyd.json')
+      await application?.crash()
+      application = undefined
+      process.kill(pid, 'SIGKILL')
+    },
+
+    /** Asks the control service as a program in a pane does. */
+    call(method: string, path: string, body?: unknown, headers: Record<string, string> = {}): Promise<Answer> {
+      const { port, token } = user.read('.yeltocode/control.json')
+      const place = { host: '127.0.0.1', port, method, path, headers: { 'x-yelto-token': token, ...headers } }
+      return new Promise((resolve, reject) => {
+        const asked = request(place, async (answer) => {
+          const text = Buffer.concat(await answer.toArray()).toString()
+          resolve({ status: answer.statusCode, value: JSON.parse(text) })
+        })
+        asked.on('error', reject)
+        asked.end(body && JSON.stringify(body))
+      })
+    },
+  }
+  return user
+}
+
+export const statusOf = (page: Page, paneId: string) =>
+  page.evaluate(async (id) => {
+    const statuses = (await yelto.agentStatuses?.()) as { paneId: string; status: string }[]
+    return statuses.find((each) => each.paneId === id)?.status
+  }, paneId)
