@@ -1,6 +1,7 @@
 /**
  * What travels between a page and the main process. Each text is one encoded value:
- * `post` carries a PageFrame, `ask` a Question and its encoded answer, `onText` a list of MainFrames.
+ * `post` carries a PageFrame, `ask` a Question and its encoded answer, `onFrame` a MainFrame
+ * whose long texts stand beside it.
  */
 export type PageFrame = [kind: 'r' | 'm', id: number, channel: string, args: unknown[]]
 
@@ -15,7 +16,7 @@ export interface BridgeTransport {
   post(text: string): void
   /** Holds the page up until the answer is there; throws when there is none. */
   ask(text: string): string
-  onText(listener: (text: string) => void): void
+  onFrame(listener: (text: string, beside: readonly string[]) => void): void
   /** Path on disk of a dropped, pasted or chosen file; empty for one that lives only in memory. */
   pathOf(file: File): string
   values: {

@@ -10,14 +10,14 @@ const everyChannel = Object.values(bridgeTable).flatMap((member) => ('channel' i
 
 function load(channels: readonly string[] = everyChannel, answer?: unknown) {
   const sent: PageFrame[] = []
-  let deliver = (_text: string) => {}
+  let deliver = (_text: string, _beside: string[]) => {}
   installBridge({
     post: (text) => sent.push(decodeValue(text) as PageFrame),
     ask: () => {
       if (answer === undefined) throw new Error('no answer')
       return encodeValue(answer)
     },
-    onText: (listener) => {
+    onFrame: (listener) => {
       deliver = listener
     },
     pathOf: (file) => `/home/${file.name}`,
@@ -26,7 +26,12 @@ function load(channels: readonly string[] = everyChannel, answer?: unknown) {
   return {
     yelto: yelto as Required<Yelto>,
     sent,
-    receive: (...frames: MainFrame[]) => deliver(encodeValue(frames)),
+    receive(...frames: MainFrame[]) {
+      for (const frame of frames) {
+        const beside: string[] = []
+        deliver(encodeValue(frame, beside), beside)
+      }
+    },
   }
 }
 

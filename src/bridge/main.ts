@@ -66,11 +66,10 @@ export function installBridge(transport: BridgeTransport): void {
     }
   }
 
-  transport.onText((text) => {
-    for (const frame of decodeValue(text) as MainFrame[]) {
-      if (frame[0] === 'a') settle(frame[1], frame[2], frame[3])
-      else announce(frame[1], frame[2])
-    }
+  transport.onFrame((text, beside) => {
+    const frame = decodeValue(text, beside) as MainFrame
+    if (frame[0] === 'a') settle(frame[1], frame[2], frame[3])
+    else announce(frame[1], frame[2])
   })
 
   const { channels, ...values } = transport.values

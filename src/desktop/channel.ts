@@ -1,11 +1,12 @@
+import { randomUUID } from 'node:crypto'
 import { encodeValue, type MainFrame } from '#bridge'
 import type { Session } from './devtools.ts'
 import { RECEIVER } from './page-script.ts'
 
-/** The browser's work for a text grows faster than its length: here it is least for each character. */
-const PIECE_CHARACTERS = 20_000
+/** Beyond this size the browser's work for a text grows faster than its length. */
+const PIECE_CHARACTERS = 50_000
 /** Enough to keep the page busy; what comes meanwhile travels together. */
-const PIECES_AT_ONCE = 8
+const PIECES_AT_ONCE = 4
 
 /** The way into one document: what was meant for it never reaches the next one. */
 export interface Channel {
@@ -14,51 +15,49 @@ export interface Channel {
   answerPaths(count: number): Promise<void>
 }
 
+/** Something that waits for its way into the page, and which of the receiver's functions takes it. */
+interface Parcel {
+  to: 'text' | 'frames'
+  text: string
+}
+
 export function createChannel(session: Session, contextId: number): Channel {
-  /** Lines that are not yet on their way; of the first, `sent` characters are. */
-  const lines: string[] = []
+  const parcels: Parcel[] = []
+  /** So much of the first parcel is on its way. */
   let sent = 0
   let running = 0
   let planned = false
 
-  // Fetched once and taken away, so that the page's own scripts never meet it.
-  const receiver = session
-    .send<{ result: { objectId: string } }>('Runtime.evaluate', {
-      expression: `(() => { const receiver = globalThis.${RECEIVER}; delete globalThis.${RECEIVER}; return receiver })()`,
-      contextId,
-    })
-    .then(({ result }) => result.objectId)
-  receiver.catch(() => {})
-
-  const call = async <Result>(functionDeclaration: string, argument: unknown) =>
-    session.send<{ result: Result }>('Runtime.callFunctionOn', {
-      objectId: await receiver,
-      functionDeclaration,
-      arguments: [{ value: argument }],
-      silent: true,
-    })
+  // No script of the page can find a constant whose name it does not know.
+  const receiver = `receiver_${randomUUID().replaceAll('-', '')}`
+  const evaluate = <Result>(expression: string) =>
+    session.send<{ result: Result }>('Runtime.evaluate', { expression, contextId, silent: true })
+  evaluate(`const ${receiver} = globalThis.${RECEIVER}; delete globalThis.${RECEIVER}`).catch(() => {})
 
   const nextPiece = () => {
-    let piece = ''
-    while (lines.length > 0 && piece.length < PIECE_CHARACTERS) {
-      const line = lines[0]!
-      let end = sent + PIECE_CHARACTERS - piece.length
+    let script = ''
+    let room = PIECE_CHARACTERS
+    let done = 0
+    while (done < parcels.length && room > 0) {
+      const { to, text } = parcels[done]!
+      let end = Math.min(sent + room, text.length)
       // The halves of a character must not part.
-      if (/[\uDC00-\uDFFF]/.test(line[end] ?? '')) end++
-      piece += line.slice(sent, end)
-      sent = end
-      if (end < line.length) break
-      lines.shift()
-      sent = 0
+      if (/[\uDC00-\uDFFF]/.test(text[end] ?? '')) end++
+      const whole = end === text.length
+      script += `${receiver}.${whole ? to : 'part'}(${toLiteral(text.slice(sent, end))});`
+      room -= end - sent
+      sent = whole ? 0 : end
+      if (whole) done++
     }
-    return piece
+    parcels.splice(0, done)
+    return `${script}0`
   }
 
   const flush = () => {
     planned = false
-    while (lines.length > 0 && running < PIECES_AT_ONCE) {
+    while (parcels.length > 0 && running < PIECES_AT_ONCE) {
       running++
-      call('function (piece) { this.deliver(piece) }', nextPiece())
+      evaluate(nextPiece())
         // The document is gone, and with it all that was meant for it.
         .catch(() => {})
         .finally(() => {
@@ -69,7 +68,7 @@ export function createChannel(session: Session, contextId: number): Channel {
   }
 
   const pathOf = async (index: number) => {
-    const { result } = await call<{ objectId: string }>('function (index) { return this.files[index] }', index)
+    const { result } = await evaluate<{ objectId: string }>(`${receiver}.files[${index}]`)
     // A file that lives only in memory has no path.
     const info = session.send<{ path: string }>('DOM.getFileInfo', { objectId: result.objectId })
     return info.then(({ path }) => path).catch(() => '')
@@ -78,14 +77,26 @@ export function createChannel(session: Session, contextId: number): Channel {
   return {
     send(frame) {
       // Written down at once: the sender may go on changing what it sent.
-      lines.push(`${encodeValue([frame])}\n`)
+      const beside: string[] = []
+      const text = encodeValue(frame, beside)
+      for (const long of beside) parcels.push({ to: 'text', text: long })
+      const last = parcels.at(-1)
+      if (last?.to === 'frames' && last.text.length < PIECE_CHARACTERS) last.text += `\n${text}`
+      else parcels.push({ to: 'frames', text })
       if (planned) return
       planned = true
       queueMicrotask(flush)
     },
     async answerPaths(count) {
       const paths = await Promise.all(Array.from({ length: count }, (_, index) => pathOf(index)))
-      await call('function (paths) { this.pathsKnown(paths) }', paths)
+      await evaluate(`${receiver}.pathsKnown(${JSON.stringify(paths)})`)
     },
   }
+}
+
+/** The template form leaves quotes, line ends and escape characters as they are: terminal output is full of them. */
+function toLiteral(text: string): string {
+  // Half a character would not survive the way.
+  if (!text.isWellFormed()) return JSON.stringify(text)
+  return `\`${text.replace(/[\\`$]/g, '\\$&').replaceAll('\r', '\\r')}\``
 }

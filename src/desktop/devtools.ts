@@ -1,4 +1,5 @@
 import type { Readable, Writable } from 'node:stream'
+import { decodeMessage, encodeMessage, HEAD_BYTES, lengthOfMessage } from './cbor.ts'
 
 /** The conversation with one page, or with the browser itself. */
 export interface Session {
@@ -27,7 +28,7 @@ interface Waiting {
   sessionId: string
 }
 
-/** Speaks the DevTools protocol over two pipes: JSON texts, each ended by a zero byte. */
+/** Speaks the DevTools protocol over the two pipes of a browser that was told to speak CBOR. */
 export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): DevTools {
   const waiting = new Map<number, Waiting>()
   const listeners = new Map<string, Map<string, ((params: never) => void)[]>>()
@@ -46,17 +47,24 @@ export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): Dev
     }
   }
 
-  let rest: Buffer[] = []
+  /** What has come of the next messages, and how many bytes the first of them needs. */
+  let parts: Buffer[] = []
+  let come = 0
+  let needed = HEAD_BYTES
   fromBrowser.on('data', (bytes: Buffer) => {
-    let start = 0
-    for (let end = bytes.indexOf(0); end >= 0; end = bytes.indexOf(0, start)) {
-      const text = bytes.subarray(start, end)
-      const message = JSON.parse((rest.length > 0 ? Buffer.concat([...rest, text]) : text).toString())
-      rest = []
-      start = end + 1
-      take(message)
+    parts.push(bytes)
+    come += bytes.length
+    if (come < needed) return
+    let rest = parts.length > 1 ? Buffer.concat(parts) : bytes
+    while (rest.length >= HEAD_BYTES) {
+      needed = lengthOfMessage(rest)
+      if (rest.length < needed) break
+      take(decodeMessage(rest.subarray(0, needed)) as Message)
+      rest = rest.subarray(needed)
+      needed = HEAD_BYTES
     }
-    if (start < bytes.length) rest.push(bytes.subarray(start))
+    parts = [rest]
+    come = rest.length
   })
 
   const refuse = (belongs: (call: Waiting) => boolean) => {
@@ -84,7 +92,7 @@ export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): Dev
         }
         const id = ++lastId
         waiting.set(id, { resolve, reject, sessionId })
-        toBrowser.write(`${JSON.stringify({ id, method, params, sessionId: sessionId || undefined })}\0`)
+        toBrowser.write(encodeMessage({ id, method, params, sessionId: sessionId || undefined }))
       }),
     on(method, listener) {
       const methods = listeners.get(sessionId) ?? new Map()

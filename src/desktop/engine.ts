@@ -145,7 +145,7 @@ export async function startEngine({ dataFolder, visible, onExit, onStray }: Engi
     [
       ...flags,
       '--no-startup-window',
-      '--remote-debugging-pipe',
+      '--remote-debugging-pipe=cbor',
       ...(testPort ? [`--remote-debugging-port=${testPort}`] : []),
     ],
     // Its own group: an interrupt typed in the starting terminal is for the application, which ends the browser itself.

@@ -86,7 +86,7 @@ export async function answerRequests(session: Session, topFrame: string, answer:
                 { name: 'cache-control', value: 'no-store' },
                 { name: 'x-content-type-options', value: 'nosniff' },
               ],
-              body: Buffer.from(result?.body ?? '').toString('base64'),
+              body: Buffer.from(result?.body ?? ''),
             })
     // The page may be gone before its answer.
     await reply.catch(() => {})

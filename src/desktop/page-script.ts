@@ -27,8 +27,12 @@ export type Signal =
   | { kind: 'files'; count: number }
 
 export interface Receiver {
-  /** The next piece of a stream of lines, each an encoded message. */
-  deliver(piece: string): void
+  /** The beginning of what the next call brings. */
+  part(text: string): void
+  /** A long text of the frame that comes next. */
+  text(text: string): void
+  /** Encoded frames, one a line. */
+  frames(text: string): void
   files: File[]
   pathsKnown(paths: string[]): void
 }
@@ -71,24 +75,28 @@ function connectPage(names: PageNames, values: BridgeTransport['values']): Bridg
     return request.responseText
   }
 
-  let listener: ((text: string) => void) | undefined
-  const early: string[] = []
-  /** What has come of the present line. */
-  let begun: string[] = []
+  let listener: Parameters<BridgeTransport['onFrame']>[0]
+  let begun = ''
+  let beside: string[] = []
   const paths = new WeakMap<File, string>()
   const held: { files: File[]; again: () => void }[] = []
 
   const receiver: Receiver = {
-    deliver(piece) {
-      const parts = piece.split('\n')
-      for (const part of parts.slice(0, -1)) {
-        const line = begun.join('') + part
-        begun = []
-        if (listener) listener(line)
-        else early.push(line)
+    part(text) {
+      begun += text
+    },
+    text(text) {
+      beside.push(begun + text)
+      begun = ''
+    },
+    frames(text) {
+      const frames = (begun + text).split('\n')
+      begun = ''
+      for (const frame of frames) {
+        const long = beside
+        beside = []
+        listener(frame, long)
       }
-      const rest = parts.at(-1)
-      if (rest) begun.push(rest)
     },
     files: [],
     pathsKnown(known) {
@@ -288,9 +296,8 @@ function connectPage(names: PageNames, values: BridgeTransport['values']): Bridg
       }
     },
     ask: (text) => ask(names.askAddress, text),
-    onText(added) {
-      listener = (text) => added(text)
-      early.splice(0).forEach(listener)
+    onFrame(added) {
+      listener = added
     },
     pathOf: (file) => paths.get(file) ?? '',
     values,

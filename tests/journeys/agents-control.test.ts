@@ -5,13 +5,14 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import type { AgentStatusEvent } from '#main/harness'
 import type { AgentRun } from '../agents/home.ts'
-import { statusOf, useAgents } from './support/agents.ts'
+import { createAgentUser, statusOf } from './support/agents.ts'
 import { launch, until } from './support/application.ts'
 import { screenOf, screenShows } from './support/terminal.ts'
 
 const SETTINGS = '.claude/settings.json'
-const user = useAgents()
+const user = createAgentUser()
 
 const typed = (run: AgentRun) => run.input().map(({ data }) => data)
 
@@ -40,9 +41,9 @@ test('hooks stand beside those of the user, report in order, and go without a tr
 
   const panes = Array.from({ length: 30 }, (_, at) => `p${at}`)
   await page.evaluate(() => {
-    const seen: Record<string, string[]> = {}
+    const seen: unknown[] = []
     Object.assign(globalThis, { seen })
-    yelto.onAgentStatus?.(({ paneId, status }) => (seen[paneId] ??= []).push(status))
+    yelto.onAgentStatus?.((record) => void seen.push(record))
   })
   const report = async (paneId: string) => {
     for (const event of ['UserPromptSubmit', 'PermissionRequest', 'Stop']) {
@@ -53,8 +54,14 @@ test('hooks stand beside those of the user, report in order, and go without a tr
     }
   }
   await Promise.all(panes.map(report))
-  const seen = await page.evaluate(() => (globalThis as unknown as { seen: Record<string, string[]> }).seen)
-  for (const paneId of panes) expect(seen[paneId]).toEqual(['working', 'waiting', 'idle'])
+  const seen = await page.evaluate(() => (globalThis as unknown as { seen: AgentStatusEvent[] }).seen)
+  for (const paneId of panes) {
+    expect(seen.filter((record) => record.paneId === paneId).map(({ status }) => status)).toEqual([
+      'working',
+      'waiting',
+      'idle',
+    ])
+  }
 
   await user.quit()
   const cleanUp = launch({ ...user.launch, args: ['--cleanup-integrations'] })
@@ -92,7 +99,7 @@ test('prompts wait for the human and never reach a shell; an agent learns what b
   await user.call('POST', '/agents/done', { result: '42' }, { 'x-yelto-pane': helper.paneId })
   await until('the outcome', () => typed(run).some((text) => text.includes('Сабагент Помощник#a1 — готово: 42.')))
 
-  await until('its answer', async () => (await statusOf(page, paneId)) === 'idle')
+  await until('its answer', () => run.events().filter(({ event }) => event === 'finished').length === 2)
   await user.call('POST', '/panes/send', { paneId, text: '/exit' })
   await screenShows(page, paneId, /\$$/)
   expect(await submit(paneId, `touch ${user.path('harm')}`)).toBe(false)

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { statusOf, useAgents } from './support/agents.ts'
+import { createAgentUser, statusOf } from './support/agents.ts'
 import { until } from './support/application.ts'
 import { screenShows, typeLine } from './support/terminal.ts'
 
-const user = useAgents()
+const user = createAgentUser()
 
 test.each([
   ['claude', /Claude/],

@@ -14,7 +14,12 @@ const BRIDGE = `var bridge = (function (exports) {
   exports.installBridge = (transport) => {
     globalThis.transport = transport
     globalThis.heard = []
-    transport.onText((text) => heard.push(...JSON.parse(text)))
+    transport.onFrame((text, beside) => {
+      const frame = JSON.parse(text.replace(/^~/, ''))
+      // Long texts come beside, and a mark of their own stands in their place.
+      if (beside.length > 0) frame[2] = beside
+      heard.push(frame)
+    })
   }
   return exports
 })({})`

@@ -41,7 +41,11 @@ async function start(): Promise<void> {
   rotateLog()
   const token = randomBytes(24).toString('hex')
   const version = process.env.YELTO_PTYD_VERSION || '0.0.0'
-  const daemon = new TerminalDaemon({ token, version, log, exit: () => process.exit(0) })
+  const exit = () => {
+    server.close() // takes the socket's file away
+    process.exit(0)
+  }
+  const daemon = new TerminalDaemon({ token, version, log, exit })
   const server = createServer((socket) => daemon.accept(socket))
   if (!(await claimSocket()) || !(await listen(server))) {
     log('socket is served by a live daemon: exiting')
@@ -57,7 +61,10 @@ async function start(): Promise<void> {
   })
   log(`daemon up pid=${process.pid} version=${version} pipe=${paths.pipe}`)
   setInterval(() => {
-    if (daemon.isIdle()) exitIdle()
+    if (!daemon.isIdle()) return
+    log('idle exit')
+    removeInfo()
+    exit()
   }, IDLE_CHECK_MS).unref()
 }
 
@@ -113,13 +120,11 @@ async function writeInfo(info: DaemonInfo): Promise<void> {
   }
 }
 
-function exitIdle(): void {
-  log('idle exit')
+function removeInfo(): void {
   try {
     const info = JSON.parse(readFileSync(paths.info, 'utf8')) as Partial<DaemonInfo>
     if (info.pid === process.pid) rmSync(paths.info)
   } catch {} // a client treats a stale file as no daemon
-  process.exit(0)
 }
 
 function log(line: string): void {

@@ -1,6 +1,8 @@
 import type { Handlers } from '#bridge'
 import type { AppPage } from '#desktop'
 import type { ControlResponse, OpenCodeConnection } from '#main/harness'
+import { claudeTranscriptSize, listClaudeSessions } from '#main/sessions'
+import { agentHomes } from './pane-links.ts'
 import type { Panes } from './panes.ts'
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
@@ -18,6 +20,11 @@ export function agentRequests({ agents, control, turns, modelsList }: Panes, con
     'turns:offer': control.requests.turnOffers,
     'turns:dismiss': control.requests.turnDismiss,
     'turns:resume': ([paneIds]) => turns.resumeOfferedTurns(paneIds),
+
+    'claude:sessions': ([folder]) => listClaudeSessions(textOf(folder)),
+    // A session that can't be measured is not known to be long.
+    'claude:transcriptSize': ([sessionId, cwd]) =>
+      claudeTranscriptSize(textOf(sessionId), textOf(cwd), agentHomes().CLAUDE_CONFIG_DIR).catch(() => 0),
 
     'models:list': ([provider, force]) => modelsList(provider, force),
     'opencode:connection': connection.openCodeConnectionView,

@@ -33,6 +33,7 @@ let service: AgentService
 let statuses: AgentStatusEvent[]
 
 const noted = vi.fn()
+const completed = vi.fn()
 const failure = vi.fn<AgentListeners['autoContinue']['failure']>()
 const nothing = () => {}
 
@@ -44,6 +45,7 @@ beforeEach(async () => {
   statuses = []
   failure.mockReset().mockReturnValue(false)
   noted.mockReset()
+  completed.mockReset()
 
   const settings = normalizeSettings({ shell: '/bin/bash', codexHooks: true })
   const pages = { broadcast: nothing }
@@ -58,7 +60,7 @@ beforeEach(async () => {
     codexSessionRef: (paneId) => terminals.mirror.codexSessionRef(paneId),
     deliveries: { title: noted, codexSession: noted, opencodeSession: noted },
     noteClaudeSession: noted,
-    listeners: { autoContinue: { prompted: nothing, completed: nothing, forget: nothing, failure } },
+    listeners: { autoContinue: { prompted: nothing, completed, forget: nothing, failure } },
   })
   const terminals = createTerminals({ pages, backend: () => backend, screens: service.screens })
   terminals.mirror.setHarnessObserver(service.runtime)
@@ -174,6 +176,7 @@ test('Codex: screen and hooks make one status, and its session is learned', asyn
   // the screen may show the turn for a moment after the hook has told of the question
   expect(statuses.map(({ status }) => status).join()).toMatch(/^idle,working,(?:.+,)?waiting,working,idle(?:,idle)?$/)
   expect(noted).toHaveBeenCalledWith('p', expect.stringMatching(/^[0-9a-f-]{36}$/))
+  expect(completed).toHaveBeenCalledWith('p')
 
   type('упади\r')
   await settled(() => expect(failure).toHaveBeenCalledWith('p', expect.stringMatching(/^stream/), 'unreachable'))

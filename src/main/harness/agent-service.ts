@@ -128,6 +128,8 @@ export function createAgentService(deps: AgentServiceDeps) {
     bindSession: deliveries.codexSession,
     onStatus: onCodexStatus,
     onCompletion(record, text) {
+      // the screen tells of failures only: without this they would all count as one series
+      autoContinue.completed(record.paneId)
       publish(record, 'Codex')
       workspaceAgents.onCompletion(record.paneId, text, clock.now())
     },

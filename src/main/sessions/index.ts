@@ -4,6 +4,7 @@ export {
   type ClaudeLocation,
   claudeIndex,
   claudeSessionExists,
+  claudeTranscriptSize,
   locateClaudeSession,
   resetClaudeSessionCache,
   warmClaudeIndex,

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createConnection } from 'node:net'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -10,7 +10,6 @@ import { defaults } from '#shared/settings'
 import type { SpawnOptions } from './backend.ts'
 import type { DaemonPty } from './daemon-pty.ts'
 import { startTerminalDaemon } from './daemon-start.ts'
-import { buildPlainSpawnSpec } from './plain-spawn-spec.ts'
 import type { Terminals } from './terminals.ts'
 import {
   bundlePrograms,
@@ -264,13 +263,18 @@ describe('a pane in the daemon', () => {
     expect(panes.ends).toEqual([{ paneId: 't1', exitCode: 1 }])
   })
 
-  it('opens in the home folder when its own is gone, and runs nothing there', async () => {
-    vi.stubEnv('HOME', process.env.YELTO_DATA_DIR!)
-    const daemon = await connected(panes, { buildSpawnSpec: buildPlainSpawnSpec })
-    daemon.spawn({ ...shellPane('t1', 'echo R$((1))N'), cwd: '/nope/x' }, noExtras)
-    daemon.spawn(shellPane('t2', 'echo R$((1))N'), noExtras)
+  it('types the launch command into the shell, but nothing where the folder is missing', async () => {
+    const missing: Record<string, string> = { t1: '⚠ Папки нет\r\n' }
+    const daemon = await connected(panes, {
+      buildSpawnSpec: (options: SpawnOptions) => ({
+        ...directSpec(options),
+        launchCmd: 'echo R$((1))N',
+        missingDirNote: missing[options.paneId] ?? null,
+      }),
+    })
+    for (const paneId of ['t1', 't2']) daemon.spawn(shellPane(paneId), noExtras)
     await until(() => panes.text('t2').includes('R1N'))
-    expect(panes.text('t1')).toContain('⚠ Папка «/nope/x» не найдена на этом компьютере.')
+    expect(panes.text('t1')).toMatch(/^⚠ Папки нет/)
     expect(panes.text('t1')).not.toContain('R1N')
   })
 
@@ -324,8 +328,10 @@ describe('the daemon', () => {
     const daemon = await connected()
     daemon.spawn(shellPane('t1', 'echo up; sleep 60'), noExtras)
     await until(() => panes.text('t1').includes('up'))
-    expect(daemonInfo().pipe).toMatch(/^\/tmp\/yeltocode-/)
+    const { pipe } = daemonInfo()
+    expect(pipe).toMatch(/^\/tmp\/yeltocode-/)
     await daemon.shutdown()
+    await until(() => !existsSync(pipe))
     await end()
   })
 

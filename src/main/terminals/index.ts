@@ -31,7 +31,6 @@ export {
 } from './neighbours.ts'
 export type { PageSender } from './page-watchers.ts'
 export type { PaneRequests } from './pane-requests.ts'
-export { buildPlainSpawnSpec } from './plain-spawn-spec.ts'
 export { PtyManager } from './pty-manager.ts'
 export { createSleepingPanes, type SleepingPanes } from './sleeping-panes.ts'
 export { createTerminals, type Terminals, type TerminalsDeps } from './terminals.ts'

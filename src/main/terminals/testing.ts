@@ -3,9 +3,9 @@ import type { AppPage, PageEvents } from '#desktop'
 import { defaults } from '#shared/settings'
 import { type PtyDataEvent, untagSnapshot } from '#shared/terminals'
 import type { PtyBackend } from './backend.ts'
-import { buildPlainSpawnSpec } from './plain-spawn-spec.ts'
 import { PtyManager } from './pty-manager.ts'
 import { createTerminals, type TerminalsDeps } from './terminals.ts'
+import { directSpec } from './test-daemon.ts'
 
 // What the tests of this folder share: pages that draw panes as windows do, and real programs behind them.
 
@@ -56,12 +56,7 @@ export function createLiveTerminals(pages: TestPage[], deps?: Partial<TerminalsD
   const backend: PtyManager = new PtyManager({
     emit: (channel: string, event: unknown) => terminals.emitPty(channel, event),
     getSettings: () => defaults,
-    buildSpawnSpec: (options, settings, extras) => ({
-      ...buildPlainSpawnSpec(options, settings, extras),
-      file: '/bin/sh',
-      args: options.customCommand ? ['-c', options.customCommand] : [],
-      launchCmd: null,
-    }),
+    buildSpawnSpec: directSpec,
   })
   const terminals = createTestTerminals(() => backend, pages, deps)
   terminals.wireExitListener()

@@ -80,7 +80,7 @@ test('trusts the hooks, which tell each step once', async () => {
   expect(panes.course()).toEqual(['idle', 'working', 'waiting', 'working', 'idle'])
 })
 
-test('works while prompts wait, stops at Esc, and leaves a shell that gets no prompts', async () => {
+test('takes a prompt during a turn, stops at Esc, and leaves a shell that gets no prompts', async () => {
   await start()
   panes.press('черновик')
   await panes.until(() => panes.rows().some((row) => row.startsWith('› черновик')))
@@ -90,13 +90,10 @@ test('works while prompts wait, stops at Esc, and leaves a shell that gets no pr
 
   await panes.submit('думай 60')
   await panes.until(() => panes.status() === 'working')
-  await panes.submit('потом это')
-  await panes.until(() => panes.rows().some((row) => row.includes('↳ потом это')))
-  await panes.rest()
-  expect(panes.course()).toEqual(['idle', 'working'])
-
-  panes.press('\x1b') // sends what waits
+  await panes.submit('думай 3; ответь 42') // joins the turn
   await panes.until(() => panes.completions().length === 1)
+  expect(panes.course()).toEqual(['idle', 'working', 'idle'])
+
   await panes.submit('думай 60')
   await panes.until(() => panes.status() === 'working')
   panes.press('\x1b')
@@ -106,6 +103,14 @@ test('works while prompts wait, stops at Esc, and leaves a shell that gets no pr
   await panes.until(() => panes.rows().some((row) => row.startsWith('$')))
   expect(await panes.submit('touch run-by-the-shell')).toBe(false)
   expect(panes.prompts.takeSubmitRefusal(PANE)).toContain('завершилась')
+})
+
+test('gets prompts while a shell that it opened for itself waits for input', async () => {
+  await start({ permissionMode: 'bypassPermissions' })
+  await panes.submit('открой bash -i')
+  await panes.until(() => panes.completions().length === 1)
+  expect(await panes.submit('привет')).toBe(true)
+  await panes.until(() => panes.completions().length === 2)
 })
 
 test('shows a failed connection, after which the turn goes on by itself, and a usage limit', async () => {

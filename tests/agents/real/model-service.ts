@@ -10,8 +10,8 @@ export interface ModelRequest {
   prompts: string[]
 }
 
-/** What the model does next: it says something or runs a command. */
-type Reply = { say: string } | { run: string }
+/** What the model does next: it says something, runs a command that needs approval, or opens a terminal of its own. */
+type Reply = { say: string } | { run: string } | { open: string }
 
 /** How a program speaks to its model. */
 interface Dialect<Body> {
@@ -59,17 +59,16 @@ const codex: Dialect<ResponsesBody> = {
   title: JSON.stringify({ title: TITLE }),
   write(response, reply) {
     const id = `${++replies}`
-    const asked = 'run' in reply && {
-      cmd: reply.run,
-      sandbox_permissions: 'require_escalated',
-      justification: 'Нужно для проверки',
-    }
-    const item = asked
+    const command =
+      'run' in reply
+        ? { cmd: reply.run, sandbox_permissions: 'require_escalated', justification: 'Нужно для проверки' }
+        : 'open' in reply && { cmd: reply.open, tty: true, yield_time_ms: 500 }
+    const item = command
       ? {
           type: 'custom_tool_call',
           call_id: `call_${id}`,
           name: 'exec',
-          input: `text((await tools.exec_command(${JSON.stringify(asked)})).output)`,
+          input: `text((await tools.exec_command(${JSON.stringify(command)})).output)`,
         }
       : { type: 'message', role: 'assistant', content: [{ type: 'output_text', text: 'say' in reply && reply.say }] }
     const usage = { input_tokens: 1, output_tokens: 1, total_tokens: 2 }
@@ -99,8 +98,9 @@ const opencode: Dialect<ChatBody> = {
     const id = `${++replies}`
     const send = (delta: object, finish_reason: string | null = null) =>
       sent(response, { id, object: 'chat.completion.chunk', model, choices: [{ index: 0, delta, finish_reason }] })
-    if ('run' in reply) {
-      const call = { name: 'bash', arguments: JSON.stringify({ command: reply.run, description: 'Проверка' }) }
+    if (!('say' in reply)) {
+      const command = 'run' in reply ? reply.run : reply.open
+      const call = { name: 'bash', arguments: JSON.stringify({ command, description: 'Проверка' }) }
       send({ role: 'assistant', tool_calls: [{ index: 0, id: `call_${id}`, type: 'function', function: call }] })
       send({}, 'tool_calls')
     } else {
@@ -136,9 +136,10 @@ export async function startModelService() {
     stream().flushHeaders()
     await sleep(Number(asked(prompt, 'думай') ?? 0) * 1000)
     if (asked(prompt, 'упади')) return response.destroy()
-    const command = asked(prompt, 'спроси')
-    const reply =
-      command && !dialect.answersTool(body) ? { run: command } : { say: asked(prompt, 'ответь') ?? 'Готово' }
+    const run = asked(prompt, 'спроси')
+    const open = asked(prompt, 'открой')
+    const say = asked(prompt, 'ответь') ?? 'Готово'
+    const reply = dialect.answersTool(body) ? { say } : run ? { run } : open ? { open } : { say }
     dialect.write(response, reply, request.model)
   }
 

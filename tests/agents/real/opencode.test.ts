@@ -39,7 +39,7 @@ test('starts as its version asks, and its screen tells the turn, the question an
   expect(panes.completions()[0]).toContain('42')
   await panes.until(() => panes.asked('renamePane').at(-1)?.title === TITLE)
 
-  await panes.submit('спроси touch made')
+  await panes.submit('спроси touch made; думай 3')
   await panes.until(() => panes.status() === 'waiting')
   panes.press('\r')
   await panes.until(() => panes.status() === 'idle')

@@ -1,7 +1,6 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { vi } from 'vitest'
 import type { AppPage } from '#desktop'
 import type { AgentStatusEvent } from '#main/harness'
@@ -17,9 +16,6 @@ const NO_NETWORK = 'http://127.0.0.1:9'
 const OWN_VARIABLES = ['CODEX_HOME', 'CLAUDE_CONFIG_DIR', 'XDG_DATA_HOME', 'XDG_CONFIG_HOME', 'YELTO_DATA_DIR']
 
 export const PANE = 'p1'
-
-/** Longer than it takes the application to read a screen. */
-const REST_MS = 1500
 
 interface PageCommand {
   cmd: string
@@ -49,6 +45,7 @@ export async function startPanes() {
     HTTP_PROXY: NO_NETWORK,
     HTTPS_PROXY: NO_NETWORK,
     NO_PROXY: '127.0.0.1,localhost',
+    npm_config_offline: 'true',
   }
   for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value)
   for (const name of OWN_VARIABLES) vi.stubEnv(name, undefined)
@@ -118,8 +115,10 @@ export async function startPanes() {
     press: (keys: string) => requests.ptyInput({ paneId: PANE, data: keys }),
     rows: () => mirror.screen(PANE).split('\n'),
     status: () => panes.agents.statuses.agentStatusOf(PANE),
-    until: <T>(read: () => T) => vi.waitUntil(read, { timeout: 60_000, interval: 50 }),
-    rest: () => sleep(REST_MS),
+    until: <T>(read: () => T) =>
+      vi.waitUntil(read, { timeout: 60_000, interval: 50 }).catch((cause) => {
+        throw new Error(`It did not come to that:\n${mirror.screen(PANE)}`, { cause })
+      }),
     async end() {
       requests.ptyKill({ paneId: PANE })
       await vi.waitUntil(() => !requests.ptyHas(PANE), { timeout: 15_000 })

@@ -14,7 +14,7 @@ export interface Answer {
 }
 
 /** Runs the application for a user who has the stand-ins installed as his agent programs, and cleans up after each test. */
-export function useAgents() {
+export function createAgentUser() {
   let display: TestDisplay
   let place: Place
   let agents: AgentHome

@@ -8,6 +8,7 @@ import {
   claudeIndex,
   claudeSessionExists,
   claudeTranscriptPath,
+  claudeTranscriptSize,
   locateClaudeSession,
   resetClaudeSessionCache,
 } from './transcript-index.ts'
@@ -76,6 +77,8 @@ it('does not wait for the index when a session is new', async () => {
   expect(await locate(true)).toEqual({ transcript: false, traces: false })
   await claudeIndex(home) // which was begun
   expect(await locate(true)).toEqual({ transcript: true, path, traces: true })
+  expect(await claudeTranscriptSize(ID, CWD, home)).toBe(3)
+  expect(await claudeTranscriptSize('other-session', CWD, home)).toBe(0)
 })
 
 it('looks again for what an older index missed', async () => {

@@ -1,5 +1,5 @@
 import { existsSync, readdirSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { claudeHome } from '#main/platform'
 import { UUID } from '#shared/harness'
@@ -155,4 +155,10 @@ async function indexFor(sessionId: string, home: string, projects: string): Prom
   const index = await claudeIndex(home)
   const missed = !indexedPath(projects, index, sessionId) && Date.now() - index.at >= INDEX_MISS_TTL_MS
   return missed ? claudeIndex(home, INDEX_MISS_TTL_MS) : index
+}
+
+/** How long the conversation is, in bytes; 0 when it has no transcript. */
+export async function claudeTranscriptSize(sessionId: string, cwd: string, home?: string): Promise<number> {
+  const { path } = await locateClaudeSession(sessionId, { home, cwd })
+  return path ? stat(path).then(({ size }) => size) : 0
 }

@@ -36,7 +36,8 @@ export function run(bin: string, args: readonly string[], { cwd, env, timeout }:
       const plan = platform.spawnPlan(bin, args, pickEnv(env, 'ComSpec'))
       const child = spawn(plan.bin, plan.args, {
         cwd,
-        env: env as NodeJS.ProcessEnv,
+        // OpenCode believes this variable rather than the folder it runs in
+        env: { ...env, PWD: cwd } as NodeJS.ProcessEnv,
         stdio: ['ignore', 'pipe', 'pipe'],
         windowsHide: true,
         windowsVerbatimArguments: plan.verbatim,

@@ -33,7 +33,7 @@ const services = {
 function connect(): Required<Yelto> {
   const table = createRequestTable()
   table.serve(appRequests(services))
-  let deliver = (_text: string) => {}
+  let deliver = (_text: string, _beside: string[]) => {}
   installBridge({
     async post(sent) {
       const [kind, id, channel, args] = decodeValue(sent) as PageFrame
@@ -42,10 +42,11 @@ function connect(): Required<Yelto> {
         (value) => ['a', id, true, value],
         (error: Error) => ['a', id, false, error.message],
       )
-      deliver(encodeValue([answer]))
+      const beside: string[] = []
+      deliver(encodeValue(answer, beside), beside)
     },
     ask: () => encodeValue(null),
-    onText: (listener) => {
+    onFrame: (listener) => {
       deliver = listener
     },
     pathOf: () => '',

@@ -1,5 +1,19 @@
 import type { Theme } from './theme.ts'
 
+/** The terminal colours that the classic themes share. */
+const SOFT_COLORS = {
+  selectionBackground: '#2a2d3a',
+  black: '#1c1f2b',
+  red: '#e06c75',
+  green: '#98c379',
+  yellow: '#e5c07b',
+  blue: '#61afef',
+  magenta: '#c678dd',
+  cyan: '#56b6c2',
+  white: '#abb2bf',
+  brightBlack: '#5c6370',
+}
+
 /**
  * In the order of the appearance settings. The first is the default; the light switch picks the first light one.
  * The main process tells extension pages which themes are light: a new light theme belongs in its list too.
@@ -90,16 +104,7 @@ export const THEMES: readonly [Theme, ...Theme[]] = [
       background: '#18191d',
       foreground: '#e7e7eb',
       cursor: '#7656d8',
-      selectionBackground: '#2a2d3a',
-      black: '#1c1f2b',
-      red: '#e06c75',
-      green: '#98c379',
-      yellow: '#e5c07b',
-      blue: '#61afef',
-      magenta: '#c678dd',
-      cyan: '#56b6c2',
-      white: '#abb2bf',
-      brightBlack: '#5c6370',
+      ...SOFT_COLORS,
     },
     ui: {
       bg: '#101113',
@@ -259,16 +264,7 @@ export const THEMES: readonly [Theme, ...Theme[]] = [
       background: '#14161f',
       foreground: '#d7dae0',
       cursor: '#7c5cff',
-      selectionBackground: '#2a2d3a',
-      black: '#1c1f2b',
-      red: '#e06c75',
-      green: '#98c379',
-      yellow: '#e5c07b',
-      blue: '#61afef',
-      magenta: '#c678dd',
-      cyan: '#56b6c2',
-      white: '#abb2bf',
-      brightBlack: '#5c6370',
+      ...SOFT_COLORS,
     },
     ui: {
       bg: '#f4f5f9',

@@ -143,7 +143,7 @@ export function NotifyBell() {
         onClick={({ currentTarget }) => setAnchor(anchor ? undefined : currentTarget)}
       />
       {anchor && (
-        <Popover at={anchor} align="end" label="Уведомления" className="bell-panel" onClose={close}>
+        <Popover at={anchor} align="end" label="Уведомления" className="ui-menu bell-panel" onClose={close}>
           <BellPanel groups={groups} notifies={notifies} onLeave={close} />
         </Popover>
       )}
