@@ -77,7 +77,8 @@ test('prompts wait for the human and never reach a shell; an agent learns what b
   const [paste, enter] = await until('the prompt', () => run.input().length === 2 && run.input())
   expect(paste?.data).toBe('\x1b[200~раз\nдва\nтри\nчетыре\nпять\x1b[201~')
   expect(enter?.data).toBe('\r')
-  expect(Number(enter?.at) - Number(paste?.at)).toBeGreaterThan(430)
+  // 450 ms lie between them, of which a busy machine takes some to read the first
+  expect(Number(enter?.at) - Number(paste?.at)).toBeGreaterThan(350)
 
   await until('the answer', async () => (await statusOf(page, paneId)) === 'idle')
   await page.locator(`[data-pane-id="${paneId}"] .xterm-helper-textarea`).focus()

@@ -8,15 +8,16 @@ const user = createAgentUser()
 test.each([
   ['claude', /Claude/],
   ['codex', /Codex/],
+  ['opencode', /OpenCode/],
 ] as const)('%s starts from the launch screen, reports its turns and is resumed', async (program, name) => {
   const page = await user.start()
   await page.locator('.launch').getByRole('button', { name }).first().click()
   const paneId = await until('the pane', () => page.locator('[data-pane-id]').first().getAttribute('data-pane-id'))
-  const run = await until('the program', () => user.agents.runs(program)[0])
+  const run = await until('the program', () => user.sessions(program)[0])
   expect(run.cwd).toBe(user.agents.project)
   expect(run.env).toMatchObject({ TERM: 'xterm-256color', YELTO_PANE_ID: paneId })
 
-  await screenShows(page, paneId, /[›❯>]/)
+  await screenShows(page, paneId, /[›❯>]|ctrl\+p/)
   await page.waitForTimeout(500)
   await typeLine(page, paneId, 'думай 2; ответь 42')
   await until('work', async () => (await statusOf(page, paneId)) === 'working')
@@ -26,6 +27,6 @@ test.each([
   const sessionId = await until('the saved session', () => user.savedPane().agentSessionId)
   await user.quit()
   await user.start()
-  const next = await until('the resumed program', () => user.agents.runs(program)[1])
-  expect(next.args.join(' ')).toMatch(new RegExp(`resume ${sessionId}`))
+  const next = await until('the resumed program', () => user.sessions(program)[1])
+  expect(next.args.join(' ')).toMatch(new RegExp(`(resume|--session) ${sessionId}`))
 })

@@ -45,17 +45,21 @@ const sent = (response: ServerResponse, data: object, event = '') =>
 
 let replies = 0
 
+type ResponsesItem = ResponsesBody['input'][number]
+const textOf = ({ content = [] }: ResponsesItem) => content.map(({ text = '' }) => text).join('')
+/** Codex itself tells of the surroundings in the user's name. */
+const isPrompt = (item: ResponsesItem) =>
+  item.type === 'message' && item.role === 'user' && !textOf(item).startsWith('<')
+
 const codex: Dialect<ResponsesBody> = {
   read: ({ model, reasoning, input }) => ({
     model,
     effort: reasoning?.effort,
-    prompts: input
-      .filter(({ type, role }) => type === 'message' && role === 'user')
-      .map(({ content = [] }) => content.map(({ text = '' }) => text).join(''))
-      .filter((text) => !text.startsWith('<')), // what Codex itself tells of the surroundings
+    prompts: input.filter(isPrompt).map(textOf),
   }),
   namesConversation: ({ text }) => text?.format !== undefined,
-  answersTool: ({ input }) => input.at(-1)?.type === 'custom_tool_call_output',
+  answersTool: ({ input }) =>
+    input.findLastIndex(({ type }) => type === 'custom_tool_call_output') > input.findLastIndex(isPrompt),
   title: JSON.stringify({ title: TITLE }),
   write(response, reply) {
     const id = `${++replies}`

@@ -3,7 +3,7 @@ import { request } from 'node:http'
 import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest'
-import { type AgentHome, createAgentHome } from '../../agents/home.ts'
+import { type AgentHome, type AgentProgram, createAgentHome } from '../../agents/home.ts'
 import { createPlace, type Place, type RunningApplication, startApplication, until } from './application.ts'
 import { startDisplay, type TestDisplay } from './display.ts'
 import { SETTLED, savedState, workspace } from './terminal.ts'
@@ -51,6 +51,8 @@ export function createAgentUser() {
       writeFileSync(path, JSON.stringify(content))
     },
     read: (file: string) => JSON.parse(readFileSync(user.path(file), 'utf8')),
+    /** The starts of a program, without those that only ask for its version. */
+    sessions: (program: AgentProgram) => agents.runs(program).filter(({ args }) => !args.includes('--version')),
     savedPane: () => user.read('.config/YeltoCode/state.json').workspaces[0].panes[0],
 
     async start(env: Record<string, string> = {}): Promise<Page> {

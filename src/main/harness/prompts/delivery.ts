@@ -132,6 +132,11 @@ export class PromptDelivery {
     this.refusals.delete(paneId)
     if (!sendText(paneId, prompt, false)) return false
     await pause(this.clock, SUBMIT_DELAY_MS)
+    // A program that was ending when the text was typed has left it to its shell.
+    if (await this.probe.agentEnded(paneId)) {
+      this.refusals.set(paneId, AGENT_ENDED)
+      return false
+    }
     return sendText(paneId, '', true)
   }
 

@@ -9,6 +9,8 @@ const SHELL = /^-?(?:ba|da|z|k|mk|tc|c|fi|a)?sh$|^-?(?:nu|xonsh|elvish|pwsh)$/
 
 interface Row {
   pid: number
+  parent: number
+  terminal: string
   group: number
   /** the process group that its terminal listens to */
   foreground: number
@@ -21,10 +23,12 @@ const ps = async (...args: string[]): Promise<string> => {
   return stdout
 }
 
-export function parseRows(table: string): Row[] {
-  const rows = table.matchAll(/^\s*(\d+)\s+(\d+)\s+(-?\d+)\s+(.+?)\s*$/gm)
-  return [...rows].map(([, pid, group, foreground, name = '']) => ({
+function parseRows(table: string): Row[] {
+  const rows = table.matchAll(/^\s*(\d+)\s+(\d+)\s+(\S+)\s+(\d+)\s+(-?\d+)\s+(.+?)\s*$/gm)
+  return [...rows].map(([, pid, parent, terminal = '', group, foreground, name = '']) => ({
     pid: Number(pid),
+    parent: Number(parent),
+    terminal,
     group: Number(group),
     foreground: Number(foreground),
     name: basename(name),
@@ -32,11 +36,16 @@ export function parseRows(table: string): Row[] {
 }
 
 /** Shells that read what is typed into their terminal. One that runs a script has its programs in its own group. */
-export const waitingShells = (rows: readonly Row[]): number[] =>
+const waitingShells = (rows: readonly Row[]): Row[] =>
   rows
     .filter(({ pid, group, foreground, name }) => pid === group && group === foreground && SHELL.test(name))
     .filter((shell) => !rows.some(({ pid, group }) => group === shell.pid && pid !== shell.pid))
-    .map(({ pid }) => pid)
+
+/** The process that opened the terminal in which another runs. */
+function terminalOwner(rows: readonly Row[], { parent, terminal }: Row): number {
+  const above = rows.find(({ pid }) => pid === parent)
+  return above?.terminal === terminal ? terminalOwner(rows, above) : parent
+}
 
 async function belongsTo(pid: number, paneId: string): Promise<boolean> {
   const entry = `YELTO_PANE_ID=${paneId}`
@@ -51,6 +60,10 @@ async function belongsTo(pid: number, paneId: string): Promise<boolean> {
  */
 export async function shellTakesInput(paneId: string): Promise<boolean> {
   if (platform.isWindows) return false
-  const shells = waitingShells(parseRows(await ps('-A', '-o', 'pid=,pgid=,tpgid=,comm=')))
-  return (await Promise.all(shells.map((pid) => belongsTo(pid, paneId)))).includes(true)
+  const rows = parseRows(await ps('-A', '-o', 'pid=,ppid=,tty=,pgid=,tpgid=,comm='))
+  const takesInput = waitingShells(rows).map(async (shell) => {
+    // An agent may keep a shell in a terminal of its own.
+    return (await belongsTo(shell.pid, paneId)) && !(await belongsTo(terminalOwner(rows, shell), paneId))
+  })
+  return (await Promise.all(takesInput)).includes(true)
 }

@@ -1,6 +1,7 @@
 import type { Handlers } from '#bridge'
 import type { AppPage, PageMessages } from '#desktop'
 import type { Services } from '../services.ts'
+import { fileRequests } from './files.ts'
 import { noticeRequests } from './notices.ts'
 import { ownMediaRequests } from './own-media.ts'
 import { paneRequests } from './panes.ts'
@@ -51,6 +52,7 @@ export function appRequests(services: Services): Handlers<AppPage> {
     ...storedRequests(services),
     ...windowRequests(services),
     ...systemRequests(services),
+    ...fileRequests(services),
     ...ownMediaRequests(services),
     ...paneRequests(services),
     ...noticeRequests(services),

@@ -1,0 +1,1 @@
+export { type FsEntry, fsMkdir, fsTree } from './folders.ts'
