@@ -4,6 +4,7 @@ export { installBridge } from './main.ts'
 export type { PathInfo } from './signatures/desktop.ts'
 export type {
   BackgroundItem,
+  DetectedEngine,
   LoadedState,
   PageScale,
   PictureAnswer,

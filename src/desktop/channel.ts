@@ -4,7 +4,7 @@ import type { Session } from './devtools.ts'
 import { RECEIVER } from './page-script.ts'
 
 /** Beyond this size the browser's work for a text grows faster than its length. */
-const PIECE_CHARACTERS = 32_000
+const PIECE_CHARACTERS = 50_000
 /** Enough to keep the page busy; what comes meanwhile travels together. */
 const PIECES_AT_ONCE = 4
 

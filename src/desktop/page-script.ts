@@ -38,7 +38,7 @@ export interface Receiver {
 }
 
 /** Longer messages travel in pieces: the browser's work for a text grows faster than its length. */
-const PIECE_CHARACTERS = 32_000
+const PIECE_CHARACTERS = 50_000
 /** Marks in front of pieces; no encoded message begins with one. */
 const MORE = '+'
 const LAST = '='

@@ -24,6 +24,15 @@ async function startClaude(more = {}) {
 const submit = async (paneId: string, text: string) =>
   (await user.call('POST', '/panes/submit', { paneId, text })).value.ok
 
+async function keepsDraft(page: Page, paneId: string) {
+  await page.locator(`[data-pane-id="${paneId}"] .xterm-helper-textarea`).focus()
+  await page.keyboard.type('черновик')
+  await screenShows(page, paneId, /[❯›] черновик$/m)
+  expect(await submit(paneId, 'задача')).toBe(false)
+  expect(await screenOf(page, paneId)).toMatch(/[❯›] черновик$/m)
+  await page.keyboard.press('Control+C')
+}
+
 test('hooks stand beside those of the user, report in order, and go without a trace', async () => {
   const own = { model: 'x', hooks: { Stop: [{ hooks: [{ type: 'command', command: 'echo mine' }] }] } }
   user.write(SETTINGS, own)
@@ -81,12 +90,7 @@ test('prompts wait for the human and never reach a shell; an agent learns what b
   expect(Number(enter?.at) - Number(paste?.at)).toBeGreaterThan(350)
 
   await until('the answer', async () => (await statusOf(page, paneId)) === 'idle')
-  await page.locator(`[data-pane-id="${paneId}"] .xterm-helper-textarea`).focus()
-  await page.keyboard.type('черновик')
-  await screenShows(page, paneId, /❯ черновик$/m)
-  expect(await submit(paneId, 'задача')).toBe(false)
-  expect(await screenOf(page, paneId)).toMatch(/❯ черновик$/m)
-  await page.keyboard.press('Control+C')
+  await keepsDraft(page, paneId)
 
   const caller = { 'x-yelto-pane': paneId, 'x-yelto-workspace': 'w1' }
   const order = { agent: 'codex', title: 'Помощник', prompt: 'ответь 42', submit: true }
@@ -97,6 +101,7 @@ test('prompts wait for the human and never reach a shell; an agent learns what b
       ?.events()
       .some(({ event }) => event === 'finished'),
   )
+  await keepsDraft(page, helper.paneId)
   await user.call('POST', '/agents/done', { result: '42' }, { 'x-yelto-pane': helper.paneId })
   await until('the outcome', () => typed(run).some((text) => text.includes('Сабагент Помощник#a1 — готово: 42.')))
 

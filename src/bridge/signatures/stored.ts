@@ -64,6 +64,23 @@ export interface ProgramCheck {
   hint?: string
 }
 
+/** An agent program as it was looked for on this computer. */
+export interface DetectedEngine {
+  id: string
+  label: string
+  /** One or two characters in the place of a picture. */
+  mark: string
+  bin: string
+  checkedAt: number
+  /** What a pane runs; absent for programs with a kind of pane of their own. */
+  command?: string
+  found: boolean
+  path?: string
+  version?: string
+  /** How to install it, or what is wrong with it. */
+  hint?: string
+}
+
 export type PictureAnswer = Result<{ dataUrl: string; w?: number; h?: number }>
 
 /** Keys left out keep their values, also those within `sessionBridge`. */
@@ -118,6 +135,7 @@ export interface StoredSignatures {
   onBackgroundsChanged: []
 
   depsCheck(): ProgramCheck[]
+  enginesDetect(options?: { force?: boolean }): DetectedEngine[]
 
   imageRead(path: string, maxPx?: number): PictureAnswer
   saveImageBytes(bytes: Uint8Array, mime: string): string | null

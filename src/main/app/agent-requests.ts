@@ -2,13 +2,14 @@ import type { Handlers } from '#bridge'
 import type { AppPage } from '#desktop'
 import type { ControlResponse, OpenCodeConnection } from '#main/harness'
 import { claudeTranscriptSize, listClaudeSessions } from '#main/sessions'
+import type { Core } from './core.ts'
 import { agentHomes } from './pane-links.ts'
-import type { Panes } from './panes.ts'
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
 /** What pages ask and tell about the agents in panes. */
-export function agentRequests({ agents, control, turns, modelsList }: Panes, connection: OpenCodeConnection) {
+export function agentRequests({ panes, engines }: Core, connection: OpenCodeConnection) {
+  const { agents, control, turns, modelsList } = panes
   const { agentStatuses, attentionList, attentionAck, attentionClear, lastResponse } = agents.requests
   return {
     'agent:statuses': agentStatuses,
@@ -26,6 +27,7 @@ export function agentRequests({ agents, control, turns, modelsList }: Panes, con
     'claude:transcriptSize': ([sessionId, cwd]) =>
       claudeTranscriptSize(textOf(sessionId), textOf(cwd), agentHomes().CLAUDE_CONFIG_DIR).catch(() => 0),
 
+    'engines:detect': ([options]) => engines.detect((options as { force?: unknown } | undefined)?.force === true),
     'models:list': ([provider, force]) => modelsList(provider, force),
     'opencode:connection': connection.openCodeConnectionView,
     'opencode:saveConnection': ([input]) => connection.saveOpenCodeConnection(input),

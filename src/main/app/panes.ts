@@ -33,7 +33,6 @@ import {
   ptyBackend,
   type Terminals,
   TurnContinuation,
-  typesText,
 } from '#main/terminals'
 import { resolveCodexSessionRef } from '#shared/harness'
 import type { AppSettings } from '#shared/settings'
@@ -137,7 +136,7 @@ export function createPanes({ settings, broadcast, storedSecretEnv, app }: Panes
         ...control.panes,
         input(paneId, data) {
           agents.panes.input(paneId, data)
-          if (typesText(data)) control.prompts.noteTyped(paneId, data)
+          control.prompts.noteTyped(paneId, data)
         },
       },
       autoContinue: control.autoContinue,

@@ -37,14 +37,10 @@ export function runMain(dist: string) {
   // The first process of the profile comes to the front; this one ends when that has been told.
   if (!lock) return
 
-  application = startApplication({
-    dist,
-    userData,
-    onExit() {
-      lock.release()
-      if (!relaunch) return
-      const [program, ...args] = process.argv
-      spawn(program!, args, { detached: true, stdio: 'ignore' }).unref()
-    },
+  application = startApplication({ dist, userData }, () => {
+    lock.release()
+    if (!relaunch) return
+    const [program, ...args] = process.argv
+    spawn(program!, args, { detached: true, stdio: 'ignore' }).unref()
   })
 }

@@ -188,8 +188,10 @@ export function createKeyStore({ folder, keychain }: { folder: string; keychain:
       if (opened) return opened
       const store = read()
       const texts = [...store.values].map(([name, value]) => [name, open(store, value)] as const)
-      opened = Object.fromEntries(texts.filter((entry): entry is [string, string] => entry[1] !== undefined))
-      return opened
+      const env = Object.fromEntries(texts.filter((entry): entry is [string, string] => entry[1] !== undefined))
+      // A key ring that is still locked may open later.
+      if (keychain.available()) opened = env
+      return env
     },
 
     checkSecureSecrets: (env) => void secureFile(env),

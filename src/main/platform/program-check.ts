@@ -40,12 +40,13 @@ export async function checkDeps(): Promise<ProgramCheck[]> {
 export async function checkOne({ name, label, required }: ProgramSpec): Promise<ProgramCheck> {
   const path = await locate(name)
   if (!path) return { name, label, found: false, required, hint: platform.installHint(name) }
-  const version = await queryVersion(path)
+  const version = await programVersion(path)
   if (version) return { name, label, found: true, required, version }
   return { name, label, found: true, required, hint: 'Найден, но не удалось определить версию.' }
 }
 
-async function queryVersion(path: string): Promise<string | undefined> {
+/** What the program at this path says of itself. */
+export async function programVersion(path: string): Promise<string | undefined> {
   try {
     const { out, err } = await outputOf(path, ['--version'])
     return extractVersion(out) ?? extractVersion(err)

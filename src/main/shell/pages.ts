@@ -47,7 +47,10 @@ export function createPages({ windows, hotfix, openExternalSafe }: PagesDeps): P
         query: { w: kind.replace(/[^A-Za-z0-9=-]/g, '_') || 'main' },
         fragment: kind || undefined,
       })
-      .catch((error) => console.error('Не удалось загрузить окно:', error))
+      .catch((error) => {
+        // One that was closed meanwhile has nothing left to load.
+        if (!window.isDestroyed()) console.error('Не удалось загрузить окно:', error)
+      })
   }
 
   return {

@@ -11,16 +11,6 @@ export interface ModelCatalog {
   error?: string
 }
 
-/** What the main process found out about one agent program. */
-export interface EngineProbe {
-  id: string
-  found: boolean
-  command?: string
-  version?: string
-  path?: string
-  hint?: string
-}
-
 export interface FolderEntry {
   name: string
   path: string
@@ -42,7 +32,6 @@ interface Operations {
   agentStatuses(): Promise<AgentStatusEvent[]>
   onAgentStatus(listener: (event: AgentStatusEvent) => void): () => void
   modelsList(provider: string, force: boolean): Promise<ModelCatalog>
-  enginesDetect(options: { force: boolean }): Promise<EngineProbe[]>
   fsMkdir(path: string): Promise<unknown>
   fsTree(root: string, dir: string): Promise<FolderEntry[]>
   phoneList(): Promise<PhoneState>

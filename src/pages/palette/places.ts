@@ -2,13 +2,13 @@ import { type ResolvedSessionCommand, resolveSessionCommands } from '#pages/harn
 import { useChromeStore } from '#pages/shell/modes'
 import { gotoPane, showCodeScreen } from '#pages/workspaces/chrome'
 import { useStore } from '#pages/workspaces/store'
-import { type Activity, insertPrompt, PANE_KINDS } from '#pages/workspaces/views'
+import { type Activity, insertPrompt, kindOf } from '#pages/workspaces/views'
 import type { Pane, Workspace } from '#shared/state'
 import type { PaletteEntry } from './entry.ts'
 import type { Conversations } from './neighbours.ts'
 
-const paneFace = ({ agent }: Pane) => {
-  const { icon, color } = PANE_KINDS[agent]
+const paneFace = (pane: Pane) => {
+  const { icon, color } = kindOf(pane)
   return { icon, color }
 }
 

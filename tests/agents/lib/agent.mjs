@@ -19,7 +19,8 @@ export const fail = (text) => {
 
 /**
  * Runs one program on the terminal. `program` draws its rows (`box`, `question`, `echo`, `reply`) and is told what
- * happens (`started`, `tool`, `asked`, `answered`, `failed`, `finished`, `interrupted`, `renamed`, `closing`).
+ * happens (`started`, `tool`, `asked`, `answered`, `failed`, `ending`, `finished`, `interrupted`, `renamed`, `closing`).
+ * `stopsAtSecondEsc`: the first one only asks for it.
  */
 export function runAgent(program, log) {
   const { stdin, stdout } = process
@@ -33,6 +34,7 @@ export function runAgent(program, log) {
   let turn
   let question
   let failuresLeft = 0
+  let stopping = false
 
   const print = (...rows) => {
     history.push(...rows)
@@ -40,7 +42,9 @@ export function runAgent(program, log) {
   }
   const paint = () => {
     const width = stdout.columns || 80
-    const live = question ? program.question(question.text, width) : program.box(draft, Boolean(turn), width)
+    const live = question
+      ? program.question(question.text, width)
+      : program.box(draft, { working: Boolean(turn), width, queue, stopping })
     const rows = [...history, ...live].flatMap((row) => row.split('\n'))
     stdout.write(`\x1b[?25l\x1b[H\x1b[2J${rows.slice(-(stdout.rows || 24)).join('\r\n')}`)
   }
@@ -78,6 +82,7 @@ export function runAgent(program, log) {
 
   async function perform(prompt) {
     turn = new AbortController()
+    stopping = false
     const state = { signal: turn.signal, answer: `Готово: ${prompt.split('\n')[0]}`, limit: undefined }
     print(...program.echo(prompt))
     try {
@@ -94,6 +99,7 @@ export function runAgent(program, log) {
         print(...(await program.failed('limit', state.limit)))
       } else {
         print(...program.reply(state.answer))
+        await program.ending?.(state.answer)
         // the working line goes first, as it does on the real screens
         turn = undefined
         paint()
@@ -142,7 +148,8 @@ export function runAgent(program, log) {
       turn?.abort()
       draft = ''
     } else if (key === '\x1b') {
-      turn?.abort()
+      if (stopping || !program.stopsAtSecondEsc) turn?.abort()
+      stopping = Boolean(turn)
     } else if (key === '\x7f') {
       draft = draft.slice(0, -1)
     } else if (key === '\x15') {

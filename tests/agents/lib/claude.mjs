@@ -160,7 +160,7 @@ const program = {
   echo: (prompt) => [`❯ ${prompt.replaceAll('\n', '\n  ')}`, ''],
   reply: (text) => [`● ${text}`, ''],
 
-  box(draft, working, width) {
+  box(draft, { working, width }) {
     const rule = '─'.repeat(width)
     return [
       ...(working ? [`✻ Working… (${seconds()}s)`, ''] : []),

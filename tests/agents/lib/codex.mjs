@@ -7,9 +7,9 @@ import { parse } from 'smol-toml'
 import { fail, flagValue, runAgent } from './agent.mjs'
 import { openLog } from './log.mjs'
 
-const VERSION = '0.162.1'
-/** A window too narrow for the whole title gets a shortened thread id. */
-const NARROW = 60
+const VERSION = '0.177.3'
+/** No part of the window title is longer. */
+const TITLE_PART = 32
 
 const args = process.argv.slice(2)
 if (args.includes('--version')) {
@@ -106,24 +106,38 @@ function write(type, payload) {
       session_id: threadId,
       timestamp,
       cwd,
-      originator: 'codex_cli_rs',
+      originator: 'codex-tui',
       cli_version: VERSION,
     }
     line('session_meta', {
       ...meta,
       model_provider: config.model_provider ?? 'openai',
       source: 'cli',
-      history_mode: 'legacy',
+      history_mode: 'paginated',
     })
   }
   line(type, payload)
 }
-const line = (type, payload) =>
-  appendFileSync(rollout, `${JSON.stringify({ timestamp: new Date().toISOString(), type, payload })}\n`)
+function line(type, payload) {
+  const ordinal = existsSync(rollout) ? readFileSync(rollout, 'utf8').split('\n').length - 1 : 0
+  appendFileSync(rollout, `${JSON.stringify({ timestamp: new Date().toISOString(), ordinal, type, payload })}\n`)
+}
 
-const message = (role, text) => {
-  const content = [{ type: role === 'user' ? 'input_text' : 'output_text', text }]
-  write('response_item', { type: 'message', role, content })
+let turnId = ''
+const report = (type, fields) => write('event_msg', { type, turn_id: turnId, ...fields })
+const completed = (item) => {
+  const now = Date.now()
+  report('item_completed', { thread_id: threadId, item, started_at_ms: now, completed_at_ms: now })
+}
+
+function hear(text) {
+  write('response_item', { type: 'message', role: 'user', content: [{ type: 'input_text', text }] })
+  completed({ type: 'UserMessage', id: newId(), content: [{ type: 'text', text, text_elements: [] }] })
+}
+
+function say(text) {
+  completed({ type: 'AgentMessage', id: newId(), content: [{ type: 'Text', text }] })
+  write('response_item', { type: 'message', role: 'assistant', content: [{ type: 'output_text', text }] })
 }
 
 const sorted = (value) => {
@@ -189,11 +203,11 @@ const notify = (thread, turnId, inputs, answer) => {
   void run(file, [...argv, JSON.stringify(notification)], '', 'notify')
 }
 
-function showTitle(working = false) {
-  const id = process.stdout.columns < NARROW ? `${threadId.slice(0, 30)}…` : threadId
-  const parts = { 'app-name': 'codex', 'thread-id': id, 'thread-title': threadTitle }
-  const shown = (config.tui?.terminal_title ?? ['app-name']).map((name) => parts[name]).filter(Boolean)
-  process.stdout.write(`\x1b]0;${working ? '⠋ ' : ''}${shown.join(' | ')}\x07`)
+function showTitle() {
+  const id = `${threadId.slice(0, TITLE_PART - 3)}...`
+  const parts = { 'app-name': 'codex', 'thread-id': id, 'thread-title': threadTitle || threadId }
+  const shown = (config.tui?.terminal_title ?? ['app-name']).map((name) => parts[name])
+  process.stdout.write(`\x1b]0;${shown.join(' | ')}\x07`)
 }
 
 /** The program names a thread in a thread of its own, whose end it notifies as well. */
@@ -212,25 +226,32 @@ function renamed(title) {
 }
 
 let startedAt = 0
+const QUEUED = '• Messages to be submitted after next tool call (press esc to interrupt and send immediately)'
 
 const program = {
   echo: (prompt) => [`› ${prompt.replaceAll('\n', '\n  ')}`, ''],
   reply: (text) => [`• ${text}`, ''],
 
-  box: (draft, working) => [
-    ...(working ? [`• Working (${Math.round((Date.now() - startedAt) / 1000)}s • esc to interrupt)`, ''] : []),
-    `› ${draft.replaceAll('\n', '\n  ')}`,
+  box: (draft, { working, width, queue }) => [
+    ...(working ? [`• Working (${Math.round((Date.now() - startedAt) / 1000)}s • esc to interrupt)`] : []),
+    ...(queue.length > 0 ? [QUEUED, ...queue.map((prompt) => `  ↳ ${prompt}`)] : []),
     '',
-    `  ${model} ${effort} · 100% context left · ? for shortcuts`,
+    '─'.repeat(width),
+    `› ${draft.replaceAll('\n', '\n  ') || 'Ask Codex to do anything'}`,
+    '─'.repeat(width),
+    `  ${model} ${effort} · ${cwd}`,
+    draft ? '' : '  ← for agents · ? for shortcuts',
   ],
 
   question: (text) => [
     '  Would you like to run the following command?',
     '',
+    '  Environment: local',
+    '',
     `  $ ${text}`,
     '',
     '› 1. Yes, proceed (y)',
-    "  2. Yes, and don't ask again for this command (a)",
+    `  2. Yes, and don't ask again for commands that start with \`${text}\` (p)`,
     '  3. No, and tell Codex what to do differently (esc)',
     '',
     '  Press enter to confirm or esc to cancel',
@@ -238,12 +259,11 @@ const program = {
 
   async started(prompt) {
     startedAt = Date.now()
-    showTitle(true)
+    turnId = newId()
     await fire('UserPromptSubmit', { prompt })
+    report('task_started', { root_turn_id: turnId, started_at: Math.floor(startedAt / 1000) })
     write('turn_context', { cwd, model, effort, approval_policy: flagValue(args, '-a') ?? 'on-request' })
-    message('user', prompt)
-    const media = { images: [], local_images: [], audio: [], local_audio: [], text_elements: [] }
-    write('event_msg', { type: 'user_message', message: prompt, ...media })
+    hear(prompt)
     if (!threadTitle) nameThread(prompt)
   },
 
@@ -258,25 +278,23 @@ const program = {
   answered: (allowed, command) => (allowed ? program.tool(command) : undefined),
 
   async failed(kind, resets) {
-    showTitle()
     if (kind === 'network') {
-      return ['■ stream disconnected before completion: error sending request for url', '']
+      return ['■ stream disconnected before completion: Transport error: error sending request for url', '']
     }
-    return [`■ You've hit your usage limit. Upgrade to Pro or try again at ${resets}.`, '']
+    return [`■ You’ve hit your usage limit. Try again at ${resets}.`, '']
   },
 
-  async finished(answer, prompt) {
-    message('assistant', answer)
-    write('event_msg', { type: 'agent_message', message: answer, phase: null, memory_citation: null })
-    showTitle()
+  async ending(answer) {
+    say(answer)
     await fire('Stop', { last_assistant_message: answer })
-    notify(threadId, newId(), [prompt], answer)
+  },
+  finished(answer, prompt) {
+    const times = { started_at: Math.floor(startedAt / 1000), completed_at: Math.floor(Date.now() / 1000) }
+    report('task_complete', { root_turn_id: turnId, last_agent_message: answer, ...times })
+    notify(threadId, turnId, [prompt], answer)
   },
 
-  async interrupted() {
-    showTitle()
-    return ['■ Conversation interrupted - tell the model what to do differently.', '']
-  },
+  interrupted: () => ['■ Conversation interrupted - use /feedback if something went wrong', ''],
 
   renamed,
   closing: () => {},

@@ -1,5 +1,5 @@
 // What a stand-in was started with and what was typed into it, for the test that started it.
-import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
 const root = process.env.AGENT_LOG
@@ -10,7 +10,9 @@ export function openLog(program) {
   const folder = join(root, `${Date.now()}-${program}-${process.pid}`)
   mkdirSync(folder, { recursive: true })
   const start = { program, args: process.argv.slice(2), cwd: process.cwd(), env: process.env, pid: process.pid }
-  writeFileSync(join(folder, 'start.json'), JSON.stringify(start, null, 2))
+  // Tests look for the file all the time: it appears when it is whole.
+  writeFileSync(join(folder, 'start.part'), JSON.stringify(start, null, 2))
+  renameSync(join(folder, 'start.part'), join(folder, 'start.json'))
   const append = (file, record) =>
     appendFileSync(join(folder, file), `${JSON.stringify({ at: Date.now(), ...record })}\n`)
   return {

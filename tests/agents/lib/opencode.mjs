@@ -10,6 +10,9 @@ const VERSION = process.env.AGENT_OPENCODE_VERSION ?? '2.0.29'
 const legacy = VERSION.startsWith('1.')
 const MODEL = { providerID: 'opencode', modelID: 'big-pickle' }
 
+/** The real program believes the variable rather than the folder it runs in. */
+const here = process.env.PWD || process.cwd()
+
 const args = process.argv.slice(2)
 const store = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'opencode')
 const fileOf = (id) => join(store, 'sessions', `${id}.json`)
@@ -35,7 +38,7 @@ const place = (directory) => (legacy ? { directory } : { location: { directory }
 const newSession = (id) => {
   const now = Date.now()
   return {
-    info: { id, ...place(process.cwd()), title: '', version: VERSION, time: { created: now, updated: now } },
+    info: { id, ...place(here), title: '', version: VERSION, time: { created: now, updated: now } },
     messages: [],
   }
 }
@@ -75,14 +78,14 @@ const listed = () =>
   JSON.stringify(
     all()
       .slice(0, Number(flagValue(args, '-n') ?? 100))
-      .map(({ info }) => info),
+      .map(({ info }) => (legacy ? { ...info, ...info.time, time: undefined } : info)),
   )
 
 const OLD_COMMANDS = {
   'session list': listed,
   export: () => exported(args.at(-1)),
   models: () => `${MODEL.providerID}/${MODEL.modelID}`,
-  import: () => importFile(args.at(-1), process.cwd()),
+  import: () => importFile(args.at(-1), here),
   'session delete': () => removed(args.at(-1)),
 }
 const NEW_COMMANDS = {
@@ -173,27 +176,29 @@ function renamed(title) {
   emit('session.renamed', { title })
 }
 
-const bar = ' ctrl+p commands'
+const bar = 'tab agents  ctrl+p commands'
 
 const program = {
   echo: (prompt) => [`  ┃ ${prompt.replaceAll('\n', '\n  ┃ ')}`, ''],
   reply: (text) => [`     ${text}`, ''],
 
-  box: (draft, working) => [
+  box: (draft, { working, stopping }) => [
     '  ┃',
-    `  ┃  ${draft.replaceAll('\n', '\n  ┃  ')}`,
+    `  ┃  ${draft.replaceAll('\n', '\n  ┃  ') || (session.messages.length > 0 ? '' : 'Ask anything…')}`,
     '  ┃',
-    `  ┃  Build  ${MODEL.modelID}`,
+    `  ┃  Build · ${MODEL.modelID}`,
     '  ╹▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀',
-    working ? `   ⬝⬝■■■■  esc interrupt   ${bar}` : `   ${bar}`,
+    working ? `   ⬝⬝■■■■  esc ${stopping ? 'again to ' : ''}interrupt   ${bar}` : `   ${here}   ${bar}`,
   ],
+  stopsAtSecondEsc: true,
 
   question: (text) => [
     '  ┃  △ Permission required',
-    `  ┃    $ ${text}`,
+    '  ┃    # Shell command',
     '  ┃',
-    '  ┃  Allow once   Allow always   Reject',
-    `   ⇆ select  enter confirm   ${bar}`,
+    `  ┃  $ ${text}`,
+    '  ┃',
+    '  ┃   Allow once   Allow always   Reject   ctrl+f fullscreen  ⇆ select  enter confirm',
   ],
 
   async started(prompt) {
@@ -239,4 +244,5 @@ const program = {
 
 const disposers = await loadPlugins()
 runAgent(program, log)
+process.stdout.write('\x1b]0;OpenCode\x07')
 emit('session.created')

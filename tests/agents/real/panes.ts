@@ -13,7 +13,11 @@ import { startModelService } from './model-service.ts'
 const PROGRAMS = resolve('node_modules/.cache/agents/node_modules/.bin')
 /** Takes what would go to the internet and refuses it. */
 const NO_NETWORK = 'http://127.0.0.1:9'
-const OWN_VARIABLES = ['CODEX_HOME', 'CLAUDE_CONFIG_DIR', 'XDG_DATA_HOME', 'XDG_CONFIG_HOME', 'YELTO_DATA_DIR']
+/** Variables of the machine that would lead the programs elsewhere. */
+const LEFT_OUT = [
+  ...['CODEX_HOME', 'CLAUDE_CONFIG_DIR', 'XDG_DATA_HOME', 'XDG_CONFIG_HOME', 'YELTO_DATA_DIR'],
+  ...['http_proxy', 'https_proxy', 'no_proxy', 'ALL_PROXY', 'all_proxy'],
+]
 
 export const PANE = 'p1'
 
@@ -48,7 +52,7 @@ export async function startPanes() {
     npm_config_offline: 'true',
   }
   for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value)
-  for (const name of OWN_VARIABLES) vi.stubEnv(name, undefined)
+  for (const name of LEFT_OUT) vi.stubEnv(name, undefined)
 
   const model = await startModelService()
   const settings = normalizeSettings({ shell: '/bin/bash' })

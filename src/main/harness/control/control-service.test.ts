@@ -64,7 +64,9 @@ beforeEach(async () => {
     promptReady: () => null,
     inputState: () => null,
     readBuffer: () => '',
+    showsTyped: () => false,
     asksHuman: () => false,
+    offScreen: () => false,
     agentEnded: async () => false,
   }
   deps = {

@@ -1,23 +1,26 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { systemClock } from '../clock.ts'
 import { PromptDelivery } from './delivery.ts'
-import type { InputState } from './readiness.ts'
+import { type InputState, showsTyped } from './readiness.ts'
 
 const blank = { ready: null as boolean | null, input: null as InputState | null, output: '' }
-const screen = { ...blank, asksHuman: false, agentEnded: false }
+const undisturbed = { rows: [] as string[], asksHuman: false, offScreen: false, agentEnded: false }
+const screen = { ...blank, ...undisturbed }
 let typed: { at: number; text: string; enter: boolean }[]
 let prompts: PromptDelivery
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 })
-  Object.assign(screen, blank, { asksHuman: false, agentEnded: false })
+  Object.assign(screen, blank, undisturbed)
   typed = []
   prompts = new PromptDelivery(
     {
       promptReady: () => screen.ready,
       inputState: () => screen.input,
+      showsTyped: (_paneId, text) => showsTyped('codex', screen.rows, text),
       asksHuman: () => screen.asksHuman,
       readBuffer: () => screen.output,
+      offScreen: () => screen.offScreen,
       agentEnded: async () => screen.agentEnded,
     },
     systemClock,
@@ -111,10 +114,32 @@ test('unasked, it minds a question, and the draft only where the human has typed
   expect(await submit()).toBe(true)
 })
 
+test('an input line that only its text tells from a hint is compared with what the human typed', async () => {
+  const submit = async () => (await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })))[0]
+  prompts.noteTyped('p', '\x1b[Aпочини вхожд\x7f\x7f')
+  screen.rows = ['› почини вхо', '  100% context left']
+  expect(await submit()).toBe(false)
+  screen.rows = ['› Ask Codex to do anything', '  100% context left']
+  expect(await submit()).toBe(true)
+})
+
 test('a screen without a prompt gets nothing, one that cannot tell gets the text in the end', async () => {
   screen.ready = false
   expect(await timed(prompts.submitPrompt('p', 'задача', sendText))).toEqual([false, 19_800])
   screen.ready = null
   expect((await timed(prompts.submitPrompt('p', 'задача', sendText)))[0]).toBe(true)
   expect(typed).toHaveLength(2)
+})
+
+test('a program that is ending gets no prompt, which its shell would run', async () => {
+  screen.offScreen = true
+  setTimeout(() => Object.assign(screen, { agentEnded: true }), 1000)
+  expect((await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })))[0]).toBe(false)
+  expect(typed).toEqual([])
+
+  Object.assign(screen, undisturbed)
+  setTimeout(() => Object.assign(screen, { agentEnded: true }), 100)
+  expect((await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })))[0]).toBe(false)
+  expect(typed.map(({ enter }) => enter)).toEqual([false])
+  expect(prompts.takeSubmitRefusal('p')).toContain('завершилась')
 })

@@ -1,6 +1,7 @@
 import type { Clock } from '../clock.ts'
 import { pause } from './pause.ts'
 import type { InputState } from './readiness.ts'
+import { afterKeys } from './typed-line.ts'
 
 const READY_FLOOR_MS = 2500
 const READY_CEILING_MS = 20_000
@@ -25,10 +26,14 @@ export interface ReadinessProbe {
   /** null when the pane's screen can't tell */
   promptReady(paneId: string): boolean | null
   inputState(paneId: string): InputState | null
+  /** The program's input line shows this text, which the human typed. */
+  showsTyped(paneId: string, text: string): boolean
   /** The program asks the human something: what is typed would answer it. */
   asksHuman(paneId: string): boolean
   /** the pane's latest raw output */
   readBuffer(paneId: string): string
+  /** The pane's screen shows nothing of its agent program, which should be drawing on it. */
+  offScreen(paneId: string): boolean
   /** The pane's agent program has ended, and a shell would run what is typed. */
   agentEnded(paneId: string): Promise<boolean>
 }
@@ -52,8 +57,8 @@ export class PromptDelivery {
   private readonly waiters = new Map<string, Set<() => void>>()
   private readonly promptSeen = new Set<string>()
   private readonly refusals = new Map<string, string>()
-  /** panes in which the human has begun a line and not sent it */
-  private readonly drafts = new Set<string>()
+  /** the line that the human has begun in a pane and not sent */
+  private readonly drafts = new Map<string, string>()
   /** the last delivery into each pane: texts and Enters of two must not mix */
   private readonly deliveries = new Map<string, Promise<unknown>>()
 
@@ -77,10 +82,11 @@ export class PromptDelivery {
     this.releaseWaiters(paneId)
   }
 
-  /** The human wrote into the pane's input line, or sent it. */
+  /** The human typed into the pane. */
   noteTyped(paneId: string, data: string): void {
-    if (/[\r\n]$/.test(data)) this.drafts.delete(paneId)
-    else this.drafts.add(paneId)
+    const draft = afterKeys(this.drafts.get(paneId) ?? '', data)
+    if (draft) this.drafts.set(paneId, draft)
+    else this.drafts.delete(paneId)
   }
 
   /** False when the program did not get ready in time. */
@@ -124,6 +130,8 @@ export class PromptDelivery {
       // A screen that can't tell shows no reason to hold the prompt back any longer.
       if (!this.promptSeen.has(paneId) && this.shownReady(paneId) === false) return false
     }
+    // A program that ends leaves its screen first, and the pane to its shell a moment later.
+    await this.settled(() => (this.probe.offScreen(paneId) ? AGENT_ENDED : undefined))
     const refusal = (await this.shellRefusal(paneId)) ?? (await this.inputRefusal(paneId, options))
     if (refusal) {
       this.refusals.set(paneId, refusal)
@@ -205,6 +213,8 @@ export class PromptDelivery {
     return this.settled(() => {
       if (this.probe.asksHuman(paneId)) return REFUSALS.blocked
       const state = guardInput ? this.inputState(paneId) : null
+      const draft = this.drafts.get(paneId)
+      if (state === null && draft && this.probe.showsTyped(paneId, draft)) return REFUSALS.draft
       return state === null || state === 'free' ? undefined : REFUSALS[state]
     })
   }

@@ -1,6 +1,6 @@
 import { paneHarness } from '../pane-harness.ts'
 import type { ReadinessProbe } from './delivery.ts'
-import { asksHuman, inputStateFor, promptReadyFor } from './readiness.ts'
+import { asksHuman, inputStateFor, offScreen, promptReadyFor, showsTyped } from './readiness.ts'
 import { shellTakesInput } from './waiting-shell.ts'
 
 export interface ProbeSources {
@@ -18,7 +18,9 @@ export const createReadinessProbe = ({ rows, readBuffer }: ProbeSources): Readin
   return {
     promptReady: (paneId) => read(paneId, promptReadyFor),
     inputState: (paneId) => read(paneId, inputStateFor),
+    showsTyped: (paneId, text) => read(paneId, (harness, shown) => showsTyped(harness, shown, text)) ?? false,
     asksHuman: (paneId) => read(paneId, asksHuman) ?? false,
+    offScreen: (paneId) => read(paneId, offScreen) ?? false,
     readBuffer,
     // In a pane that was made as a shell the user means the shell.
     agentEnded: async (paneId) => paneHarness(paneId) !== undefined && (await shellTakesInput(paneId)),

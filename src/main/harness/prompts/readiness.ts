@@ -1,7 +1,7 @@
 import { claudeDialogOpen, claudeInputBox, claudeInputEmpty, claudePromptReady } from '../screens/claude.ts'
 import { codexScreenStatus } from '../screens/codex.ts'
 import { opencodeScreenStatus } from '../screens/opencode.ts'
-import { isRule, type Rows } from '../screens/rows.ts'
+import { filled, isRule, type Rows } from '../screens/rows.ts'
 
 export type InputState = 'free' | 'draft' | 'blocked'
 
@@ -28,6 +28,19 @@ export function inputStateFor(harness: string | undefined, rows: Rows): InputSta
   return empty ? 'free' : 'draft'
 }
 
+const INPUT_ROWS = 8
+const INPUT_ROW: Readonly<Record<string, RegExp>> = { codex: /^\s*›\s(.+)/, opencode: /^\s*┃\s+(.+)/ }
+
+/** Whether the program's input line holds what the human typed, as far as it fits into one row. */
+export function showsTyped(harness: string | undefined, rows: Rows, text: string): boolean {
+  const mark = INPUT_ROW[harness ?? '']
+  if (!mark) return false
+  const lines = filled(rows).slice(-INPUT_ROWS)
+  const shown = lines.flatMap((row) => mark.exec(row)?.[1]?.trim() || [])
+  const typed = text.trim()
+  return shown.some((line) => typed !== '' && (line.startsWith(typed) || typed.startsWith(line)))
+}
+
 const QUESTION_READERS: Readonly<Record<string, Reader>> = {
   claude: (rows) => claudeDialogOpen(rows) && !claudeInputBox(rows),
   codex: (rows) => codexScreenStatus(rows) === 'waiting',
@@ -37,6 +50,17 @@ const QUESTION_READERS: Readonly<Record<string, Reader>> = {
 /** Whether the screen shows a question of the program, which an Enter would answer. */
 export const asksHuman = (harness: string | undefined, rows: Rows): boolean =>
   QUESTION_READERS[harness ?? '']?.(rows) ?? false
+
+const STATUS_READERS: Readonly<Record<string, (rows: Rows) => unknown>> = {
+  codex: codexScreenStatus,
+  opencode: opencodeScreenStatus,
+}
+
+/** Whether the rows show nothing of a program that draws its input line at all times. */
+export function offScreen(harness: string | undefined, rows: Rows): boolean {
+  const read = STATUS_READERS[harness ?? '']
+  return read !== undefined && read(rows) === undefined
+}
 
 const PROMPT_MARK = /^[❯>](?:\s|$)/
 const markUnderRule: Reader = (rows) =>

@@ -56,6 +56,18 @@ const codexBox = (draft = ''): string[] =>
   gpt-5.5 medium · 100% context left · ? for shortcuts
 `)
 
+/** Since version 0.177. */
+const codexFrame = (hints: string, ...above: string[]): string[] => [
+  '› думай 1',
+  ...above,
+  '',
+  RULE,
+  '› Ask Codex to do anything',
+  RULE,
+  '  GPT-6-Sol default · ~/project · Починить вход',
+  `  ${hints}`,
+]
+
 export const CODEX = {
   ready: ['› думай 1', '', '• Готово: думай 1', '', ...codexBox()],
   draft: codexBox('черновик'),
@@ -77,6 +89,17 @@ export const CODEX = {
   failed: ['› упади', '', '■ stream disconnected before completion: error sending request for url', '', ...codexBox()],
   limit: ['› ещё раз', '', "■ You've hit your usage limit. Upgrade to Pro or try again at 5:00 PM.", '', ...codexBox()],
   starting: ['>_ OpenAI Codex (v0.162.1)', '   model: gpt-5.5 medium'],
+  framed: codexFrame('← for agents · ? for shortcuts', '• Готово: думай 1', '', '  Worked for 3s • 6:55 AM'),
+  hooksRun: codexFrame('← for agents · ? for shortcuts', '◦ Working (7s • esc to interrupt) · Running hook'),
+  queued: codexFrame(
+    '← for agents · ? for shortcuts',
+    '◦ Working (3s • esc to interrupt)',
+    '• Messages to be submitted after next tool call (press esc to interrupt and send immediately)',
+    '  ↳ думай 2',
+    '  ↳ а потом 3',
+  ),
+  answering: codexFrame('← for agents · esc to interrupt          ⚠ 2 warnings · f2 to view', '• Готово: думай'),
+  queueing: codexFrame('tab to queue message · esc to interrupt', '• Готово: думай'),
 }
 
 const opencode = (footer: string, ...above: string[]): string[] =>
@@ -103,5 +126,7 @@ export const OPENCODE = {
   ┃  Allow once   Allow always   Reject
    ⇆ select  enter confirm    ctrl+p commands
 `),
+  stopping: opencode('⬝⬝■■■■  esc again to interrupt    tab agents  ctrl+p commands', '  ┃ думай 1'),
+  retrying: opencode('⬝⬝⬝⬝ Connection reset by server [retrying in 4s attempt #2]   esc interrupt', '  ┃ упади'),
   menu: ['  Commands', '  New session', '   ctrl+p commands'],
 }

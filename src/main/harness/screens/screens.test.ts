@@ -15,6 +15,11 @@ it.each([
   ['hooks', 'waiting'],
   ['failed', 'idle'],
   ['starting', undefined],
+  ['framed', 'idle'],
+  ['hooksRun', 'working'],
+  ['queued', 'working'],
+  ['answering', 'working'],
+  ['queueing', 'working'],
 ] as const)('Codex: %s is %s', (screen, status) => {
   expect(codexScreenStatus(CODEX[screen])).toBe(status)
 })
@@ -60,6 +65,8 @@ it.each([
   ['ready', 'idle'],
   ['working', 'working'],
   ['asking', 'waiting'],
+  ['stopping', 'working'],
+  ['retrying', 'working'],
   ['menu', undefined],
 ] as const)('OpenCode: %s is %s', (screen, status) => {
   expect(opencodeScreenStatus(OPENCODE[screen])).toBe(status)

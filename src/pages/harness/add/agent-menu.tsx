@@ -120,12 +120,11 @@ export function AgentMenu({ workspace, pos, onClose }: AgentMenuProps) {
   )
 
   return (
-    <Popover at={at} align="end" onClose={onClose} label="Новая панель" role="menu" className="agent-menu">
+    <Popover at={at} align="end" onClose={onClose} label="Новая панель" role="menu" className="agent-menu" onKeyDown={moveFocus}>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard has Escape */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard has Escape */}
       <div className="agent-menu-backdrop" {...BACKDROP} onClick={(event) => dismissAndForward(event, onClose)} />
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: its entries take the focus */}
-      <div ref={list} className="agent-menu-list" onKeyDown={moveFocus}>
+      <div ref={list} className="agent-menu-list">
         {pull('claude', 'Claude')}
         {engines.some(({ id, found }) => id === LAPTOP && found) && (
           <Entry

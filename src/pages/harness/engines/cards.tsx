@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
+import type { DetectedEngine } from '#bridge'
 import { Icon } from '#pages/shell/icons'
-import type { EngineProbe } from '../bridge.ts'
 import { EngineLogo, letterMark } from './marks.tsx'
 
 interface Card {
@@ -63,6 +63,9 @@ export interface EngineCard extends Card {
   version?: string
   path?: string
 }
+
+/** What is known of a program, from whichever check. */
+export type EngineProbe = Pick<DetectedEngine, 'id' | 'found' | 'command' | 'version' | 'path' | 'hint'>
 
 export function mergeEngines(probes: readonly EngineProbe[] = []): EngineCard[] {
   const laptopReady = probes.some(({ id, found, command }) => id === LAPTOP && found && command)

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { useStore } from '#pages/workspaces/store'
-import { bridge, type EngineProbe, record } from '../bridge.ts'
-import { type EngineCard, LAPTOP, mergeEngines } from './cards.tsx'
+import { bridge, record } from '../bridge.ts'
+import { type EngineCard, type EngineProbe, LAPTOP, mergeEngines } from './cards.tsx'
 
 /** Looking for programs starts some of them; a new one is rarely installed within a minute. */
 const FRESH_MS = 60_000

@@ -1,6 +1,6 @@
 import { useChromeStore } from '#pages/shell/modes'
 import { useSettingsStore } from '#pages/shell/settings'
-import { connectTerminalPage } from '#pages/terminal'
+import { connectTerminalPage, usePaneRuntimeStore } from '#pages/terminal'
 import { connectFrame, type Destination, showCodeScreen } from '#pages/workspaces/chrome'
 import { connectPageServices } from '#pages/workspaces/store'
 import { connectViews } from '#pages/workspaces/views'
@@ -27,6 +27,7 @@ export function connectPage(): void {
   connectPageServices({
     settings: () => useSettingsStore.getState().settings,
     suppressFinishSound,
+    forgetExit: (paneId) => usePaneRuntimeStore.getState().clearExit(paneId),
     showCodeMode: showCodeScreen,
   })
   connectTerminalPage({ suppressFinishSound })

@@ -60,6 +60,8 @@ export function EditableLabel({
     event.stopPropagation()
     if (event.nativeEvent.isComposing) return
     if (event.key !== 'Enter' && event.key !== 'Escape') return
+    // Else the rest of the key press arrives where the focus goes, and a terminal would run its line.
+    event.preventDefault()
     end(event.key === 'Enter' ? event.currentTarget.value : undefined)
     if (home.current instanceof HTMLElement) home.current.focus({ preventScroll: true })
   }

@@ -20,9 +20,15 @@ export const focusables = (container: HTMLElement): HTMLElement[] =>
 /** Keeps a press of Tab within the container; between its first and last element the browser moves the focus. */
 export function cycleFocus(container: HTMLElement, event: KeyboardEvent): void {
   const elements = focusables(container)
-  const here = elements.indexOf(document.activeElement as HTMLElement)
+  const from = document.activeElement ?? document.body
+  const here = elements.indexOf(from as HTMLElement)
   const end = event.shiftKey ? 0 : elements.length - 1
   if (here >= 0 && here !== end) return
   event.preventDefault()
-  elements.at(event.shiftKey ? -1 : 0)?.focus()
+  const lies = (side: number) => (element: HTMLElement) => (from.compareDocumentPosition(element) & side) !== 0
+  // From a heading that only has the focus to be read, the way goes on from there.
+  const next = event.shiftKey
+    ? (elements.findLast(lies(Node.DOCUMENT_POSITION_PRECEDING)) ?? elements.at(-1))
+    : (elements.find(lies(Node.DOCUMENT_POSITION_FOLLOWING)) ?? elements[0])
+  next?.focus()
 }

@@ -32,23 +32,29 @@ function attach(host: HTMLElement, target: Movable): void {
   target.append(host)
 }
 
+/** Positions that a place had no room for; a change of layout goes on from there to the next place at once. */
+const owedScroll = new WeakMap<HTMLElement, number>()
+
+function scrolledTo(viewport: Element, scrollTop: number): boolean {
+  if (viewport.scrollTop !== scrollTop) viewport.scrollTop = scrollTop
+  return viewport.scrollTop === scrollTop
+}
+
 /** Moves a terminal's host; scroll position and keyboard focus stay. */
 export function moveHost(host: HTMLElement, target: HTMLElement): void {
   if (host.parentElement === target) return
   const viewport = viewportOf(host)
-  const scrollTop = viewport?.scrollTop ?? 0
+  const scrollTop = owedScroll.get(host) ?? viewport?.scrollTop ?? 0
   const { activeElement } = document
   const focused = activeElement instanceof HTMLElement && host.contains(activeElement) ? activeElement : undefined
 
   attach(host, target)
 
-  if (viewport && scrollTop !== 0 && viewport.scrollTop !== scrollTop) {
-    viewport.scrollTop = scrollTop
-    if (viewport.scrollTop !== scrollTop) {
-      queueMicrotask(() => {
-        if (viewport.clientHeight > 0 && viewport.scrollTop !== scrollTop) viewport.scrollTop = scrollTop
-      })
-    }
+  if (viewport && scrollTop !== 0 && !scrolledTo(viewport, scrollTop)) {
+    owedScroll.set(host, scrollTop)
+    queueMicrotask(() => {
+      if (owedScroll.delete(host) && viewport.clientHeight > 0) scrolledTo(viewport, scrollTop)
+    })
   }
   if (focused && !host.contains(document.activeElement)) focused.focus({ preventScroll: true })
 }

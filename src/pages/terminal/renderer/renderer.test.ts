@@ -145,6 +145,7 @@ test('a selection off screen is drawn once the terminal is back', () => {
   expect([guardSelectionRedraw(term), guardSelectionRedraw(term)]).toEqual([true, true])
   const select = service.handleSelectionChanged
   select(undefined, undefined, false)
+  select([3, 1], [3, 1], false) // after a click
   expect(redraw).not.toHaveBeenCalled()
   select([0, 0], [5, 0], false)
   expect(redraw).toHaveBeenCalledOnce()

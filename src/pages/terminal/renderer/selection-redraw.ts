@@ -3,6 +3,11 @@ import { type RenderService, renderServiceOf } from '../support/widget-inside.ts
 
 const guarded = new WeakSet<RenderService>()
 
+type Corner = Parameters<RenderService['handleSelectionChanged']>[0]
+
+/** A mere click leaves a selection behind that begins where it ends. */
+const isEmpty = (start: Corner, end: Corner): boolean => !start || !end || (start[0] === end[0] && start[1] === end[1])
+
 /**
  * The widget redraws a selection at once even while it is off screen, and all rows when there was none and is none.
  * False when this version of the widget can't be kept from it.
@@ -14,7 +19,7 @@ export function guardSelectionRedraw(term: Terminal): boolean {
   const redraw = service.handleSelectionChanged.bind(service)
   const guard: RenderService['handleSelectionChanged'] = (start, end, columnSelectMode) => {
     const before = service._selectionState
-    if (!start && !end && !before.start && !before.end) return
+    if (isEmpty(start, end) && isEmpty(before.start, before.end)) return
     if (!service._isPaused) {
       redraw(start, end, columnSelectMode)
       return

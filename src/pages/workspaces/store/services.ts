@@ -7,6 +7,8 @@ export interface PageServices {
   settings(): Pick<AppSettings, 'fontSize' | 'opencodeCmd'>
   /** Keeps a pane that the user is closing from sounding as if its agent had finished. */
   suppressFinishSound(paneId: string): void
+  /** Lets a pane that shows the end of its process start a new one when it comes into view again. */
+  forgetExit(paneId: string): void
   /** Leaves the agent and chat modes and the settings screen, so that a workspace can be seen. */
   showCodeMode(): void
 }
@@ -14,6 +16,7 @@ export interface PageServices {
 let connected: PageServices = {
   settings: () => defaults,
   suppressFinishSound: () => {},
+  forgetExit: () => {},
   showCodeMode: () => {},
 }
 

@@ -12,6 +12,7 @@ import { areaBounds, buildGrid, geomsFromLayout, gridGeoms, layoutMetrics } from
 import { firstGrapheme, patchWorkspace, withGeoms } from '../model/index.ts'
 import { bridge, record } from './bridge.ts'
 import { announceFresh, newSessionId, releasePane, titleFor } from './pane-records.ts'
+import { services } from './services.ts'
 import { changeWorkspace, firstLive, type GetStore, type SetStore, type StoreState, workspaceById } from './state.ts'
 
 export interface PaneSpec {
@@ -136,11 +137,11 @@ export function workspaceActions(set: SetStore, get: GetStore): WorkspaceActions
     },
 
     setWorkspaceArchived(id, archived) {
-      if (archived) {
-        for (const pane of workspaceById(get(), id)?.panes ?? []) {
+      for (const pane of workspaceById(get(), id)?.panes ?? []) {
+        if (archived) {
           releasePane(pane)
           bridge().ptyKill?.(pane.id)
-        }
+        } else services().forgetExit(pane.id)
       }
       set((state) => {
         const workspaces = patchWorkspace(state.workspaces, id, (workspace) => ({

@@ -1,0 +1,102 @@
+import type { DetectedEngine } from '#bridge'
+import { globalDir, locate, programVersion } from '#main/platform'
+import { platform } from '#shared/platform'
+import type { AppSettings } from '#shared/settings'
+import { findLaptopEngine } from './laptop.ts'
+
+type Settings = Pick<AppSettings, 'opencodeCmd'>
+
+interface Engine {
+  /** Also the program's name. */
+  id: string
+  label: string
+  mark: string
+  /** What a pane runs; absent for programs with a kind of pane of their own. */
+  command?(settings: Settings): string
+}
+
+const plain = (id: string, label: string, mark: string): Engine => ({ id, label, mark, command: () => id })
+
+const ENGINES: readonly Engine[] = [
+  { id: 'claude', label: 'Claude Code', mark: 'C' },
+  { id: 'codex', label: 'Codex', mark: 'X' },
+  plain('cursor-agent', 'Cursor Agent', 'Cu'),
+  plain('gemini', 'Gemini CLI', 'G'),
+  plain('copilot', 'GitHub Copilot', 'Co'),
+  plain('grok', 'Grok CLI', 'Gk'),
+  { id: 'opencode', label: 'OpenCode', mark: 'O', command: ({ opencodeCmd }) => opencodeCmd || 'opencode' },
+  plain('aider', 'Aider', 'Ai'),
+  plain('amp', 'Amp', 'A'),
+  plain('kimi', 'Kimi CLI', 'K'),
+  plain('droid', 'Factory Droid', 'D'),
+]
+
+/** Each look starts every program that is installed; a new one is rarely there within a minute. */
+const DETECT_TTL_MS = 60_000
+
+export interface EngineDetectionDeps {
+  settings(): Settings
+  now?(): number
+  locate?(program: string): Promise<string | null>
+  /** Of the program at this path; nothing when it doesn't tell. */
+  version?(path: string): Promise<string | undefined>
+  laptop?(): Promise<string | undefined>
+}
+
+export interface EngineDetection {
+  /** Which agent programs this computer has. `force` looks again at once. */
+  detect(force?: boolean): Promise<DetectedEngine[]>
+}
+
+export function createEngineDetection({
+  settings,
+  now = Date.now,
+  locate: find = locate,
+  version: versionOf = programVersion,
+  laptop = () => findLaptopEngine(globalDir()),
+}: EngineDetectionDeps): EngineDetection {
+  let last: { engines: DetectedEngine[]; at: number } | undefined
+  let running: Promise<DetectedEngine[]> | undefined
+
+  async function look({ id, label, mark, command }: Engine): Promise<DetectedEngine> {
+    const engine = { id, label, mark, bin: id, checkedAt: now(), command: command?.(settings()) }
+    try {
+      const path = await find(id)
+      if (!path) return { ...engine, found: false, hint: platform.installHint(id) || `Установи ${label}` }
+      const version = await versionOf(path)
+      return { ...engine, found: true, path, ...(version ? { version } : { hint: UNKNOWN_VERSION }) }
+    } catch (error) {
+      return { ...engine, found: false, hint: error instanceof Error ? error.message : String(error) }
+    }
+  }
+
+  async function lookForAll(): Promise<DetectedEngine[]> {
+    const [engines, launcher] = await Promise.all([Promise.all(ENGINES.map(look)), laptop()])
+    if (launcher) engines.push(laptopEngine(launcher, now()))
+    last = { engines, at: now() }
+    return engines
+  }
+
+  return {
+    async detect(force = false) {
+      if (!force && last && now() - last.at < DETECT_TTL_MS) return last.engines
+      running ??= lookForAll().finally(() => {
+        running = undefined
+      })
+      return running
+    },
+  }
+}
+
+const UNKNOWN_VERSION = 'Найден, но версию определить не удалось'
+
+const laptopEngine = (path: string, checkedAt: number): DetectedEngine => ({
+  id: 'claude-laptop',
+  label: 'Claude Pro · ноутбук',
+  mark: 'C₂',
+  bin: 'claude-laptop',
+  checkedAt,
+  found: true,
+  path,
+  command: `powershell.exe -NoLogo -NoProfile -ExecutionPolicy Bypass -File "${path}"`,
+})

@@ -1,0 +1,1 @@
+export { createEngineDetection, type EngineDetection } from './detection.ts'
