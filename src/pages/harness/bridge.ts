@@ -28,7 +28,15 @@ export interface PhoneHuman {
   done?: boolean
 }
 
+/** A turn that the end of the application cut off, and when the agent was last seen at work. */
+export interface TurnOffer {
+  paneId: string
+  at: number
+}
+
 interface Operations {
+  turnOffers(): Promise<TurnOffer[]>
+  onTurnOffers(listener: (offers: TurnOffer[]) => void): () => void
   agentStatuses(): Promise<AgentStatusEvent[]>
   onAgentStatus(listener: (event: AgentStatusEvent) => void): () => void
   modelsList(provider: string, force: boolean): Promise<ModelCatalog>

@@ -1,6 +1,6 @@
 export { AddAgentButton, PaneAddButton } from './add/add-buttons.tsx'
 export { AgentMenu, type MenuPosition } from './add/agent-menu.tsx'
-export { openPhonePane } from './add/open-panes.ts'
+export { openPane } from './add/open-panes.ts'
 export { usePhoneHumans, usePhoneList } from './add/phones.ts'
 export { ScreenHeader } from './add/screen-header.tsx'
 export type { ModelCatalog, PhoneHuman, PhoneState } from './bridge.ts'

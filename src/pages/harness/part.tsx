@@ -2,8 +2,7 @@ import type { ComponentProps } from 'react'
 import type { PagePart } from '#pages/shell/root'
 import { connectTerminalNeighbours } from '#pages/terminal'
 import { AddAgentButton, PaneAddButton } from './add/add-buttons.tsx'
-import { openPane } from './add/open-panes.ts'
-import { launchEnginePane, useEnginesStore, useLaptopEngine } from './engines/store.ts'
+import { useEnginesStore, useLaptopEngine } from './engines/store.ts'
 import { LaunchGrid } from './launch/launch-grid.tsx'
 import { useModelCatalogs } from './options/catalogs.ts'
 import { EffortPicker } from './options/effort-picker.tsx'
@@ -12,6 +11,7 @@ import { AgentPullButton } from './pull/pull-button.tsx'
 import { AgentPullPins } from './pull/pull-pins.tsx'
 import { launchAgentBatch } from './pull/queue.ts'
 import { bumpQuickAction, resolveQuickBar } from './quick/quick-actions.ts'
+import { ResumeTurns } from './resume/resume-turns.tsx'
 import { fmtSince, useActivityTexts, useAgentActivity } from './status/activity.ts'
 import { AgentStatusIcon } from './status/status-icon.tsx'
 import { initAgentStatuses, usePaneFinishedAt, usePaneStatus } from './status/store.ts'
@@ -37,6 +37,7 @@ const QuickPullButton = (props: ComponentProps<typeof AgentPullButton>) => (
 /** The agents' place in the page. */
 export const harnessPart: PagePart = {
   watchers: [initAgentStatuses],
+  layers: [{ View: ResumeTurns }],
   frame: {
     useWorkspaceStatus,
     usePaneFinishedAt,
@@ -47,8 +48,6 @@ export const harnessPart: PagePart = {
     AgentPullButton: QuickPullButton,
     launchAgents: launchAgentBatch,
     AddAgentButton,
-    openPane,
-    launchEngine: launchEnginePane,
     useLaptopEngine,
     detectEngines: () => void useEnginesStore.getState().detect(),
   },

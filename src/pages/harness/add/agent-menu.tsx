@@ -120,7 +120,15 @@ export function AgentMenu({ workspace, pos, onClose }: AgentMenuProps) {
   )
 
   return (
-    <Popover at={at} align="end" onClose={onClose} label="Новая панель" role="menu" className="agent-menu" onKeyDown={moveFocus}>
+    <Popover
+      at={at}
+      align="end"
+      onClose={onClose}
+      label="Новая панель"
+      role="menu"
+      className="agent-menu"
+      onKeyDown={moveFocus}
+    >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard has Escape */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard has Escape */}
       <div className="agent-menu-backdrop" {...BACKDROP} onClick={(event) => dismissAndForward(event, onClose)} />

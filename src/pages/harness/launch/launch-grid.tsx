@@ -2,15 +2,16 @@ import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from
 import { Icon, type IconName } from '#pages/shell/icons'
 import { IconButton, tip } from '#pages/shell/ui'
 import { useWorkspaceVisible } from '#pages/terminal'
-import { Logo, quickWorkspaceAction } from '#pages/workspaces/chrome'
-import { useStore } from '#pages/workspaces/store'
+import { Logo } from '#pages/workspaces/chrome'
 import { baseName, offeredKinds } from '#pages/workspaces/views'
 import type { AgentKind, Workspace } from '#shared/state'
+import { openPane } from '../add/open-panes.ts'
 import { bridge } from '../bridge.ts'
 import { type EngineCard, LAPTOP } from '../engines/cards.tsx'
 import { launchEnginePane, useEnginesStore } from '../engines/store.ts'
 import { AgentPullButton } from '../pull/pull-button.tsx'
 import { launchAgentBatch } from '../pull/queue.ts'
+import { bumpQuickAction } from '../quick/quick-actions.ts'
 import { type Ask, LaunchAsk } from './launch-ask.tsx'
 import { LaunchRecent } from './launch-recent.tsx'
 import { launchWithPrompt } from './launch-with-prompt.ts'
@@ -72,37 +73,26 @@ interface PlainCard {
   name: string
   icon: IconName
   hint: string
-  run(workspaceId: string): void
+  /** The quick action that a use counts for. */
+  counts?: string
 }
 
 const PLAIN: readonly PlainCard[] = [
-  {
-    kind: 'shell',
-    name: 'Терминал',
-    icon: 'terminal',
-    hint: 'Чистый shell в папке проекта',
-    run: () => quickWorkspaceAction('add-shell'),
-  },
+  { kind: 'shell', name: 'Терминал', icon: 'terminal', hint: 'Чистый shell в папке проекта', counts: 'add-shell' },
   {
     kind: 'browser',
     name: 'Браузер',
     icon: 'browser',
     hint: 'Встроенный браузер проекта: свои логины, один на воркспейс',
-    run: () => quickWorkspaceAction('add-browser'),
+    counts: 'add-browser',
   },
-  {
-    kind: 'files',
-    name: 'Файлы',
-    icon: 'file',
-    hint: 'Файлы проекта и редактор',
-    run: (workspaceId) => useStore.getState().addPane(workspaceId, 'files'),
-  },
+  { kind: 'files', name: 'Файлы', icon: 'file', hint: 'Файлы проекта и редактор' },
   {
     kind: 'phone',
     name: 'Телефон',
     icon: 'phone',
     hint: 'Экран iPhone или Android: мышь и агенты',
-    run: () => quickWorkspaceAction('add-phone'),
+    counts: 'add-phone',
   },
 ]
 
@@ -158,9 +148,17 @@ function Cards({ workspace, disabled, onMissing }: CardsProps) {
             onAsk={(cell) => openAsk(engine, cell)}
           />
         ))}
-        {PLAIN.filter(({ kind }) => offered.includes(kind)).map(({ kind, name, icon, hint, run }) => (
+        {PLAIN.filter(({ kind }) => offered.includes(kind)).map(({ kind, name, icon, hint, counts }) => (
           <div key={kind} className="launch-cell">
-            <button type="button" className="launch-card" {...tip(hint)} onClick={() => run(workspace.id)}>
+            <button
+              type="button"
+              className="launch-card"
+              {...tip(hint)}
+              onClick={() => {
+                if (counts) bumpQuickAction(counts)
+                openPane(workspace, kind)
+              }}
+            >
               <Icon name={icon} size={16} />
               <span>{name}</span>
             </button>

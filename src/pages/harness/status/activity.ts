@@ -2,11 +2,18 @@ import { useEffect, useMemo, useState } from 'react'
 import { useStore } from '#pages/workspaces/store'
 import type { Activity, AgentStatus } from '#pages/workspaces/views'
 import { bridge } from '../bridge.ts'
-import { useAgentStatusStore } from './store.ts'
+import { type AgentStatusEvent, useAgentStatusStore } from './store.ts'
 
 const WEIGHT: Readonly<Record<AgentStatus, number>> = { waiting: 0, working: 1, idle: 2 }
 
-/** All panes with an agent status: who waits for the user first. */
+/** Read off a screen that shows a prompt: a program that has just started rests there too. */
+const SCREEN_READINGS = new Set(['CodexScreen', 'OpencodeScreen'])
+
+/** An agent that has answered nothing yet neither works nor has finished. */
+const isNews = ({ status, event = '', completion }: AgentStatusEvent): boolean =>
+  status !== 'idle' || completion !== undefined || !SCREEN_READINGS.has(event)
+
+/** All panes whose agents wait, work or have finished: who waits for the user first. */
 export function useAgentActivity(): readonly Activity[] {
   const workspaces = useStore((store) => store.workspaces)
   const statuses = useAgentStatusStore((store) => store.statuses)
@@ -17,7 +24,7 @@ export function useAgentActivity(): readonly Activity[] {
         .flatMap((workspace) =>
           workspace.panes.flatMap((pane): Activity[] => {
             const event = statuses[pane.id]
-            return event ? [{ workspace, pane, status: event.status, since: event.ts ?? 0 }] : []
+            return event && isNews(event) ? [{ workspace, pane, status: event.status, since: event.ts ?? 0 }] : []
           }),
         )
         .sort((a, b) => WEIGHT[a.status] - WEIGHT[b.status] || b.since - a.since),
