@@ -3,15 +3,27 @@
 import { spawnSync } from 'node:child_process'
 import { readdirSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { build } from 'vite'
-import { ensureModules, root } from './setup.mjs'
+import { BROWSER, ensureBuild, ensureModules, ensurePrograms, root } from './setup.mjs'
+
+const PROGRAMS = [
+  BROWSER,
+  { programs: ['Xvfb'], debian: 'xvfb' },
+  { programs: ['openbox'], debian: 'openbox' },
+  { programs: ['tmux'], debian: 'tmux' },
+]
 
 ensureModules()
+ensurePrograms(PROGRAMS)
+await ensureBuild() // the benchmarks of the pages run the whole application
 const folder = join(root, 'tests/bench')
 const all = readdirSync(folder).flatMap((file) => (file.endsWith('.ts') ? basename(file, '.ts') : []))
-const chosen = process.argv.length > 2 ? process.argv.slice(2) : all
-const outDir = join(root, 'node_modules/.cache/bench') // beside the packages, which stay outside the bundle
+const wanted = process.argv.slice(2)
+const chosen = all.filter((name) => wanted.length === 0 || wanted.some((part) => name.startsWith(part)))
+// Beside the packages, which stay outside the bundle, and as deep below the root as the journeys' support files: these
+// find the built application from where they lie.
+const outDir = join(root, 'node_modules/.cache/bench')
 
+const { build } = await import('vite') // a fresh machine has it only now
 await build({
   root,
   configFile: false,
@@ -27,7 +39,7 @@ await build({
         daemon: join(root, 'src/daemon/main.ts'),
         ...Object.fromEntries(chosen.map((name) => [name, join(folder, `${name}.ts`)])),
       },
-      output: { entryFileNames: '[name].js' },
+      output: { entryFileNames: '[name].js', chunkFileNames: 'shared-[hash].js' },
     },
   },
 })

@@ -5,8 +5,12 @@ import { RECEIVER } from './page-script.ts'
 
 /** Beyond this size the browser's work for a text grows faster than its length. */
 const PIECE_CHARACTERS = 50_000
-/** Enough to keep the page busy; what comes meanwhile travels together. */
-const PIECES_AT_ONCE = 4
+const AT_ONCE = {
+  /** Enough to keep the page busy; what comes meanwhile travels together. */
+  small: 8,
+  /** These gain nothing by waiting, and a page that draws takes all that are there at one go. */
+  full: 64,
+}
 
 /** The way into one document: what was meant for it never reaches the next one. */
 export interface Channel {
@@ -25,7 +29,9 @@ export function createChannel(session: Session, contextId: number): Channel {
   const parcels: Parcel[] = []
   /** So much of the first parcel is on its way. */
   let sent = 0
-  let running = 0
+  /** Characters of all parcels that are not. */
+  let waiting = 0
+  const running = { small: 0, full: 0 }
   let planned = false
 
   // No script of the page can find a constant whose name it does not know.
@@ -50,18 +56,21 @@ export function createChannel(session: Session, contextId: number): Channel {
       if (whole) done++
     }
     parcels.splice(0, done)
+    waiting -= PIECE_CHARACTERS - room
     return `${script}0`
   }
 
   const flush = () => {
     planned = false
-    while (parcels.length > 0 && running < PIECES_AT_ONCE) {
-      running++
+    while (waiting > 0) {
+      const size = waiting < PIECE_CHARACTERS ? 'small' : 'full'
+      if (running[size] === AT_ONCE[size]) return
+      running[size]++
       evaluate(nextPiece())
         // The document is gone, and with it all that was meant for it.
         .catch(() => {})
         .finally(() => {
-          running--
+          running[size]--
           flush()
         })
     }
@@ -74,15 +83,20 @@ export function createChannel(session: Session, contextId: number): Channel {
     return info.then(({ path }) => path).catch(() => '')
   }
 
+  const add = (to: Parcel['to'], text: string) => {
+    waiting += text.length
+    const last = parcels.at(-1)
+    if (to === 'frames' && last?.to === to && last.text.length < PIECE_CHARACTERS) last.text += text
+    else parcels.push({ to, text })
+  }
+
   return {
     send(frame) {
       // Written down at once: the sender may go on changing what it sent.
       const beside: string[] = []
       const text = encodeValue(frame, beside)
-      for (const long of beside) parcels.push({ to: 'text', text: long })
-      const last = parcels.at(-1)
-      if (last?.to === 'frames' && last.text.length < PIECE_CHARACTERS) last.text += `\n${text}`
-      else parcels.push({ to: 'frames', text })
+      for (const long of beside) add('text', long)
+      add('frames', `${text}\n`)
       if (planned) return
       planned = true
       queueMicrotask(flush)

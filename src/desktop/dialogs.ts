@@ -77,7 +77,7 @@ export function createDialogs({ engine, displays }: DialogDeps): EngineDialogs {
     onAnswer: (answer: DialogAnswer, window: DialogWindow) => void,
   ) => {
     const { devtools, open: openWindow } = await engine()
-    const target = await openWindow({ name: `dialog${++lastId}`, title, background: '#888888' })
+    const target = await openWindow({ name: `dialog${++lastId}`, title, backgroundColor: '#888888' })
     const { session } = target
     const { windowId } = await devtools.send<{ windowId: number }>('Browser.getWindowForTarget', {
       targetId: target.id,

@@ -62,7 +62,7 @@ export interface FirstLook {
   /** Tells the window from all others that are open. */
   name: string
   title: string
-  background: string
+  backgroundColor: string
 }
 
 export interface Engine {
@@ -77,6 +77,8 @@ export interface Engine {
 export interface EngineOptions {
   dataFolder: string
   visible: boolean
+  /** A window that opens with the browser itself, which is quicker; the call of `open` with this look gets it. */
+  first?: FirstLook
   /** The browser ended, whether it was asked to or not. */
   onExit(details: { code: number | null; signal: string | null }): void
   /** A page opened a window of its own; it was closed at once. */
@@ -129,7 +131,7 @@ async function freeDataFolder(folder: string) {
     rmSync(join(folder, name), { force: true })
 }
 
-export async function startEngine({ dataFolder, visible, onExit, onStray }: EngineOptions): Promise<Engine> {
+export async function startEngine({ dataFolder, visible, first, onExit, onStray }: EngineOptions): Promise<Engine> {
   const program = findBrowser()
   await freeDataFolder(dataFolder)
   prepareProfile(dataFolder)
@@ -144,7 +146,7 @@ export async function startEngine({ dataFolder, visible, onExit, onStray }: Engi
     program,
     [
       ...flags,
-      '--no-startup-window',
+      first && visible ? `--app=${firstDocument(first)}` : '--no-startup-window',
       '--remote-debugging-pipe=cbor',
       ...(testPort ? [`--remote-debugging-port=${testPort}`] : []),
     ],
@@ -166,7 +168,19 @@ export async function startEngine({ dataFolder, visible, onExit, onStray }: Engi
   failed.catch(() => {})
 
   const devtools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  /** Windows that were asked for, by the address of their first document. */
+  const coming = new Map<string, Promise<AttachedToTarget>>()
   const expected = new Map<string, (target: AttachedToTarget) => void>()
+  const expectWindow = (url: string) => {
+    const attached = new Promise<AttachedToTarget>((resolve, reject) => {
+      expected.set(url, resolve)
+      ended.then(() => reject(new Error('the browser is gone')))
+    })
+    attached.catch(() => {})
+    coming.set(url, attached)
+    return attached
+  }
+  if (first && visible) expectWindow(firstDocument(first))
 
   devtools.on<AttachedToTarget>('Target.attachedToTarget', (attached) => {
     const { sessionId, targetInfo } = attached
@@ -201,10 +215,13 @@ export async function startEngine({ dataFolder, visible, onExit, onStray }: Engi
       filter: [{ type: 'page' }],
     }),
   ])
-  await devtools.send('Browser.grantPermissions', {
-    origin: ORIGIN,
-    permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite', 'audioCapture'],
-  })
+  // Long done before a page asks for any of them.
+  devtools
+    .send('Browser.grantPermissions', {
+      origin: ORIGIN,
+      permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite', 'audioCapture'],
+    })
+    .catch((error) => console.error('[desktop] permissions:', error.message))
 
   const openVisible = (url: string) => {
     const args = [...flags, `--app=${url}`]
@@ -219,23 +236,20 @@ export async function startEngine({ dataFolder, visible, onExit, onStray }: Engi
 
     async open(look) {
       const url = firstDocument(look)
-      const attached = new Promise<AttachedToTarget>((resolve, reject) => {
-        const timer = setTimeout(() => {
-          expected.delete(url)
-          reject(new Error('Окно не открылось.'))
-        }, OPEN_TIMEOUT_MS)
-        expected.set(url, (target) => {
-          clearTimeout(timer)
-          resolve(target)
-        })
-        ended.then(() => {
-          clearTimeout(timer)
-          reject(new Error('the browser is gone'))
-        })
+      if (!coming.has(url)) {
+        expectWindow(url)
+        if (visible) openVisible(url)
+        else devtools.send('Target.createTarget', { url, newWindow: true }).catch(() => {})
+      }
+      let timer: NodeJS.Timeout | undefined
+      const late = new Promise<never>((_, reject) => {
+        timer = setTimeout(() => reject(new Error('Окно не открылось.')), OPEN_TIMEOUT_MS)
       })
-      if (visible) openVisible(url)
-      else devtools.send('Target.createTarget', { url, newWindow: true }).catch(() => {})
-      const { sessionId, targetInfo } = await attached
+      const { sessionId, targetInfo } = await Promise.race([coming.get(url)!, late]).finally(() => {
+        clearTimeout(timer)
+        coming.delete(url)
+        expected.delete(url)
+      })
       const session = devtools.session(sessionId)
       return {
         id: targetInfo.targetId,
@@ -270,8 +284,8 @@ export async function startEngine({ dataFolder, visible, onExit, onStray }: Engi
 }
 
 /** A document of its own address, so that the browser asks nobody for it; window managers see the name. */
-function firstDocument({ name, title, background }: FirstLook): string {
-  const html = `<title>${title.replaceAll('<', '')}</title><body bgcolor="${background}"><!--${windowMark(name)}-->`
+function firstDocument({ name, title, backgroundColor }: FirstLook): string {
+  const html = `<title>${title.replaceAll('<', '')}</title><body bgcolor="${backgroundColor}"><!--${windowMark(name)}-->`
   return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`
 }
 

@@ -31,14 +31,14 @@ export interface Receiver {
   part(text: string): void
   /** A long text of the frame that comes next. */
   text(text: string): void
-  /** Encoded frames, one a line. */
+  /** Encoded frames, each ended by a line end. */
   frames(text: string): void
   files: File[]
   pathsKnown(paths: string[]): void
 }
 
 /** Longer messages travel in pieces: the browser's work for a text grows faster than its length. */
-const PIECE_CHARACTERS = 50_000
+const PIECE_CHARACTERS = 32_000
 /** Marks in front of pieces; no encoded message begins with one. */
 const MORE = '+'
 const LAST = '='
@@ -92,7 +92,7 @@ function connectPage(names: PageNames, values: BridgeTransport['values']): Bridg
     frames(text) {
       const frames = (begun + text).split('\n')
       begun = ''
-      for (const frame of frames) {
+      for (const frame of frames.slice(0, -1)) {
         const long = beside
         beside = []
         listener(frame, long)

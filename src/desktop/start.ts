@@ -1,12 +1,11 @@
-import { readFileSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
+import { mkdirSync, readFileSync } from 'node:fs'
 import { release } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { createClipboard } from './clipboard.ts'
 import { createDialogs } from './dialogs.ts'
 import { ASSUMED_SIZE, createDisplays, DISPLAY_LOOK_MS, displayOf, type ScreenInfo } from './displays.ts'
-import { startEngine, windowMark } from './engine.ts'
+import { type FirstLook, startEngine, windowMark } from './engine.ts'
 import { createEvents } from './events.ts'
 import { floatWindow } from './floating.ts'
 import { type Helper, openHelper } from './helper.ts'
@@ -23,7 +22,7 @@ import type {
   WindowHost,
   WindowHostEvents,
 } from './types.ts'
-import { createWindow, type EngineWindow } from './window.ts'
+import { createWindow, type EngineWindow, windowName } from './window.ts'
 import { readScreens } from './x11-screens.ts'
 import { connectWindowManager } from './x11-windows.ts'
 
@@ -53,11 +52,12 @@ async function firstDisplays(visible: boolean): Promise<Display[]> {
 }
 
 /** Starts the program that draws our windows; when it dies, every window comes back as it was. */
-export async function startDesktop({ userData, pages, bridgeScript, messages }: DesktopOptions): Promise<Desktop> {
+export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
+  const { userData, pages, bridgeScript, messages, firstWindow } = options
   const visible = hasDisplay()
   if (!visible) console.log('Экрана нет: YeltoCode работает без видимых окон.')
   const dataFolder = join(userData, 'browser')
-  await mkdir(dataFolder, { recursive: true })
+  mkdirSync(dataFolder, { recursive: true })
 
   const events = createEvents<WindowHostEvents>()
   const windows: EngineWindow[] = []
@@ -73,7 +73,8 @@ export async function startDesktop({ userData, pages, bridgeScript, messages }: 
       channels: messages.channels(),
     })
 
-  const start = () => startEngine({ dataFolder, visible, onExit, onStray })
+  const start = (first?: FirstLook) => startEngine({ dataFolder, visible, first, onExit, onStray })
+  const first = firstWindow && { ...firstWindow, name: windowName(1) }
 
   let opened: Promise<Helper> | undefined
   /** There is one from the first window on. */
@@ -88,7 +89,8 @@ export async function startDesktop({ userData, pages, bridgeScript, messages }: 
   const open = async (window: EngineWindow) => {
     const engine = await running
     if (window.isDestroyed()) return
-    const target = await engine.open(window.firstLook())
+    const look = window.firstLook()
+    const target = await engine.open(look.name === first?.name ? first : look)
     if (window.isDestroyed()) await engine.devtools.send('Target.closeTarget', { targetId: target.id })
     else await window.attach(target, engine.devtools)
   }
@@ -126,7 +128,7 @@ export async function startDesktop({ userData, pages, bridgeScript, messages }: 
     for (const window of [...windows]) window.gone()
   }
 
-  let running = start()
+  let running = start(first)
   const displays = createDisplays(await firstDisplays(visible))
   await running
 

@@ -278,6 +278,8 @@ export interface DesktopOptions {
   /** The built script that creates the bridge object in each page. */
   bridgeScript: string
   messages: PageMessages
+  /** The first window that is created: it opens with the program that draws the windows, which is quicker. */
+  firstWindow?: Pick<WindowOptions, 'title' | 'backgroundColor'>
 }
 
 /** The first process of a user-data folder holds it; a later one hands its command line over. */

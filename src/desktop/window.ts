@@ -42,9 +42,12 @@ export interface EngineWindow extends DesktopWindow {
   gone(): void
 }
 
+/** Tells the window from all others in its first document. */
+export const windowName = (id: number) => `w${id}`
+
 export function createWindow({ options, onFocus, onClosed, findHints, ...pageDeps }: WindowDeps): EngineWindow {
   const events = createEvents<WindowEvents>()
-  const name = `w${pageDeps.id}`
+  const name = windowName(pageDeps.id)
   let target: Target | undefined
   let browser: Session | undefined
   let windowId = 0
@@ -187,6 +190,20 @@ export function createWindow({ options, onFocus, onClosed, findHints, ...pageDep
     void look()
   }
 
+  /** Gives a window that has just opened its place and state. */
+  const place = async (opened: Target, root: Session) => {
+    const found = await root.send<{ windowId: number; bounds: BrowserBounds }>('Browser.getWindowForTarget', {
+      targetId: opened.id,
+    })
+    windowId = found.windowId
+    const { left, top } = placed ? { left: normal.x, top: normal.y } : found.bounds
+    const { width, height } = normal
+    await root.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
+    normal = { x: left, y: top, width, height }
+    if (state === 'normal') bounds = normal
+    else enqueue(() => showAs(state))
+  }
+
   const showAgain = () => {
     if (state === 'minimized') change(beforeMinimize)
     if (visible) return
@@ -266,28 +283,15 @@ export function createWindow({ options, onFocus, onClosed, findHints, ...pageDep
     on: events.on,
 
     targetId: () => target?.id,
-    firstLook: () => ({ name, title, background }),
+    firstLook: () => ({ name, title, backgroundColor: background }),
     async attach(opened, root) {
       target = opened
       browser = root
       opened.onGone((died) => {
         if (!died) window.gone()
       })
-      const found = await root.send<{ windowId: number; bounds: BrowserBounds }>('Browser.getWindowForTarget', {
-        targetId: opened.id,
-      })
-      windowId = found.windowId
-      const { left, top } = found.bounds
-      const place = placed ? { left: normal.x, top: normal.y } : { left, top }
-      await root.send('Browser.setWindowBounds', {
-        windowId,
-        bounds: { ...place, width: normal.width, height: normal.height },
-      })
-      normal = { x: place.left, y: place.top, width: normal.width, height: normal.height }
-      if (state === 'normal') bounds = normal
-      else enqueue(() => showAs(state))
       applyBackground()
-      await window.page.attach(opened)
+      await Promise.all([place(opened, root), window.page.attach(opened)])
       hints = await findHints(name)
       if (limits.width > 0) applyLimits()
       timer = setInterval(look, LOOK_MS)

@@ -1,5 +1,3 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type AgentHome, createAgentHome } from '../agents/home.ts'
@@ -18,7 +16,6 @@ let app: RunningApplication
 beforeAll(async () => {
   display = await startDisplay(`${SCREEN.width}x${SCREEN.height}x24`)
   agents = createAgentHome()
-  mkdirSync(join(agents.home, '.yeltocode'))
   place = createPlace()
   place.write('app/settings.json', { ...SETTLED, soundOnFinish: true, notifyOnFinish: true })
   const pane = { id: 't1', agent: 'codex', title: 'Агент' }
@@ -49,21 +46,46 @@ async function leave(page: Page) {
   await until('the main window without focus', () => page.evaluate(() => !document.hasFocus()))
 }
 
-/** How many finished turns the page has told of, by its own log. */
-function sounds(): number {
-  const log = join(agents.home, '.yeltocode', 'term-debug.log')
-  return existsSync(log) ? readFileSync(log, 'utf8').split('"why":"played+card"').length - 1 : 0
-}
+/** Listens at the page's way out to the loudspeakers. */
+const listen = (page: Page) =>
+  page.evaluate(() => {
+    const heard = { volumes: [] as number[], loudest: 0 }
+    const { connect } = AudioNode.prototype as { connect(this: AudioNode, to: AudioNode): AudioNode }
+    const attach = function (this: AudioNode, to: AudioNode) {
+      if (to === this.context.destination) {
+        heard.volumes.push((this as GainNode).gain.value)
+        const ear = this.context.createAnalyser()
+        const samples = new Float32Array(ear.fftSize)
+        connect.call(this, ear)
+        setInterval(() => {
+          ear.getFloatTimeDomainData(samples)
+          heard.loudest = Math.max(heard.loudest, ...samples)
+        }, 20)
+      }
+      return connect.call(this, to)
+    }
+    Object.assign(AudioNode.prototype, { connect: attach })
+    Object.assign(globalThis, { heard })
+  })
+
+const heard = (page: Page) =>
+  page.evaluate(() => {
+    const { volumes, loudest } = (globalThis as unknown as { heard: { volumes: number[]; loudest: number } }).heard
+    return { volumes: volumes.map((volume) => Number(volume.toFixed(2))), loud: loudest > 0.01 }
+  })
 
 /** Where the cards stand on the screen. */
 const corner = (page: Page) =>
   page.evaluate(() => ({ width: innerWidth, right: screenX + innerWidth, bottom: screenY + innerHeight }))
 
 test('a finished turn reaches the user who is away, and the reply reaches the agent', async () => {
+  await listen(app.page)
   await screenShows(app.page, 't1', '›')
   await typeLine(app.page, 't1', 'ответь Тесты зелёные')
   await screenShows(app.page, 't1', '• Тесты зелёные')
-  await until('the sound of the first turn', () => sounds() === 1)
+  // Who looks at the pane hears only a hint.
+  await until('the sound of the first turn', async () => (await heard(app.page)).loud)
+  expect((await heard(app.page)).volumes).toEqual([0.21])
   expect(app.pages().filter((page) => page.url().includes('#notify'))).toEqual([])
 
   await typeLine(app.page, 't1', 'думай 2; ответь Залить?')
@@ -71,7 +93,7 @@ test('a finished turn reaches the user who is away, and the reply reaches the ag
   const notice = await app.pageWith('#notify')
   await showTrueFocus(notice)
   await notice.getByText('Залить?').waitFor()
-  expect(sounds()).toBe(2)
+  expect((await heard(app.page)).volumes).toEqual([0.21, 0.6])
   await until('the corner of the screen', async () => {
     const { right, bottom } = await corner(notice)
     return right === SCREEN.width - MARGIN && bottom === SCREEN.height - MARGIN

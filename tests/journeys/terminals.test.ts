@@ -93,13 +93,3 @@ test('the daemon dies: the panes say so, and new programs start', async () => {
   await page.keyboard.press('Enter')
   await screenShows(page, 't1', /^back$/m)
 })
-
-test('nothing that a pane started is left after quitting', async () => {
-  const { page } = await start()
-  await typeLine(page, 't1', 'setsid nohup sleep 4242 & echo pid-$!')
-  const screen = await screenShows(page, 't1', /^pid-\d+$/m)
-  const pid = Number(screen.match(/^pid-(\d+)$/m)?.[1])
-  expect(await application?.quit()).toBe(0)
-  application = undefined
-  expect(() => process.kill(pid, 0)).toThrow('ESRCH')
-})

@@ -5,6 +5,7 @@ import { appRequests } from '#main/shell'
 import { agentRequests } from './agent-requests.ts'
 import { configuration } from './configuration.ts'
 import { type Core, viewOf } from './core.ts'
+import { replyToAgent } from './notice-reply.ts'
 
 /** Everything that pages can ask for. */
 export function servePages(core: Core): void {
@@ -31,7 +32,7 @@ export function servePages(core: Core): void {
       checkDeps,
       panes: panes.terminals.requests,
       notices,
-      sendText: (...typed) => panes.backend().sendText(...typed),
+      replyToAgent: (...reply) => void replyToAgent(panes, notices, ...reply),
     }),
   )
   requests.serve(agentRequests(core, createOpenCodeConnection({ folder: yeltoDir(), keychain })))

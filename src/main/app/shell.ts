@@ -27,7 +27,7 @@ export interface ShellDeps {
   quit(): void
 }
 
-const windowTitle = () =>
+export const windowTitle = () =>
   activeProfileId() === DEFAULT_PROFILE_ID ? 'YeltoCode' : `YeltoCode — ${activeProfileEntry().name}`
 
 /** The windows of the application and everything that they need of the desktop. */

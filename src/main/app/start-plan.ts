@@ -18,10 +18,11 @@ const limitMs = Number.POSITIVE_INFINITY
 
 /** Everything that happens at the start. A step runs as soon as the steps that it names have ended. */
 export const startPlan = (core: Core): StartStep[] => [
+  // The browser takes longer to start than all the rest together.
+  { name: 'desktop', run: () => openDesktop(core) },
   { name: 'environment', run: () => platform.prepareEnvironment() },
   { name: 'instance', run: () => markInstanceAlive(version) },
   { name: 'crash-log', run: core.crashLog.rotate },
-  { name: 'desktop', run: () => openDesktop(core) },
   { name: 'keychain', run: () => openKeys(core) },
   { name: 'settings', after: ['keychain'], run: () => loadSettings(core) },
   { name: 'store', needs: ['desktop'], limitMs, run: () => loadWorkspaces(core) },

@@ -1,8 +1,8 @@
 import { join } from 'node:path'
 import { type DesktopWindow, startDesktop } from '#desktop'
-import { installAwayTracking } from '#main/shell'
+import { DEFAULT_CHROME, installAwayTracking } from '#main/shell'
 import { type Core, viewOf } from './core.ts'
-import { createShell } from './shell.ts'
+import { createShell, windowTitle } from './shell.ts'
 
 /** The windows start the panes that they show; what is left after this time is started unseen. */
 const HIDDEN_TURNS_MS = 8_000
@@ -15,6 +15,7 @@ export async function openDesktop(core: Core): Promise<void> {
     pages: join(dist, 'pages'),
     bridgeScript: join(dist, 'bridge.js'),
     messages: requests,
+    firstWindow: { title: windowTitle(), backgroundColor: DEFAULT_CHROME.color },
   })
   core.desktop = desktop
   core.shell = createShell(desktop, { userData, settings, logCrash: crashLog.log, ...life })

@@ -37,6 +37,15 @@ describe('key store', () => {
     if (process.platform !== 'win32') expect(statSync(path()).mode & 0o777).toBe(0o600)
   })
 
+  it('has its keys as soon as a locked keychain is opened', () => {
+    open().rememberSecrets('a', { KEY: 'lib-67890' })
+    const keychain = testKeychain(false)
+    const store = open(keychain)
+    expect(store.storedSecretEnv()).toEqual({})
+    keychain.unlocked = true
+    expect(store.storedSecretEnv()).toEqual({ KEY: 'lib-67890' })
+  })
+
   it('refuses to store without a protected keychain', () => {
     const store = open(testKeychain(false))
     store.initSecrets()

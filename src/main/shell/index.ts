@@ -8,4 +8,4 @@ export { appRequests, createRequestTable, type RequestTable } from './requests/i
 export type { Services } from './services.ts'
 export { initUpdater, type Updater } from './updater.ts'
 export { createUsageEvents, type UsageEvents } from './usage-events.ts'
-export { type AppWindows, createAppWindows } from './windows.ts'
+export { type AppWindows, createAppWindows, DEFAULT_CHROME } from './windows.ts'

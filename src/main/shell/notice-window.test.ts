@@ -11,7 +11,7 @@ let main: MemoryWindow
 let notices: NoticeWindow
 let handlers: ReturnType<typeof noticeRequests>
 let doNotDisturb: boolean
-const sendText = vi.fn()
+const replyToAgent = vi.fn()
 
 const open = (title: string) =>
   desktop.windows.create({ title, width: 1000, height: 700, backgroundColor: '#000000' }) as MemoryWindow
@@ -40,7 +40,7 @@ beforeEach(() => {
     windows,
     doNotDisturb: () => doNotDisturb,
   })
-  handlers = noticeRequests({ notices, windows, pages, sendText } as unknown as Services)
+  handlers = noticeRequests({ notices, windows, pages, replyToAgent } as unknown as Services)
   pages.load(main)
 })
 
@@ -125,7 +125,7 @@ test('replies reach the pane, links and jumps reach the pages', () => {
   handlers['notify:reply']([{ paneId: 'p1', text: 'да\nи тесты' }])
   handlers['notify:reply']([{ paneId: 'p1', text: ' \n' }])
   handlers['notify:reply']([{ paneId: '', text: 'да' }])
-  expect(sendText.mock.calls).toEqual([['p1', 'да\nи тесты', true]])
+  expect(replyToAgent.mock.calls).toEqual([['p1', 'да\nи тесты']])
 
   handlers['notify:link']([{ paneId: 'p1', url: ` https://a.example/${'x'.repeat(2030)} ` }])
   handlers['notify:link']([{ paneId: 'p1', url: `https://a.example/${'x'.repeat(2031)}` }])

@@ -1,7 +1,7 @@
 import type { PageScale, ProgramCheck } from '#bridge'
 import type { Clipboard, DesktopWindow, Dialogs } from '#desktop'
 import type { createBackgrounds, createSounds, ProfileRequests, SettingsFile, StateStore } from '#main/platform'
-import type { PaneRequests, PtyBackend } from '#main/terminals'
+import type { PaneRequests } from '#main/terminals'
 import type { AppSettings } from '#shared/settings'
 import type { LogCrash } from './crash-log.ts'
 import type { NoticeWindow } from './notice-window.ts'
@@ -29,5 +29,6 @@ export interface Services {
   checkDeps(): Promise<ProgramCheck[]>
   panes: PaneRequests
   notices: NoticeWindow
-  sendText: PtyBackend['sendText']
+  /** Brings what the user typed in a card to its agent. */
+  replyToAgent(paneId: string, reply: string): void
 }

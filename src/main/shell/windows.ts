@@ -13,7 +13,8 @@ const POPOUT_LARGEST = { width: 1280, height: 860 }
 const POPOUT_INSET = 24
 
 const HEX_COLOR = /^#[0-9a-f]{6}$/i
-const DEFAULT_CHROME = { color: '#0a0a0a', symbolColor: '#a1a1a1' }
+/** Until a page names the colours of its theme. */
+export const DEFAULT_CHROME = { color: '#0a0a0a', symbolColor: '#a1a1a1' }
 
 export interface SavedMainWindow {
   x?: number

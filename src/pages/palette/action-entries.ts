@@ -1,4 +1,4 @@
-import { launchEnginePane, openPhonePane } from '#pages/harness'
+import { launchEnginePane, openPane } from '#pages/harness'
 import { openProfiles } from '#pages/profiles'
 import { formatCombo, hotkeyFor } from '#pages/shell/hotkeys'
 import type { IconName } from '#pages/shell/icons'
@@ -7,7 +7,6 @@ import { showCodeScreen } from '#pages/workspaces/chrome'
 import { useStore } from '#pages/workspaces/store'
 import type { AppSettings } from '#shared/settings'
 import type { AgentKind, Workspace } from '#shared/state'
-import { showBrowser } from './browser-pane.ts'
 import type { PaletteEntry } from './entry.ts'
 import { neighbours } from './neighbours.ts'
 import { actionOffered, RUNNERS } from './runners.ts'
@@ -33,7 +32,7 @@ const chrome = () => useChromeStore.getState()
 function workspaceRows(workspace: Workspace, popout: boolean): Row[] {
   const { id, name, root, layoutMode = 'split' } = workspace
   const here = ` в «${name}»`
-  const add = (kind: AgentKind) => () => void useStore.getState().addPane(id, kind, 'grid')
+  const open = (kind: AgentKind) => () => openPane(workspace, kind)
   return [
     {
       id: 'claude',
@@ -43,7 +42,7 @@ function workspaceRows(workspace: Workspace, popout: boolean): Row[] {
       icon: 'claude',
       color: 'var(--claude)',
       action: 'new-claude',
-      run: add('claude'),
+      run: open('claude'),
     },
     {
       id: 'codex',
@@ -53,7 +52,7 @@ function workspaceRows(workspace: Workspace, popout: boolean): Row[] {
       icon: 'codex',
       color: 'var(--codex)',
       action: 'new-codex',
-      run: add('codex'),
+      run: open('codex'),
     },
     {
       id: 'opencode',
@@ -71,7 +70,7 @@ function workspaceRows(workspace: Workspace, popout: boolean): Row[] {
       hint: name,
       icon: 'terminal',
       action: 'new-shell',
-      run: add('shell'),
+      run: open('shell'),
     },
     {
       id: 'browser',
@@ -79,7 +78,7 @@ function workspaceRows(workspace: Workspace, popout: boolean): Row[] {
       keywords: `browser встроенный браузер${here}`,
       icon: 'browser',
       action: 'new-browser',
-      run: () => void showBrowser(workspace),
+      run: open('browser'),
     },
     {
       id: 'phone',
@@ -87,7 +86,7 @@ function workspaceRows(workspace: Workspace, popout: boolean): Row[] {
       keywords: `phone iphone android телефон айфон андроид смартфон экран${here}`,
       icon: 'phone',
       action: 'new-phone',
-      run: () => openPhonePane(id),
+      run: open('phone'),
     },
     {
       id: 'worktree',

@@ -1,14 +1,15 @@
-import { isPopoutWindow } from '#pages/shell/entry'
+import { getPopoutWorkspaceId, isPopoutWindow } from '#pages/shell/entry'
 import { useChromeStore, useSettingsOpen } from '#pages/shell/modes'
-import { showCodeScreen, windowWorkspace } from '#pages/workspaces/chrome'
-import { findPane } from '#pages/workspaces/model'
+import { showCodeScreen } from '#pages/workspaces/chrome'
+import { activePaneId, findPane } from '#pages/workspaces/model'
 import { useStore } from '#pages/workspaces/store'
 import { isTerminalKind, type Pane, type Workspace } from '#shared/state'
 
 /** The workspace that this window works on. */
 export function currentWorkspace(): Workspace | undefined {
-  const workspace = windowWorkspace()
-  return workspace?.archived ? undefined : workspace
+  const { workspaces, activeWorkspaceId } = useStore.getState()
+  const current = getPopoutWorkspaceId() ?? activeWorkspaceId
+  return workspaces.find(({ id, archived }) => id === current && !archived)
 }
 
 function workspaceOnScreen(): boolean {
@@ -27,7 +28,13 @@ export function revealWorkspace({ id }: Workspace): void {
   if (screen !== 'workspace' || activeWorkspaceId !== id) setActiveWorkspace(id)
 }
 
-export const activePaneId = ({ activePaneId, panes }: Workspace): string | undefined => activePaneId ?? panes.at(-1)?.id
+/** Brings the window's workspace into view and works on it. */
+export const inCurrent = (act: (workspace: Workspace) => void) => () => {
+  const workspace = currentWorkspace()
+  if (!workspace) return
+  revealWorkspace(workspace)
+  act(workspace)
+}
 
 const isTerminalPane = ({ agent }: Pane): boolean => isTerminalKind(agent)
 

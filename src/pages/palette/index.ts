@@ -10,5 +10,5 @@ export {
   type PushToTalk,
   viewsOf,
 } from './neighbours.ts'
-export { offeredQuickActions } from './quick-actions.ts'
+export { offeredQuickActions, quickActionOffered, quickWorkspaceAction } from './quick-actions.ts'
 export { actionOffered } from './runners.ts'

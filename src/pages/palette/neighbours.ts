@@ -37,6 +37,8 @@ export interface ActionNeighbours {
   /** What the page can show, by the names under which it is opened: an action that leads nowhere isn't offered. */
   views: ReadonlySet<string>
   pushToTalk?: PushToTalk
+  /** The line in which the user tells the own agent what to do. */
+  openCommand?(): void
   /** Without them, the palette has no section of sessions. */
   conversations?: Conversations
 }

@@ -38,7 +38,7 @@ export const paneEntries = (workspaces: readonly Workspace[], listed: ReadonlySe
           id: `pane:${pane.id}`,
           section: 'Панели',
           label: pane.title,
-          keywords: [name, PANE_KINDS[pane.agent].label, pane.model].filter(Boolean).join(' '),
+          keywords: [name, kindOf(pane).label, pane.model].filter(Boolean).join(' '),
           hint: name,
           ...paneFace(pane),
           run: () => gotoPane(id, pane.id),

@@ -1,6 +1,9 @@
-import { QUICK_ACTIONS, type QuickAction } from '#pages/harness'
+import { bumpQuickAction, QUICK_ACTIONS, type QuickAction } from '#pages/harness'
+import { isPopoutWindow } from '#pages/shell/entry'
+import { openSettings, useChromeStore } from '#pages/shell/modes'
+import { inCurrent } from './current.ts'
 import { neighbours } from './neighbours.ts'
-import { actionOffered } from './runners.ts'
+import { actionOffered, type Runner, runAction } from './runners.ts'
 
 /** Quick actions that are actions of the application too. */
 const VIA_HOTKEY: Readonly<Record<string, string>> = {
@@ -21,10 +24,31 @@ const VIA_HOTKEY: Readonly<Record<string, string>> = {
   folder: 'folder',
 }
 
-const offered = ({ id }: QuickAction): boolean => {
-  const action = VIA_HOTKEY[id]
-  return action ? actionOffered(action) : id === 'background' || neighbours.views.has(id)
+const dialog = (name: 'sound' | 'background') => inCurrent(() => useChromeStore.getState().setWsModal(name))
+
+const OWN: Readonly<Record<string, Runner>> = {
+  sound: { offered: () => neighbours.views.has('sound'), run: dialog('sound') },
+  background: { run: dialog('background') },
+  command: { offered: () => neighbours.openCommand !== undefined, run: () => neighbours.openCommand?.() },
+  settings: {
+    offered: () => neighbours.views.has('settings') && !isPopoutWindow(),
+    run: () => openSettings('appearance'),
+  },
+}
+
+/** Whether the page has what the action leads to. */
+export function quickActionOffered(id: string): boolean {
+  const own = OWN[id]
+  return own ? (own.offered?.() ?? true) : actionOffered(VIA_HOTKEY[id] ?? '')
+}
+
+/** Counts the use, by which the title bar may choose its buttons, and runs the action on the window's workspace. */
+export function quickWorkspaceAction(id: string): void {
+  bumpQuickAction(id)
+  const own = OWN[id]
+  if (!own) runAction(VIA_HOTKEY[id] ?? '')
+  else if (quickActionOffered(id)) own.run()
 }
 
 /** What the user can have as a button in the title bar: the actions that lead somewhere. */
-export const offeredQuickActions = (): QuickAction[] => QUICK_ACTIONS.filter(offered)
+export const offeredQuickActions = (): QuickAction[] => QUICK_ACTIONS.filter(({ id }) => quickActionOffered(id))

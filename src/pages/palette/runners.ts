@@ -1,17 +1,17 @@
-import { launchEnginePane, openPhonePane, useAgentStatusStore } from '#pages/harness'
+import { launchEnginePane, openPane, useAgentStatusStore } from '#pages/harness'
 import { isPopoutWindow } from '#pages/shell/entry'
 import { hotkeyAction } from '#pages/shell/hotkeys'
 import { type DrawerTab, setUiMode, toggleSettings, type UiMode, useChromeStore } from '#pages/shell/modes'
 import { useSettingsStore } from '#pages/shell/settings'
 import { gotoPane, showCodeScreen, toggleLightTheme } from '#pages/workspaces/chrome'
+import { activePaneId } from '#pages/workspaces/model'
 import { useStore } from '#pages/workspaces/store'
 import { closePane, offeredKinds } from '#pages/workspaces/views'
 import type { AgentKind, Workspace } from '#shared/state'
-import { showBrowser } from './browser-pane.ts'
-import { activePaneId, currentWorkspace, revealWorkspace, visibleWorkspace } from './current.ts'
+import { currentWorkspace, inCurrent, visibleWorkspace } from './current.ts'
 import { neighbours } from './neighbours.ts'
 
-interface Runner {
+export interface Runner {
   /** Whether the page has what the action leads to. */
   offered?(): boolean
   run(): void
@@ -23,22 +23,14 @@ const FONT_MAX = 32
 
 const record = (event: string, payload?: Record<string, unknown>) => globalThis.yelto?.statsRecord?.(event, payload)
 
-/** Brings the window's workspace into view and works on it. */
-const inCurrent = (act: (workspace: Workspace) => void) => () => {
-  const workspace = currentWorkspace()
-  if (!workspace) return
-  revealWorkspace(workspace)
-  act(workspace)
-}
-
 const onVisible = (act: (workspace: Workspace, paneId: string | undefined) => void) => () => {
   const workspace = visibleWorkspace()
   if (workspace) act(workspace, activePaneId(workspace))
 }
 
-const addAgentPane = (kind: AgentKind): Runner => ({
+const pane = (kind: AgentKind): Runner => ({
   offered: () => offeredKinds().includes(kind),
-  run: inCurrent(({ id }) => useStore.getState().addPane(id, kind, 'grid')),
+  run: inCurrent((workspace) => openPane(workspace, kind)),
 })
 
 /** Goes round at both ends; an unknown place counts as the first. */
@@ -131,17 +123,12 @@ const mode = (name: UiMode): Runner => ({
 
 /** What each action does. The global screenshot key and push-to-talk are no actions of the page. */
 export const RUNNERS: Readonly<Record<string, Runner>> = {
-  'new-claude': addAgentPane('claude'),
-  'new-codex': addAgentPane('codex'),
+  'new-claude': pane('claude'),
+  'new-codex': pane('codex'),
   'new-opencode': { run: inCurrent(({ id }) => launchEnginePane(id, 'opencode')) },
-  'new-shell': addAgentPane('shell'),
-  'new-browser': {
-    offered: () => offeredKinds().includes('browser'),
-    run: inCurrent((workspace) => {
-      if (showBrowser(workspace) === 'added') record('browser_pane_added', { mode: 'workspace' })
-    }),
-  },
-  'new-phone': { offered: () => offeredKinds().includes('phone'), run: inCurrent(({ id }) => openPhonePane(id)) },
+  'new-shell': pane('shell'),
+  'new-browser': pane('browser'),
+  'new-phone': pane('phone'),
   worktree: {
     offered: () => neighbours.views.has('worktree'),
     run: inCurrent(() => useChromeStore.getState().setWsModal('worktree')),

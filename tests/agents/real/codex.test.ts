@@ -102,7 +102,7 @@ test('takes a prompt during a turn, stops at Esc, and leaves a shell that gets n
   panes.press('\x03')
   await panes.until(() => panes.rows().some((row) => row.startsWith('$')))
   expect(await panes.submit('touch run-by-the-shell')).toBe(false)
-  expect(panes.prompts.takeSubmitRefusal(PANE)).toContain('завершилась')
+  expect(panes.prompts.takeSubmitRefusal(PANE)).toContain('не печатаю')
 })
 
 test('gets prompts while a shell that it opened for itself waits for input', async () => {

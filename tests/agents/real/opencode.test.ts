@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { opencodeScreenStatus } from '#main/harness'
+import { opencodeCliMajor } from '#main/sessions'
 import { run } from '../../../src/main/sessions/opencode/run.ts'
 import { TITLE } from './model-service.ts'
 import { type RealPanes, startPanes } from './panes.ts'
@@ -24,6 +25,8 @@ beforeEach(async () => {
 afterEach(() => panes.close())
 
 const start = async (options: Parameters<RealPanes['spawn']>[0] = {}) => {
+  // A pane waits for the answer too, but on a busy machine not long enough for the program's first start.
+  expect(await opencodeCliMajor('opencode')).toBe(1)
   panes.spawn({ agent: 'custom', engineId: 'opencode', customCommand: 'opencode', ...options })
   await panes.until(() => opencodeScreenStatus(panes.rows()) === 'idle')
   expect(await panes.ready()).toBe(true)

@@ -96,6 +96,10 @@ export async function startPanes() {
   })
 
   const { requests, mirror } = panes.terminals
+  const end = async () => {
+    requests.ptyKill({ paneId: PANE })
+    await vi.waitUntil(() => !requests.ptyHas(PANE), { timeout: 15_000 })
+  }
   return {
     home,
     project,
@@ -123,13 +127,10 @@ export async function startPanes() {
       vi.waitUntil(read, { timeout: 60_000, interval: 50 }).catch((cause) => {
         throw new Error(`It did not come to that:\n${mirror.screen(PANE)}`, { cause })
       }),
-    async end() {
-      requests.ptyKill({ paneId: PANE })
-      await vi.waitUntil(() => !requests.ptyHas(PANE), { timeout: 15_000 })
-    },
+    end,
 
     async close() {
-      await panes.backend().shutdown()
+      await end() // the next pane is known by the same name
       control.stop()
       model.close()
       vi.unstubAllEnvs()

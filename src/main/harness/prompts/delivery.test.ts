@@ -133,7 +133,6 @@ test('a screen without a prompt gets nothing, one that cannot tell gets the text
 
 test('a program that is ending gets no prompt, which its shell would run', async () => {
   screen.offScreen = true
-  setTimeout(() => Object.assign(screen, { agentEnded: true }), 1000)
   expect((await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })))[0]).toBe(false)
   expect(typed).toEqual([])
 

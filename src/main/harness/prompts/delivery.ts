@@ -32,7 +32,7 @@ export interface ReadinessProbe {
   asksHuman(paneId: string): boolean
   /** the pane's latest raw output */
   readBuffer(paneId: string): string
-  /** The pane's screen shows nothing of its agent program, which should be drawing on it. */
+  /** The screen shows no input line of a program that always has one: it is ending, or a list covers it. */
   offScreen(paneId: string): boolean
   /** The pane's agent program has ended, and a shell would run what is typed. */
   agentEnded(paneId: string): Promise<boolean>
@@ -130,8 +130,6 @@ export class PromptDelivery {
       // A screen that can't tell shows no reason to hold the prompt back any longer.
       if (!this.promptSeen.has(paneId) && this.shownReady(paneId) === false) return false
     }
-    // A program that ends leaves its screen first, and the pane to its shell a moment later.
-    await this.settled(() => (this.probe.offScreen(paneId) ? AGENT_ENDED : undefined))
     const refusal = (await this.shellRefusal(paneId)) ?? (await this.inputRefusal(paneId, options))
     if (refusal) {
       this.refusals.set(paneId, refusal)
@@ -211,7 +209,8 @@ export class PromptDelivery {
 
   private inputRefusal(paneId: string, { guardInput = this.drafts.has(paneId) }: SubmitOptions) {
     return this.settled(() => {
-      if (this.probe.asksHuman(paneId)) return REFUSALS.blocked
+      // A program that ends leaves its screen first, and what is typed to its shell a moment later.
+      if (this.probe.asksHuman(paneId) || this.probe.offScreen(paneId)) return REFUSALS.blocked
       const state = guardInput ? this.inputState(paneId) : null
       const draft = this.drafts.get(paneId)
       if (state === null && draft && this.probe.showsTyped(paneId, draft)) return REFUSALS.draft

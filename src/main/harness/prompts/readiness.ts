@@ -56,7 +56,7 @@ const STATUS_READERS: Readonly<Record<string, (rows: Rows) => unknown>> = {
   opencode: opencodeScreenStatus,
 }
 
-/** Whether the rows show nothing of a program that draws its input line at all times. */
+/** Whether the rows lack the input line of a program that draws one at all times. */
 export function offScreen(harness: string | undefined, rows: Rows): boolean {
   const read = STATUS_READERS[harness ?? '']
   return read !== undefined && read(rows) === undefined

@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process'
 import { readFile } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { promisify } from 'node:util'
+import { instancePath } from '#main/platform'
 import { platform } from '#shared/platform'
 
 const PS_MS = 2000
@@ -47,11 +48,13 @@ function terminalOwner(rows: readonly Row[], { parent, terminal }: Row): number 
   return above?.terminal === terminal ? terminalOwner(rows, above) : parent
 }
 
+/** The panes of a copied profile have the same ids: only the application's own file tells them apart. */
 async function belongsTo(pid: number, paneId: string): Promise<boolean> {
-  const entry = `YELTO_PANE_ID=${paneId}`
-  if (platform.isMac) return (await ps('-E', '-ww', '-o', 'command=', '-p', String(pid))).split(/\s/).includes(entry)
-  const environment = await readFile(`/proc/${pid}/environ`, 'utf8').catch(() => '')
-  return environment.split('\0').includes(entry)
+  const marks = [`YELTO_PANE_ID=${paneId}`, `YELTO_CONTROL_FILE=${instancePath('control.json')}`]
+  const [environment, gap] = platform.isMac
+    ? [(await ps('-E', '-ww', '-o', 'command=', '-p', String(pid))).trimEnd(), ' ']
+    : [await readFile(`/proc/${pid}/environ`, 'utf8').catch(() => ''), '\0']
+  return marks.every((mark) => `${gap}${environment}${gap}`.includes(`${gap}${mark}${gap}`))
 }
 
 /**

@@ -6,7 +6,7 @@ import { flag, numberOr, record, text, trimmed } from './arguments.ts'
 const MAX_ADDRESS = 2048
 
 /** What the cards of the notice window can do. */
-export function noticeRequests({ notices, windows, pages, sendText }: Services) {
+export function noticeRequests({ notices, windows, pages, replyToAgent }: Services) {
   const raiseMain = (): ReturnType<typeof windows.main> => {
     const main = windows.main()
     if (!main || main.isDestroyed()) return
@@ -20,7 +20,7 @@ export function noticeRequests({ notices, windows, pages, sendText }: Services) 
     'notify:interactive': ([on]) => notices.setNotifyInteractive(flag(on)),
     'notify:reply': ([reply]) => {
       const { paneId, text: typed } = record(reply)
-      if (text(paneId) && trimmed(typed)) sendText(text(paneId), text(typed), true)
+      if (text(paneId) && trimmed(typed)) replyToAgent(text(paneId), text(typed))
     },
     'notify:activate': ([paneId]) => {
       raiseMain()?.show()

@@ -1,6 +1,6 @@
 import { isPopoutWindow } from '#pages/shell/entry'
 import { useSettingsStore } from '#pages/shell/settings'
-import { findPane } from '#pages/workspaces/model'
+import { activePaneId, findPane } from '#pages/workspaces/model'
 import { useStore } from '#pages/workspaces/store'
 import { type HarnessId, harnessOf } from '#shared/harness'
 import type { FinishNotice } from '../notice.ts'
@@ -37,7 +37,7 @@ export function isWatching(paneId: string): boolean {
   if (!document.hasFocus() || document.visibilityState !== 'visible') return false
   const { screen, activeWorkspaceId } = useStore.getState()
   const active = workspaces().find(({ id }) => id === activeWorkspaceId)
-  return screen === 'workspace' && active?.activePaneId === paneId
+  return screen === 'workspace' && active !== undefined && activePaneId(active) === paneId
 }
 
 /** Posts the card of one finish; `finalText` is absent for a process that ended. */

@@ -132,6 +132,8 @@ test('what AltGr types runs nothing, as far as the layout tells', async () => {
   await Promise.resolve()
   expect(typed('KeyQ', '@')).toBe(true)
   expect(typed('KeyC', 'C')).toBe(false)
+  // A browser tells of the Latin layout while the Russian one is in use.
+  expect(typed('KeyC', 'с')).toBe(false)
   expect(typed('KeyQ', '@', { shiftKey: true })).toBe(false)
   expect(typed('KeyC', 'c', { altGraph: true })).toBe(true)
 })

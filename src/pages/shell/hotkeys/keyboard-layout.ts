@@ -21,13 +21,16 @@ export function watchKeyboardLayout(): void {
   read()
 }
 
+/** While such letters are typed, the map still tells of the user's Latin layout and proves nothing. */
+const OTHER_SCRIPT = /^(?!\p{Script=Latin})\p{L}$/u
+
 type Press = Pick<KeyboardEvent, 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey' | 'code' | 'key' | 'getModifierState'>
 
 /** On some layouts AltGr arrives as Ctrl+Alt: such a press types a character and runs nothing. */
 export function isAltGrText(event: Press): boolean {
   if (!event.ctrlKey || !event.altKey || event.metaKey || [...event.key].length !== 1) return false
   if (event.getModifierState?.('AltGraph')) return true
-  if (event.shiftKey) return false
+  if (event.shiftKey || OTHER_SCRIPT.test(event.key)) return false
   const base = layout.get(event.code)
   return base !== undefined && base.toLowerCase() !== event.key.toLowerCase()
 }

@@ -1,6 +1,13 @@
 import { connectHarness, harnessPart } from '#pages/harness'
 import { noticesPart, sounds } from '#pages/notices'
-import { CommandPaletteHost, connectActions, HotkeyHost, viewsOf } from '#pages/palette'
+import {
+  CommandPaletteHost,
+  connectActions,
+  HotkeyHost,
+  quickActionOffered,
+  quickWorkspaceAction,
+  viewsOf,
+} from '#pages/palette'
 import { hasSettingsPage, Onboarding, SettingsView } from '#pages/settings'
 import { connectTerminalNeighbours, initUiScale, PaneCopyBadge, paneActions, SoundPicker } from '#pages/terminal'
 import { ErrorBoundary, gotoPane } from '#pages/workspaces/chrome'
@@ -25,6 +32,7 @@ export const PARTS: readonly PagePart[] = [
   // Actions, their hotkeys and the command palette
   {
     serves: ['palette'],
+    frame: { quickActionOffered, quickAction: quickWorkspaceAction },
     layers: [
       { View: HotkeyHost, popout: true },
       { View: CommandPaletteHost, popout: true },

@@ -87,6 +87,24 @@ test('only the upper dialog has the keyboard, and the focus goes back where it w
   expect([modalDepth(), useOverlayStore.getState().count, focused()]).toEqual([0, 0, 'до'])
 })
 
+test('from a heading that has the focus, Tab goes on to what follows it', async () => {
+  await show(
+    <Dialog title="Раздел" onClose={() => {}}>
+      <button type="button">раньше</button>
+      <h3 tabIndex={-1}>заголовок</h3>
+      <button type="button">позже</button>
+    </Dialog>,
+  )
+  const heading = document.querySelector('h3')
+  heading?.focus()
+  await press('Tab')
+  expect(focused()).toBe('позже')
+  heading?.focus()
+  await press('Tab', { shiftKey: true })
+  expect(focused()).toBe('раньше')
+  await show(null)
+})
+
 test('a field that takes the focus keeps it, and gives it back', async () => {
   await show(
     <Dialog title="Имя" onClose={() => {}}>

@@ -41,9 +41,11 @@ export function createFitting(core: PaneCore): Fitting {
     const size = measureHost()
     if (!size) return false
     const { cols, rows } = size
-    if (cols !== term.cols || rows !== term.rows) {
-      viewport.fit(() => (fullRepaint ? resizeForFullRepaint(term, cols, rows) : term.resize(cols, rows)))
-    }
+    viewport.fit(() => {
+      if (cols === term.cols && rows === term.rows) return
+      if (fullRepaint) resizeForFullRepaint(term, cols, rows)
+      else term.resize(cols, rows)
+    })
     return true
   }
 

@@ -1,7 +1,8 @@
 import { isMacPlatform } from '#pages/shell/settings'
 import { harnessOf } from '#shared/harness'
 import type { PaneCore } from './core.ts'
-import { type KeyAction, keyAction } from './keys.ts'
+import { isKeyPress, type KeyAction, keyAction } from './keys.ts'
+import { nativeSequence } from './native-keys.ts'
 import type { TextField } from './text-field.ts'
 
 /** Puts the pane's own keys in front of the widget's. */
@@ -55,8 +56,9 @@ export function takeKeys(core: PaneCore, field: TextField): void {
 
   term.attachCustomKeyEventHandler((event) => {
     const pane = page.pane()
+    const mac = isMacPlatform()
     const action = keyAction(event, {
-      mac: isMacPlatform(),
+      mac,
       agent: pane.agent,
       harness: harnessOf(pane),
       composing: field.composing,
@@ -66,7 +68,11 @@ export function takeKeys(core: PaneCore, field: TextField): void {
     })
     if (action.do === 'repaint') repaint()
     if (action.do === 'repaint' || action.do === 'window') return false
-    if (!run(action)) return true
+    if (!run(action)) {
+      const data = isKeyPress(event, field.composing) && nativeSequence(event, mac)
+      if (!data) return true
+      term.input(data, true)
+    }
     event.preventDefault()
     return false
   })

@@ -37,12 +37,16 @@ const letterOf = ({ code, key }: KeyboardEvent): string => (/^Key([A-Z])$/.exec(
 
 const isPrintable = (key: string): boolean => [...key].length === 1
 
+/** Not the end of a press, and nothing that an input method works on. */
+export const isKeyPress = (event: KeyboardEvent, composing: boolean): boolean =>
+  event.type === 'keydown' && !event.isComposing && !composing && event.keyCode !== 229
+
 /** The first row that fits decides. */
 export function keyAction(event: KeyboardEvent, scene: KeyScene): KeyAction {
   const { key, ctrlKey, altKey, shiftKey, metaKey, repeat } = event
   const bare = !ctrlKey && !altKey && !metaKey
 
-  if (event.type !== 'keydown' || event.isComposing || scene.composing || event.keyCode === 229) return WIDGET
+  if (!isKeyPress(event, scene.composing)) return WIDGET
   if (key === 'F4' && altKey && !ctrlKey && !metaKey && !scene.mac) return { do: 'window' }
   if (scene.agent === 'codex' && altKey && !ctrlKey && !shiftKey && !metaKey) {
     if (key === 'ArrowUp') return { do: 'feed', data: '\x1b[1;3A' }

@@ -30,6 +30,17 @@ export function terminalViewport(term: Terminal, host: HTMLElement): TerminalVie
     return { revision, atBottom, top }
   }
 
+  /** Where the view stood before its box grew: the page then pushes it up, which the widget takes for scrolling. */
+  let pushed: Position | undefined
+  let lastTop = 0
+  const noticePush = ({ target }: Event): void => {
+    if (!(target instanceof Element)) return
+    const { scrollTop, clientHeight, scrollHeight } = target
+    if (scrollTop < lastTop && scrollTop + clientHeight >= scrollHeight - 0.5) pushed ??= capture()
+    lastTop = scrollTop
+  }
+  host.addEventListener('scroll', noticePush, early)
+
   const restore = (position: Position | undefined): void => {
     if (!position) return
     const { atBottom, top } = position
@@ -49,7 +60,8 @@ export function terminalViewport(term: Terminal, host: HTMLElement): TerminalVie
       })
     },
     fit(resize) {
-      const position = capture()
+      const position = pushed ?? capture()
+      pushed = undefined
       try {
         resize()
       } finally {

@@ -1,13 +1,12 @@
 import type { ComponentType } from 'react'
 import type { IconName } from '#pages/shell/icons'
 import type { AppSettings } from '#shared/settings'
-import type { AgentKind, Workspace } from '#shared/state'
+import type { Workspace } from '#shared/state'
 import type { Screen } from '../store/index.ts'
 import type { AgentStatus } from '../views/around.ts'
 
 /** Everything that an entry of the title bar or the sidebar can lead to. */
-export type Destination =
-  Screen | 'agent' | 'chat' | 'settings' | 'palette' | 'sessions' | 'memory' | 'usage' | 'command'
+export type Destination = Screen | 'agent' | 'chat' | 'settings' | 'palette' | 'sessions' | 'memory' | 'usage'
 
 export interface StatusCounts {
   working: number
@@ -62,14 +61,13 @@ export interface Frame {
   confirmArchive(workspace: Workspace): boolean | Promise<boolean>
 
   quickBar(settings: AppSettings, popout: boolean): readonly QuickItem[]
+  quickActionOffered(id: string): boolean
+  /** Runs it on the window's workspace. */
+  quickAction(id: string): void
   countQuickAction(id: string): void
   AgentPullButton?: ComponentType<AgentPullProps>
   launchAgents(workspaceId: string, agent: 'claude' | 'codex', count: number): void
   AddAgentButton?: ComponentType<{ workspace: Workspace }>
-  /** Adds a pane; of the kinds that a workspace has only once, the one that is there comes into view. */
-  openPane(workspace: Workspace, kind: AgentKind): void
-  /** Adds a pane that runs an agent program by its id. */
-  launchEngine(workspaceId: string, engineId: string): void
   /** The user's second subscription, on a laptop: absent while its launcher wasn't found. */
   useLaptopEngine(): { launch(workspaceId: string): void } | undefined
   /** Looks for installed agent programs, at most once a minute. */
@@ -79,7 +77,6 @@ export interface Frame {
   prefetchSessions(root: string, folders: readonly string[]): void
 
   useOwnAgentBusy(): boolean
-  openCommand(): void
   toggleTaskBox?(workspaceId: string): void
   SidebarGlobalAgent?: ComponentType
   SidebarAgents?: ComponentType
@@ -97,15 +94,14 @@ export const frame: Frame = {
   usePaneFinishedAt: () => undefined,
   confirmArchive: () => true,
   quickBar: () => [],
+  quickActionOffered: () => false,
+  quickAction: () => {},
   countQuickAction: () => {},
   launchAgents: () => {},
-  openPane: () => {},
-  launchEngine: () => {},
   useLaptopEngine: () => undefined,
   detectEngines: () => {},
   prefetchSessions: () => {},
   useOwnAgentBusy: () => false,
-  openCommand: () => {},
   useUnreadChats: () => 0,
 }
 

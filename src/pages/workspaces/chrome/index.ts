@@ -9,7 +9,6 @@ export {
 } from './frame.ts'
 export { gotoPane, showCodeScreen } from './goto-pane.ts'
 export { toggleLightTheme } from './light-theme.ts'
-export { quickWorkspaceAction, windowWorkspace } from './quick-actions.ts'
 export { filterNav, NAV, type SettingsSection } from './sidebar/sections.ts'
 export { Sidebar } from './sidebar/sidebar.tsx'
 export { type InstalledExtension, useExtensions } from './sidebar/use-extensions.ts'

@@ -6,7 +6,6 @@ import { useStore } from '../store/index.ts'
 import { around } from '../views/around.ts'
 import { backgroundName } from '../views/index.ts'
 import { frame } from './frame.ts'
-import { quickActionOffered, quickWorkspaceAction } from './quick-actions.ts'
 
 const ADDED: readonly [label: string, icon: IconName, action: string, tooltip: string][] = [
   ['Claude', 'claude', 'add-claude', 'Запустить claude в папке проекта'],
@@ -30,7 +29,7 @@ const DRAWERS: readonly [label: string, tab: DrawerTab][] = [
 
 /** No entry for an action whose view the page lacks. */
 const quick = (label: string, icon: IconName, action: string, more?: Partial<MenuItem>): MenuItem[] =>
-  quickActionOffered(action) ? [{ label, icon, run: () => quickWorkspaceAction(action), ...more }] : []
+  frame.quickActionOffered(action) ? [{ label, icon, run: () => frame.quickAction(action), ...more }] : []
 
 function drawerItem([label, tab]: (typeof DRAWERS)[number]): MenuItem[] {
   const run = () => {

@@ -1,6 +1,14 @@
 export { type ListSessions, recoverCodexPaneSessions, type SessionRow, titleSessionId } from './codex-recovery.ts'
 export { isFreshPane, markPaneLaunched, noteFreshPane } from './fresh-panes.ts'
-export { findPane, type PanePlace, patchPane, patchWorkspace, reuse, reuseUnchangedWorkspaces } from './records.ts'
+export {
+  activePaneId,
+  findPane,
+  type PanePlace,
+  patchPane,
+  patchWorkspace,
+  reuse,
+  reuseUnchangedWorkspaces,
+} from './records.ts'
 export {
   ensureGeoms,
   newPaneGeom,

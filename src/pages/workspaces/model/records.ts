@@ -21,6 +21,9 @@ export function patchPane(workspace: Workspace, paneId: string, change: (pane: P
   return { ...workspace, panes: workspace.panes.with(at, change(pane)), updatedAt: Date.now() }
 }
 
+/** The pane that has the keyboard; until the user has chosen one, the last. */
+export const activePaneId = ({ activePaneId, panes }: Workspace): string | undefined => activePaneId ?? panes.at(-1)?.id
+
 export interface PanePlace {
   workspace: Workspace
   pane: Pane

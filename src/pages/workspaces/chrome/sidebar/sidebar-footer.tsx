@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { openProfiles, useProfileStore } from '#pages/profiles'
 import { comboHint } from '#pages/shell/hotkeys'
 import { useSettingsStore } from '#pages/shell/settings'
-import { IconButton, Menu, type MenuEntry, tip } from '#pages/shell/ui'
+import { IconButton, Menu, type MenuEntry, type MenuItem, tip } from '#pages/shell/ui'
 import { isLightTheme, toggleLightTheme } from '../light-theme.ts'
 
 /** What the page opens from here; an absent function has no entry. */
@@ -44,7 +44,7 @@ export function SidebarFooter(actions: SidebarFooterProps) {
   const profile = useProfileStore(({ active }) => active)
   const light = useSettingsStore(({ settings }) => isLightTheme(settings.themeId))
   const name = displayName?.trim() || email?.trim()
-  const profileName = profile && !profile.builtin ? `${profile.emoji || '●'} ${profile.name}` : undefined
+  const profileName = profile && `${profile.emoji || '●'} ${profile.name}`
 
   return (
     <footer className="sidebar-footer">
@@ -59,7 +59,7 @@ export function SidebarFooter(actions: SidebarFooterProps) {
         <span className="account-avatar">{(name ?? 'YeltoCode').charAt(0).toUpperCase()}</span>
         <span className="account-text">
           <span>{name ?? 'Аккаунт'}</span>
-          {profileName && <small>{profileName}</small>}
+          {profileName && !profile.builtin && <small>{profileName}</small>}
         </span>
       </button>
       {menuAt && (
@@ -83,20 +83,31 @@ export function SidebarFooter(actions: SidebarFooterProps) {
 
 function accountMenu(actions: SidebarFooterProps, profileName: string | undefined): MenuEntry[] {
   const { onOpenAccount, onOpenAchievements, onOpenSettings, onCheckPrograms } = actions
-  const item = (label: string, icon: 'user' | 'trophy' | 'refresh' | 'gear', run?: () => void): MenuEntry[] =>
-    run ? [{ label, icon, run }] : []
+  const item = (run: (() => void) | undefined, entry: Omit<MenuItem, 'run'>): MenuEntry[] =>
+    run ? [{ ...entry, run }] : []
   return [
-    ...item('Аккаунт YeltoCode', 'user', onOpenAccount),
-    { label: 'Профили', icon: 'user', hint: profileName, run: openProfiles },
-    ...item('Достижения', 'trophy', onOpenAchievements),
-    ...item('Проверка зависимостей', 'refresh', onCheckPrograms),
+    ...item(onOpenAccount, { label: 'Аккаунт YeltoCode', icon: 'user' }),
+    {
+      label: 'Профили',
+      icon: 'user',
+      hint: profileName,
+      tooltip: 'Отдельные наборы настроек, воркспейсов и скиллов на одной машине',
+      run: openProfiles,
+    },
+    ...item(onOpenAchievements, { label: 'Достижения', icon: 'trophy', tooltip: 'Достижения и статистика' }),
+    ...item(onCheckPrograms, {
+      label: 'Проверка зависимостей',
+      icon: 'refresh',
+      tooltip: 'Проверить зависимости снова',
+    }),
     'separator',
     {
       label: 'Полный экран',
       icon: 'fullscreen',
       hint: comboHint('F11'),
+      tooltip: 'Полноэкранный режим (F11)',
       run: () => void globalThis.yelto?.toggleFullscreen?.(),
     },
-    ...item('Настройки', 'gear', onOpenSettings),
+    ...item(onOpenSettings, { label: 'Настройки', icon: 'gear' }),
   ]
 }

@@ -4,9 +4,9 @@ import { useChromeStore } from '#pages/shell/modes'
 import { useSettingsStore } from '#pages/shell/settings'
 import { Button, IconButton, MenuButton, tip } from '#pages/shell/ui'
 import type { Workspace } from '#shared/state'
+import { activePaneId } from '../../model/index.ts'
 import { around } from '../../views/around.ts'
 import { frame, type QuickItem } from '../frame.ts'
-import { quickActionOffered, quickWorkspaceAction } from '../quick-actions.ts'
 import { useHotkey } from '../use-hotkey.ts'
 import { workspaceMenu } from '../workspace-menu.ts'
 
@@ -29,7 +29,7 @@ export function WorkspaceActions({ workspace, popout }: Props) {
   const settings = useSettingsStore((store) => store.settings)
   const laptop = frame.useLaptopEngine()
   const taskBoxOn = around.useTaskBox(workspace.id)
-  const quickBar = frame.quickBar(settings, popout).filter(({ id }) => quickActionOffered(id))
+  const quickBar = frame.quickBar(settings, popout).filter(({ id }) => frame.quickActionOffered(id))
 
   useEffect(() => frame.detectEngines(), [])
 
@@ -49,9 +49,7 @@ export function WorkspaceActions({ workspace, popout }: Props) {
           <span>Pro · ноутбук</span>
         </Button>
       )}
-      {VoiceControl && settings.quickBarVoice !== false && (
-        <VoiceControl paneId={workspace.activePaneId ?? workspace.panes.at(-1)?.id} />
-      )}
+      {VoiceControl && settings.quickBarVoice !== false && <VoiceControl paneId={activePaneId(workspace)} />}
       {quickBar.map((item) => (
         <QuickButton key={item.id} item={item} workspace={workspace} />
       ))}
@@ -105,7 +103,7 @@ function QuickButton({ item, workspace }: { item: QuickItem; workspace: Workspac
       {...tip(hint)}
       data-forward-click={id === 'sessions' || undefined}
       onMouseEnter={id === 'sessions' ? () => prefetchSessions(workspace) : undefined}
-      onClick={() => quickWorkspaceAction(id)}
+      onClick={() => frame.quickAction(id)}
     >
       {face}
     </Button>
@@ -119,7 +117,7 @@ function SessionsButton({ workspace }: { workspace: Workspace }) {
 
   function toggle({ detail }: MouseEvent) {
     // A double click would open the drawer and close it again.
-    if (detail <= 1) quickWorkspaceAction('sessions')
+    if (detail <= 1) frame.quickAction('sessions')
   }
 
   return (

@@ -4,7 +4,6 @@ import { inFileManagerLabel } from '#pages/shell/settings'
 import { EditableLabel, IconButton, Popover, tip } from '#pages/shell/ui'
 import type { Workspace } from '#shared/state'
 import { useStore } from '../../store/index.ts'
-import { openFolder } from '../quick-actions.ts'
 import { WorkspaceStatusBadge } from '../workspace-status.tsx'
 
 /** The workspace on screen: renames it and leads to the others. */
@@ -55,7 +54,7 @@ function Switcher({ current, onClose }: { current: Workspace; onClose(): void })
           {...tip(`Открыть папку ${inFileManagerLabel()}`)}
           onClick={() => {
             onClose()
-            openFolder(current)
+            void globalThis.yelto?.openPath?.(current.root)
           }}
         >
           <Icon name="folder" />

@@ -1,6 +1,7 @@
 import { useChromeStore } from '#pages/shell/modes'
 import { useSettingsStore } from '#pages/shell/settings'
 import type { Workspace } from '#shared/state'
+import { activePaneId } from '../../model/index.ts'
 import { useStore } from '../../store/index.ts'
 import { around } from '../around.ts'
 import { BACKGROUND_NONE, backgroundName } from '../backgrounds/choice.ts'
@@ -14,8 +15,8 @@ export function WorkspaceDialogs({ workspace }: { workspace: Workspace }) {
   const promptsOpen = useChromeStore((state) => state.promptsOpen)
   const modal = useChromeStore((state) => state.wsModal)
   const { PromptLibrary, WorktreeModal } = around
-  const { id, root, panes, activePaneId } = workspace
-  const target = activePaneId ?? panes.at(-1)?.id
+  const { id, root } = workspace
+  const target = activePaneId(workspace)
   return (
     <>
       {promptsOpen && PromptLibrary && (
