@@ -46,7 +46,7 @@ function onPath(names) {
 export function ensurePrograms(needed) {
   const missing = needed.filter(({ programs }) => !onPath(programs))
   if (missing.length === 0) return
-  const packages = missing.map((need) => need.debian)
+  const packages = missing.flatMap((need) => need.debian)
   if (process.getuid?.() !== 0 || !onPath(['apt-get'])) {
     throw new Error(`Please install: ${missing.map((need) => need.programs[0]).join(', ')}`)
   }
@@ -58,7 +58,8 @@ export function ensurePrograms(needed) {
 
 export const BROWSER = {
   programs: ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'],
-  debian: 'chromium',
+  // The browser alone has no Cyrillic letters and opens no links in the user's own programs.
+  debian: ['chromium', 'fonts-dejavu-core', 'xdg-utils'],
 }
 
 /** Only Linux keeps its browsers on PATH; on the others the window layer knows where they are installed. */

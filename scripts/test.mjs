@@ -4,6 +4,7 @@ import { BROWSER, ensureBuild, ensureModules, ensurePrograms, root } from './set
 
 const JOURNEY_PROGRAMS = [
   BROWSER,
+  { programs: ['xdg-open'], debian: 'xdg-utils' },
   { programs: ['Xvfb'], debian: 'xvfb' },
   { programs: ['openbox'], debian: 'openbox' },
   { programs: ['dbus-daemon'], debian: 'dbus' },

@@ -16,6 +16,8 @@ const TYPES: Record<string, string> = {
   '.jpg': 'image/jpeg',
   '.webp': 'image/webp',
   '.gif': 'image/gif',
+  '.avif': 'image/avif',
+  '.bmp': 'image/bmp',
   '.ico': 'image/x-icon',
   '.woff2': 'font/woff2',
   '.woff': 'font/woff',
@@ -25,11 +27,27 @@ const TYPES: Record<string, string> = {
   '.ogg': 'audio/ogg',
   '.wav': 'audio/wav',
   '.mp4': 'video/mp4',
+  '.m4v': 'video/mp4',
+  '.mov': 'video/mp4',
   '.webm': 'video/webm',
+  '.mkv': 'video/webm',
+  '.ogv': 'video/ogg',
+  '.m4a': 'audio/mp4',
+  '.oga': 'audio/ogg',
+  '.opus': 'audio/ogg',
+  '.flac': 'audio/flac',
+  '.aac': 'audio/aac',
+  '.pdf': 'application/pdf',
 }
+
+export const typeOf = (path: string): string => TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream'
 
 export interface PageRequest {
   url: string
+  /** What the page wants it for, in the browser's words: "Image", "Script", "Document", … */
+  kind: string
+  /** The part that is asked for, as in the header of that name; empty for the whole. */
+  range: string
   /** A document that is to take the place of the page itself. */
   navigation: boolean
   /** Sent by the page itself, not by a frame in it. */
@@ -38,6 +56,9 @@ export interface PageRequest {
 }
 
 export interface PageAnswer {
+  /** 200 unless given. */
+  status?: number
+  headers?: Record<string, string>
   type: string
   body: Uint8Array | string
 }
@@ -50,7 +71,7 @@ export async function answerFile(folder: string, path: string): Promise<PageAnsw
   const file = normalize(join(folder, path))
   if (!file.startsWith(normalize(folder + sep))) return
   try {
-    return { type: TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream', body: await readFile(file) }
+    return { type: typeOf(file), body: await readFile(file) }
   } catch {
     return
   }
@@ -60,19 +81,22 @@ interface RequestPaused {
   requestId: string
   frameId: string
   resourceType: string
-  request: { url: string; postData?: string }
+  request: { url: string; postData?: string; headers: Record<string, string> }
 }
 
 /** Hands every request for our origin, and every attempt to load another document, to `answer`. */
 export async function answerRequests(session: Session, topFrame: string, answer: Answerer): Promise<void> {
   session.on<RequestPaused>('Fetch.requestPaused', async ({ requestId, frameId, resourceType, request }) => {
     const isTop = frameId === topFrame
-    const result = await answer({
+    const asked: PageRequest = {
       url: request.url,
+      kind: resourceType,
+      range: request.headers.Range ?? '',
       navigation: isTop && resourceType === 'Document',
       topFrame: isTop,
       body: request.postData ?? '',
-    })
+    }
+    const result = await answer(asked).catch((error) => console.error(`[desktop] ${request.url}:`, error))
     const reply =
       result === 'pass'
         ? session.send('Fetch.continueRequest', { requestId })
@@ -80,13 +104,14 @@ export async function answerRequests(session: Session, topFrame: string, answer:
           ? session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
           : session.send('Fetch.fulfillRequest', {
               requestId,
-              responseCode: result ? 200 : 404,
+              responseCode: result ? (result.status ?? 200) : 404,
               responseHeaders: [
                 { name: 'content-type', value: result?.type ?? 'text/plain' },
                 { name: 'cache-control', value: 'no-store' },
                 { name: 'x-content-type-options', value: 'nosniff' },
+                ...Object.entries(result?.headers ?? {}).map(([name, value]) => ({ name, value })),
               ],
-              body: Buffer.from(result?.body ?? ''),
+              body: typeof result?.body === 'object' ? result.body : Buffer.from(result?.body ?? ''),
             })
     // The page may be gone before its answer.
     await reply.catch(() => {})

@@ -1,8 +1,10 @@
 import { decodeValue, encodeValue, type PageFrame, type Question } from '#bridge'
+import { LOCAL_FILES } from '#shared/paths'
 import { type Channel, createChannel } from './channel.ts'
 import type { Session } from './devtools.ts'
 import type { Target } from './engine.ts'
 import { createEvents, type Events } from './events.ts'
+import { answerLocalFile } from './local-files.ts'
 import { type Answerer, answerFile, answerRequests, ORIGIN } from './origin.ts'
 import {
   ASK_PATH,
@@ -142,7 +144,8 @@ export function createPage(deps: PageDeps): EnginePage {
     return { type: 'text/plain', body: withheld ? 'withhold' : '' }
   }
 
-  const answer: Answerer = async ({ url, navigation, topFrame: own, body }) => {
+  const answer: Answerer = async (request) => {
+    const { url, navigation, topFrame: own, body } = request
     const ours = url.startsWith(`${ORIGIN}/`)
     if (navigation && withoutFragment(url) !== withoutFragment(goal?.url ?? '')) {
       events.emit('leaving', url)
@@ -152,6 +155,7 @@ export function createPage(deps: PageDeps): EnginePage {
     const path = decodeURIComponent(new URL(url).pathname)
     if (path === ASK_PATH) return own ? answerQuestion(body) : undefined
     if (path === KEY_PATH) return own ? answerKey(JSON.parse(body)) : undefined
+    if (path.startsWith(`${LOCAL_FILES}/`)) return answerLocalFile(path, request)
     return answerFile(goal?.folder ?? deps.pages, path)
   }
 

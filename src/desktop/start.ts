@@ -172,6 +172,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
         onQuestion: (question, signal) => answerPage(question, signal, window),
         onFocus: () => events.emit('focusChanged', host.focused()),
         findHints: async (name) => (options.floating ? undefined : (await windowManager)?.hintsOf(windowMark(name))),
+        workAreaAt: (rect) => displays.matching(rect).workArea,
         onClosed: () => void windows.splice(windows.indexOf(window), 1),
       })
       if (options.floating) {

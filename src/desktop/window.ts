@@ -27,6 +27,8 @@ export interface WindowDeps extends Omit<PageDeps, 'window' | 'onState' | 'onDev
   options: WindowOptions
   onFocus(): void
   onClosed(): void
+  /** The free part of the screen on which the rectangle lies. */
+  workAreaAt(rect: Rect): Rect
   /** Where there is no such window manager the window does without. */
   findHints(name: string): Promise<WindowHints | undefined>
 }
@@ -45,7 +47,14 @@ export interface EngineWindow extends DesktopWindow {
 /** Tells the window from all others in its first document. */
 export const windowName = (id: number) => `w${id}`
 
-export function createWindow({ options, onFocus, onClosed, findHints, ...pageDeps }: WindowDeps): EngineWindow {
+export function createWindow({
+  options,
+  onFocus,
+  onClosed,
+  workAreaAt,
+  findHints,
+  ...pageDeps
+}: WindowDeps): EngineWindow {
   const events = createEvents<WindowEvents>()
   const name = windowName(pageDeps.id)
   let target: Target | undefined
@@ -204,6 +213,12 @@ export function createWindow({ options, onFocus, onClosed, findHints, ...pageDep
     else enqueue(() => showAs(state))
   }
 
+  /** The place of a window is that of its content: a title bar above the screen's edge could not be taken hold of. */
+  const keepInReach = async () => {
+    const top = workAreaAt(bounds).y + ((await hints?.titleBar()) ?? 0)
+    if (hints && state === 'normal' && bounds.y < top) window.setBounds({ ...bounds, y: top })
+  }
+
   const showAgain = () => {
     if (state === 'minimized') change(beforeMinimize)
     if (visible) return
@@ -294,6 +309,7 @@ export function createWindow({ options, onFocus, onClosed, findHints, ...pageDep
       await Promise.all([place(opened, root), window.page.attach(opened)])
       hints = await findHints(name)
       if (limits.width > 0) applyLimits()
+      await keepInReach()
       timer = setInterval(look, LOOK_MS)
       timer.unref()
     },

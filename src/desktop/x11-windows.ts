@@ -21,6 +21,8 @@ export interface SizeLimits {
 
 /** What the window manager does for a window and the browser cannot ask it for. */
 export interface WindowHints {
+  /** Height of what the window manager draws above the window. */
+  titleBar(): Promise<number>
   limitSize(limits: SizeLimits): Promise<void>
   attention(on: boolean): Promise<void>
 }
@@ -57,6 +59,10 @@ export async function connectWindowManager(): Promise<WindowManager | undefined>
       if (!window) return
       const here = window
       return {
+        async titleBar() {
+          const [, , top = 0] = new Uint32Array(new Uint8Array(await x.property(here, '_NET_FRAME_EXTENTS')).buffer)
+          return top
+        },
         async limitSize({ width, height, aspect }) {
           const hints = Array<number>(SIZE_HINTS_WORDS).fill(0)
           hints.splice(0, 1, HAS_MINIMUM | (aspect ? HAS_ASPECT : 0))

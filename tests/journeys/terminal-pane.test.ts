@@ -1,52 +1,60 @@
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type AgentHome, createAgentHome } from '../agents/home.ts'
 import { createPlace, type Place, type RunningApplication, startApplication, until } from './support/application.ts'
 import { startDisplay, type TestDisplay } from './support/display.ts'
-import { SETTLED, savedState, screenOf, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
+import { SETTLED, savedState, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
-// What a user does in a pane, with a real shell, the real clipboard and real files.
+// What a user does in a pane, with real programs, the real clipboard and real files. Each test has panes of its own.
 
 let display: TestDisplay
 let place: Place
+let agents: AgentHome
 let application: RunningApplication
 let page: Page
 
 beforeAll(async () => {
   display = await startDisplay()
-})
-afterAll(() => display.close())
-beforeEach(async () => {
   place = createPlace()
+  agents = createAgentHome()
+  const shells = ['paste', 'exit', 'links', 'flood', 'clock'].map(shellPane)
+  const sleeper = { id: 'sleeper', agent: 'claude', title: 'Claude', agentSessionId: crypto.randomUUID() }
   place.write('app/settings.json', SETTLED)
-  place.write('app/state.json', savedState(workspace('w1', place.home, [shellPane('t1'), shellPane('t2')])))
-  application = await startApplication({ place, display: display.name })
+  place.write('app/state.json', savedState(workspace('w1', agents.project, [...shells, sleeper])))
+  place.write('asleep-panes.json', ['sleeper'])
+  place.write('scrollback/sleeper.ans', 'an answer of yesterday\r\n')
+  application = await startApplication({ place, display: display.name, env: agents.env })
   page = application.page
-  for (const id of ['t1', 't2']) await screenShows(page, id, /[$#]$/)
+  for (const { id } of shells) await screenShows(page, id, /[$#]$/)
 })
-afterEach(async () => {
+afterAll(async () => {
   await application?.quit()
+  agents.remove()
   place.remove()
+  await display.close()
 })
 
-const file = (name: string) => join(place.home, name)
+const file = (name: string) => join(agents.project, name)
 const textOf = (name: string) => (existsSync(file(name)) ? readFileSync(file(name), 'utf8') : '')
+const frame = (paneId: string) => page.locator(`.pane-frame[data-pane-id="${paneId}"]`)
+const focus = (paneId: string) => frame(paneId).locator('.xterm-helper-textarea').focus()
+const shownIn = (paneId: string) => frame(paneId).locator('.xterm-rows').textContent()
 
 test('what is pasted and dropped arrives as text, and runs nothing', async () => {
   await page.evaluate(() => yelto.clipboardWrite?.('a\n\x1b[201~ b'))
-  await typeLine(page, 't1', `printf '\\e[?2004h'; stty raw -echo; echo REA""DY; head -c 24 > pasted; stty sane`)
-  await screenShows(page, 't1', 'READY')
+  await typeLine(page, 'paste', `printf '\\e[?2004h'; stty raw -echo; echo REA""DY; head -c 22 > pasted; stty sane`)
+  await screenShows(page, 'paste', 'READY')
   await page.keyboard.down('Control')
   await page.keyboard.down('KeyV')
   await page.keyboard.down('KeyV')
   await page.keyboard.up('KeyV')
   await page.keyboard.up('Control')
   await page.waitForTimeout(300)
-  await page.keyboard.type('.....')
-  await until('the paste', () => textOf('pasted').length === 24)
-  expect(textOf('pasted')).toBe('\x1b[200~a\r[201~ b\x1b[201~.....'.slice(0, 24))
-  await page.keyboard.press('Control+KeyC')
+  await page.keyboard.type('.')
+  await until('the paste', () => textOf('pasted').length === 22)
+  expect(textOf('pasted')).toBe('\x1b[200~a\r[201~ b\x1b[201~.')
 
   await page.evaluate(async () => {
     const canvas = new OffscreenCanvas(20, 10)
@@ -55,21 +63,96 @@ test('what is pasted and dropped arrives as text, and runs nothing', async () =>
   })
   await page.keyboard.type('echo pic-')
   await page.keyboard.press('Control+KeyV')
-  const picture = (await screenShows(page, 't1', /pic-\S+\.png/)).match(/pic-(\S+\.png)/)?.[1]
-  expect(readFileSync(picture ?? '').subarray(1, 4).toString()).toBe('PNG')
+  const [, picture = ''] = (await screenShows(page, 'paste', /pic-\S+\.png/)).match(/pic-(\S+\.png)/) ?? []
+  expect(readFileSync(picture).toString('latin1', 1, 4)).toBe('PNG')
   await page.keyboard.press('Control+KeyC')
 
   const name = 'x $(touch pwned) y.txt'
   writeFileSync(file(name), '')
   await page.keyboard.type('ls -l ')
-  const { x, y } = (await page.locator('[data-pane-id="t1"] .xterm-screen').boundingBox()) ?? { x: 0, y: 0 }
+  const { x, y } = (await frame('paste').locator('.xterm-screen').boundingBox()) ?? { x: 0, y: 0 }
   const session = await page.context().newCDPSession(page)
   const data = { items: [], files: [file(name)], dragOperationsMask: 1 }
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
     await session.send('Input.dispatchDragEvent', { type, x: x + 50, y: y + 50, data })
   }
-  await screenShows(page, 't1', 'y.txt')
+  await screenShows(page, 'paste', 'y.txt')
   await page.keyboard.press('Enter')
-  await screenShows(page, 't1', /^-rw.*x \$\(touch pwned\) y\.txt$/m)
+  await screenShows(page, 'paste', /^-rw.*\/x \$\(touch pwned\) y\.txt'?$/m)
   expect(existsSync(file('pwned'))).toBe(false)
+})
+
+test('an ended shell starts again with what was typed meanwhile', async () => {
+  await typeLine(page, 'exit', 'exit 3')
+  const bar = frame('exit').locator('.terminal-exit-text')
+  await bar.waitFor()
+  expect(await bar.textContent()).toBe('Процесс завершён (код 3) · напишите и нажмите Enter — перезапущу')
+  await page.keyboard.type('echo back > back')
+  await page.keyboard.press('Enter')
+  await until('the line in the new shell', () => textOf('back') === 'back\n')
+  // The new program has a screen of its own.
+  await page.keyboard.press('Shift+PageUp')
+  expect(await shownIn('exit')).toMatch(/— процесс завершён \(код 3\) —.*─── перезапуск ───/)
+})
+
+test('a sleeping agent keeps its screen, wakes by Enter and gets every line and the rest', async () => {
+  const badge = frame('sleeper').locator('.terminal-sleep')
+  expect(await badge.textContent()).toBe('Спит · напишите и нажмите Enter — проснётся')
+  expect(await shownIn('sleeper')).toContain('an answer of yesterday')
+  expect(agents.runs('claude')).toEqual([])
+  await focus('sleeper')
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('ответь 42')
+  expect(await badge.textContent()).toBe('Спит· Enter — разбужу и отправлю: ответь 42')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('ответь 43')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('черновик')
+  await badge.waitFor({ state: 'detached', timeout: 30_000 })
+  const run = await until('the program', () => agents.runs('claude').find(({ args }) => !args.includes('--version')))
+  const typed = () => run.input().map((piece) => piece.data).join('')
+  await until('the rest', () => typed().endsWith('черновик'))
+  expect(typed()).toMatch(/ответь 42\r.*ответь 43\rчерновик$/s)
+})
+
+test('only a path that exists is a link', async () => {
+  mkdirSync(file('src'))
+  writeFileSync(file('src/main.ts'), '')
+  await typeLine(page, 'links', 'clear; echo src/main.ts:12; echo src/none.ts')
+  await screenShows(page, 'links', /^src\/none\.ts$/m)
+  const { x, y } = (await frame('links').locator('.xterm-screen').boundingBox()) ?? { x: 0, y: 0 }
+  const pointer = frame('links').locator('.xterm-cursor-pointer')
+  await page.mouse.move(x + 20, y + 25)
+  await page.waitForTimeout(300)
+  expect(await pointer.count()).toBe(0)
+  await page.mouse.move(x + 20, y + 8)
+  await pointer.waitFor()
+  await page.mouse.click(x + 20, y + 8)
+  await page.getByRole('menuitem', { name: 'Копировать путь' }).click()
+  await until('the path', async () => (await page.evaluate(() => yelto.clipboardRead?.())) === file('src/main.ts'))
+})
+
+test('a page that stands still stops its program and nothing else, and loses no line', async () => {
+  await typeLine(page, 'clock', 'while sleep 0.1; do date +%s%N > clock; done')
+  await typeLine(page, 'flood', 'seq 100000000 | tee flood')
+  await until('the flood', () => textOf('clock') && existsSync(file('flood')) && statSync(file('flood')).size > 1e6)
+  const standstill = page.evaluate(() => {
+    for (const end = performance.now() + 4000; performance.now() < end; );
+  })
+  const seen: { size: number; clock: string }[] = []
+  for (let i = 0; i < 2; i++) {
+    await new Promise((resolve) => setTimeout(resolve, 1500))
+    seen.push({ size: statSync(file('flood')).size, clock: textOf('clock') })
+  }
+  await standstill
+  expect(seen[1]?.size).toBe(seen[0]?.size)
+  expect(seen[1]?.clock).not.toBe(seen[0]?.clock)
+  await until('more of the flood', () => statSync(file('flood')).size > seen[0]!.size)
+  await focus('flood')
+  await page.keyboard.press('Control+KeyC')
+  const screen = await screenShows(page, 'flood', /\^C[^]*[$#]$/)
+  const numbers = screen.match(/^\d+$/gm)?.map(Number) ?? []
+  expect(numbers.length).toBeGreaterThan(1900)
+  expect(numbers).toEqual(numbers.map((_, i) => numbers[0]! + i))
 })

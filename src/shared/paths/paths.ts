@@ -1,6 +1,9 @@
 /** Host names that always mean this machine: a typed one gets plain http. */
 export const LOOPBACK = ['localhost', '127.0.0.1', '0.0.0.0'] as const
 
+/** Below this path of their own origin pages find the files of this machine: pictures, films, sounds, PDF. */
+export const LOCAL_FILES = '/.file'
+
 export const DOC_EXT = [
   ...['md', 'markdown', 'txt', 'rtf', 'pdf', 'doc', 'docx', 'odt', 'xls', 'xlsx', 'ods', 'csv'],
   ...['ppt', 'pptx', 'odp', 'epub', 'htm', 'html'],

@@ -62,6 +62,8 @@ export async function until<T>(what: string, ask: () => T | Promise<T>, limit = 
 
 export interface RunningApplication {
   process: ChildProcess
+  /** Where drivers attach. */
+  port: number
   page: Page
   pages(): Page[]
   /** The page whose address contains the text, as soon as there is one. */
@@ -122,6 +124,7 @@ export async function startApplication(options: StartOptions): Promise<RunningAp
 
   return {
     process: child,
+    port,
     page,
     pages,
     pageWith: (part) => until(`a page "${part}"`, () => pages().find((each) => each.url().includes(part))),

@@ -1,4 +1,4 @@
-import { IMAGE_EXTS } from '#shared/paths'
+import { IMAGE_EXTS, LOCAL_FILES } from '#shared/paths'
 
 const endsIn = (extensions: Iterable<string>): ((path: string) => boolean) => {
   const end = new RegExp(`\\.(?:${[...extensions].join('|')})$`, 'i')
@@ -33,8 +33,13 @@ export function viewerKind(path: string): ViewerKind | undefined {
   return (Object.keys(VIEWER_EXT) as ViewerKind[]).find((kind) => VIEWER_EXT[kind].has(extension))
 }
 
-/** The address of a file, for an absolute path of any system. */
-export function pathToFileUrl(path: string): string {
+function encodePath(path: string): string {
   const slashes = path.replaceAll('\\', '/').replace(/^(?=[a-z]:)/i, '/')
-  return `file://${slashes.split('/').map(encodeURIComponent).join('/').replace(/%3A/gi, ':')}`
+  return slashes.split('/').map(encodeURIComponent).join('/').replace(/%3A/gi, ':')
 }
+
+/** The address of a file, for an absolute path of any system. */
+export const pathToFileUrl = (path: string): string => `file://${encodePath(path)}`
+
+/** Where this page itself finds the file, for its pictures, films, sounds and PDF frames. */
+export const pathToSource = (path: string): string => LOCAL_FILES + encodePath(path)

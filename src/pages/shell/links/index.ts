@@ -1,3 +1,11 @@
-export { isBrowserViewable, isImagePath, isMediaPath, pathToFileUrl, type ViewerKind, viewerKind } from './files.ts'
+export {
+  isBrowserViewable,
+  isImagePath,
+  isMediaPath,
+  pathToFileUrl,
+  pathToSource,
+  type ViewerKind,
+  viewerKind,
+} from './files.ts'
 export { findLinkSpans, type LinkSpan, type PathReading, pathAlts } from './spans.ts'
 export { splitLineSuffix, trimTrailing } from './trim.ts'

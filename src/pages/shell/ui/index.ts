@@ -4,6 +4,7 @@ export { Button, type ButtonProps, IconButton, type IconButtonProps } from './bu
 export { askUser, type Question } from './confirm.tsx'
 export { Dialog, type DialogProps } from './dialog.tsx'
 export { EditableLabel, type EditableLabelProps } from './editable-label.tsx'
+export { focusables } from './focus.ts'
 export { Menu, MenuButton, type MenuButtonProps, type MenuEntry, type MenuItem, type MenuProps } from './menu.tsx'
 export { modalDepth, useModalDialog } from './modal.ts'
 export { Notice, type NoticeProps } from './notice.tsx'

@@ -7,6 +7,7 @@ import { useStore } from '../../store/index.ts'
 import { around } from '../../views/around.ts'
 import { ModeSwitch, NotifyBell } from '../../views/index.ts'
 import { frame } from '../frame.ts'
+import { useRegionKeys } from '../region-keys.ts'
 import { useHotkey } from '../use-hotkey.ts'
 import { Logo } from './logo.tsx'
 import { type Place, usePlace } from './place.ts'
@@ -24,6 +25,7 @@ interface Props {
 export const TitleBar = memo(function TitleBar({ popout }: Props) {
   const place = usePlace(popout)
   const isPopout = popout !== undefined
+  useRegionKeys()
   return (
     <header className="title-bar" data-place={place.kind} {...YIELDS_KEYBOARD}>
       <div className="title-left">

@@ -1,4 +1,4 @@
-import { type DragEvent, type MouseEvent, type SyntheticEvent, useRef } from 'react'
+import { type DragEvent, type KeyboardEvent, type MouseEvent, type SyntheticEvent, useRef } from 'react'
 import { Icon } from '#pages/shell/icons'
 import { askUser, EditableLabel, IconButton, tip } from '#pages/shell/ui'
 import type { Workspace } from '#shared/state'
@@ -21,6 +21,13 @@ interface Props {
 
 const keep = (event: SyntheticEvent) => event.stopPropagation()
 
+function moveBy(id: string, step: number): void {
+  const { workspaces, moveWorkspace } = useStore.getState()
+  const live = workspaces.filter(({ archived }) => !archived)
+  const neighbour = live[live.findIndex((workspace) => workspace.id === id) + step]
+  if (neighbour) moveWorkspace(id, neighbour.id, step < 0 ? 'before' : 'after')
+}
+
 function rowHint({ root, archived, panes }: Workspace): string {
   const lines = [
     root,
@@ -32,7 +39,7 @@ function rowHint({ root, archived, panes }: Workspace): string {
 }
 
 export function WorkspaceRow(props: Props) {
-  const { workspace, open, onPickLook, onHandleDragStart, onHandleDragEnd } = props
+  const { workspace, open, onToggle, onPickLook, onHandleDragStart, onHandleDragEnd } = props
   const { id, name, panes, archived } = workspace
   const row = useRef<HTMLDivElement>(null)
   const active = useStore(({ screen, activeWorkspaceId }) => screen === 'workspace' && activeWorkspaceId === id)
@@ -51,6 +58,22 @@ export function WorkspaceRow(props: Props) {
     onPickLook(event.currentTarget)
   }
 
+  /** What the pointer does with the name, the toggle and the handle. */
+  function onKeyDown(event: KeyboardEvent<HTMLButtonElement>) {
+    const { key, altKey, currentTarget } = event
+    const step = { ArrowUp: -1, ArrowDown: 1 }[key]
+    if (key === 'F2') {
+      row.current?.querySelector('.ws-name')?.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }))
+    } else if (key === (open ? 'ArrowLeft' : 'ArrowRight') && panes.length > 0) {
+      onToggle()
+    } else if (step && altKey && !archived) {
+      moveBy(id, step)
+      // A row that changes its place on the page loses the focus.
+      requestAnimationFrame(() => currentTarget.focus())
+    } else return
+    event.preventDefault()
+  }
+
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: the button inside takes the keyboard
     <div
@@ -63,7 +86,14 @@ export function WorkspaceRow(props: Props) {
       onContextMenu={pickLook}
     >
       {/* Its clicks reach the row like all others. */}
-      <button type="button" className="ws-open" aria-label={name} aria-current={active} />
+      <button
+        type="button"
+        className="ws-open"
+        aria-label={name}
+        aria-current={active}
+        aria-keyshortcuts="F2 ArrowRight ArrowLeft Alt+ArrowUp Alt+ArrowDown"
+        onKeyDown={onKeyDown}
+      />
       {!archived && (
         // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: only a handle to drag
         <span

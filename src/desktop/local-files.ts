@@ -1,0 +1,43 @@
+import { open } from 'node:fs/promises'
+import { basename } from 'node:path'
+import { isNetworkPath, LOCAL_FILES } from '#shared/paths'
+import { type PageAnswer, type PageRequest, typeOf } from './origin.ts'
+
+/** A player asks for the next part when it needs it; a film must not go through memory in one piece. */
+const PART_BYTES = 4 * 1024 * 1024
+
+/**
+ * Pages of a secure origin may not show `file:` addresses, so they name files below a path of their own. Scripts
+ * cannot read them this way, and no document of the user's gets to run as if it were ours.
+ */
+const mayShow = ({ kind, navigation }: PageRequest, type: string) =>
+  kind === 'Image' || kind === 'Media' || (kind === 'Document' && !navigation && type === 'application/pdf')
+
+/** `route`: the decoded path of the address. */
+export async function answerLocalFile(route: string, request: PageRequest): Promise<PageAnswer | undefined> {
+  const path = route.slice(LOCAL_FILES.length).replace(/^\/(?=[a-z]:\/)/i, '')
+  const type = typeOf(path)
+  if (isNetworkPath(path) || !mayShow(request, type)) return
+  const file = await open(path).catch(() => undefined)
+  if (!file) return
+  try {
+    const stat = await file.stat()
+    if (!stat.isFile()) return
+    const range = /^bytes=(\d+)-(\d*)$/.exec(request.range)
+    const first = range ? Number(range[1]) : 0
+    const last = range
+      ? Math.min(Number(range[2] || Number.POSITIVE_INFINITY), first + PART_BYTES - 1, stat.size - 1)
+      : stat.size - 1
+    const body = Buffer.alloc(Math.max(0, last - first + 1))
+    const { bytesRead } = await file.read(body, 0, body.length, first)
+    return {
+      type,
+      body: body.subarray(0, bytesRead),
+      ...(range && { status: 206, headers: { 'content-range': `bytes ${first}-${last}/${stat.size}` } }),
+    }
+  } catch (error) {
+    console.error(`[desktop] ${basename(path)}:`, (error as Error).message)
+  } finally {
+    await file.close()
+  }
+}

@@ -1,0 +1,166 @@
+import { once } from 'node:events'
+import { chmodSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { chromium, type Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import {
+  createPlace,
+  launch,
+  type Place,
+  type RunningApplication,
+  startApplication,
+  until,
+} from './support/application.ts'
+import { startDisplay, type TestDisplay } from './support/display.ts'
+import { SETTLED, savedState, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
+
+const EXECUTABLE_SHOWN = 'исполняемый файл не открываем — показали его в проводнике'
+
+let display: TestDisplay
+let place: Place
+let application: RunningApplication | undefined
+
+beforeAll(async () => {
+  display = await startDisplay()
+})
+afterAll(() => display.close())
+beforeEach(() => {
+  place = createPlace()
+  place.write('app/settings.json', SETTLED)
+  place.write('app/state.json', savedState(workspace('ws 1', place.home, [shellPane('t1')])))
+})
+afterEach(async () => {
+  await application?.quit()
+  application = undefined
+  place.remove()
+})
+
+const start = async () => {
+  application = await startApplication({ place, display: display.name })
+  return application
+}
+const inData = (file: string) => readFileSync(join(place.data, file), 'utf8')
+
+/** The window as the browser knows it. */
+async function windowOf(page: Page) {
+  const session = await page.context().newCDPSession(page)
+  const { targetInfo } = await session.send('Target.getTargetInfo')
+  const find = () => session.send('Browser.getWindowForTarget', { targetId: targetInfo.targetId })
+  type Bounds = Awaited<ReturnType<typeof find>>['bounds']
+  return {
+    bounds: async () => (await find()).bounds,
+    change: async (bounds: Bounds) => {
+      await session.send('Browser.setWindowBounds', { windowId: (await find()).windowId, bounds })
+    },
+  }
+}
+
+test('a page that crashes comes back, and from the fourth time on when the user says so', async () => {
+  const { page, port, log } = await start()
+  const screen = await screenShows(page, 't1', /[$#]$/)
+  await typeLine(page, 't1', 'echo shell:$$')
+  const shell = (await screenShows(page, 't1', /shell:\d+/)).slice(screen.length)
+
+  /** A driver takes a page that crashed for lost; a new connection sees it again. */
+  const attach = async <T>(use: (pages: Page[]) => Promise<T>) => {
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    try {
+      return await use(browser.contexts().flatMap((context) => context.pages()))
+    } finally {
+      await browser.close()
+    }
+  }
+  const mainPage = <T>(use: (main: Page) => Promise<T>) =>
+    until('the page', () =>
+      attach(async (pages) => {
+        const main = pages.find((one) => one.url().includes('index.html'))
+        const ready = main?.evaluate(() => 'yelto' in globalThis && performance.timeOrigin).catch(() => false)
+        // A crashed page never answers.
+        const at = await Promise.race([ready, new Promise((done) => setTimeout(done, 300))])
+        return main && at ? { at: Number(at), value: await use(main) } : undefined
+      }),
+    )
+  for (const [times, delay] of [500, 1000, 1500, Number.POSITIVE_INFINITY].entries()) {
+    await mainPage(async (main) => {
+      const session = await main.context().newCDPSession(main)
+      session.send('Page.crash').catch(() => {})
+      await until('the crash', () => log().split('[crash] render-process-gone').length === times + 2)
+    })
+    const crashedAt = Date.now()
+    if (Number.isFinite(delay)) {
+      const waited = (await mainPage(async () => {})).at - crashedAt
+      expect(waited).toBeGreaterThan(delay - 100)
+      expect(waited).toBeLessThan(delay + 400)
+    }
+  }
+  await until('the dialog', () =>
+    attach(async (pages) => {
+      const box = pages.find((one) => one.url().endsWith('/dialog'))
+      if (!box) return false
+      await box.getByText('Окно приложения несколько раз подряд упало.').waitFor()
+      await box.getByRole('button', { name: 'Перезагрузить' }).click()
+      return true
+    }),
+  )
+  expect((await mainPage((main) => screenShows(main, 't1', /shell:\d+/))).value).toContain(shell.trim())
+  expect(inData('app/crash.log').trim().split('\n')).toHaveLength(1)
+}, 90_000)
+
+test('a workspace in a window of its own comes back at its place, and not without its workspace', async () => {
+  const { page, pageWith } = await start()
+  await page.evaluate(() => yelto.popoutWorkspace?.('ws 1'))
+  const popout = await pageWith('popout')
+  expect(popout.url()).toContain('index.html?w=popout%3Dws_201#popout=ws%201')
+  await popout.locator('.xterm').waitFor()
+  const placed = { left: 120, top: 90, width: 1100, height: 760 }
+  await (await windowOf(popout)).change(placed)
+  await until('the saved place', () => /"x": 120/.test(inData('app/popout-windows.json')))
+  await application?.quit()
+
+  const again = await start()
+  expect(await (await windowOf(await again.pageWith('popout'))).bounds()).toMatchObject(placed)
+  await again.quit()
+
+  place.write('app/state.json', savedState(workspace('ws 2', place.home, [shellPane('t1')])))
+  const without = await start()
+  await until('the forgotten place', () => inData('app/popout-windows.json').trim() === '{}')
+  expect(without.pages().filter((one) => one.url().includes('popout'))).toEqual([])
+}, 90_000)
+
+test('a second start brings the minimised window back', async () => {
+  const { page } = await start()
+  const window = await windowOf(page)
+  await window.change({ windowState: 'minimized' })
+  await until('the minimised window', async () => (await window.bounds()).windowState === 'minimized')
+  const second = launch({ place, display: display.name })
+  expect(await once(second.child, 'exit')).toEqual([0, null])
+  await until('the window', async () => (await window.bounds()).windowState === 'normal')
+})
+
+test('only harmless things are handed to other programs', async () => {
+  const opened = join(place.home, 'opened')
+  writeFileSync(join(place.home, '.bash_profile'), 'export PATH=$HOME:$PATH\n')
+  writeFileSync(join(place.home, 'xdg-open'), `#!/bin/sh\necho "$#:$*" >> '${opened}'\n`, { mode: 0o755 })
+  const script = join(place.home, 'x.sh')
+  const link = join(place.home, 'notes.md')
+  writeFileSync(script, 'echo')
+  chmodSync(script, 0o755)
+  symlinkSync(script, link)
+
+  const { page } = await start()
+  await screenShows(page, 't1', /[$#]$/)
+  const answers = await page.evaluate(
+    async ([program, named]) => {
+      for (const address of ['file:///etc/passwd', 'javascript:1', 'https://example.com/a?b=1&c'])
+        await yelto.openExternal?.(address)
+      return [await yelto.openPath?.(program!), await yelto.openPath?.(named!)]
+    },
+    [script, link],
+  )
+  expect(answers).toEqual([EXECUTABLE_SHOWN, EXECUTABLE_SHOWN])
+  const lines = await until('both folders', () => {
+    const found = readFileSync(opened, 'utf8').trim().split('\n')
+    return found.length === 3 && found
+  })
+  expect(lines.sort()).toEqual([`1:${place.home}`, `1:${place.home}`, '1:https://example.com/a?b=1&c'].sort())
+})

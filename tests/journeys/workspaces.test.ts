@@ -1,0 +1,218 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Locator, Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { LayoutNode, SavedState } from '#shared/state'
+import { createPlace, type Place, type RunningApplication, startApplication, until } from './support/application.ts'
+import { startDisplay, type TestDisplay } from './support/display.ts'
+import { SETTLED, savedState, screenOf, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
+
+let display: TestDisplay
+let place: Place
+let application: RunningApplication | undefined
+
+beforeAll(async () => {
+  display = await startDisplay()
+})
+afterAll(() => display.close())
+beforeEach(() => {
+  place = createPlace()
+  place.write('app/settings.json', SETTLED)
+  place.write(
+    'app/state.json',
+    savedState(workspace('w1', place.home, ['a', 'b', 'c'].map(shellPane)), workspace('w2', place.home, [])),
+  )
+})
+afterEach(async () => {
+  await application?.quit()
+  application = undefined
+  place.remove()
+})
+
+async function start(): Promise<Page> {
+  application = await startApplication({ place, display: display.name })
+  for (const id of ['a', 'b', 'c']) await screenShows(application.page, id, /[$#]$/)
+  return application.page
+}
+
+const savedWorkspace = () => {
+  const state: SavedState = JSON.parse(readFileSync(join(place.data, 'app/state.json'), 'utf8'))
+  return state.workspaces.find(({ id }) => id === 'w1')!
+}
+
+/** Rows as [a b], columns as {a b}. */
+const shape = (node: LayoutNode | null): string => {
+  if (!node || node.type === 'pane') return node?.paneId ?? ''
+  const inside = node.children.map(shape).join(' ')
+  return node.direction === 'row' ? `[${inside}]` : `{${inside}}`
+}
+const laidOut = (wanted: string) =>
+  until(`the layout ${wanted}`, () => {
+    const { layout, layoutAuto } = savedWorkspace()
+    return shape(layout) === wanted && layoutAuto === undefined
+  })
+
+const frame = (page: Page, id: string) => page.locator(`.pane-frame[data-pane-id="${id}"]`)
+const boxOf = async (element: Locator) => (await element.boundingBox())!
+
+/** From a point of one element to a point of another, in steps, as a hand does it. */
+async function drag(page: Page, from: Locator, fromAt: [number, number], to: Locator, toAt: [number, number]) {
+  const source = await boxOf(from)
+  const target = await boxOf(to)
+  await page.mouse.move(source.x + fromAt[0], source.y + fromAt[1])
+  await page.mouse.down()
+  await page.mouse.move(source.x + fromAt[0] + 8, source.y + fromAt[1] + 8, { steps: 2 })
+  await page.mouse.move(target.x + toAt[0], target.y + toAt[1], { steps: 5 })
+  await page.mouse.up()
+}
+
+async function chooseInMenu(page: Page, entry: string) {
+  await page.getByRole('button', { name: 'Действия воркспейса' }).click()
+  await page.getByText(entry, { exact: true }).click()
+}
+
+/** Also where it stands: nothing may slide any more. */
+async function places(page: Page) {
+  const read = () =>
+    page.$$eval('.workspace-view:not([hidden]) [data-pane-id]', (panes) =>
+      Object.fromEntries(
+        panes.map((pane) => {
+          const { x, y, width, height } = pane.getBoundingClientRect()
+          return [(pane as HTMLElement).dataset.paneId, [x, y, width, height]]
+        }),
+      ),
+    )
+  let last = await read()
+  return until('panes at rest', async () => {
+    await page.waitForTimeout(60)
+    const now = await read()
+    const rests = JSON.stringify(now) === JSON.stringify(last)
+    last = now
+    return rests && now
+  })
+}
+
+test('panes are arranged by hand, and a restart brings all of it back', async () => {
+  const page = await start()
+  await frame(page, 'b')
+    .locator('.pane-head')
+    .click({ position: { x: 150, y: 10 } })
+  await laidOut('{[a b] c}')
+  const { width, height } = await boxOf(page.locator('.terminals-area'))
+  await frame(page, 'b').getByRole('button', { name: 'Действия панели' }).click()
+  await page.getByText('Разделить вправо').click()
+  await until('four panes', async () => Object.keys(await places(page)).length === 4)
+  const sizes = Object.values(await places(page)).map((box) => box.slice(2))
+  for (const [w, h] of sizes) {
+    expect(Math.abs(w! - (width - 10) / 2)).toBeLessThan(1)
+    expect(Math.abs(h! - (height - 10) / 2)).toBeLessThan(1)
+  }
+  await page.locator('.pane-frame.active').getByRole('button', { name: 'Закрыть панель' }).click()
+  await laidOut('{[a b] c}')
+
+  const target = await boxOf(frame(page, 'a'))
+  await drag(page, frame(page, 'c').locator('.pane-head'), [200, 12], frame(page, 'a'), [50, target.height / 2])
+  await laidOut('[c a b]')
+  const bar = page.locator('.split-bar').first()
+  await drag(page, bar, [5, 100], bar, [95, 100])
+  const split = await places(page)
+  expect(split.c![2]).toBeGreaterThan(split.a![2]! + 80)
+
+  await chooseInMenu(page, 'Холст')
+  expect(await places(page)).toEqual(split)
+  await drag(page, frame(page, 'a').locator('.pane-head'), [150, 12], frame(page, 'a'), [110, 92])
+  const canvas = await places(page)
+  expect(canvas.a!.slice(0, 2)).toEqual([split.a![0]! - 40, split.a![1]! + 80])
+  await until('the saved window', () => savedWorkspace().canvasArranged)
+
+  await application?.quit()
+  const again = await start()
+  expect(await places(again)).toEqual(canvas)
+  await chooseInMenu(again, 'Сплиты')
+  expect(await places(again)).toEqual(split)
+})
+
+test('a terminal goes through every layout as it is', async () => {
+  const page = await start()
+  await typeLine(page, 'a', `trap 'echo resi"zed"' WINCH; echo pid-$$; seq 300; printf '\\e[2J\\e[H'`)
+  const pid = (await screenShows(page, 'a', /^pid-\d+$/m)).match(/^pid-\d+$/m)?.[0]
+  const widget = page.locator('[data-pane-id="a"] .xterm')
+  await widget.evaluate((element) => Object.assign(element, { mark: true }))
+  const viewport = page.locator('[data-pane-id="a"] .xterm-viewport')
+  const linesBelow = () =>
+    viewport.evaluate((area) => Math.round((area.scrollHeight - area.clientHeight - area.scrollTop) / 17))
+  const keeps = async (below: number) => {
+    await places(page)
+    expect(await widget.evaluate((element) => 'mark' in element)).toBe(true)
+    await until(`${below} lines below`, async () => (await linesBelow()) === below, 3000)
+  }
+  await keeps(0)
+  await chooseInMenu(page, 'Холст')
+  await keeps(0)
+  await chooseInMenu(page, 'Сплиты')
+  await keeps(0)
+  expect(await screenOf(page, 'a')).not.toMatch(/^resized$/m)
+
+  await page.getByRole('button', { name: 'Главный холст' }).click()
+  await page.getByRole('button', { name: 'Импорт терминала' }).click()
+  await page.getByText('все блоком').first().click()
+  await keeps(0)
+  await page.getByRole('button', { name: 'w1', exact: true }).press('Enter')
+  await keeps(0)
+
+  await viewport.hover()
+  await page.mouse.wheel(0, -17 * 40)
+  await until('an older line', async () => (await linesBelow()) > 30)
+  const below = await linesBelow()
+  await chooseInMenu(page, 'Холст')
+  await keeps(below)
+  await typeLine(page, 'a', 'echo now-$$')
+  await screenShows(page, 'a', pid!.replace('pid', 'now'))
+})
+
+test('two windows share a workspace, and the archive gives it back', async () => {
+  const page = await start()
+  await page.getByRole('button', { name: 'Показать панели' }).click()
+  await chooseInMenu(page, 'Отдельное окно')
+  const own = await application!.pageWith('popout=w1')
+  await own.locator('[data-pane-id="a"] .xterm').waitFor()
+  await typeLine(own, 'a', 'echo in-own-window')
+  await own.locator('[data-pane-id="a"] .xterm-helper-textarea').focus()
+  await own.keyboard.type('echo unfinished')
+  await screenShows(page, 'a', /echo unfinished$/)
+
+  await page.evaluate(() => {
+    const { saveState } = yelto
+    const counted = Object.assign(globalThis, { saves: 0 })
+    yelto.saveState = (state) => {
+      counted.saves++
+      saveState?.(state)
+    }
+  })
+  const saves = () => page.evaluate(() => (globalThis as { saves?: number }).saves)
+  await frame(own, 'a').locator('.pane-title').dblclick()
+  await own.keyboard.type('Сборка')
+  await own.keyboard.press('Enter')
+  await page.locator('.pane-row').getByText('Сборка').waitFor({ timeout: 1000 })
+  expect(await saves()).toBe(0)
+  // The key that ended the name is not the terminal's.
+  expect(await screenOf(page, 'a')).toMatch(/echo unfinished$/)
+
+  await chooseInMenu(own, 'Встроить обратно')
+  await page.locator('[data-pane-id="a"] .xterm').waitFor()
+  expect(await screenOf(page, 'a')).toMatch(/echo unfinished$/)
+  await frame(page, 'b')
+    .locator('.pane-head')
+    .click({ position: { x: 150, y: 10 } })
+  await until('a save of its own', saves)
+
+  await page.locator('.ws-row').first().hover()
+  await page
+    .getByRole('button', { name: /^В архив/ })
+    .first()
+    .click()
+  await until('the end of the programs', async () => !(await page.evaluate(() => yelto.ptyHas?.('a'))))
+  await page.getByRole('button', { name: 'Архив' }).last().click()
+  await page.locator('[data-archived] .ws-row').click()
+  await screenShows(page, 'a', /in-own-window[\s\S]+перезапуск ───[\s\S]+[$#]$/)
+})
