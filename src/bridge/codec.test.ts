@@ -17,6 +17,16 @@ test.each([
   expect(there(value)).toStrictEqual(value)
 })
 
+test('long texts travel beside where they have a way of their own', () => {
+  const output = '\u001b[0m'.repeat(1000)
+  const value = { pane: 'p1', lines: [output, 'short', { $: output }], none: undefined }
+  const beside: string[] = []
+  const text = encodeValue(value, beside)
+  expect(text.length).toBeLessThan(500)
+  expect(beside).toEqual([output, output])
+  expect(decodeValue(text, beside)).toStrictEqual(value)
+})
+
 test('plain values travel as plain JSON', () => {
   const value = { pane: 'p1', data: 'x', list: [1, null] }
   expect(encodeValue(value)).toBe(JSON.stringify(value))

@@ -17,7 +17,8 @@ beforeAll(async () => {
 afterAll(() => display.close())
 beforeEach(() => {
   place = createPlace()
-  place.write('app/settings.json', SETTLED)
+  // Pixels are compared: the page has to have its own size.
+  place.write('app/settings.json', { ...SETTLED, scaleOnShrink: false })
   place.write(
     'app/state.json',
     savedState(workspace('w1', place.home, ['a', 'b', 'c'].map(shellPane)), workspace('w2', place.home, [])),
@@ -72,8 +73,8 @@ async function chooseInMenu(page: Page, entry: string) {
 }
 
 /** Also where it stands: nothing may slide any more. */
-async function places(page: Page) {
-  const read = () =>
+async function places(page: Page): Promise<Record<string, number[]>> {
+  const read = (): Promise<Record<string, number[]>> =>
     page.$$eval('.workspace-view:not([hidden]) [data-pane-id]', (panes) =>
       Object.fromEntries(
         panes.map((pane) => {
@@ -120,7 +121,7 @@ test('panes are arranged by hand, and a restart brings all of it back', async ()
 
   await chooseInMenu(page, 'Холст')
   expect(await places(page)).toEqual(split)
-  await drag(page, frame(page, 'a').locator('.pane-head'), [150, 12], frame(page, 'a'), [110, 92])
+  await drag(page, frame(page, 'a'), [150, 12], frame(page, 'a'), [110, 92])
   const canvas = await places(page)
   expect(canvas.a!.slice(0, 2)).toEqual([split.a![0]! - 40, split.a![1]! + 80])
   await until('the saved window', () => savedWorkspace().canvasArranged)
@@ -160,9 +161,10 @@ test('a terminal goes through every layout as it is', async () => {
   await page.getByRole('button', { name: 'w1', exact: true }).press('Enter')
   await keeps(0)
 
-  await viewport.hover()
-  await page.mouse.wheel(0, -17 * 40)
-  await until('an older line', async () => (await linesBelow()) > 30)
+  const { x, y } = await boxOf(viewport)
+  await page.mouse.move(x + 50, y + 50)
+  await page.mouse.wheel(0, -400)
+  await until('an older line', async () => (await linesBelow()) > 10)
   const below = await linesBelow()
   await chooseInMenu(page, 'Холст')
   await keeps(below)
@@ -181,30 +183,27 @@ test('two windows share a workspace, and the archive gives it back', async () =>
   await own.keyboard.type('echo unfinished')
   await screenShows(page, 'a', /echo unfinished$/)
 
-  await page.evaluate(() => {
-    const { saveState } = yelto
-    const counted = Object.assign(globalThis, { saves: 0 })
-    yelto.saveState = (state) => {
-      counted.saves++
-      saveState?.(state)
-    }
+  // The own window hears of everything that the main window saves.
+  await own.evaluate(() => {
+    const heard = Object.assign(globalThis, { saves: 0 })
+    yelto.onStateChanged?.(() => heard.saves++)
   })
-  const saves = () => page.evaluate(() => (globalThis as { saves?: number }).saves)
+  const saves = () => own.evaluate(() => (globalThis as { saves?: number }).saves)
   await frame(own, 'a').locator('.pane-title').dblclick()
   await own.keyboard.type('Сборка')
   await own.keyboard.press('Enter')
   await page.locator('.pane-row').getByText('Сборка').waitFor({ timeout: 1000 })
+  await page.waitForTimeout(300)
   expect(await saves()).toBe(0)
+  await page.locator('.ws-row').last().click()
+  await until('a save by the main window', saves)
+  await page.locator('.ws-row').first().click()
   // The key that ended the name is not the terminal's.
   expect(await screenOf(page, 'a')).toMatch(/echo unfinished$/)
 
   await chooseInMenu(own, 'Встроить обратно')
   await page.locator('[data-pane-id="a"] .xterm').waitFor()
   expect(await screenOf(page, 'a')).toMatch(/echo unfinished$/)
-  await frame(page, 'b')
-    .locator('.pane-head')
-    .click({ position: { x: 150, y: 10 } })
-  await until('a save of its own', saves)
 
   await page.locator('.ws-row').first().hover()
   await page

@@ -27,13 +27,16 @@ export interface ShellDeps {
   quit(): void
 }
 
-export const windowTitle = () =>
-  activeProfileId() === DEFAULT_PROFILE_ID ? 'YeltoCode' : `YeltoCode — ${activeProfileEntry().name}`
+export function windowTitle(): string {
+  const { emoji, name } = activeProfileEntry()
+  return activeProfileId() === DEFAULT_PROFILE_ID ? 'YeltoCode' : `YeltoCode — ${emoji && `${emoji} `}${name}`
+}
 
 /** The windows of the application and everything that they need of the desktop. */
 export function createShell({ windows: host, displays, dialogs }: Desktop, deps: ShellDeps) {
   const { userData, settings, logCrash, quitting, quit } = deps
   const { version, publisherKey, background } = configuration
+  host.on('helperGone', (details) => logCrash('child-process-gone', details))
   const places = createWindowPlaces({ folder: userData, displays })
   const scale = createWindowScale({ folder: userData, displays })
   const opener = createOpener({

@@ -92,7 +92,9 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
     sendInput(data)
     if (isReport) return
     useStore.getState().markPaneUsed(paneId)
-    term.scrollToBottom()
+    // The widget draws all rows anew even when there is nowhere to scroll.
+    const { viewportY, baseY } = term.buffer.active
+    if (viewportY < baseY) term.scrollToBottom()
     remember(data)
     if (data.length <= 4) onSpaces(data.split(' ').length - 1)
     count(data)

@@ -163,7 +163,10 @@ function Actions({ workspace, poppedOut }: { workspace: Workspace; poppedOut: bo
   const { setWorkspaceArchived, removeWorkspace } = useStore.getState()
 
   async function archive() {
-    if (await frame.confirmArchive(workspace)) setWorkspaceArchived(id, true)
+    if (!(await frame.confirmArchive(workspace))) return
+    setWorkspaceArchived(id, true)
+    // Its own window would go on showing programs that have ended.
+    if (poppedOut) void globalThis.yelto?.dockWorkspace?.(id)
   }
 
   async function remove() {
