@@ -58,8 +58,8 @@ export function ensurePrograms(needed) {
 
 export const BROWSER = {
   programs: ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'],
-  // The browser alone has no Cyrillic letters and opens no links in the user's own programs.
-  debian: ['chromium', 'fonts-dejavu-core', 'xdg-utils'],
+  // The browser alone has no Cyrillic letters, no emoji, and opens no links in the user's own programs.
+  debian: ['chromium', 'fonts-dejavu-core', 'fonts-noto-color-emoji', 'xdg-utils'],
 }
 
 /** Only Linux keeps its browsers on PATH; on the others the window layer knows where they are installed. */

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { encodeValue, type MainFrame } from '#bridge'
 import type { Session } from './devtools.ts'
-import { RECEIVER } from './page-script.ts'
+import { COMMENT, RECEIVER } from './page-script.ts'
 
 /** Beyond this size the browser's work for a text grows faster than its length. */
 const PIECE_CHARACTERS = 50_000
@@ -37,7 +37,13 @@ export function createChannel(session: Session, contextId: number): Channel {
   // No script of the page can find a constant whose name it does not know.
   const receiver = `receiver_${randomUUID().replaceAll('-', '')}`
   const evaluate = <Result>(expression: string) =>
-    session.send<{ result: Result }>('Runtime.evaluate', { expression, contextId, silent: true })
+    session.send<{ result: Result }>('Runtime.evaluate', {
+      expression,
+      contextId,
+      silent: true,
+      // The engine keeps other scripts, in case that they come again: after a flood the page would hold gigabytes.
+      replMode: true,
+    })
   evaluate(`const ${receiver} = globalThis.${RECEIVER}; delete globalThis.${RECEIVER}`).catch(() => {})
 
   const nextPiece = () => {
@@ -50,7 +56,7 @@ export function createChannel(session: Session, contextId: number): Channel {
       // The halves of a character must not part.
       if (/[\uDC00-\uDFFF]/.test(text[end] ?? '')) end++
       const whole = end === text.length
-      script += `${receiver}.${whole ? to : 'part'}(${toLiteral(text.slice(sent, end))});`
+      script += `${receiver}.${whole ? to : 'part'}(${wrap(text.slice(sent, end))});`
       room -= end - sent
       sent = whole ? 0 : end
       if (whole) done++
@@ -108,9 +114,12 @@ export function createChannel(session: Session, contextId: number): Channel {
   }
 }
 
-/** The template form leaves quotes, line ends and escape characters as they are: terminal output is full of them. */
-function toLiteral(text: string): string {
+/**
+ * A text travels as the comment of a function that is never called: the engine neither copies nor decodes comments,
+ * and terminal output needs no escaping there.
+ */
+function wrap(text: string): string {
   // Half a character would not survive the way.
-  if (!text.isWellFormed()) return JSON.stringify(text)
-  return `\`${text.replace(/[\\`$]/g, '\\$&').replaceAll('\r', '\\r')}\``
+  if (text.includes('*/') || !text.isWellFormed()) return JSON.stringify(text)
+  return `${COMMENT.start}${text}${COMMENT.end}`
 }

@@ -42,6 +42,11 @@ type Elements = Pick<
   'button' | 'div' | 'footer' | 'h1' | 'input' | 'li' | 'main' | 'p' | 'span' | 'ul'
 >
 
+const FOLDER = encodeURIComponent(
+  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 16 16" fill="none" stroke="#000" stroke-width="1.4" stroke-linejoin="round">
+<path d="M1.75 12V4a1.5 1.5 0 0 1 1.5-1.5h2.9a1 1 0 0 1 .75.35L8 4.25h4.75a1.5 1.5 0 0 1 1.5 1.5V12a1.5 1.5 0 0 1-1.5 1.5h-9.5a1.5 1.5 0 0 1-1.5-1.5z"/></svg>`,
+)
+
 const STYLE = `
 :root { color-scheme: light dark; --bg: light-dark(#fafafa, #101012); --pane: light-dark(#fff, #18181b);
   --text: light-dark(#18181b, #ededed); --dim: light-dark(#5f5f67, #a1a1a1); --line: light-dark(#dcdce0, #2c2c31);
@@ -65,6 +70,8 @@ button.main { background: var(--accent); border-color: var(--accent); color: #ff
 ul { margin: 0; padding: 4px; list-style: none; overflow: auto; background: var(--pane); border: 1px solid var(--line); border-radius: 9px }
 li { padding: 4px 8px; border-radius: 6px; overflow: hidden; text-overflow: ellipsis; white-space: nowrap }
 li[aria-selected=true] { background: var(--accent); color: #fff }
+li.folder::before { content: ''; display: inline-block; width: 16px; height: 16px; margin-right: 8px; vertical-align: -3px;
+  background: currentColor; mask: url("data:image/svg+xml,${FOLDER}") }
 li.note { color: var(--dim) }
 .note-name { flex: 1; align-self: center; color: var(--dim); overflow: hidden; text-overflow: ellipsis; white-space: nowrap }
 `
@@ -167,7 +174,8 @@ function showChooser(view: ChooserView, answer: (value: DialogAnswer) => void) {
     const rows = next.entries.map((entry, index) =>
       make('li', {
         role: 'option',
-        textContent: (entry.folder ? '📁 ' : '') + entry.name,
+        className: entry.folder ? 'folder' : '',
+        textContent: entry.name,
         title: entry.name,
         onclick: () => select(index),
         ondblclick: () => (entry.folder ? open(entry.path) : act()),
@@ -201,17 +209,26 @@ function showChooser(view: ChooserView, answer: (value: DialogAnswer) => void) {
   open('')
 }
 
+/** The colours of the window that asks; without one the desktop's preference decides between light and dark. */
+function schemeOf(background?: string): string {
+  const [red, green, blue] = background?.match(/[0-9a-f]{2}/gi)?.map((part) => Number.parseInt(part, 16)) ?? []
+  if (red === undefined || green === undefined || blue === undefined) return ''
+  const light = 0.3 * red + 0.59 * green + 0.11 * blue > 128
+  return `:root { color-scheme: ${light ? 'light' : 'dark'}; --bg: ${background} }`
+}
+
 function page<View extends { title: string }>(
   view: View,
   script: (view: View, answer: (value: DialogAnswer) => void) => void,
+  background?: string,
 ): string {
   // Nothing in a text may end the script or start markup.
   const data = JSON.stringify(view).replaceAll('<', '\\u003c')
   const title = view.title.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
-  return `<!doctype html><html lang="ru"><meta charset="utf-8"><title>${title}</title><style>${STYLE}</style><body><script>
+  return `<!doctype html><html lang="ru"><meta charset="utf-8"><title>${title}</title><style>${STYLE}${schemeOf(background)}</style><body><script>
 (${script})(${data}, (value) => ${ANSWER_BINDING}(JSON.stringify(value)))
 </script></body></html>`
 }
 
-export const boxPage = (view: BoxView) => page(view, showBox)
-export const chooserPage = (view: ChooserView) => page(view, showChooser)
+export const boxPage = (view: BoxView, background?: string) => page(view, showBox, background)
+export const chooserPage = (view: ChooserView, background?: string) => page(view, showChooser, background)

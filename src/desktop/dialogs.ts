@@ -17,6 +17,8 @@ import type { DesktopWindow, Dialogs, Displays, MessageBox } from './types.ts'
 
 const BOX = { width: 460, height: 200 }
 const CHOOSER = { width: 680, height: 500 }
+/** Between light and dark, for the moment before the page knows which of them the desktop prefers. */
+const UNKNOWN_BACKGROUND = '#888888'
 
 interface DialogDeps {
   engine(): Promise<Engine>
@@ -71,13 +73,15 @@ export function createDialogs({ engine, displays }: DialogDeps): EngineDialogs {
   /** Opens a small window; `onAnswer` hears the page, and `cancel` when the window was closed. */
   const open = async (
     title: string,
-    html: string,
+    htmlOn: (background?: string) => string,
     size: { width: number; height: number },
     parent: DesktopWindow | undefined,
     onAnswer: (answer: DialogAnswer, window: DialogWindow) => void,
   ) => {
     const { devtools, open: openWindow } = await engine()
-    const target = await openWindow({ name: `dialog${++lastId}`, title, backgroundColor: '#888888' })
+    const background = parent?.backgroundColor()
+    const backgroundColor = background ?? UNKNOWN_BACKGROUND
+    const target = await openWindow({ name: `dialog${++lastId}`, title, backgroundColor })
     const { session } = target
     const { windowId } = await devtools.send<{ windowId: number }>('Browser.getWindowForTarget', {
       targetId: target.id,
@@ -112,7 +116,7 @@ export function createDialogs({ engine, displays }: DialogDeps): EngineDialogs {
     session.on<{ payload: string }>('Runtime.bindingCalled', ({ payload }) => onAnswer(JSON.parse(payload), window))
     await Promise.all([
       place(size.height),
-      answerRequests(session, target.id, async () => ({ type: 'text/html', body: html })),
+      answerRequests(session, target.id, async () => ({ type: 'text/html', body: htmlOn(background) })),
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: ANSWER_BINDING }),
@@ -124,13 +128,19 @@ export function createDialogs({ engine, displays }: DialogDeps): EngineDialogs {
   const ask = (view: BoxView, parent?: DesktopWindow, signal?: AbortSignal) =>
     new Promise<{ button: number; text?: string }>((done, reject) => {
       const cancelled = { button: view.cancelButton }
-      const opened = open(view.title, boxPage(view), BOX, parent, (answer, window) => {
-        if (answer.kind === 'height') void window.fit(answer.height)
-        else {
-          done(answer.kind === 'button' ? answer : cancelled)
-          window.close()
-        }
-      })
+      const opened = open(
+        view.title,
+        (background) => boxPage(view, background),
+        BOX,
+        parent,
+        (answer, window) => {
+          if (answer.kind === 'height') void window.fit(answer.height)
+          else {
+            done(answer.kind === 'button' ? answer : cancelled)
+            window.close()
+          }
+        },
+      )
       opened.catch(reject)
       const cancel = () => {
         done(cancelled)
@@ -151,24 +161,30 @@ export function createDialogs({ engine, displays }: DialogDeps): EngineDialogs {
         done(path)
         window.close()
       }
-      open(view.title, chooserPage(view), CHOOSER, parent, async (answer, window) => {
-        if (answer.kind === 'choose') settle(answer.path, window)
-        else if (answer.kind === 'cancel') settle(undefined, window)
-        else if (answer.kind === 'open') {
-          const path = resolve(lastFolder, answer.path.replace(/^~(?=\/|$)/, homedir()))
-          const isFile =
-            !view.folders &&
-            (await stat(path)
-              .then((found) => found.isFile())
-              .catch(() => false))
-          if (isFile) settle(path, window)
-          else await show(path, window)
-        } else if (answer.kind === 'create') {
-          const path = join(answer.folder, answer.name)
-          await mkdir(path, { recursive: true }).catch((error) => console.error('[dialogs]', error.message))
-          await show(path, window)
-        }
-      }).catch(reject)
+      open(
+        view.title,
+        (background) => chooserPage(view, background),
+        CHOOSER,
+        parent,
+        async (answer, window) => {
+          if (answer.kind === 'choose') settle(answer.path, window)
+          else if (answer.kind === 'cancel') settle(undefined, window)
+          else if (answer.kind === 'open') {
+            const path = resolve(lastFolder, answer.path.replace(/^~(?=\/|$)/, homedir()))
+            const isFile =
+              !view.folders &&
+              (await stat(path)
+                .then((found) => found.isFile())
+                .catch(() => false))
+            if (isFile) settle(path, window)
+            else await show(path, window)
+          } else if (answer.kind === 'create') {
+            const path = join(answer.folder, answer.name)
+            await mkdir(path, { recursive: true }).catch((error) => console.error('[dialogs]', error.message))
+            await show(path, window)
+          }
+        },
+      ).catch(reject)
     })
 
   const viewOf = ({ defaultButton = 0, cancelButton, signal: _, ...box }: MessageBox): BoxView => ({

@@ -26,13 +26,19 @@ export type Signal =
   | { kind: 'leaving'; url: string }
   | { kind: 'files'; count: number }
 
+/** What stands around a text that is the comment of a function. */
+export const COMMENT = { start: 'function(){/*', end: '*/}' }
+
+/** A text, or a function whose comment it is. */
+type Wrapped = string | (() => void)
+
 export interface Receiver {
   /** The beginning of what the next call brings. */
-  part(text: string): void
+  part(text: Wrapped): void
   /** A long text of the frame that comes next. */
-  text(text: string): void
+  text(text: Wrapped): void
   /** Encoded frames, each ended by a line end. */
-  frames(text: string): void
+  frames(text: Wrapped): void
   files: File[]
   pathsKnown(paths: string[]): void
 }
@@ -44,6 +50,7 @@ const MORE = '+'
 const LAST = '='
 
 interface PageNames {
+  comment: typeof COMMENT
   pieceCharacters: number
   more: string
   last: string
@@ -81,16 +88,19 @@ function connectPage(names: PageNames, values: BridgeTransport['values']): Bridg
   const paths = new WeakMap<File, string>()
   const held: { files: File[]; again: () => void }[] = []
 
+  const unwrap = (text: Wrapped) =>
+    typeof text === 'string' ? text : String(text).slice(names.comment.start.length, -names.comment.end.length)
+
   const receiver: Receiver = {
     part(text) {
-      begun += text
+      begun += unwrap(text)
     },
     text(text) {
-      beside.push(begun + text)
+      beside.push(begun + unwrap(text))
       begun = ''
     },
     frames(text) {
-      const frames = (begun + text).split('\n')
+      const frames = (begun + unwrap(text)).split('\n')
       begun = ''
       for (const frame of frames.slice(0, -1)) {
         const long = beside
@@ -320,6 +330,7 @@ export function createJoiner(): (payload: string) => string | undefined {
 /** The text that the browser runs at the start of each document; only the page itself gets the bridge. */
 export function pageScript(bridgeSource: string, values: BridgeTransport['values']): string {
   const names: PageNames = {
+    comment: COMMENT,
     pieceCharacters: PIECE_CHARACTERS,
     more: MORE,
     last: LAST,

@@ -82,6 +82,7 @@ export interface DesktopWindow {
   limitSize(width: number, height: number, aspect?: number): void
   setTitle(title: string): void
   setBackgroundColor(color: string): void
+  backgroundColor(): string
   /** Asks for the user's attention without taking the focus; false when the desktop offers no such sign. */
   flash(on: boolean): boolean
 
@@ -90,6 +91,8 @@ export interface DesktopWindow {
   /** The frame that the window returns to from the maximised or full-screen state. */
   normalBounds(): Rect
   contentSize(): { width: number; height: number }
+  /** Height of what the desktop draws above the frame; 0 until it is known. */
+  titleBarHeight(): number
   isVisible(): boolean
   isMinimized(): boolean
   isMaximized(): boolean

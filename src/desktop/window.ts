@@ -76,6 +76,7 @@ export function createWindow({
   let background = options.backgroundColor
   let limits: SizeLimits = { width: options.minWidth ?? 0, height: options.minHeight ?? 0 }
   let hints: WindowHints | undefined
+  let titleBar = 0
   let timer: NodeJS.Timeout | undefined
 
   const send = (method: string, params: object) => {
@@ -215,8 +216,17 @@ export function createWindow({
 
   /** The place of a window is that of its content: a title bar above the screen's edge could not be taken hold of. */
   const keepInReach = async () => {
-    const top = workAreaAt(bounds).y + ((await hints?.titleBar()) ?? 0)
-    if (hints && state === 'normal' && bounds.y < top) window.setBounds({ ...bounds, y: top })
+    if (!hints) return
+    const area = workAreaAt(bounds)
+    titleBar = await hints.titleBar()
+    if (state !== 'normal') return
+    // A window made for a larger screen has its buttons and last lines beyond the edge.
+    const width = Math.max(limits.width, Math.min(bounds.width, area.width))
+    const height = Math.max(limits.height, Math.min(bounds.height, area.height - titleBar))
+    const x = width < bounds.width ? area.x : bounds.x
+    const y = height < bounds.height ? area.y + titleBar : Math.max(bounds.y, area.y + titleBar)
+    const fits = width === bounds.width && height === bounds.height && y === bounds.y
+    if (!fits) window.setBounds({ x, y, width, height })
   }
 
   const showAgain = () => {
@@ -281,6 +291,7 @@ export function createWindow({
       background = color
       applyBackground()
     },
+    backgroundColor: () => background,
     flash(on) {
       hints?.attention(on).catch(reportHint)
       return hints !== undefined
@@ -289,6 +300,7 @@ export function createWindow({
     bounds: () => bounds,
     normalBounds: () => normal,
     contentSize: () => content,
+    titleBarHeight: () => titleBar,
     isVisible: () => visible,
     isMinimized: () => state === 'minimized',
     isMaximized: () => state === 'maximized',

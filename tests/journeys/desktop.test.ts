@@ -134,7 +134,7 @@ test('of many messages from a page none is lost or out of turn', async () => {
 test('a long text arrives whole in both directions', async () => {
   const page = await attach('Проба')
   messages.length = 0
-  const text = 'ж😀"\\\\'.repeat(100_000)
+  const text = 'ж😀"\\\\\r\n'.repeat(50_000) + '/* ж */ \ud83d `$`'.repeat(10_000)
   await page.evaluate('heard.length = 0')
   window.page.send('text', text)
   await vi.waitFor(async () => expect(await page.evaluate('heard.length')).toBe(1), { timeout: 20_000 })

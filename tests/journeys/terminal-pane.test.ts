@@ -92,7 +92,9 @@ test('an ended shell starts again with what was typed meanwhile', async () => {
   await until('the line in the new shell', () => textOf('back') === 'back\n')
   // The new program has a screen of its own.
   await page.keyboard.press('Shift+PageUp')
-  expect(await shownIn('exit')).toMatch(/— процесс завершён \(код 3\) —.*─── перезапуск ───/)
+  await until('both lines above it', async () =>
+    /— процесс завершён \(код 3\) —.*─── перезапуск ───/.test((await shownIn('exit')) ?? ''),
+  )
 })
 
 test('a sleeping agent keeps its screen, wakes by Enter and gets every line and the rest', async () => {
@@ -111,7 +113,11 @@ test('a sleeping agent keeps its screen, wakes by Enter and gets every line and 
   await page.keyboard.type('черновик')
   await badge.waitFor({ state: 'detached', timeout: 30_000 })
   const run = await until('the program', () => agents.runs('claude').find(({ args }) => !args.includes('--version')))
-  const typed = () => run.input().map((piece) => piece.data).join('')
+  const typed = () =>
+    run
+      .input()
+      .map((piece) => piece.data)
+      .join('')
   await until('the rest', () => typed().endsWith('черновик'))
   expect(typed()).toMatch(/ответь 42\r.*ответь 43\rчерновик$/s)
 })
@@ -151,7 +157,7 @@ test('a page that stands still stops its program and nothing else, and loses no 
   await until('more of the flood', () => statSync(file('flood')).size > seen[0]!.size)
   await focus('flood')
   await page.keyboard.press('Control+KeyC')
-  const screen = await screenShows(page, 'flood', /\^C[^]*[$#]$/)
+  const screen = await screenShows(page, 'flood', /\^C[\s\S]*[$#]$/)
   const numbers = screen.match(/^\d+$/gm)?.map(Number) ?? []
   expect(numbers.length).toBeGreaterThan(1900)
   expect(numbers).toEqual(numbers.map((_, i) => numbers[0]! + i))

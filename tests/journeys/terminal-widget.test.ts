@@ -35,16 +35,54 @@ const expectTyped = async (text: string) => {
   expect(await typed()).toBe(text)
 }
 
-test('every key reaches the program, in any keyboard layout', async () => {
+/**
+ * Keys of a Russian keyboard: modifiers (1 Alt, 2 Ctrl, 8 Shift), place, character, the browser's number, and what
+ * other terminals send for them.
+ */
+const RUSSIAN_KEYS: [number, string, string, number, string][] = [
+  [0, 'KeyC', 'с', 67, 'с'],
+  [8, 'KeyC', 'С', 67, 'С'],
+  [2, 'KeyC', 'с', 67, '\x03'],
+  [2, 'KeyW', 'ц', 87, '\x17'],
+  [2, 'KeyT', 'е', 84, '\x14'],
+  [2, 'KeyN', 'т', 78, '\x0e'],
+  [2, 'BracketLeft', 'х', 219, '\x1b'],
+  [2, 'BracketRight', 'ъ', 221, '\x1d'],
+  [2, 'Backquote', 'ё', 192, '\x00'],
+  [2, 'Backslash', '\\', 220, '\x1c'],
+  [2, 'Digit2', '2', 50, '\x00'],
+  [2, 'Digit7', '7', 55, '\x1f'],
+  [2, 'Digit9', '9', 57, '9'],
+  [10, 'KeyZ', 'Я', 90, '\x1a'],
+  [10, 'Minus', '_', 189, '\x1f'],
+  [10, 'Slash', ',', 191, ','],
+  [3, 'KeyE', 'у', 69, '\x1b\x05'],
+  [3, 'BracketRight', 'ъ', 221, '\x1b\x1d'],
+  [1, 'KeyB', 'и', 66, '\x1bb'],
+  [1, 'ArrowLeft', 'ArrowLeft', 37, '\x1b[1;3D'],
+  [2, 'ArrowLeft', 'ArrowLeft', 37, '\x1b[1;5D'],
+  [9, 'ArrowUp', 'ArrowUp', 38, '\x1b[1;4A'],
+  [1, 'PageUp', 'PageUp', 33, '\x1b[5;3~'],
+  [2, 'Insert', 'Insert', 45, '\x1b[2;5~'],
+  [2, 'Backspace', 'Backspace', 8, '\x08'],
+  [8, 'Tab', 'Tab', 9, '\x1b[Z'],
+  [0, 'F5', 'F5', 116, '\x1b[15~'],
+]
+
+test('every key gives what it gives in other terminals, in any keyboard layout', async () => {
   await page.keyboard.type('ls -l')
-  for (const keys of ['Control+KeyW', 'Control+KeyT', 'Control+KeyN', 'Control+KeyC', 'Alt+KeyB', 'Shift+Enter']) {
-    await page.keyboard.press(keys)
-  }
+  for (const keys of ['Control+Slash', 'Shift+Enter']) await page.keyboard.press(keys)
+  await expectTyped('ls -l\x1f\r')
   const session = await page.context().newCDPSession(page)
-  const russian = { code: 'KeyW', key: 'ц', windowsVirtualKeyCode: 87, modifiers: 2 }
-  await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...russian })
-  await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...russian })
-  await expectTyped('ls -l\x17\x14\x0e\x03\x1bb\r\x17')
+  const sent: string[] = []
+  for (const [modifiers, code, key, windowsVirtualKeyCode] of RUSSIAN_KEYS) {
+    const text = modifiers % 8 === 0 && key.length === 1 ? key : undefined
+    const press = { modifiers, code, key, windowsVirtualKeyCode }
+    await session.send('Input.dispatchKeyEvent', { type: text ? 'keyDown' : 'rawKeyDown', text, ...press })
+    await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...press })
+    sent.push(await typed())
+  }
+  expect(sent).toEqual(RUSSIAN_KEYS.map((row) => row[4]))
   expect(failures).toEqual([])
 })
 

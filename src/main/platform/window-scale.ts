@@ -87,7 +87,9 @@ export function createWindowScale({ folder, displays }: { folder: string; displa
     const on = options.enabled()
     const content = window.contentSize()
     const display = displays.matching(window.bounds())
-    const ref = on ? nextRef(before, content, display.workArea) : undefined
+    const { width, height } = display.workArea
+    const room = { width, height: height - window.titleBarHeight() }
+    const ref = on ? nextRef(before, content, room) : undefined
     entry.ref = ref
     if (options.persist && ref && !sameSize(ref, before)) file.save({ ref })
 

@@ -34,7 +34,15 @@ function fakeDisplays(workArea: Rect = FULL_HD) {
 function fakeWindow(bounds: Rect) {
   const listeners = new Map<string, () => void>()
   const sent: unknown[] = []
-  const now = { bounds, maximized: false, fullScreen: false, minimized: false, destroyed: false, limits: {} }
+  const now = {
+    bounds,
+    maximized: false,
+    fullScreen: false,
+    minimized: false,
+    destroyed: false,
+    limits: {},
+    titleBar: 0,
+  }
   const on = (event: string, listener: () => void) => {
     listeners.set(event, listener)
     return () => {}
@@ -51,6 +59,7 @@ function fakeWindow(bounds: Rect) {
     bounds: () => now.bounds,
     normalBounds: () => now.bounds,
     contentSize: () => size(now.bounds.width, now.bounds.height),
+    titleBarHeight: () => now.titleBar,
     isDestroyed: () => now.destroyed,
     isMinimized: () => now.minimized,
     isMaximized: () => now.maximized,
@@ -174,5 +183,17 @@ describe('page scale', () => {
     scale.refreshWindowScales()
     expect(scale.scaleInfo(window)).toEqual({ on: false, scale: 1, dsf: 2 })
     expect(now.limits).toEqual(size(900, 600))
+  })
+  it('leaves the page whole in a window that fills its display below the title bar', async () => {
+    vi.useFakeTimers()
+    const { displays } = fakeDisplays()
+    const { window, now, emit } = fakeWindow({ x: 0, y: 0, width: 2200, height: 1200 })
+    const scale = createWindowScale({ folder, displays })
+    scale.attachScale(window, { enabled: () => true, minSize: size(900, 600), persist: false })
+    now.titleBar = 20
+    now.bounds = { x: 0, y: 20, width: 1920, height: 1020 }
+    emit('resize')
+    await vi.advanceTimersByTimeAsync(16)
+    expect(scale.scaleInfo(window).scale).toBe(1)
   })
 })

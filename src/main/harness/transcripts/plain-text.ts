@@ -2,6 +2,7 @@ const FULL_LEN = 4000
 
 const OPERATING_SYSTEM_COMMAND = /\x1b\][\s\S]*?(?:\x07|\x1b\\)/g
 const ESCAPE_SEQUENCE = /\x1b[[\]()#;?]*[\d;]*[A-Za-z]/g
+const CLEAR_SCREEN = '\x1b[2J'
 const CONTROLS = /[\x00-\x08\x0b\x0c\x0e-\x1f\x7f]/g
 const BOX = /[│┃║╭╮╰╯─━═┌┐└┘]/g
 
@@ -18,9 +19,9 @@ export function fullText(text: string, length = FULL_LEN): string {
 export const stripAnsi = (text: string): string =>
   text.replace(OPERATING_SYSTEM_COMMAND, '').replace(ESCAPE_SEQUENCE, '').replace(CONTROLS, '')
 
-/** The last lines that a terminal printed, as one line. */
+/** The last lines that a terminal printed and that were not cleared since, as one line. */
 export const plainTail = (buffer: string, maxLines = 6): string =>
-  stripAnsi(buffer)
+  stripAnsi(buffer.slice(Math.max(0, buffer.lastIndexOf(CLEAR_SCREEN))))
     .split(/[\r\n]+/)
     .map((line) => line.replace(BOX, ' ').trim())
     .filter(Boolean)

@@ -95,6 +95,7 @@ it('brings texts into one form', () => {
   expect(fullText('a \r\n\r\n\r\n\n\n b\t\rc\n')).toBe('a\n\n b\nc')
   expect(fullText('x'.repeat(5000))).toBe(`${'x'.repeat(3999)}…`)
   expect(plainTail('\x1b]0;t\x07a\r\n\x1b[1;31m│ b │\x1b[0m\r\n╰──╯\r\nc\x07', 2)).toBe('b c')
+  expect(plainTail('old\r\n\x1b[2J\x1b[Hnew\r\n')).toBe('new')
 })
 
 it('lets an answer through once, by the newest reader', async () => {

@@ -43,7 +43,7 @@ const texts = new Map<string, string>()
 export const cleanAnswer = (text: string): string =>
   text
     .replace(/\s+/g, ' ')
-    .replace(/^[ >›⏺✻✳✦?·-]+/, '')
+    .replace(/^[ >›❯⏺✻✳✦?·-]+/, '')
     .trim()
     .slice(0, MAX_LENGTH)
 

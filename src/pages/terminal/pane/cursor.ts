@@ -4,6 +4,13 @@ import type { PaneCore } from './core.ts'
 /** On bars and lists: a press there does its work, and the active terminal has the keyboard again. */
 export const YIELDS_KEYBOARD = { 'data-yields-keyboard': true }
 
+/**
+ * While anything on the page is animated, the echo of a key is not drawn before the screen's next tick. So the cursor
+ * stands still as long as keys follow each other: for the half of its beat in which it shows anyway.
+ */
+const STEADY_CURSOR = 'data-steady-cursor'
+const STEADY_MS = 500
+
 function isTypingElsewhere(): boolean {
   const focused = document.activeElement
   if (!(focused instanceof HTMLElement) || focused === document.body || focused.closest('.xterm')) return false
@@ -16,6 +23,7 @@ export function followFocus(core: PaneCore): (active: boolean) => void {
   const { term } = widget
   let active = false
   let timer: ReturnType<typeof setTimeout> | undefined
+  let steadyTimer: ReturnType<typeof setTimeout> | undefined
 
   const blink = (): void => {
     if (!active) return
@@ -25,7 +33,19 @@ export function followFocus(core: PaneCore): (active: boolean) => void {
       term.options.cursorBlink = false
     }, CURSOR_BLINK_MS)
   }
-  host.addEventListener('keydown', blink, { capture: true, signal })
+  const holdSteady = (): void => {
+    clearTimeout(steadyTimer)
+    host.toggleAttribute(STEADY_CURSOR, true)
+    steadyTimer = setTimeout(() => host.removeAttribute(STEADY_CURSOR), STEADY_MS)
+  }
+  host.addEventListener(
+    'keydown',
+    () => {
+      blink()
+      holdSteady()
+    },
+    { capture: true, signal },
+  )
 
   const takeBack = ({ type, detail, target }: MouseEvent): void => {
     // A click without a pointer comes from a key: that user goes on from the button.
@@ -40,7 +60,10 @@ export function followFocus(core: PaneCore): (active: boolean) => void {
     // Some views keep their clicks to themselves.
     addEventListener(type, (event) => setTimeout(takeBack, 0, event), { capture: true, signal })
   }
-  core.onEnd(() => clearTimeout(timer))
+  core.onEnd(() => {
+    clearTimeout(timer)
+    clearTimeout(steadyTimer)
+  })
 
   return (now) => {
     if (now === active) return

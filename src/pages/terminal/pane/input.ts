@@ -77,6 +77,12 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
     core.output.scheduleGhostCleanup(KEY_CLEANUP_MS)
   }
 
+  /** The widget draws all rows anew even when there is nowhere to scroll. */
+  const showPrompt = (): void => {
+    const { viewportY, baseY } = term.buffer.active
+    if (viewportY < baseY) term.scrollToBottom()
+  }
+
   const onTypedData = (data: string): void => {
     const isReport = isTerminalReport(data)
     if (core.sleep.takesInput) {
@@ -92,9 +98,7 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
     sendInput(data)
     if (isReport) return
     useStore.getState().markPaneUsed(paneId)
-    // The widget draws all rows anew even when there is nowhere to scroll.
-    const { viewportY, baseY } = term.buffer.active
-    if (viewportY < baseY) term.scrollToBottom()
+    showPrompt()
     remember(data)
     if (data.length <= 4) onSpaces(data.split(' ').length - 1)
     count(data)
@@ -110,6 +114,7 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
         return
       }
       sendInput(text)
+      showPrompt()
       state.lastInputAt = performance.now()
       if (!counts) return
       remember(text)

@@ -68,7 +68,13 @@ function TerminalView({ pane, cwd, workspaceId, active, onFocus }: TerminalPaneP
   const { exitCode, startingAt, bigChatMb, sleep, heldPreview } = view
   return (
     // Capturing: a press that belongs to a program's own mouse handling goes no further than the widget.
-    <div className="terminal-pane" data-focused={(active && visible) || undefined} onMouseDownCapture={onFocus}>
+    <div
+      className="terminal-pane"
+      data-focused={(active && visible) || undefined}
+      onMouseDownCapture={onFocus}
+      // Tab leads into a terminal too, and what is typed must go to the pane that is marked.
+      onFocusCapture={() => active || onFocus()}
+    >
       <div ref={host} className="terminal-host" />
       {startingAt !== null && exitCode === null && (
         <StartOverlay agent={pane.agent} since={startingAt} bigChatMb={bigChatMb} />

@@ -53,7 +53,8 @@ export function terminalViewport(term: Terminal, host: HTMLElement): TerminalVie
 
   return {
     write(data, done) {
-      const position = capture()
+      // A view that was pushed up stands wrong; the fit that follows puts it right.
+      const position = pushed ? undefined : capture()
       term.write(data, () => {
         restore(position)
         done?.()

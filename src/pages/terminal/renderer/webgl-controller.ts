@@ -43,7 +43,7 @@ export function createWebglController(
       liveSlots.add(slot)
     } catch (error) {
       failed = true
-      console.warn('[terminal] no GPU renderer, drawing with elements:', error)
+      console.warn('[terminal] no GPU renderer, drawing with elements:', (error as Error).message)
     }
   }
 

@@ -193,8 +193,13 @@ interface FreeCanvasProps extends Pick<React.ComponentProps<typeof ImportedWindo
   active: string | undefined
 }
 
+/** Space that the hint takes above the canvas's lower edge. */
+const HINT_HEIGHT = 32
+
 function FreeCanvas({ items, active, ...rest }: FreeCanvasProps) {
   const [attach, bounds] = useCanvasBounds()
+  // Between windows that reach down to it only scraps of its words would show.
+  const hintFree = items.every(({ geom }) => geom.y + geom.h < (bounds?.height ?? 0) - HINT_HEIGHT)
   return (
     <div ref={attach} className="canvas" data-main-canvas>
       {items.map(({ workspace, pane, geom }) => (
@@ -207,7 +212,7 @@ function FreeCanvas({ items, active, ...rest }: FreeCanvasProps) {
           {...rest}
         />
       ))}
-      <p className="canvas-hint">панели таскаются за шапку · края тянутся</p>
+      {hintFree && <p className="canvas-hint">панели таскаются за шапку · края тянутся</p>}
     </div>
   )
 }
