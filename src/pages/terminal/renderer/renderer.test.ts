@@ -120,6 +120,22 @@ test('new output leaves the user at the same text', async () => {
 })
 
 test.each([
+  ['Enter', 'line 25'],
+  ['PageUp', 'line 20'],
+])('%s while the page pushes a view up from the bottom leaves it at %s', async (key, expected) => {
+  const term = terminal()
+  const host = document.createElement('div')
+  const view = terminalViewport(term, host)
+  await write(view, Array.from({ length: 30 }, (_, n) => `line ${n}`).join('\r\n'))
+  const written = write(view, '.')
+  term.scrollLines(-5)
+  host.dispatchEvent(new KeyboardEvent('keydown', { key }))
+  await written
+  expect(term.buffer.active.getLine(term.buffer.active.viewportY)?.translateToString(true)).toBe(expected)
+  view.dispose()
+})
+
+test.each([
   [true, '\x1b]11;?\x07\x1b[c\x1b[>0c', ''],
   [false, '\x1b[c', '\x1b[?1;2c'],
   [true, '\x1b[5n', '\x1b[0n'],

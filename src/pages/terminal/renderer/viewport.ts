@@ -1,8 +1,12 @@
 import type { IMarker, Terminal } from '@xterm/xterm'
 import type { TerminalViewport } from '../support/types.ts'
 
+/** Keys that may move the view; all others at most lead it to the bottom. */
+const MOVES_VIEW = /^(Page(Up|Down)|Home|End|Arrow(Up|Down))$/
+
 interface Position {
   revision: number
+  typed: number
   atBottom: boolean
   /** On the line at the top of a view that is scrolled up. */
   top?: IMarker
@@ -20,14 +24,16 @@ export function terminalViewport(term: Terminal, host: HTMLElement): TerminalVie
   host.addEventListener('wheel', ({ deltaY }) => deltaY !== 0 && note(), early)
   host.addEventListener('pointerdown', note, early)
   host.addEventListener('pointermove', ({ buttons }) => buttons !== 0 && note(), early)
-  host.addEventListener('keydown', note, early)
+  /** Grows with each other key. */
+  let typed = 0
+  host.addEventListener('keydown', ({ key }) => (MOVES_VIEW.test(key) ? note() : typed++), early)
 
   const capture = (): Position | undefined => {
     const { type, viewportY, baseY, cursorY } = term.buffer.active
     if (type !== 'normal') return
     const atBottom = viewportY >= baseY
     const top = atBottom ? undefined : term.registerMarker(viewportY - baseY - cursorY)
-    return { revision, atBottom, top }
+    return { revision, typed, atBottom, top }
   }
 
   /** Where the view stood before its box grew: the page then pushes it up, which the widget takes for scrolling. */
@@ -46,7 +52,8 @@ export function terminalViewport(term: Terminal, host: HTMLElement): TerminalVie
     const { atBottom, top } = position
     const { type, viewportY, baseY } = term.buffer.active
     const line = atBottom ? baseY : (top?.line ?? -1)
-    const stands = !listening.signal.aborted && position.revision === revision && type === 'normal'
+    const untouched = position.revision === revision && (atBottom || position.typed === typed)
+    const stands = untouched && !listening.signal.aborted && type === 'normal'
     if (stands && line >= 0 && line !== viewportY) term.scrollToLine(line)
     top?.dispose()
   }
