@@ -14,7 +14,7 @@ const PROGRAMS = [
 
 ensureModules()
 ensurePrograms(PROGRAMS)
-await ensureBuild() // the benchmarks of the pages run the whole application
+ensureBuild() // the benchmarks of the pages run the whole application
 const folder = join(root, 'tests/bench')
 const all = readdirSync(folder).flatMap((file) => (file.endsWith('.ts') ? basename(file, '.ts') : []))
 const wanted = process.argv.slice(2)

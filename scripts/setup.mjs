@@ -4,7 +4,7 @@ import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { accessSync, constants, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
-import { fileURLToPath, pathToFileURL } from 'node:url'
+import { fileURLToPath } from 'node:url'
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)))
 
@@ -87,11 +87,11 @@ function newest(path) {
   return `${latest}:${count}`
 }
 
-export async function ensureBuild() {
+export function ensureBuild() {
   const wanted = BUILD_INPUTS.map((input) => newest(join(root, input))).join('\n')
   if (readOr(BUILD_STAMP, '') === wanted) return
   console.log('Building…')
-  const { build } = await import(pathToFileURL(join(root, 'scripts', 'build.mjs')).href)
-  await build()
+  // In a process of its own: the bundler changes its environment, which the application would hand on to every shell.
+  run(process.execPath, [join(root, 'scripts', 'build.mjs')])
   writeFileSync(BUILD_STAMP, wanted)
 }

@@ -6,7 +6,7 @@ import { ensureBrowser, ensureBuild, ensureModules, root } from './setup.mjs'
 try {
   ensureModules()
   ensureBrowser()
-  await ensureBuild()
+  ensureBuild()
 } catch (error) {
   console.error(error.message)
   process.exit(1)

@@ -186,6 +186,20 @@ test('Codex: screen and hooks make one status, and its session is learned', asyn
   expect(agents.runs('codex')[1]?.args.slice(-2)).toEqual(['resume', agentSessionId])
 })
 
+test.each(['claude', 'codex'] as const)('%s that breaks off in the middle of a turn works no more', async (agent) => {
+  await syncClaudeHooks(true)
+  await start({ agent, ...(agent === 'claude' && { agentSessionId: SESSION }) })
+  type('думай 60\r')
+  await isNow('working')
+  process.kill(agents.runs(agent).at(-1)!.pid, 'SIGKILL')
+  await isNow('idle')
+  // What it left on the screen still says that it works.
+  type('ls')
+  await settled(() => expect(backend.getBuffer('p')).toMatch(/ls$/))
+  await new Promise((done) => setTimeout(done, 1000))
+  expect(service.statuses.agentStatusOf('p')).toBe('idle')
+})
+
 test('OpenCode: the plugin takes over from the screen', async () => {
   await start({ agent: 'custom', customCommand: 'opencode' })
   type('спроси; думай 1; ответь 42\r')

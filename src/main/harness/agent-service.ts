@@ -2,12 +2,15 @@ import type { CodexStatus, MirrorDeps, PaneNeighbours } from '#main/terminals'
 import { codexTerminalSessionRef, codexTerminalTitle, harnessLabel } from '#shared/harness'
 import { AttentionQueue } from './attention/queue.ts'
 import { type Clock, systemClock } from './clock.ts'
+import { paneHarness } from './pane-harness.ts'
+import { shellTakesInput } from './prompts/waiting-shell.ts'
 import { blockingDialog } from './screens/blocking-dialog.ts'
 import { claudeInputEmpty } from './screens/claude.ts'
 import { codexNetFailure, codexScreenStatus } from './screens/codex.ts'
 import { createClaudeIntake } from './status/claude-intake.ts'
 import { ClaudeQuestions } from './status/claude-questions.ts'
 import { createCodexIntake } from './status/codex-intake.ts'
+import { createLostPrograms } from './status/lost-programs.ts'
 import { type AgentListeners, noListeners } from './status/neighbours.ts'
 import { HarnessRuntime, type HarnessRuntimeDeps } from './status/runtime.ts'
 import { AgentStatuses } from './status/statuses.ts'
@@ -135,6 +138,16 @@ export function createAgentService(deps: AgentServiceDeps) {
     },
   })
 
+  const lostPrograms = createLostPrograms({
+    clock,
+    statusOf: (paneId) => statuses.agentStatusOf(paneId),
+    isGone: async (paneId) => paneHarness(paneId) !== undefined && (await shellTakesInput(paneId)),
+    onLost(paneId) {
+      if (paneHarness(paneId) === 'codex') onCodexStatus(paneId, 'idle')
+      else runtime.programLost(paneId)
+    },
+  })
+
   return {
     statuses,
     attention,
@@ -156,7 +169,10 @@ export function createAgentService(deps: AgentServiceDeps) {
         sessionRef: codexTerminalSessionRef,
         title: codexTerminalTitle,
       },
-      onCodexStatus: codex.shown,
+      onCodexStatus(paneId, status) {
+        if (!lostPrograms.isLeftOver(paneId, status)) codex.shown(paneId, status)
+      },
+      onLiveScreen: lostPrograms.printed,
       onCodexTitle: deliveries.title,
       onCodexSession: deliveries.codexSession,
     } satisfies Partial<MirrorDeps>,
@@ -173,6 +189,7 @@ export function createAgentService(deps: AgentServiceDeps) {
         statuses.clearAgentStatus(paneId)
         gate.cancel(paneId)
         runtime.forget(paneId)
+        lostPrograms.forget(paneId)
         attention.attentionDropWaiting('pane', paneId)
         delivery.forget(paneId)
         sleeper.forgetClaudeHooks(paneId)

@@ -103,6 +103,11 @@ export class HarnessRuntime {
     if (title) this.pushTitle(paneId, title)
   }
 
+  /** The program ended without a word. */
+  programLost(paneId: string): void {
+    this.record(paneId, 'idle', 'ProgramLost')
+  }
+
   onCodexNetFailure(paneId: string, text: string): void {
     if (this.deps.alive(paneId)) this.deps.netFailure(paneId, 'codex', text, codexFailureKind(text))
   }

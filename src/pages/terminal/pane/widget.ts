@@ -78,6 +78,8 @@ export function createWidget({ host, settings, agent, links, support }: WidgetSe
     console.warn('[terminal] the widget keeps its own character widths:', error)
   }
   term.open(host)
+  // The browser makes every box that scrolls a stop for Tab, and on this one nothing shows it.
+  host.querySelector('.xterm-viewport')?.setAttribute('tabindex', '-1')
   const unpin = support.pinTerminalDpr(term)
   support.guardSelectionRedraw(term)
   const viewport = support.terminalViewport(term, host)
