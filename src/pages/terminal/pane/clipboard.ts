@@ -5,6 +5,8 @@ export type PasteSource = 'ctrl-v' | 'shift-insert' | 'contextmenu' | 'menu'
 
 /** The application menu's shortcut also brings a paste event for the key that has already pasted. */
 const MENU_ECHO_MS = 1000
+/** Keys wait for the text that is pasted before them; the program that holds the clipboard may never give it out. */
+const CLIPBOARD_MS = 3000
 
 export interface Clipboard {
   pasteText(text: string): void
@@ -50,15 +52,20 @@ export function createClipboard(core: PaneCore): Clipboard {
     debug({ ev: 'paste', src: source })
     pastesInFlight++
     const stamp = inputBox.selectionStamp()
+    const fillPlace = core.input.order.reserve()
     queue.run(async () => {
+      let text = ''
       try {
-        const text = state.disposed ? '' : await clipboardText()
-        if (state.disposed || !text) return
-        const erase = inputBox.selectionStamp() === stamp ? inputBox.selectionEraseSeq() : ''
-        if (erase) core.input.sendInput(erase)
-        term.clearSelection()
-        pasteText(text)
+        const given = state.disposed ? '' : clipboardText()
+        text = await Promise.race([given, new Promise<string>((late) => setTimeout(late, CLIPBOARD_MS, ''))])
       } finally {
+        fillPlace(() => {
+          if (state.disposed || !text) return
+          const erase = inputBox.selectionStamp() === stamp ? inputBox.selectionEraseSeq() : ''
+          if (erase) core.input.sendInput(erase)
+          term.clearSelection()
+          pasteText(text)
+        })
         pastesInFlight--
       }
     })

@@ -2,6 +2,7 @@ import { codexPlaceholder, findPane } from '#pages/workspaces/model'
 import { useStore } from '#pages/workspaces/store'
 import type { PaneCore } from './core.ts'
 import { isMouseReport, isTerminalReport } from './terminal-data.ts'
+import { TypingOrder } from './typing-order.ts'
 
 /** Enough to recognise the echo of typed keys in the widget's text field. */
 const RECENT_CHARS = 512
@@ -13,6 +14,8 @@ export interface Input {
   /** The only way to the process. */
   sendInput(data: string): void
   onTypedData(data: string): void
+  /** A paste takes its place here before its text is known. */
+  readonly order: TypingOrder
   /** A text that the pane types in place of a key that it took from the widget. */
   typeKey(text: string, options?: { counts?: boolean }): void
   /** Editing keys were sent; the program will redraw its box. */
@@ -26,6 +29,7 @@ export interface Input {
 export function createInput(core: PaneCore, onSpaces: (count: number) => void): Input {
   const { paneId, page, state, widget } = core
   const { term } = widget
+  const order = new TypingOrder()
   let revision = 0
   let recent = ''
   let recentAt = Number.NEGATIVE_INFINITY
@@ -84,6 +88,12 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
   }
 
   const onTypedData = (data: string): void => {
+    // The terminal answers its program at once, whatever the human is about to paste.
+    if (isTerminalReport(data)) take(data)
+    else order.add(() => take(data))
+  }
+
+  const take = (data: string): void => {
     const isReport = isTerminalReport(data)
     if (core.sleep.takesInput) {
       if (isReport || isMouseReport(data) || /^\x1b[\]P]/.test(data)) {
@@ -108,18 +118,20 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
   return {
     sendInput,
     onTypedData,
-    typeKey(text, { counts = false } = {}) {
-      if (core.sleep.takesInput) {
-        onTypedData(text)
-        return
-      }
-      sendInput(text)
-      showPrompt()
-      state.lastInputAt = performance.now()
-      if (!counts) return
-      remember(text)
-      count(text)
-    },
+    order,
+    typeKey: (text, { counts = false } = {}) =>
+      order.add(() => {
+        if (core.sleep.takesInput) {
+          take(text)
+          return
+        }
+        sendInput(text)
+        showPrompt()
+        state.lastInputAt = performance.now()
+        if (!counts) return
+        remember(text)
+        count(text)
+      }),
     noteEdit,
     get revision() {
       return revision
