@@ -17,7 +17,8 @@ let place: Place
 let application: RunningApplication | undefined
 
 beforeAll(async () => {
-  display = await startDisplay()
+  // Smaller than the window would like to be.
+  display = await startDisplay('1280x800x24')
 })
 afterAll(() => display.close())
 beforeEach(() => {
@@ -38,6 +39,11 @@ const instance = () => JSON.parse(readFileSync(join(place.data, 'instance.json')
 test('a first start marks the profile as running and writes nothing that the user did not make', async () => {
   const { page, process } = await start()
   expect(await page.title()).toBe('YeltoCode')
+  await until('the whole window on the screen, its page at full size', () =>
+    page.evaluate(
+      () => outerWidth <= screen.width && screenY + outerHeight <= screen.height && innerWidth === outerWidth,
+    ),
+  )
   expect(instance()).toMatchObject({
     profile: 'default',
     pid: process.pid,

@@ -3,6 +3,9 @@ import type { Terminal } from '@xterm/xterm'
 import { freeSlot, GL_RELEASE_MS, type GpuSlot, liveSlots } from '../pane/gpu-slots.ts'
 import type { WebglController } from '../support/types.ts'
 
+/** The reason is the same for all terminals of a page. */
+let told = false
+
 /** Draws a terminal with the GPU as long as the page has a context to spare for it. */
 export function createWebglController(
   term: Terminal,
@@ -43,7 +46,8 @@ export function createWebglController(
       liveSlots.add(slot)
     } catch (error) {
       failed = true
-      console.warn('[terminal] no GPU renderer, drawing with elements:', (error as Error).message)
+      if (!told) console.warn('[terminal] no GPU renderer, drawing with elements:', (error as Error).message)
+      told = true
     }
   }
 
