@@ -16,6 +16,5 @@ export type {
   SettingsChange,
   SoundItem,
 } from './signatures/stored.ts'
-export type { PaneStart } from './signatures/terminals.ts'
 export { bridgeTable } from './table/index.ts'
 export type { Handlers, Yelto } from './types.ts'

@@ -1,28 +1,8 @@
-import type { PtyActivityEvent, PtyDataEvent, PtyExitEvent, PtySnapshot } from '#shared/terminals'
-
-/** What a page names when it starts a pane's program. */
-export interface PaneStart {
-  paneId: string
-  workspaceId: string
-  cwd: string
-  agent: string
-  customCommand?: string
-  engineId?: string
-  model?: string
-  effort?: string
-  permissionMode?: string
-  accountId?: string
-  resume?: boolean
-  agentSessionId?: string
-  freshSession?: boolean
-  conversationId?: string
-  cols?: number
-  rows?: number
-}
+import type { PtyActivityEvent, PtyDataEvent, PtyExitEvent, PtySnapshot, SpawnOptions } from '#shared/terminals'
 
 export interface TerminalSignatures {
-  ptySpawn(options: PaneStart): void
-  ptySpawnBackground(options: PaneStart): void
+  ptySpawn(options: SpawnOptions): void
+  ptySpawnBackground(options: SpawnOptions): void
   ptyInput(paneId: string, data: string): void
   ptyResize(paneId: string, cols: number, rows: number): void
   ptyKill(paneId: string): void

@@ -1,6 +1,6 @@
 export { type AgentControl, type AgentControlDeps, createAgentControl } from './agent-control.ts'
 export { type AgentService, type AgentServiceDeps, createAgentService } from './agent-service.ts'
-export type { AttentionInput, AttentionItem, AttentionQueue } from './attention/queue.ts'
+export type { AttentionInput, AttentionQueue } from './attention/queue.ts'
 export { type ClaudeHookPost, HOOK_EVENTS, syncClaudeHooks } from './claude-hooks.ts'
 export { type Clock, systemClock } from './clock.ts'
 export { CODEX_HOOK_EVENTS, type CodexHookStatus, codexHookStatus } from './codex-hooks.ts'

@@ -1,32 +1,8 @@
 import type { PtySpawnSpec } from '#daemon/terminals'
 import type { AppSettings } from '#shared/settings'
-import type { PtyDataEvent, PtyExitEvent } from '#shared/terminals'
+import type { PtyDataEvent, PtyExitEvent, SpawnOptions } from '#shared/terminals'
 
-/** What a pane spawn names; pages send it. */
-export interface SpawnOptions {
-  paneId: string
-  workspaceId: string
-  cwd: string
-  /** the pane's agent kind: "shell", "claude", "codex", "custom" … */
-  agent: string
-  /** the command line of a custom pane */
-  customCommand?: string
-  /** the engine of a custom pane; tells its harness */
-  engineId?: string
-  model?: string
-  effort?: string
-  permissionMode?: string
-  accountId?: string
-  /** the pane reopens its agent session */
-  resume?: boolean
-  agentSessionId?: string
-  /** first start of a pane whose session id was just issued */
-  freshSession?: boolean
-  conversationId?: string
-  /** 0 or missing while the page has not measured the pane */
-  cols?: number
-  rows?: number
-}
+export type { SpawnOptions }
 
 /** The timing trace of one spawn, as far as a back-end writes into it. */
 export interface SpawnTimings {

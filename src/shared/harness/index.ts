@@ -1,3 +1,4 @@
+export type * from './attention.ts'
 export * from './caps.ts'
 export * from './codex-title.ts'
 export * from './detect.ts'

@@ -1,5 +1,5 @@
-import type { PaneStart, Yelto } from '#bridge'
-import type { PtyDataEvent, PtyExitEvent, PtySnapshot } from '#shared/terminals'
+import type { Yelto } from '#bridge'
+import type { PtyDataEvent, PtyExitEvent, PtySnapshot, SpawnOptions } from '#shared/terminals'
 
 // Plays the main process inside the page: programs are whatever the test says they print.
 
@@ -14,7 +14,7 @@ export const main = {
   snapshots: new Map<string, PtySnapshot>(),
   scrollback: new Map<string, string>(),
   clipboard: '',
-  spawned: [] as PaneStart[],
+  spawned: [] as SpawnOptions[],
   input: [] as string[],
   resized: [] as string[],
   acked: 0,

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { AttentionItem } from '#shared/harness'
 import { systemClock } from '../clock.ts'
-import { type AttentionInput, type AttentionItem, AttentionQueue } from './queue.ts'
+import { type AttentionInput, AttentionQueue } from './queue.ts'
 
 let queue: AttentionQueue
 let announced: AttentionItem[][]

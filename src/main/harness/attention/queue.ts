@@ -1,3 +1,4 @@
+import type { AttentionItem, AttentionReason } from '#shared/harness'
 import type { Clock } from '../clock.ts'
 
 const ATTENTION_CAP = 200
@@ -6,29 +7,11 @@ const ANNOUNCE_MS = 50
 const TITLE_LENGTH = 120
 const TEXT_LENGTH = 600
 
-const WAITING_REASONS = ['waiting', 'permission', 'question'] as const
-type WaitingReason = (typeof WAITING_REASONS)[number]
-
-/** Something that waits for the human, or that the human may want to see. */
-export interface AttentionItem {
-  id: string
-  /** what `refId` names */
-  kind: 'pane' | 'chat'
-  refId: string
-  /** the teammate agent of a chat */
-  agentId?: string
-  workspaceId?: string
-  title: string
-  text: string
-  reason: WaitingReason | 'done' | 'error'
-  ts: number
-  seen: boolean
-}
+const WAITING_REASONS: readonly AttentionReason[] = ['waiting', 'permission', 'question']
 
 export type AttentionInput = Omit<AttentionItem, 'id' | 'seen' | 'ts'> & { ts?: number }
 
-const isWaiting = ({ reason }: Pick<AttentionItem, 'reason'>): boolean =>
-  (WAITING_REASONS as readonly string[]).includes(reason)
+const isWaiting = ({ reason }: Pick<AttentionItem, 'reason'>): boolean => WAITING_REASONS.includes(reason)
 
 /** The one list of what waits for the human. It lives as long as the process. */
 export class AttentionQueue {

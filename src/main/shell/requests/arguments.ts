@@ -10,8 +10,6 @@ export const textOnly = (value: unknown): string | undefined => (typeof value ==
 
 export const idOrNothing = (value: unknown): string | undefined => textOnly(value) || undefined
 
-export const optionalText = (value: unknown): string | undefined => (value ? String(value) : undefined)
-
 export const shortText = (value: unknown, length = 400): string | undefined => textOnly(value)?.slice(0, length)
 
 export const numberOr = (value: unknown, fallback: number): number => Number(value) || fallback
@@ -22,8 +20,6 @@ export const wholeNumber = (value: unknown): number => Math.max(0, Math.floor(Nu
 export const flag = (value: unknown): boolean => value === true
 
 export const flagOn = (value: unknown): boolean => value !== false
-
-export const truthy = (value: unknown): boolean => Boolean(value)
 
 export const oneOf = <const T, F>(value: unknown, choices: readonly T[], fallback: F): T | F =>
   choices.find((choice) => choice === value) ?? fallback

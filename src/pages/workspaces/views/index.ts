@@ -1,7 +1,5 @@
 export { type Activity, type AgentStatus, type Around, connectViews } from './around.ts'
 export {
-  type AttentionItem,
-  type AttentionReason,
   type AttentionTarget,
   gotoAttention,
   initAttention,

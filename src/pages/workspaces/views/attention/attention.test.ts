@@ -1,10 +1,11 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { useChromeStore } from '#pages/shell/modes'
+import type { AttentionItem } from '#shared/harness'
 import { useStore } from '../../store/index.ts'
 import { pane, workspace } from '../../store/testing.ts'
 import { type Activity, connectViews } from '../around.ts'
-import { type AttentionItem, gotoAttention, initAttention, useAttention } from './list.ts'
+import { gotoAttention, initAttention, useAttention } from './list.ts'
 import { bellGroups } from './notify-bell.tsx'
 
 const item = (id: string, more: Partial<AttentionItem> = {}): AttentionItem => ({

@@ -1,28 +1,11 @@
 import { create } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import { setUiMode } from '#pages/shell/modes'
+import type { AttentionItem } from '#shared/harness'
 import { findPane } from '../../model/index.ts'
 import { useStore } from '../../store/index.ts'
 import { around } from '../around.ts'
 import { bridge } from '../bridge.ts'
-
-export type AttentionReason = 'permission' | 'question' | 'waiting' | 'done' | 'error'
-
-/** Something that waits for the human, or that the human may want to see. */
-export interface AttentionItem {
-  id: string
-  kind: 'pane' | 'chat'
-  /** The pane or the chat. */
-  refId: string
-  /** Set for a chat of a teammate agent. */
-  agentId?: string
-  workspaceId?: string
-  title: string
-  text: string
-  reason: AttentionReason
-  ts: number
-  seen: boolean
-}
 
 /** What the main process sends along when the user presses a system notice has no id. */
 export type AttentionTarget = Pick<AttentionItem, 'kind' | 'refId' | 'agentId' | 'workspaceId'> & { id?: string }

@@ -3,9 +3,10 @@ import { Icon } from '#pages/shell/icons'
 import { openSettings } from '#pages/shell/modes'
 import { useSettingsStore } from '#pages/shell/settings'
 import { IconButton, Popover, tip } from '#pages/shell/ui'
+import type { AttentionItem, AttentionReason } from '#shared/harness'
 import { type Activity, around } from '../around.ts'
 import { kindOf } from '../pane-kinds.ts'
-import { type AttentionItem, type AttentionReason, gotoAttention, useChatAttention } from './list.ts'
+import { gotoAttention, useChatAttention } from './list.ts'
 import './attention.css'
 
 /** Finished panes and chats are news only while they are few. */

@@ -1,0 +1,17 @@
+export type AttentionReason = 'permission' | 'question' | 'waiting' | 'done' | 'error'
+
+/** Something that waits for the human, or that the human may want to see. */
+export interface AttentionItem {
+  id: string
+  /** What `refId` names. */
+  kind: 'pane' | 'chat'
+  refId: string
+  /** The teammate agent of a chat. */
+  agentId?: string
+  workspaceId?: string
+  title: string
+  text: string
+  reason: AttentionReason
+  ts: number
+  seen: boolean
+}
