@@ -2,15 +2,12 @@ import { randomUUID } from 'node:crypto'
 import { encodeValue, type MainFrame } from '#bridge'
 import type { Session } from './devtools.ts'
 import { COMMENT, RECEIVER } from './page-script.ts'
+import type { PageMessages } from './types.ts'
 
 /** Beyond this size the browser's work for a text grows faster than its length. */
 const PIECE_CHARACTERS = 50_000
-const AT_ONCE = {
-  /** Enough to keep the page busy; what comes meanwhile travels together. */
-  small: 8,
-  /** These gain nothing by waiting, and a page that draws takes all that are there at one go. */
-  full: 64,
-}
+/** Enough to keep the page busy; what comes meanwhile travels together, and can still be overtaken. */
+const AT_ONCE = 3
 
 /** The way into one document: what was meant for it never reaches the next one. */
 export interface Channel {
@@ -23,15 +20,19 @@ export interface Channel {
 interface Parcel {
   to: 'text' | 'frames'
   text: string
+  stream: string | undefined
 }
 
-export function createChannel(session: Session, contextId: number): Channel {
+/** `streamOf`: short events of a stream overtake the waiting ones of other streams; all else keeps its order. */
+export function createChannel(session: Session, contextId: number, streamOf: PageMessages['streamOf']): Channel {
   const parcels: Parcel[] = []
   /** So much of the first parcel is on its way. */
   let sent = 0
+  /** Something of the first frame is on its way. */
+  let begun = false
   /** Characters of all parcels that are not. */
   let waiting = 0
-  const running = { small: 0, full: 0 }
+  let running = 0
   let planned = false
 
   // No script of the page can find a constant whose name it does not know.
@@ -59,6 +60,7 @@ export function createChannel(session: Session, contextId: number): Channel {
       script += `${receiver}.${whole ? to : 'part'}(${wrap(text.slice(sent, end))});`
       room -= end - sent
       sent = whole ? 0 : end
+      begun = !whole || to === 'text'
       if (whole) done++
     }
     parcels.splice(0, done)
@@ -68,15 +70,13 @@ export function createChannel(session: Session, contextId: number): Channel {
 
   const flush = () => {
     planned = false
-    while (waiting > 0) {
-      const size = waiting < PIECE_CHARACTERS ? 'small' : 'full'
-      if (running[size] === AT_ONCE[size]) return
-      running[size]++
+    while (waiting > 0 && running < AT_ONCE) {
+      running++
       evaluate(nextPiece())
         // The document is gone, and with it all that was meant for it.
         .catch(() => {})
         .finally(() => {
-          running[size]--
+          running--
           flush()
         })
     }
@@ -89,11 +89,25 @@ export function createChannel(session: Session, contextId: number): Channel {
     return info.then(({ path }) => path).catch(() => '')
   }
 
-  const add = (to: Parcel['to'], text: string) => {
-    waiting += text.length
-    const last = parcels.at(-1)
-    if (to === 'frames' && last?.to === to && last.text.length < PIECE_CHARACTERS) last.text += text
-    else parcels.push({ to, text })
+  /** Where among the parcels a short frame of the stream goes. */
+  const placeIn = (stream: string): number => {
+    const first = begun ? parcels.findIndex(({ to }) => to === 'frames') + 1 : 0
+    const isOther = (parcel: Parcel | undefined) => parcel?.stream !== undefined && parcel.stream !== stream
+    let place = parcels.length
+    while (place > first && isOther(parcels[place - 1])) place--
+    return place
+  }
+
+  const add = (frame: string, beside: readonly string[], stream: string | undefined) => {
+    const place = stream === undefined || beside.length > 0 ? parcels.length : placeIn(stream)
+    const before = parcels[place - 1]
+    const joins = beside.length === 0 && before?.to === 'frames' && before.stream === stream
+    if (joins && before.text.length < PIECE_CHARACTERS) before.text += frame
+    else {
+      const texts = beside.map((text): Parcel => ({ to: 'text', text, stream }))
+      parcels.splice(place, 0, ...texts, { to: 'frames', text: frame, stream })
+    }
+    waiting += beside.reduce((sum, text) => sum + text.length, frame.length)
   }
 
   return {
@@ -101,8 +115,7 @@ export function createChannel(session: Session, contextId: number): Channel {
       // Written down at once: the sender may go on changing what it sent.
       const beside: string[] = []
       const text = encodeValue(frame, beside)
-      for (const long of beside) add('text', long)
-      add('frames', `${text}\n`)
+      add(`${text}\n`, beside, frame[0] === 'e' ? streamOf(frame[1], frame[2]) : undefined)
       if (planned) return
       planned = true
       queueMicrotask(flush)

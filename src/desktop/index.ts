@@ -1,4 +1,4 @@
-export { takeInstanceLock } from './instance-lock.ts'
+export { isFolderHeld, takeInstanceLock } from './instance-lock.ts'
 export { openKeychain } from './keychain.ts'
 export {
   createMemoryDesktop,

@@ -49,6 +49,14 @@ function isAlive({ pid, startedAt }: Holder): boolean {
   return startOf(pid) === startedAt
 }
 
+const lockOf = (folder: string) => join(folder, 'instance.lock')
+
+/** Some process works in the folder, perhaps only to leave it. */
+export function isFolderHeld(folder: string): boolean {
+  const holder = readHolder(lockOf(folder))
+  return holder !== undefined && isAlive(holder)
+}
+
 function readHolder(file: string): Holder | undefined {
   try {
     return JSON.parse(readFileSync(file, 'utf8'))
@@ -143,7 +151,7 @@ export function takeInstanceLock(
   onSecondStart: (commandLine: string[]) => void,
 ): InstanceLock | undefined {
   mkdirSync(folder, { recursive: true })
-  const file = join(folder, 'instance.lock')
+  const file = lockOf(folder)
   const socket = newSocketPath()
   const holder: Holder = { pid: process.pid, startedAt: startOf(process.pid), socket }
   const own = `${file}.${process.pid}`

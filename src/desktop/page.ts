@@ -172,7 +172,7 @@ export function createPage(deps: PageDeps): EnginePage {
   }
 
   const takeSignal = (signal: Signal, from: Session) => {
-    if (signal.kind === 'ready') document!.channel = createChannel(from, document!.context)
+    if (signal.kind === 'ready') document!.channel = createChannel(from, document!.context, messages.streamOf)
     else if (signal.kind === 'state') deps.onState(signal)
     else if (signal.kind === 'leaving') events.emit('leaving', signal.url)
     else document?.channel?.answerPaths(signal.count).catch((error) => console.error('[desktop] files:', error.message))

@@ -193,6 +193,8 @@ export interface PageMessages {
   message(page: AppPage, channel: string, args: unknown[]): void
   /** Answered while the page waits; only asked once, at each load. */
   ask(page: AppPage, channel: string, args: unknown[]): unknown
+  /** The stream of an event that may come before waiting events of other streams. */
+  streamOf(channel: string, args: unknown[]): string | undefined
 }
 
 export interface Display {

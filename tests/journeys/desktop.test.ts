@@ -83,6 +83,7 @@ beforeAll(async () => {
         asked.push([channel, args])
         return { scale: 1 }
       },
+      streamOf: (channel, [stream]) => (channel === 'output' ? String(stream) : undefined),
     },
   })
   window = desktop.windows.create({ title: 'Проба', width: 700, height: 500, x: 90, y: 70, backgroundColor: '#101012' })
@@ -121,6 +122,26 @@ test('answers and events come in the order in which they were sent', async () =>
   for (let n = 0; n < 1000; n++) window.page.send('n', n)
   await vi.waitFor(async () => expect(await page.evaluate('heard.length')).toBe(1000))
   expect(await page.evaluate(`heard.every(([kind, channel, [n]], at) => kind === 'e' && n === at)`)).toBe(true)
+})
+
+test('short output of one stream overtakes the flood of another, and nothing else', async () => {
+  const page = await attach('Проба')
+  await page.evaluate('heard.length = 0')
+  const { send } = window.page
+  const flood = Array.from({ length: 20 }, (_, n) => `a${n}`)
+  for (const name of flood) send('output', 'a', `${name}:${'x'.repeat(40_000)}`)
+  // By now the first pieces are on their way, and end within the fourth text.
+  await Promise.resolve()
+  for (const name of ['b0', 'a20', 'b1']) send('output', name[0], name)
+  send('other', 'answer')
+  send('output', 'b', 'b2')
+  await vi.waitFor(async () => expect(await page.evaluate('heard.length')).toBe(25), { timeout: 20_000 })
+  expect(await page.evaluate(`heard.map(([, , args]) => args.at(-1).split(':')[0])`)).toEqual([
+    ...flood.slice(0, 4),
+    ...['b0', 'b1'],
+    ...flood.slice(4),
+    ...['a20', 'answer', 'b2'],
+  ])
 })
 
 test('of many messages from a page none is lost or out of turn', async () => {

@@ -13,6 +13,7 @@ import {
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { takeInstanceLock } from '#desktop'
 
 let home: string
 let data: string
@@ -339,4 +340,17 @@ test('a size counts each file once', async () => {
   const registry = statSync(join(data, 'profiles.json')).size
   expect(await app.profileSize('from')).toBe(1000)
   expect(await app.profileSize('default')).toBe(1500 + registry)
+})
+
+test('a profile whose application is still on its way out is deleted once that has left', async () => {
+  const { addProfile, deleteProfile, pathsFor, profileRoot } = await processOf()
+  const { id } = addProfile('Уходящий', '')
+  const { app } = pathsFor(id)
+  const lock = takeInstanceLock(app, () => {})
+  setTimeout(() => {
+    put(join(app, 'last-words'), 'x')
+    lock?.release()
+  }, 200)
+  await deleteProfile(id)
+  expect(existsSync(profileRoot(id))).toBe(false)
 })

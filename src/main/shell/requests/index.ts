@@ -1,5 +1,6 @@
 import type { Handlers } from '#bridge'
 import type { AppPage, PageMessages } from '#desktop'
+import type { PtyDataEvent } from '#shared/terminals'
 import type { Services } from '../services.ts'
 import { fileRequests } from './files.ts'
 import { noticeRequests } from './notices.ts'
@@ -43,6 +44,8 @@ export function createRequestTable(): RequestTable {
       }
     },
     ask: (page, channel, args) => handlerOf(channel)(args, page),
+    // The echo of a key in one pane does not wait for the flood of another.
+    streamOf: (channel, [event]) => (channel === 'pty:data' ? (event as PtyDataEvent).paneId : undefined),
   }
 }
 

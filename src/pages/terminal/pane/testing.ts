@@ -18,6 +18,7 @@ function headlessWidget() {
     clearSelection() {},
     clearTextureAtlas() {},
     refresh() {},
+    onRender: () => ({ dispose() {} }),
     focus() {},
     blur() {},
     attachCustomKeyEventHandler() {},

@@ -108,7 +108,8 @@ export function takeWheel(core: PaneCore): void {
   const typing = term.onData(stopAnimation)
 
   let last = { viewportY: 0, baseY: 0 }
-  const jumps = term.onScroll(() => {
+  // Not with each scroll, which output causes with every line.
+  const jumps = term.onRender(() => {
     const { viewportY, baseY } = term.buffer.active
     const { viewportY: from, baseY: prevBy } = last
     last = { viewportY, baseY }

@@ -8,6 +8,8 @@ import { CONPTY_DLL_BUILD } from '#shared/terminals'
 import type { PaneSupport } from '../support/index.ts'
 import { TERM_MAX_SCROLLBACK } from './constants.ts'
 import type { Widget } from './core.ts'
+import { spaceFloodPictures } from './flood-pictures.ts'
+import { parseInTurns } from './output-turns.ts'
 
 // A symbol font is named so that the agents' status glyphs (⏵ ✻ ⏺ ⎿), which text fonts lack, come from one known
 // font instead of a font search on every redraw.
@@ -82,6 +84,8 @@ export function createWidget({ host, settings, agent, links, support }: WidgetSe
   host.querySelector('.xterm-viewport')?.setAttribute('tabindex', '-1')
   const unpin = support.pinTerminalDpr(term)
   support.guardSelectionRedraw(term)
+  const pictures = spaceFloodPictures(term)
+  const dropOutput = parseInTurns(term, pictures.noteParsed)
   const viewport = support.terminalViewport(term, host)
   return {
     term,
@@ -89,6 +93,8 @@ export function createWidget({ host, settings, agent, links, support }: WidgetSe
     viewport,
     images,
     dispose() {
+      dropOutput()
+      pictures.dispose()
       viewport.dispose()
       images.dispose()
       colorQueries.dispose()

@@ -70,6 +70,60 @@ export function renderServiceOf(term: Terminal): RenderService | undefined {
   return fits ? (service as unknown as RenderService) : undefined
 }
 
+/** What was written and is not parsed yet. */
+export interface WriteBuffer {
+  /** The next write is parsed at once, being the echo of a key, and not some time later. */
+  _didUserInput: boolean
+}
+
+export function writeBufferOf(term: Terminal): WriteBuffer | undefined {
+  const { _writeBuffer: buffer } = coreOf(term)
+  return isRecord(buffer) && typeof buffer._didUserInput === 'boolean' ? (buffer as unknown as WriteBuffer) : undefined
+}
+
+/** All that makes the browser lay out and paint a terminal while it parses. */
+export interface Drawing {
+  hold(): void
+  /** Does what was held back, once. */
+  release(): void
+}
+
+export function drawingOf(term: Terminal): Drawing | undefined {
+  const core = coreOf(term)
+  const { _renderService: service, _selectionService: selection, viewport } = core
+  const rows = isRecord(service) && service._renderDebouncer
+  const held = new Set<() => void>()
+  let holds = false
+  /** `whole`: the arguments with which one call does for all that were held back. A call that begins with true is urgent. */
+  const intercept = (owner: unknown, name: string, whole: (given: unknown[]) => unknown[] = (given) => given) => {
+    const step = isRecord(owner) && owner[name]
+    if (typeof step !== 'function') return false
+    let last: unknown[] = []
+    const run = () => step.apply(owner, last)
+    return Reflect.set(owner as object, name, (...given: unknown[]) => {
+      if (!holds || given[0] === true) return step.apply(owner, given)
+      last = whole(given)
+      held.add(run)
+    })
+  }
+  const fits =
+    intercept(rows, 'refresh', ([, , count]) => [0, Number(count) - 1, count]) &&
+    intercept(viewport, 'syncScrollArea') &&
+    intercept(selection, 'refresh') &&
+    intercept(core, '_syncTextArea')
+  if (!fits) return
+  return {
+    hold() {
+      holds = true
+    },
+    release() {
+      holds = false
+      for (const run of held) run()
+      held.clear()
+    },
+  }
+}
+
 /** Moves the cursor to a row of the screen without the program's doing. */
 export function setCursorRow(term: Terminal, row: number): void {
   const { buffer } = coreOf(term)
