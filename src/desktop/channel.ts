@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { encodeValue, type MainFrame } from '#bridge'
 import type { Session } from './devtools.ts'
 import { COMMENT, RECEIVER } from './page-script.ts'
@@ -35,8 +34,6 @@ export function createChannel(session: Session, contextId: number, streamOf: Pag
   let running = 0
   let planned = false
 
-  // No script of the page can find a constant whose name it does not know.
-  const receiver = `receiver_${randomUUID().replaceAll('-', '')}`
   const evaluate = <Result>(expression: string) =>
     session.send<{ result: Result }>('Runtime.evaluate', {
       expression,
@@ -45,7 +42,6 @@ export function createChannel(session: Session, contextId: number, streamOf: Pag
       // The engine keeps other scripts, in case that they come again: after a flood the page would hold gigabytes.
       replMode: true,
     })
-  evaluate(`const ${receiver} = globalThis.${RECEIVER}; delete globalThis.${RECEIVER}`).catch(() => {})
 
   const nextPiece = () => {
     let script = ''
@@ -57,7 +53,7 @@ export function createChannel(session: Session, contextId: number, streamOf: Pag
       // The halves of a character must not part.
       if (/[\uDC00-\uDFFF]/.test(text[end] ?? '')) end++
       const whole = end === text.length
-      script += `${receiver}.${whole ? to : 'part'}(${wrap(text.slice(sent, end))});`
+      script += `${RECEIVER}.${whole ? to : 'part'}(${wrap(text.slice(sent, end))});`
       room -= end - sent
       sent = whole ? 0 : end
       begun = !whole || to === 'text'
@@ -83,7 +79,7 @@ export function createChannel(session: Session, contextId: number, streamOf: Pag
   }
 
   const pathOf = async (index: number) => {
-    const { result } = await evaluate<{ objectId: string }>(`${receiver}.files[${index}]`)
+    const { result } = await evaluate<{ objectId: string }>(`${RECEIVER}.files[${index}]`)
     // A file that lives only in memory has no path.
     const info = session.send<{ path: string }>('DOM.getFileInfo', { objectId: result.objectId })
     return info.then(({ path }) => path).catch(() => '')
@@ -122,7 +118,7 @@ export function createChannel(session: Session, contextId: number, streamOf: Pag
     },
     async answerPaths(count) {
       const paths = await Promise.all(Array.from({ length: count }, (_, index) => pathOf(index)))
-      await evaluate(`${receiver}.pathsKnown(${JSON.stringify(paths)})`)
+      await evaluate(`${RECEIVER}.pathsKnown(${JSON.stringify(paths)})`)
     },
   }
 }

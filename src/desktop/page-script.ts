@@ -1,11 +1,12 @@
+import { randomUUID } from 'node:crypto'
 import type { BridgeTransport } from '#bridge'
 import { ORIGIN } from './origin.ts'
 
 /** Names under which the browser lends the page its ways out; the script takes them before the page's own code runs. */
 export const MESSAGE_BINDING = 'yeltoMessage'
 export const SIGNAL_BINDING = 'yeltoSignal'
-/** Where the receiving end waits until the main process has fetched it. */
-export const RECEIVER = 'yeltoReceiver'
+/** The receiving end: a constant, which no script of the page finds without knowing its name. */
+export const RECEIVER = `receiver_${randomUUID().replaceAll('-', '')}`
 export const ASK_PATH = '/.ask'
 export const KEY_PATH = '/.key'
 
@@ -56,7 +57,6 @@ interface PageNames {
   last: string
   message: string
   signal: string
-  receiver: string
   askAddress: string
   keyAddress: string
   mac: boolean
@@ -64,9 +64,9 @@ interface PageNames {
 
 /**
  * Runs in the page, before the page's own scripts: it must not refer to anything outside itself.
- * Returns the transport for the bridge.
+ * Returns the transport for the bridge, and the receiving end for the main process.
  */
-function connectPage(names: PageNames, values: BridgeTransport['values']): BridgeTransport {
+function connectPage(names: PageNames, values: BridgeTransport['values']) {
   const scope = globalThis as unknown as Record<string, (text: string) => void>
   const post = scope[names.message]!
   const tell = scope[names.signal]!
@@ -118,7 +118,6 @@ function connectPage(names: PageNames, values: BridgeTransport['values']): Bridg
       first?.again()
     },
   }
-  Object.defineProperty(globalThis, names.receiver, { value: receiver, configurable: true })
 
   const askPaths = (files: File[]) => {
     receiver.files = files
@@ -292,7 +291,7 @@ function connectPage(names: PageNames, values: BridgeTransport['values']): Bridg
   signal({ kind: 'ready' })
   tellState()
 
-  return {
+  const transport: BridgeTransport = {
     post(text) {
       if (text.length <= names.pieceCharacters) {
         post(text)
@@ -312,6 +311,7 @@ function connectPage(names: PageNames, values: BridgeTransport['values']): Bridg
     pathOf: (file) => paths.get(file) ?? '',
     values,
   }
+  return { transport, receiver }
 }
 
 /** Puts the pieces of long messages together again: undefined until the last is there. */
@@ -336,19 +336,19 @@ export function pageScript(bridgeSource: string, values: BridgeTransport['values
     last: LAST,
     message: MESSAGE_BINDING,
     signal: SIGNAL_BINDING,
-    receiver: RECEIVER,
     askAddress: ORIGIN + ASK_PATH,
     keyAddress: ORIGIN + KEY_PATH,
     mac: process.platform === 'darwin',
   }
-  return `(() => {
+  return `const ${RECEIVER} = (() => {
   if (window !== window.top || location.origin !== ${JSON.stringify(ORIGIN)}) {
     delete globalThis.${MESSAGE_BINDING}
     delete globalThis.${SIGNAL_BINDING}
     return
   }
-  const transport = (${connectPage})(${JSON.stringify(names)}, ${JSON.stringify(values)})
+  const { transport, receiver } = (${connectPage})(${JSON.stringify(names)}, ${JSON.stringify(values)})
   ${bridgeSource}
   bridge.installBridge(transport)
+  return receiver
 })()`
 }

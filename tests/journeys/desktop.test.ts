@@ -8,7 +8,7 @@ import { type AppPage, type Desktop, type DesktopWindow, startDesktop } from '#d
 import { startDisplay, type TestDisplay } from './support/display.ts'
 
 const PAGE = `<!doctype html><title>Страница</title><a id=out href="https://example.com/a?b=1&c">out</a><script type=module src=./page.js></script>`
-const PAGE_SCRIPT = `document.body.dataset.binding = typeof yeltoMessage + typeof yeltoReceiver`
+const PAGE_SCRIPT = `document.body.dataset.found = Object.getOwnPropertyNames(window).filter((name) => /yelto|receiver_/i.test(name))`
 /** Gives the page the bare transport: what travels over it is the business of others. */
 const BRIDGE = `var bridge = (function (exports) {
   exports.installBridge = (transport) => {
@@ -101,10 +101,7 @@ afterAll(async () => {
 
 test('a window shows its page, which has the transport and nothing else of ours', async () => {
   const page = await attach('Проба')
-  expect(await page.evaluate(() => [document.body.dataset.binding, isSecureContext])).toEqual([
-    'undefinedundefined',
-    true,
-  ])
+  expect(await page.evaluate(() => [document.body.dataset.found, isSecureContext])).toEqual(['', true])
   expect(window.bounds()).toEqual({ x: 90, y: 70, width: 700, height: 500 })
   expect(await page.evaluate('transport.ask(\'["scale",["мир"]]\')')).toBe('{"scale":1}')
   expect(asked).toEqual([['scale', ['мир']]])

@@ -146,6 +146,28 @@ test('another place in the layout keeps the terminal, its scroll position and it
   expect(await page.evaluate(() => [main.watched, main.resized])).toEqual([['+p1'], []])
 })
 
+test('a flood is drawn no more than thirty times a second', async () => {
+  const { pictures, seconds } = await page.evaluate(async () => {
+    const pictures = new Set<unknown>()
+    const { prototype } = WebGL2RenderingContext
+    const draw = prototype.drawElementsInstanced
+    prototype.drawElementsInstanced = function (...args) {
+      // The same for all that is drawn for one picture.
+      pictures.add(document.timeline.currentTime)
+      draw.apply(this, args)
+    }
+    const startedAt = performance.now()
+    const before = main.acked
+    const piece = 'a line of a flood\r\n'.repeat(1700)
+    const PIECES = 600
+    for (let n = 0; n < PIECES; n++) main.print('p1', piece)
+    while (main.acked < before + piece.length * PIECES) await new Promise((resolve) => setTimeout(resolve))
+    return { pictures: pictures.size, seconds: (performance.now() - startedAt) / 1000 }
+  })
+  expect(pictures).toBeGreaterThan(1)
+  expect(pictures / seconds).toBeLessThan(35)
+})
+
 test('the process follows the size of the pane, and keeps its own in a pane too small', async () => {
   await page.evaluate(() => show({ width: 600 }))
   await expect.poll(() => page.evaluate(() => main.resized.length), LIMIT).toBe(1)
