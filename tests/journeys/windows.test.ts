@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { chmodSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
@@ -39,7 +39,11 @@ const start = async () => {
   application = await startApplication({ place, display: display.name })
   return application
 }
-const inData = (file: string) => readFileSync(join(place.data, file), 'utf8')
+/** Empty while there is no such file. */
+const inData = (file: string) => {
+  const path = join(place.data, file)
+  return existsSync(path) ? readFileSync(path, 'utf8') : ''
+}
 
 /** The window as the browser knows it. */
 async function windowOf(page: Page) {
