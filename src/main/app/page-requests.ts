@@ -24,6 +24,7 @@ export function servePages(core: Core): void {
       logCrash: crashLog.log,
       state,
       settings: settingsFile,
+      currentSettings: core.settings,
       applySettings,
       profiles: createProfileRequests({ mainWindow: windows.main, openPath: systemOpener.openPath }),
       scaleInfo: scale.scaleInfo,

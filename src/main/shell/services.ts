@@ -20,6 +20,8 @@ export interface Services {
   logCrash: LogCrash
   state: StateStore
   settings: SettingsFile
+  /** The record in force, without a look at the disk. */
+  currentSettings(): AppSettings
   /** Makes a saved record the one in force, also for the services that hold a copy of a value. */
   applySettings(saved: AppSettings): void
   profiles: ProfileRequests

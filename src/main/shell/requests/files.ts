@@ -4,12 +4,9 @@ import { fsMkdir, fsTree } from '#main/files'
 import type { Services } from '../services.ts'
 import { path, textOnly } from './arguments.ts'
 
-export function fileRequests({ settings }: Services) {
+export function fileRequests({ currentSettings }: Services) {
   return {
-    'fs:tree': async ([root, dir]) => {
-      const { filesShowHidden } = await settings.loadSettings()
-      return fsTree(path(root, 'root'), textOnly(dir) ?? '', filesShowHidden)
-    },
+    'fs:tree': ([root, dir]) => fsTree(path(root, 'root'), textOnly(dir) ?? '', currentSettings().filesShowHidden),
     'fs:mkdir': ([folder]) => fsMkdir(path(folder, 'path')),
   } satisfies Handlers<AppPage>
 }
