@@ -164,8 +164,13 @@ test('a terminal goes through every layout as it is', async () => {
   const { x, y } = await boxOf(viewport)
   await page.mouse.move(x + 50, y + 50)
   await page.mouse.wheel(0, -400)
-  await until('an older line', async () => (await linesBelow()) > 10)
-  const below = await linesBelow()
+  let below = 0
+  await until('an older line, standing still', async () => {
+    const before = below
+    await page.waitForTimeout(200)
+    below = await linesBelow()
+    return below > 10 && below === before
+  })
   await chooseInMenu(page, 'Холст')
   await keeps(below)
   await typeLine(page, 'a', 'echo now-$$')
