@@ -1,14 +1,13 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { readFileSync, readlinkSync, rmSync } from 'node:fs'
+import { readlinkSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { findBrowser } from './browser-program.ts'
 import { connectDevTools, type DevTools, type Session } from './devtools.ts'
 import { ASSUMED_SIZE } from './displays.ts'
 import { ORIGIN } from './origin.ts'
-import { prepareProfile } from './profile.ts'
+import { freeDataFolder, noteBrowser, prepareProfile } from './profile.ts'
 
 const FLAGS = [
   '--no-first-run',
@@ -43,8 +42,6 @@ const ENVIRONMENT = {
 
 const OPEN_TIMEOUT_MS = 15_000
 const CLOSE_TIMEOUT_MS = 3_000
-/** How long a browser that lost its main process gets to leave the data folder by itself. */
-const LEAVE_TIMEOUT_MS = 1_000
 
 export interface Target {
   id: string
@@ -93,44 +90,6 @@ interface AttachedToTarget {
 const sandboxFlags = () =>
   process.getuid?.() === 0 || process.env.YELTO_NO_SANDBOX === '1' ? ['--no-sandbox', '--test-type'] : []
 
-const dataFlag = (folder: string) => `--user-data-dir=${folder}`
-
-const isAlive = (pid: number) => {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch {
-    return false
-  }
-}
-
-/** The process number may belong to another program by now. */
-const isBrowserOf = (pid: number, folder: string) => {
-  try {
-    return readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0').includes(dataFlag(folder))
-  } catch {
-    return false
-  }
-}
-
-/**
- * A browser that outlived its main process still holds the data folder: a new one would hand its windows
- * over to it and end. The link `SingletonLock` names the machine and the process.
- */
-async function freeDataFolder(folder: string) {
-  let holder: number
-  try {
-    holder = Number(/-(\d+)$/.exec(readlinkSync(join(folder, 'SingletonLock')))?.[1])
-  } catch {
-    return
-  }
-  const until = Date.now() + LEAVE_TIMEOUT_MS
-  while (holder && isAlive(holder) && Date.now() < until) await sleep(20)
-  if (holder && isAlive(holder) && isBrowserOf(holder, folder)) process.kill(holder, 'SIGKILL')
-  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])
-    rmSync(join(folder, name), { force: true })
-}
-
 export async function startEngine({ dataFolder, visible, first, onExit, onStray }: EngineOptions): Promise<Engine> {
   const program = findBrowser()
   await freeDataFolder(dataFolder)
@@ -139,7 +98,7 @@ export async function startEngine({ dataFolder, visible, first, onExit, onStray 
   const flags = [
     ...FLAGS,
     ...sandboxFlags(),
-    dataFlag(dataFolder),
+    `--user-data-dir=${dataFolder}`,
     ...(visible ? [] : ['--headless=new', `--screen-info={${ASSUMED_SIZE.width}x${ASSUMED_SIZE.height}}`]),
   ]
   const child: ChildProcess = spawn(
@@ -153,6 +112,7 @@ export async function startEngine({ dataFolder, visible, first, onExit, onStray 
     // Its own group: an interrupt typed in the starting terminal is for the application, which ends the browser itself.
     { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env: { ...process.env, ...ENVIRONMENT }, detached: true },
   )
+  if (child.pid) noteBrowser(dataFolder, child.pid)
   const goneListeners = new Map<string, (died: boolean) => void>()
   const ended = new Promise<void>((resolve) => {
     child.once('exit', (code, signal) => {

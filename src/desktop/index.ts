@@ -1,4 +1,4 @@
-export { isFolderHeld, takeInstanceLock } from './instance-lock.ts'
+export { takeInstanceLock } from './instance-lock.ts'
 export { openKeychain } from './keychain.ts'
 export {
   createMemoryDesktop,
@@ -8,5 +8,6 @@ export {
   type MemoryWindow,
 } from './memory.ts'
 export { systemOpener } from './opener.ts'
+export { hasLeft } from './profile.ts'
 export { startDesktop } from './start.ts'
 export * from './types.ts'

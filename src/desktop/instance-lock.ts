@@ -1,10 +1,10 @@
-import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { linkSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { linkSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { type Holder, holderOf, isAlive, readHolder } from './holder.ts'
 import type { InstanceLock } from './types.ts'
 
 /** Taking over a dead holder's lock is a matter of microseconds; a guard older than this was left behind. */
@@ -14,61 +14,24 @@ const HAND_OVER_PAUSE_MS = 100
 /** A command line is far shorter; more is no command line of ours. */
 const LONGEST_COMMAND_LINE = 1_000_000
 
-interface Holder {
-  pid: number
-  /** Tells the holder from a later process that got its number. */
-  startedAt: string
+interface LockHolder extends Holder {
   socket: string
-}
-
-function startOf(pid: number): string {
-  try {
-    if (process.platform === 'linux') {
-      const stat = readFileSync(`/proc/${pid}/stat`, 'latin1')
-      // The program's name stands in brackets and may itself hold spaces and brackets.
-      const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
-      // One that has ended stays listed until its parent takes note.
-      return fields[0] === 'Z' ? '' : (fields[19] ?? '')
-    }
-    if (process.platform === 'darwin')
-      return execFileSync('ps', ['-o', 'lstart=', '-p', String(pid)])
-        .toString()
-        .trim()
-  } catch {
-    // No such process.
-  }
-  return ''
-}
-
-function isAlive({ pid, startedAt }: Holder): boolean {
-  try {
-    process.kill(pid, 0)
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ESRCH') return false
-  }
-  return startOf(pid) === startedAt
 }
 
 const lockOf = (folder: string) => join(folder, 'instance.lock')
 
+const readLock = (file: string) => readHolder<LockHolder>(file)
+
 /** Some process works in the folder, perhaps only to leave it. */
 export function isFolderHeld(folder: string): boolean {
-  const holder = readHolder(lockOf(folder))
+  const holder = readLock(lockOf(folder))
   return holder !== undefined && isAlive(holder)
-}
-
-function readHolder(file: string): Holder | undefined {
-  try {
-    return JSON.parse(readFileSync(file, 'utf8'))
-  } catch {
-    return
-  }
 }
 
 const isTaken = (error: unknown) => (error as NodeJS.ErrnoException).code === 'EEXIST'
 
 /** Puts our lock in the place of a dead holder's; false when somebody else was quicker. */
-function takeOver(file: string, own: string, dead: Holder | undefined): boolean {
+function takeOver(file: string, own: string, dead: LockHolder | undefined): boolean {
   const guard = `${file}.guard`
   try {
     mkdirSync(guard)
@@ -79,7 +42,7 @@ function takeOver(file: string, own: string, dead: Holder | undefined): boolean 
     return false
   }
   try {
-    if (JSON.stringify(readHolder(file)) !== JSON.stringify(dead)) return false
+    if (JSON.stringify(readLock(file)) !== JSON.stringify(dead)) return false
     renameSync(own, file)
     return true
   } finally {
@@ -124,7 +87,7 @@ function listen(socket: string, onSecondStart: (commandLine: string[]) => void) 
 /** The holder may have taken its lock a moment ago and not listen yet. */
 async function handOver(file: string) {
   for (let tries = 0; tries < HAND_OVER_TRIES; tries++) {
-    const holder = readHolder(file)
+    const holder = readLock(file)
     const done = await new Promise<boolean>((resolve) => {
       if (!holder) {
         resolve(false)
@@ -153,7 +116,7 @@ export function takeInstanceLock(
   mkdirSync(folder, { recursive: true })
   const file = lockOf(folder)
   const socket = newSocketPath()
-  const holder: Holder = { pid: process.pid, startedAt: startOf(process.pid), socket }
+  const holder: LockHolder = { ...holderOf(process.pid), socket }
   const own = `${file}.${process.pid}`
   writeFileSync(own, JSON.stringify(holder), { mode: 0o600 })
 
@@ -166,7 +129,7 @@ export function takeInstanceLock(
       } catch (error) {
         if (!isTaken(error)) throw error
       }
-      const present = readHolder(file)
+      const present = readLock(file)
       if (present && isAlive(present)) return false
       if (takeOver(file, own, present)) {
         if (present) removeSocket(present.socket)
@@ -189,7 +152,7 @@ export function takeInstanceLock(
   return {
     release() {
       server.close()
-      if (readHolder(file)?.socket === socket) rmSync(file, { force: true })
+      if (readLock(file)?.socket === socket) rmSync(file, { force: true })
       removeSocket(socket)
     },
   }

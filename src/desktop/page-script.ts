@@ -20,10 +20,16 @@ export interface PageKey {
   repeat: boolean
 }
 
+/** By how much the window is larger than its page. */
+export interface Frame {
+  width: number
+  height: number
+}
+
 /** What the page tells the window layer itself, besides the application's messages. */
 export type Signal =
   | { kind: 'ready' }
-  | { kind: 'state'; focused: boolean; width: number; height: number }
+  | { kind: 'state'; focused: boolean; frame: Frame }
   | { kind: 'leaving'; url: string }
   | { kind: 'files'; count: number }
 
@@ -284,8 +290,10 @@ function connectPage(names: PageNames, values: BridgeTransport['values']) {
     })
   }
 
-  const tellState = () =>
-    signal({ kind: 'state', focused: document.hasFocus(), width: innerWidth, height: innerHeight })
+  const tellState = () => {
+    const frame = { width: outerWidth - innerWidth, height: outerHeight - innerHeight }
+    signal({ kind: 'state', focused: document.hasFocus(), frame })
+  }
   for (const type of ['focus', 'blur', 'resize']) addEventListener(type, tellState)
   document.addEventListener('visibilitychange', tellState)
   signal({ kind: 'ready' })

@@ -9,6 +9,7 @@ import { type Answerer, answerFile, answerRequests, ORIGIN } from './origin.ts'
 import {
   ASK_PATH,
   createJoiner,
+  type Frame,
   KEY_PATH,
   MESSAGE_BINDING,
   type PageKey,
@@ -24,8 +25,7 @@ const FAILED = -2
 
 export interface PageState {
   focused: boolean
-  width: number
-  height: number
+  frame: Frame
 }
 
 /** The page's own `alert`, `confirm` and `prompt`. */

@@ -1,5 +1,12 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { type Holder, holderOf, isAlive, readHolder } from './holder.ts'
+import { isFolderHeld } from './instance-lock.ts'
+
+/** How long a browser that lost its main process gets to leave the data folder by itself. */
+const LEAVE_TIMEOUT_MS = 1000
+const LEAVE_POLL_MS = 20
 
 /** Offers of a browser that mean nothing in an application. */
 const PREFERENCES = {
@@ -17,4 +24,47 @@ export function prepareProfile(dataFolder: string) {
   if (existsSync(file)) return
   mkdirSync(folder, { recursive: true })
   writeFileSync(file, JSON.stringify(PREFERENCES))
+}
+
+export const browserFolder = (userData: string) => join(userData, 'browser')
+
+const noteIn = (dataFolder: string) => join(dataFolder, 'process.json')
+
+/** The browser's own mark in its folder comes late: one that is just starting would be overlooked. */
+export function noteBrowser(dataFolder: string, pid: number) {
+  writeFileSync(noteIn(dataFolder), JSON.stringify(holderOf(pid)))
+}
+
+async function hasEnded(holder: Holder): Promise<boolean> {
+  const until = Date.now() + LEAVE_TIMEOUT_MS
+  while (isAlive(holder)) {
+    if (Date.now() > until) return false
+    await sleep(LEAVE_POLL_MS)
+  }
+  return true
+}
+
+/**
+ * A browser that outlived its main process still holds the data folder: a new one would hand its windows
+ * over to it and end.
+ */
+export async function freeDataFolder(dataFolder: string) {
+  const holder = readHolder(noteIn(dataFolder))
+  if (holder && !(await hasEnded(holder))) {
+    process.kill(holder.pid, 'SIGKILL')
+    await hasEnded(holder)
+  }
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])
+    rmSync(join(dataFolder, name), { force: true })
+}
+
+/** Waits for an application that is on its way out, and for its browser; false when it stays longer than that. */
+export async function hasLeft(userData: string, timeoutMs: number): Promise<boolean> {
+  const until = Date.now() + timeoutMs
+  while (isFolderHeld(userData)) {
+    if (Date.now() > until) return false
+    await sleep(LEAVE_POLL_MS)
+  }
+  await freeDataFolder(browserFolder(userData))
+  return true
 }

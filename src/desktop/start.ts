@@ -1,6 +1,5 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import { release } from 'node:os'
-import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { createClipboard } from './clipboard.ts'
 import { createDialogs } from './dialogs.ts'
@@ -13,6 +12,7 @@ import { connectNotifications } from './notifications.ts'
 import type { PageQuestion } from './page.ts'
 import { pageScript } from './page-script.ts'
 import { watchPower } from './power.ts'
+import { browserFolder } from './profile.ts'
 import type {
   Desktop,
   DesktopOptions,
@@ -56,7 +56,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const { userData, pages, bridgeScript, messages, firstWindow } = options
   const visible = hasDisplay()
   if (!visible) console.log('Экрана нет: YeltoCode работает без видимых окон.')
-  const dataFolder = join(userData, 'browser')
+  const dataFolder = browserFolder(userData)
   mkdirSync(dataFolder, { recursive: true })
 
   const events = createEvents<WindowHostEvents>()

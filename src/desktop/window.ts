@@ -3,6 +3,7 @@ import type { Session } from './devtools.ts'
 import type { FirstLook, Target } from './engine.ts'
 import { createEvents } from './events.ts'
 import { createPage, type EnginePage, type PageDeps, type PageState } from './page.ts'
+import type { Frame } from './page-script.ts'
 import type { DesktopWindow, Rect, WindowEvents, WindowOptions } from './types.ts'
 import type { SizeLimits, WindowHints } from './x11-windows.ts'
 
@@ -63,7 +64,8 @@ export function createWindow({
   let bounds: Rect = { x: options.x ?? 0, y: options.y ?? 0, width: options.width, height: options.height }
   let placed = options.x !== undefined && options.y !== undefined
   let normal = bounds
-  let content = { width: options.width, height: options.height }
+  /** Known from a page of full size: a reduced one is larger than its window. */
+  let frame: Frame = { width: 0, height: 0 }
   let state: Show = 'normal'
   /** State to which a minimised window returns. */
   let beforeMinimize: Show = 'normal'
@@ -195,7 +197,8 @@ export function createWindow({
     onFocus()
   }
   const onState = (page: PageState) => {
-    content = { width: page.width * window.page.zoom(), height: page.height * window.page.zoom() }
+    if (window.page.zoom() === 1 && state !== 'fullscreen' && page.frame.width >= 0 && page.frame.height >= 0)
+      frame = page.frame
     setFocused(page.focused)
     void look()
   }
@@ -299,7 +302,8 @@ export function createWindow({
 
     bounds: () => bounds,
     normalBounds: () => normal,
-    contentSize: () => content,
+    contentSize: () =>
+      state === 'fullscreen' ? bounds : { width: bounds.width - frame.width, height: bounds.height - frame.height },
     titleBarHeight: () => titleBar,
     isVisible: () => visible,
     isMinimized: () => state === 'minimized',

@@ -169,7 +169,7 @@ test('a smaller window shows the same page reduced, also after a reload', async 
 
   await change({ windowState: 'maximized' })
   await scaled({ on: true, scale: 1, dsf: 1 })
-  expect(await size()).toMatch(/^1920 × 11/)
+  await until('the maximised window', async () => (await size()).startsWith('1920 × 11'))
   await page.evaluate(() => yelto.settingsSave?.({ scaleOnShrink: false }))
   await scaled({ on: false, scale: 1, dsf: 1 })
   await page.evaluate(() => yelto.toggleFullscreen?.())

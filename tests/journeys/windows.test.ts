@@ -59,6 +59,9 @@ async function windowOf(page: Page) {
   }
 }
 
+/** The page and this process may read the time a little apart. */
+const CLOCKS_APART_MS = 20
+
 test('a page that crashes comes back, and from the fourth time on when the user says so', async () => {
   const { page, port, log } = await start()
   const screen = await screenShows(page, 't1', /[$#]$/)
@@ -85,17 +88,18 @@ test('a page that crashes comes back, and from the fourth time on when the user 
       }),
     )
   for (const [times, delay] of [500, 1000, 1500, Number.POSITIVE_INFINITY].entries()) {
-    await mainPage(async (main) => {
+    const { value: crashedAt } = await mainPage(async (main) => {
       const session = await main.context().newCDPSession(main)
+      const asked = Date.now()
       session.send('Page.crash').catch(() => {})
       await until('the crash', () => log().split('[crash] render-process-gone').length === times + 2)
+      return asked
     })
-    const crashedAt = Date.now()
     if (Number.isFinite(delay)) {
       const waited = (await mainPage(async () => {})).at - crashedAt
+      expect(waited).toBeGreaterThan(delay - CLOCKS_APART_MS)
       // A busy machine sees the crash late, and needs its time to load the page.
-      expect(waited).toBeGreaterThan(delay - 300)
-      expect(waited).toBeLessThan(delay + 2000)
+      expect(waited).toBeLessThan(delay + 5000)
     }
   }
   await until('the dialog', () =>

@@ -1,7 +1,6 @@
 import { copyFileSync, existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { setTimeout as sleep } from 'node:timers/promises'
-import { isFolderHeld } from '#desktop'
+import { hasLeft } from '#desktop'
 import { readTextRetrySync, writeJsonAtomicSync } from '#shared/platform'
 import {
   activeProfileId,
@@ -19,9 +18,8 @@ import { liveProfiles } from './instance-markers.ts'
 
 const PROFILES_VERSION = 1
 const ID_LENGTH = 24
-/** Quitting takes at most four seconds. */
+/** A profile that was just closed is still written to; quitting takes at most four seconds. */
 const LEAVE_MS = 5000
-const LEAVE_POLL_MS = 50
 
 const TRANSLIT: Record<string, string> = {
   ...{ а: 'a', б: 'b', в: 'v', г: 'g', д: 'd', е: 'e', ё: 'e', ж: 'zh', з: 'z', и: 'i', й: 'y', к: 'k' },
@@ -147,23 +145,13 @@ export function renameProfile(id: string, name: string, emoji?: string): void {
   writeRegistry(registry)
 }
 
-/** A profile that was just closed is still written to: its browser is the last to leave. */
-async function isLeft(id: string): Promise<boolean> {
-  const end = Date.now() + LEAVE_MS
-  while (isFolderHeld(pathsFor(id).app)) {
-    if (Date.now() > end) return false
-    await sleep(LEAVE_POLL_MS)
-  }
-  return true
-}
-
 export async function deleteProfile(id: string): Promise<void> {
   if (id === DEFAULT_PROFILE_ID) throw new Error('Основной профиль удалить нельзя')
   const registry = registryToChange()
   if (id === activeProfileId() || id === registry.active) {
     throw new Error('Нельзя удалить профиль, в котором вы сейчас работаете — сначала переключитесь')
   }
-  if (liveProfiles().has(id) || !(await isLeft(id))) {
+  if (liveProfiles().has(id) || !(await hasLeft(pathsFor(id).app, LEAVE_MS))) {
     throw new Error('Профиль открыт в другом окне — закройте его и повторите')
   }
   const profiles = registry.profiles.filter((profile) => profile.id !== id)

@@ -34,7 +34,7 @@ export function createPlace(): Place {
       writeFileSync(path, typeof content === 'string' ? content : JSON.stringify(content))
     },
     remove() {
-      for (const folder of [home, data]) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+      for (const folder of [home, data]) rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
     },
   }
 }

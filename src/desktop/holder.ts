@@ -1,0 +1,47 @@
+import { execFileSync } from 'node:child_process'
+import { readFileSync } from 'node:fs'
+
+/** A process that holds something, as a file names it. */
+export interface Holder {
+  pid: number
+  /** Tells the holder from a later process that got its number. */
+  startedAt: string
+}
+
+function startOf(pid: number): string {
+  try {
+    if (process.platform === 'linux') {
+      const stat = readFileSync(`/proc/${pid}/stat`, 'latin1')
+      // The program's name stands in brackets and may itself hold spaces and brackets.
+      const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
+      // One that has ended stays listed until its parent takes note.
+      return fields[0] === 'Z' ? '' : (fields[19] ?? '')
+    }
+    if (process.platform === 'darwin')
+      return execFileSync('ps', ['-o', 'lstart=', '-p', String(pid)])
+        .toString()
+        .trim()
+  } catch {
+    // No such process.
+  }
+  return ''
+}
+
+export const holderOf = (pid: number): Holder => ({ pid, startedAt: startOf(pid) })
+
+export function isAlive({ pid, startedAt }: Holder): boolean {
+  try {
+    process.kill(pid, 0)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ESRCH') return false
+  }
+  return startOf(pid) === startedAt
+}
+
+export function readHolder<T extends Holder>(file: string): T | undefined {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'))
+  } catch {
+    return
+  }
+}
