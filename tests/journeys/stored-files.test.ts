@@ -79,7 +79,10 @@ test('keys are sealed with the key ring of the desktop, and reach the programs',
     const first = await start(env)
     await first.evaluate(() => yelto.settingsSave?.({ yeltVoiceKey: 'sek-12345' }))
     // The last change before quitting is kept too.
+    const style = () => first.locator('html').getAttribute('style')
+    const before = await style()
     await first.getByRole('button', { name: 'Переключить тему' }).click()
+    await until('the other theme', async () => (await style()) !== before)
     expect(await stop()).toBe(0)
     expect(settings().themeId).not.toBe('default')
 

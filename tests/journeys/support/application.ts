@@ -11,6 +11,7 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 const PROGRAM = fileURLToPath(new URL('../../../dist/main.js', import.meta.url))
 const START_MS = 30_000
 const POLL_MS = 25
+const LEAVE_MS = 10_000
 
 /** The folders of one user; several runs of the application may follow each other in them. */
 export interface Place {
@@ -20,6 +21,19 @@ export interface Place {
   /** Writes a file below the data folder before a start. */
   write(file: string, content: unknown): void
   remove(): void
+}
+
+/** A browser that is on its way out still writes, also into folders that were just emptied. */
+function removeFolder(folder: string) {
+  const end = Date.now() + LEAVE_MS
+  for (;;) {
+    try {
+      rmSync(folder, { recursive: true, force: true })
+      return
+    } catch (error) {
+      if (Date.now() > end) throw error
+    }
+  }
 }
 
 export function createPlace(): Place {
@@ -34,7 +48,7 @@ export function createPlace(): Place {
       writeFileSync(path, typeof content === 'string' ? content : JSON.stringify(content))
     },
     remove() {
-      for (const folder of [home, data]) rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
+      for (const folder of [home, data]) removeFolder(folder)
     },
   }
 }
