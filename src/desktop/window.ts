@@ -267,8 +267,13 @@ export function createWindow({
       else if (state === 'fullscreen') change(beforeFullScreen)
     },
     close() {
-      if (target) target.session.send('Page.close').catch(() => {})
-      else window.gone()
+      if (!target) {
+        window.gone()
+        return
+      }
+      // A busy machine takes seconds to close a page: its last changes are asked for first.
+      tellPage('Runtime.evaluate', { expression: 'dispatchEvent(new PageTransitionEvent("pagehide"))', silent: true })
+      tellPage('Page.close', {})
     },
     destroy() {
       if (target) send('Target.closeTarget', { targetId: target.id })
