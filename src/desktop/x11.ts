@@ -15,12 +15,12 @@ const ANY_HOST = 65535
 const INTERN_ATOM = 16
 const CHANGE_PROPERTY = 18
 const GET_PROPERTY = 20
-const SEND_EVENT = 25
+export const SEND_EVENT = 25
 const QUERY_EXTENSION = 98
 /** More than any property that is read here. */
 const PROPERTY_WORDS = 65536
 /** Who may hear what is asked of the window manager. */
-const TO_WINDOW_MANAGER = 0x180000
+export const TO_WINDOW_MANAGER = 0x180000
 const CLIENT_MESSAGE = 33
 
 export interface XDisplay {

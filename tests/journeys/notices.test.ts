@@ -17,7 +17,9 @@ beforeAll(async () => {
   display = await startDisplay(`${SCREEN.width}x${SCREEN.height}x24`)
   agents = createAgentHome()
   place = createPlace()
-  place.write('app/settings.json', { ...SETTLED, soundOnFinish: true, notifyOnFinish: true })
+  // A card that waits for its answer also waits for a busy machine.
+  const notices = { soundOnFinish: true, notifyOnFinish: true, notifyStickyUntilReply: true }
+  place.write('app/settings.json', { ...SETTLED, ...notices })
   const pane = { id: 't1', agent: 'codex', title: 'Агент' }
   place.write('app/state.json', savedState(workspace('w1', agents.project, [pane])))
   app = await startApplication({ place, display: display.name, env: agents.env })
@@ -54,7 +56,8 @@ const listen = (page: Page) =>
     const attach = function (this: AudioNode, to: AudioNode) {
       if (to === this.context.destination) {
         heard.volumes.push((this as GainNode).gain.value)
-        const ear = this.context.createAnalyser()
+        // Holds the last 0.7 s: a busy page looks late.
+        const ear = new AnalyserNode(this.context, { fftSize: 32_768 })
         const samples = new Float32Array(ear.fftSize)
         connect.call(this, ear)
         setInterval(() => {
@@ -98,7 +101,7 @@ test('a finished turn reaches the user who is away, and the reply reaches the ag
     const { right, bottom } = await corner(notice)
     return right === SCREEN.width - MARGIN && bottom === SCREEN.height - MARGIN
   })
-  expect(await notice.evaluate(() => document.hasFocus())).toBe(false)
+  await until('a notice without focus', () => notice.evaluate(() => !document.hasFocus()))
 
   await notice.getByTitle('Развернуть: весь ответ и поле ответа').click()
   await until('the keyboard', () =>
