@@ -158,7 +158,7 @@ test('the diagnostics tell how long a start took, and begin anew when they are l
   live = createLiveTerminals([new TestPage()])
   live.terminals.requests.ptySpawn(command('t1', 'echo ready; read key'))
   await until(() => existsSync(`${log}.1`) && existsSync(log) && readFileSync(log, 'utf8').endsWith('\n'))
-  const record = JSON.parse(readFileSync(log, 'utf8'))
+  const record = JSON.parse(readFileSync(log, 'utf8').split('\n')[0]!)
   expect(record).toMatchObject({ ev: 'spawn', pane: 't1', agent: 'custom', bg: false, size: '80x24', end: 'text' })
   const phases = ['gate', 'parallel', 'plan', 'locate', 'browser', 'extensions', 'freshScreen', 'specMs', 'ptySpawnMs']
   expect(Object.keys(record).filter((key) => phases.includes(key))).toEqual(phases)
