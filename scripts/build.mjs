@@ -1,5 +1,5 @@
 // Builds the programs of the application into dist/: one bundle a process, the bridge script and the pages.
-import { existsSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import react from '@vitejs/plugin-react'
@@ -12,7 +12,6 @@ const common = { root, configFile: false, logLevel: 'warn', publicDir: false }
 
 /** Programs that run in Node: their packages stay outside the bundle. */
 function buildPrograms() {
-  const programs = ['main', 'daemon', 'executor'].filter((name) => existsSync(join(root, 'src', name, 'main.ts')))
   return bundle({
     ...common,
     build: {
@@ -23,7 +22,7 @@ function buildPrograms() {
       sourcemap: true,
       minify: false,
       rollupOptions: {
-        input: Object.fromEntries(programs.map((name) => [name, join(root, 'src', name, 'main.ts')])),
+        input: { main: join(root, 'src/main/main.ts'), daemon: join(root, 'src/daemon/main.ts') },
         output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' },
       },
     },

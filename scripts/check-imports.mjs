@@ -10,8 +10,7 @@ const MAY_USE = {
   bridge: ['bridge', 'shared'],
   pages: ['pages', 'shared', 'bridge'],
   daemon: ['daemon', 'shared'],
-  executor: ['executor', 'shared'],
-  main: ['main', 'shared', 'desktop', 'daemon', 'executor', 'bridge'],
+  main: ['main', 'shared', 'desktop', 'daemon', 'bridge'],
 }
 const ONE_SUBSYSTEM = ['desktop', 'bridge']
 const IMPORT =

@@ -1,13 +1,10 @@
-/** The small pages of message boxes and choosers. Their scripts run in the page and refer to nothing outside themselves. */
+// The small pages of message boxes and choosers. Their scripts run in the page and refer to nothing outside themselves.
+
+import type { MessageBox } from './types.ts'
 
 export const ANSWER_BINDING = 'yeltoAnswer'
 
-export interface BoxView {
-  type: 'info' | 'warning' | 'error' | 'question'
-  title: string
-  message: string
-  detail?: string
-  buttons: string[]
+export interface BoxView extends Pick<MessageBox, 'type' | 'title' | 'message' | 'detail' | 'buttons'> {
   defaultButton: number
   cancelButton: number
   /** A field for one line of text, with what stands in it at first. */

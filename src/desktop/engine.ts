@@ -166,15 +166,15 @@ export async function startEngine({ dataFolder, visible, first, onExit, onStray 
     gone?.(false)
   })
 
-  await Promise.race([
-    failed,
-    devtools.send('Target.setAutoAttach', {
+  await devtools
+    .send('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
       filter: [{ type: 'page' }],
-    }),
-  ])
+    })
+    // The pipe breaks first; why it did is known a moment later.
+    .catch(() => failed)
   // Long done before a page asks for any of them.
   devtools
     .send('Browser.grantPermissions', {

@@ -40,7 +40,8 @@ export function isAlive({ pid, startedAt }: Holder): boolean {
 
 export function readHolder<T extends Holder>(file: string): T | undefined {
   try {
-    return JSON.parse(readFileSync(file, 'utf8'))
+    const holder = JSON.parse(readFileSync(file, 'utf8'))
+    return typeof holder?.pid === 'number' ? holder : undefined
   } catch {
     return
   }

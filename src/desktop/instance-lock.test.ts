@@ -37,8 +37,8 @@ test.each([
   lock?.release()
 })
 
-test('half a lock file is no lock', () => {
-  writeFileSync(join(folder, 'instance.lock'), '{"pid":')
+test.each(['{"pid":', '[]', '{"pid":"1"}', '{"pid":1}'])('the damaged lock file %s is no lock', (text) => {
+  writeFileSync(join(folder, 'instance.lock'), text)
   const lock = takeInstanceLock(folder, () => {})
   expect(lock).toBeDefined()
   lock?.release()

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { linkSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { linkSync, mkdirSync, mkdtempSync, renameSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -56,8 +56,14 @@ function newSocketPath(): string {
   return join(mkdtempSync(join(tmpdir(), 'yelto-')), 'lock')
 }
 
-const removeSocket = (path: string) => {
-  if (process.platform !== 'win32') rmSync(dirname(path), { recursive: true, force: true })
+function removeSocket(path: string) {
+  if (process.platform === 'win32') return
+  try {
+    rmSync(path, { force: true })
+    rmdirSync(dirname(path))
+  } catch {
+    // A dead holder's may be long gone. What else lies there is not ours.
+  }
 }
 
 function listen(socket: string, onSecondStart: (commandLine: string[]) => void) {
@@ -118,7 +124,6 @@ export function takeInstanceLock(
   const socket = newSocketPath()
   const holder: LockHolder = { ...holderOf(process.pid), socket }
   const own = `${file}.${process.pid}`
-  writeFileSync(own, JSON.stringify(holder), { mode: 0o600 })
 
   const claim = (): boolean => {
     for (;;) {
@@ -139,6 +144,7 @@ export function takeInstanceLock(
   }
   let held = false
   try {
+    writeFileSync(own, JSON.stringify(holder), { mode: 0o600 })
     held = claim()
   } finally {
     rmSync(own, { force: true })

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { BridgeTransport } from '#bridge'
 import { ORIGIN } from './origin.ts'
+import type { KeyPress } from './types.ts'
 
 /** Names under which the browser lends the page its ways out; the script takes them before the page's own code runs. */
 export const MESSAGE_BINDING = 'yeltoMessage'
@@ -9,16 +10,6 @@ export const SIGNAL_BINDING = 'yeltoSignal'
 export const RECEIVER = `receiver_${randomUUID().replaceAll('-', '')}`
 export const ASK_PATH = '/.ask'
 export const KEY_PATH = '/.key'
-
-export interface PageKey {
-  code: string
-  key: string
-  ctrl: boolean
-  shift: boolean
-  alt: boolean
-  meta: boolean
-  repeat: boolean
-}
 
 /** By how much the window is larger than its page. */
 export interface Frame {
@@ -225,7 +216,7 @@ function connectPage(names: PageNames, values: BridgeTransport['values']) {
       if (!event.isTrusted || !isBrowserKey(event)) return
       event.preventDefault()
       if (isWindowKey(event)) {
-        const key: PageKey = {
+        const key: KeyPress = {
           code: event.code,
           key: event.key,
           ctrl: event.ctrlKey,

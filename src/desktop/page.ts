@@ -1,5 +1,6 @@
 import { decodeValue, encodeValue, type PageFrame, type Question } from '#bridge'
 import { LOCAL_FILES } from '#shared/paths'
+import { messageOf } from '#shared/unknown'
 import { type Channel, createChannel } from './channel.ts'
 import type { Session } from './devtools.ts'
 import type { Target } from './engine.ts'
@@ -12,12 +13,11 @@ import {
   type Frame,
   KEY_PATH,
   MESSAGE_BINDING,
-  type PageKey,
   SIGNAL_BINDING,
   type Signal,
 } from './page-script.ts'
 import { watchPulse } from './pulse.ts'
-import type { AppPage, DesktopWindow, PageAddress, PageEvents, PageMessages } from './types.ts'
+import type { AppPage, DesktopWindow, KeyPress, PageAddress, PageEvents, PageMessages } from './types.ts'
 
 const FILE_NOT_FOUND = { code: -6, description: 'ERR_FILE_NOT_FOUND' }
 const ABORTED = { code: -3, description: 'ERR_ABORTED' }
@@ -136,7 +136,7 @@ export function createPage(deps: PageDeps): EnginePage {
       console.error(`[desktop] ${channel}:`, error)
     }
   }
-  const answerKey = (key: PageKey) => {
+  const answerKey = (key: KeyPress) => {
     let withheld = false
     events.emit('keyDown', key, () => {
       withheld = true
@@ -167,7 +167,7 @@ export function createPage(deps: PageDeps): EnginePage {
     const asker = document?.channel
     messages.request(page, channel, args).then(
       (value) => asker?.send(['a', id, true, value]),
-      (error) => asker?.send(['a', id, false, error instanceof Error ? error.message : String(error)]),
+      (error) => asker?.send(['a', id, false, messageOf(error)]),
     )
   }
 

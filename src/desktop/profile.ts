@@ -50,7 +50,8 @@ async function hasEnded(holder: Holder): Promise<boolean> {
  */
 export async function freeDataFolder(dataFolder: string) {
   const holder = readHolder(noteIn(dataFolder))
-  if (holder && !(await hasEnded(holder))) {
+  // Where no time of its start is known, the number may by now belong to any program.
+  if (holder?.startedAt && !(await hasEnded(holder))) {
     process.kill(holder.pid, 'SIGKILL')
     await hasEnded(holder)
   }

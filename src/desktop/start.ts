@@ -113,8 +113,14 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     opened = undefined
     const now = Date.now()
     deaths = [...deaths.filter((at) => now - at < REVIVAL_WINDOW_MS), now]
-    running = revive()
-    running.then(() => Promise.all(windows.map(openSafely))).catch(giveUp)
+    const revival = revive()
+    running = revival
+    revival
+      .then(() => Promise.all(windows.map(openSafely)))
+      .catch((error) => {
+        // One that died while it started has its own successor.
+        if (running === revival) giveUp(error)
+      })
   }
   const revive = async () => {
     if (deaths.length > REVIVALS) throw new Error('Браузер, который рисует окна, раз за разом завершается.')

@@ -328,11 +328,14 @@ export function createWindow({
       })
       applyBackground()
       await Promise.all([place(opened, root), window.page.attach(opened)])
-      hints = await findHints(name)
-      if (limits.width > 0) applyLimits()
-      await keepInReach()
+      const found = await findHints(name)
+      // It closed while the window manager was asked.
+      if (browser !== root) return
+      hints = found
       timer = setInterval(look, LOOK_MS)
       timer.unref()
+      if (limits.width > 0) applyLimits()
+      await keepInReach()
     },
     detach() {
       clearInterval(timer)

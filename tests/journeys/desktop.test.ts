@@ -1,10 +1,10 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { createServer } from 'node:net'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type AppPage, type Desktop, type DesktopWindow, startDesktop } from '#desktop'
+import { freePort } from './support/application.ts'
 import { startDisplay, type TestDisplay } from './support/display.ts'
 
 const PAGE = `<!doctype html><title>Страница</title><a id=out href="https://example.com/a?b=1&c">out</a><script type=module src=./page.js></script>`
@@ -34,14 +34,6 @@ let browser: Browser
 const messages: [channel: string, args: unknown[]][] = []
 const asked: unknown[] = []
 let port = 0
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1')
-  await new Promise((done) => server.once('listening', done))
-  const address = server.address()
-  await new Promise((done) => server.close(done))
-  return typeof address === 'object' && address ? address.port : 0
-}
 
 /** The page with that title, over the port that only tests open. */
 async function attach(title: string): Promise<Page> {
@@ -197,8 +189,16 @@ test('when the browser dies every window comes back with its page and its place'
   const back = Promise.all([loaded(window.page), loaded(second.page)])
   const session = await browser.newBrowserCDPSession()
   const { processInfo } = await session.send('SystemInfo.getProcessInfo')
-  process.kill(processInfo.find(({ type }) => type === 'browser')!.id, 'SIGKILL')
+  const first = processInfo.find(({ type }) => type === 'browser')!.id
+  process.kill(first, 'SIGKILL')
   expect(await died).toMatchObject({ signal: 'SIGKILL' })
+  // The next one dies too, before it can show anything.
+  const next = await vi.waitFor(async () => {
+    const { pid } = JSON.parse(await readFile(join(folder, 'browser/process.json'), 'utf8'))
+    expect(pid).not.toBe(first)
+    return pid
+  })
+  process.kill(next, 'SIGKILL')
   await back
   expect(desktop.windows.list()).toEqual([window, second])
   expect(window.bounds()).toEqual({ x: 90, y: 70, width: 700, height: 500 })

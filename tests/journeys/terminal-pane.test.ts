@@ -19,7 +19,7 @@ beforeAll(async () => {
   display = await startDisplay()
   place = createPlace()
   agents = createAgentHome()
-  const shells = ['paste', 'exit', 'links', 'flood', 'clock'].map(shellPane)
+  const shells = ['paste', 'select', 'exit', 'links', 'flood', 'clock'].map(shellPane)
   const sleeper = { id: 'sleeper', agent: 'claude', title: 'Claude', agentSessionId: crypto.randomUUID() }
   place.write('app/settings.json', SETTLED)
   place.write('app/state.json', savedState(workspace('w1', agents.project, [...shells, sleeper])))
@@ -80,6 +80,16 @@ test('what is pasted and dropped arrives as text, and runs nothing', async () =>
   await page.keyboard.press('Enter')
   await screenShows(page, 'paste', /^-rw.*\/x \$\(touch pwned\) y\.txt'?$/m)
   expect(existsSync(file('pwned'))).toBe(false)
+})
+
+test('the middle button pastes what is selected, not what was copied', async () => {
+  await page.evaluate(() => yelto.clipboardWrite?.('copied'))
+  await typeLine(page, 'select', 'clear; echo selected')
+  await screenShows(page, 'select', /^selected$/m)
+  const { x, y } = (await frame('select').locator('.xterm-screen').boundingBox()) ?? { x: 0, y: 0 }
+  await page.mouse.dblclick(x + 20, y + 8)
+  await page.mouse.click(x + 100, y + 60, { button: 'middle' })
+  await screenShows(page, 'select', /^[$#] selected$/m)
 })
 
 test('an ended shell starts again with what was typed meanwhile', async () => {

@@ -146,6 +146,29 @@ test('another place in the layout keeps the terminal, its scroll position and it
   expect(await page.evaluate(() => [main.watched, main.resized])).toEqual([['+p1'], []])
 })
 
+test('output after the history was cleared is followed to its end', async () => {
+  const lines = (count: number) => Array.from({ length: count }, (_, n) => `line ${n}\r\n`).join('')
+  const fromEnd = () =>
+    page.evaluate(() => {
+      const { scrollTop, scrollHeight, clientHeight } = document.querySelector('.xterm-viewport')!
+      return scrollHeight - clientHeight - scrollTop
+    })
+  await print(page, lines(1000))
+  await expect.poll(fromEnd, LIMIT).toBeLessThan(1)
+  await page.evaluate(async (text) => {
+    const shortened = new Promise((resolve) => {
+      const area = document.querySelector('.xterm-scroll-area')!
+      new MutationObserver(resolve).observe(area, { attributeFilter: ['style'] })
+    })
+    main.print('p1', '\x1b[H\x1b[2J\x1b[3J')
+    await shortened
+    // Only with the next picture the browser tells that it had to move the text.
+    main.print('p1', text)
+  }, lines(300))
+  await page.waitForTimeout(300)
+  expect(await fromEnd()).toBeLessThan(1)
+})
+
 test('a flood is drawn no more than thirty times a second', async () => {
   const { pictures, seconds } = await page.evaluate(async () => {
     const pictures = new Set<unknown>()

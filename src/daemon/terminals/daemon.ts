@@ -1,5 +1,6 @@
 import type { Socket } from 'node:net'
 import { encodeFrame, NdjsonDecoder } from '#shared/platform'
+import { messageOf } from '#shared/unknown'
 import { clientProof, proofEqual, serverProof } from './proofs.ts'
 import { type DaemonEvent, type DaemonReply, DEFAULT_PROFILE } from './protocol.ts'
 import { DaemonSession } from './session.ts'
@@ -156,7 +157,7 @@ export class TerminalDaemon {
         },
       })
     } catch (error) {
-      const message = error instanceof Error ? error.message : `${error}`
+      const message = messageOf(error)
       this.broadcast(profile, { ev: 'spawnError', paneId, message })
       this.broadcast(profile, { ev: 'exit', paneId, exitCode: 1 })
       return

@@ -20,7 +20,12 @@ export const connectDaemon = ({ place, panes, state }: Core) =>
     profile: activeProfileId(),
     use: panes.takeBackend,
     savedPaneIds: async () => paneIdsOf(await state.loadState()),
-    restorePane: panes.terminals.adopt,
+    restorePane(paneId, ...printed) {
+      panes.terminals.adopt(paneId, ...printed)
+      // Its turn was never cut off.
+      panes.control.turns.drop(paneId)
+      panes.agents.survived(paneId)
+    },
   })
 
 export function loadInterruptedTurns({ panes }: Core): void {

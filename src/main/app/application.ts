@@ -1,5 +1,6 @@
 import { clearInstanceMark } from '#main/platform'
-import { errorMessage, errorText } from '#main/shell'
+import { errorText } from '#main/shell'
+import { messageOf } from '#shared/unknown'
 import { type ApplicationPlace, createCore } from './core.ts'
 import { runQuit } from './quit.ts'
 import { quitPlan } from './quit-plan.ts'
@@ -39,7 +40,7 @@ export function startApplication(place: ApplicationPlace, onExit: () => void) {
       crashLog.log('main-startup', `${step}: ${errorText(error)}`)
     })
     if (quitting || results.get('window') === 'done') return
-    const message = failures.map(errorMessage).join('\n')
+    const message = failures.map(messageOf).join('\n')
     console.error('[startup] окно не создано:', message)
     await core.desktop?.dialogs
       .message({ type: 'error', title: 'YeltoCode не запустился', message, buttons: ['Закрыть'] })

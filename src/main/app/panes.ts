@@ -114,6 +114,7 @@ export function createPanes({ settings, broadcast, storedSecretEnv, app }: Panes
     broadcast,
     alive: (paneId) => backend().has(paneId),
     readBuffer: (paneId) => backend().getBuffer(paneId),
+    rows,
     notePane,
     trackMirror: (paneId, harness) => terminals.mirror.trackHarness(paneId, harness),
     codexSessionRef(paneId) {

@@ -5,6 +5,7 @@ import { type InstanceLock, takeInstanceLock } from '#desktop'
 import { stripNestedSessionMarkers, syncClaudeHooks } from '#main/harness'
 import { activateProfile } from '#main/platform'
 import { type Application, startApplication } from './application.ts'
+import { tellOfBlockedFolder } from './blocked-folder.ts'
 
 /** Where programs of this system keep their own files. */
 function defaultUserData(): string {
@@ -30,10 +31,18 @@ export function runMain(dist: string) {
 
   let application: Application | undefined
   let relaunch = false
-  const lock: InstanceLock | undefined = takeInstanceLock(userData, () => {
-    if (application?.quitting()) relaunch = true
-    else application?.raise()
-  })
+  let lock: InstanceLock | undefined
+  try {
+    lock = takeInstanceLock(userData, () => {
+      if (application?.quitting()) relaunch = true
+      else application?.raise()
+    })
+  } catch (error) {
+    void tellOfBlockedFolder({ dist, userData }, error)
+      .catch((fault) => console.error('[startup]', fault))
+      .then(() => process.exit(1))
+    return
+  }
   // The first process of the profile comes to the front; this one ends when that has been told.
   if (!lock) return
 

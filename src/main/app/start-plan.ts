@@ -27,7 +27,7 @@ export const startPlan = (core: Core): StartStep[] => [
   { name: 'settings', after: ['keychain'], run: () => loadSettings(core) },
   { name: 'store', needs: ['desktop'], limitMs, run: () => loadWorkspaces(core) },
   { name: 'turn-resume', run: () => loadInterruptedTurns(core) },
-  { name: 'ptyd', after: ['environment', 'settings'], run: () => connectDaemon(core) },
+  { name: 'ptyd', after: ['environment', 'settings', 'turn-resume'], run: () => connectDaemon(core) },
   { name: 'hooks', after: ['settings'], run: () => (smoke ? undefined : core.syncHooks()) },
   { name: 'requests', needs: ['desktop'], after: ['settings'], run: () => servePages(core) },
 

@@ -2,6 +2,7 @@ import type { DetectedEngine } from '#bridge'
 import { globalDir, locate, programVersion } from '#main/platform'
 import { platform } from '#shared/platform'
 import type { AppSettings } from '#shared/settings'
+import { messageOf } from '#shared/unknown'
 import { findLaptopEngine } from './laptop.ts'
 
 type Settings = Pick<AppSettings, 'opencodeCmd'>
@@ -66,7 +67,7 @@ export function createEngineDetection({
       const version = await versionOf(path)
       return { ...engine, found: true, path, ...(version ? { version } : { hint: UNKNOWN_VERSION }) }
     } catch (error) {
-      return { ...engine, found: false, hint: error instanceof Error ? error.message : String(error) }
+      return { ...engine, found: false, hint: messageOf(error) }
     }
   }
 

@@ -17,6 +17,7 @@ import { normalizeSettings } from '#shared/settings'
 import { type AgentHome, createAgentHome } from '../../../tests/agents/home.ts'
 import { type AgentService, createAgentService } from './agent-service.ts'
 import { syncClaudeHooks } from './claude-hooks.ts'
+import { screenLines } from './screens/rows.ts'
 import { createBuildSpawnSpec } from './spawn-spec.ts'
 import type { AgentListeners } from './status/neighbours.ts'
 import type { AgentStatusEvent } from './status/types.ts'
@@ -55,6 +56,7 @@ beforeEach(async () => {
     },
     alive: (paneId) => backend.has(paneId),
     readBuffer: (paneId) => backend.getBuffer(paneId),
+    rows: (paneId) => screenLines(terminals.mirror.screen(paneId)),
     notePane: noted,
     trackMirror: (paneId, harness) => terminals.mirror.trackHarness(paneId, harness),
     codexSessionRef: (paneId) => terminals.mirror.codexSessionRef(paneId),

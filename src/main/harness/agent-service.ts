@@ -23,6 +23,8 @@ const ATTENTION_TEXT = 300
 const LIMIT_TEXT = 300
 /** Of a program that reported no answer: what its screen held. */
 const LAST_LINES = 40
+/** By then the screen of a pane that was found running is drawn, and its agent program known. */
+const CATCH_UP_MS = 3000
 
 export interface AgentServiceDeps {
   clock?: Clock
@@ -31,6 +33,8 @@ export interface AgentServiceDeps {
   alive(paneId: string): boolean
   /** What the pane printed last, with its escape sequences. */
   readBuffer(paneId: string): string
+  /** the visible rows of the pane's screen; none while it has no screen */
+  rows(paneId: string): readonly string[] | undefined
   notePane(paneId: string, text: string): void
   trackMirror: HarnessRuntimeDeps['trackMirror']
   /** The session that a Codex pane shows or is linked to, perhaps cut; empty while it is unknown. */
@@ -103,6 +107,7 @@ export function createAgentService(deps: AgentServiceDeps) {
     questions: new ClaudeQuestions((paneId, question) => broadcast('agent:question', { paneId, ...question }), clock),
     listeners,
     publish: (record, message) => publish(record, harnessLabel(undefined), message),
+    reported: (paneId) => runtime.claudeReported(paneId),
     noteClaudeSession: deps.noteClaudeSession,
     notePane: deps.notePane,
   })
@@ -153,6 +158,11 @@ export function createAgentService(deps: AgentServiceDeps) {
     attention,
     /** Also the observer that the mirror of the screens tells. */
     runtime,
+
+    /** The pane's program was found running at the start of the application. */
+    survived(paneId: string): void {
+      clock.after(CATCH_UP_MS, () => runtime.catchUp(paneId, deps.rows(paneId) ?? []))
+    },
 
     /** What the control service receives from hooks, notify programs and plugins. */
     hooks: {

@@ -1,5 +1,6 @@
 import { isAbsolute, relative } from 'node:path'
 import { changeClaudeSettings, claudeHome, globalPath, readSettingsRaw } from '#main/platform'
+import { isRecord } from '#shared/unknown'
 import { installScript } from './installed-script.ts'
 import hookScript from './scripts/claude-hook.mjs?raw'
 
@@ -54,15 +55,12 @@ const PREFILTER_EVENTS: readonly HookEvent[] = ['PreToolUse', 'PostToolUse', 'Po
 const HOOK_MARKER = 'yelto-hook.mjs'
 
 export const hookScriptPath = (): string => globalPath(HOOK_MARKER)
-export const hookScriptSource = (): string => hookScript
 
-const isObject = (value: unknown): value is JsonObject =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-const commandsOf = (entry: unknown): unknown[] => asList(isObject(entry) ? entry.hooks : undefined)
+const commandsOf = (entry: unknown): unknown[] => asList(isRecord(entry) ? entry.hooks : undefined)
 
 export const isYeltoCmd = (command: unknown): boolean =>
-  isObject(command) && typeof command.command === 'string' && command.command.includes(HOOK_MARKER)
+  isRecord(command) && typeof command.command === 'string' && command.command.includes(HOOK_MARKER)
 
 export function yeltoHookEntry(event: HookEvent) {
   const run = `node "${hookScriptPath()}" ${event}`
@@ -85,7 +83,7 @@ function hasRightEntry(list: readonly unknown[], event: HookEvent): boolean {
 }
 
 export function applyYeltoHooks(settings: JsonObject, enable: boolean): { settings: JsonObject; changed: boolean } {
-  const hooks: JsonObject = isObject(settings.hooks) ? { ...settings.hooks } : {}
+  const hooks: JsonObject = isRecord(settings.hooks) ? { ...settings.hooks } : {}
   let changed = false
   const put = (event: string, list: unknown[]) => {
     if (list.length > 0) hooks[event] = list

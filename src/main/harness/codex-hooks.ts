@@ -17,8 +17,6 @@ export const CODEX_HOOK_EVENTS = [
 export const codexHookStatus = (event: string): CodexHookStatus | undefined =>
   CODEX_HOOK_EVENTS.find(({ name }) => name === event)?.status
 
-export const codexHookSource = (): string => hookScript
-
 /** Without apostrophes, which an argument in single quotes could not hold. */
 export const tomlStr = (text: string): string => JSON.stringify(text).replaceAll("'", '\\u0027')
 

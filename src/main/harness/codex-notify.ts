@@ -7,8 +7,6 @@ import { tomlStr } from './codex-hooks.ts'
 import { installScript } from './installed-script.ts'
 import notifyScript from './scripts/codex-notify.mjs?raw'
 
-export const codexNotifySource = (): string => notifyScript
-
 /** The notify program that holds without us: the last override that names one, else that of the user's file. */
 export function chainedCodexNotify(configText: string, overrides: readonly string[]): string[] {
   const named = [configText, ...overrides].map((text) => parse(text).notify).filter((notify) => notify !== undefined)

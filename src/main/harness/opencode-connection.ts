@@ -13,6 +13,7 @@ import {
   type OpenCodeProvider,
 } from '#shared/harness'
 import { writeJsonAtomic } from '#shared/platform'
+import { isRecord } from '#shared/unknown'
 
 const ROUTER = 'yelto-router'
 const KEY_LENGTH = 16_384
@@ -80,8 +81,6 @@ export interface OpenCodeConnection {
 }
 
 type Fields = Record<string, unknown>
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const isText = (value: unknown): value is string => typeof value === 'string'
 const oneOf = <T extends string>(list: readonly T[], value: unknown): value is T =>
   (list as readonly unknown[]).includes(value)

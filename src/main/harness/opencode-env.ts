@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { opencodeProfileEnv } from '#main/platform'
+import { isRecord } from '#shared/unknown'
 import { opencodeConfigDir, syncOpencodePlugin } from './opencode-plugin.ts'
 
 type Env = Record<string, string>
@@ -22,13 +23,10 @@ export const BROWSER_SERVER = 'yelto-browser'
 const ROUTER_MODEL = 'yelto-router/'
 const MODEL_NAME = /^[^\s/]+\/\S+$/
 
-const isObject = (value: unknown): value is JsonObject =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
 function readConfig(text: string | undefined): JsonObject {
   try {
     const config: unknown = JSON.parse(text ?? '')
-    return isObject(config) ? config : {}
+    return isRecord(config) ? config : {}
   } catch {
     return {}
   }
@@ -39,7 +37,7 @@ function configContent({ baseEnv, browserUrl, model }: OpencodePaneOptions): str
   const config = readConfig(baseEnv.OPENCODE_CONFIG_CONTENT)
   const added: JsonObject = {}
   if (browserUrl) {
-    const servers = isObject(config.mcp) ? config.mcp : {}
+    const servers = isRecord(config.mcp) ? config.mcp : {}
     added.mcp = { ...servers, [BROWSER_SERVER]: { type: 'remote', url: browserUrl } }
   }
   const wanted = model?.trim() ?? ''

@@ -5,7 +5,6 @@ import plugin from './scripts/opencode-status.js?raw'
 /** OpenCode's configuration folder for our panes: one for all profiles of the machine. */
 export const opencodeConfigDir = (): string => globalPath('opencode')
 export const opencodePluginPath = (): string => globalPath('opencode', 'plugins', 'yelto-status.js')
-export const opencodePluginSource = (): string => plugin
 
 /** Puts the status plugin in place; false when it could not be written. */
 export function syncOpencodePlugin(): boolean {

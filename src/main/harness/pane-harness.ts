@@ -13,4 +13,3 @@ export function setPaneHarness(paneId: string, pane: HarnessSubject | null | und
 }
 
 export const paneHarness = (paneId: string): HarnessId | undefined => harnesses.get(paneId)
-export const forgetPaneHarness = (paneId: string): void => void harnesses.delete(paneId)

@@ -7,6 +7,7 @@ import type { BuildSpawnSpec, SpawnExtras, SpawnOptions } from '#main/terminals'
 import { harnessOf, OPENCODE_SESSION_RE } from '#shared/harness'
 import { platform as systemPlatform } from '#shared/platform'
 import type { AppSettings } from '#shared/settings'
+import { messageOf } from '#shared/unknown'
 import { codexHooksFor } from './codex-hooks.ts'
 import { codexNotifyOverride } from './codex-notify.ts'
 import { DirectLauncher } from './direct-launch.ts'
@@ -68,7 +69,7 @@ export function createBuildSpawnSpec(given: Partial<LaunchServices> = {}, platfo
       services.repairCodexSessionProvider(rollout, context.codexStore)
       return true
     } catch (error) {
-      return REPAIR_CONFLICT.test(error instanceof Error ? error.message : String(error))
+      return REPAIR_CONFLICT.test(messageOf(error))
     }
   }
 

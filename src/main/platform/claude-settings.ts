@@ -1,8 +1,9 @@
 import { constants, existsSync } from 'node:fs'
 import { copyFile, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isRecord } from '#shared/unknown'
 import { claudeHome } from './data-roots.ts'
-import { isJsonObject, type JsonObject, parseJsonText, reviseJson } from './json-object.ts'
+import { type JsonObject, parseJsonText, reviseJson } from './json-object.ts'
 
 export interface ClaudeConfig {
   exists: boolean
@@ -38,7 +39,7 @@ export async function readSettingsRaw(): Promise<JsonObject> {
       `в ${path} ошибка JSON (${(error as Error).message}) — исправьте файл, иначе сохранение стёрло бы его`,
     )
   }
-  if (!isJsonObject(settings)) throw new Error(`${path} — не JSON-объект, не сохраняю`)
+  if (!isRecord(settings)) throw new Error(`${path} — не JSON-объект, не сохраняю`)
   return settings
 }
 
@@ -51,7 +52,7 @@ export async function loadClaudeConfig(): Promise<ClaudeConfig> {
   return {
     exists,
     model: text(model),
-    permissionMode: isJsonObject(permissions) ? text(permissions.defaultMode) : '',
+    permissionMode: isRecord(permissions) ? text(permissions.defaultMode) : '',
     effortLevel: text(effortLevel),
     theme: text(theme),
     path,
@@ -64,11 +65,11 @@ function withValue(settings: JsonObject, key: string, value: string | undefined)
   return value ? { ...settings, [key]: value } : others
 }
 
-export function applyPatch(settings: JsonObject, patch: ClaudeConfigPatch): JsonObject {
+function applyPatch(settings: JsonObject, patch: ClaudeConfigPatch): JsonObject {
   let next = settings
   for (const key of ['model', 'effortLevel', 'theme'] as const) next = withValue(next, key, patch[key])
   if (patch.permissionMode === undefined) return next
-  const permissions = isJsonObject(next.permissions) ? next.permissions : {}
+  const permissions = isRecord(next.permissions) ? next.permissions : {}
   return { ...next, permissions: withValue(permissions, 'defaultMode', patch.permissionMode) }
 }
 

@@ -2,7 +2,8 @@ import type { Stats } from 'node:fs'
 import { copyFile as copyBytes, mkdir, readdir, readFile, realpath, rm, stat, symlink } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative } from 'node:path'
 import { renameWithRetry } from '#shared/platform'
-import { isJsonObject, type JsonObject, parseJsonObject, reviseJson } from './json-object.ts'
+import { isRecord } from '#shared/unknown'
+import { type JsonObject, parseJsonObject, reviseJson } from './json-object.ts'
 
 // Each copier answers whether the source had anything to give.
 
@@ -132,4 +133,4 @@ async function readTarget(path: string): Promise<JsonObject> {
 }
 
 const overlay = (old: unknown, value: unknown): unknown =>
-  isJsonObject(value) ? { ...(isJsonObject(old) ? old : {}), ...value } : value
+  isRecord(value) ? { ...(isRecord(old) ? old : {}), ...value } : value

@@ -1,20 +1,18 @@
 import { stat } from 'node:fs/promises'
 import { writeJsonAtomic } from '#shared/platform'
+import { isRecord } from '#shared/unknown'
 
 export type JsonObject = Record<string, unknown>
 
 /** Another program that keeps rewriting its file must not hold us up for ever: the last pass writes in any case. */
 const MERGE_PASSES = 3
 
-export const isJsonObject = (value: unknown): value is JsonObject =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
 /** Editors of other programs leave a byte-order mark that the parser rejects. */
 export const parseJsonText = (text: string): unknown => JSON.parse(text.replace(/^\uFEFF/, ''))
 
 export function parseJsonObject(text: string): JsonObject {
   const parsed = parseJsonText(text)
-  if (!isJsonObject(parsed)) throw new Error('не JSON-объект')
+  if (!isRecord(parsed)) throw new Error('не JSON-объект')
   return parsed
 }
 

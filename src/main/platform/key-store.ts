@@ -2,6 +2,7 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Keychain } from '#desktop'
 import { writeJsonAtomicSync } from '#shared/platform'
+import { isRecord } from '#shared/unknown'
 import { NO_KEYCHAIN, openText, sealText } from './sealing.ts'
 
 const FILE_VERSION = 1
@@ -42,17 +43,15 @@ export interface KeyStore {
 const emptyStore = (): Store => ({ encrypted: false, values: new Map(), owners: new Map() })
 const plainText = (value: string): string => Buffer.from(value, 'base64').toString('utf8')
 const filled = (env: Environment) => Object.entries(env).filter(([name, value]) => name && value)
-const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const isText = (value: unknown): value is string => typeof value === 'string'
 const isTextList = (value: unknown): value is string[] => Array.isArray(value) && value.every(isText)
 
 const entriesOf = <T>(value: unknown, accepts: (item: unknown) => item is T): Map<string, T> =>
-  new Map(Object.entries(isObject(value) ? value : {}).filter((entry): entry is [string, T] => accepts(entry[1])))
+  new Map(Object.entries(isRecord(value) ? value : {}).filter((entry): entry is [string, T] => accepts(entry[1])))
 
 function parseStore(text: string): Store {
   const file: unknown = JSON.parse(text)
-  if (!isObject(file)) throw new Error('secrets.bin holds no store')
+  if (!isRecord(file)) throw new Error('secrets.bin holds no store')
   return {
     encrypted: file.encrypted === true,
     values: entriesOf(file.values, isText),
@@ -64,11 +63,11 @@ function parseStore(text: string): Store {
 function parseStrictly(text: string): Store {
   const file: unknown = JSON.parse(text)
   const sound =
-    isObject(file) &&
+    isRecord(file) &&
     file.version === FILE_VERSION &&
     typeof file.encrypted === 'boolean' &&
-    isObject(file.values) &&
-    isObject(file.owners) &&
+    isRecord(file.values) &&
+    isRecord(file.owners) &&
     Object.values(file.values).every(isText) &&
     Object.values(file.owners).every(isTextList)
   if (!sound) throw new Error('secrets.bin is malformed')

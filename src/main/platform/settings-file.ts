@@ -4,7 +4,9 @@ import type { SettingsChange } from '#bridge'
 import type { Keychain } from '#desktop'
 import { readTextRetry, sweepAtomicTemps, writeJsonAtomic } from '#shared/platform'
 import { type AppSettings, asSessionBridge, normalizeSettings, SETTINGS_KEYS } from '#shared/settings'
+import { isRecord } from '#shared/unknown'
 import { withFileLock } from './file-lock.ts'
+import type { JsonObject } from './json-object.ts'
 import { openText, sealText } from './sealing.ts'
 
 /** The file's name for the sealed speech key; `yeltVoiceKey` itself never stands there. */
@@ -14,8 +16,6 @@ const NOT_EXTRA = new Set<string>([...SETTINGS_KEYS, SEALED_KEY])
 const NO_ACCESS = 'Не удалось прочитать настройки. Проверьте доступ к файлу и повторите загрузку.'
 
 const NOT_WRITTEN = 'Не удалось записать settings.json. Проверьте место на диске и права доступа.'
-
-type JsonObject = Record<string, unknown>
 
 export interface SettingsFile {
   settingsPath(): string
@@ -162,7 +162,7 @@ export function createSettingsFile({ folder, keychain }: { folder: string; keych
 function parseSettingsText(text: string): JsonObject | undefined {
   try {
     const value: unknown = JSON.parse(text.replace(/^\ufeff/, ''))
-    return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as JsonObject) : undefined
+    return isRecord(value) ? value : undefined
   } catch {
     return undefined
   }

@@ -2,6 +2,7 @@ import { access, copyFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { LoadedState } from '#bridge'
 import { readTextRetry, renameWithRetry, sweepAtomicTemps, writeJsonAtomic } from '#shared/platform'
+import { isRecord } from '#shared/unknown'
 
 export const STATE_VERSION = 2
 /** Gathers the changes of a gesture into one write. */
@@ -35,10 +36,9 @@ export interface StateStore {
   wasRestored(): boolean
 }
 
-const isObject = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null
-const isPane = (value: unknown) => isObject(value) && typeof value.id === 'string'
+const isPane = (value: unknown) => isRecord(value) && typeof value.id === 'string'
 const isWorkspace = (value: unknown) =>
-  isObject(value) &&
+  isRecord(value) &&
   typeof value.id === 'string' &&
   typeof value.root === 'string' &&
   Array.isArray(value.panes) &&
@@ -46,7 +46,7 @@ const isWorkspace = (value: unknown) =>
 
 /** Only the outline is tested: the pages own the rest. */
 export const validState = (value: unknown): value is LoadedState =>
-  isObject(value) && Array.isArray(value.workspaces) && value.workspaces.every(isWorkspace)
+  isRecord(value) && Array.isArray(value.workspaces) && value.workspaces.every(isWorkspace)
 
 /** The workspaces of one profile in `state.json` of its user-data folder. */
 export function createStateStore(folder: string): StateStore {

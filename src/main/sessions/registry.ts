@@ -1,4 +1,5 @@
 import { claudeHome, codexHome } from '#main/platform'
+import { messageOf } from '#shared/unknown'
 import { claudeTranscriptPath } from './claude/transcript-index.ts'
 import { locateCodexRollout } from './codex/rollouts.ts'
 import { opencodeHome } from './opencode/command.ts'
@@ -73,7 +74,7 @@ export function createSessionRegistry<Session>(adapters: Readonly<Record<Provide
         try {
           return { provider, caps, ...(await adapters[provider].probe(contextFor(provider, input))) }
         } catch (error) {
-          return { provider, caps, available: false, note: error instanceof Error ? error.message : String(error) }
+          return { provider, caps, available: false, note: messageOf(error) }
         }
       }),
     )

@@ -60,7 +60,3 @@ export function errorText(error: unknown): string {
   if (error instanceof Error) return error.stack ?? error.message
   return String(error)
 }
-
-export function errorMessage(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
-}

@@ -1,5 +1,5 @@
 export { installAwayTracking } from './away.ts'
-export { createCrashLog, errorMessage, errorText, type LogCrash } from './crash-log.ts'
+export { createCrashLog, errorText, type LogCrash } from './crash-log.ts'
 export { createHotfix } from './hotfix.ts'
 export { createNoticeWindow, type NoticeWindow, type ShownNotice } from './notice-window.ts'
 export { createOpener, type Opener } from './open.ts'

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { basename } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { errorMessage } from './crash-log.ts'
+import { messageOf } from '#shared/unknown'
 import { verifyPublisher } from './publisher.ts'
 
 const INSTALLER_NAME = /^YeltoCode-(\d+\.\d+\.\d+)-setup\.exe$/
@@ -23,7 +23,7 @@ export function verifyUpdateSignature(
   }
 }
 
-export async function fetchReleaseText(url: string): Promise<string> {
+async function fetchReleaseText(url: string): Promise<string> {
   const response = await fetch(url, { signal: AbortSignal.timeout(SIGNATURE_FETCH_MS) })
   if (!response.ok) throw new Error(`HTTP ${response.status}`)
   return response.text()
@@ -43,7 +43,7 @@ export async function checkInstallerSignature(
   try {
     signature = await fetchText(`${feedBase.replace(/\/+$/, '')}/${name}.sig`)
   } catch (error) {
-    return `Подпись обновления недоступна: ${errorMessage(error)}`
+    return `Подпись обновления недоступна: ${messageOf(error)}`
   }
   const hash = createHash('sha512')
   await pipeline(createReadStream(installerPath), hash)

@@ -1,4 +1,4 @@
-import { errorMessage } from './crash-log.ts'
+import { messageOf } from '#shared/unknown'
 import { downloadRelease, isNewer, type Progress, type Release, readRelease } from './update-feed.ts'
 import { checkInstallerSignature } from './update-signature.ts'
 
@@ -101,7 +101,7 @@ export function initUpdater(deps: UpdaterDeps): Updater | undefined {
       await check()
     } catch (error) {
       console.error('[updater] проверка обновлений не удалась:', error)
-      deps.send({ type: 'error', message: errorMessage(error) })
+      deps.send({ type: 'error', message: messageOf(error) })
     } finally {
       checking = false
     }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isRecord } from '#shared/unknown'
 
 export const NET_TIMEOUT_MS = 8000
 
@@ -43,10 +44,10 @@ export function createUsageEvents(deps: UsageDeps): UsageEvents {
     return anonId
   }
 
-  const readMarkers = async (): Promise<Record<string, boolean>> => {
+  const readMarkers = async (): Promise<Record<string, unknown>> => {
     try {
       const markers = JSON.parse(await readFile(markersFile, 'utf8'))
-      return typeof markers === 'object' && markers !== null && !Array.isArray(markers) ? markers : {}
+      return isRecord(markers) ? markers : {}
     } catch {
       return {}
     }

@@ -3,7 +3,7 @@ import type { DesktopWindow, KeyPress } from '#desktop'
 type WindowAction = 'fullScreen' | 'reload' | 'developerTools'
 
 /** The shortcuts that every application window has, whatever its page does with the key. */
-export function windowActionOf(key: KeyPress, mac: boolean): WindowAction | undefined {
+function windowActionOf(key: KeyPress, mac: boolean): WindowAction | undefined {
   const letter = (code: string, character: string) => (mac ? key.code === code : key.key.toLowerCase() === character)
   if (key.code === 'F11') return 'fullScreen'
   if (key.code === 'F5' && (key.ctrl || key.shift)) return 'reload'

@@ -14,6 +14,7 @@ import {
   proofEqual,
   serverProof,
 } from '#daemon/terminals'
+import { pidAlive } from '#main/platform'
 import { encodeFrame, NdjsonDecoder } from '#shared/platform'
 
 /** A daemon on the same machine answers in a few milliseconds; start-up waits for this. */
@@ -138,16 +139,6 @@ export function cleanupStaleDaemonInfo(): void {
     if (pidAlive(pid) || readFileSync(info, 'utf8') !== text) return
     rmSync(info)
   } catch {} // no file, or one that the next daemon replaces
-}
-
-export function pidAlive(pid: unknown): boolean {
-  if (!Number.isInteger(pid) || (pid as number) <= 0) return false
-  try {
-    process.kill(pid as number, 0)
-    return true
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
-  }
 }
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''

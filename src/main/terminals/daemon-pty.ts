@@ -8,6 +8,7 @@ import {
   type PtySpawnSpec,
   ReplayBuffer,
 } from '#daemon/terminals'
+import { pidAlive } from '#main/platform'
 import { encodeFrame } from '#shared/platform'
 import type { AdoptedOutput } from './adopted-output.ts'
 import type { BackendDeps, PtyBackend, SpawnExtras, SpawnOptions } from './backend.ts'
@@ -16,7 +17,6 @@ import {
   type DaemonMessage,
   hasForeignSessions,
   isOf,
-  pidAlive,
   REQUEST_TIMEOUT_MS,
   readInfo,
   sessionsOf,

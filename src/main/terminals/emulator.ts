@@ -66,7 +66,7 @@ export function fingerprint(term: Terminal): string {
 }
 
 /** 32-bit FNV-1a over the rows, each closed by a line feed. */
-export function hashRows(rows: readonly string[]): number {
+function hashRows(rows: readonly string[]): number {
   let hash = 2166136261
   for (const row of rows) {
     for (let index = 0; index < row.length; index++) hash = Math.imul(hash ^ row.charCodeAt(index), 16777619)

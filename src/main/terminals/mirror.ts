@@ -187,7 +187,7 @@ export class ScrollbackMirror {
   /** Starts the mirror of a session that runs already, behind the pane's saved history. */
   adopt(paneId: string, history: string, output: AdoptedOutput, modes: string): void {
     const continued = output.savedTo !== undefined
-    this.reset(paneId, history && (continued ? history : history + RESTORED_SEPARATOR))
+    this.reset(paneId, history && (continued ? history : endedHistory(history)))
     const entry = this.panes.get(paneId)
     if (entry) {
       entry.historyOnly = false
@@ -468,6 +468,9 @@ export class ScrollbackMirror {
     }
   }
 }
+
+/** Saved history without the colours that its program was drawing with, closed for a new one. */
+export const endedHistory = (text: string): string => `${text}\x1b[0m${RESTORED_SEPARATOR}`
 
 /** From the last row, so that every line feed moves one row into the history; then the cursor goes home. */
 const pushScreen = (lineFeeds: number): string => `\x1b[0m\x1b[r\x1b[9999;1H${'\n'.repeat(lineFeeds)}\x1b[H`

@@ -1,4 +1,5 @@
 import type { ProcessRow } from '#shared/platform'
+import { messageOf } from '#shared/unknown'
 
 /** What decides whether a pane may sleep. */
 export interface PaneFacts {
@@ -131,7 +132,7 @@ export class PaneSleeper {
       return true
     } catch (error) {
       this.asleep.delete(paneId)
-      this.deps.log(`сон панели ${paneId}: ${error instanceof Error ? error.message : String(error)}`)
+      this.deps.log(`сон панели ${paneId}: ${messageOf(error)}`)
       return false
     } finally {
       this.settling.delete(paneId)

@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
 import { yeltoPath } from '#main/platform'
 import { renameWithRetry } from '#shared/platform'
-import { RESTORED_SEPARATOR, tagSnapshotSize, untagSnapshot } from '#shared/terminals'
-import type { SavedHistory, ScrollbackMirror } from './mirror.ts'
+import { tagSnapshotSize, untagSnapshot } from '#shared/terminals'
+import { endedHistory, type SavedHistory, type ScrollbackMirror } from './mirror.ts'
 
 /** UTF-16 units of history in one file. */
 const SCROLLBACK_FILE_CAP = 8_000_000
@@ -106,7 +106,7 @@ export class ScrollbackFiles {
   /** For a pane that starts without a window. */
   async loadMirrorHistory(paneId: string): Promise<void> {
     const text = await this.read(paneId)
-    if (text && !this.deps.mirror.has(paneId)) this.deps.mirror.reset(paneId, text + RESTORED_SEPARATOR)
+    if (text && !this.deps.mirror.has(paneId)) this.deps.mirror.reset(paneId, endedHistory(text))
   }
 
   /** For a window that opens a pane without a process; window and mirror go on from the same lines. */
@@ -116,7 +116,7 @@ export class ScrollbackFiles {
     if (!this.deps.isAlive(paneId)) await this.saveChanged(paneId)
     const text = await this.read(paneId)
     // A program that was started meanwhile draws on the mirror already.
-    if (!this.deps.isAlive(paneId)) this.deps.mirror.reset(paneId, text && text + RESTORED_SEPARATOR)
+    if (!this.deps.isAlive(paneId)) this.deps.mirror.reset(paneId, text && endedHistory(text))
     return text
   }
 

@@ -1,4 +1,5 @@
 import { claudeHome } from '#main/platform'
+import { messageOf } from '#shared/unknown'
 import type { PtyBackend, SpawnOptions } from './backend.ts'
 import { DEFAULT_SIZE } from './emulator.ts'
 import type { ScrollbackMirror } from './mirror.ts'
@@ -45,9 +46,7 @@ export class SpawnPath {
       try {
         await this.prepare(options, background, current, trace)
       } catch (error) {
-        if (current()) {
-          this.refuse(paneId, `Не удалось запустить панель: ${error instanceof Error ? error.message : String(error)}`)
-        }
+        if (current()) this.refuse(paneId, `Не удалось запустить панель: ${messageOf(error)}`)
       } finally {
         if (!trace.spawned) trace.flush('skip')
       }

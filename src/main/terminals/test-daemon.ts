@@ -3,9 +3,10 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { build } from 'vite'
 import type { DaemonInfo, PtySpawnSpec } from '#daemon/terminals'
+import { pidAlive } from '#main/platform'
 import type { PtyDataEvent, PtyExitEvent } from '#shared/terminals'
 import type { PtyBackend, SpawnExtras, SpawnOptions } from './backend.ts'
-import { pidAlive, readInfo } from './daemon-link.ts'
+import { readInfo } from './daemon-link.ts'
 import { DaemonPty, type DaemonPtyDeps } from './daemon-pty.ts'
 
 /** Bundles programs of this checkout, so that tests can run them as processes of their own. */

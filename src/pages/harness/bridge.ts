@@ -1,15 +1,6 @@
 import type { Yelto } from '#bridge'
-import type { ModelOption } from '#shared/harness'
+import type { ModelCatalog } from '#shared/harness'
 import type { AgentStatusEvent } from './status/store.ts'
-
-export interface ModelCatalog {
-  models: readonly ModelOption[]
-  /** Asked of the program, kept from an earlier answer, or the built-in list. */
-  source: 'cli' | 'cache' | 'fallback'
-  updatedAt?: number
-  checkedAt: number
-  error?: string
-}
 
 export interface FolderEntry {
   name: string
@@ -51,10 +42,3 @@ interface Operations {
 /** The page's object; what the main process doesn't serve is missing. */
 export const bridge = (): Omit<Yelto, keyof Operations> & Partial<Operations> =>
   (globalThis.yelto ?? {}) as Omit<Yelto, keyof Operations> & Partial<Operations>
-
-/** Notes a step of the user for the local statistics. */
-export function record(event: string, payload: Record<string, unknown> = {}): void {
-  bridge().statsRecord?.(event, payload)
-}
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

@@ -2,6 +2,7 @@ import { launchEnginePane, openPane } from '#pages/harness'
 import { openProfiles } from '#pages/profiles'
 import { formatCombo, hotkeyFor } from '#pages/shell/hotkeys'
 import type { IconName } from '#pages/shell/icons'
+import { openFolder } from '#pages/shell/links'
 import { type DrawerTab, openSettings, useChromeStore } from '#pages/shell/modes'
 import { showCodeScreen } from '#pages/workspaces/chrome'
 import { useStore } from '#pages/workspaces/store'
@@ -120,7 +121,7 @@ function workspaceRows(workspace: Workspace, popout: boolean): Row[] {
       sub: root,
       icon: 'folder',
       action: 'folder',
-      run: () => void globalThis.yelto?.openPath?.(root),
+      run: () => void openFolder(root),
     },
     {
       id: 'sound',

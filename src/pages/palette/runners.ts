@@ -1,8 +1,10 @@
 import { launchEnginePane, openPane, useAgentStatusStore } from '#pages/harness'
 import { isPopoutWindow } from '#pages/shell/entry'
 import { hotkeyAction } from '#pages/shell/hotkeys'
+import { openFolder } from '#pages/shell/links'
 import { type DrawerTab, setUiMode, toggleSettings, type UiMode, useChromeStore } from '#pages/shell/modes'
 import { useSettingsStore } from '#pages/shell/settings'
+import { record } from '#pages/shell/statistics'
 import { gotoPane, showCodeScreen, toggleLightTheme } from '#pages/workspaces/chrome'
 import { activePaneId } from '#pages/workspaces/model'
 import { useStore } from '#pages/workspaces/store'
@@ -20,8 +22,6 @@ export interface Runner {
 const FONT_DEFAULT = 13
 const FONT_MIN = 8
 const FONT_MAX = 32
-
-const record = (event: string, payload?: Record<string, unknown>) => globalThis.yelto?.statsRecord?.(event, payload)
 
 const onVisible = (act: (workspace: Workspace, paneId: string | undefined) => void) => () => {
   const workspace = visibleWorkspace()
@@ -157,7 +157,7 @@ export const RUNNERS: Readonly<Record<string, Runner>> = {
     run() {
       const workspace = currentWorkspace()
       if (!workspace) return
-      void globalThis.yelto?.openPath?.(workspace.root)
+      void openFolder(workspace.root)
       record('open_path_explorer')
     },
   },

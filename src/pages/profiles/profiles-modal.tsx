@@ -1,4 +1,4 @@
-import { type RefObject, useId } from 'react'
+import { type RefObject, useEffect, useId } from 'react'
 import { badge } from './format.ts'
 import { Messages } from './messages.tsx'
 import { CopyForm, CreateForm, DeleteQuestion, OpenQuestion, RenameForm } from './profile-forms.tsx'
@@ -27,6 +27,12 @@ export function ProfilesModal({ onClose, useModalDialog }: Props) {
   const titleId = useId()
   const element = useModalDialog(() => (view.kind === 'list' || busy ? onClose() : dialog.backToList()))
   const here = snapshot?.profiles.find(({ id }) => id === snapshot.active)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each view takes the one before it away, with the focus in it
+  useEffect(() => {
+    if (document.activeElement === document.body) element.current?.focus({ preventScroll: true })
+  }, [view.kind])
+
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a press beside the dialog closes it; the keyboard has Escape
     <div className="profiles-backdrop" onMouseDown={(event) => event.target === event.currentTarget && onClose()}>

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { ProfilesSnapshot, ProfileView } from '#bridge'
+import { messageOf } from '#shared/unknown'
 import { bridge } from './bridge.ts'
 import { useProfileStore } from './store.ts'
 
@@ -17,8 +18,6 @@ export interface Draft {
 }
 
 const EMPTY_DRAFT: Draft = { name: '', emoji: '', copyFrom: '', chosen: new Set() }
-
-const reason = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
 /** State and operations of the profiles dialog. */
 export function useProfiles() {
@@ -45,7 +44,7 @@ export function useProfiles() {
   }, [take])
 
   useEffect(() => {
-    refresh().catch((failure) => setError(reason(failure)))
+    refresh().catch((failure) => setError(messageOf(failure)))
     const timer = setInterval(() => refresh().catch(() => {}), REFRESH_MS)
     return () => clearInterval(timer)
   }, [refresh])
@@ -63,7 +62,7 @@ export function useProfiles() {
     try {
       await operation()
     } catch (failure) {
-      setError(reason(failure))
+      setError(messageOf(failure))
     } finally {
       setBusy(false)
     }

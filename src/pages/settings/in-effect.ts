@@ -3,7 +3,7 @@ import type { AppSettings } from '#shared/settings'
 type Setting = keyof AppSettings
 
 /** The settings that something acts on. The others have no control: a switch that does nothing would lie. */
-const working = new Set<Setting>([
+const working: ReadonlySet<Setting> = new Set<Setting>([
   'fontSize',
   'scrollback',
   'renderer',
@@ -29,10 +29,5 @@ const working = new Set<Setting>([
   'scaleOnShrink',
   'telemetryOptIn',
 ])
-
-/** A subsystem that makes settings work gives them their place on the pages. */
-export function addSettings(...settings: readonly Setting[]): void {
-  for (const setting of settings) working.add(setting)
-}
 
 export const works = (setting: Setting): boolean => working.has(setting)

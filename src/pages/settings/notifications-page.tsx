@@ -5,6 +5,7 @@ import { Icon } from '#pages/shell/icons'
 import { type Option, useSettingsStore } from '#pages/shell/settings'
 import { Button, IconButton } from '#pages/shell/ui'
 import { SoundPicker } from '#pages/terminal'
+import { CUSTOM_SOUND, SOUND_OFF } from '#shared/settings'
 import { SettingNumber, SettingToggle } from './controls/bound.tsx'
 import { Group, Hint } from './controls/layout.tsx'
 import { Picker } from './controls/picker.tsx'
@@ -105,7 +106,6 @@ function useOwnSounds(): readonly SoundItem[] {
 }
 
 const DEFAULT_SOUND = 'ding'
-const SOUND_OFF = 'off'
 
 function SoundGroup() {
   const { soundId, soundVolume } = useSettingsStore(({ settings }) => settings)
@@ -116,9 +116,9 @@ function SoundGroup() {
     // Chosen in the library, and no name that a user would know.
     ...(soundId === SOUND_OFF ? [{ v: SOUND_OFF, label: 'Без звука' }] : []),
     ...sounds.builtin.map(({ id, name }) => ({ v: id, label: name })),
-    ...own.map(({ id, name }) => ({ v: `custom:${id}`, label: `${name} (свой)` })),
+    ...own.map(({ id, name }) => ({ v: CUSTOM_SOUND + id, label: `${name} (свой)` })),
   ]
-  const lost = soundId.startsWith('custom:') && !options.some(({ v }) => v === soundId)
+  const lost = soundId.startsWith(CUSTOM_SOUND) && !options.some(({ v }) => v === soundId)
 
   function choose(next: string) {
     update({ soundId: next })

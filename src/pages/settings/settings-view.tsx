@@ -16,6 +16,8 @@ function useFirstLook(section: string | undefined): void {
   }, [section])
 }
 
+const ACTIVE_TERMINAL = '.workspace-view:not([hidden]) .pane-frame.active .xterm-helper-textarea'
+
 /** Takes the keyboard while the screen is open and gives it back to what had it. */
 function useFocus() {
   const screen = useRef<HTMLElement>(null)
@@ -23,8 +25,10 @@ function useFocus() {
   useEffect(() => {
     screen.current?.focus({ preventScroll: true })
     return () => {
-      const free = document.activeElement === document.body
-      if (free && before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
+      if (document.activeElement !== document.body) return
+      // The bar whose menu led here has been drawn anew since.
+      const back = before?.isConnected ? before : document.querySelector(ACTIVE_TERMINAL)
+      if (back instanceof HTMLElement) back.focus({ preventScroll: true })
     }
   }, [before])
   return screen

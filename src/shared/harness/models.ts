@@ -13,6 +13,18 @@ export interface ModelOption {
   title: string
 }
 
+/** What is known of the models that a program has. */
+export interface ModelCatalog {
+  models: readonly ModelOption[]
+  /** asked of the program, kept from an earlier time, or built in */
+  source: 'cli' | 'cache' | 'fallback'
+  /** when the program last answered */
+  updatedAt?: number
+  /** when it was last asked */
+  checkedAt: number
+  error?: string
+}
+
 const BUILT_IN: Readonly<Record<ModelProvider, readonly [ModelOption, ...ModelOption[]]>> = {
   claude: [
     { value: '', label: 'авто', title: 'Модель по умолчанию Claude Code' },

@@ -9,5 +9,6 @@ export {
   SETTINGS_KEYS,
   sessionBridgeOf,
 } from './settings.ts'
+export { CUSTOM_SOUND, SOUND_OFF } from './sound-choice.ts'
 export { asCountMap, asHotkeyMap, asKeyList, asString, clampInt, clampNum } from './values.ts'
-export { cleanVoiceText, normalizeVoiceTerms, type VoiceTerm } from './voice-terms.ts'
+export { normalizeVoiceTerms, type VoiceTerm } from './voice-terms.ts'

@@ -1,4 +1,5 @@
-import { asFlag, clampInt, isRecord } from './values.ts'
+import { isRecord } from '#shared/unknown'
+import { asFlag, clampInt } from './values.ts'
 
 /** How conversations move between agent programs. */
 export interface SessionBridgeSettings {

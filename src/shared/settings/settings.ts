@@ -1,15 +1,6 @@
+import { isRecord } from '#shared/unknown'
 import { asSessionBridge, type SessionBridgeSettings } from './session-bridge.ts'
-import {
-  asChoice,
-  asCountMap,
-  asFlag,
-  asHotkeyMap,
-  asKeyList,
-  asString,
-  clampInt,
-  clampNum,
-  isRecord,
-} from './values.ts'
+import { asChoice, asCountMap, asFlag, asHotkeyMap, asKeyList, asString, clampInt, clampNum } from './values.ts'
 import { normalizeVoiceTerms } from './voice-terms.ts'
 
 type RawSettings = Record<string, unknown>

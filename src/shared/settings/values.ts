@@ -1,13 +1,12 @@
 // What one stored or sent value may become. Each rule takes anything and never throws.
 
+import { isRecord } from '#shared/unknown'
+
 const MAX_LIST_ITEMS = 64
 const MAX_ITEM_LENGTH = 120
 const MAX_MAP_NAME_LENGTH = 64
 const MAX_HOTKEYS = 128
 const MAX_COUNT = 1_000_000
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 const toNumber = (value: unknown): number =>
   value === null || ['number', 'string', 'boolean'].includes(typeof value) ? Number(value) : Number.NaN

@@ -1,7 +1,6 @@
-import type { AgentKind, FixedKind, MainCanvasAutoCount, TerminalKind } from './types.ts'
+import type { AgentKind, MainCanvasAutoCount, TerminalKind } from './types.ts'
 
-export const TERMINAL_KINDS: readonly TerminalKind[] = ['shell', 'claude', 'codex', 'custom']
-export const FIXED_KINDS: readonly FixedKind[] = ['community', 'browser', 'files', 'phone', 'media']
+const TERMINAL_KINDS: readonly TerminalKind[] = ['shell', 'claude', 'codex', 'custom']
 
 export const isTerminalKind = (kind: AgentKind): kind is TerminalKind =>
   (TERMINAL_KINDS as readonly AgentKind[]).includes(kind)

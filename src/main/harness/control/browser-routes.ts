@@ -1,4 +1,5 @@
-import { type Answer, type BrowserDriver, type Call, fault, messageOf, ok, text } from './types.ts'
+import { messageOf } from '#shared/unknown'
+import { type Answer, type BrowserDriver, type Call, fault, ok, text } from './types.ts'
 
 type Body = Call['body']
 type Command = (driver: BrowserDriver, body: Body) => Promise<unknown>

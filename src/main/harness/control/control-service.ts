@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net'
 import type { AppPage } from '#desktop'
 import { activeProfileId, cleanupInstanceJson, writeInstanceJson } from '#main/platform'
+import { messageOf } from '#shared/unknown'
 import { type Clock, systemClock } from '../clock.ts'
 import { type AgentPane, AgentRegistry } from './agent-registry.ts'
 import { agentRoutes } from './agent-routes.ts'
@@ -11,7 +12,7 @@ import { browserRoute } from './browser-routes.ts'
 import { type ControlResponse, PageCommands } from './page-commands.ts'
 import { paneRoutes } from './pane-routes.ts'
 import { parallelRoute, serviceRoutes } from './service-routes.ts'
-import { type Answer, type Call, type ControlDeps, fault, messageOf, type Route } from './types.ts'
+import { type Answer, type Call, type ControlDeps, fault, type Route } from './types.ts'
 
 const CONTROL_FILE = 'control.json'
 const DEFAULT_PORT = 51789

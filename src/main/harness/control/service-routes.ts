@@ -1,5 +1,6 @@
 import { activeProfileId } from '#main/platform'
-import { type Answer, type Call, fault, messageOf, ok, type Route, text } from './types.ts'
+import { messageOf } from '#shared/unknown'
+import { type Answer, type Call, fault, ok, type Route, text } from './types.ts'
 
 const ERROR_LENGTH = 500
 

@@ -85,4 +85,3 @@ export const fault = (status: number, error: string, code?: string): Answer => (
 })
 
 export const text = (value: unknown): string => (typeof value === 'string' ? value : '')
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

@@ -1,22 +1,12 @@
 import { homedir } from 'node:os'
 import { activeProfileId, profileEnv } from '#main/platform'
-import { isModelProvider, type ModelOption, type ModelProvider, modelsFor } from '#shared/harness'
+import { isModelProvider, type ModelCatalog, type ModelOption, type ModelProvider, modelsFor } from '#shared/harness'
+import { messageOf } from '#shared/unknown'
 import { type Clock, systemClock } from '../clock.ts'
 import { discoverModels } from './discover.ts'
 
 const CATALOG_TTL_MS = 30 * 60_000
 const CATALOG_ERROR_TTL_MS = 60_000
-
-export interface ModelCatalog {
-  models: readonly ModelOption[]
-  /** asked of the program, kept from an earlier time, or built in */
-  source: 'cli' | 'cache' | 'fallback'
-  /** when the program last answered */
-  updatedAt?: number
-  /** when it was last asked */
-  checkedAt: number
-  error?: string
-}
 
 type RouteEnv = (provider: ModelProvider) => Promise<Record<string, string> | undefined>
 type FetchModels = (provider: ModelProvider) => Promise<ModelOption[]>
@@ -59,14 +49,14 @@ export class ModelCatalogService {
         source: known?.updatedAt === undefined ? 'fallback' : 'cache',
         updatedAt: known?.updatedAt,
         checkedAt: this.clock.now(),
-        error: error instanceof Error ? error.message : String(error),
+        error: messageOf(error),
       }
     }
   }
 }
 
 /** Asks the programs over the network route that they must take; `blocked` is what to say when it is down. */
-export const fetchModelsOver =
+const fetchModelsOver =
   (routeEnv: RouteEnv, blocked: string): FetchModels =>
   async (provider) => {
     const route = await routeEnv(provider)

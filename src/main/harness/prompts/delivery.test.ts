@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { systemClock } from '../clock.ts'
+import { CODEX, OPENCODE } from '../screens/recorded.ts'
 import { PromptDelivery } from './delivery.ts'
+import { createReadinessProbe } from './probe.ts'
 import { type InputState, showsTyped } from './readiness.ts'
 
 const blank = { ready: null as boolean | null, input: null as InputState | null, output: '' }
@@ -121,6 +123,20 @@ test('an input line that only its text tells from a hint is compared with what t
   expect(await submit()).toBe(false)
   screen.rows = ['› Ask Codex to do anything', '  100% context left']
   expect(await submit()).toBe(true)
+})
+
+test.each([
+  ['codex', CODEX.asking],
+  ['opencode', OPENCODE.asking],
+])('the question of a %s that the human started in a shell counts too', (_program, rows) => {
+  expect(createReadinessProbe({ rows: () => rows, readBuffer: () => '' }).asksHuman('p')).toBe(true)
+})
+
+test('the Enter does not answer a question that opens after the text', async () => {
+  setTimeout(() => Object.assign(screen, { asksHuman: true }), 100)
+  setTimeout(() => Object.assign(screen, { asksHuman: false }), 5000)
+  expect(await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true }))).toEqual([true, 5250])
+  expect(typed.map(({ at }) => at)).toEqual([0, 5250])
 })
 
 test('a screen without a prompt gets nothing, one that cannot tell gets the text in the end', async () => {

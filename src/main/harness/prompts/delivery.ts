@@ -143,7 +143,20 @@ export class PromptDelivery {
       this.refusals.set(paneId, AGENT_ENDED)
       return false
     }
+    if (!(await this.questionAnswered(paneId))) {
+      this.refusals.set(paneId, REFUSALS.blocked)
+      return false
+    }
     return sendText(paneId, '', true)
+  }
+
+  /** A program at work may ask while the text is typed: the Enter must not answer it. The text waits in its box. */
+  private async questionAnswered(paneId: string): Promise<boolean> {
+    for (let waited = 0; this.probe.asksHuman(paneId); waited += POLL_MS) {
+      if (waited >= READY_CEILING_MS) return false
+      await pause(this.clock, POLL_MS)
+    }
+    return true
   }
 
   /** Null when the pane's screen can't tell, or its input line was seen before. */

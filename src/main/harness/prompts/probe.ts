@@ -1,6 +1,6 @@
 import { paneHarness } from '../pane-harness.ts'
 import type { ReadinessProbe } from './delivery.ts'
-import { asksHuman, inputStateFor, offScreen, promptReadyFor, showsTyped } from './readiness.ts'
+import { asksHuman, inputStateFor, offScreen, promptReadyFor, shownHarness, showsTyped } from './readiness.ts'
 import { shellTakesInput } from './waiting-shell.ts'
 
 export interface ProbeSources {
@@ -13,7 +13,7 @@ export interface ProbeSources {
 export const createReadinessProbe = ({ rows, readBuffer }: ProbeSources): ReadinessProbe => {
   const read = <T>(paneId: string, reader: (harness: string | undefined, rows: readonly string[]) => T | null) => {
     const shown = rows(paneId)
-    return shown ? reader(paneHarness(paneId), shown) : null
+    return shown ? reader(paneHarness(paneId) ?? shownHarness(shown), shown) : null
   }
   return {
     promptReady: (paneId) => read(paneId, promptReadyFor),

@@ -1,4 +1,4 @@
-import { claudeDialogOpen, claudeInputBox, claudeInputEmpty, claudePromptReady } from '../screens/claude.ts'
+import { claudeBusy, claudeInputEmpty, claudePromptReady } from '../screens/claude.ts'
 import { codexScreenStatus } from '../screens/codex.ts'
 import { opencodeScreenStatus } from '../screens/opencode.ts'
 import { filled, isRule, type Rows } from '../screens/rows.ts'
@@ -42,7 +42,7 @@ export function showsTyped(harness: string | undefined, rows: Rows, text: string
 }
 
 const QUESTION_READERS: Readonly<Record<string, Reader>> = {
-  claude: (rows) => claudeDialogOpen(rows) && !claudeInputBox(rows),
+  claude: (rows) => claudeBusy(rows) === 'waiting',
   codex: (rows) => codexScreenStatus(rows) === 'waiting',
   opencode: (rows) => opencodeScreenStatus(rows) === 'waiting',
 }
@@ -55,6 +55,10 @@ const STATUS_READERS: Readonly<Record<string, (rows: Rows) => unknown>> = {
   codex: codexScreenStatus,
   opencode: opencodeScreenStatus,
 }
+
+/** The program that a human started in an ordinary shell, as far as its screen tells. */
+export const shownHarness = (rows: Rows): string | undefined =>
+  Object.keys(STATUS_READERS).find((harness) => STATUS_READERS[harness]?.(rows) !== undefined)
 
 /** Whether the rows lack the input line of a program that draws one at all times. */
 export function offScreen(harness: string | undefined, rows: Rows): boolean {

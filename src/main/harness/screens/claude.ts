@@ -20,6 +20,12 @@ export function claudePromptReady(rows: Rows): boolean {
   return input >= 0 && !rows.slice(input + 1, input + 5).some((row) => WORKING.test(row))
 }
 
+/** What Claude Code does by its screen; nothing when that does not tell, or the program is at rest. */
+export function claudeBusy(rows: Rows): 'working' | 'waiting' | undefined {
+  if (claudeDialogOpen(rows) && !claudeInputBox(rows)) return 'waiting'
+  return inputRow(rows) >= 0 && !claudePromptReady(rows) ? 'working' : undefined
+}
+
 /** Whether the input box holds no draft; null when the rows show no box. */
 export function claudeInputEmpty(rows: Rows): boolean | null {
   const input = inputRow(rows)

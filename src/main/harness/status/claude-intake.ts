@@ -18,6 +18,8 @@ export interface ClaudeIntakeDeps {
   questions: ClaudeQuestions
   listeners: AgentListeners
   publish(record: AgentStatusEvent, message: string): void
+  /** Claude Code runs in the pane, which may have been made as a shell. */
+  reported(paneId: string): void
   /** The pane goes on in another session. */
   noteClaudeSession(paneId: string, sessionId: string): void
   notePane(paneId: string, text: string): void
@@ -108,6 +110,7 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
     if (!paneId || stale) return
     delivery.noteAgentEvent(paneId)
     if (!own) return
+    deps.reported(paneId)
     sleeper.noteClaudeHooks(paneId)
     tell(post, continued)
   }

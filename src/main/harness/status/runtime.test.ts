@@ -78,6 +78,25 @@ it.each([
   expect(events()).toEqual(expected)
 })
 
+it('corrects Claude Code also where the human started it in a shell', () => {
+  runtime.attach('p', { agent: 'shell' })
+  claudeHook('UserPromptSubmit')
+  runtime.claudeReported('p')
+  runtime.input('p', '\x1b')
+  show('claude', CLAUDE.interrupted)
+  expect(events()).toEqual(['idle Interrupted'])
+})
+
+it.each([
+  ['working', CLAUDE.working, ['working ClaudeScreen']],
+  ['asking', CLAUDE.asking, ['waiting ClaudeScreen']],
+  ['at rest', CLAUDE.ready, []],
+])('reads from the screen that a Claude Code which outlived the application is %s', (_state, rows, expected) => {
+  runtime.attach('p', CLAUDE_PANE)
+  runtime.catchUp('p', rows)
+  expect(events()).toEqual(expected)
+})
+
 it('sees that a question of Claude Code was answered when it leaves the screen', () => {
   runtime.attach('p', CLAUDE_PANE)
   claudeHook('PermissionRequest')

@@ -2,7 +2,7 @@ import type { HarnessId, HarnessSubject } from '#shared/harness'
 import type { Clock } from '../clock.ts'
 import { type OpencodePost, type OpencodeVerdict, opencodeVerdict } from '../opencode-verdict.ts'
 import { paneHarness, setPaneHarness } from '../pane-harness.ts'
-import { claudeDialogOpen, claudeTurnStopped } from '../screens/claude.ts'
+import { claudeBusy, claudeDialogOpen, claudeTurnStopped } from '../screens/claude.ts'
 import { codexFailureKind, type NetFailureKind } from '../screens/net-failure.ts'
 import { opencodeTerminalTitle } from '../screens/opencode.ts'
 import type { Rows } from '../screens/rows.ts'
@@ -77,6 +77,18 @@ export class HarnessRuntime {
 
   forget(paneId: string): void {
     this.track(paneId, undefined)
+  }
+
+  /** The human may start Claude Code in an ordinary shell: its screen counts there as well. */
+  claudeReported(paneId: string): void {
+    if (this.deps.alive(paneId) && !paneHarness(paneId)) this.track(paneId, { agent: 'claude' })
+  }
+
+  /** The pane's program outlived the application: what Claude Code reported until then is forgotten, its screen isn't. */
+  catchUp(paneId: string, rows: Rows): void {
+    if (paneHarness(paneId) !== 'claude' || this.deps.statuses.agentStatusOf(paneId)) return
+    const status = claudeBusy(rows)
+    if (status) this.record(paneId, status, 'ClaudeScreen')
   }
 
   input(paneId: string, data: string): void {

@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { readTailText } from '#main/sessions'
+import { isRecord } from '#shared/unknown'
 import { fullText } from './plain-text.ts'
 
 const TAIL_BYTES = 512 * 1024
@@ -25,8 +26,6 @@ export interface LastExchange {
   ask: string
   answer: string
 }
-
-const isRecord = (value: unknown): value is Json => typeof value === 'object' && value !== null && !Array.isArray(value)
 
 function parsed(line: string): Json | undefined {
   try {

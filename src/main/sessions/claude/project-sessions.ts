@@ -1,5 +1,6 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isRecord } from '#shared/unknown'
 import { mapLimit, readRange } from '../scan.ts'
 import { projectDir } from './project-key.ts'
 
@@ -21,8 +22,6 @@ interface Head {
 }
 
 type Json = Record<string, unknown>
-
-const isRecord = (value: unknown): value is Json => typeof value === 'object' && value !== null
 
 /** The user's words in a record. */
 function wordsOf({ message }: Json): string {

@@ -1,16 +1,6 @@
 // The rollout files of Codex: one JSON object a line, the first of them the session's own record.
 
-export type CodexLineType = 'session_meta' | 'turn_context' | 'response_item' | 'event_msg' | 'compacted'
-
-export interface CodexLine {
-  /** ISO 8601 */
-  timestamp: string
-  /** other types are passed over */
-  type: CodexLineType | (string & {})
-  payload: Readonly<Record<string, unknown>>
-  /** the line's number; only in paginated files */
-  ordinal?: number
-}
+import { isRecord } from '#shared/unknown'
 
 export interface CodexSessionMeta {
   id?: string
@@ -31,9 +21,6 @@ export interface CodexSessionMeta {
 /** The newest version whose files were checked; what a written file claims when no other is known. */
 export const CODEX_VERIFIED_VERSION = '0.147.0'
 
-const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
 function parsed(text: string): unknown {
   try {
     return JSON.parse(text)
@@ -45,17 +32,13 @@ function parsed(text: string): unknown {
 /** The session's own record, from the beginning of its file. */
 export function parseMeta(head: string): CodexSessionMeta | undefined {
   const first = parsed(head.split('\n').find((line) => line.trim()) ?? '')
-  return isObject(first) && first.type === 'session_meta' && isObject(first.payload) ? first.payload : undefined
+  return isRecord(first) && first.type === 'session_meta' && isRecord(first.payload) ? first.payload : undefined
 }
 
 export function sourceOf({ source }: CodexSessionMeta): string | undefined {
   if (typeof source === 'string') return source
-  return isObject(source) ? 'subagent' : undefined
+  return isRecord(source) ? 'subagent' : undefined
 }
-
-/** The file numbers its lines, and what is added must go on with the count. */
-export const isPaginated = ({ payload, ordinal }: CodexLine): boolean =>
-  payload.history_mode === 'paginated' || ordinal !== undefined
 
 const CALL = /^\[external_agent_tool_call:[ \t]*(.*?)\]\s*([\s\S]*?)\s*\[\/external_agent_tool_call\]$/
 const RESULT = /^\[external_agent_tool_result\](?:\r?\n)?([\s\S]*?)(?:\r?\n)?\[\/external_agent_tool_result\]$/

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { pickEnv, platform } from '#shared/platform'
+import { messageOf } from '#shared/unknown'
 import type { Env } from './command.ts'
 
 /** For questions; an answer that takes longer is not coming. */
@@ -62,7 +63,7 @@ export function run(bin: string, args: readonly string[], { cwd, env, timeout }:
       child.once('error', (error) => finish(1, error.message))
       child.once('close', (code, signal) => finish(code ?? 1, code === 0 ? '' : `${bin}: ended with ${signal ?? code}`))
     } catch (error) {
-      finish(1, error instanceof Error ? error.message : String(error))
+      finish(1, messageOf(error))
     }
   })
 }

@@ -1,6 +1,6 @@
+import { record } from '#pages/shell/statistics'
 import { useStore } from '#pages/workspaces/store'
 import type { AgentKind, Pane, Workspace } from '#shared/state'
-import { record } from '../bridge.ts'
 import { neighbours } from '../neighbours.ts'
 
 /** Brings the workspace's pane into view, if it has such a one. */

@@ -1,6 +1,7 @@
 import { create } from 'zustand'
+import { record } from '#pages/shell/statistics'
 import { useStore } from '#pages/workspaces/store'
-import { bridge, record } from '../bridge.ts'
+import { bridge } from '../bridge.ts'
 import { type EngineCard, type EngineProbe, LAPTOP, mergeEngines } from './cards.tsx'
 
 /** Looking for programs starts some of them; a new one is rarely installed within a minute. */

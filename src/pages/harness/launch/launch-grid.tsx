@@ -33,8 +33,11 @@ export function LaunchGrid({ workspace }: { workspace: Workspace }) {
 
   useEffect(() => void detect(), [detect])
   useLayoutEffect(() => {
+    // Like a terminal that comes into view; but what is being typed elsewhere goes on there.
+    const typing =
+      document.activeElement?.matches('input, textarea, select') && !document.activeElement.closest('.xterm')
     // From here the next Tab leads to the cards; a card itself would start with a stray Enter.
-    if (visible && document.activeElement === document.body) screen.current?.focus({ preventScroll: true })
+    if (visible && !typing) screen.current?.focus({ preventScroll: true })
   }, [visible])
 
   return (

@@ -1,6 +1,7 @@
+import { record } from '#pages/shell/statistics'
 import { useStore } from '#pages/workspaces/store'
 import type { Workspace } from '#shared/state'
-import { bridge, record } from '../bridge.ts'
+import { bridge } from '../bridge.ts'
 import type { EngineCard } from '../engines/cards.tsx'
 import { addEnginePane } from '../engines/store.ts'
 import { bumpQuickAction } from '../quick/quick-actions.ts'

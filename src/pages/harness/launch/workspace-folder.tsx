@@ -1,11 +1,13 @@
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
 import { Icon } from '#pages/shell/icons'
+import { openFolder } from '#pages/shell/links'
 import { useSettingsStore } from '#pages/shell/settings'
 import { Button, tip } from '#pages/shell/ui'
 import { useStore } from '#pages/workspaces/store'
 import { baseName } from '#pages/workspaces/views'
 import type { Workspace } from '#shared/state'
-import { bridge, type FolderEntry, messageOf } from '../bridge.ts'
+import { messageOf } from '#shared/unknown'
+import { bridge, type FolderEntry } from '../bridge.ts'
 import { prepareProjectRoot, projectLibraryRoot, resolveFolder } from './project-folder.ts'
 import './workspace-folder.css'
 
@@ -207,12 +209,7 @@ function Library({ own, busy, onChoose, onError }: LibraryProps) {
       <h3>
         Библиотека YeltoCode
         {library && (
-          <button
-            type="button"
-            className="launch-link"
-            {...tip(library)}
-            onClick={() => void bridge().openPath?.(library)}
-          >
+          <button type="button" className="launch-link" {...tip(library)} onClick={() => void openFolder(library)}>
             Открыть папку
           </button>
         )}

@@ -1,7 +1,8 @@
 import { useCallback, useEffect } from 'react'
 import { create } from 'zustand'
-import { MODEL_PROVIDERS, type ModelOption, type ModelProvider, modelsFor } from '#shared/harness'
-import { bridge, type ModelCatalog, messageOf } from '../bridge.ts'
+import { MODEL_PROVIDERS, type ModelCatalog, type ModelOption, type ModelProvider, modelsFor } from '#shared/harness'
+import { messageOf } from '#shared/unknown'
+import { bridge } from '../bridge.ts'
 
 /** A program gets new models rarely; a window that comes back after a while asks again. */
 const FOCUS_REFRESH_MS = 20 * 60_000

@@ -1,12 +1,7 @@
 import { findPane } from '#pages/workspaces/model'
-import type { AppSettings } from '#shared/settings'
+import { type AppSettings, CUSTOM_SOUND, SOUND_OFF } from '#shared/settings'
 import type { Workspace } from '#shared/state'
 import { BUILTIN_SOUNDS } from './presets.ts'
-
-// A choice is a preset's id, or one of these. Absent or empty, it is inherited.
-export const SOUND_OFF = 'off'
-/** Followed by the id of a file in the user's sound library. */
-export const CUSTOM = 'custom:'
 
 type SoundSettings = Pick<AppSettings, 'soundOnFinish' | 'soundId'>
 
@@ -35,8 +30,8 @@ export const isMutedPane = (paneId: string, workspaces: readonly Workspace[]): b
 export function soundName(choice: string | undefined, custom: readonly { id: string; name: string }[] = []): string {
   if (!choice) return 'наследует'
   if (choice === SOUND_OFF) return 'без звука'
-  if (choice.startsWith(CUSTOM)) {
-    return custom.find(({ id }) => id === choice.slice(CUSTOM.length))?.name ?? 'свой звук'
+  if (choice.startsWith(CUSTOM_SOUND)) {
+    return custom.find(({ id }) => id === choice.slice(CUSTOM_SOUND.length))?.name ?? 'свой звук'
   }
   return BUILTIN_SOUNDS.find(({ id }) => id === choice)?.name ?? choice
 }

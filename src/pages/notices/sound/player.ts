@@ -1,7 +1,7 @@
-import { CUSTOM, SOUND_OFF } from './choice.ts'
+import { CUSTOM_SOUND, SOUND_OFF } from '#shared/settings'
 import { BUILTIN_SOUNDS, type NoiseBurst, type SoundPreset, type Tone } from './presets.ts'
 
-export const DEFAULT_VOLUME = 0.6
+const DEFAULT_VOLUME = 0.6
 
 /** Time to put all tones on the schedule before the first begins. */
 const LEAD_S = 0.01
@@ -98,9 +98,9 @@ export const forgetCustomSound = (id: string): void => void decoded.delete(id)
 /** Plays a sound choice, or nothing where there is nothing to play. */
 export function playSound(choice: string | undefined, volume = DEFAULT_VOLUME): void {
   if (!choice || choice === SOUND_OFF) return
-  if (choice.startsWith(CUSTOM)) {
+  if (choice.startsWith(CUSTOM_SOUND)) {
     // A sound that can't be read is no reason to bother the user.
-    playCustom(choice.slice(CUSTOM.length), volume).catch(() => {})
+    playCustom(choice.slice(CUSTOM_SOUND.length), volume).catch(() => {})
     return
   }
   const preset = BUILTIN_SOUNDS.find(({ id }) => id === choice)

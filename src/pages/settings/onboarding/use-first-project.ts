@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import type { ProgramCheck } from '#bridge'
+import { record } from '#pages/shell/statistics'
 import { useStore } from '#pages/workspaces/store'
 import type { AgentKind } from '#shared/state'
-import { record } from '../record.ts'
 
 const FIRST_AGENTS: readonly { program: string; agent: AgentKind; command?: string }[] = [
   { program: 'claude', agent: 'claude' },

@@ -1,7 +1,7 @@
 import { EFFORT_OPTIONS, MODEL_OPTIONS, type Option, PERMISSION_OPTIONS, THEME_OPTIONS } from '#pages/shell/settings'
+import { record } from '#pages/shell/statistics'
 import { Field, Group, Hint } from '../controls/layout.tsx'
 import { Picker } from '../controls/picker.tsx'
-import { record } from '../record.ts'
 import { type ClaudeConfig, type ClaudeConfigPatch, useClaudeConfig } from './use-claude-config.ts'
 
 interface Row {

@@ -1,4 +1,5 @@
 import { useStore } from '#pages/workspaces/store'
+import { messageOf } from '#shared/unknown'
 import { type CommandName, commands } from './commands.ts'
 
 /** The asking side gives up after the same time. */
@@ -35,7 +36,7 @@ export function installControlBridge(): void {
       await waitLoaded()
       respond?.(id, await handle(cmd, payload))
     } catch (error) {
-      respond?.(id, null, error instanceof Error ? error.message : String(error))
+      respond?.(id, null, messageOf(error))
     }
   })
 }

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { record } from '#pages/shell/statistics'
 import { useSettingsStore } from '../settings/index.ts'
 import { readKept, writeKept } from './kept.ts'
 import { DEFAULT_MODE, isUiMode, type UiMode } from './modes.ts'
@@ -45,8 +46,6 @@ export interface ChromeState {
 
 const keptMode = readKept('uiMode')
 const keptDrawer = readKept('drawer')
-
-const record = (event: string, payload?: Record<string, unknown>) => globalThis.yelto?.statsRecord?.(event, payload)
 
 /** The present view may not have a drawer, or hide it: then the state alone says nothing. */
 const drawerOnScreen = (): boolean =>

@@ -4,7 +4,7 @@ import { useStore } from '#pages/workspaces/store'
 /** The main window without any workspace. */
 export const StartView = () => (
   <main className="page-message">
-    <h1>Начните с проекта</h1>
+    <h1>Начни с проекта</h1>
     <p>Воркспейс собирает агентов и терминалы одной папки.</p>
     <Button kind="primary" icon="plus" onClick={() => useStore.getState().openNewWorkspace()}>
       Новый воркспейс

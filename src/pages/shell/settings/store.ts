@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { type AppSettings, defaults } from '#shared/settings'
+import { messageOf } from '#shared/unknown'
 import { defaultShotHotkey, platformId } from './platform.ts'
 
 /** What views see until the settings have been loaded. */
@@ -45,7 +46,7 @@ async function save(change: Change, revision: number): Promise<void> {
     useSettingsStore.setState(revision === editRevision ? { settings, saveError: null } : { saveError: null })
   } catch (error) {
     pending = { ...change, ...pending }
-    const reason = error instanceof Error ? error.message : String(error)
+    const reason = messageOf(error)
     useSettingsStore.setState({ saveError: `Настройки не сохранены. ${reason}` })
     throw error
   }

@@ -8,7 +8,8 @@ export interface Question {
   text: string
   /** What the button that agrees does, as a verb: "Удалить". */
   confirm?: string
-  cancel?: string
+  /** Null: there is nothing to decide, only to read. */
+  cancel?: string | null
   /** Something is lost for good: the button that agrees says so by its colour. */
   danger?: boolean
 }
@@ -27,9 +28,11 @@ function QuestionDialog({
         <div ref={element} className="ui-dialog ui-question" role="alertdialog" aria-modal="true" aria-label={text}>
           <p>{text}</p>
           <footer className="ui-dialog-footer">
-            <Button autoFocus={danger} onClick={() => onAnswer(false)}>
-              {cancel}
-            </Button>
+            {cancel !== null && (
+              <Button autoFocus={danger} onClick={() => onAnswer(false)}>
+                {cancel}
+              </Button>
+            )}
             <Button kind={danger ? 'danger' : 'primary'} autoFocus={!danger} onClick={() => onAnswer(true)}>
               {confirm}
             </Button>
@@ -51,3 +54,6 @@ export function askUser(question: Question): Promise<boolean> {
     root.render(<QuestionDialog {...question} onAnswer={answer} />)
   })
 }
+
+/** Says why something that the user asked for did not happen. */
+export const tellUser = (text: string): Promise<boolean> => askUser({ text, confirm: 'Закрыть', cancel: null })

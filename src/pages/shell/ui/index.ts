@@ -1,7 +1,7 @@
 import './ui.css'
 
 export { Button, type ButtonProps, IconButton, type IconButtonProps } from './button.tsx'
-export { askUser, type Question } from './confirm.tsx'
+export { askUser, type Question, tellUser } from './confirm.tsx'
 export { Dialog, type DialogProps } from './dialog.tsx'
 export { EditableLabel, type EditableLabelProps } from './editable-label.tsx'
 export { focusables } from './focus.ts'

@@ -14,6 +14,7 @@ function hide(): void {
   bubble = undefined
   owner = undefined
   removeEventListener('pointermove', hideWhenLeft, true)
+  removeEventListener('focusin', hideWhenLeft, true)
   removeEventListener('keydown', hide, true)
   removeEventListener('wheel', hide, true)
 }
@@ -58,6 +59,7 @@ function show(element: Element, text: string, hotkey?: string): void {
   bubble.style.left = `${Math.round(left)}px`
   bubble.style.top = `${Math.round(top)}px`
   addEventListener('pointermove', hideWhenLeft, true)
+  addEventListener('focusin', hideWhenLeft, true)
   addEventListener('keydown', hide, true)
   addEventListener('wheel', hide, true)
 }

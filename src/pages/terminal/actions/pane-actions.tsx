@@ -2,6 +2,7 @@ import { useSettingsStore } from '#pages/shell/settings'
 import type { MenuEntry, MenuItem } from '#pages/shell/ui'
 import { usePane, useStore } from '#pages/workspaces/store'
 import { harnessCaps, harnessOf } from '#shared/harness'
+import { SOUND_OFF } from '#shared/settings'
 import { isTerminalKind, type Pane, type Workspace } from '#shared/state'
 import { addBrowserBeside } from '../links/open-link.ts'
 import { neighbours } from '../neighbours.ts'
@@ -9,7 +10,7 @@ import { showOverPage } from '../over-page.tsx'
 import { isPaneRuntimeStale, usePaneRuntimeStore } from '../pane/runtime-store.ts'
 import { agentLabel, type Program, type ProgramId, programOf, providerLabel } from './agent-label.ts'
 import { PaneAgentPopover } from './agent-popover.tsx'
-import { SOUND_OFF, SoundPicker } from './sound-picker.tsx'
+import { SoundPicker } from './sound-picker.tsx'
 
 /** The menu gives the focus back to its button before an entry runs: what the entry opens belongs there too. */
 function anchorFor(paneId: string): Element {

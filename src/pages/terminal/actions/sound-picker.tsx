@@ -2,13 +2,13 @@ import { useCallback, useEffect, useState } from 'react'
 import type { SoundItem } from '#bridge'
 import { useSettingsStore } from '#pages/shell/settings'
 import { Button, Dialog, IconButton, tip } from '#pages/shell/ui'
+import { CUSTOM_SOUND, SOUND_OFF } from '#shared/settings'
+import { messageOf } from '#shared/unknown'
 import { neighbours } from '../neighbours.ts'
 import './actions.css'
 
-export const SOUND_OFF = 'off'
-
 /** The choice of a file that the user imported. */
-const customSound = (id: string): string => `custom:${id}`
+const customSound = (id: string): string => CUSTOM_SOUND + id
 
 /** The imported sounds, as long as a picker is open. */
 function useImported() {
@@ -55,7 +55,7 @@ export function SoundPicker({ target, value, onChange, onClose, inheritHint, noI
     try {
       await action()
     } catch (failure) {
-      setError(failure instanceof Error ? failure.message : String(failure))
+      setError(messageOf(failure))
     }
   }
 

@@ -1,6 +1,6 @@
 import { codexFooter, textEnd } from '../support/input-box-marks.ts'
 import type { GridLine, GridView, InputRegion, RegionRow } from '../support/types.ts'
-import { regionOf } from './region.ts'
+import { regionOf, withUnits } from './region.ts'
 
 const MARKER = '› '
 /** The text stands behind the mark, and below it under the text. */
@@ -16,17 +16,7 @@ function contentEnd({ text, cells = [] }: GridLine): number {
 
 function rowOf(y: number, line: GridLine, grid: GridView): RegionRow {
   const end = Math.max(TEXT_START, contentEnd(line), y === grid.cursorY ? grid.cursorX : 0)
-  const row: RegionRow = { y, start: TEXT_START, end }
-  if (!line.cells) return row
-  const units: string[] = []
-  const offsets: number[] = []
-  for (let x = TEXT_START; x < end; x++) {
-    const { chars, width } = line.cells[x] ?? { chars: '', width: 1 }
-    if (width > 0) units.push(chars || ' ')
-    // The right half of a wide character belongs to its left one.
-    offsets.push(Math.max(0, units.length - 1))
-  }
-  return { ...row, units, offsets: [...offsets, units.length] }
+  return withUnits({ y, start: TEXT_START, end }, line)
 }
 
 function markerLine({ firstY, cursorY, line }: GridView): number | undefined {

@@ -1,8 +1,9 @@
 import headless from '@xterm/headless'
 import { expect, test } from 'vitest'
+import { gridLine } from '../support/grid-line.ts'
 import type { GridView, InputRegion } from '../support/types.ts'
 import { detectInputRegion } from './detect.ts'
-import { clickMoveSeq, eraseSeq, regionJoinedText, regionText } from './region.ts'
+import { clickMoveSeq, eraseSeq, indexAt, regionJoinedText, regionText } from './region.ts'
 
 const COLS = 44
 
@@ -23,13 +24,7 @@ async function screen(agent: string, rows: string[]): Promise<GridView> {
     lastY: rows.length - 1,
     line(y) {
       const line = term.buffer.active.getLine(y)
-      if (!line) return
-      const cells = Array.from({ length: line.length }, (_, x) => {
-        const cell = line.getCell(x)
-        return { chars: cell?.getChars() ?? '', width: cell?.getWidth() ?? 1 }
-      })
-      const { isWrapped } = line
-      return { text: line.translateToString(false), isWrapped, ...(agent === 'codex' && { cells }) }
+      return line && gridLine(line, agent === 'codex')
     },
   }
 }
@@ -113,6 +108,19 @@ test.each([
   const text = regionText(region, grid, 0, region.total)
   const from = text.indexOf(part)
   expect(typed(region, text, eraseSeq(region, from + part.length, from))).toBe(left)
+})
+
+test.each([
+  ['claude', [RULE, '❯ чини 日本 😀 вход и 本‸ выход', RULE], 'чини 日本 😀 ‸и 本 выход'],
+  ['opencode', ['  ┃', '  ┃  日本 😀 вход и‸', '  ┃', '  ┃  Build', '  ╹▀▀▀'], '日本 😀 ‸и'],
+  ['shell', ['🚀 ~ $ 日本 😀 вход и‸'], '日本 😀 ‸и'],
+])('%s: a word among wide characters is cut where it stands', async (agent, rows, left) => {
+  const grid = await screen(agent, rows)
+  const region = detectInputRegion(grid)!
+  const word = grid.line(1 % rows.length)!.text.indexOf('вход ')
+  const [from, to] = [word, word + 'вход '.length].map((x) => indexAt(region, 1 % rows.length, x))
+  expect(regionText(region, grid, from!, to!)).toBe('вход ')
+  expect(typed(region, regionText(region, grid, 0, region.total), eraseSeq(region, from!, to!))).toBe(left)
 })
 
 test.each([

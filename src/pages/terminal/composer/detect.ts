@@ -9,7 +9,7 @@ import {
 import type { GridView, InputRegion, RegionRow } from '../support/types.ts'
 import { detectCodexComposer } from './codex.ts'
 import { detectOpencodeComposer } from './opencode.ts'
-import { regionOf } from './region.ts'
+import { regionOf, withUnits } from './region.ts'
 
 const isBlank = (text: string): boolean => text.trim() === ''
 
@@ -54,7 +54,7 @@ function withEnd(row: RegionRow, next: RegionRow | undefined, { cols, line }: Gr
   if (row.end >= edge) return row
   const [nextWord = ''] = below.text.slice(next.start, next.end).split(/\s/)
   if (row.end + 1 + nextWord.length <= edge) return { ...row, separator: '\n' }
-  return { ...row, units: [...text.slice(row.start, row.end).split(''), ' '] }
+  return { ...row, units: [...(row.units ?? text.slice(row.start, row.end).split('')), ' '] }
 }
 
 /** A prompt mark with the text behind it and the lines that go on under that text. */
@@ -69,12 +69,12 @@ function detectMarkedLine(grid: GridView): InputRegion | undefined {
     const { text, isWrapped } = line
     const end = textEnd(text)
     if (y > top && isWrapped) {
-      rows.push({ y, start: 0, end })
+      rows.push(withUnits({ y, start: 0, end }, line))
       continue
     }
     const goesOn = !isBlank(text) && !SYSTEM_RE.test(text) && contentStart(text) === textStart && end > textStart
     if (y > top && !goesOn) break
-    rows.push({ y, start: textStart, end: Math.max(textStart, end) })
+    rows.push(withUnits({ y, start: textStart, end: Math.max(textStart, end) }, line))
   }
   return regionOf(agent ? rows.map((row, i) => withEnd(row, rows[i + 1], grid)) : rows, grid, agent)
 }

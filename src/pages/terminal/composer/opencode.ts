@@ -1,6 +1,6 @@
 import { OPENCODE_BOX_RE, OPENCODE_PLACEHOLDER_RE, textEnd } from '../support/input-box-marks.ts'
 import type { GridView, InputRegion, RegionRow } from '../support/types.ts'
-import { regionOf } from './region.ts'
+import { regionOf, withUnits } from './region.ts'
 
 const BOX_BOTTOM_RE = /^\s*╹▀/
 /** Inside the frame: an empty row above the text, an empty one and the model's name below it. */
@@ -34,7 +34,7 @@ export function detectOpencodeComposer(grid: GridView): InputRegion | undefined 
     }
     const end = Math.max(start, textEnd(text), y === cursorY ? cursorX : 0)
     const breaks = y < last && textEnd(text) < cols - RIGHT_MARGIN
-    rows.push({ y, start, end, ...(breaks && { separator: '\n' as const }) })
+    rows.push(withUnits({ y, start, end, ...(breaks && { separator: '\n' as const }) }, grid.line(y) ?? {}))
   }
   return regionOf(rows, grid, true)
 }

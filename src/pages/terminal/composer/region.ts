@@ -1,5 +1,5 @@
 import { MAX_ERASE, rowLength } from '../support/input-box-marks.ts'
-import type { GridView, InputRegion, RegionRow } from '../support/types.ts'
+import type { GridLine, GridView, InputRegion, RegionRow } from '../support/types.ts'
 
 const RIGHT = '\x1b[C'
 const LEFT = '\x1b[D'
@@ -23,6 +23,20 @@ export function indexAt({ rows, total }: Pick<InputRegion, 'rows' | 'total'>, y:
     index += rowLength(row) + (row.separator?.length ?? 0)
   }
   return total
+}
+
+/** A row with the characters of its cells, where the line tells them. */
+export function withUnits(row: RegionRow, { cells }: Pick<GridLine, 'cells'>): RegionRow {
+  if (!cells) return row
+  const units: string[] = []
+  const offsets: number[] = []
+  for (let x = row.start; x < row.end; x++) {
+    const { chars, width } = cells[x] ?? { chars: '', width: 1 }
+    if (width > 0) units.push(chars || ' ')
+    // The right half of a wide character belongs to its left one.
+    offsets.push(Math.max(0, units.length - 1))
+  }
+  return { ...row, units, offsets: [...offsets, units.length] }
 }
 
 /** The region of some rows, with the program's cursor in it. */

@@ -15,6 +15,16 @@ export interface ClickScene {
   cursor: ScreenCell
   text(row: number): string
   isWrapped(row: number): boolean
+  /** Whether the cell is the second half of a wide character. */
+  isHalf(row: number, col: number): boolean
+}
+
+/** How many cells from one to the other, in reading order, begin no character: the program's cursor skips them. */
+function halvesBetween({ cols, isHalf }: ClickScene, from: ScreenCell, to: ScreenCell): number {
+  const end = to.row * cols + to.col
+  let halves = 0
+  for (let at = from.row * cols + from.col; at < end; at++) halves += Number(isHalf(Math.floor(at / cols), at % cols))
+  return halves
 }
 
 export type ClickMove = { delta: number } | { bail: string }
@@ -42,7 +52,10 @@ export function clickDistance(scene: ClickScene, { col, row }: ScreenCell): Clic
     }
   }
   const target = Math.max(col, cols - stride)
-  const delta = (row - cursor.row) * stride + target - cursor.col
+  const cells = (row - cursor.row) * stride + target - cursor.col
+  const clicked = { col: target, row }
+  const delta =
+    cells < 0 ? cells + halvesBetween(scene, clicked, cursor) : cells - halvesBetween(scene, cursor, clicked)
   return delta === 0 || Math.abs(delta) > MAX_CLICK_ARROWS ? { bail: 'delta' } : { delta }
 }
 
@@ -83,7 +96,8 @@ export function moveCursorByClick(core: PaneCore, isDragging: () => boolean): vo
     const lineAt = (row: number) => active.getLine(active.baseY + row)
     const text = (row: number): string => lineAt(row)?.translateToString(true) ?? ''
     const isWrapped = (row: number): boolean => lineAt(row)?.isWrapped ?? false
-    const result = clickDistance({ cols: term.cols, rows: term.rows, cursor, text, isWrapped }, cell)
+    const isHalf = (row: number, col: number): boolean => lineAt(row)?.getCell(col)?.getWidth() === 0
+    const result = clickDistance({ cols: term.cols, rows: term.rows, cursor, text, isWrapped, isHalf }, cell)
     const around = [-2, -1, 0, 1, 2].map((offset) => masked(text(cursor.row + offset)).slice(0, 40))
     const geometry = { ...cell, cursor, baseY: active.baseY, around }
     if ('bail' in result) return { ...result, ...geometry }

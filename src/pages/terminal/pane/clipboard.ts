@@ -28,6 +28,8 @@ export function createClipboard(core: PaneCore): Clipboard {
   let gesture = 0
   let lastPaste = { gesture: -1, at: Number.NEGATIVE_INFINITY }
   let lastContextGesture = -1
+  /** The last press, when it was one of the middle button. */
+  let middlePress: PointerEvent | undefined
 
   const pasteText = (text: string): void => {
     if (!text) return
@@ -45,7 +47,7 @@ export function createClipboard(core: PaneCore): Clipboard {
     return (await yelto.clipboardRead?.()) ?? ''
   }
 
-  const doPaste = (source: PasteSource): void => {
+  const doPaste = (source: PasteSource, known?: string): void => {
     const now = performance.now()
     if (source !== 'menu') lastPaste = { gesture, at: now }
     else if (lastPaste.gesture === gesture && now - lastPaste.at < MENU_ECHO_MS) return
@@ -56,7 +58,7 @@ export function createClipboard(core: PaneCore): Clipboard {
     queue.run(async () => {
       let text = ''
       try {
-        const given = state.disposed ? '' : clipboardText()
+        const given = state.disposed ? '' : (known ?? clipboardText())
         text = await Promise.race([given, new Promise<string>((late) => setTimeout(late, CLIPBOARD_MS, ''))])
       } finally {
         fillPlace(() => {
@@ -83,8 +85,9 @@ export function createClipboard(core: PaneCore): Clipboard {
     return true
   }
 
-  const count = (): void => {
+  const count = (event: Event): void => {
     gesture++
+    middlePress = event instanceof PointerEvent && event.button === 1 ? event : undefined
   }
   host.addEventListener('pointerdown', count, { capture: true, signal })
   host.addEventListener('keydown', count, { capture: true, signal })
@@ -107,7 +110,11 @@ export function createClipboard(core: PaneCore): Clipboard {
     (event) => {
       event.preventDefault()
       event.stopPropagation()
-      doPaste('menu')
+      if (!middlePress) doPaste('menu')
+      // It pastes what is selected anywhere on the screen, and belongs to a program that reads the mouse.
+      else if (middlePress.shiftKey || term.modes.mouseTrackingMode === 'none') {
+        doPaste('menu', event.clipboardData?.getData('text/plain'))
+      }
     },
     { capture: true, signal },
   )

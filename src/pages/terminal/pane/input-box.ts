@@ -1,5 +1,6 @@
 import { harnessOf } from '#shared/harness'
-import type { GridLine, GridView, InputRegion } from '../support/index.ts'
+import { gridLine } from '../support/grid-line.ts'
+import type { GridView, InputRegion } from '../support/index.ts'
 import { regionStart, selectionLength } from '../support/input-box-marks.ts'
 import type { PaneCore } from './core.ts'
 
@@ -30,19 +31,6 @@ export function createInputBox(core: PaneCore): InputBox {
   const { page, support, widget } = core
   const { term } = widget
 
-  const gridLine = (y: number, withCells: boolean): GridLine | undefined => {
-    const line = term.buffer.active.getLine(y)
-    if (!line) return
-    const { isWrapped } = line
-    const text = line.translateToString(false)
-    if (!withCells) return { text, isWrapped }
-    const cells = Array.from({ length: line.length }, (_, x) => {
-      const cell = line.getCell(x)
-      return { chars: cell?.getChars() ?? '', width: cell?.getWidth() ?? 1 }
-    })
-    return { text, isWrapped, cells }
-  }
-
   const gridView = (): GridView => {
     const { baseY, cursorX, cursorY } = term.buffer.active
     const pane = page.pane()
@@ -53,7 +41,10 @@ export function createInputBox(core: PaneCore): InputBox {
       cursorY: baseY + cursorY,
       firstY: baseY,
       lastY: baseY + term.rows - 1,
-      line: (y) => gridLine(y, pane.agent === 'codex'),
+      line(y) {
+        const line = term.buffer.active.getLine(y)
+        return line && gridLine(line, pane.agent === 'codex')
+      },
     }
   }
 

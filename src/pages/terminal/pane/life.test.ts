@@ -247,6 +247,20 @@ describe('input without a program', () => {
     expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'three')
   })
 
+  test('what a killed program left switched on ends with it, and its screen stays', async () => {
+    const { term, text } = await open()
+    await print('\x1b[?1003h\x1b[?1006h\x1b[?1h\x1b[?1004h\x1b[?2004h\x1b[7mlast words', 9)
+    await exit(137)
+    expect(text()).toBe('last words\n— процесс завершён (код 137) —')
+    expect(term.buffer.active.getLine(1)?.getCell(0)?.isInverse()).toBe(0)
+    expect(term.modes).toMatchObject({
+      mouseTrackingMode: 'none',
+      applicationCursorKeysMode: false,
+      sendFocusMode: false,
+      bracketedPasteMode: false,
+    })
+  })
+
   test('an exit before the delivery keeps the input for another Enter', async () => {
     const { bridge, type, view } = await open({ bridge: { paneAwaitReady: () => new Promise(() => {}) } })
     await exit(1)

@@ -15,6 +15,11 @@ const greyLine = (text: string): string => `\r\n\x1b[90m— ${text} —\x1b[0m\r
 const exitLine = (code: number): string => greyLine(`процесс завершён (код ${code})`)
 const INTERRUPTED_LINE = greyLine('сессия прервана, «Перезапуск» продолжит беседу')
 const RESPAWN_LINE = dimLine('перезапуск агента')
+/**
+ * Takes back what a program that was killed has left switched on: colours, a hidden cursor, keys and mouse reports,
+ * which the next program would get as typed text. What the screen shows stays.
+ */
+export const PROGRAM_GONE = '\x1b[!p\x1b[?1003l\x1b[?1006l'
 
 /** The life of the pane's process, which outlives the view. */
 export interface Process {
@@ -139,6 +144,7 @@ export function createProcess(core: PaneCore): Process {
       return
     }
     if (state.sleeping) return
+    output.say(PROGRAM_GONE)
     core.sleep.interruptWake()
     starting.endStarting('exit')
     yelto.statsRecord?.('agent_exited', { agent: page.pane().agent, paneId, ts: Date.now() })
@@ -161,7 +167,7 @@ export function createProcess(core: PaneCore): Process {
     if (!saved) return 0
     const { size, body } = untagSnapshot(saved)
     if (size) fitting.resizeOnceParsed(size)
-    term.write(body)
+    term.write(body + PROGRAM_GONE)
     return body.length
   }
 

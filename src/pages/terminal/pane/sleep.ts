@@ -1,6 +1,6 @@
 import type { PaneCore, PaneView } from './core.ts'
 import { sanitizePaste } from './paste.ts'
-import { dimLine } from './process.ts'
+import { dimLine, PROGRAM_GONE } from './process.ts'
 import { usePaneRuntimeStore } from './runtime-store.ts'
 import { emptyTyped, feedTyped, type TypedState, typedPreview, wakesPane } from './typed-input.ts'
 
@@ -100,6 +100,7 @@ export function createSleep(core: PaneCore): Sleep {
     state.sleeping = true
     state.liveFrame = false
     starting.endStarting('sleep')
+    output.say(PROGRAM_GONE)
     showBadge({ waking: false, preview: '', restart: false })
   }
 

@@ -187,6 +187,7 @@ describe('keys', () => {
 
 describe('a click in the input box', () => {
   const rule = '─'.repeat(20)
+  const HALF = '\0'
   const screen = ['output', rule, '> typed text that wr', '  aps over some rows', '  until here', rule, 'hint']
   const scene = (rows: string[], cursor: { col: number; row: number }, wrapped: number[] = []) => ({
     cols: 20,
@@ -194,6 +195,7 @@ describe('a click in the input box', () => {
     cursor,
     text: (row: number) => rows[row] ?? '',
     isWrapped: (row: number) => wrapped.includes(row),
+    isHalf: (row: number, col: number) => rows[row]?.[col] === HALF,
   })
 
   test.each([
@@ -203,6 +205,12 @@ describe('a click in the input box', () => {
     { why: 'outside', row: 6, col: 4, move: { bail: 'outsideBox' } },
   ])('$why', ({ row, col, move }) => {
     expect(clickDistance(scene(screen, { col: 4, row: 2 }), { col, row })).toEqual(move)
+  })
+
+  test('a wide character is one step', () => {
+    const row = `$ a 日${HALF}本${HALF} end`
+    expect(clickDistance(scene([row], { col: 12, row: 0 }), { col: 2, row: 0 })).toEqual({ delta: -8 })
+    expect(clickDistance(scene([row], { col: 2, row: 0 }), { col: 9, row: 0 })).toEqual({ delta: 5 })
   })
 
   test('without a box only wrapped rows belong together', () => {

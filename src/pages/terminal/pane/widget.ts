@@ -30,7 +30,7 @@ const windowsPty = (): ITerminalOptions['windowsPty'] =>
     ? { backend: 'conpty', buildNumber: Math.max(globalThis.yelto.windowsBuild ?? 0, CONPTY_DLL_BUILD) }
     : {}
 
-export const widgetOptions = (settings: AppSettings, agent: AgentKind, support: PaneSupport): ITerminalOptions => ({
+const widgetOptions = (settings: AppSettings, agent: AgentKind, support: PaneSupport): ITerminalOptions => ({
   fontFamily: isMacPlatform() ? MAC_FONTS : FONTS,
   fontSize: usableFontSize(settings.fontSize),
   lineHeight: 1.2,

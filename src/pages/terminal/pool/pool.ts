@@ -53,8 +53,6 @@ interface Pooled {
   generation: number
 }
 
-export type TerminalPoolCore = ReturnType<typeof createTerminalPool>
-
 /** Keeps one host element per pane and moves it to the place that claims the pane with the highest priority. */
 export function createTerminalPool(env: TerminalPoolEnv) {
   const panes = new Map<string, Pooled>()

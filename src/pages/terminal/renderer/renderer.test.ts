@@ -80,7 +80,7 @@ test('terminals keep the pixel ratio of the display while a small window shows i
 test('colours of a terminal', () => {
   const { id, terminal: palette } = DEFAULT_THEME
   expect(terminalTheme(id, false, 'claude')).toMatchObject({ brightRed: palette.red, background: palette.background })
-  expect(terminalTheme(id, true, 'claude')).toMatchObject({ background: 'rgba(0, 0, 0, 0)' })
+  expect(terminalTheme(id, true, 'claude')).toMatchObject({ background: `${palette.background}00` })
   expect(terminalTheme(id, false, 'claude').extendedAnsi).toBeUndefined()
   const light = THEMES.find((theme) => isLightColor(theme.terminal.background))
   expect(terminalTheme(light?.id ?? '', false, 'shell')).toMatchObject({

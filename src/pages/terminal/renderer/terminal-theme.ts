@@ -1,7 +1,6 @@
 import type { ITheme } from '@xterm/xterm'
 import { getTheme, isLightColor } from '#pages/shell/themes'
 
-const SEE_THROUGH = 'rgba(0, 0, 0, 0)'
 const CUBE_LEVELS = [0, 95, 135, 175, 215, 255]
 /** The first colour beyond the sixteen that themes name. */
 const FIRST_EXTENDED = 16
@@ -57,6 +56,7 @@ export function terminalTheme(themeId: string, seeThrough: boolean, agent: strin
     brightCyan: cyan,
     brightWhite: foreground,
     ...(agent === 'codex' && { extendedAnsi: codexPalette(background) }),
-    ...(seeThrough && { background: SEE_THROUGH }),
+    // Its colour stays: the widget keeps text readable against it.
+    ...(seeThrough && { background: `${background}00` }),
   }
 }

@@ -1,5 +1,6 @@
 import type { IMarker, Terminal } from '@xterm/xterm'
 import type { TerminalViewport } from '../support/types.ts'
+import { ignoreScroll } from '../support/widget-inside.ts'
 
 /** Keys that may move the view; all others at most lead it to the bottom. */
 const MOVES_VIEW = /^(Page(Up|Down)|Home|End|Arrow(Up|Down))$/
@@ -36,13 +37,12 @@ export function terminalViewport(term: Terminal, host: HTMLElement): TerminalVie
     return { revision, typed, atBottom, top }
   }
 
-  /** Where the view stood before its box grew: the page then pushes it up, which the widget takes for scrolling. */
-  let pushed: Position | undefined
   let lastTop = 0
+  /** A box that grew, or whose text was cleared, is pushed up by the page, which the widget would take for the user. */
   const noticePush = ({ target }: Event): void => {
     if (!(target instanceof Element)) return
     const { scrollTop, clientHeight, scrollHeight } = target
-    if (scrollTop < lastTop && scrollTop + clientHeight >= scrollHeight - 0.5) pushed ??= capture()
+    if (scrollTop < lastTop && scrollTop + clientHeight >= scrollHeight - 0.5) ignoreScroll(term)
     lastTop = scrollTop
   }
   host.addEventListener('scroll', noticePush, early)
@@ -60,16 +60,14 @@ export function terminalViewport(term: Terminal, host: HTMLElement): TerminalVie
 
   return {
     write(data, done) {
-      // A view that was pushed up stands wrong; the fit that follows puts it right.
-      const position = pushed ? undefined : capture()
+      const position = capture()
       term.write(data, () => {
         restore(position)
         done?.()
       })
     },
     fit(resize) {
-      const position = pushed ?? capture()
-      pushed = undefined
+      const position = capture()
       try {
         resize()
       } finally {

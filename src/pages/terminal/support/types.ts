@@ -14,11 +14,11 @@ export interface GridCell {
 }
 
 export interface GridLine {
-  /** The whole line, blanks at its end included. */
+  /** The whole line, blanks at its end included; one character a column. */
   text: string
   /** Continues the line above. */
   isWrapped: boolean
-  /** By column; only for Codex, whose box may hold wide characters. */
+  /** By column; always for Codex, else where some characters are wide. */
   cells?: GridCell[]
 }
 

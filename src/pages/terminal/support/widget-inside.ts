@@ -124,6 +124,14 @@ export function drawingOf(term: Terminal): Drawing | undefined {
   }
 }
 
+/** The scroll event that the widget is about to get moves no text. */
+export function ignoreScroll(term: Terminal): void {
+  const { viewport } = coreOf(term)
+  if (isRecord(viewport) && typeof viewport._ignoreNextScrollEvent === 'boolean') {
+    Object.assign(viewport, { _ignoreNextScrollEvent: true })
+  }
+}
+
 /** Moves the cursor to a row of the screen without the program's doing. */
 export function setCursorRow(term: Terminal, row: number): void {
   const { buffer } = coreOf(term)

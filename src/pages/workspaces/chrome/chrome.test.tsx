@@ -75,6 +75,13 @@ test('a row shows its workspace, its toggle only the panes', async () => {
   expect(useStore.getState().workspaces[1]?.panes).toEqual([])
 })
 
+test('the keyboard stays in the list when the row under it goes', async () => {
+  await draw(<Sidebar />)
+  query('.ws-actions [aria-label^="В архив"]').focus()
+  await click('.ws-actions [aria-label^="В архив"]')
+  expect(document.activeElement?.getAttribute('aria-label')).toBe('Проект b')
+})
+
 test('a workspace is deleted only after the question', async () => {
   await draw(<Sidebar />)
   const names = () => useStore.getState().workspaces.map(({ id }) => id)

@@ -19,7 +19,7 @@ const TELLING_TITLE = 20
 const CUT_TITLE = 60
 
 /** The session id with which a former title of a Codex pane begins. */
-export const titleSessionId = (title: string): string | undefined => /^[0-9a-f-]{36}(?=\s|$)/i.exec(title)?.[0]
+const titleSessionId = (title: string): string | undefined => /^[0-9a-f-]{36}(?=\s|$)/i.exec(title)?.[0]
 
 const folderKey = (path: string): string =>
   path

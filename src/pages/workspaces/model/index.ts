@@ -1,4 +1,4 @@
-export { type ListSessions, recoverCodexPaneSessions, type SessionRow, titleSessionId } from './codex-recovery.ts'
+export { type ListSessions, recoverCodexPaneSessions, type SessionRow } from './codex-recovery.ts'
 export { isFreshPane, markPaneLaunched, noteFreshPane } from './fresh-panes.ts'
 export {
   activePaneId,

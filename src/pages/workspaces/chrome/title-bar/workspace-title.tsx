@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react'
 import { Icon } from '#pages/shell/icons'
+import { openFolder } from '#pages/shell/links'
 import { inFileManagerLabel } from '#pages/shell/settings'
 import { EditableLabel, IconButton, Popover, tip } from '#pages/shell/ui'
 import type { Workspace } from '#shared/state'
@@ -54,7 +55,7 @@ function Switcher({ current, onClose }: { current: Workspace; onClose(): void })
           {...tip(`Открыть папку ${inFileManagerLabel()}`)}
           onClick={() => {
             onClose()
-            void globalThis.yelto?.openPath?.(current.root)
+            void openFolder(current.root)
           }}
         >
           <Icon name="folder" />

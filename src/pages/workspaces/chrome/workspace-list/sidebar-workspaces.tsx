@@ -13,6 +13,7 @@ import {
 import { gotoPane } from '../goto-pane.ts'
 import { EmojiPicker } from '../look/emoji-picker.tsx'
 import { useExpanded } from './expanded.ts'
+import { useKeptFocus } from './kept-focus.ts'
 import { Navigation } from './navigation.tsx'
 import { PaneRow } from './pane-row.tsx'
 import { SidebarSection } from './sidebar-section.tsx'
@@ -27,6 +28,7 @@ export function SidebarWorkspaces() {
   const [picker, setPicker] = useState<{ id: string; at: Element }>()
   const { expanded, toggleExpanded } = useExpanded()
   const reorder = useWorkspaceReorder()
+  const keptFocus = useKeptFocus()
   const panes = usePaneRows(workspaces, expanded)
 
   const active = workspaces.filter(({ archived }) => !archived)
@@ -77,7 +79,7 @@ export function SidebarWorkspaces() {
         addDisabled={!loaded}
         onAdd={() => useStore.getState().openNewWorkspace()}
       />
-      <div className="ws-list">
+      <div className="ws-list" {...keptFocus}>
         {loaded && active.length === 0 && (
           <p className="sidebar-hint">
             Пока пусто.

@@ -2,6 +2,7 @@ import { type CSSProperties, useCallback, useEffect, useState } from 'react'
 import type { BackgroundItem } from '#bridge'
 import { useSettingsStore } from '#pages/shell/settings'
 import { Button, Dialog, IconButton, tip } from '#pages/shell/ui'
+import { messageOf } from '#shared/unknown'
 import { bridge } from '../bridge.ts'
 import { type Background, BUILTIN_BACKGROUNDS } from './builtin.ts'
 import { BACKGROUND_NONE, type BackgroundChoice, customBackground } from './choice.ts'
@@ -88,7 +89,7 @@ export function BackgroundPicker({ target, value, onChange, onClose, inheritHint
         onChange(customBackground(answer.background.id))
       } else if (answer) setError(answer.error)
     } catch (failure) {
-      setError(failure instanceof Error ? failure.message : String(failure))
+      setError(messageOf(failure))
     } finally {
       setBusy(false)
     }
@@ -98,7 +99,7 @@ export function BackgroundPicker({ target, value, onChange, onClose, inheritHint
     try {
       await bridge().backgroundsDelete?.(id)
     } catch (failure) {
-      setError(failure instanceof Error ? failure.message : String(failure))
+      setError(messageOf(failure))
       return
     }
     forgetCustomBackground(id)

@@ -1,9 +1,9 @@
 import { Icon } from '#pages/shell/icons'
+import { record } from '#pages/shell/statistics'
 import { Button, tip } from '#pages/shell/ui'
 import type { Pane, Workspace } from '#shared/state'
 import type { AreaBounds } from '../../layout/index.ts'
 import { useStore } from '../../store/index.ts'
-import { record } from '../bridge.ts'
 import { kindOf } from '../pane-kinds.ts'
 import { availableWorkspaces, panesCounted, type ShownItem } from './items.ts'
 

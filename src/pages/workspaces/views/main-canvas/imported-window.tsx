@@ -1,9 +1,9 @@
 import { memo, useCallback, useMemo, useRef } from 'react'
 import { Icon } from '#pages/shell/icons'
+import { record } from '#pages/shell/statistics'
 import { tip } from '#pages/shell/ui'
 import type { PaneGeom } from '#shared/state'
 import { usePane, useStore } from '../../store/index.ts'
-import { record } from '../bridge.ts'
 import { useFloatingWindow } from '../canvas/floating-window.tsx'
 import { hasOwnBar, isNative } from '../pane-kinds.ts'
 import { PaneCard } from '../panes/pane-card.tsx'
@@ -96,7 +96,7 @@ export const ImportedWindow = memo(function ImportedWindow({
         (auto || pane.agent === 'files') && (
           <button type="button" className="pane-note pane-origin" onClick={openWorkspace} {...tip(openLabel)}>
             <Icon name="folder" size={12} />
-            {workspaceName}
+            <span>{workspaceName}</span>
           </button>
         )
       }

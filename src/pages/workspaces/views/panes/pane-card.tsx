@@ -1,7 +1,7 @@
 import type { ComponentProps, PointerEvent, ReactNode, Ref } from 'react'
 import type { MenuItem } from '#pages/shell/ui'
 import { YIELDS_KEYBOARD } from '#pages/terminal'
-import type { Pane } from '#shared/state'
+import { isTerminalKind, type Pane } from '#shared/state'
 import type { Side } from '../../layout/index.ts'
 import { useStore } from '../../store/index.ts'
 import { around } from '../around.ts'
@@ -63,7 +63,14 @@ export function PaneCard({
   const status = around.usePaneStatus(pane.id)
   const touched = around.usePaneTouched(pane.id)
   const ownBar = hasOwnBar(pane)
-  const classes = ['pane-frame', active && 'active', status && `status-${status}`, touched && 'yelt-touch', ...marks]
+  const classes = [
+    'pane-frame',
+    isTerminalKind(pane.agent) && 'holds-terminal',
+    active && 'active',
+    status && `status-${status}`,
+    touched && 'yelt-touch',
+    ...marks,
+  ]
   return (
     <section
       ref={ref}

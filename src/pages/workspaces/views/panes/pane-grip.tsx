@@ -3,7 +3,7 @@ import { Icon } from '#pages/shell/icons'
 import { tip } from '#pages/shell/ui'
 import type { Pane } from '#shared/state'
 import type { Side } from '../../layout/index.ts'
-import type { AgentStatus } from '../around.ts'
+import { type AgentStatus, around } from '../around.ts'
 import { endPaneDrag, writePaneDrag } from '../drag/payload.ts'
 import { kindOf } from '../pane-kinds.ts'
 
@@ -13,8 +13,10 @@ const STATUS_TITLES: Record<AgentStatus, string> = {
   idle: 'Агент закончил — можно смотреть результат',
 }
 
-const DRAG_HINT =
-  'Перетащи на другой терминал — там откроется копия этой беседы. На «Главный холст» в сайдбаре — панель встанет на холст.'
+const dragHint = (): string =>
+  around.requestTransfer
+    ? 'Перетащи на другой терминал — там откроется копия этой беседы. На «Главный холст» в сайдбаре — панель встанет на холст.'
+    : 'Перетащи на «Главный холст» в сайдбаре — панель встанет на холст.'
 
 const ARROWS: Partial<Record<string, Side>> = {
   ArrowLeft: 'left',
@@ -36,7 +38,7 @@ interface PaneGripProps {
 /** A pane's status and program, and the handle by which it is dragged. */
 export function PaneGrip({ workspaceId, pane, status, onPress, onArrow }: PaneGripProps) {
   const { label, icon, color, fixed } = kindOf(pane)
-  const text = [status && STATUS_TITLES[status], fixed ? label : DRAG_HINT].filter(Boolean).join('\n')
+  const text = [status && STATUS_TITLES[status], fixed ? label : dragHint()].filter(Boolean).join('\n')
 
   function onKeyDown(event: KeyboardEvent) {
     const side = ARROWS[event.key]

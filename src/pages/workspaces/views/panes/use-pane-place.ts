@@ -3,7 +3,7 @@ import type { Workspace } from '#shared/state'
 import { activePaneId } from '../../model/index.ts'
 import { useStore } from '../../store/index.ts'
 
-export const isActivePane = (workspace: Workspace, paneId: string): boolean => activePaneId(workspace) === paneId
+const isActivePane = (workspace: Workspace, paneId: string): boolean => activePaneId(workspace) === paneId
 
 /** What a pane's frame shows of its workspace: a change of the neighbours draws no other frame anew. */
 export function usePanePlace(workspaceId: string, paneId: string) {

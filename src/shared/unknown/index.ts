@@ -1,0 +1,1 @@
+export { isRecord, messageOf } from './unknown.ts'
