@@ -135,8 +135,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   }
 
   let running = start(first)
-  const displays = createDisplays(await firstDisplays(visible))
-  await running
+  const [screens] = await Promise.all([firstDisplays(visible), running])
+  const displays = createDisplays(screens)
 
   const lookAtScreens = async () => {
     if (windows.length === 0) return
