@@ -121,12 +121,15 @@ function showChooser(view: ChooserView, answer: (value: DialogAnswer) => void) {
     Object.assign(document.createElement(tag) as Elements[Tag], fields)
   let listing: Listing = { folder: '', entries: [] }
   let selected = -1
+  /** The folder that was typed is the answer, once it turns out to be there. */
+  let choosesTyped = false
 
   const open = (path: string) => answer({ kind: 'open', path })
   const path = make('input', { ariaLabel: 'Путь', spellcheck: false })
   path.onkeydown = (event) => {
     if (event.key === 'Enter') open(path.value)
   }
+  path.oninput = () => select(-1)
   const up = make('button', { textContent: '↑', title: 'Папка выше', ariaLabel: 'Папка выше' })
   up.onclick = () => listing.parent !== undefined && open(listing.parent)
   const way = make('div', { className: 'way' })
@@ -155,9 +158,15 @@ function showChooser(view: ChooserView, answer: (value: DialogAnswer) => void) {
     selected = index
     for (const [at, row] of [...list.children].entries()) row.setAttribute('aria-selected', String(at === index))
     list.children[index]?.scrollIntoView({ block: 'nearest' })
-    ok.disabled = !view.folders && index < 0
+    const typed = path.value !== listing.folder
+    ok.disabled = index < 0 && !typed && (!view.folders || listing.error !== undefined)
   }
   const act = () => {
+    if (selected < 0 && path.value !== listing.folder) {
+      choosesTyped = view.folders
+      open(path.value)
+      return
+    }
     const entry = listing.entries[selected]
     if (entry?.folder && !view.folders) open(entry.path)
     else answer({ kind: 'choose', path: entry?.path ?? listing.folder })
@@ -165,6 +174,8 @@ function showChooser(view: ChooserView, answer: (value: DialogAnswer) => void) {
   ok.onclick = act
 
   const show = (next: Listing) => {
+    if (choosesTyped && !next.error) answer({ kind: 'choose', path: next.folder })
+    choosesTyped = false
     listing = next
     path.value = next.folder
     up.disabled = next.parent === undefined

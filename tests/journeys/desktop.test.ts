@@ -174,6 +174,19 @@ test('the button of a message box is pressed through the test port', async () =>
   expect(await answer).toBe(0)
 })
 
+test('a folder is chosen by its typed path, once it is there', async () => {
+  const answer = desktop.dialogs.openFolder({ title: 'Папка' }, window)
+  const page = await attach('Папка')
+  const choose = page.getByRole('button', { name: 'Выбрать папку' })
+  await page.getByLabel('Путь').fill(join(folder, 'missing'))
+  await choose.click()
+  await page.getByText('Эту папку открыть нельзя').waitFor()
+  expect(await choose.isDisabled()).toBe(true)
+  await page.getByLabel('Путь').fill(folder)
+  await choose.click()
+  expect(await answer).toBe(folder)
+})
+
 test('a page that crashes says so and can be loaded again', async () => {
   const gone = new Promise((done) => window.page.on('gone', done))
   window.page.end()

@@ -100,6 +100,17 @@ test.each(SCREENS)('%s %s: its input box is edited like a text field', async (ag
   await expectTyped(left(end))
 })
 
+test('a selection keeps its text in another width', async () => {
+  await open('shell')
+  await print(page, `${'long '.repeat(60)}\r\nchosen words\r\n$ `)
+  const wrapped = await page.evaluate(() => Math.ceil(300 / main.spawned[0]!.cols!))
+  await select(wrapped, 0, 6)
+  await page.evaluate(() => show({ width: 500 }))
+  await expect.poll(() => page.evaluate(() => main.resized.length), LIMIT).toBeGreaterThan(0)
+  await page.keyboard.press('Control+KeyC')
+  await expect.poll(() => page.evaluate(() => main.clipboard), LIMIT).toBe('chosen')
+})
+
 test('a path that exists is a link with a menu; a marked link to another host asks', async () => {
   await open('shell')
   await print(page, 'src/main.ts:12 src/none.ts\r\n\x1b]8;;https://example.org/x\x07github.com\x1b]8;;\x07\r\n$ ')

@@ -84,6 +84,8 @@ it.each([
   [['\x1b[?1000h', '\x1b[?1000l'], ''],
   [['\x1b[?25l\x1b[?1h\x1b[?;1004h'], '\x1b[?1004h\x1b[?1h\x1b[?25l'],
   [['\x1b[?25l', '\x1b', 'M', '\x1b[?25h'], ''],
+  [['\x1b[?1049;1000;1006;25l\x1b[?1049;1000h\x1b', 'c\x1b[?2004h'], '\x1b[?2004h'],
+  [['\x1b[?1000;1006;2004;1h\x1b[?25l\x1b[!', 'p'], '\x1b[?1000h\x1b[?1006h'],
 ])('restores the modes of %j', (pieces, prefix) => {
   const tracker = new TermModeTracker()
   for (const piece of pieces) tracker.feed(piece)

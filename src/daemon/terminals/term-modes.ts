@@ -18,23 +18,27 @@ const MOUSE_LEVELS = [9, 1000, 1002, 1003]
 /** The longest rest of a cut sequence that is kept for the next piece. */
 const MAX_TAIL = 32
 
-const PRIVATE_MODE = /\x1b\[\?([\d;]+)([hl])/g
-const CUT_PRIVATE_MODE = /^\x1b(?:\[(?:\?[\d;]*)?)?$/
+/** Private modes, and the resets with which the user frees a terminal from what a dead program has left on. */
+const MODE_CHANGE = /\x1b(?:\[\?([\d;]+)([hl])|c|\[!p)/g
+const CUT_MODE_CHANGE = /^\x1b(?:\[(?:\?[\d;]*|!)?)?$/
+const FULL_RESET = '\x1bc'
+
+const freshModes = (): TermModes => ({
+  alt: false,
+  mouse: 0,
+  sgrMouse: false,
+  bracket: false,
+  focus: false,
+  appCursor: false,
+  cursorHidden: false,
+})
 
 /**
  * Remembers the terminal modes that a program set long ago, when the switches themselves have left the replay buffer,
  * and gives the sequence that brings a fresh terminal into them.
  */
 export class TermModeTracker {
-  readonly state: TermModes = {
-    alt: false,
-    mouse: 0,
-    sgrMouse: false,
-    bracket: false,
-    focus: false,
-    appCursor: false,
-    cursorHidden: false,
-  }
+  readonly state = freshModes()
   private tail = ''
 
   /** Reads one piece of output, however the stream was cut. */
@@ -44,13 +48,13 @@ export class TermModeTracker {
     this.tail = ''
     const lastEsc = text.lastIndexOf('\x1b')
     if (lastEsc < 0) return
-    if (text.length - lastEsc <= MAX_TAIL && CUT_PRIVATE_MODE.test(text.slice(lastEsc))) {
+    if (text.length - lastEsc <= MAX_TAIL && CUT_MODE_CHANGE.test(text.slice(lastEsc))) {
       this.tail = text.slice(lastEsc)
       text = text.slice(0, lastEsc)
     }
-    if (!text.includes('\x1b[?')) return
-    for (const [, params, final] of text.matchAll(PRIVATE_MODE)) {
-      for (const param of params!.split(';')) if (param) this.apply(Number(param), final === 'h')
+    for (const [sequence, params, final] of text.matchAll(MODE_CHANGE)) {
+      if (params === undefined) this.reset(sequence === FULL_RESET)
+      else for (const param of params.split(';')) if (param) this.apply(Number(param), final === 'h')
     }
   }
 
@@ -73,6 +77,12 @@ export class TermModeTracker {
     ]
       .filter(Boolean)
       .join('')
+  }
+
+  /** A soft reset leaves the screen and the mouse as they are, as the page's terminals do. */
+  private reset(full: boolean): void {
+    const { alt, mouse, sgrMouse } = this.state
+    Object.assign(this.state, freshModes(), !full && { alt, mouse, sgrMouse })
   }
 
   private apply(mode: number, on: boolean): void {

@@ -5,7 +5,7 @@ import { formatCombo, hotkeyFor } from '#pages/shell/hotkeys'
 import { Icon } from '#pages/shell/icons'
 import { useChromeStore } from '#pages/shell/modes'
 import { useSettingsStore } from '#pages/shell/settings'
-import { useModalDialog } from '#pages/shell/ui'
+import { Overlay, useModalDialog } from '#pages/shell/ui'
 import type { PaletteEntry } from './entry.ts'
 import { visibleEntries } from './match.ts'
 import { actionOffered } from './runners.ts'
@@ -45,52 +45,54 @@ function CommandPalette({ onClose }: { onClose(): void }) {
   }
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard has Escape
-    <div
-      className="palette-backdrop"
-      {...BACKDROP}
-      onMouseDown={(event) => event.target === event.currentTarget && dismissAndForward(event, onClose)}
-    >
-      <div ref={dialog} className="palette" role="dialog" aria-modal="true" aria-label="Палитра команд">
-        <div className="palette-field">
-          <Icon name="search" />
-          <input
-            // biome-ignore lint/a11y/noAutofocus: the palette is opened to type into it
-            autoFocus
-            value={query}
-            placeholder="Панель, воркспейс, промпт или команда…"
-            spellCheck={false}
-            role="combobox"
-            aria-label="Поиск"
-            aria-expanded="true"
-            aria-controls={listId}
-            aria-activedescendant={entries[selected] && `${listId}-${selected}`}
-            onFocus={({ target }) => target.select()}
-            onChange={({ target }) => {
-              setQuery(target.value)
-              setChosen(0)
-            }}
-            onKeyDown={onKeyDown}
-          />
-          <kbd>esc</kbd>
-        </div>
-        <div id={listId} className="palette-list" role="listbox" aria-label="Найденное">
-          {entries.map((entry, index) => (
-            <Row
-              key={entry.id}
-              id={`${listId}-${index}`}
-              entry={entry}
-              heading={entry.section === entries[index - 1]?.section ? undefined : entry.section}
-              selected={index === selected}
-              onPoint={() => setChosen(index)}
-              onRun={() => run(entry)}
+    <Overlay>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard has Escape */}
+      <div
+        className="palette-backdrop"
+        {...BACKDROP}
+        onMouseDown={(event) => event.target === event.currentTarget && dismissAndForward(event, onClose)}
+      >
+        <div ref={dialog} className="palette" role="dialog" aria-modal="true" aria-label="Палитра команд">
+          <div className="palette-field">
+            <Icon name="search" />
+            <input
+              // biome-ignore lint/a11y/noAutofocus: the palette is opened to type into it
+              autoFocus
+              value={query}
+              placeholder="Панель, воркспейс, промпт или команда…"
+              spellCheck={false}
+              role="combobox"
+              aria-label="Поиск"
+              aria-expanded="true"
+              aria-controls={listId}
+              aria-activedescendant={entries[selected] && `${listId}-${selected}`}
+              onFocus={({ target }) => target.select()}
+              onChange={({ target }) => {
+                setQuery(target.value)
+                setChosen(0)
+              }}
+              onKeyDown={onKeyDown}
             />
-          ))}
-          {entries.length === 0 && <p className="palette-empty">Ничего не нашлось</p>}
+            <kbd>esc</kbd>
+          </div>
+          <div id={listId} className="palette-list" role="listbox" aria-label="Найденное">
+            {entries.map((entry, index) => (
+              <Row
+                key={entry.id}
+                id={`${listId}-${index}`}
+                entry={entry}
+                heading={entry.section === entries[index - 1]?.section ? undefined : entry.section}
+                selected={index === selected}
+                onPoint={() => setChosen(index)}
+                onRun={() => run(entry)}
+              />
+            ))}
+            {entries.length === 0 && <p className="palette-empty">Ничего не нашлось</p>}
+          </div>
+          <Keys />
         </div>
-        <Keys />
       </div>
-    </div>
+    </Overlay>
   )
 }
 

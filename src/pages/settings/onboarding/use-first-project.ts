@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { ProgramCheck } from '#bridge'
 import { record } from '#pages/shell/statistics'
+import { showCodeScreen } from '#pages/workspaces/chrome'
 import { useStore } from '#pages/workspaces/store'
 import type { AgentKind } from '#shared/state'
 
@@ -42,6 +43,8 @@ export function useFirstProject(programs: readonly ProgramCheck[] | undefined, o
       const folder = await globalThis.yelto?.pickFolder?.()
       if (!folder) return
       const { agent, command } = firstAgent(programs)
+      // The first steps can be taken again from the settings, which would cover the project.
+      showCodeScreen()
       useStore.getState().addWorkspace(projectName(folder), folder, agent, command)
       record('onboarding_workspace_created')
       onDone()

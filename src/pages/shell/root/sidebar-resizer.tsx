@@ -51,6 +51,8 @@ export function SidebarResizer() {
       tabIndex={0}
       {...tip('Потяните, чтобы изменить ширину панели')}
       onPointerDownCapture={start}
+      // The terminal keeps the keyboard.
+      onMouseDown={(event) => event.preventDefault()}
       onKeyDown={({ key }) => {
         const step = { ArrowLeft: -KEY_STEP, ArrowRight: KEY_STEP }[key]
         if (step) save(clamp(savedWidth() + step))

@@ -1,4 +1,4 @@
-import type { ComponentProps, ReactNode } from 'react'
+import type { ComponentProps, MouseEvent, ReactNode } from 'react'
 import { Icon, type IconName } from '../icons/index.ts'
 import { tip } from './tooltip.ts'
 
@@ -16,6 +16,16 @@ export function Button({ icon, kind = 'plain', className = '', children, ...rest
       {children}
     </button>
   )
+}
+
+/**
+ * For what takes an item out of a row of equals, or adds one: where the first click of a double click did its work,
+ * the second would meet the next item.
+ */
+export const FIRST_CLICK_ONLY = {
+  onClickCapture(event: MouseEvent) {
+    if (event.detail > 1) event.stopPropagation()
+  },
 }
 
 export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children' | 'title'> {

@@ -1,6 +1,6 @@
 import './ui.css'
 
-export { Button, type ButtonProps, IconButton, type IconButtonProps } from './button.tsx'
+export { Button, type ButtonProps, FIRST_CLICK_ONLY, IconButton, type IconButtonProps } from './button.tsx'
 export { askUser, type Question, tellUser } from './confirm.tsx'
 export { Dialog, type DialogProps } from './dialog.tsx'
 export { EditableLabel, type EditableLabelProps } from './editable-label.tsx'
@@ -9,5 +9,6 @@ export { Menu, MenuButton, type MenuButtonProps, type MenuEntry, type MenuItem, 
 export { modalDepth, useModalDialog } from './modal.ts'
 export { Notice, type NoticeProps } from './notice.tsx'
 export { areaCovers, occluderArea, pushOccluder, useOccluded, useOccluder, useOverlayStore } from './occluders.ts'
+export { Overlay } from './overlay.tsx'
 export { type Anchor, Popover, type PopoverProps } from './popover.tsx'
 export { type Tip, tip } from './tooltip.ts'

@@ -40,6 +40,8 @@ export function useLayer<T extends HTMLElement>(onClose: () => void, kind: 'dial
       element.tabIndex = -1
       element.focus({ preventScroll: true })
     }
+    let inside = document.activeElement as HTMLElement
+    let focusedNext = focusedBefore
 
     function onKeyDown(event: KeyboardEvent) {
       if (!isTopLayer(container)) return
@@ -49,16 +51,28 @@ export function useLayer<T extends HTMLElement>(onClose: () => void, kind: 'dial
         close()
       } else if (event.key === 'Tab' && container.current) cycleFocus(container.current, event)
     }
+    /** What the page below wants to focus meanwhile, such as the terminal of a new pane, has to wait for the dialog. */
+    function onFocusIn({ target }: FocusEvent) {
+      if (!element || !(target instanceof HTMLElement)) return
+      if (element.contains(target)) inside = target
+      // The field of a dialog that is just opening takes the focus before its dialog is the upper one.
+      else if (kind === 'dialog' && isTopLayer(container) && !target.closest('[aria-modal]')) {
+        focusedNext = target
+        ;(inside.isConnected ? inside : element).focus({ preventScroll: true })
+      }
+    }
     addEventListener('keydown', onKeyDown, true)
+    addEventListener('focusin', onFocusIn, true)
 
     return () => {
       removeEventListener('keydown', onKeyDown, true)
+      removeEventListener('focusin', onFocusIn, true)
       release()
       const wasOnTop = isTopLayer(container)
       remove(layers, container)
       remove(modalStack, token)
-      if (wasOnTop && focusedBefore instanceof HTMLElement && focusedBefore.isConnected) {
-        focusedBefore.focus({ preventScroll: true })
+      if (wasOnTop && focusedNext instanceof HTMLElement && focusedNext.isConnected) {
+        focusedNext.focus({ preventScroll: true })
       }
     }
   }, [kind, focusedBefore])

@@ -6,6 +6,8 @@ import {
   askUser,
   Dialog,
   EditableLabel,
+  FIRST_CLICK_ONLY,
+  IconButton,
   MenuButton,
   modalDepth,
   Popover,
@@ -114,6 +116,38 @@ test('a field that takes the focus keeps it, and gives it back', async () => {
   expect(focused()).toBe('имя')
   await show(null)
   expect(focused()).toBe('до')
+})
+
+test('what the page wants to focus under a dialog gets the focus after it', async () => {
+  const below = document.body.appendChild(
+    Object.assign(document.createElement('button'), { textContent: 'новая панель' }),
+  )
+  await show(
+    <Dialog title="Вопрос" onClose={() => {}}>
+      <button type="button">ответ</button>
+    </Dialog>,
+  )
+  button('ответ').focus()
+  below.focus()
+  expect(focused()).toBe('ответ')
+  await show(null)
+  expect(focused()).toBe('новая панель')
+  below.remove()
+})
+
+test('a double click does not take the next item out as well', async () => {
+  const closed: string[] = []
+  const close = (name: string) => (
+    <IconButton icon="close" label={name} onClick={() => closed.push(name)} {...FIRST_CLICK_ONLY} />
+  )
+  await show([close('первая'), close('вторая')])
+  const click = (name: string, detail: number) =>
+    act(async () => button(name).dispatchEvent(new MouseEvent('click', { bubbles: true, detail })))
+  await click('первая', 1)
+  await click('вторая', 2)
+  expect(closed).toEqual(['первая'])
+  await click('вторая', 1)
+  expect(closed).toEqual(['первая', 'вторая'])
 })
 
 test('a menu is run with the keyboard, and what it opens gives the focus back to its button', async () => {

@@ -4,6 +4,7 @@ import { resizeForFullRepaint } from '#shared/terminals'
 import { FIT_MAX_WAIT_MS, FIT_SETTLE_MS, SPAWN_SIZE_WAIT_MS } from './constants.ts'
 import type { PaneCore, Size } from './core.ts'
 import { dropFit, queueFit } from './fit-queue.ts'
+import { holdSelection } from './selection-place.ts'
 import { resizingAnimations } from './size-animations.ts'
 
 /** Keeps the grid as large as the host, and the process informed of it. */
@@ -43,8 +44,10 @@ export function createFitting(core: PaneCore): Fitting {
     const { cols, rows } = size
     viewport.fit(() => {
       if (cols === term.cols && rows === term.rows) return
+      const restoreSelection = holdSelection(term)
       if (fullRepaint) resizeForFullRepaint(term, cols, rows)
       else term.resize(cols, rows)
+      restoreSelection()
     })
     return true
   }

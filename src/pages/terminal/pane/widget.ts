@@ -47,6 +47,8 @@ const widgetOptions = (settings: AppSettings, agent: AgentKind, support: PaneSup
   scrollOnUserInput: false,
   macOptionIsMeta: isMacPlatform(),
   windowsPty: windowsPty(),
+  // It reports each malformed sequence, and binary output is full of them.
+  logLevel: 'off',
 })
 
 export interface WidgetSetup {

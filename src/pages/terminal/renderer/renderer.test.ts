@@ -173,5 +173,9 @@ test('a selection off screen is drawn once the terminal is back', () => {
     _needsSelectionRefresh: true,
     _selectionState: { end: [5, 0], columnSelectMode: true },
   })
+  service._isPaused = false
+  // With corners: else a resize would show the last selection again.
+  select(undefined, undefined, false)
+  expect(redraw).toHaveBeenLastCalledWith([0, 0], [0, 0], false)
   expect(guardSelectionRedraw({} as Terminal)).toBe(false)
 })

@@ -5,6 +5,12 @@ const guarded = new WeakSet<RenderService>()
 
 type Corner = Parameters<RenderService['handleSelectionChanged']>[0]
 
+/**
+ * Stands for no selection. Without corners the widget's renderer for elements keeps the last ones, and shows them again
+ * as selected at the next resize.
+ */
+const NOWHERE: Corner = [0, 0]
+
 /** A mere click leaves a selection behind that begins where it ends. */
 const isEmpty = (start: Corner, end: Corner): boolean => !start || !end || (start[0] === end[0] && start[1] === end[1])
 
@@ -17,7 +23,7 @@ export function guardSelectionRedraw(term: Terminal): boolean {
   if (!service) return false
   if (guarded.has(service)) return true
   const redraw = service.handleSelectionChanged.bind(service)
-  const guard: RenderService['handleSelectionChanged'] = (start, end, columnSelectMode) => {
+  const guard: RenderService['handleSelectionChanged'] = (start = NOWHERE, end = NOWHERE, columnSelectMode) => {
     const before = service._selectionState
     if (isEmpty(start, end) && isEmpty(before.start, before.end)) return
     if (!service._isPaused) {

@@ -82,6 +82,16 @@ test('the keyboard stays in the list when the row under it goes', async () => {
   expect(document.activeElement?.getAttribute('aria-label')).toBe('Проект b')
 })
 
+test('a double click archives one workspace, not its neighbour too', async () => {
+  await draw(<Sidebar />)
+  const archived = () => useStore.getState().workspaces.flatMap((one) => (one.archived ? one.id : []))
+  await click('.ws-actions [aria-label^="В архив"]', { detail: 1 })
+  await click('.ws-actions [aria-label^="В архив"]', { detail: 2 })
+  expect(archived()).toEqual(['a', 'c'])
+  await click('.ws-actions [aria-label^="В архив"]', { detail: 1 })
+  expect(archived()).toEqual(['a', 'b', 'c'])
+})
+
 test('a workspace is deleted only after the question', async () => {
   await draw(<Sidebar />)
   const names = () => useStore.getState().workspaces.map(({ id }) => id)

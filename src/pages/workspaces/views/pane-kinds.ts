@@ -55,9 +55,11 @@ export const PANE_KINDS: Readonly<Record<AgentKind, PaneKind>> = {
 /** A custom pane that runs OpenCode is shown as a kind of its own. */
 export const OPENCODE_KIND: PaneKind = row('OpenCode', 'opencode', 'var(--ink-2)')
 
-/** How the pane is shown wherever panes are named. */
+/** How the pane is shown wherever panes are named. One that a newer version made keeps its place until that is back. */
 export const kindOf = (pane: Pane): PaneKind =>
-  pane.agent === 'custom' && harnessOf(pane) === 'opencode' ? OPENCODE_KIND : PANE_KINDS[pane.agent]
+  pane.agent === 'custom' && harnessOf(pane) === 'opencode'
+    ? OPENCODE_KIND
+    : (PANE_KINDS[pane.agent] ?? row(pane.agent, 'grid', 'var(--ink-2)', { fixed: true }))
 
 const bodies = new Map<FixedKind, ComponentType<PaneBodyProps>>()
 
@@ -70,8 +72,7 @@ export const paneBody = (kind: AgentKind): ComponentType<PaneBodyProps> | undefi
   isTerminalKind(kind) ? undefined : bodies.get(kind)
 
 /** Whether the pane draws one bar for itself and the frame around it. */
-export const hasOwnBar = ({ agent }: Pane): boolean =>
-  PANE_KINDS[agent].ownBar === true && bodies.has(agent as FixedKind)
+export const hasOwnBar = (pane: Pane): boolean => kindOf(pane).ownBar === true && bodies.has(pane.agent as FixedKind)
 
 /** The kinds that a user can add; a custom pane needs a command first. */
 export const offeredKinds = (): AgentKind[] =>
@@ -79,4 +80,4 @@ export const offeredKinds = (): AgentKind[] =>
     isTerminalKind(kind) ? kind !== 'custom' : bodies.has(kind),
   )
 
-export const isNative = (pane: Pane): boolean => PANE_KINDS[pane.agent].native === true
+export const isNative = (pane: Pane): boolean => kindOf(pane).native === true

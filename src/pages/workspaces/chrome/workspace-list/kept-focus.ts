@@ -1,6 +1,6 @@
 import { type FocusEvent, useLayoutEffect, useRef } from 'react'
 
-const ROW = '.ws-row, .pane-row'
+export const ROW = '.ws-row, .pane-row'
 const OPENERS = '.ws-open, .pane-row-open'
 
 /** When a row goes with the focus in it, closed, archived or deleted, the one that takes its place gets the focus. */

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { IconButton } from '#pages/shell/ui'
+import { FIRST_CLICK_ONLY, IconButton } from '#pages/shell/ui'
 
 interface Props {
   title: ReactNode
@@ -14,6 +14,6 @@ export const SidebarSection = ({ title, count = 0, addTitle, onAdd, addDisabled 
   <header className="sidebar-section">
     <h2>{title}</h2>
     {count > 0 && <span className="sidebar-count">{count}</span>}
-    <IconButton icon="plus" size={14} label={addTitle} disabled={addDisabled} onClick={onAdd} />
+    <IconButton icon="plus" size={14} label={addTitle} disabled={addDisabled} onClick={onAdd} {...FIRST_CLICK_ONLY} />
   </header>
 )

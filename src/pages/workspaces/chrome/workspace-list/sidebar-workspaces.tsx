@@ -16,6 +16,7 @@ import { useExpanded } from './expanded.ts'
 import { useKeptFocus } from './kept-focus.ts'
 import { Navigation } from './navigation.tsx'
 import { PaneRow } from './pane-row.tsx'
+import { useRowClicks } from './row-clicks.ts'
 import { SidebarSection } from './sidebar-section.tsx'
 import { WorkspaceRow } from './workspace-row.tsx'
 import './workspace-list.css'
@@ -29,6 +30,7 @@ export function SidebarWorkspaces() {
   const { expanded, toggleExpanded } = useExpanded()
   const reorder = useWorkspaceReorder()
   const keptFocus = useKeptFocus()
+  const rowClicks = useRowClicks()
   const panes = usePaneRows(workspaces, expanded)
 
   const active = workspaces.filter(({ archived }) => !archived)
@@ -79,7 +81,7 @@ export function SidebarWorkspaces() {
         addDisabled={!loaded}
         onAdd={() => useStore.getState().openNewWorkspace()}
       />
-      <div className="ws-list" {...keptFocus}>
+      <div className="ws-list" {...keptFocus} {...rowClicks}>
         {loaded && active.length === 0 && (
           <p className="sidebar-hint">
             Пока пусто.

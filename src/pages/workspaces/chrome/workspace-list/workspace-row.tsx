@@ -1,4 +1,4 @@
-import { type DragEvent, type KeyboardEvent, type MouseEvent, type SyntheticEvent, useRef } from 'react'
+import { type DragEvent, type KeyboardEvent, type MouseEvent, type SyntheticEvent, useEffect, useRef } from 'react'
 import { Icon } from '#pages/shell/icons'
 import { askUser, EditableLabel, IconButton, tip } from '#pages/shell/ui'
 import type { Workspace } from '#shared/state'
@@ -47,6 +47,11 @@ export function WorkspaceRow(props: Props) {
   const { counts, finishedAt } = frame.useWorkspaceStatus(workspace)
   const busy = hasStatus(counts)
 
+  // A new one stands at the end, and keys and the palette lead to rows out of sight.
+  useEffect(() => {
+    if (active) row.current?.scrollIntoView({ block: 'nearest' })
+  }, [active])
+
   function show() {
     const { setWorkspaceArchived, setActiveWorkspace } = useStore.getState()
     if (archived) setWorkspaceArchived(id, false)
@@ -83,6 +88,8 @@ export function WorkspaceRow(props: Props) {
       data-active={active || undefined}
       {...tip(rowHint(workspace))}
       onClick={show}
+      // The terminal keeps the keyboard, or the picker could not give it back.
+      onMouseDown={(event) => event.button === 2 && event.preventDefault()}
       onContextMenu={pickLook}
     >
       {/* Its clicks reach the row like all others. */}

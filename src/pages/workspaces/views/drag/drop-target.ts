@@ -2,7 +2,7 @@ import { type DragEvent, useMemo, useRef, useState } from 'react'
 import type { Pane } from '#shared/state'
 import type { Side } from '../../layout/index.ts'
 import { around } from '../around.ts'
-import { PANE_KINDS } from '../pane-kinds.ts'
+import { kindOf } from '../pane-kinds.ts'
 import { currentPaneDrag, hasPaneDrag, type PaneRef, readPaneDrag } from './payload.ts'
 
 /** An edge takes a quarter of its target, but never less than a hand can hit nor more than the eye expects. */
@@ -30,7 +30,7 @@ export function dropSideAt({ left, top, width, height }: Box, x: number, y: numb
 }
 
 export const paneAcceptsDrop = (target: Pane, source?: PaneRef): boolean =>
-  !PANE_KINDS[target.agent].fixed && source?.paneId !== target.id
+  !kindOf(target).fixed && source?.paneId !== target.id
 
 export interface DropHandlers {
   onDragEnter(event: DragEvent): void

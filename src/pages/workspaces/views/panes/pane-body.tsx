@@ -1,7 +1,7 @@
 import { type BubbleRule, TerminalSlot } from '#pages/terminal'
 import { isTerminalKind } from '#shared/state'
 import { around } from '../around.ts'
-import { PANE_KINDS, type PaneBodyProps, paneBody } from '../pane-kinds.ts'
+import { kindOf, type PaneBodyProps, paneBody } from '../pane-kinds.ts'
 
 /** How a place takes part in a terminal that it shows. */
 export interface PaneBodyPlace {
@@ -31,7 +31,7 @@ export function PaneBody({ priority, bubble, ...props }: PaneBodyProps & PaneBod
         ) : Body ? (
           <Body {...props} root={pane.cwd ?? root} />
         ) : (
-          <p className="pane-absent">Панель «{PANE_KINDS[pane.agent].label}» в этой версии не открывается.</p>
+          <p className="pane-absent">Панель «{kindOf(pane).label}» в этой версии не открывается.</p>
         )}
       </ErrorBoundary>
     </div>

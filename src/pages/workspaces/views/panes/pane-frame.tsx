@@ -1,10 +1,11 @@
 import { type DragEvent, memo, useCallback, useMemo } from 'react'
-import { Button, IconButton, tip } from '#pages/shell/ui'
+import { Icon } from '#pages/shell/icons'
+import { tip } from '#pages/shell/ui'
 import type { Side } from '../../layout/index.ts'
 import { usePane, useStore } from '../../store/index.ts'
 import { usePaneDropTarget } from '../drag/drop-target.ts'
 import { endPaneDrag, type PaneRef, writePaneDrag } from '../drag/payload.ts'
-import { PANE_KINDS } from '../pane-kinds.ts'
+import { kindOf } from '../pane-kinds.ts'
 import { closePane, mainCanvasItem, movePaneTo, splitItems } from './actions.ts'
 import { isOwnPress, PaneCard, PaneStatusWord } from './pane-card.tsx'
 import { CloseButton, PaneFolder } from './pane-head.tsx'
@@ -34,29 +35,23 @@ export const PaneFrame = memo(function PaneFrame({ workspaceId, paneId }: PaneFr
 
   const toggleSize = (): void => useStore.getState().toggleMaximizedPane(workspaceId, paneId)
 
-  const size = maximized ? (
-    <Button
-      className="pane-restore"
-      icon="restore"
-      onClick={toggleSize}
-      {...tip('Вернуть раскладку: показать соседние панели')}
-    >
-      Вернуть раскладку
-    </Button>
-  ) : (
-    canMaximize && (
-      <IconButton
-        className="pane-maximize"
-        icon="maximize"
-        label="Развернуть на весь воркспейс (соседние панели спрячутся, ничего не закрывается)"
-        aria-label="Развернуть панель"
-        onClick={toggleSize}
-      />
-    )
+  const look = maximized
+    ? { className: 'ui-button ui-plain pane-restore', ...tip('Вернуть раскладку: показать соседние панели') }
+    : {
+        className: 'ui-icon-button pane-maximize',
+        'aria-label': 'Развернуть панель',
+        ...tip('Развернуть на весь воркспейс (соседние панели спрячутся, ничего не закрывается)'),
+      }
+  // One element in both states: the focus would go with the other.
+  const size = (maximized || canMaximize) && (
+    <button type="button" onClick={toggleSize} {...look}>
+      <Icon name={maximized ? 'restore' : 'maximize'} />
+      {maximized && 'Вернуть раскладку'}
+    </button>
   )
 
   function onHeadDragStart(event: DragEvent) {
-    const stays = !pane || PANE_KINDS[pane.agent].fixed || pane.agent === 'files'
+    const stays = !pane || kindOf(pane).fixed || pane.agent === 'files'
     if (stays || isOwnPress(event)) event.preventDefault()
     else writePaneDrag(event.dataTransfer, { workspaceId, paneId })
   }

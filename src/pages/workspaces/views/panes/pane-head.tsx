@@ -1,5 +1,5 @@
 import { type ComponentProps, type ReactNode, type SyntheticEvent, useRef } from 'react'
-import { EditableLabel, IconButton, MenuButton, type MenuEntry, tip } from '#pages/shell/ui'
+import { EditableLabel, FIRST_CLICK_ONLY, IconButton, MenuButton, type MenuEntry, tip } from '#pages/shell/ui'
 import type { Pane } from '#shared/state'
 import type { Side } from '../../layout/index.ts'
 import { useStore } from '../../store/index.ts'
@@ -80,5 +80,12 @@ interface CloseButtonProps {
 }
 
 export const CloseButton = ({ label, hint = label, onClick }: CloseButtonProps) => (
-  <IconButton className="pane-close" icon="close" label={hint} aria-label={label} onClick={onClick} />
+  <IconButton
+    className="pane-close"
+    icon="close"
+    label={hint}
+    aria-label={label}
+    onClick={onClick}
+    {...FIRST_CLICK_ONLY}
+  />
 )

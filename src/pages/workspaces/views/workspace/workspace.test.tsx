@@ -4,7 +4,7 @@ import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { useChromeStore } from '#pages/shell/modes'
 import { inputDrops, usePaneRuntimeStore } from '#pages/terminal'
-import type { LayoutNode } from '#shared/state'
+import type { AgentKind, LayoutNode } from '#shared/state'
 import { useStore } from '../../store/index.ts'
 import { pane, workspace } from '../../store/testing.ts'
 import { connectViews } from '../around.ts'
@@ -94,6 +94,15 @@ it('opens dialogs of the workspace on screen although hidden ones are mounted, a
   expect(document.querySelector('[role=dialog]')?.textContent).toContain('«w2»')
   await show('w1')
   expect([useChromeStore.getState().wsModal, document.querySelector('[role=dialog]')]).toEqual([null, null])
+})
+
+it('keeps the place of a pane that only a newer version can show', async () => {
+  const panes = [pane('a'), pane('new', { agent: 'hologram' as AgentKind })]
+  useStore.setState({ workspaces: [workspace('w1', panes, { layout: row('a', 'new') })] })
+  await show('w1')
+  expect(frame('a')).not.toBeNull()
+  expect(frame('new').textContent).toContain('Панель «hologram» в этой версии не открывается.')
+  expect(useStore.getState().workspaces[0]?.panes).toHaveLength(2)
 })
 
 it('ends the process of a pane before the pane is gone', async () => {
