@@ -32,7 +32,12 @@ const noteIn = (dataFolder: string) => join(dataFolder, 'process.json')
 
 /** The browser's own mark in its folder comes late: one that is just starting would be overlooked. */
 export function noteBrowser(dataFolder: string, pid: number) {
-  writeFileSync(noteIn(dataFolder), JSON.stringify(holderOf(pid)))
+  try {
+    writeFileSync(noteIn(dataFolder), JSON.stringify(holderOf(pid)))
+  } catch (error) {
+    // On a full disk the window matters more.
+    console.error('[desktop]', (error as Error).message)
+  }
 }
 
 async function hasEnded(holder: Holder): Promise<boolean> {
@@ -52,7 +57,11 @@ export async function freeDataFolder(dataFolder: string) {
   const holder = readHolder(noteIn(dataFolder))
   // Where no time of its start is known, the number may by now belong to any program.
   if (holder?.startedAt && !(await hasEnded(holder))) {
-    process.kill(holder.pid, 'SIGKILL')
+    try {
+      process.kill(holder.pid, 'SIGKILL')
+    } catch {
+      // It went by itself in the last moment.
+    }
     await hasEnded(holder)
   }
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])

@@ -18,6 +18,7 @@ const EVENTS_OF_CHILDREN = 1 << 19
 const PLACE_AND_ON_TOP = 0b1001111
 const ON_TOP = 0
 const CREATED = 16
+const DESTROYED = 17
 const LEFT_SCREEN = 18
 const GOT_PARENT = 21
 const THE_POINTERS_WINDOW = 1
@@ -76,8 +77,10 @@ async function free(x: XDisplay, window: number): Promise<FreeWindow> {
     x.tell(SEND_EVENT, [x.root, TO_WINDOW_MANAGER, LEFT_SCREEN, x.root, window, 0, 0, 0, 0, 0])
     x.tell(MAP_WINDOW, [window])
   }
-  x.onEvent((event) => {
-    if (event[0] !== GOT_PARENT || event.readUInt32LE(8) !== window) return
+  const stopListening = x.onEvent((event) => {
+    if (event.readUInt32LE(8) !== window) return
+    if (event[0] === DESTROYED) stopListening()
+    if (event[0] !== GOT_PARENT) return
     const isFree = event.readUInt32LE(12) === x.root
     if (isFree) applyPlacement()
     else takeBack()

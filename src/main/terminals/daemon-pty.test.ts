@@ -202,7 +202,8 @@ describe('a pane in the daemon', () => {
   it('is held back by pages that never acknowledge, and no other pane feels it', async () => {
     const daemon = await connected()
     panes.silent.add('flood')
-    daemon.spawn(shellPane('flood', 'yes "a line of text"'), noExtras)
+    // So much a millisecond passes any limit soon, but not while a busy machine carries the order to pause.
+    daemon.spawn(shellPane('flood', "while :; do printf '%04095d\\n' 0; sleep 0.001; done"), noExtras)
     daemon.spawn(shellPane('calm'), noExtras)
     await until(() => panes.text('flood').length > FLOW_HIGH)
     await new Promise((resolve) => setTimeout(resolve, 500))

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { closeSettingsAndFlush, useSettingsOpen } from '#pages/shell/modes'
 import { Button, IconButton, modalDepth, tip } from '#pages/shell/ui'
+import { focusActiveTerminal } from '#pages/terminal'
 import { sectionToShow } from './sections.ts'
 import './settings.css'
 
@@ -16,8 +17,6 @@ function useFirstLook(section: string | undefined): void {
   }, [section])
 }
 
-const ACTIVE_TERMINAL = '.workspace-view:not([hidden]) .pane-frame.active .xterm-helper-textarea'
-
 /** Takes the keyboard while the screen is open and gives it back to what had it. */
 function useFocus() {
   const screen = useRef<HTMLElement>(null)
@@ -26,9 +25,9 @@ function useFocus() {
     screen.current?.focus({ preventScroll: true })
     return () => {
       if (document.activeElement !== document.body) return
+      if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
       // The bar whose menu led here has been drawn anew since.
-      const back = before?.isConnected ? before : document.querySelector(ACTIVE_TERMINAL)
-      if (back instanceof HTMLElement) back.focus({ preventScroll: true })
+      else focusActiveTerminal()
     }
   }, [before])
   return screen

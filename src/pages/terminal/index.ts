@@ -5,7 +5,7 @@ export { SoundPicker, type SoundPickerProps } from './actions/sound-picker.tsx'
 export { openImageLightbox } from './images/lightbox.tsx'
 export { openUrlInPane } from './links/open-link.ts'
 export { connectTerminalNeighbours, type TerminalNeighbours } from './neighbours.ts'
-export { YIELDS_KEYBOARD } from './pane/cursor.ts'
+export { focusActiveTerminal, isTypingElsewhere, YIELDS_KEYBOARD } from './pane/cursor.ts'
 export { onPaneData, onPaneExit, onUnmountedPaneExit, unwatchPane, watchPane } from './pane/fan-out.ts'
 export { wrapPaste } from './pane/paste.ts'
 export {

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Icon, type IconName } from '#pages/shell/icons'
 import { IconButton, tip } from '#pages/shell/ui'
-import { useWorkspaceVisible } from '#pages/terminal'
+import { isTypingElsewhere, useWorkspaceVisible } from '#pages/terminal'
 import { Logo } from '#pages/workspaces/chrome'
 import { baseName, offeredKinds } from '#pages/workspaces/views'
 import type { AgentKind, Workspace } from '#shared/state'
@@ -33,11 +33,8 @@ export function LaunchGrid({ workspace }: { workspace: Workspace }) {
 
   useEffect(() => void detect(), [detect])
   useLayoutEffect(() => {
-    // Like a terminal that comes into view; but what is being typed elsewhere goes on there.
-    const typing =
-      document.activeElement?.matches('input, textarea, select') && !document.activeElement.closest('.xterm')
-    // From here the next Tab leads to the cards; a card itself would start with a stray Enter.
-    if (visible && !typing) screen.current?.focus({ preventScroll: true })
+    // Like a terminal that comes into view. From here the next Tab leads to the cards; a card itself would start with a stray Enter.
+    if (visible && !isTypingElsewhere()) screen.current?.focus({ preventScroll: true })
   }, [visible])
 
   return (

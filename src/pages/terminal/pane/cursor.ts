@@ -1,3 +1,4 @@
+import type { Terminal } from '@xterm/xterm'
 import { CURSOR_BLINK_MS } from './constants.ts'
 import type { PaneCore } from './core.ts'
 
@@ -11,7 +12,14 @@ export const YIELDS_KEYBOARD = { 'data-yields-keyboard': true }
 const STEADY_CURSOR = 'data-steady-cursor'
 const STEADY_MS = 500
 
-function isTypingElsewhere(): boolean {
+/** The terminal of the pane that the user works in, while it is in view. */
+let activeTerm: Terminal | undefined
+
+/** Gives the keyboard back to the terminal that had it before something covered the page. */
+export const focusActiveTerminal = (): void => activeTerm?.focus()
+
+/** What is being typed outside the terminals goes on there. */
+export function isTypingElsewhere(): boolean {
   const focused = document.activeElement
   if (!(focused instanceof HTMLElement) || focused === document.body || focused.closest('.xterm')) return false
   return focused.isContentEditable || focused.matches('input, textarea, select')
@@ -63,15 +71,18 @@ export function followFocus(core: PaneCore): (active: boolean) => void {
   core.onEnd(() => {
     clearTimeout(timer)
     clearTimeout(steadyTimer)
+    if (activeTerm === term) activeTerm = undefined
   })
 
   return (now) => {
     if (now === active) return
     active = now
     if (active) {
+      activeTerm = term
       blink()
       if (!isTypingElsewhere()) term.focus()
     } else {
+      if (activeTerm === term) activeTerm = undefined
       clearTimeout(timer)
       term.options.cursorBlink = false
       term.blur()
