@@ -2,6 +2,7 @@ import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, statSync, 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { changeClaudeSettings } from '#main/platform'
 import {
   applyYeltoHooks,
   HOOK_EVENTS,
@@ -57,6 +58,13 @@ it('stands beside the user’s own hooks and leaves nothing behind', async () =>
   await Promise.all([syncClaudeHooks(true), syncClaudeHooks(false)])
   expect(settings()).toEqual({ model: 'x', hooks: { Stop: [mine] } })
   expect(existsSync(hookScriptPath())).toBe(true)
+})
+
+it('takes its turn among the writers of the file at the moment of the call', async () => {
+  writeFileSync(file, '{}')
+  const next = vi.fn(() => undefined)
+  await Promise.all([syncClaudeHooks(true), changeClaudeSettings(next)])
+  expect(next).toHaveBeenCalledWith({ hooks: expect.any(Object) })
 })
 
 it('leaves a file alone that it cannot read, and the real one when it has a data folder of its own', async () => {

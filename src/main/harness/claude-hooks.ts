@@ -1,5 +1,5 @@
 import { isAbsolute, relative } from 'node:path'
-import { changeClaudeSettings, claudeHome, globalPath, readSettingsRaw } from '#main/platform'
+import { changeClaudeSettings, claudeHome, globalPath, UnreadableClaudeSettings } from '#main/platform'
 import { isRecord } from '#shared/unknown'
 import { installScript } from './installed-script.ts'
 import hookScript from './scripts/claude-hook.mjs?raw'
@@ -115,22 +115,23 @@ export function ownsClaudeHooks(dataDirOverride: string | undefined, home: strin
   return !isAbsolute(inside) && inside.split(/[\\/]/)[0] !== '..'
 }
 
-/** Brings the hook script and Claude Code's settings into the wanted state; never fails. */
+/**
+ * Brings the hook script and Claude Code's settings into the wanted state; never fails. Nothing is waited for before
+ * the change takes its place in the queue: of two calls the later one must have the last word.
+ */
 export async function syncClaudeHooks(enable: boolean): Promise<void> {
   try {
     if (enable) installScript(hookScriptPath(), hookScript)
     if (!ownsClaudeHooks(process.env.YELTO_DATA_DIR, claudeHome())) return
-    try {
-      await readSettingsRaw()
-    } catch (error) {
-      console.error('[agent-status] settings.json Claude нечитаем, хуки не ставим:', error)
-      return
-    }
     await changeClaudeSettings((current) => {
       const { settings, changed } = applyYeltoHooks(current, enable)
       return changed ? settings : undefined
     })
   } catch (error) {
-    console.error('[agent-status] не удалось синхронизировать хуки Claude:', error)
+    const reason =
+      error instanceof UnreadableClaudeSettings
+        ? 'settings.json Claude нечитаем, хуки не ставим'
+        : 'не удалось синхронизировать хуки Claude'
+    console.error(`[agent-status] ${reason}:`, error)
   }
 }

@@ -20,6 +20,8 @@ export type ClaudeConfigPatch = Partial<Pick<ClaudeConfig, 'model' | 'permission
 export const claudeDir = claudeHome
 export const claudeSettingsPath = (): string => join(claudeDir(), 'settings.json')
 
+export class UnreadableClaudeSettings extends Error {}
+
 /** The user's file; never an empty stand-in for one that could not be read, which the next save would write. */
 export async function readSettingsRaw(): Promise<JsonObject> {
   const path = claudeSettingsPath()
@@ -29,17 +31,17 @@ export async function readSettingsRaw(): Promise<JsonObject> {
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException
     if (code === 'ENOENT') return {}
-    throw new Error(`settings.json Claude не читается (${message}), не сохраняю`)
+    throw new UnreadableClaudeSettings(`settings.json Claude не читается (${message}), не сохраняю`)
   }
   let settings: unknown
   try {
     settings = parseJsonText(content)
   } catch (error) {
-    throw new Error(
+    throw new UnreadableClaudeSettings(
       `в ${path} ошибка JSON (${(error as Error).message}) — исправьте файл, иначе сохранение стёрло бы его`,
     )
   }
-  if (!isRecord(settings)) throw new Error(`${path} — не JSON-объект, не сохраняю`)
+  if (!isRecord(settings)) throw new UnreadableClaudeSettings(`${path} — не JSON-объект, не сохраняю`)
   return settings
 }
 
