@@ -17,8 +17,14 @@ interface Evaluation {
   exceptionDetails?: { text: string; exception?: { description?: string } }
 }
 
-export async function openHelper(engine: Engine): Promise<Helper> {
+/** `onLost`: its process died, and it will never answer again. */
+export async function openHelper(engine: Engine, onLost: () => void): Promise<Helper> {
   const { session, targetId } = await engine.openHelper()
+  session.on('Inspector.targetCrashed', () => {
+    onLost()
+    // Closing it refuses what it still owes. The browser may have gone with it.
+    engine.devtools.send('Target.closeTarget', { targetId }).catch(() => {})
+  })
   await answerRequests(session, targetId, async () => ({ type: 'text/html', body: '<!doctype html>' }))
   await session.send('Page.enable')
   const loaded = new Promise((resolve) => session.on('Page.loadEventFired', resolve))

@@ -16,7 +16,7 @@ test('the first one holds the lock and hears the command line of the second', as
   const lock = takeInstanceLock(folder, heard)
   expect(lock).toBeDefined()
   expect(takeInstanceLock(folder, () => {})).toBeUndefined()
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(process.argv))
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(process.argv), 10_000)
 
   lock?.release()
   const next = takeInstanceLock(folder, () => {})

@@ -1,3 +1,4 @@
+import { join, posix } from 'node:path'
 import { decodeValue, encodeValue, type PageFrame, type Question } from '#bridge'
 import { LOCAL_FILES } from '#shared/paths'
 import { messageOf } from '#shared/unknown'
@@ -102,12 +103,11 @@ export function createPage(deps: PageDeps): EnginePage {
       return
     }
     if (target !== goal || here !== session) return
-    // For the browser an address that differs in nothing but its fragment is the same document.
-    const again = withoutFragment(shown) === withoutFragment(target.url)
     try {
-      const { errorText } = await here.send<{ errorText?: string }>('Page.navigate', { url: target.url })
-      if (again) await here.send('Page.reload')
-      else if (errorText && target === goal) fail({ code: FAILED, description: errorText })
+      const { errorText, loaderId } = await here.send<Navigation>('Page.navigate', { url: target.url })
+      if (target !== goal) return
+      if (errorText) fail({ code: FAILED, description: errorText })
+      else if (!loaderId) await here.send('Page.reload')
     } catch (error) {
       // After the browser's death the page loads again by itself.
       if (here === session) fail({ code: FAILED, description: (error as Error).message })
@@ -156,7 +156,9 @@ export function createPage(deps: PageDeps): EnginePage {
     if (path === ASK_PATH) return own ? answerQuestion(body) : undefined
     if (path === KEY_PATH) return own ? answerKey(JSON.parse(body)) : undefined
     if (path.startsWith(`${LOCAL_FILES}/`)) return answerLocalFile(path, request)
-    return answerFile(goal?.folder ?? deps.pages, path)
+    // Only what lies beside the page itself: above a replacement page are the user's own data.
+    const beside = posix.dirname(`/${goal?.address.file ?? ''}`)
+    return answerFile(join(goal?.folder ?? deps.pages, beside), posix.relative(beside, path))
   }
 
   const takeMessage = ([kind, id, channel, args]: PageFrame) => {
@@ -311,6 +313,12 @@ export function createPage(deps: PageDeps): EnginePage {
     },
   }
   return page
+}
+
+interface Navigation {
+  errorText?: string
+  /** Absent when nothing is loaded: for the browser a fragment of the present address is the same document. */
+  loaderId?: string
 }
 
 interface ConsoleCall {

@@ -77,12 +77,17 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const first = firstWindow && { ...firstWindow, name: windowName(1) }
 
   let opened: Promise<Helper> | undefined
+  const forgetHelper = () => {
+    opened = undefined
+  }
   /** There is one from the first window on. */
   const helper = () => {
-    opened ??= running.then(openHelper).catch((error) => {
-      opened = undefined
-      throw error
-    })
+    opened ??= running
+      .then((engine) => openHelper(engine, forgetHelper))
+      .catch((error) => {
+        forgetHelper()
+        throw error
+      })
     return opened
   }
 
@@ -110,7 +115,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     if (closing) return
     events.emit('helperGone', { type: 'browser', ...details })
     for (const window of windows) window.detach()
-    opened = undefined
+    forgetHelper()
     const now = Date.now()
     deaths = [...deaths.filter((at) => now - at < REVIVAL_WINDOW_MS), now]
     const revival = revive()

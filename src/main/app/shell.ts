@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { type Desktop, systemOpener } from '#desktop'
 import {
   activeProfileEntry,
@@ -6,6 +5,7 @@ import {
   createWindowPlaces,
   createWindowScale,
   DEFAULT_PROFILE_ID,
+  globalPath,
 } from '#main/platform'
 import {
   createAppWindows,
@@ -42,9 +42,10 @@ export function createShell({ windows: host, displays, dialogs }: Desktop, deps:
   const opener = createOpener({
     system: systemOpener,
     executableExtensions: platform.executableExtensions(),
+    isWindows: platform.isWindows,
     autoOpenAllowed: () => settings().autoOpenAgentDocs,
   })
-  const hotfix = createHotfix({ folder: join(userData, 'hotfix'), appVersion: version, publisherKey })
+  const hotfix = createHotfix({ folder: globalPath('hotfix'), appVersion: version, publisherKey })
   const pages = createPages({ windows: host, hotfix, openExternalSafe: opener.openExternalSafe })
   const windows = createAppWindows({
     host,

@@ -15,11 +15,13 @@ const { version, smoke } = configuration
 
 /** The user may take his time over a question. */
 const limitMs = Number.POSITIVE_INFINITY
+/** Without the browser nothing opens at all, so its first start from a slow disk is worth waiting for. */
+const DESKTOP_LIMIT_MS = 60_000
 
 /** Everything that happens at the start. A step runs as soon as the steps that it names have ended. */
 export const startPlan = (core: Core): StartStep[] => [
   // The browser takes longer to start than all the rest together.
-  { name: 'desktop', run: () => openDesktop(core) },
+  { name: 'desktop', limitMs: DESKTOP_LIMIT_MS, run: () => openDesktop(core) },
   { name: 'environment', run: () => platform.prepareEnvironment() },
   { name: 'instance', run: () => markInstanceAlive(version) },
   { name: 'crash-log', run: core.crashLog.rotate },

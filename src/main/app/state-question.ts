@@ -15,14 +15,12 @@ export interface StateQuestionDeps {
 
 /** The saved workspaces; while they cannot be read the user decides how to go on. */
 export async function loadStateOrAsk({ state, dialogs, system, folder, exit }: StateQuestionDeps) {
-  const read = async (): Promise<LoadedState | undefined> => {
-    try {
-      return await state.loadState()
-    } catch (error) {
-      console.error('[store] проекты не загружены на старте:', error)
-    }
+  let loaded: LoadedState | undefined
+  try {
+    loaded = await state.loadState()
+  } catch (error) {
+    console.error('[store] проекты не загружены на старте:', error)
   }
-  let loaded = await read()
   for (let i = 0; !loaded && i < ATTEMPTS; i++) {
     const answer = await dialogs.message({
       type: 'error',
@@ -40,7 +38,8 @@ export async function loadStateOrAsk({ state, dialogs, system, folder, exit }: S
       exit()
       return
     }
-    loaded = await read()
+    // The log has the reason, and the question comes again.
+    loaded = await state.loadState().catch(() => undefined)
   }
   return loaded
 }

@@ -38,7 +38,9 @@ export function openWindows(core: Core): void {
 
 function restorePopouts(core: Core): void {
   const { places, windows } = viewOf(core).shell
-  const known = new Set(core.savedState?.workspaces.map(({ id }) => id))
+  // Workspaces that could not be read have not vanished: their windows keep their places.
+  if (!core.savedState) return
+  const known = new Set(core.savedState.workspaces.map(({ id }) => id))
   for (const saved of places.loadPopouts()) {
     if (known.has(saved.workspaceId)) windows.openPopout(saved.workspaceId, saved)
     else places.forgetPopout(saved.workspaceId)

@@ -18,13 +18,12 @@ export interface ClaudeConfig {
 export type ClaudeConfigPatch = Partial<Pick<ClaudeConfig, 'model' | 'permissionMode' | 'effortLevel' | 'theme'>>
 
 export const claudeDir = claudeHome
-export const claudeSettingsPath = (): string => join(claudeDir(), 'settings.json')
+export const claudeSettingsPath = (home = claudeDir()): string => join(home, 'settings.json')
 
 export class UnreadableClaudeSettings extends Error {}
 
 /** The user's file; never an empty stand-in for one that could not be read, which the next save would write. */
-export async function readSettingsRaw(): Promise<JsonObject> {
-  const path = claudeSettingsPath()
+export async function readSettingsRaw(path = claudeSettingsPath()): Promise<JsonObject> {
   let content: string
   try {
     content = await readFile(path, 'utf8')
@@ -81,20 +80,24 @@ let lastChange: Promise<unknown> = Promise.resolve()
  * The one way to change Claude Code's settings from this process: changes run one after another, each on the file as
  * it is by then. `revise` may be called again when Claude Code wrote meanwhile, and answers nothing to leave the file.
  */
-export function changeClaudeSettings(revise: (settings: JsonObject) => JsonObject | undefined): Promise<boolean> {
+export function changeClaudeSettings(
+  revise: (settings: JsonObject) => JsonObject | undefined,
+  home = claudeDir(),
+): Promise<boolean> {
+  const path = claudeSettingsPath(home)
+  const read = () => readSettingsRaw(path)
   const change = lastChange.then(async () => {
-    const settings = await readSettingsRaw()
+    const settings = await read()
     if (!revise(settings)) return false
-    await keepOriginal()
-    return reviseJson(claudeSettingsPath(), readSettingsRaw, revise)
+    await keepOriginal(path)
+    return reviseJson(path, read, revise)
   })
   lastChange = change.catch(() => undefined)
   return change
 }
 
 /** The user's file as it was before the application first touched it. */
-async function keepOriginal(): Promise<void> {
-  const path = claudeSettingsPath()
+async function keepOriginal(path: string): Promise<void> {
   try {
     await copyFile(path, `${path}.yelto-bak`, constants.COPYFILE_EXCL)
   } catch {

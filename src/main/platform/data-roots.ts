@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 
 export const DEFAULT_PROFILE_ID = 'default'
 
@@ -30,7 +30,11 @@ export interface ProfilesFile {
 let servedProfile: string | undefined
 let shellUserData: string | undefined
 
-const dataDirOverride = (): string => process.env.YELTO_DATA_DIR?.trim() ?? ''
+/** Always a full path: the programs of panes get folders below it, and they work elsewhere. */
+function dataDirOverride(): string {
+  const given = process.env.YELTO_DATA_DIR?.trim()
+  return given ? resolve(given) : ''
+}
 
 export const globalDir = (): string => dataDirOverride() || join(homedir(), '.yeltocode')
 export const globalPath = (...parts: string[]): string => join(globalDir(), ...parts)

@@ -1,3 +1,4 @@
+export { pidAlive } from '#shared/platform'
 export { createBackgrounds } from './backgrounds.ts'
 export * from './claude-settings.ts'
 export * from './data-roots.ts'

@@ -10,6 +10,7 @@ import {
 } from 'node:fs'
 import { uptime } from 'node:os'
 import { dirname, join } from 'node:path'
+import { pidAlive } from '#shared/platform'
 import {
   activeProfileId,
   DEFAULT_PROFILE_ID,
@@ -32,17 +33,6 @@ export interface LiveProfile {
   version: string
   /** not a number when the marker gives none */
   startedAt: number
-}
-
-export function pidAlive(pid: number | undefined): boolean {
-  if (!pid || pid < 0) return false
-  if (pid === process.pid) return true
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM' // it exists and belongs to another user
-  }
 }
 
 /** After a reboot the process id of an old marker may belong to any program. */

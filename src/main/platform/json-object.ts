@@ -26,19 +26,21 @@ export async function reviseJson(
   revise: (current: JsonObject) => JsonObject | undefined,
 ): Promise<boolean> {
   for (let pass = 1; ; pass++) {
-    const seen = await modifiedAt(path)
+    const seen = await versionOf(path)
     const next = revise(await read())
     if (!next) return false
-    if (pass < MERGE_PASSES && (await modifiedAt(path)) !== seen) continue
+    if (pass < MERGE_PASSES && (await versionOf(path)) !== seen) continue
     await writeJsonAtomic(path, next, { backup: false })
     return true
   }
 }
 
-async function modifiedAt(path: string): Promise<number> {
+/** The time alone is too coarse: two writes within some milliseconds have the same. */
+async function versionOf(path: string): Promise<string> {
   try {
-    return (await stat(path)).mtimeMs
+    const { mtimeMs, size, ino } = await stat(path)
+    return `${mtimeMs} ${size} ${ino}`
   } catch {
-    return 0
+    return ''
   }
 }

@@ -147,13 +147,14 @@ export function renameProfile(id: string, name: string, emoji?: string): void {
 
 export async function deleteProfile(id: string): Promise<void> {
   if (id === DEFAULT_PROFILE_ID) throw new Error('Основной профиль удалить нельзя')
-  const registry = registryToChange()
-  if (id === activeProfileId() || id === registry.active) {
+  if (id === activeProfileId() || id === registryToChange().active) {
     throw new Error('Нельзя удалить профиль, в котором вы сейчас работаете — сначала переключитесь')
   }
   if (liveProfiles().has(id) || !(await hasLeft(pathsFor(id).app, LEAVE_MS))) {
     throw new Error('Профиль открыт в другом окне — закройте его и повторите')
   }
+  // Read after the wait, in one step with the write: other profiles may have been made or renamed meanwhile.
+  const registry = registryToChange()
   const profiles = registry.profiles.filter((profile) => profile.id !== id)
   if (profiles.length === registry.profiles.length) return
   writeRegistry({ ...registry, profiles })

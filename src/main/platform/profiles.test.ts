@@ -11,9 +11,11 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { takeInstanceLock } from '#desktop'
+// Loaded once here, so that no test spends its time on the first translation of the modules.
+import './profile-requests.ts'
 
 let home: string
 let data: string
@@ -82,6 +84,9 @@ test('each profile has its own folders', async () => {
   expect(existsSync(main.userData)).toBe(true)
   expect([main.yeltoDir(), main.claudeHome()]).toEqual([data, join(home, '.claude')])
   expect([main.profileEnv(), main.opencodeProfileEnv()]).toEqual([{}, {}])
+
+  vi.stubEnv('YELTO_DATA_DIR', relative('', data))
+  expect((await processOf('work')).profileEnv().CODEX_HOME).toBe(join(data, 'profiles/work/codex'))
 
   vi.stubEnv('YELTO_DATA_DIR', '')
   const installed = await processOf()
@@ -342,15 +347,18 @@ test('a size counts each file once', async () => {
   expect(await app.profileSize('default')).toBe(1500 + registry)
 })
 
-test('a profile whose application is still on its way out is deleted once that has left', async () => {
-  const { addProfile, deleteProfile, pathsFor, profileRoot } = await processOf()
+test('a profile whose application is still on its way out is deleted once that has left, and no other with it', async () => {
+  const { addProfile, deleteProfile, pathsFor, profileRoot, readRegistry } = await processOf()
   const { id } = addProfile('Уходящий', '')
   const { app } = pathsFor(id)
   const lock = takeInstanceLock(app, () => {})
-  setTimeout(() => {
-    put(join(app, 'last-words'), 'x')
-    lock?.release()
-  }, 200)
-  await deleteProfile(id)
+  const deleted = deleteProfile(id)
+  await new Promise(setImmediate)
+  expect(readRegistry().profiles).toHaveLength(2)
+  addProfile('meanwhile', '')
+  put(join(app, 'last-words'), 'x')
+  lock?.release()
+  await deleted
   expect(existsSync(profileRoot(id))).toBe(false)
+  expect(readRegistry().profiles.map((profile) => profile.id)).toEqual(['default', 'meanwhile'])
 })

@@ -5,15 +5,22 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { platform } from '#shared/platform'
 import { checkDeps, extractVersion } from './program-check.ts'
 
+const realTimeout = setTimeout
+
 let tools: string
 
 beforeEach(() => {
+  // No program runs out of time unless a test says so.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   tools = mkdtempSync(join(tmpdir(), 'tools-'))
   vi.spyOn(platform, 'locate').mockImplementation(async (name) =>
     existsSync(join(tools, name)) ? join(tools, name) : null,
   )
 })
-afterEach(() => vi.restoreAllMocks())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
 
 const install = (name: string, script: string) =>
   writeFileSync(join(tools, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
@@ -39,17 +46,24 @@ test('one agent program is enough', async () => {
   ])
 })
 
-test('a version counts wherever it is printed, and a program that hangs is still found', async () => {
+test('a version counts wherever it is printed', async () => {
   install('claude', 'echo "2.1.3 (Claude Code)"; exit 1')
   install('git', 'echo "git version 2.43.0.windows.1" >&2')
-  install('node', `trap "" TERM; sleep 60 & echo $! >${tools}/helper; wait`)
   const records = await checkDeps()
   expect(records[0]).toEqual({ name: 'claude', label: 'Claude Code', found: true, required: true, version: '2.1.3' })
   expect(records[3]?.version).toBe('2.43.0')
+})
+
+test('a program that hangs is still found, and ended with what it started', async () => {
+  const note = join(tools, 'helper')
+  install('node', `trap "" TERM; sleep 60 & echo $! >${note}.new; mv ${note}.new ${note}; wait`)
+  const checked = checkDeps()
+  while (!existsSync(note)) await new Promise((done) => realTimeout(done, 20))
+  vi.advanceTimersByTime(5000)
   const hint = 'Найден, но не удалось определить версию.'
-  expect(records[4]).toEqual({ name: 'node', label: 'Node.js', found: true, required: true, hint })
-  const helper = Number(readFileSync(join(tools, 'helper'), 'utf8'))
-  expect(await platform.processCommandLine(helper)).not.toContain('sleep 60')
+  expect((await checked)[4]).toEqual({ name: 'node', label: 'Node.js', found: true, required: true, hint })
+  const helper = Number(readFileSync(note, 'utf8'))
+  await vi.waitFor(async () => expect(await platform.processCommandLine(helper)).not.toContain('sleep 60'), 10_000)
 })
 
 test.each([

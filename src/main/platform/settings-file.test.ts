@@ -94,9 +94,14 @@ describe('settings file', () => {
     expect(brokenCopies()).toEqual(['{"fontSize": 21,}'])
   })
 
-  it('goes on after a lock that a killed process left', async () => {
-    put('settings.json.lock', '')
-    utimesSync(join(folder, 'settings.json.lock'), 0, 0)
+  it.each([
+    ['without a name', '', 4],
+    ['with its name', String(2 ** 30), 4],
+    ['with a number that lives again', String(process.pid), 3600],
+  ])('goes on after a lock that a killed process left %s', async (_, owner, secondsOld) => {
+    put('settings.json.lock', owner)
+    const time = Date.now() / 1000 - secondsOld
+    utimesSync(join(folder, 'settings.json.lock'), time, time)
     await open().saveSettings({ fontSize: 20 })
     expect(readdirSync(folder)).toEqual(['settings.json'])
   })

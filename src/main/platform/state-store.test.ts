@@ -1,5 +1,6 @@
 import {
   existsSync,
+  linkSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -47,8 +48,11 @@ describe('saved state', () => {
     'loads from %s, %s, %s',
     async (...found) => {
       const before = found.map((look, index) => LOOKS[look](FILES[index]!))
-      for (const [index, content] of before.entries())
-        if (content !== undefined) writeFileSync(at(FILES[index]!), content)
+      for (const [index, content] of before.entries()) {
+        if (content === undefined) continue
+        writeFileSync(at(FILES[index]!), content)
+        utimesSync(at(FILES[index]!), 0, 0) // none is newer than another
+      }
       const store = createStateStore(folder)
       const chosen = FILES[found.indexOf('good')]
 
@@ -95,6 +99,14 @@ describe('saved state', () => {
     await store.flush()
     writeFileSync(at('state.json'), '')
     expect(await createStateStore(folder).loadState()).toMatchObject({ activeWorkspaceId: 'newest' })
+  })
+
+  it('never writes into the copy of the last start, which may be all that is left', async () => {
+    writeFileSync(at('state.json.start'), LOOKS.good('old'))
+    linkSync(at('state.json.start'), at('same-file'))
+    writeFileSync(at('state.json'), LOOKS.good('new'))
+    await createStateStore(folder).loadState()
+    expect([text('state.json.start'), text('same-file')]).toEqual([LOOKS.good('new'), LOOKS.good('old')])
   })
 
   it('writes a burst once, after the last change', async () => {

@@ -1,7 +1,7 @@
 import { access, copyFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { LoadedState } from '#bridge'
-import { readTextRetry, renameWithRetry, sweepAtomicTemps, writeJsonAtomic } from '#shared/platform'
+import { copyFileAtomic, readTextRetry, renameWithRetry, sweepAtomicTemps, writeJsonAtomic } from '#shared/platform'
 import { isRecord } from '#shared/unknown'
 
 export const STATE_VERSION = 2
@@ -137,12 +137,12 @@ export function createStateStore(folder: string): StateStore {
     statePath: () => path,
 
     async loadState() {
-      void sweepAtomicTemps(path)
+      for (const file of [path, atStart]) void sweepAtomicTemps(file)
       const state = await read(path)
       damaged = state ? [] : [path]
       if (state) {
-        await copyFile(path, atStart).catch(() => {
-          // one copy less; the state itself is whole
+        await copyFileAtomic(path, atStart).catch(() => {
+          // the older copy stays; the state itself is whole
         })
         return state
       }

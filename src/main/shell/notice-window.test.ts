@@ -106,9 +106,17 @@ test('the main window hides the notice when it gets the focus, but no sticky one
   expect(noticeWindow()?.isVisible()).toBe(false)
   main.hide()
   notices.showFinishNotice({ sticky: true })
+  // What the page said before the card reached it.
+  notices.resizeNotify(0, 400)
   notices.resizeNotify(100, 400)
   main.show()
   expect(noticeWindow()?.isVisible()).toBe(true)
+  main.hide()
+  notices.resizeNotify(0, 400)
+  notices.showFinishNotice({})
+  notices.resizeNotify(100, 400)
+  main.show()
+  expect(noticeWindow()?.isVisible()).toBe(false)
 })
 
 test('after a crash of its page the next notice opens a new window; with the main window it goes', () => {

@@ -137,7 +137,8 @@ export function createNoticeWindow({ host, displays, pages, windows, doNotDistur
         window.showInactive()
         return
       }
-      hasSticky = false
+      // A page that has just opened reports its empty stack while the first card is on its way.
+      if (window.isVisible()) hasSticky = false
       if (interactive && window.isFocused()) giveFocusBack(window)
       window.hide()
       interactive = false

@@ -14,7 +14,7 @@ beforeEach(() => {
   clock = Date.now()
 })
 
-function opener(autoOpen = true) {
+function opener(autoOpen = true, isWindows = false) {
   return createOpener({
     system: {
       openAddress: (url) => void calls.push(`address ${url}`),
@@ -26,6 +26,7 @@ function opener(autoOpen = true) {
       moveToTrash: async () => {},
     },
     executableExtensions: new Set(['sh', 'desktop', 'app']),
+    isWindows,
     autoOpenAllowed: () => autoOpen,
     now: () => clock,
   })
@@ -61,6 +62,19 @@ test('a program is shown in its folder, also behind a harmless name', async () =
   expect(await opener().openPath(program)).toBe(shown)
   expect(await opener().openPath(link)).toBe(shown)
   expect(calls).toEqual([`show ${program}`, `show ${link}`])
+})
+
+test.each([
+  ['C:\\a\\run.SH. .', true, false],
+  ['C:\\a\\run.sh::$DATA', true, false],
+  ['C:\\a\\notes.md:hidden', true, false],
+  ['C:notes.md', false, false],
+  ['C:\\a.sh\\notes.md', false, false],
+])('%s is a program on Windows: %s, elsewhere: %s', (path, onWindows, elsewhere) => {
+  expect([true, false].map((isWindows) => opener(true, isWindows).isExecutablePath(path))).toEqual([
+    onWindows,
+    elsewhere,
+  ])
 })
 
 test('paths that cannot be opened are refused with their reason', async () => {

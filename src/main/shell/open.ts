@@ -24,6 +24,7 @@ export interface OpenDeps {
   system: SystemOpener
   /** Extensions of programs on this system, in lower case. */
   executableExtensions: ReadonlySet<string>
+  isWindows: boolean
   autoOpenAllowed: () => boolean
   now?: () => number
 }
@@ -48,12 +49,16 @@ async function look(path: string): Promise<PathInfo> {
   }
 }
 
-export function createOpener({ system, executableExtensions, autoOpenAllowed, now = Date.now }: OpenDeps): Opener {
+export function createOpener(deps: OpenDeps): Opener {
+  const { system, executableExtensions, isWindows, autoOpenAllowed, now = Date.now } = deps
   const autoOpened = new Set<string>()
   let autoOpenTimes: number[] = []
 
   const isExecutablePath = (path: string) => {
-    const name = path.split(/[/\\]/).pop() ?? ''
+    const written = path.split(/[/\\]/).pop() ?? ''
+    // Windows drops dots and blanks at the end of a name, and behind a colon any file may hide a program.
+    if (isWindows && written.replace(/^[a-z]:/i, '').includes(':')) return true
+    const name = isWindows ? written.replace(/[. ]+$/, '') : written
     return executableExtensions.has((name.split('.').pop() ?? '').toLowerCase())
   }
 

@@ -16,6 +16,8 @@ let server: Server
 let files: Record<string, string | Buffer>
 let events: UpdaterEvent[]
 let installs: string[]
+/** Settles with the last event of the check that was started last. */
+let ended: Promise<void>
 let updater: Updater | undefined
 
 beforeEach(async () => {
@@ -41,6 +43,10 @@ afterEach(() => {
 })
 
 function start(more: { version?: string; feedUrl?: string; sole?: boolean } = {}) {
+  let end = () => {}
+  ended = new Promise((resolve) => {
+    end = resolve
+  })
   updater = initUpdater({
     feedUrl: `http://127.0.0.1:${(server.address() as AddressInfo).port}/feed/`,
     defaultFeed: '',
@@ -48,7 +54,10 @@ function start(more: { version?: string; feedUrl?: string; sole?: boolean } = {}
     publisherKey,
     version: '1.2.9',
     folder: mkdtempSync(join(tmpdir(), 'updates-')),
-    send: (event) => void events.push(event),
+    send(event) {
+      events.push(event)
+      if (['downloaded', 'not-available', 'error'].includes(event.type)) end()
+    },
     notify: () => {},
     isSoleInstance: () => more.sole ?? true,
     install: (path) => void installs.push(path),
@@ -57,17 +66,15 @@ function start(more: { version?: string; feedUrl?: string; sole?: boolean } = {}
   return updater
 }
 
-const ended = () => vi.waitFor(() => expect(events.at(-1)?.type).toMatch(/^(downloaded|not-available|error)$/))
-
 test('a newer signed release is downloaded and installed at quit, unless another profile is open', async () => {
   start()
-  await ended()
+  await ended
   expect(events.map(({ type }) => type)).toEqual(['checking', 'available', 'progress', 'downloaded'])
   updater?.atQuit()
   expect(installs).toEqual([expect.stringMatching(/YeltoCode-1\.3\.0-setup\.exe$/)])
 
   start({ sole: false })
-  await ended()
+  await ended
   updater?.atQuit()
   expect(installs).toHaveLength(1)
 })
@@ -84,7 +91,7 @@ test.each([
 ])('%s is not installed', async (_, change, reason) => {
   Object.assign(files, change())
   start()
-  await ended()
+  await ended
   expect(events.at(-1)).toMatchObject({ type: 'error', message: expect.stringContaining(reason) })
   updater?.atQuit()
   expect(installs).toEqual([])
@@ -96,7 +103,7 @@ test('a copy without installer and feed stays as it is', () => {
 
 test('the same version is no update, and notes become one text', async () => {
   start({ version: '1.3.0' })
-  await ended()
+  await ended
   expect(events.at(-1)?.type).toBe('not-available')
   expect(toUpdateInfo({ version: '1.3.0', releaseNotes: ['a', { note: '' }, { note: 'b' }] }).releaseNotes).toBe(
     'a\n\nb',

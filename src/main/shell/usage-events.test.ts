@@ -28,18 +28,22 @@ beforeEach(async () => {
 })
 afterEach(() => void server.close())
 
-const events = (enabled = true) =>
+const events = (isEnabled = () => true) =>
   createUsageEvents({
     folder,
-    isEnabled: () => enabled,
+    isEnabled,
     apiBase: `http://127.0.0.1:${(server.address() as AddressInfo).port}/api`,
     version: '1.0.0',
     platform: 'linux',
   })
 
 test('without consent nothing is sent and no id is made', async () => {
-  events(false).trackFunnel('app_open')
-  await new Promise((resolve) => setTimeout(resolve, 50))
+  const isEnabled = vi.fn(() => false)
+  const { trackFunnel } = events(isEnabled)
+  trackFunnel('app_open')
+  trackFunnel('app_open')
+  // The second event has its turn only when the first is done with.
+  await vi.waitFor(() => expect(isEnabled).toHaveBeenCalledTimes(2), SLOW)
   expect(received).toEqual([])
   expect(existsSync(join(folder, 'telemetry-id'))).toBe(false)
 })

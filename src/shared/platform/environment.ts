@@ -15,3 +15,14 @@ export const linesOf = (text: string): string[] =>
     .filter(Boolean)
 
 export const isPid = (pid: number): boolean => Number.isInteger(pid) && pid > 0
+
+export function pidAlive(pid: number | undefined): boolean {
+  if (!pid || pid < 0) return false
+  if (pid === process.pid) return true
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM' // it exists and belongs to another user
+  }
+}

@@ -1,8 +1,10 @@
 export { extensionOf, IMAGE_EXTS, isDocPath, isNetworkPath, LOOPBACK, mimeFromExt, normalizeUrl } from '#shared/paths'
-export { pickEnv } from './environment.ts'
+export { pickEnv, pidAlive } from './environment.ts'
+export { withFileLock } from './file-lock.ts'
 export { readTextRetry, readTextRetrySync, renameWithRetry, renameWithRetrySync } from './file-retry.ts'
 export { type ImageAnswer, readImageData } from './image.ts'
 export {
+  copyFileAtomic,
   type Normalizer,
   type ReadResult,
   readJsonSync,

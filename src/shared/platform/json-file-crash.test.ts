@@ -54,14 +54,15 @@ beforeAll(async () => {
       },
     },
   })
-})
+}, 120_000)
 afterAll(() => rm(folder, { recursive: true, force: true }))
 
 test(`${FILES * KILLS} saving loops killed at random moments never leave an unreadable file`, async () => {
   let kills = 0
   let cutShort = 0
   const lane = async (path: string) => {
-    while (kills < KILLS) {
+    // Only a kill between the first byte and the rename proves anything: enough of them must have been such.
+    while (kills < KILLS || cutShort <= KILLS) {
       kills++
       const child: ChildProcess = spawn(process.execPath, [program('loop'), path], {
         stdio: ['ignore', 'pipe', 'inherit'],
@@ -83,8 +84,7 @@ test(`${FILES * KILLS} saving loops killed at random moments never leave an unre
     Array.from({ length: LANES }, (_, index) => lane(join(folder, `state-${index}-`))),
   )
   expect(lanes.filter(({ status }) => status === 'rejected')).toEqual([])
-  expect(cutShort).toBeGreaterThan(KILLS) // many were hit between the first byte and the rename
-}, 60_000)
+}, 120_000)
 
 test('a write that the system cuts off leaves the old file', () => {
   const path = join(folder, 'limited.json')

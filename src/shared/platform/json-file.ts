@@ -148,6 +148,10 @@ function replaceFileSync(path: string, fill: (temp: string) => void) {
   }
 }
 
+/** An older copy stays whole until the new one is. */
+export const copyFileAtomic = (from: string, to: string): Promise<void> =>
+  replaceFile(to, (temp) => copyFile(from, temp, constants.COPYFILE_FICLONE))
+
 export async function writeJsonAtomic(path: string, value: unknown, options: WriteOptions = {}): Promise<void> {
   const text = serialise(value, options.pretty)
   const target = await linkTarget(path)
@@ -194,7 +198,7 @@ export function writeJsonAtomicSync(path: string, value: unknown, options: Write
 async function keepBackup(path: string, normalize?: Normalizer<unknown>) {
   try {
     if (parseStored(await readFile(path, 'utf8'), normalize) === null) return
-    await replaceFile(`${path}.bak`, (temp) => copyFile(path, temp, constants.COPYFILE_FICLONE))
+    await copyFileAtomic(path, `${path}.bak`)
   } catch {}
 }
 

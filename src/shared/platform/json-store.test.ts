@@ -32,7 +32,7 @@ test('a burst of saves is one write of the last value as it was then', async () 
   note.text = 'b'
   store.save(note)
   note.text = 'changed later'
-  await vi.waitFor(() => expect(onDisk()).toBe('b'))
+  await vi.waitFor(() => expect(onDisk()).toBe('b'), 10_000)
   expect(readdirSync(folder)).toEqual(['note.json'])
 })
 

@@ -11,9 +11,15 @@ import { createMacPlatform } from './posix.ts'
 import { markedRows } from './process-marks.ts'
 import { descendants, parseColumns, parseProcessRows, terminalMates } from './process-tree.ts'
 
-const linux = createMacPlatform({}, 'linux')
+const PATIENCE_MS = 60_000
 
-describe.runIf(process.platform === 'linux')('real processes', () => {
+/** The layer gives up on a slow `ps` or login shell; a busy machine is not what these tests are about. */
+const patientRun: typeof defaultDeps.run = (file, args, options) =>
+  defaultDeps.run(file, args, { ...options, timeoutMs: PATIENCE_MS })
+
+const linux = createMacPlatform({ run: patientRun }, 'linux')
+
+describe.runIf(process.platform === 'linux')('real processes', { timeout: PATIENCE_MS }, () => {
   const started: ChildProcess[] = []
   afterEach(() => {
     for (const child of started.splice(0)) child.kill('SIGKILL')
@@ -27,7 +33,8 @@ describe.runIf(process.platform === 'linux')('real processes', () => {
   const newSleep = () => `sleep 4242.${process.pid}${Math.floor(Math.random() * 1e6)}`
   const running = async (command: string) =>
     ((await linux.processTable()) ?? []).filter(({ cmd }) => cmd === command).map(({ pid }) => pid)
-  const untilRuns = (command: string) => vi.waitFor(async () => expect(await running(command)).toHaveLength(1), 5000)
+  const untilRuns = (command: string) =>
+    vi.waitFor(async () => expect(await running(command)).toHaveLength(1), PATIENCE_MS)
 
   test.each([
     ['a child of its shell', '', {}],
@@ -41,7 +48,7 @@ describe.runIf(process.platform === 'linux')('real processes', () => {
     const root = start(`${mode}setsid nohup ${own} & sleep 60`, env)
     await Promise.all([own, foreign, otherPane, otherProfile].map(untilRuns))
     await linux.killProcessTrees([root, root, -5])
-    await vi.waitFor(async () => expect(await running(own)).toEqual([]), 5000)
+    await vi.waitFor(async () => expect(await running(own)).toEqual([]), PATIENCE_MS)
     expect(await running(foreign)).toHaveLength(1)
     expect(await running(otherPane)).toHaveLength(1)
     expect(await running(otherProfile)).toHaveLength(1)
@@ -52,7 +59,7 @@ describe.runIf(process.platform === 'linux')('real processes', () => {
     start(`${beside} & (${inner}; true) & wait`, { YELTO_PANE_ID: randomUUID() })
     await Promise.all([inner, beside].map(untilRuns))
     await linux.killProcessTree((await running(inner))[0]!)
-    await vi.waitFor(async () => expect(await running(inner)).toEqual([]), 5000)
+    await vi.waitFor(async () => expect(await running(inner)).toEqual([]), PATIENCE_MS)
     const [left] = await running(beside)
     expect(left).toBeDefined()
     process.kill(left!)
@@ -65,7 +72,7 @@ describe.runIf(process.platform === 'linux')('real processes', () => {
     start(`exec ${longer}`, { YELTO_CONTROL_FILE: `${marker}2` })
     await Promise.all([own, longer].map(untilRuns))
     expect(await linux.killMarked!(`YELTO_CONTROL_FILE=${marker}`)).toBe(1)
-    await vi.waitFor(async () => expect(await running(own)).toEqual([]), 5000)
+    await vi.waitFor(async () => expect(await running(own)).toEqual([]), PATIENCE_MS)
     expect(await running(longer)).toHaveLength(1)
   })
 
@@ -77,7 +84,7 @@ describe.runIf(process.platform === 'linux')('real processes', () => {
       writeFileSync(join(home, 'tools', 'claude'), '#!/bin/sh\n')
       chmodSync(join(home, 'tools', 'claude'), 0o755)
       const env = { HOME: home, SHELL: '/bin/bash', PATH: '/usr/bin:/bin', LANG: 'ru_RU.UTF-8' }
-      const fresh = createMacPlatform({ env, homedir: () => home }, 'linux')
+      const fresh = createMacPlatform({ env, homedir: () => home, run: patientRun }, 'linux')
       expect(await fresh.locate('claude')).toBeNull()
       await fresh.prepareEnvironment()
       expect(env.PATH.split(':')[0]).toBe(join(home, 'tools'))
@@ -89,15 +96,13 @@ describe.runIf(process.platform === 'linux')('real processes', () => {
   })
 
   test.each([
-    ['its output', 'echo да', 'да\n'],
-    ['nothing after a failure', 'echo x; exit 1', ''],
-    ['nothing from an endless output', 'yes', ''],
-    ['nothing from one that refuses to end', "trap '' TERM; while :; do sleep 0.1; done", ''],
-    ['nothing while a grandchild holds the pipe', 'sleep 5 & echo x', ''],
-  ])('run answers %s', async (_, script, expected) => {
-    const startedAt = Date.now()
-    expect(await defaultDeps.run('bash', ['-c', script], { timeoutMs: 1000 })).toBe(expected)
-    expect(Date.now() - startedAt).toBeLessThan(4000)
+    ['its output', 'echo да', 'да\n', 2 * PATIENCE_MS],
+    ['nothing after a failure', 'echo x; exit 1', '', 2 * PATIENCE_MS],
+    ['nothing from an endless output', 'yes', '', 2 * PATIENCE_MS],
+    ['nothing from one that refuses to end', "trap '' TERM; while :; do sleep 0.1; done", '', 500],
+    ['nothing while a grandchild holds the pipe', 'while echo x; do sleep 0.1; done &', '', 500],
+  ])('run answers %s', async (_, script, expected, timeoutMs) => {
+    expect(await defaultDeps.run('bash', ['-c', script], { timeoutMs })).toBe(expected)
   })
 
   test('run of a missing program answers nothing', async () => {

@@ -1,9 +1,12 @@
-import { mkdir, open, rm, stat } from 'node:fs/promises'
+import { mkdir, open, readFile, rm, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { pidAlive } from './environment.ts'
 
-/** Longer than the slowest save with all its retries: a lock of this age was left by a process that is gone. */
-const STALE_MS = 3000
+/** Far longer than it takes to write a name into a new lock: one of this age without a living owner was left behind. */
+const ORPHANED_MS = 3000
+/** A busy disk holds a save up for seconds, but not for this long: the owner's number has gone to another program. */
+const STALE_MS = 30_000
 const POLL_MS = 15
 
 /**
@@ -29,6 +32,8 @@ export async function withFileLock<T>(path: string, task: () => Promise<T>): Pro
 async function create(lock: string): Promise<boolean> {
   try {
     const file = await open(lock, 'wx')
+    // On a full disk the lock stays without a name, and the task is the one to tell of it.
+    await file.writeFile(String(process.pid)).catch(() => {})
     await file.close()
     return true
   } catch (error) {
@@ -40,7 +45,8 @@ async function create(lock: string): Promise<boolean> {
 async function isStale(lock: string): Promise<boolean> {
   try {
     // The clock may have been set back since: a lock from the future is as dead as an old one.
-    return Math.abs(Date.now() - (await stat(lock)).mtimeMs) > STALE_MS
+    const age = Math.abs(Date.now() - (await stat(lock)).mtimeMs)
+    return age > STALE_MS || (age > ORPHANED_MS && !pidAlive(Number(await readFile(lock, 'utf8'))))
   } catch {
     return false // released just now
   }

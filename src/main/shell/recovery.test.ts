@@ -1,0 +1,44 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { DesktopWindow } from '#desktop'
+import { attachRecovery } from './recovery.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+function recovering() {
+  const listeners = new Map<string, (details: object) => void>()
+  const page = { on: listeners.set.bind(listeners), address: () => '' }
+  const message = vi.fn(async () => 0)
+  const reload = vi.fn()
+  attachRecovery({ page, isDestroyed: () => false } as unknown as DesktopWindow, {
+    dialogs: { message } as never,
+    hotfix: { folder: () => undefined, noteFailure: () => false },
+    quitting: () => false,
+    reload,
+  })
+  /** How long the page stayed away. */
+  const crash = async () => {
+    const crashedAt = Date.now()
+    listeners.get('gone')?.({ reason: 'crashed' })
+    await vi.runAllTimersAsync()
+    return Date.now() - crashedAt
+  }
+  return { crash, message, reload }
+}
+
+test('three crashes are waited out ever longer, the fourth is asked about, and the answer starts afresh', async () => {
+  const { crash, message, reload } = recovering()
+  expect([await crash(), await crash(), await crash()]).toEqual([500, 1000, 1500])
+  expect(message).not.toHaveBeenCalled()
+  await crash()
+  expect(message).toHaveBeenCalledOnce()
+  expect(reload).toHaveBeenCalledTimes(4)
+  expect(await crash()).toBe(500)
+})
+
+test('a crash of more than a minute ago no longer counts', async () => {
+  const { crash } = recovering()
+  await crash()
+  vi.advanceTimersByTime(60_000)
+  expect(await crash()).toBe(500)
+})
