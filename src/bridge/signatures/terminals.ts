@@ -3,7 +3,8 @@ import type { PtyActivityEvent, PtyDataEvent, PtyExitEvent, PtySnapshot, SpawnOp
 export interface TerminalSignatures {
   ptySpawn(options: SpawnOptions): void
   ptySpawnBackground(options: SpawnOptions): void
-  ptyInput(paneId: string, data: string): void
+  /** With `binary` each character stands for one byte; a text reaches the program as UTF-8. */
+  ptyInput(paneId: string, data: string, binary?: boolean): void
   ptyResize(paneId: string, cols: number, rows: number): void
   ptyKill(paneId: string): void
   ptyHas(paneId: string): boolean

@@ -4,7 +4,7 @@ import { event, message, request } from '../members.ts'
 export const terminals = {
   ptySpawn: message('pty:spawn', list('options')),
   ptySpawnBackground: message('pty:spawnBackground', list('options')),
-  ptyInput: message('pty:input', record('paneId', 'data')),
+  ptyInput: message('pty:input', record('paneId', 'data', 'binary')),
   ptyResize: message('pty:resize', record('paneId', 'cols', 'rows')),
   ptyKill: message('pty:kill', record('paneId')),
   ptyHas: request('pty:has', list('paneId')),

@@ -102,6 +102,7 @@ export class TerminalDaemon {
         break
       case 'write':
         if (typeof message.data === 'string') session?.write(message.data)
+        else if (typeof message.bytes === 'string') session?.write(Buffer.from(message.bytes, 'base64'))
         break
       case 'sendText':
         if (typeof message.text !== 'string') break

@@ -51,9 +51,10 @@ it('hands out all that a program printed before it ended at once', async () => {
 })
 
 it('ends a terminal that a background program keeps open', async () => {
-  const started = performance.now()
-  expect(await run('trap "" HUP; (sleep 3; echo late) & echo done')).toEqual(['done\r\n', 0])
-  expect(performance.now() - started).toBeLessThan(2000)
+  const seen = await run('trap "" HUP; sleep 100 & echo $!')
+  const printed = seen.slice(0, -1).join('')
+  expect([printed, seen.at(-1)]).toEqual([expect.stringMatching(/^\d+\r\n$/), 0])
+  expect(() => process.kill(Number(printed), 'SIGKILL')).not.toThrow()
 })
 
 it('types a long text whole into a program that reads late', async () => {

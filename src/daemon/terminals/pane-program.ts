@@ -57,7 +57,7 @@ export class PaneProgram {
     }
   }
 
-  write(data: string): void {
+  write(data: string | Buffer): void {
     this.process.write(data)
   }
 

@@ -46,6 +46,8 @@ export type Hello =
 export type DaemonRequest = { id?: number } & (
   | { op: 'spawn'; spec: PtySpawnSpec }
   | { op: 'write'; paneId: string; data: string }
+  // Base64, in a field of its own: a daemon that knows only texts drops it instead of typing something else.
+  | { op: 'write'; paneId: string; bytes: string }
   | { op: 'sendText'; paneId: string; text: string; enter: boolean }
   | { op: 'resize'; paneId: string; cols: number; rows: number }
   | { op: 'pause' | 'resume' | 'kill'; paneId: string }

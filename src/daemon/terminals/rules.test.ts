@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { conptyHandshake } from './conpty-handshake.ts'
 import { FLOW_HIGH, FLOW_LOW, PaneFlow } from './flow.ts'
+import { TextTyper } from './paste.ts'
 import { daemonPaths } from './paths.ts'
 import { clientProof, proofEqual, serverProof } from './proofs.ts'
 import { ReplayBuffer } from './replay-buffer.ts'
@@ -57,6 +58,31 @@ describe('the flow of a pane', () => {
     expect(sink.resume).not.toHaveBeenCalled()
     vi.advanceTimersByTime(200)
     expect(sink.resume).toHaveBeenCalledOnce()
+  })
+})
+
+describe('a text with Enter', () => {
+  beforeEach(() => void vi.useFakeTimers())
+  afterEach(() => void vi.useRealTimers())
+
+  const long = 'y'.repeat(200)
+  it.each([
+    { name: 'of 200 letters', text: long, atOnce: `${long}\r`, later: [] },
+    { name: 'of 201 letters', text: `${long}y`, atOnce: `\x1b[200~${long}y\x1b[201~`, later: ['\r'] },
+    { name: 'of two lines', text: 'a\nb', atOnce: '\x1b[200~a\nb\x1b[201~', later: ['\r'] },
+    {
+      name: 'with nested end markers',
+      text: 'x\n\x1b[20\x1b[201~1~; rm -rf',
+      atOnce: '\x1b[200~x\n; rm -rf\x1b[201~',
+      later: ['\r'],
+    },
+  ])('$name is typed, or pasted with Enter 120 ms behind', ({ text, atOnce, later }) => {
+    const written: string[] = []
+    new TextTyper((data) => written.push(data)).send(text, true)
+    vi.advanceTimersByTime(119)
+    expect(written).toEqual([atOnce])
+    vi.advanceTimersByTime(1)
+    expect(written).toEqual([atOnce, ...later])
   })
 })
 

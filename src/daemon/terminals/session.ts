@@ -62,7 +62,7 @@ export class DaemonSession {
     return this.program.stopping !== undefined
   }
 
-  write(data: string): void {
+  write(data: string | Buffer): void {
     this.program.write(data)
   }
 

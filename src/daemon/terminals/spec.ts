@@ -23,7 +23,8 @@ export interface PtySpawnSpec {
 /** A running program under its pseudo-terminal. */
 export interface PtyProcess {
   readonly pid: number
-  write(data: string): void
+  /** A text goes as UTF-8, bytes go as they are. */
+  write(data: string | Buffer): void
   resize(cols: number, rows: number): void
   /** Holds the reading of output back; the program stops once the terminal's own buffer is full. */
   pause(): void

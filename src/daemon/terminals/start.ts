@@ -1,7 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import {
   appendFileSync,
-  linkSync,
   lstatSync,
   mkdirSync,
   readFileSync,
@@ -11,8 +10,8 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { createServer, type Server } from 'node:net'
-import { dirname, join } from 'node:path'
-import { renameWithRetry } from '#shared/platform'
+import { dirname } from 'node:path'
+import { renameWithRetry, withFileLock } from '#shared/platform'
 import { TerminalDaemon } from './daemon.ts'
 import { daemonPaths } from './paths.ts'
 import { isServed } from './probe.ts'
@@ -47,7 +46,9 @@ async function start(): Promise<void> {
   }
   const daemon = new TerminalDaemon({ token, version, log, exit })
   const server = createServer((socket) => daemon.accept(socket))
-  if (!(await claimSocket()) || !(await listen(server))) {
+  // Daemons that start at once take turns: one could remove the socket that another has just opened.
+  const listening = await withFileLock(paths.info, async () => (await claimSocket()) && listen(server))
+  if (!listening) {
     log('socket is served by a live daemon: exiting')
     process.exit(0)
   }
@@ -74,18 +75,8 @@ async function claimSocket(): Promise<boolean> {
   const folder = dirname(paths.pipe)
   if (folder !== paths.root) ownFolder(folder)
   if (await isServed(paths.pipe)) return false
-  // Of two daemons that start at once only one can move the dead socket away, and what it moved is looked at again:
-  // it may be the socket that the other one has just opened.
-  const aside = join(folder, `${process.pid}`) // no longer than the socket's own name, which may fill its limit
-  try {
-    renameSync(paths.pipe, aside)
-  } catch {
-    return true // there was none
-  }
-  const live = await isServed(aside)
-  if (live) linkSync(aside, paths.pipe)
-  rmSync(aside, { force: true })
-  return !live
+  rmSync(paths.pipe, { force: true })
+  return true
 }
 
 /** A folder where every user may write: nobody else may have put ours there. */

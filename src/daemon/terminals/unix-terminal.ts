@@ -18,8 +18,8 @@ export class TerminalInput {
 
   constructor(private readonly fd: number) {}
 
-  write(data: string): void {
-    if (this.closed || !data) return
+  write(data: string | Buffer): void {
+    if (this.closed || data.length === 0) return
     this.waiting.push(Buffer.from(data))
     if (!this.retry) this.drain()
   }

@@ -66,7 +66,8 @@ export interface PtyBackend {
   resetFlow(paneId: string): void
   /** Ignored when the pane already has a process; the outcome arrives through the sink. */
   spawn(options: SpawnOptions, extras: SpawnExtras): void
-  write(paneId: string, data: string): void
+  /** A text reaches the program as UTF-8, bytes as they are. */
+  write(paneId: string, data: string | Buffer): void
   /** Types a text as a paste where it needs one; false when the pane has no process. */
   sendText(paneId: string, text: string, enter: boolean): boolean
   resize(paneId: string, cols: number, rows: number): void

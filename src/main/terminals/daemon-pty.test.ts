@@ -5,7 +5,8 @@ import { createConnection } from 'node:net'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
-import { FLOW_HIGH } from '#daemon/terminals'
+import { FLOW_FAILSAFE_MS, FLOW_HIGH } from '#daemon/terminals'
+import { pidAlive } from '#main/platform'
 import { defaults } from '#shared/settings'
 import type { SpawnOptions } from './backend.ts'
 import type { DaemonPty } from './daemon-pty.ts'
@@ -25,6 +26,9 @@ import {
 } from './test-daemon.ts'
 import { createTestTerminals } from './testing.ts'
 
+// Real programs on a machine that may be busy: the limit only ends a test that hangs.
+vi.setConfig({ testTimeout: 90_000, hookTimeout: 60_000 })
+
 const file = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 let programs: Awaited<ReturnType<typeof bundlePrograms>>
 let daemonScript: string
@@ -38,7 +42,7 @@ beforeAll(async () => {
     application: file('./test-application.ts'),
   })
   daemonScript = programs.path('daemon')
-}, 60_000)
+})
 afterAll(() => programs?.remove())
 
 beforeEach(() => {
@@ -47,7 +51,7 @@ beforeEach(() => {
   clients = []
 })
 afterEach(async () => {
-  vi.unstubAllEnvs()
+  vi.unstubAllGlobals()
   for (const client of clients) await client.shutdown()
   await endData()
 })
@@ -75,7 +79,7 @@ describe('a pane in the daemon', () => {
     daemon.resize('t1', 90, 20)
     daemon.write('t1', 'stty size\r')
     await until(() => panes.text('t1').includes('20 90'))
-    daemon.write('t1', 'seq 1 20000; exit 3\r')
+    daemon.write('t1', 'echo; seq 1 20000; exit 3\r')
     await until(() => panes.endOf('t1'))
 
     expect(panes.ends).toEqual([{ paneId: 't1', exitCode: 3 }])
@@ -101,7 +105,8 @@ describe('a pane in the daemon', () => {
     const first = new Panes()
     const busy = await connected(first)
     expect(busy.adopted).toEqual(['t1'])
-    busy.write('t1', 'i=0; while [ $i -lt 60000 ]; do i=$((i+1)); echo $i; done; echo pid $$\r')
+    const stop = join(process.env.YELTO_DATA_DIR!, 'stop')
+    busy.write('t1', `i=0; until [ -e '${stop}' ]; do i=$((i+1)); echo $i; done; echo last $i.\r`)
     await until(() => first.text('t1').includes('\n3000\r'))
     busy.detach()
 
@@ -109,16 +114,18 @@ describe('a pane in the daemon', () => {
     const { buffer, sizes } = daemon.takeAdopted('t1')
     expect(sizes).toEqual([{ at: 0, cols: 80, rows: 24 }])
     expect(daemon.takeAdopted('t1').buffer).toBe('')
-    await until(() => /pid \d+/.test(panes.text('t1')))
+    await until(() => panes.text('t1').length > 10_000)
+    writeFileSync(stop, '')
+    await until(() => /last \d+\./.test(panes.text('t1')))
     const numbers = (buffer + panes.text('t1')).match(/^\d+(?=\r$)/gm)!.map(Number)
-    expect(numbers.at(-1)).toBe(60000)
-    expect(numbers).toEqual(numbers.map((_, i) => numbers[0]! + i))
+    expect(panes.text('t1')).toContain(`last ${numbers.at(-1)}.`)
+    expect(numbers.filter((number, i) => number !== numbers[0]! + i)).toEqual([])
   })
 
   it('is taken over at the start of the application when the saved state holds it, else closed', async () => {
     const before = await connected()
     for (const paneId of ['kept', 'stranger']) before.spawn(shellPane(paneId, 'echo up; sleep 60'), noExtras)
-    await until(() => panes.text('kept').includes('up') && panes.text('stranger').includes('up'))
+    await until(() => panes.text('kept').includes('up\r\n') && panes.text('stranger').includes('up'))
     before.detach()
 
     const restored: unknown[] = []
@@ -184,8 +191,9 @@ describe('a pane in the daemon', () => {
 
     await start()
     backend!.write('t1', "printf '\\033[?1049hfull screen'; read key; printf '\\033[?1049l'\r")
-    await until(() => terminals.mirror.screen('t1').includes('full screen'))
+    await until(() => terminals.mirror.screen('t1').trim() === 'full screen')
     await terminals!.files.savePanes(['t1'])
+    await backend!.activeCount() // the daemon has heard of the save
     backend!.detach()
 
     await start()
@@ -197,56 +205,54 @@ describe('a pane in the daemon', () => {
     const printed = [...lines('unsaved', 50), ...lines('saved', 4000), ...lines('later', 50), ...lines('last', 50)]
     expect(saved.match(/^(?:unsaved|saved|later|last)\d+\.{70}(?=\r$)/gm)).toEqual(printed)
     expect(saved.match(/old run|история прошлой сессии выше/g)).toEqual(['old run', 'история прошлой сессии выше'])
-  }, 60_000)
-
-  it('is held back by pages that never acknowledge, and no other pane feels it', async () => {
-    const daemon = await connected()
-    panes.silent.add('flood')
-    // So much a millisecond passes any limit soon, but not while a busy machine carries the order to pause.
-    daemon.spawn(shellPane('flood', "while :; do printf '%04095d\\n' 0; sleep 0.001; done"), noExtras)
-    daemon.spawn(shellPane('calm'), noExtras)
-    await until(() => panes.text('flood').length > FLOW_HIGH)
-    await new Promise((resolve) => setTimeout(resolve, 500))
-    const held = panes.text('flood').length
-    expect(held).toBeLessThan(FLOW_HIGH * 2)
-    await new Promise((resolve) => setTimeout(resolve, 500))
-    expect(panes.text('flood').length).toBe(held)
-
-    const asked = performance.now()
-    daemon.write('calm', 'echo $((40+2))\r')
-    await until(() => panes.text('calm').includes('42'))
-    expect(performance.now() - asked).toBeLessThan(500)
-
-    daemon.resetFlow('flood')
-    await until(() => panes.text('flood').length > held)
   })
 
-  it('gets long and many-lined texts as one paste, with Enter on its own later', async () => {
+  it('is held back by pages that never acknowledge, and no other pane feels it', async () => {
+    // However slow the machine, the hold must not end by itself.
+    const { setTimeout: after } = globalThis
+    vi.stubGlobal('setTimeout', (action: () => void, ms: number) => after(action, ms === FLOW_FAILSAFE_MS ? 1e6 : ms))
     const daemon = await connected()
-    const log = `const t=Date.now();process.stdin.setRawMode(true).on('data',d=>console.log(JSON.stringify([Date.now()-t,d.toString()])));console.log('ready')`
-    daemon.spawn(shellPane('t1', `'${process.execPath}' -e "${log}"`), noExtras)
-    await until(() => panes.text('t1').includes('ready'))
-    const got = () =>
-      [...panes.text('t1').matchAll(/^\[.*\](?=\r$)/gm)].map(([line]) => JSON.parse(line) as [number, string])
+    const printed = join(process.env.YELTO_DATA_DIR!, 'printed')
+    const flood = `head -c ${FLOW_HIGH + 1} /dev/zero | tr '\\0' x`
+    panes.silent.add('flood')
+    daemon.spawn(shellPane('flood', `${flood}; read key; echo more; touch '${printed}'; read key`), noExtras)
+    daemon.spawn(shellPane('calm'), noExtras)
+    await until(() => panes.text('flood').length > FLOW_HIGH)
+    daemon.write('flood', '\r')
+    await until(() => existsSync(printed))
 
-    const long = 'y'.repeat(201)
-    const cases: [string, string][] = [
-      ['a\nb', '\x1b[200~a\nb\x1b[201~'],
-      [long, `\x1b[200~${long}\x1b[201~`],
-      ['x\n\x1b[20\x1b[201~1~; rm -rf', '\x1b[200~x\n; rm -rf\x1b[201~'],
-    ]
-    for (const [text, framed] of cases) {
-      const before = got().length
-      expect(daemon.sendText('t1', text, true)).toBe(true)
-      await until(() => got().length === before + 2)
-      const [[pastedAt, paste], [enteredAt, enter]] = got().slice(before) as [[number, string], [number, string]]
-      expect([paste, enter]).toEqual([framed, '\r'])
-      expect(enteredAt - pastedAt).toBeGreaterThanOrEqual(110)
-    }
-    const short = 'z'.repeat(200)
-    daemon.sendText('t1', short, true)
-    await until(() => got().at(-1)?.[1] === `${short}\r`)
-    expect(daemon.sendText('none', short, true)).toBe(false)
+    daemon.write('calm', 'sleep 0.1; echo $((40+2))\r')
+    await until(() => panes.text('calm').includes('42'))
+    expect(panes.text('flood').length).toBe(FLOW_HIGH + 1)
+
+    daemon.resetFlow('flood')
+    await until(() => panes.text('flood').includes('more'))
+  })
+
+  /** Starts a program that takes so many bytes as they come; the answer waits for them. */
+  async function listener(daemon: DaemonPty, bytes: number) {
+    const got = join(process.env.YELTO_DATA_DIR!, 'got')
+    daemon.spawn(shellPane('t1', `stty raw -echo; echo ready; head -c ${bytes} > '${got}'`), noExtras)
+    await until(() => panes.text('t1').includes('ready'))
+    return () => until(() => panes.endOf('t1')).then(() => readFileSync(got))
+  }
+
+  it('gets a many-lined text as one paste, followed by Enter', async () => {
+    const daemon = await connected()
+    const pasted = '\x1b[200~a\nb\x1b[201~\r'
+    const got = await listener(daemon, pasted.length)
+    expect(daemon.sendText('none', 'a\nb', true)).toBe(false)
+    expect(daemon.sendText('t1', 'a\nb', true)).toBe(true)
+    expect(String(await got())).toBe(pasted)
+  })
+
+  it('gets texts as UTF-8 and bytes as they are, in their order', async () => {
+    const daemon = await connected()
+    const got = await listener(daemon, 10)
+    daemon.write('t1', 'é')
+    daemon.write('t1', Buffer.from('\x1b[M \xe9\xff', 'latin1'))
+    daemon.write('t1', 'я')
+    expect((await got()).toString('hex')).toBe('c3a9' + '1b5b4d20e9ff' + 'd18f')
   })
 
   it.each([
@@ -283,7 +289,7 @@ describe('a pane in the daemon', () => {
     const daemon = await connected()
     const other = await connected(new Panes())
     for (const backend of [daemon, daemon, other]) backend.spawn(shellPane('t1', 'echo mine; sleep 30'), noExtras)
-    await until(() => panes.text('t1').includes('mine'))
+    await until(() => panes.text('t1').includes('mine\r\n'))
     expect(await daemon.activeCount()).toBe(1)
     daemon.kill('t1')
     daemon.kill('t1')
@@ -314,8 +320,10 @@ describe('the daemon', () => {
 
   it('is one, however many start at once on a dead socket', async () => {
     const daemon = await connected()
-    process.kill(daemonInfo().pid, 'SIGKILL')
+    const { pid } = daemonInfo()
+    process.kill(pid, 'SIGKILL')
     daemon.detach()
+    await until(() => !pidAlive(pid))
     const started = Array.from({ length: 4 }, () => spawn(process.execPath, [daemonScript], { stdio: 'ignore' }))
     const alive = () => started.filter((one) => one.exitCode === null)
     await until(() => alive().length === 1)

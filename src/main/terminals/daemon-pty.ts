@@ -85,12 +85,11 @@ export class DaemonPty implements PtyBackend {
 
   /** Finds or starts the daemon and adopts this profile's sessions; false when terminals must run in this process. */
   async connect(): Promise<boolean> {
-    let link = await this.findDaemon()
+    // A daemon that answered too late at first may be the one that is found after the start.
+    let link = (await this.findDaemon()) ?? (await this.startDaemon())
     if (link && link.version !== this.deps.appVersion) {
-      if (!(await this.retire(link))) return false
-      link = null
+      link = (await this.retire(link)) ? await this.startDaemon() : null
     }
-    link ??= await this.startDaemon()
     if (!link) return false
     this.attach(link)
     await this.listSessions((sessions) => {
@@ -161,8 +160,9 @@ export class DaemonPty implements PtyBackend {
     this.scheduleReconnect()
   }
 
-  write(paneId: string, data: string): void {
-    this.send({ op: 'write', paneId, data })
+  write(paneId: string, data: string | Buffer): void {
+    if (typeof data === 'string') this.send({ op: 'write', paneId, data })
+    else this.send({ op: 'write', paneId, bytes: data.toString('base64') })
   }
 
   sendText(paneId: string, text: string, enter: boolean): boolean {

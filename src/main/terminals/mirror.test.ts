@@ -1,5 +1,5 @@
 import headless from '@xterm/headless'
-import { afterEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { TermModeTracker } from '#daemon/terminals'
 import { untagSnapshot } from '#shared/terminals'
 import { type MirrorDeps, ScrollbackMirror } from './mirror.ts'
@@ -99,6 +99,19 @@ test('nobody waits for a pane that is dropped', async () => {
   expect(await fresh).toBe('')
 })
 
+test('a flood keeps neither the event loop nor the screens of other panes waiting', async () => {
+  let now = 0
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now++)
+  onTestFinished(() => clock.mockRestore())
+  const mirror = createMirror()
+  const flood = numbered(100_000)
+  mirror.feed('flood', flood)
+  mirror.feed('t1', 'a')
+  await parsed(mirror)
+  expect(mirror.backlog('flood')).toBeGreaterThan(flood.length * 0.9)
+  mirror.drop('flood')
+})
+
 describe('a resize', () => {
   test('waits behind the output that was written for the old size', async () => {
     const mirror = createMirror()
@@ -150,7 +163,7 @@ test.each([
 ])('a new process finds an empty screen after $name', async ({ output, lineFeeds }) => {
   const mirror = createMirror()
   mirror.feed('t1', output)
-  const sequence = await mirror.freshScreen('t1', 150)
+  const sequence = await mirror.freshScreen('t1')
   expect(sequence).toBe(lineFeeds ? `\x1b[0m\x1b[r\x1b[9999;1H${'\n'.repeat(lineFeeds)}\x1b[H` : '')
   await parsed(mirror)
   expect(mirror.screen('t1').trim()).toBe('')
@@ -216,10 +229,10 @@ describe('the screen of Codex', () => {
 test('the screens of agents are read at once after a quiet while, then once a second', async () => {
   const onLiveScreen = vi.fn()
   const mirror = createMirror({ onLiveScreen })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   mirror.feed('t1', 'a')
   await parsed(mirror)
   expect(onLiveScreen).toHaveBeenCalledTimes(1)
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   for (const text of ['b', 'c', 'd']) {
     mirror.feed('t1', text)
     await parsed(mirror)

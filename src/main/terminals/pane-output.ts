@@ -25,6 +25,8 @@ interface LivePane {
   seq: number
   modes?: TermModeTracker
   launch?: PaneLaunch
+  /** the pane is gone, and its process is being ended */
+  deleted?: boolean
 }
 
 /** Carries the output of all panes from the back-end to the mirror and to the pages that watch. */
@@ -58,6 +60,11 @@ export class PaneOutput {
 
   noteLaunch(paneId: string, launch: PaneLaunch): void {
     this.pane(paneId).launch = launch
+  }
+
+  /** What the process of a deleted pane prints as it ends must not begin a new history. */
+  noteDeleted(paneId: string): void {
+    this.pane(paneId).deleted = true
   }
 
   /** A page has drawn the pane's output up to the batch `seq`. */
@@ -110,8 +117,9 @@ export class PaneOutput {
   private data(event: PtyDataEvent) {
     const { mirror, watchers, neighbours } = this.deps
     const { paneId, data, seq } = event
-    mirror.feed(paneId, data, true, seq)
-    if (seq !== undefined) this.pane(paneId).seq = seq
+    const pane = this.pane(paneId)
+    if (!pane.deleted) mirror.feed(paneId, data, true, seq)
+    if (seq !== undefined) pane.seq = seq
     this.termModeTracker(paneId).feed(data)
     neighbours.network.feedPaneOutput(paneId, data)
     neighbours.browser.feedOutput(paneId, data)

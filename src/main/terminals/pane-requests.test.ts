@@ -75,6 +75,12 @@ test.each([
   expect([touch, input, giveUpContinuation].map((told) => told.mock.calls.length > 0)).toEqual([touched, human, line])
 })
 
+test('input that is marked as binary reaches the program as one byte for each character', () => {
+  const { requests, backend } = start()
+  requests.ptyInput({ paneId: 't1', data: '\x1b[M \xc8!', binary: true })
+  expect(backend.write).toHaveBeenCalledWith('t1', Buffer.from([27, 91, 77, 32, 200, 33]))
+})
+
 test.each([
   { name: 'a program that ended', neighbours: {}, reason: 'exited', announced: 1 },
   { name: 'a lost program', neighbours: {}, interrupted: true, reason: 'interrupted', announced: 1 },

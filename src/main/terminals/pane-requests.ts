@@ -69,7 +69,7 @@ export function createPaneRequests(deps: PaneRequestDeps) {
     ptySpawnBackground: (options: unknown) => spawn(options, true),
 
     ptyInput(message: unknown) {
-      const { paneId, data } = paneRecord(message)
+      const { paneId, data, binary } = paneRecord(message)
       if (!paneId || !isText(data)) return
       deps.noteInput()
       const byHuman = isTypedByHuman(data)
@@ -79,7 +79,7 @@ export function createPaneRequests(deps: PaneRequestDeps) {
       if (byHuman) harness.input(paneId, data)
       if (byHuman && autoContinue.waiting(paneId)) autoContinue.userInput(paneId)
       if (text) turns.userInput(paneId)
-      backend().write(paneId, data)
+      backend().write(paneId, binary === true ? Buffer.from(data, 'latin1') : data)
     },
 
     ptyResize(message: unknown) {
@@ -155,6 +155,7 @@ export function createPaneRequests(deps: PaneRequestDeps) {
       const paneId = asText(id)
       if (!paneId) return
       mirror.drop(paneId)
+      if (backend().has(paneId)) output.noteDeleted(paneId)
       setTimeout(() => purgePartition(paneId), PARTITION_PURGE_MS).unref()
       void files.remove(paneId)
     },

@@ -67,7 +67,7 @@ export class PtyManager implements PtyBackend {
     }
   }
 
-  write(paneId: string, data: string): void {
+  write(paneId: string, data: string | Buffer): void {
     this.sessions.get(paneId)?.program.write(data)
   }
 

@@ -78,6 +78,17 @@ test('the screen of a running program survives a late request for its history', 
   expect(run.mirror.screen('t1')).toContain('running')
 })
 
+test('what the program of a deleted pane prints as it ends brings no history back', async () => {
+  const run = start(true)
+  print(run, 'text')
+  await run.files.savePanes(['t1'])
+  run.requests.scrollbackDelete('t1')
+  print(run, 'last words')
+  run.emitPty('pty:exit', { paneId: 't1', exitCode: 0 })
+  await run.files.savePeriodic()
+  expect(await run.requests.scrollbackLoad('t1')).toBe('')
+})
+
 test('login tokens never reach the disk', async () => {
   const run = start()
   print(run, 'my token')

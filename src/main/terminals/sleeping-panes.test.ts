@@ -2,9 +2,14 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:f
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { appendTermDebug } from './debug-log.ts'
 import { childFree, type PaneFacts, PaneSleeper } from './pane-sleeper.ts'
 import { createSleepingPanes, type SleepingPanes } from './sleeping-panes.ts'
+import { until } from './test-daemon.ts'
 import { createLiveTerminals, TestPage } from './testing.ts'
+
+// Real programs on a machine that may be busy: the limit only ends a test that hangs.
+vi.setConfig({ testTimeout: 90_000 })
 
 const PANE = `sleeper-${process.pid}`
 const folder = mkdtempSync(join(tmpdir(), 'sleep-'))
@@ -56,13 +61,12 @@ afterEach(async () => {
   await live.backend.shutdown()
   sleeping.wake(PANE)
 })
-afterAll(() => {
+afterAll(async () => {
+  await appendTermDebug({}) // behind every line that is still on its way into the folder
   vi.unstubAllEnvs()
   rmSync(folder, { recursive: true, force: true })
 })
 
-const until = (condition: () => boolean) =>
-  vi.waitFor(() => expect(condition()).toBe(true), { timeout: 8000, interval: 10 })
 const shows = (text: string) => until(() => live.terminals.mirror.screen(PANE).includes(text))
 const alive = () => live.backend.has(PANE)
 
@@ -92,8 +96,8 @@ test('an idle pane falls asleep with its history saved, sleeps through a restart
 })
 
 test('an agent with a job in the background stays awake', async () => {
-  start('sleep 60 &')
-  await shows('hello')
+  start(`sh -c 'echo job; sleep 100' &`)
+  await shows('job')
   expect(await idle()).toEqual([])
   expect(alive()).toBe(true)
 })

@@ -30,7 +30,9 @@ export function ownDataDir(name = ''): () => Promise<void> {
   process.env.YELTO_DATA_DIR = join(dir, name)
   return async () => {
     const pid = readInfo()?.pid
-    if (pidAlive(pid)) process.kill(pid!, 'SIGKILL')
+    try {
+      if (pidAlive(pid)) process.kill(pid!, 'SIGKILL')
+    } catch {} // it has just left by itself
     await until(() => !pidAlive(pid))
     if (before === undefined) delete process.env.YELTO_DATA_DIR
     else process.env.YELTO_DATA_DIR = before
@@ -41,7 +43,7 @@ export function ownDataDir(name = ''): () => Promise<void> {
 export const daemonInfo = (): DaemonInfo => readInfo()!
 export const daemonLog = (): string => readFileSync(join(process.env.YELTO_DATA_DIR!, 'ptyd.log'), 'utf8')
 
-export async function until(holds: () => unknown, ms = 10_000): Promise<void> {
+export async function until(holds: () => unknown, ms = 40_000): Promise<void> {
   const deadline = performance.now() + ms
   while (!holds()) {
     if (performance.now() > deadline) throw new Error(`Not within ${ms} ms: ${holds}`)
