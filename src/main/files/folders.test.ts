@@ -1,10 +1,11 @@
-import { existsSync, mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { afterAll, expect, test } from 'vitest'
 import { fsMkdir, fsTree } from './folders.ts'
 
 const root = mkdtempSync(join(tmpdir(), 'files-'))
+afterAll(() => rmSync(root, { recursive: true }))
 
 test('a level lists folders first, in the order in which people count', async () => {
   for (const name of ['src10', 'src2', '.git', '.cache']) mkdirSync(join(root, name))
@@ -25,6 +26,11 @@ test('links and paths that lead out of the project are refused', async () => {
   await expect(fsTree(root, join(root, 'etc'), false)).rejects.toThrow('вне папки проекта')
   await expect(fsTree(root, '/etc', false)).rejects.toThrow('вне папки проекта')
   await expect(fsTree('//server/share', '', false)).rejects.toThrow('сетевые')
+})
+
+test('a name that begins with two dots leads nowhere else', async () => {
+  mkdirSync(join(root, '..data/inner'), { recursive: true })
+  expect(await fsTree(root, join(root, '..data'), false)).toMatchObject([{ name: 'inner' }])
 })
 
 test('a new folder comes with its parents', async () => {

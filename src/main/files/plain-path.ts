@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises'
-import { isAbsolute, relative, resolve } from 'node:path'
+import { isAbsolute, relative, resolve, sep } from 'node:path'
 import { isNetworkPath } from '#shared/paths'
 
 /** The absolute form of a path that a page sent; a share of the network would be asked for our password. */
@@ -16,6 +16,6 @@ export async function insideRoot(root: string, folder: string): Promise<string> 
   const base = await realpath(root)
   const target = await realpath(resolve(base, assertPlainPath(folder)))
   const way = relative(base, target)
-  if (way.startsWith('..') || isAbsolute(way)) throw new Error('путь вне папки проекта')
+  if (way.split(sep)[0] === '..' || isAbsolute(way)) throw new Error('путь вне папки проекта')
   return target
 }

@@ -7,16 +7,25 @@ import { type AgentControl, createAgentControl } from './agent-control.ts'
 import { setPaneHarness } from './pane-harness.ts'
 import { createBuildSpawnSpec } from './spawn-spec.ts'
 
+// programs start slowly when many tests run at once
+vi.setConfig({ testTimeout: 60_000 })
+
 /** No other test may have it: the end of a pane takes along every process that carries its id. */
 const PANE = `controlled-${process.pid}`
 
 let agents: AgentHome
 let backend: PtyManager
 let control: AgentControl
+let screen: () => string
+/** when a text or an Enter was last written; the program may read either late */
+const written = { text: 0, enter: 0 }
 const notes: string[] = []
 
 const settled = <T>(read: () => T) => vi.waitFor(read, { timeout: 15_000, interval: 50 })
-const sendText = (paneId: string, text: string, enter: boolean) => backend.sendText(paneId, text, enter)
+function sendText(paneId: string, text: string, enter: boolean) {
+  written[enter ? 'enter' : 'text'] = Date.now()
+  return backend.sendText(paneId, text, enter)
+}
 const submit = (text: string) => control.prompts.submitPrompt(PANE, text, sendText, { guardInput: true })
 const claude = () => settled(() => agents.runs('claude')[0] ?? expect.fail('claude has not started'))
 const typed = async () => (await claude()).input()
@@ -27,6 +36,7 @@ beforeEach(async () => {
   for (const name of ['YELTO_DATA_DIR', 'CODEX_HOME', 'CLAUDE_CONFIG_DIR', 'CLAUDECODE']) vi.stubEnv(name, undefined)
   const settings = normalizeSettings({ shell: '/bin/bash' })
   const terminals = createTerminals({ pages: { broadcast() {} }, backend: () => backend })
+  screen = () => terminals.mirror.screen(PANE)
   backend = new PtyManager({
     emit: terminals.emitPty,
     getSettings: () => settings,
@@ -56,17 +66,16 @@ afterEach(async () => {
 test('a prompt of five lines comes as one paste, and one Enter later', async () => {
   const prompt = 'раз\nдва\nтри\nчетыре\nпять'
   expect(await submit(prompt)).toBe(true)
-  await settled(async () => expect((await typed()).at(-1)?.data).toBe('\r'))
-  const pieces = await typed()
-  const enter = pieces.pop()!
-  expect(pieces.map(({ data }) => data).join('')).toBe(`\x1b[200~${prompt}\x1b[201~`)
-  expect(enter.at - pieces.at(-1)!.at).toBeGreaterThanOrEqual(440) // two clocks measured it
+  await settled(async () =>
+    expect((await typed()).map(({ data }) => data).join('')).toBe(`\x1b[200~${prompt}\x1b[201~\r`),
+  )
+  expect(written.enter - written.text).toBeGreaterThanOrEqual(440) // timers have a clock of their own
 })
 
 test('a draft of the human stays as it is', async () => {
   await control.prompts.waitForReady(PANE)
   backend.write(PANE, 'мой чер')
-  await settled(async () => expect(await typed()).not.toEqual([]))
+  await settled(() => expect(screen()).toContain('❯ мой чер'))
   expect(await submit('задача')).toBe(false)
   expect(control.prompts.takeSubmitRefusal(PANE)).toMatch(/^в строке ввода терминала текст человека/)
   expect((await typed()).map(({ data }) => data).join('')).toBe('мой чер')

@@ -26,15 +26,19 @@ import type { AgentStatusEvent } from './status/types.ts'
 vi.setConfig({ testTimeout: 40_000 })
 
 const SESSION = '7f0c2c6e-93a5-4a9b-8d38-0c6a0b1f2e3d'
+const GREETINGS: Record<string, string> = { claude: 'SessionStart', custom: 'ready' }
 
 let agents: AgentHome
 let server: Server
 let backend: PtyManager
 let service: AgentService
 let statuses: AgentStatusEvent[]
+/** the events that hooks and plugins have posted */
+let posted: unknown[]
 
 const noted = vi.fn()
 const completed = vi.fn()
+const turnStatus = vi.fn()
 const failure = vi.fn<AgentListeners['autoContinue']['failure']>()
 const nothing = () => {}
 
@@ -44,9 +48,11 @@ beforeEach(async () => {
   for (const name of ['YELTO_DATA_DIR', 'CODEX_HOME', 'CLAUDE_CONFIG_DIR', 'XDG_DATA_HOME']) vi.stubEnv(name, undefined)
   vi.stubEnv('YELTO_PROFILE', 'default')
   statuses = []
+  posted = []
   failure.mockReset().mockReturnValue(false)
   noted.mockReset()
   completed.mockReset()
+  turnStatus.mockReset()
 
   const settings = normalizeSettings({ shell: '/bin/bash', codexHooks: true })
   const pages = { broadcast: nothing }
@@ -62,7 +68,10 @@ beforeEach(async () => {
     codexSessionRef: (paneId) => terminals.mirror.codexSessionRef(paneId),
     deliveries: { title: noted, codexSession: noted, opencodeSession: noted },
     noteClaudeSession: noted,
-    listeners: { autoContinue: { prompted: nothing, completed, forget: nothing, failure } },
+    listeners: {
+      autoContinue: { prompted: nothing, completed, forget: nothing, failure },
+      turnResume: { status: turnStatus, exited: nothing, interrupted: nothing },
+    },
   })
   const terminals = createTerminals({ pages, backend: () => backend, screens: service.screens })
   terminals.mirror.setHarnessObserver(service.runtime)
@@ -81,6 +90,7 @@ beforeEach(async () => {
     const body = JSON.parse(Buffer.concat(await request.toArray()).toString())
     const [, program] = /^\/hook\/(claude|codex|opencode)$/.exec(request.url ?? '') ?? []
     service.hooks[program as keyof AgentService['hooks']](body)
+    posted.push(body.event)
     answer.end('{"ok":true}')
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
@@ -102,9 +112,13 @@ const settled = (read: () => void) => vi.waitFor(read, { timeout: 12_000, interv
 
 async function start(pane: Partial<SpawnOptions>) {
   const options = { paneId: 'p', workspaceId: 'w', cwd: agents.project, agent: 'claude', ...pane }
+  posted = []
   service.panes.attach(options)
   backend.spawn(options, { env: {}, settingsEnv: {}, extensionConfigOverrides: [] })
   await settled(() => expect(backend.getBuffer('p')).toMatch(/shortcuts|ctrl\+p/))
+  // It comes in the background, and would overtake the posts of a prompt that is typed faster than a human can.
+  const greeting = GREETINGS[options.agent]
+  if (greeting) await settled(() => expect(posted).toContain(greeting))
 }
 
 async function restart(pane: Partial<SpawnOptions>) {
@@ -125,26 +139,23 @@ const answered = (text: string) =>
     expect(statuses.filter(({ completion }) => completion).map(({ completion }) => completion?.text)).toEqual([text]),
   )
 
-test('Claude Code works, asks, works again and answers once; Esc ends a turn as well', {
-  timeout: 40_000,
-}, async () => {
+test('Claude Code works, asks, works again and answers once; Esc ends a turn as well', async () => {
   await syncClaudeHooks(true)
   await start({ agentSessionId: SESSION })
-  type('спроси ls; думай 2; ответь 42\r')
+  type('спроси ls; думай 60\r')
   await isNow('waiting')
   expect(service.requests.attentionList()).toMatchObject([{ id: 'w-pane:p', title: 'Терминал', reason: 'waiting' }])
   await settled(() => expect(backend.getBuffer('p')).toContain('Do you want to proceed?'))
   type('1')
   await isNow('working')
   expect(service.requests.attentionList()).toEqual([])
-  await answered('42')
-  expect(await service.requests.lastResponse('p')).toBe('42')
-
-  type('думай 30\r')
-  await isNow('working')
-  await settled(() => expect(backend.getBuffer('p')).toMatch(/Working.*esc to interrupt/s))
+  await settled(() => expect(posted).toContain('PostToolUse'))
   type('\x1b')
   await settled(() => expect(service.statuses.agentStatusEventOf('p')?.event).toBe('Interrupted'))
+
+  type('ответь 42\r')
+  await answered('42')
+  expect(await service.requests.lastResponse('p')).toBe('42')
 
   resetClaudeSessionCache()
   await restart({ agentSessionId: SESSION })
@@ -188,6 +199,15 @@ test('Codex: screen and hooks make one status, and its session is learned', asyn
   expect(agents.runs('codex')[1]?.args.slice(-2)).toEqual(['resume', agentSessionId])
 })
 
+test('a turn of Codex whose answer is reported before its screen is read does not count as cut off', () => {
+  vi.spyOn(backend, 'has').mockReturnValue(true)
+  service.screens.onCodexStatus('p', 'working')
+  service.hooks.codex({ paneId: 'p', type: 'agent-turn-complete', threadId: SESSION, turnId: 't', text: '42' })
+  service.screens.onCodexStatus('p', 'idle')
+  expect(statuses.at(-1)?.completion?.text).toBe('42')
+  expect(turnStatus).toHaveBeenLastCalledWith('p', 'idle', 'codex')
+})
+
 test.each(['claude', 'codex'] as const)('%s that breaks off in the middle of a turn works no more', async (agent) => {
   await syncClaudeHooks(true)
   await start({ agent, ...(agent === 'claude' && { agentSessionId: SESSION }) })
@@ -210,5 +230,5 @@ test('OpenCode: the plugin takes over from the screen', async () => {
   type('\r')
   await answered('42')
   expect(service.statuses.agentStatusOf('p')).toBe('idle')
-  expect(noted).toHaveBeenCalledWith('p', 'спроси; думай 1; ответь 42')
+  await settled(() => expect(noted).toHaveBeenCalledWith('p', 'спроси; думай 1; ответь 42'))
 })

@@ -138,6 +138,8 @@ export function createAgentService(deps: AgentServiceDeps) {
     onCompletion(record, text) {
       // the screen tells of failures only: without this they would all count as one series
       autoContinue.completed(record.paneId)
+      // the pane is idle by this already, so the screen that follows tells nobody
+      turnResume.status(record.paneId, 'idle', 'codex')
       publish(record, 'Codex')
       workspaceAgents.onCompletion(record.paneId, text, clock.now())
     },

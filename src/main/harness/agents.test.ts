@@ -12,6 +12,9 @@ import { syncClaudeHooks } from './claude-hooks.ts'
 import type { LaunchServices } from './launch-services.ts'
 import { createBuildSpawnSpec } from './spawn-spec.ts'
 
+// programs start slowly when many tests run at once
+vi.setConfig({ testTimeout: 60_000 })
+
 type Post = Record<string, unknown>
 
 const SESSION = '7f0c2c6e-93a5-4a9b-8d38-0c6a0b1f2e3d'
@@ -50,7 +53,7 @@ afterEach(async () => {
   agents.remove()
 })
 
-const settled = <T>(read: () => T) => vi.waitFor(read, { timeout: 10_000, interval: 50 })
+const settled = <T>(read: () => T) => vi.waitFor(read, { timeout: 20_000, interval: 50 })
 const runOf = (program: AgentProgram, nth = 0) =>
   settled(() => agents.runs(program)[nth] ?? expect.fail(`${program} has not started`))
 
@@ -147,7 +150,8 @@ test('OpenCode runs the pane’s session and its plugin reports it', async () =>
   const type = await start({ agent: 'custom', customCommand: 'opencode', agentSessionId: session })
   await type('спроси; ответь 42')
   await allow()
-  await settled(() => expect(posts.map(({ event }) => event)).toContain('session.execution.succeeded'))
+  // posts overtake each other: all that came before the last one are waited for
+  await settled(() => expect(posts.find(({ status }) => status === 'idle')?.seq).toBe(posts.length))
 
   const run = await runOf('opencode')
   expect(run.args).toEqual(['--standalone', '--session', session])

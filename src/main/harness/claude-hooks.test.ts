@@ -1,4 +1,8 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -20,6 +24,7 @@ beforeEach(() => {
   vi.stubEnv('HOME', home)
   vi.stubEnv('YELTO_PROFILE', 'default')
   vi.stubEnv('YELTO_DATA_DIR', undefined)
+  vi.stubEnv('CLAUDE_CONFIG_DIR', undefined)
   mkdirSync(join(home, '.claude'))
   file = join(home, '.claude/settings.json')
 })
@@ -65,6 +70,55 @@ it('takes its turn among the writers of the file at the moment of the call', asy
   const next = vi.fn(() => undefined)
   await Promise.all([syncClaudeHooks(true), changeClaudeSettings(next)])
   expect(next).toHaveBeenCalledWith({ hooks: expect.any(Object) })
+})
+
+it('also reaches the home that the user has exported, where panes run with it', async () => {
+  const exported = join(home, 'elsewhere')
+  const events = () => Object.keys(JSON.parse(readFileSync(join(exported, 'settings.json'), 'utf8')).hooks ?? {})
+  vi.stubEnv('CLAUDE_CONFIG_DIR', exported)
+  vi.stubEnv('YELTO_DATA_DIR', join(home, 'apart'))
+  await syncClaudeHooks(true)
+  expect(existsSync(exported)).toBe(false)
+
+  vi.stubEnv('YELTO_DATA_DIR', undefined)
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  writeFileSync(file, '{ half') // the one file is no concern of the other
+  await syncClaudeHooks(true)
+  expect(events()).toEqual(HOOK_EVENTS)
+  await Promise.all([syncClaudeHooks(true), syncClaudeHooks(false)])
+  expect(events()).toEqual([])
+})
+
+it('posts all of its input from a script that the machine kept waiting beyond its limits', async () => {
+  const server = createServer().listen(0, '127.0.0.1')
+  const posted = new Promise((resolve) => {
+    server.on('request', async (request) => resolve(JSON.parse(Buffer.concat(await request.toArray()).toString())))
+  })
+  await once(server, 'listening')
+  await syncClaudeHooks(true)
+  const { port } = server.address() as AddressInfo
+  writeFileSync(join(home, '.yeltocode/control.json'), JSON.stringify({ port, token: 'secret' }))
+  // Each limit has run out by the time at which the script may go on.
+  const stall = join(home, 'stall.cjs')
+  writeFileSync(
+    stall,
+    `const plan = setTimeout
+    globalThis.setTimeout = (action, ms) => {
+      const timer = plan(action, ms)
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms + 10)
+      return timer
+    }`,
+  )
+  const command = `"$0" -r "$1" "$2" Stop <<END\n{"last_assistant_message":"42"}\nEND`
+  const env = { HOME: home, YELTO_PANE_ID: 'p' }
+  const script = spawn('/bin/sh', ['-c', command, process.execPath, stall, hookScriptPath()], { env })
+  try {
+    expect(await once(script, 'exit')).toEqual([0, null])
+    expect(await posted).toMatchObject({ event: 'Stop', paneId: 'p', lastAssistantMessage: '42' })
+  } finally {
+    server.closeAllConnections()
+    server.close()
+  }
 })
 
 it('leaves a file alone that it cannot read, and the real one when it has a data folder of its own', async () => {

@@ -1,5 +1,11 @@
 import { isAbsolute, relative } from 'node:path'
-import { changeClaudeSettings, claudeHome, globalPath, UnreadableClaudeSettings } from '#main/platform'
+import {
+  changeClaudeSettings,
+  claudeHome,
+  globalPath,
+  isDefaultProfile,
+  UnreadableClaudeSettings,
+} from '#main/platform'
 import { isRecord } from '#shared/unknown'
 import { installScript } from './installed-script.ts'
 import hookScript from './scripts/claude-hook.mjs?raw'
@@ -115,23 +121,34 @@ export function ownsClaudeHooks(dataDirOverride: string | undefined, home: strin
   return !isAbsolute(inside) && inside.split(/[\\/]/)[0] !== '..'
 }
 
+/** The profile's home, and the one that the user has exported: panes of the default profile run with that. */
+function hookHomes(): string[] {
+  const exported = isDefaultProfile() ? (process.env.CLAUDE_CONFIG_DIR ?? '') : ''
+  const homes = isAbsolute(exported) ? [claudeHome(), exported] : [claudeHome()]
+  return homes.filter((home) => ownsClaudeHooks(process.env.YELTO_DATA_DIR, home))
+}
+
+function logFailure(error: unknown) {
+  const reason =
+    error instanceof UnreadableClaudeSettings
+      ? 'settings.json Claude нечитаем, хуки не ставим'
+      : 'не удалось синхронизировать хуки Claude'
+  console.error(`[agent-status] ${reason}:`, error)
+}
+
 /**
  * Brings the hook script and Claude Code's settings into the wanted state; never fails. Nothing is waited for before
- * the change takes its place in the queue: of two calls the later one must have the last word.
+ * the changes take their place in the queue: of two calls the later one must have the last word.
  */
 export async function syncClaudeHooks(enable: boolean): Promise<void> {
+  const revise = (current: JsonObject) => {
+    const { settings, changed } = applyYeltoHooks(current, enable)
+    return changed ? settings : undefined
+  }
   try {
     if (enable) installScript(hookScriptPath(), hookScript)
-    if (!ownsClaudeHooks(process.env.YELTO_DATA_DIR, claudeHome())) return
-    await changeClaudeSettings((current) => {
-      const { settings, changed } = applyYeltoHooks(current, enable)
-      return changed ? settings : undefined
-    })
+    await Promise.all(hookHomes().map((home) => changeClaudeSettings(revise, home).catch(logFailure)))
   } catch (error) {
-    const reason =
-      error instanceof UnreadableClaudeSettings
-        ? 'settings.json Claude нечитаем, хуки не ставим'
-        : 'не удалось синхронизировать хуки Claude'
-    console.error(`[agent-status] ${reason}:`, error)
+    logFailure(error)
   }
 }

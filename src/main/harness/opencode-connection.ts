@@ -130,6 +130,7 @@ export function createOpenCodeConnection({
 }): OpenCodeConnection {
   const path = join(folder, 'opencode-connection.json')
   let router: OpenCodeRouterSource | undefined
+  let lastChange: Promise<unknown> = Promise.resolve()
 
   const read = () => (existsSync(path) ? parseConnection(readFileSync(path, 'utf8')) : undefined)
   // The file names the user's provider and holds a sealed key: nobody else's business.
@@ -140,6 +141,13 @@ export function createOpenCodeConnection({
     if (!record) return { provider: 'openai', configured: false, model: '' }
     const { provider, model, baseUrl, protocol, source } = record
     return { provider, configured: true, model, baseUrl, protocol, ...(source && { router: true }) }
+  }
+
+  /** One after another: a save that is still being written must not bring back a key that was removed since. */
+  function change(work: () => Promise<void>): Promise<OpenCodeConnectionView> {
+    const changed = lastChange.then(work).then(view)
+    lastChange = changed.catch(() => undefined)
+    return changed
   }
 
   async function saveRouter(model: unknown) {
@@ -201,13 +209,9 @@ export function createOpenCodeConnection({
     openCodeConnectionView: view,
     async saveOpenCodeConnection(input) {
       if (!isRecord(input)) throw new Error('Проверьте параметры подключения')
-      await (input.router === true ? saveRouter(input.model) : saveOwn(input))
-      return view()
+      return change(() => (input.router === true ? saveRouter(input.model) : saveOwn(input)))
     },
-    async removeOpenCodeConnection() {
-      await rm(path, { force: true })
-      return view()
-    },
+    removeOpenCodeConnection: () => change(() => rm(path, { force: true })),
     openCodeConnectionEnv: connectionEnv,
     async openCodeConnectionEnvReady() {
       if (view().router) await router?.ensure()

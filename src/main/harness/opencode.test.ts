@@ -129,6 +129,12 @@ describe('the model connection', () => {
     expect(existsSync(file())).toBe(false)
   })
 
+  it('gives the later of two changes the last word', async () => {
+    const connection = create()
+    await Promise.all([connection.saveOpenCodeConnection(remote), connection.removeOpenCodeConnection()])
+    expect(existsSync(file())).toBe(false)
+  })
+
   it('writes no key without a keychain', async () => {
     keychain.open = false
     await expect(create().saveOpenCodeConnection(remote)).rejects.toThrow('API-ключ не сохранён')

@@ -58,6 +58,8 @@ it.each([
   ['{"text":"a\\nb","x":1}', 'a\nb'],
   ['{"text":"a\\', 'a'],
   ['{"text":"a\\u04', 'a'],
+  ['{"text":"C:\\\\"}', 'C:\\'],
+  ['{"text":"C:\\\\u', 'C:\\u'],
   ['{"text": "a"}', ''],
   [`{"text":"${'x'.repeat(1000)}"}`, 'x'.repeat(400)],
 ])('reads the beginning of a field from %j', (line, value) => {

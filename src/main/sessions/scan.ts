@@ -81,8 +81,10 @@ function timeOf(line: string): number | undefined {
 /** The beginning of a text field in a line of JSON that may be cut short. */
 export function fieldPrefix(line: string, field: string, max = 400): string {
   const value = new RegExp(`"${field}":"((?:[^"\\\\]|\\\\[\\s\\S]){0,${2 * max}})`).exec(line)?.[1] ?? ''
+  // Escapes are read from the left: the second half of an escaped backslash begins none.
+  const whole = value.replace(/(\\\\)|\\u[0-9a-fA-F]{0,3}$/g, '$1')
   try {
-    return String(JSON.parse(`"${value.replace(/\\(?:u[0-9a-fA-F]{0,3})?$/, '')}"`)).slice(0, max)
+    return String(JSON.parse(`"${whole}"`)).slice(0, max)
   } catch {
     return ''
   }

@@ -1,6 +1,7 @@
+import { randomInt } from 'node:crypto'
+import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { createServer, request } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -87,10 +88,15 @@ afterEach(() => {
   rmSync(folder, { recursive: true })
 })
 
+/** Below those that the system hands out, so that no other test gets it before the service listens. */
 async function freePort(): Promise<number> {
-  const server = createServer()
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  const { port } = server.address() as AddressInfo
+  const port = randomInt(10_000, 30_000)
+  const server = createServer().listen(port, '127.0.0.1')
+  try {
+    await once(server, 'listening')
+  } catch {
+    return freePort()
+  }
   await new Promise((resolve) => server.close(resolve))
   return port
 }
@@ -175,8 +181,9 @@ test('a body of more than a million bytes is refused', async () => {
 
 test('commands wait until the page can hear them', async () => {
   service.followPage(deps.getWebContents()!)
+  const asked = vi.spyOn(deps, 'getWebContents')
   const listed = call('GET', '/workspaces')
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled(), { timeout: 10_000 })
   expect(commands).toEqual([])
   emit('loaded')
   expect((await listed).value).toMatchObject({ activeWorkspaceId: 'w1' })
@@ -207,7 +214,7 @@ test('an agent starts another in the background and is told its outcome', async 
   expect((await call('POST', '/agents/done', { result: 'всё\n зелёное' }, worker)).value).toMatchObject({
     status: 'done',
   })
-  await vi.waitFor(() => expect(typed).toHaveLength(2))
+  await vi.waitFor(() => expect(typed).toHaveLength(2), { timeout: 10_000 })
   const line = '[YeltoCode] Сабагент Тесты#a1 — готово: всё зелёное. Статусы: Тесты#a1:done, a2#a2:loop.'
   expect(typed).toEqual([
     ['boss', line, false],

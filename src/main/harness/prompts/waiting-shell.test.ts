@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { instancePath } from '#main/platform'
 import { shellTakesInput } from './waiting-shell.ts'
 
-const PANE = 'waiting-shell-test'
+const PANE = `waiting-shell-${process.pid}`
 
 let program: IPty | undefined
 afterEach(() => program?.kill())
@@ -18,9 +18,11 @@ function run(file: string, args: string[], controlFile = OWN_FILE) {
 
 test('a shell at its prompt takes what is typed, one that runs a program does not', async () => {
   await run('/bin/sh', ['-i'])
-  await vi.waitFor(async () => expect(await shellTakesInput(PANE)).toBe(true))
+  const takes = (input: boolean) =>
+    vi.waitFor(async () => expect(await shellTakesInput(PANE)).toBe(input), { timeout: 10_000 })
+  await takes(true)
   program?.write('sleep 100\r')
-  await vi.waitFor(async () => expect(await shellTakesInput(PANE)).toBe(false))
+  await takes(false)
 })
 
 test('a shell in a terminal that the agent opened for itself does not count', async () => {

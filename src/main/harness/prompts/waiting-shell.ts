@@ -5,7 +5,8 @@ import { promisify } from 'node:util'
 import { instancePath } from '#main/platform'
 import { platform } from '#shared/platform'
 
-const PS_MS = 2000
+/** Without an answer the prompt is typed, perhaps into a shell: a busy machine gets its time. */
+const PS_MS = 10_000
 const SHELL = /^-?(?:ba|da|z|k|mk|tc|c|fi|a)?sh$|^-?(?:nu|xonsh|elvish|pwsh)$/
 
 interface Row {

@@ -20,6 +20,8 @@ const {
   CLAUDE_CODE_ENTRYPOINT,
 } = process.env
 const end = () => process.exit(0)
+// A busy machine may let a limit pass while this script stands still: what is ready by then is still read and sent.
+const giveUp = (action) => () => setImmediate(action)
 
 // Runs without a screen, which the pane's agent starts by itself, inherit the pane's name.
 if (!event || !paneId || CLAUDE_CODE_ENTRYPOINT?.startsWith('sdk-')) end()
@@ -39,7 +41,7 @@ const readInput = () =>
   new Promise((resolve) => {
     let text = ''
     const finish = () => resolve(text)
-    setTimeout(finish, INPUT_MS)
+    setTimeout(giveUp(finish), INPUT_MS)
     process.stdin.setEncoding('utf8')
     process.stdin.on('data', (piece) => {
       text += piece
@@ -96,10 +98,10 @@ try {
     },
     (answer) => answer.on('end', end).resume(),
   )
-  post.on('timeout', end)
+  post.on('timeout', giveUp(end))
   post.on('error', end)
   post.end(body)
-  setTimeout(end, TOTAL_MS).unref()
+  setTimeout(giveUp(end), TOTAL_MS).unref()
 } catch {
   end() // the control file holds no usable port or token
 }

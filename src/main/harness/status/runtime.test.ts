@@ -181,6 +181,15 @@ it('follows the plugin of OpenCode in the order of its time', () => {
   expect(told).toEqual(['prompted', 'title Вход', 'session ses_2', 'done', 'completed 42 40 ', 'prompted', 'done'])
 })
 
+it('tells posts of OpenCode from the same millisecond apart by their numbers', () => {
+  runtime.attach('p', OPENCODE_PANE)
+  plugin('session.execution.interrupted', { ts: 10, seq: 5 })
+  plugin('permission.rejected', { ts: 10, seq: 4 })
+  expect(statuses.agentStatusOf('p')).toBe('idle')
+  plugin('session.execution.started', { ts: 11, seq: 2 }) // the plugin was loaded anew
+  expect(statuses.agentStatusOf('p')).toBe('working')
+})
+
 it('leaves a failed turn of OpenCode working while it is tried again, and says why another waits', () => {
   runtime.attach('p', OPENCODE_PANE)
   plugin('session.execution.started')

@@ -42,7 +42,8 @@ export interface HarnessRuntimeDeps {
 export class HarnessRuntime {
   private readonly claudeEsc = new Map<string, number>()
   private readonly claudeAnswer = new Map<string, number>()
-  private readonly opencodeAt = new Map<string, number>()
+  /** the newest post of the plugin; its number orders those of one millisecond */
+  private readonly opencodeAt = new Map<string, { at: number; seq: number }>()
   private readonly titles = new Map<string, string>()
   private readonly screen: HarnessScreenStatus
 
@@ -141,8 +142,10 @@ export class HarnessRuntime {
     if (!verdict || verdict.kind === 'ready' || verdict.kind === 'title') return
 
     const at = typeof ts === 'number' && ts ? ts : clock.now()
-    if (at < (this.opencodeAt.get(paneId) ?? 0)) return
-    this.opencodeAt.set(paneId, at)
+    const seq = typeof post.seq === 'number' ? post.seq : 0
+    const newest = this.opencodeAt.get(paneId)
+    if (newest && (at < newest.at || (at === newest.at && seq < newest.seq))) return
+    this.opencodeAt.set(paneId, { at, seq })
     ready(paneId)
     this.applyOpencode(paneId, verdict, at)
   }

@@ -1,8 +1,9 @@
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { chmodSync, mkdtempSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { agentsFolder } from '../../../../tests/agents/home.ts'
 import { findOnPath, opencodeHome, samePath, splitCmd } from './command.ts'
 import { run } from './run.ts'
@@ -14,7 +15,10 @@ let dir: string
 beforeEach(() => {
   dir = mkdtempSync(join(tmpdir(), 'opencode-'))
 })
-afterEach(() => rmSync(dir, { recursive: true }))
+afterEach(() => {
+  vi.useRealTimers()
+  rmSync(dir, { recursive: true })
+})
 
 const place = (timeout = 10_000) => ({ cwd: dir, env: process.env, timeout })
 
@@ -58,11 +62,17 @@ it('tells every end of a run by its result', async () => {
 })
 
 it('ends the whole tree of a program that does not answer', async () => {
-  const path = program(`(sleep 1; echo > '${dir}/lives') & wait`)
-  const result = await run(path, [], place(300))
-  expect(result).toMatchObject({ code: 1, stdout: '', stderr: expect.stringContaining('300 ms') })
-  await sleep(1200)
-  expect(existsSync(join(dir, 'lives'))).toBe(false)
+  // The pipe opens when the program's child has started, and ends when that has died.
+  const pipe = join(dir, 'pipe')
+  execFileSync('mkfifo', [pipe])
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const running = run(program(`sleep 60 > '${pipe}' & wait`), [], place(300))
+  const child = await open(pipe)
+  vi.advanceTimersByTime(300)
+  vi.useRealTimers()
+  expect(await running).toMatchObject({ code: 1, stdout: '', stderr: expect.stringContaining('300 ms') })
+  expect(await child.readFile('utf8')).toBe('')
+  await child.close()
 })
 
 it('asks for the version once for every program file', async () => {
