@@ -1,6 +1,6 @@
 import { NotifyOverlay } from '#pages/notices'
 import { installControlBridge } from '#pages/shell/control'
-import { isNotifyWindow, isPopoutWindow, isShotWindow, type RootView, startPage } from '#pages/shell/entry'
+import { isNotifyWindow, type RootView, startPage } from '#pages/shell/entry'
 import { MainApp } from '#pages/shell/root'
 
 /** What each kind of window shows; the first row that fits decides. */
@@ -9,6 +9,4 @@ const rootViews: RootView[] = [
   { fits: () => true, View: MainApp },
 ]
 
-startPage(rootViews)
-// One window answers for the workspaces; two answers to one command would undo each other.
-if (!isPopoutWindow() && !isNotifyWindow() && !isShotWindow()) installControlBridge()
+startPage(rootViews, installControlBridge)

@@ -11,4 +11,11 @@ export {
 } from './settings.ts'
 export { CUSTOM_SOUND, SOUND_OFF } from './sound-choice.ts'
 export { asCountMap, asHotkeyMap, asKeyList, asString, clampInt, clampNum } from './values.ts'
-export { normalizeVoiceTerms, type VoiceTerm } from './voice-terms.ts'
+export {
+  cleanVoiceText,
+  escapeRegExp,
+  normalizeVoiceTerms,
+  scopedVoiceTerms,
+  type VoiceTerm,
+  voiceTermKey,
+} from './voice-terms.ts'

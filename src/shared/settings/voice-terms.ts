@@ -35,7 +35,7 @@ const DEFAULT_VOICE_TERMS: readonly VoiceTerm[] = [
 ]
 
 /** Control characters become spaces, white space runs join: what is left fits a recogniser's hint. */
-function cleanVoiceText(value: unknown): string {
+export function cleanVoiceText(value: unknown): string {
   if (typeof value !== 'string') return ''
   return value
     .replace(/[\u0000-\u001f\u007f-\u009f]/g, ' ')
@@ -43,6 +43,19 @@ function cleanVoiceText(value: unknown): string {
     .trim()
     .slice(0, MAX_TERM_LENGTH)
     .trimEnd()
+}
+
+/** Equal for texts that sound alike: a recogniser is sure neither of letter case nor of "ё". */
+export const voiceTermKey = (text: string): string => text.normalize('NFKC').toLowerCase().replaceAll('ё', 'е')
+
+/** A term as a regular expression that matches just this text. */
+export const escapeRegExp = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+
+/** The terms that count in a workspace, its own first. */
+export function scopedVoiceTerms(terms: readonly VoiceTerm[], workspaceId?: string): VoiceTerm[] {
+  const enabled = terms.filter((term) => term.enabled)
+  const own = enabled.filter((term) => term.workspaceId && term.workspaceId === workspaceId)
+  return [...own, ...enabled.filter((term) => !term.workspaceId)]
 }
 
 export function normalizeVoiceTerms(value: unknown): VoiceTerm[] {

@@ -12,6 +12,9 @@ import { openPhonePane } from './open-panes.ts'
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })
 
+// A counted action is saved a moment later, which must not fall into the end of the run.
+vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+
 const initial = useStore.getState()
 const statsRecord = vi.fn()
 const expand = vi.fn()
@@ -88,7 +91,7 @@ test('a press beside the menu only closes it, unless the control below asks for 
   const pressBeside = async () => {
     await open()
     await act(async () => document.querySelector<HTMLElement>('.agent-menu-backdrop')?.click())
-    await new Promise((resolve) => setTimeout(resolve, 5))
+    await act(async () => vi.advanceTimersByTime(0))
     expect(document.querySelector('[role="menu"]')).toBeNull()
   }
   await pressBeside()

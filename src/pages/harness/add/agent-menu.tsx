@@ -4,7 +4,7 @@ import { openDrawer, useChromeStore } from '#pages/shell/modes'
 import { Popover, tip } from '#pages/shell/ui'
 import { offeredKinds } from '#pages/workspaces/views'
 import type { AgentKind, Workspace } from '#shared/state'
-import { LAPTOP } from '../engines/cards.tsx'
+import { installText, LAPTOP } from '../engines/cards.tsx'
 import { launchEnginePane, useEnginesStore } from '../engines/store.ts'
 import { neighbours } from '../neighbours.ts'
 import { BACKDROP, dismissAndForward } from '../pull/forward.ts'
@@ -84,7 +84,8 @@ export function AgentMenu({ workspace, pos, onClose }: AgentMenuProps) {
   const { conversations, views } = neighbours
   const noFolder = !workspace.root
   const offered = offeredKinds()
-  const opencode = engines.find(({ id }) => id === 'opencode')
+  const missingOpencode = engines.find(({ id, found }) => id === 'opencode' && found === false)
+  const missing = missingOpencode && `не найден в PATH · ${installText(missingOpencode)}`
 
   useEffect(() => void detect(), [detect])
   useLayoutEffect(() => {
@@ -147,9 +148,9 @@ export function AgentMenu({ workspace, pos, onClose }: AgentMenuProps) {
         <Entry
           glyph={<Icon name="opencode" size={16} />}
           name="OpenCode"
-          sub={opencode?.found === false ? `не найден в PATH · ${opencode.install}` : 'opencode в папке проекта'}
+          sub={missing ?? 'opencode в папке проекта'}
           disabled={noFolder}
-          hint={noFolder ? NO_FOLDER : undefined}
+          hint={noFolder ? NO_FOLDER : missing}
           onClick={closing('add-opencode', () => launchEnginePane(workspace.id, 'opencode'))}
         />
         {conversations && (

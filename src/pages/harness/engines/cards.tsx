@@ -83,3 +83,13 @@ export function mergeEngines(probes: readonly EngineProbe[] = []): EngineCard[] 
     }
   })
 }
+
+/** How to get the program; a hint of the main process is a sentence that ends with that. */
+export const installText = ({ install }: EngineCard): string =>
+  install.replace(/^(?:Опционально\. )?Установи [^:]+: /, '')
+
+/** For a shell, which would stumble over a remark in brackets. Where there is no command, the brackets say where to read. */
+export function installCommand(engine: EngineCard): string {
+  const text = installText(engine)
+  return text.startsWith('см. ') ? text : text.replace(/ \([^()]*\)$/, '')
+}

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
 import type { Yelto } from '#bridge'
-import { mergeEngines } from './cards.tsx'
+import { installCommand, mergeEngines } from './cards.tsx'
 import { useEnginesStore } from './store.ts'
 
 const idsOf = (cards: readonly { id: string }[]) => cards.map(({ id }) => id)
@@ -24,6 +24,14 @@ test('what was found out about a program completes its card', () => {
   expect(card('amp')).toMatchObject({ found: false, install: 'npm i -g @sourcegraph/amp' })
   expect(card('kimi')?.install).toBe('uv add kimi')
   expect(card('gemini')?.found).toBeUndefined()
+})
+
+test.each([
+  ['Опционально. Установи Codex CLI: npm i -g @openai/codex', 'npm i -g @openai/codex'],
+  ['Установи OpenCode: npm i -g @opencode/cli (или brew install opencode)', 'npm i -g @opencode/cli'],
+  ['Установи Grok CLI: см. документацию (https://docs.x.ai)', 'см. документацию (https://docs.x.ai)'],
+])('of the hint "%s" the user copies "%s"', (hint, command) => {
+  expect(installCommand(mergeEngines([{ id: 'claude', found: false, hint }])[0]!)).toBe(command)
 })
 
 test('programs are looked for at most once a minute, and a failure keeps what is known', async () => {

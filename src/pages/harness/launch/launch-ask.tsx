@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { Icon } from '#pages/shell/icons'
-import { Button, IconButton } from '#pages/shell/ui'
+import { Button, IconButton, reduceMotion } from '#pages/shell/ui'
 import type { EngineCard } from '../engines/cards.tsx'
 import './launch-ask.css'
 
@@ -33,7 +33,7 @@ const CLOSING = { duration: 240, easing: 'cubic-bezier(.4,0,.2,1)', fill: 'forwa
 
 /** The part of the box that the card takes up; nothing when there is no way to animate from it. */
 function cardClip(box: HTMLElement, cell: HTMLElement): string | undefined {
-  const still = matchMedia('(prefers-reduced-motion: reduce)').matches || typeof box.animate !== 'function'
+  const still = reduceMotion() || typeof box.animate !== 'function'
   const from = cell.getBoundingClientRect()
   if (still || from.width === 0) return undefined
   const to = box.getBoundingClientRect()
@@ -104,15 +104,17 @@ export function LaunchAsk({ ask: { engine, cell, top, closing }, onClose, onClos
     onSubmit(prompt)
   }
 
-  function onKeyDown(event: KeyboardEvent) {
-    if (event.key === 'Escape') {
-      event.preventDefault()
-      event.stopPropagation()
-      leave()
-    } else if (event.key === 'Enter' && !event.shiftKey && !event.nativeEvent.isComposing) {
-      event.preventDefault()
-      send()
-    }
+  function leaveOnEscape(event: KeyboardEvent) {
+    if (event.key !== 'Escape') return
+    event.preventDefault()
+    event.stopPropagation()
+    leave()
+  }
+
+  function sendOnEnter(event: KeyboardEvent) {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+    event.preventDefault()
+    send()
   }
 
   return (
@@ -122,7 +124,9 @@ export function LaunchAsk({ ask: { engine, cell, top, closing }, onClose, onClos
       role="dialog"
       aria-label={`Запрос для ${label}`}
       inert={closing}
+      tabIndex={-1}
       style={{ top }}
+      onKeyDown={leaveOnEscape}
     >
       <div ref={content}>
         <header>
@@ -141,7 +145,7 @@ export function LaunchAsk({ ask: { engine, cell, top, closing }, onClose, onClos
             unsent.set(id, value)
             setText(value)
           }}
-          onKeyDown={onKeyDown}
+          onKeyDown={sendOnEnter}
         />
         <footer>
           <small>Enter — запустить · Shift+Enter — новая строка</small>

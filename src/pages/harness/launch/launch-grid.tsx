@@ -1,13 +1,13 @@
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Icon, type IconName } from '#pages/shell/icons'
-import { IconButton, tip } from '#pages/shell/ui'
+import { FIRST_CLICK_ONLY, IconButton, tip } from '#pages/shell/ui'
 import { isTypingElsewhere, useWorkspaceVisible } from '#pages/terminal'
 import { Logo } from '#pages/workspaces/chrome'
 import { baseName, offeredKinds } from '#pages/workspaces/views'
 import type { AgentKind, Workspace } from '#shared/state'
 import { openPane } from '../add/open-panes.ts'
 import { bridge } from '../bridge.ts'
-import { type EngineCard, LAPTOP } from '../engines/cards.tsx'
+import { type EngineCard, installCommand, installText, LAPTOP } from '../engines/cards.tsx'
 import { launchEnginePane, useEnginesStore } from '../engines/store.ts'
 import { AgentPullButton } from '../pull/pull-button.tsx'
 import { launchAgentBatch } from '../pull/queue.ts'
@@ -32,10 +32,11 @@ export function LaunchGrid({ workspace }: { workspace: Workspace }) {
   const missing = engines.find(({ id, found }) => id === missingId && found === false)
 
   useEffect(() => void detect(), [detect])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the folder's section takes the focus away with it
   useLayoutEffect(() => {
     // Like a terminal that comes into view. From here the next Tab leads to the cards; a card itself would start with a stray Enter.
     if (visible && !isTypingElsewhere()) screen.current?.focus({ preventScroll: true })
-  }, [visible])
+  }, [visible, folderSetupPending])
 
   return (
     <section ref={screen} className="launch" tabIndex={-1} aria-label="Начало работы">
@@ -135,8 +136,9 @@ function Cards({ workspace, disabled, onMissing }: CardsProps) {
     else launchEnginePane(workspace.id, engine.id)
   }
 
+  // A double click on a folder ends over the cards: they move up when the folder's section closes.
   return (
-    <div ref={wrapper} className="launch-grid" data-asking={asking || undefined}>
+    <div ref={wrapper} className="launch-grid" data-asking={asking || undefined} {...FIRST_CLICK_ONLY}>
       <fieldset disabled={disabled} aria-label="Выбрать агента или инструмент" onKeyDown={moveFocus}>
         {engines.map((engine) => (
           <EngineCell
@@ -179,9 +181,6 @@ function Cards({ workspace, disabled, onMissing }: CardsProps) {
   )
 }
 
-/** A hint of the main process is a sentence; what the user copies is the command in it. */
-const installText = (install: string): string => install.replace(/^(?:Опционально\. )?Установи [^:]+: /, '')
-
 const missingText = ({ label }: EngineCard) => `${label} не найден в PATH. Установить: `
 
 interface EngineCellProps {
@@ -193,9 +192,9 @@ interface EngineCellProps {
 }
 
 function EngineCell({ engine, workspace, asked, onStart, onAsk }: EngineCellProps) {
-  const { id, label, glyph, color, found, install, kind } = engine
+  const { id, label, glyph, color, found, kind } = engine
   const cell = useRef<HTMLDivElement>(null)
-  const title = found === false ? missingText(engine) + installText(install) : `${label}: запустить в папке проекта`
+  const title = found === false ? missingText(engine) + installText(engine) : `${label}: запустить в папке проекта`
   const face = (
     <>
       <span style={{ color }}>{glyph}</span>
@@ -238,11 +237,10 @@ function EngineCell({ engine, workspace, asked, onStart, onAsk }: EngineCellProp
 
 function InstallLine({ engine }: { engine: EngineCard }) {
   const [copied, setCopied] = useState(false)
-  const text = installText(engine.install)
 
   async function copy() {
     try {
-      await bridge().clipboardWrite?.(text)
+      await bridge().clipboardWrite?.(installCommand(engine))
       setCopied(true)
     } catch {
       // The button keeps its name: nothing was copied.
@@ -253,7 +251,7 @@ function InstallLine({ engine }: { engine: EngineCard }) {
     <p className="launch-install" role="status">
       <span>
         {missingText(engine)}
-        <code>{text}</code>
+        <code>{installText(engine)}</code>
       </span>
       <button type="button" className="launch-link" onClick={copy}>
         {copied ? 'Скопировано' : 'Скопировать'}

@@ -13,12 +13,15 @@ import { recentRoots } from './workspace-folder.tsx'
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })
 
+// A counted action is saved a moment later, which must not fall into the end of the run.
+vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+
 const initial = useStore.getState()
 const folders = new Set<string>()
 const bridge = {
   enginesDetect: vi.fn(async () => [
     { id: 'gemini', found: true },
-    { id: 'amp', found: false, hint: 'Установи Amp: npm i -g amp' },
+    { id: 'amp', found: false, hint: 'Установи Amp: npm i -g amp (или brew)' },
   ]),
   pathResolve: vi.fn(async (text: string) => {
     const path = text.replace(/^"|"$/g, '').replace(/^~/, '/home/ann')
@@ -66,9 +69,9 @@ const type = (value: string) =>
     Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')?.set?.call(field(), value)
     field().dispatchEvent(new Event('input', { bubbles: true }))
   })
-const press = (key: string) =>
+const press = (key: string, at: Element = field()) =>
   act(async () => {
-    field().dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
+    at.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
   })
 
 beforeEach(() => {
@@ -106,6 +109,9 @@ test('a first task survives its box until it is sent', async () => {
   await press('Escape')
   expect(document.querySelector('textarea')).toBeNull()
   await click('Gemini CLI: запустить с запросом')
+  await press('Escape', button('Свернуть'))
+  expect(document.querySelector('textarea')).toBeNull()
+  await click('Gemini CLI: запустить с запросом')
   expect(field().value).toBe('Собери отчёт')
   await press('Enter')
   expect(bridge.paneSubmit).toHaveBeenCalledWith(panes()?.[0]?.id, 'Собери отчёт')
@@ -120,6 +126,22 @@ test('a new workspace gets a folder of its own and may still choose another', as
   expect(useStore.getState().workspaces[0]).toMatchObject({ root: own, folderSetupPending: true })
   expect(text('h1')).toBe('С чего начнём?')
   expect(text('.project-folder-current span')).toBe(own)
+})
+
+test('a chosen folder leaves the keyboard on the screen, and the rest of its double click starts nothing', async () => {
+  folders.add('/work/blog')
+  await draw({ folderSetupPending: true })
+  await act(async () =>
+    useStore.setState(({ workspaces }) => ({
+      workspaces: [...workspaces, workspace({ id: 'b', root: '/work/blog' })],
+    })),
+  )
+  button('blog').focus()
+  await click('blog')
+  expect(text('h1')).toBe('Начать йелт-кодинг в blog')
+  expect(document.activeElement?.className).toBe('launch')
+  await act(async () => button('Claude Code').dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 })))
+  expect(panes()).toEqual([])
 })
 
 test('without a folder nothing starts, and the reason offers another try', async () => {

@@ -4,6 +4,9 @@ import { useStore } from '#pages/workspaces/store'
 import type { Workspace } from '#shared/state'
 import { launchAgentBatch, useAgentPullQueue } from './queue.ts'
 
+// A counted action is saved a moment later, which must not fall into the end of the run.
+vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+
 const initial = useStore.getState()
 const fitWorkspacePanes = vi.fn()
 

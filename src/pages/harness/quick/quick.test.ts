@@ -1,9 +1,12 @@
 // @vitest-environment happy-dom
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { Yelto } from '#bridge'
 import { useSettingsStore } from '#pages/shell/settings'
 import { bumpQuickAction, pickAutoQuick, resolveQuickBar } from './quick-actions.ts'
 import { resolveSessionCommands } from './session-commands.ts'
+
+// A counted action is saved a moment later, which must not fall into the end of the run.
+vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
 
 test.each([
   [{}, 4, ['add-claude', 'add-codex', 'add-opencode', 'add-shell']],
@@ -17,6 +20,11 @@ test('the manual bar keeps the order, each action once, and leaves out what the 
   const ids = (popout: boolean) => resolveQuickBar(settings, popout).map(({ id }) => id)
   expect(ids(false)).toEqual(['settings', 'command'])
   expect(ids(true)).toEqual(['command'])
+})
+
+test('the automatic bar fills the place of an action that leads nowhere', () => {
+  const bar = resolveQuickBar({ quickBarMode: 'auto', quickBarAutoCount: 2 }, false, (id) => id !== 'add-codex')
+  expect(bar.map(({ id }) => id)).toEqual(['add-claude', 'add-opencode'])
 })
 
 test('only known actions are counted', () => {

@@ -78,10 +78,13 @@ function useSize() {
 /** Cards go after a while, but not from under the pointer. */
 function useExpiry() {
   const expires = useNotices(({ cards, expandedId }) => cards.some(({ id, sticky }) => !sticky && id !== expandedId))
+  const empty = useNotices(({ cards }) => cards.length === 0)
   const hovered = useRef(false)
   useEffect(() => {
     // A stack that is gone tells of no pointer that leaves it.
-    hovered.current = false
+    if (empty) hovered.current = false
+  }, [empty])
+  useEffect(() => {
     if (!expires) return
     const tick = () => hovered.current || useNotices.getState().expire(Date.now())
     const timer = setInterval(tick, EXPIRY_TICK_MS)

@@ -37,6 +37,8 @@ const press = (key: string, shiftKey = false) =>
     document.querySelector('textarea')!.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey, bubbles: true }))
   })
 const wait = (ms: number) => act(async () => vi.advanceTimersByTimeAsync(ms))
+const hover = (type: string) =>
+  act(async () => document.querySelector('main')!.dispatchEvent(new PointerEvent(type, { bubbles: true })))
 const OPEN = '[aria-label^="Развернуть"]'
 
 beforeEach(async () => {
@@ -84,8 +86,6 @@ test('cards go after twelve seconds, but not the open one, a sticky one or any u
   await post('plain')
   await wait(11_500)
   expect(titles()).toHaveLength(3)
-  const hover = (type: string) =>
-    act(async () => document.querySelector('main')!.dispatchEvent(new PointerEvent(type, { bubbles: true })))
   await hover('pointerover')
   await wait(5000)
   expect(titles()).toHaveLength(3)
@@ -93,6 +93,20 @@ test('cards go after twelve seconds, but not the open one, a sticky one or any u
   await wait(500)
   expect(titles()).toEqual(['open', 'sticky'])
   expect(cards().map((card) => card.textContent?.includes('📌'))).toEqual([false, true])
+})
+
+test('a card that is closed after a long read stays under the pointer, and the next stack starts without it', async () => {
+  await post('a')
+  await hover('pointerover')
+  await click(OPEN)
+  await wait(20_000)
+  await click('[aria-label="Свернуть"]')
+  await wait(1000)
+  expect(titles()).toEqual(['a'])
+  await click('[aria-label="Убрать"]')
+  await post('b')
+  await wait(12_000)
+  expect(titles()).toEqual([])
 })
 
 test('a reply goes to the pane and takes the card and the keyboard along', async () => {

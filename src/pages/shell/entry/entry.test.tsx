@@ -15,6 +15,7 @@ const Broken = () => {
 
 const crashReport = vi.fn()
 const browserHideAll = vi.fn()
+const installControl = vi.fn()
 
 beforeEach(() => {
   document.body.innerHTML = '<div id="root"></div>'
@@ -48,21 +49,38 @@ test('the first view that fits the window is shown', async () => {
     { fits: isNotifyWindow, View: Cards },
     { fits: () => true, View: Main },
   ]
-  await act(async () => startPage(views))
+  await act(async () => startPage(views, installControl))
   expect(document.body.textContent).toBe('карточки')
   expect(document.documentElement.className).toBe('notify-window')
 })
 
+test.each([
+  ['', 1],
+  ['popout=w1', 0],
+  ['notify', 0],
+  ['shot=1', 0],
+])('the window "%s" installs the control bridge %i times, and is shown if that fails', async (fragment, times) => {
+  location.hash = fragment
+  const failing = () => {
+    throw new Error('нет канала')
+  }
+  await act(async () => startPage([{ fits: () => true, View: Main }], failing))
+  expect(document.body.textContent).toBe('главное')
+  expect(crashReport.mock.calls).toEqual(
+    Array(times).fill([expect.stringMatching(/^control-bridge: Error: нет канала/)]),
+  )
+})
+
 test('a page that cannot draw itself says so, and the crash log gets the reason', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  await act(async () => startPage([{ fits: () => true, View: Broken }]))
+  await act(async () => startPage([{ fits: () => true, View: Broken }], installControl))
   expect(document.querySelector('[role=alert]')?.textContent).toContain('нет раскладки')
   expect(crashReport).toHaveBeenCalledWith(expect.stringMatching(/^drawing: Error: нет раскладки\n.*Broken/s))
   expect(browserHideAll).toHaveBeenCalledOnce()
 })
 
 test('errors outside of drawing are reported, and a stray drop does not leave the page', async () => {
-  await act(async () => startPage([{ fits: () => true, View: Main }]))
+  await act(async () => startPage([{ fits: () => true, View: Main }], installControl))
   crashReport.mockClear()
   dispatchEvent(new ErrorEvent('error', { message: 'Script error.' }))
   expect(crashReport).toHaveBeenCalledWith('error: Script error.')

@@ -3,7 +3,7 @@ import { createRoot } from 'react-dom/client'
 import '../themes/index.ts'
 import { reportCrash } from './crash-report.ts'
 import { ErrorBoundary } from './error-boundary.tsx'
-import { isNotifyWindow } from './window-kind.ts'
+import { isNotifyWindow, isPopoutWindow, isShotWindow } from './window-kind.ts'
 import './page.css'
 
 export interface RootView {
@@ -18,10 +18,16 @@ function ignoreStrayDrops() {
 }
 
 /** The last step of the page's script: shows the first view that fits the window. */
-export function startPage(views: readonly RootView[]): void {
+export function startPage(views: readonly RootView[], installControlBridge: () => void): void {
   addEventListener('error', ({ error, message }) => reportCrash('error', error?.stack ? error : message))
   addEventListener('unhandledrejection', ({ reason }) => reportCrash('unhandledrejection', reason))
   ignoreStrayDrops()
+  try {
+    // One window answers for the workspaces; two answers to one command would undo each other.
+    if (!isPopoutWindow() && !isNotifyWindow() && !isShotWindow()) installControlBridge()
+  } catch (error) {
+    reportCrash('control-bridge', error)
+  }
   // Before the first drawing: only the cards of a notice window may show, never its background.
   document.documentElement.classList.toggle('notify-window', isNotifyWindow())
   try {

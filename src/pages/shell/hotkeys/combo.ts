@@ -150,12 +150,15 @@ export function normalizeKeyToken(written: string): string {
   return NAMED_KEYS.find((name) => name.toLowerCase() === token.toLowerCase()) ?? token
 }
 
+/** Every "+" but the one in the name of the keypad's plus key. */
+const BETWEEN_TOKENS = /(?<!num)\+/i
+
 /** Any accepted way to write a combination in, the canonical one out; empty when it has no key. */
 export function normalizeCombo(combo: string): string {
   if (!combo) return ''
   const modifiers = new Set<Modifier>()
   let key = ''
-  for (const piece of combo.split('+')) {
+  for (const piece of combo.split(BETWEEN_TOKENS)) {
     const modifier = MOD_ALIASES.get(piece.trim().toLowerCase())
     if (modifier) modifiers.add(modifier)
     else key = normalizeKeyToken(piece)

@@ -47,6 +47,12 @@ test.each([
   expect(comboFromEvent(press(code, key, held))).toBe(combo)
 })
 
+test("an action can be put on the keypad's plus key", () => {
+  const combo = comboFromEvent(press('NumpadAdd', '+', ctrl))
+  expect(resolveHotkeyMap(settings({ 'font-bigger': combo }), false, false).get(combo)?.id).toBe('font-bigger')
+  expect(fromAccelerator(toAccelerator(combo, false), false)).toBe('Ctrl+Num+')
+})
+
 test('mouse buttons but the primary and the secondary one make combinations', () => {
   const buttons = [0, 1, 2, 3, 4, 5, 19, 20, -1].map((button) =>
     comboFromMouse(new MouseEvent('mousedown', { button })),
@@ -58,6 +64,7 @@ test.each([
   ['Ctrl+Plus', 'Ctrl++'],
   ['Ctrl++', 'Ctrl++'],
   ['Ctrl+', 'Ctrl++'],
+  ['ctrl+num+', 'Ctrl+Num+'],
   ['Ctrl+Shift', ''],
   ['', ''],
   [' ctrl + alt + c', 'Ctrl+Alt+C'],

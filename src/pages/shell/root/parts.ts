@@ -1,3 +1,4 @@
+import { initToasts } from '#pages/community'
 import { connectHarness, harnessPart } from '#pages/harness'
 import { noticesPart, sounds } from '#pages/notices'
 import {
@@ -11,7 +12,7 @@ import {
 import { hasSettingsPage, Onboarding, SettingsView } from '#pages/settings'
 import { connectTerminalNeighbours, initUiScale, PaneCopyBadge, paneActions, SoundPicker } from '#pages/terminal'
 import { ErrorBoundary, gotoPane } from '#pages/workspaces/chrome'
-import { initAttention, MainCanvasView, offeredKinds } from '#pages/workspaces/views'
+import { initAttention, MainCanvasView, offeredKinds, requestTransfer, TransferHost } from '#pages/workspaces/views'
 import type { PagePart } from './page-part.ts'
 
 /** Everything that the page consists of, a row for each subsystem: what has no row has no place in the page. */
@@ -20,7 +21,8 @@ export const PARTS: readonly PagePart[] = [
   {
     screens: { canvas: MainCanvasView },
     watchers: [initAttention],
-    views: { ErrorBoundary, gotoPane },
+    layers: [{ View: TransferHost, popout: true }],
+    views: { ErrorBoundary, gotoPane, requestTransfer },
   },
   // Terminals
   {
@@ -38,6 +40,8 @@ export const PARTS: readonly PagePart[] = [
       { View: CommandPaletteHost, popout: true },
     ],
   },
+  // Community and achievements
+  { watchers: [initToasts] },
   // Settings
   { SettingsScreen: SettingsView, Onboarding, frame: { hasSettingsPage } },
 ]

@@ -82,6 +82,18 @@ test('what could not be saved goes with the next save', async () => {
   expect(settingsSave).toHaveBeenCalledTimes(2)
 })
 
+test('a failed save does not bring back a value that a later save has replaced', async () => {
+  const state = await openPage()
+  settingsSave.mockRejectedValueOnce(new Error('Нет места'))
+  state().update({ fontSize: 14, soundVolume: 0.1 })
+  const first = state().flush()
+  state().update({ fontSize: 15 })
+  await Promise.allSettled([first, state().flush()])
+  expect(state().settings).toMatchObject({ fontSize: 15, soundVolume: 0.1 })
+  await state().flush()
+  expect(stored).toMatchObject({ fontSize: 15, soundVolume: 0.1 })
+})
+
 test('another window changes everything but what is being changed here', async () => {
   const state = await openPage()
   state().update({ fontSize: 14 })

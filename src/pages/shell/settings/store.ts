@@ -31,6 +31,8 @@ let pending: Change = {}
 let inFlight: Promise<void> = Promise.resolve()
 /** Tells an answer whether the user has gone on meanwhile. */
 let editRevision = 0
+/** By key: the revision of its last change. */
+const editedAt = new Map<string, number>()
 
 const bridge = () => globalThis.yelto ?? {}
 
@@ -45,7 +47,9 @@ async function save(change: Change, revision: number): Promise<void> {
     const settings = { ...answer, ...typedText(change), ...pending }
     useSettingsStore.setState(revision === editRevision ? { settings, saveError: null } : { saveError: null })
   } catch (error) {
-    pending = { ...change, ...pending }
+    // A key that was changed again has its newer value pending, or already in a later save.
+    const unsaved = Object.entries(change).filter(([key]) => editedAt.get(key)! <= revision)
+    pending = { ...Object.fromEntries(unsaved), ...pending }
     const reason = messageOf(error)
     useSettingsStore.setState({ saveError: `Настройки не сохранены. ${reason}` })
     throw error
@@ -84,6 +88,7 @@ export const useSettingsStore = create<SettingsState>()((set) => ({
   },
   update(change) {
     editRevision++
+    for (const key of Object.keys(change)) editedAt.set(key, editRevision)
     pending = { ...pending, ...change }
     set(({ settings }) => ({ settings: { ...settings, ...change } }))
     clearTimeout(timer)

@@ -15,6 +15,8 @@ export interface MenuItem {
   checked?: boolean
   disabled?: boolean
   danger?: boolean
+  /** The item can be dragged as well; the menu closes when the drag ends. */
+  drag?: { start(data: DataTransfer): void; end(): void }
   run(): void
 }
 
@@ -94,7 +96,7 @@ export function Menu({ at, onClose, label, entries, align }: MenuProps) {
           // biome-ignore-start lint/suspicious/noArrayIndexKey: entries of an open menu keep their places
           if (entry === 'separator') return <hr key={index} />
           if ('heading' in entry) return <h3 key={index}>{entry.heading}</h3>
-          return <MenuRow key={index} item={entry} signs={signs} run={run} />
+          return <MenuRow key={index} item={entry} signs={signs} run={run} onClose={onClose} />
           // biome-ignore-end lint/suspicious/noArrayIndexKey: entries of an open menu keep their places
         })}
       </div>
@@ -107,10 +109,11 @@ interface MenuRowProps {
   /** Whether labels leave room for icons. */
   signs: boolean
   run(item: MenuItem): void
+  onClose(): void
 }
 
-function MenuRow({ item, signs, run }: MenuRowProps) {
-  const { label, icon, hint, tooltip, checked, disabled, danger } = item
+function MenuRow({ item, signs, run, onClose }: MenuRowProps) {
+  const { label, icon, hint, tooltip, checked, disabled, danger, drag } = item
   return (
     // biome-ignore lint/a11y/useAriaPropsSupportedByRole: only the role that takes it gets a value
     <button
@@ -121,6 +124,15 @@ function MenuRow({ item, signs, run }: MenuRowProps) {
       className={danger ? 'ui-menu-item ui-menu-danger' : 'ui-menu-item'}
       onPointerMove={({ currentTarget }) => currentTarget.focus({ preventScroll: true })}
       onClick={() => run(item)}
+      draggable={drag !== undefined}
+      onDragStart={(event) => {
+        event.stopPropagation()
+        drag?.start(event.dataTransfer)
+      }}
+      onDragEnd={() => {
+        drag?.end()
+        onClose()
+      }}
       {...(tooltip && tip(tooltip))}
     >
       {signs && <Icon name={checked ? 'check' : (icon ?? '')} />}

@@ -1,4 +1,5 @@
 // @vitest-environment happy-dom
+import { act } from 'react'
 import { createRoot } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { MenuItem } from '#pages/shell/ui'
@@ -13,6 +14,8 @@ import { copyBadge } from './copy-badge.tsx'
 import { tunnelLabel, useNetStore } from './network.ts'
 import { paneActions } from './pane-actions.tsx'
 import { SoundPicker } from './sound-picker.tsx'
+
+vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
 
 const claude: Pane = { id: 'p', title: 'Вход', agent: 'claude', agentSessionId: 's' }
 const bridge = {
@@ -109,22 +112,33 @@ test('the menu of an agent pane offers its program, a browser beside it and its 
   expect(labels()).toEqual([])
 })
 
+test('its entries tell what is set, and what still runs', () => {
+  usePaneRuntimeStore.getState().noteLaunch('p', { effort: 'low' })
+  const entries = paneActions('w', { ...claude, effort: 'high', sound: 'off' }) as MenuItem[]
+  expect(entries.map(({ tooltip }) => tooltip)).toEqual([
+    'Claude: модель авто, усилия high\n⚡ Сейчас запущено: low — примените перезапуском\nКлик — выбрать модель и усилия',
+    'Открыть браузер рядом с этим терминалом',
+    'Звук завершения: выключен для этой панели',
+  ])
+})
+
 test('the popover says how the choices take effect', async () => {
   const [agent] = paneActions('w', claude) as MenuItem[]
-  agent?.run()
-  const popover = await vi.waitUntil(() => document.querySelector('.agent-popover'))
-  await vi.waitUntil(() => popover.textContent?.includes('модель — после перезапуска'))
+  await act(async () => agent?.run())
+  const popover = document.querySelector('.agent-popover')!
+  expect(popover.textContent).toContain('модель — после перезапуска')
   expect(popover.textContent).toContain('↻ Перезапустить')
   // Nobody has connected the lists of models and the hand-over of conversations.
   expect([...popover.querySelectorAll('h3')]).toEqual([])
+  await act(async () => popover.querySelector<HTMLElement>('[aria-label="Закрыть (Esc)"]')?.click())
+  expect(popover.isConnected).toBe(false)
 })
 
 test('deleting the sound in use goes back to inheriting', async () => {
   const onChange = vi.fn()
   const root = createRoot(document.createElement('div'))
-  root.render(<SoundPicker target="Терминал" value="custom:own" onChange={onChange} onClose={() => {}} />)
-  const remove = await vi.waitUntil(() =>
-    document.querySelector<HTMLElement>('[aria-label="Удалить звук из библиотеки"]'),
+  await act(async () =>
+    root.render(<SoundPicker target="Терминал" value="custom:own" onChange={onChange} onClose={() => {}} />),
   )
   expect([...document.querySelectorAll('[aria-pressed]')].map((row) => row.textContent)).toEqual([
     '○ Наследовать',
@@ -132,11 +146,10 @@ test('deleting the sound in use goes back to inheriting', async () => {
     '○ Динь',
     '● Гонг',
   ])
-  remove.click()
-  await vi.waitUntil(() => onChange.mock.calls.length > 0)
+  await act(async () => document.querySelector<HTMLElement>('[aria-label="Удалить звук из библиотеки"]')?.click())
   expect(onChange).toHaveBeenCalledWith(undefined)
   expect(neighbours.sounds?.forgetCustomSound).toHaveBeenCalledWith('own')
-  root.unmount()
+  await act(async () => root.unmount())
 })
 
 const NOW = 100 * 60_000

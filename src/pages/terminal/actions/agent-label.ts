@@ -2,6 +2,7 @@ import type { IconName } from '#pages/shell/icons'
 import { harnessOf } from '#shared/harness'
 import type { AgentKind, Pane } from '#shared/state'
 import { neighbours } from '../neighbours.ts'
+import type { PaneRuntime } from '../pane/runtime-store.ts'
 
 export type ProgramId = 'claude' | 'codex' | 'shell' | 'opencode'
 
@@ -35,6 +36,21 @@ export function agentLabel(pane: Pane, program: Program): string {
   }
   const model = neighbours.agentOptions?.modelLabel(pane.agent, pane.model) ?? ''
   return [program.label.toLowerCase(), model.toLowerCase(), pane.effort].filter(Boolean).join('·')
+}
+
+/** `running`: what the program was started with, when that is not what the pane is set to. */
+export function agentTooltip(pane: Pane, program: Program, running: PaneRuntime | undefined): string {
+  if (program.id === 'opencode') {
+    const rights = pane.permissionMode === FULL_RIGHTS ? 'режим «без спроса» (--auto)' : 'права по умолчанию'
+    return `OpenCode: ${rights}\nКлик — перенести беседу, режим прав, перезапуск`
+  }
+  const modelOf = ({ model }: PaneRuntime) => model && neighbours.agentOptions?.modelLabel(pane.agent, model)
+  const started = running && ([modelOf(running), running.effort].filter(Boolean).join('·') || 'авто')
+  return [
+    `${program.label}: модель ${modelOf(pane) || 'авто'}, усилия ${pane.effort || 'авто'}`,
+    ...(started ? [`⚡ Сейчас запущено: ${started} — примените перезапуском`] : []),
+    'Клик — выбрать модель и усилия',
+  ].join('\n')
 }
 
 const PROVIDERS: Partial<Record<string, string>> = { claude: 'Claude', codex: 'Codex', opencode: 'OpenCode' }

@@ -121,6 +121,9 @@ function AgentSettings({ workspaceId, pane, program, at, onClose, initialTarget 
 
   const keepsConversation =
     status !== undefined && (!!pane.conversationId || program.id !== 'claude' || !!pane.agentSessionId)
+  const outlook = keepsConversation
+    ? 'Агент вернётся в ту же сессию.'
+    : 'Беседа восстановится, только если агент уже успел её начать.'
   /** Closes after a restart; else says why there was none. */
   const finish = (problem: string | undefined): void => {
     if (problem === '') onClose()
@@ -196,11 +199,9 @@ function AgentSettings({ workspaceId, pane, program, at, onClose, initialTarget 
         disabled={live === false}
         onClick={async () => finish(await restart(setting))}
         {...tip(
-          `Поднять процесс заново с новыми флагами. ${
-            keepsConversation
-              ? 'Агент вернётся в ту же сессию.'
-              : 'Беседа восстановится, только если агент уже успел её начать.'
-          }`,
+          live === false
+            ? 'Процесс не запущен — перезапускать нечего'
+            : `Поднять процесс заново с новыми флагами. ${outlook}`,
         )}
       >
         ↻ Перезапустить{keepsConversation ? ' (беседа сохранится)' : ''}

@@ -8,7 +8,7 @@ import { addBrowserBeside } from '../links/open-link.ts'
 import { neighbours } from '../neighbours.ts'
 import { showOverPage } from '../over-page.tsx'
 import { isPaneRuntimeStale, usePaneRuntimeStore } from '../pane/runtime-store.ts'
-import { agentLabel, type Program, type ProgramId, programOf, providerLabel } from './agent-label.ts'
+import { agentLabel, agentTooltip, type Program, type ProgramId, programOf, providerLabel } from './agent-label.ts'
 import { PaneAgentPopover } from './agent-popover.tsx'
 import { SoundPicker } from './sound-picker.tsx'
 
@@ -27,11 +27,13 @@ function openAgentPopover(workspaceId: string, paneId: string, initialTarget?: P
 }
 
 function agentItem(workspaceId: string, pane: Pane, program: Program): MenuItem {
-  const stale = program.id !== 'opencode' && isPaneRuntimeStale(usePaneRuntimeStore.getState().runtime[pane.id], pane)
+  const runtime = usePaneRuntimeStore.getState().runtime[pane.id]
+  const stale = program.id !== 'opencode' && isPaneRuntimeStale(runtime, pane)
   return {
     label: program.id === 'opencode' ? 'Агент и права' : 'Модель и усилия',
     icon: program.icon,
     hint: agentLabel(pane, program) + (stale ? ' ⚡' : ''),
+    tooltip: agentTooltip(pane, program, stale ? runtime : undefined),
     run: () => openAgentPopover(workspaceId, pane.id),
   }
 }
@@ -58,11 +60,13 @@ function browserItem(workspace: Workspace, pane: Pane): MenuItem {
   const bound = workspace.panes.find(({ agent, browser }) => agent === 'browser' && browser?.boundPaneId === pane.id)
   if (bound) {
     const focus = (): void => useStore.getState().setActivePane(workspace.id, bound.id)
-    return { label: 'Открыть браузер панели', icon: 'browser', run: focus }
+    const tooltip = `Перейти в браузер этого терминала («${bound.title}»)`
+    return { label: 'Открыть браузер панели', icon: 'browser', tooltip, run: focus }
   }
   return {
     label: 'Браузер рядом',
     icon: 'browser',
+    tooltip: 'Открыть браузер рядом с этим терминалом',
     run() {
       addBrowserBeside(workspace, pane)
       yelto.statsRecord?.('browser_pane_added', { agent: pane.agent })
@@ -73,16 +77,25 @@ function browserItem(workspace: Workspace, pane: Pane): MenuItem {
 /** Names without the imported sounds, which only their own picker has loaded. */
 const soundName = (choice: string | undefined): string => neighbours.sounds?.soundName(choice, []) ?? ''
 
+function inheritedSound({ name, sound }: Workspace): string {
+  if (sound) return `воркспейс «${name}»: ${soundName(sound)}`
+  const { soundOnFinish, soundId } = useSettingsStore.getState().settings
+  return soundOnFinish ? `глобально: ${soundName(soundId)}` : 'глобально выключено'
+}
+
+function ownSound(workspace: Workspace, { sound }: Pane): string {
+  if (!sound) return `наследует (${inheritedSound(workspace)})`
+  return sound === SOUND_OFF ? 'выключен для этой панели' : soundName(sound)
+}
+
 function PaneSoundDialog({ workspace, paneId, onClose }: { workspace: Workspace; paneId: string; onClose(): void }) {
   const pane = usePane(workspace.id, paneId)
-  const { soundOnFinish, soundId } = useSettingsStore(({ settings }) => settings)
   if (!pane) return null
-  const general = soundOnFinish ? `глобально: ${soundName(soundId)}` : 'глобально выключено'
   return (
     <SoundPicker
       target={`Терминал «${pane.title}»`}
       value={pane.sound}
-      inheritHint={workspace.sound ? `воркспейс «${workspace.name}»: ${soundName(workspace.sound)}` : general}
+      inheritHint={inheritedSound(workspace)}
       onChange={(choice) => useStore.getState().setPaneSound(workspace.id, paneId, choice)}
       onClose={onClose}
     />
@@ -93,6 +106,7 @@ const soundItem = (workspace: Workspace, pane: Pane): MenuItem => ({
   label: 'Звук завершения',
   icon: pane.sound === SOUND_OFF ? 'sound-off' : 'sound',
   hint: soundName(pane.sound),
+  tooltip: `Звук завершения: ${ownSound(workspace, pane)}`,
   run() {
     showOverPage((close) => <PaneSoundDialog workspace={workspace} paneId={pane.id} onClose={close} />)
   },

@@ -9,7 +9,8 @@ const COLS = 44
 
 /** Writes a recorded screen, in which "‸" marks the program's cursor, and reads it back as a pane does. */
 async function screen(agent: string, rows: string[]): Promise<GridView> {
-  const term = new headless.Terminal({ cols: COLS, rows: rows.length, allowProposedApi: true })
+  // A row to spare: a line that wraps must not scroll the screen.
+  const term = new headless.Terminal({ cols: COLS, rows: rows.length + 1, allowProposedApi: true })
   const cursorRow = rows.findIndex((row) => row.includes('‸'))
   const [before = '', after = ''] = rows[cursorRow]!.split('‸')
   const lines = rows.with(cursorRow, `${before}\x1b7${after}`)
@@ -149,6 +150,18 @@ test.each([
   ['codex', ['› ‸', '', '  ? for shortcuts']],
 ])('%s: an empty box holds no text', async (agent, rows) => {
   expect(detectInputRegion(await screen(agent, rows))?.total).toBe(0)
+})
+
+test.each([
+  ['shell', 'a blank at the end', ['$ ls -l ‸'], 'ls -l '],
+  ['shell', 'a blank in the last column', [`$ ${'x'.repeat(COLS - 3)} tail‸`, ''], `${'x'.repeat(COLS - 3)} tail`],
+  ['shell', 'no room for a wide character', [`$ ${'x'.repeat(COLS - 3)}日本‸`, ''], `${'x'.repeat(COLS - 3)}日本`],
+  ['claude', 'a blank at the end', [RULE, '❯ почини вход ‸', RULE], 'почини вход '],
+  ['claude', 'a new line just begun', [RULE, '❯ почини вход', '  ‸', RULE], 'почини вход\n'],
+])('%s: with %s every typed character counts', async (agent, _, rows, text) => {
+  const grid = await screen(agent, rows)
+  const region = detectInputRegion(grid)!
+  expect([regionText(region, grid, 0, region.total), region.cursorIdx]).toEqual([text, text.length])
 })
 
 test('a line that fills the width goes on without a line break', async () => {

@@ -57,6 +57,15 @@ function withEnd(row: RegionRow, next: RegionRow | undefined, { cols, line }: Gr
   return { ...row, units: [...(row.units ?? text.slice(row.start, row.end).split('')), ' '] }
 }
 
+/** Blanks are typed text too where the cursor stands behind them, or where a shell's line goes on in the next row. */
+function typedEnd(y: number, text: string, agent: boolean, { cols, cursorX, cursorY, line }: GridView): number {
+  const end = Math.max(textEnd(text), y === cursorY ? cursorX : 0)
+  const below = line(y + 1)
+  if (agent || !below?.isWrapped || (isBlank(below.text) && cursorY <= y)) return end
+  // A wide character that had no room leaves the last cell empty.
+  return Math.max(end, below.cells?.[0]?.width === 2 ? cols - 1 : cols)
+}
+
 /** A prompt mark with the text behind it and the lines that go on under that text. */
 function detectMarkedLine(grid: GridView): InputRegion | undefined {
   const marker = findMarker(grid)
@@ -67,13 +76,14 @@ function detectMarkedLine(grid: GridView): InputRegion | undefined {
     const line = grid.line(y)
     if (!line) break
     const { text, isWrapped } = line
-    const end = textEnd(text)
+    const end = typedEnd(y, text, agent, grid)
     if (y > top && isWrapped) {
       rows.push(withUnits({ y, start: 0, end }, line))
       continue
     }
     const goesOn = !isBlank(text) && !SYSTEM_RE.test(text) && contentStart(text) === textStart && end > textStart
-    if (y > top && !goesOn) break
+    const justBegun = agent && y === grid.cursorY && grid.cursorX >= textStart && contentStart(text) === text.length
+    if (y > top && !goesOn && !justBegun) break
     rows.push(withUnits({ y, start: textStart, end: Math.max(textStart, end) }, line))
   }
   return regionOf(agent ? rows.map((row, i) => withEnd(row, rows[i + 1], grid)) : rows, grid, agent)

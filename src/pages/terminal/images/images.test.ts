@@ -1,12 +1,15 @@
 // @vitest-environment happy-dom
 import headless from '@xterm/headless'
 import type { Terminal } from '@xterm/xterm'
+import { act } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fitIipBox, fitImagesIntoBox } from './fit-box.ts'
 import { installTerminalImages, terminalImageUrl } from './install.ts'
 import { imageLayerContextAttrs } from './layer.ts'
 import { baseName, openImageLightbox } from './lightbox.tsx'
 import { clearIipBox, rewriteImagePlaceholders } from './placeholders.ts'
+
+vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
 
 test.each([
   ['one text', ['a\u2800\u0305\u0305\u2800\u030db'], 'a\x1b[2Cb'],
@@ -116,15 +119,15 @@ test('the layer of pictures lets the text through', () => {
 
 test('the viewer shows one picture at a time, says why one is missing, and closes by Escape', async () => {
   const imageRead = vi.fn(async () => ({ ok: false as const, error: 'Файл больше 50 МБ' }))
-  openImageLightbox('/work/a b.png', { imageRead })
-  await vi.waitUntil(() => document.querySelector('[role=status]')?.textContent === 'Файл больше 50 МБ')
-  openImageLightbox('Картинка', {}, await terminalImageUrl({ blob: new Blob(['x'], { type: 'image/png' }) }))
-  await vi.waitUntil(() => document.querySelector('.lightbox img'))
+  await act(async () => openImageLightbox('/work/a b.png', { imageRead }))
+  expect(document.querySelector('[role=status]')?.textContent).toBe('Файл больше 50 МБ')
+  const source = await terminalImageUrl({ blob: new Blob(['x'], { type: 'image/png' }) })
+  await act(async () => openImageLightbox('Картинка', {}, source))
   expect(document.querySelectorAll('.lightbox')).toHaveLength(1)
   expect(document.querySelector('img')?.src).toBe('data:image/png;base64,eA==')
   const key = new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true })
-  document.body.dispatchEvent(key)
-  await vi.waitUntil(() => !document.querySelector('.lightbox'))
+  await act(async () => document.body.dispatchEvent(key))
+  expect(document.querySelector('.lightbox')).toBeNull()
   expect(key.defaultPrevented).toBe(true)
 })
 

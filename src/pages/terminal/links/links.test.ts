@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import headless from '@xterm/headless'
 import type { ILink, ILinkProvider, Terminal } from '@xterm/xterm'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { act } from 'react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useSettingsStore } from '#pages/shell/settings'
 import { useStore } from '#pages/workspaces/store'
 import type { Pane } from '#shared/state'
@@ -10,6 +11,8 @@ import { createDocWatcher, docCandidates } from './doc-watcher.ts'
 import { isBlankTab, openLink } from './open-link.ts'
 import { oscLinkMismatch } from './osc-link.ts'
 import { registerTerminalLinks } from './provider.ts'
+
+vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
 
 const bridge = {
   pathResolve: vi.fn(),
@@ -39,6 +42,7 @@ beforeEach(() => {
   linkSettings({ linkTarget: 'external', autoOpenAgentDocs: false, browserHomepage: '' })
   filesAre()
 })
+afterEach(() => vi.useRealTimers())
 
 /** Prints rows and asks for the links of each, with the cursor on a prompt of its own below. */
 async function linksIn(rows: string[], cols = 40) {
@@ -60,6 +64,7 @@ async function linksIn(rows: string[], cols = 40) {
 }
 
 test('a path is a link only when the file exists, and never in the prompt', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] })
   filesAre('src/main.ts')
   const { texts, ask } = await linksIn(['see src/main.ts:12 and src/none.ts'])
   expect(await texts(1)).toEqual(['src/main.ts'])
@@ -73,16 +78,13 @@ test('its menu ends with the folder and the copied absolute path', async () => {
   filesAre('src/main.ts')
   const { ask } = await linksIn(['src/main.ts:12'])
   const [link] = await ask(1)
-  link?.activate(new MouseEvent('click', { clientX: 5, clientY: 5 }), link.text)
-  const items = await vi.waitUntil(() => {
-    const found = [...document.querySelectorAll<HTMLElement>('[role=menuitem]')]
-    return found.length > 0 && found
-  })
+  await act(async () => link?.activate(new MouseEvent('click', { clientX: 5, clientY: 5 }), link.text))
+  const items = [...document.querySelectorAll<HTMLElement>('[role=menuitem]')]
   const labels = items.map((item) => item.textContent)
   expect(labels).toEqual(['📄 Открыть файл', '🗂 Показать в папке', '📋 Копировать путь'])
-  items.at(-1)?.click()
+  await act(async () => items.at(-1)?.click())
   expect(bridge.clipboardWrite).toHaveBeenCalledWith('/work/src/main.ts')
-  await vi.waitUntil(() => !document.querySelector('[role=menu]'))
+  expect(document.querySelector('[role=menu]')).toBeNull()
 })
 
 test.each([
@@ -191,7 +193,6 @@ test('documents that an agent names are proposed once, after a pause and only wh
   await vi.advanceTimersByTimeAsync(700)
   expect(bridge.openDoc.mock.calls).toEqual([['/work/docs/plan.md']])
   watcher.dispose()
-  vi.useRealTimers()
 })
 
 test('six documents of a stretch of output count, each once', () => {

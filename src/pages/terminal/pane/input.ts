@@ -1,7 +1,7 @@
 import { codexPlaceholder, findPane } from '#pages/workspaces/model'
 import { useStore } from '#pages/workspaces/store'
 import type { PaneCore } from './core.ts'
-import { isMouseReport, isTerminalReport } from './terminal-data.ts'
+import { isBinaryReport, isMouseReport, isTerminalReport } from './terminal-data.ts'
 import { TypingOrder } from './typing-order.ts'
 
 /** Enough to recognise the echo of typed keys in the widget's text field. */
@@ -38,7 +38,8 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
 
   const sendInput = (data: string): void => {
     if (!isTerminalReport(data)) revision++
-    yelto.ptyInput?.(paneId, data)
+    if (isBinaryReport(data)) yelto.ptyInput?.(paneId, data, true)
+    else yelto.ptyInput?.(paneId, data)
   }
 
   const remember = (data: string): void => {

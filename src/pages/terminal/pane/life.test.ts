@@ -141,6 +141,25 @@ describe('what a pane finds when it opens', () => {
     expect(text()).toBe('refused\n— процесс завершён (код 1) —')
   })
 
+  test('a program that ends while the pane asks for it: its exit, and nothing starts', async () => {
+    const ptyHas = async () => {
+      sendExit({ paneId: 'p1', exitCode: 2 })
+      return false
+    }
+    const { bridge, text, view } = await open({ bridge: { ptyHas } })
+    expect([text(), view().exitCode]).toEqual(['\n— процесс завершён (код 2) —', 2])
+    expect(bridge.ptySpawn).not.toHaveBeenCalled()
+  })
+
+  test('a program that was woken out of sight: its next sleep is noticed', async () => {
+    const { noteAsleep } = usePaneRuntimeStore.getState()
+    noteAsleep('p1')
+    const { view } = await open({ bridge: live() })
+    expect(view().sleep).toBeNull()
+    noteAsleep('p1')
+    expect(view().sleep).not.toBeNull()
+  })
+
   test('nothing more happens once the view has gone', async () => {
     const { terminal, bridge } = openTestPane()
     terminal.close()
@@ -178,6 +197,15 @@ describe('output', () => {
 })
 
 describe('restart', () => {
+  test('the button gives the keyboard back to the terminal', async () => {
+    const { bridge, terminal, term } = await open()
+    await exit(1)
+    const focus = vi.spyOn(term, 'focus')
+    terminal.restart()
+    expect(bridge.ptySpawn).toHaveBeenCalledTimes(2)
+    expect(focus).toHaveBeenCalledOnce()
+  })
+
   test('two requests end and start the program once', async () => {
     const { bridge } = await open()
     expect([respawnPane('p1'), respawnPane('p1')]).toEqual([true, true])
@@ -283,6 +311,18 @@ describe('input without a program', () => {
     await pass()
     expect(text()).toContain('не отправлено: lost')
     expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', '<paste>a\rb</paste>')
+  })
+
+  test('a draft in a sleeping pane outlives the view', async () => {
+    usePaneRuntimeStore.getState().noteAsleep('p1')
+    const first = openTestPane()
+    await pass()
+    first.type('half a ')
+    first.terminal.close()
+    const { bridge, type } = await open()
+    type('thought\r')
+    await pass()
+    expect(bridge.paneSubmit).toHaveBeenCalledExactlyOnceWith('p1', 'half a thought')
   })
 
   test('the control service can wake it', async () => {

@@ -69,17 +69,13 @@ function registerPane(core: PaneCore): void {
   })
 }
 
-/** Reports of the old mouse protocol come as bytes; those above 127 would reach the program as two. */
-const isPlainText = (bytes: string): boolean => !/[^\x00-\x7f]/.test(bytes)
-
 function listenToWidget(core: PaneCore): void {
   const { paneId, page, widget, input } = core
   const { term } = widget
   const listeners = [
     term.onData(input.onTypedData),
-    term.onBinary((bytes) => {
-      if (isPlainText(bytes)) input.onTypedData(bytes)
-    }),
+    // Reports of the old mouse protocol come this way.
+    term.onBinary(input.onTypedData),
     term.onTitleChange((title) => {
       const session = page.pane().agent === 'codex' && codexTerminalSessionId(title)
       if (session) useStore.getState().bindCodexSession(paneId, session)
@@ -163,7 +159,11 @@ export function openPane({ paneId, host, widget, page, support, shown }: PaneSet
   core.fitting.follow()
 
   return {
-    restart: core.process.restart,
+    restart() {
+      core.process.restart()
+      // The button that has the keyboard is about to go.
+      widget.term.focus()
+    },
     setShown: core.output.setShown,
     setActive,
     applySettings: core.renderer.applySettings,

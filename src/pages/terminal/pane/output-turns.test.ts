@@ -7,6 +7,9 @@ import { parseInTurns } from './output-turns.ts'
 const PIECE = 'a line of a flood\r\n'.repeat(1700)
 
 test('terminals take turns, the one with the keyboard first, and each keeps its own order', async () => {
+  // Each look at the clock takes a millisecond, whatever the machine does meanwhile.
+  let now = 0
+  vi.spyOn(performance, 'now').mockImplementation(() => ++now)
   const parsed: string[] = []
   const open = (name: string) => {
     const textarea = document.createElement('textarea')
@@ -16,19 +19,19 @@ test('terminals take turns, the one with the keyboard first, and each keeps its 
     let count = 0
     const write = (text: string) => {
       const label = `${name}${count++}`
-      term.write(text, () => parsed.push(label))
+      return new Promise((done) => term.write(text, () => done(parsed.push(label))))
     }
     return { textarea, write, end }
   }
   const [left, right, typed, closed] = [open('l'), open('r'), open('t'), open('c')]
   typed.textarea.focus()
-  for (let n = 0; n < 30; n++) for (const one of [left, right]) one.write(PIECE)
-  closed.write('never')
+  const floods = Array.from({ length: 30 }, () => [left.write(PIECE), right.write(PIECE)]).flat()
+  void closed.write('never')
   closed.end()
-  await vi.waitFor(() => expect(parsed.length).toBeGreaterThan(0), { interval: 0 })
+  await floods[0]
   const before = parsed.length
-  typed.write('echo')
-  await vi.waitFor(() => expect(parsed).toHaveLength(61), { interval: 1 })
+  await Promise.all([typed.write('echo'), ...floods])
+  expect(parsed).toHaveLength(61)
   expect(parsed[before]).toBe('t0')
   const of = (name: string) => parsed.filter((label) => label.startsWith(name))
   for (const name of ['l', 'r']) expect(of(name)).toEqual(Array.from({ length: 30 }, (_, n) => `${name}${n}`))

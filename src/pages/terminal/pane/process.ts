@@ -69,6 +69,8 @@ export function createProcess(core: PaneCore): Process {
     const pane = page.pane()
     // Whoever starts the process first has done what a pending respawn wanted.
     cancelRespawn()
+    // An exit that still waits is that of the process before.
+    earlyExit = undefined
     state.exited = false
     state.liveFrame = false
     core.sleep.dropHeld()
@@ -195,6 +197,9 @@ export function createProcess(core: PaneCore): Process {
     // The process may have ended while its screen was on the way.
     if (state.exited) return
     state.liveFrame = true
+    // It may have been started out of this window's sight; under an old mark its next sleep would go unnoticed.
+    runtime().clearExit(paneId)
+    if (!state.sleeping) runtime().clearAsleep(paneId)
     const pane = page.pane()
     const launch = snapshot?.launch
     if (launch && launch.agent !== pane.agent) {
@@ -264,6 +269,9 @@ export function createProcess(core: PaneCore): Process {
       if (state.disposed) return
       starting.traceMark('has')
       if (alive) return attachToLive()
+      // It ended between the mount and the question.
+      if (earlyExit && respawnTimer === undefined) runtime().noteExit(paneId, earlyExit.exitCode)
+      earlyExit = undefined
       const exitCode = runtime().exited[paneId]
       if (exitCode !== undefined) return showEnded(exitCode)
       const asleep = await sleeps()

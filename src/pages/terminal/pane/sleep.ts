@@ -10,6 +10,9 @@ const RESTART_LINE = dimLine('перезапуск')
 const undeliveredLine = (text: string): string =>
   dimLine(`не отправлено: ${sanitizePaste(text).replace(/[\r\n\t]+/g, ' ')}`)
 
+/** The view of a sleeping pane goes when its workspace is hidden; what was typed into it waits here for the next. */
+const leftAsleep = new Map<string, TypedState>()
+
 /** What is typed into a pane without a running program, and its delivery once there is one again. */
 export interface Sleep {
   enterSleep(): void
@@ -101,8 +104,13 @@ export function createSleep(core: PaneCore): Sleep {
     state.liveFrame = false
     starting.endStarting('sleep')
     output.say(PROGRAM_GONE)
-    showBadge({ waking: false, preview: '', restart: false })
+    hold(leftAsleep.get(paneId) ?? emptyTyped())
+    leftAsleep.delete(paneId)
   }
+
+  core.onEnd(() => {
+    if (state.sleeping && held) leftAsleep.set(paneId, held)
+  })
 
   core.onEnd(
     usePaneRuntimeStore.subscribe((now, before) => {

@@ -9,6 +9,9 @@ const ANSWER_RE = /\x1b\[[IO]|\x1b\[\??\d+;\d+R|\x1b\[[?>]?[\d;]*c|\x1bP[\s\S]*?
 export const isMouseReport = (data: string): boolean =>
   data.startsWith('\x1b') && data.replace(MOUSE_REPORT_RE, '') === ''
 
+/** A mouse report in the X10 form has one byte for each number, also beyond column 95, where it is no UTF-8. */
+export const isBinaryReport = (data: string): boolean => isMouseReport(data) && /[\x80-\xff]/.test(data)
+
 /** Something that the widget tells the program by itself, not a key of the user. */
 export const isTerminalReport = (data: string): boolean =>
   data.startsWith('\x1b') && data.replace(MOUSE_REPORT_RE, '').replace(ANSWER_RE, '') === ''

@@ -77,6 +77,11 @@ export function watchTextField(core: PaneCore): TextField {
     core.clipboard.pasteText(text)
   }
 
+  /** The widget sends a finished composition from a timer and leaves it in the field, where it would pass for new text. */
+  const dropComposed = (): void => {
+    setTimeout(() => composing || takeText(), 0)
+  }
+
   const noteKeyDown = (event: KeyboardEvent): void => {
     if (event.keyCode === 229 || event.key === 'Process') countSpace('p229')
     if (event.code !== 'Space') return
@@ -106,6 +111,7 @@ export function watchTextField(core: PaneCore): TextField {
   field.addEventListener('keypress', (event) => event.key === ' ' && countSpace('kp'), early)
   field.addEventListener('compositionstart', () => (composing = true), early)
   field.addEventListener('compositionend', () => (composing = false), early)
+  field.addEventListener('compositionend', dropComposed, { signal })
 
   return {
     get composing() {

@@ -5,7 +5,7 @@ import { type KeyScene, keyAction } from './keys.ts'
 import { overlapLength } from './overlap.ts'
 import { PasteDedup, TerminalClipboardQueue, wrapPaste } from './paste.ts'
 import { quotePath } from './path-quoting.ts'
-import { isMouseReport, isTerminalReport, visibleChars } from './terminal-data.ts'
+import { isBinaryReport, isMouseReport, isTerminalReport, visibleChars } from './terminal-data.ts'
 import { emptyTyped, feedTyped, typedPreview, wakesPane } from './typed-input.ts'
 
 test.each([
@@ -18,6 +18,14 @@ test.each([
 ])('$data as a report of the widget', ({ data, mouse, report }) => {
   expect([isMouseReport(data), isTerminalReport(data)]).toEqual([mouse, report])
 })
+
+test.each([
+  { name: 'an old mouse report from column 96', data: '\x1b[M \x80!', binary: true },
+  { name: 'one from row 223', data: '\x1b[M !\xff', binary: true },
+  { name: 'one from column 95', data: '\x1b[M \x7f!', binary: false },
+  { name: 'a letter with an accent', data: 'é', binary: false },
+  { name: 'the same with Alt', data: '\x1bé', binary: false },
+])('whether $name goes as bytes', ({ data, binary }) => expect(isBinaryReport(data)).toBe(binary))
 
 test('only what leaves a mark on the screen counts as visible', () => {
   expect(visibleChars('\x1b]0;title\x07\x1b[1;31mab c\x1b[0m\x1b7\r\n\x1b]2;cut off')).toBe(3)

@@ -9,8 +9,8 @@ const CLICK_LINES = 3
 /** One turn must not send a full-screen program to the other end of its text. */
 const MAX_KEYS = 5
 const BURST_MS = 400
-/** The old mouse report has one byte for a column; bytes above 127 would reach the program as two. */
-const MAX_LEGACY_CELL = 95
+/** The old mouse report has one byte for a column, and counts from 32. */
+const MAX_LEGACY_CELL = 223
 const JUMP_LINES = 2
 
 /** The pane scrolls itself: in halves for a wheel that clicks, at once for a touchpad, by keys where programs do it. */

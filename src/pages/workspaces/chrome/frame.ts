@@ -60,7 +60,7 @@ export interface Frame {
   /** Asks while agents of the workspace work or wait. */
   confirmArchive(workspace: Workspace): boolean | Promise<boolean>
 
-  quickBar(settings: AppSettings, popout: boolean): readonly QuickItem[]
+  quickBar(settings: AppSettings, popout: boolean, offered: (id: string) => boolean): readonly QuickItem[]
   quickActionOffered(id: string): boolean
   /** Runs it on the window's workspace. */
   quickAction(id: string): void

@@ -53,10 +53,25 @@ function taskBoxItem(workspace: Workspace, on: boolean): MenuItem[] {
   ]
 }
 
+/** Without working copies its tick would promise that agents can't spoil each other's work. */
+function parallelItem({ id, parallel }: Workspace): MenuItem[] {
+  if (!frame.quickActionOffered('worktree')) return []
+  return [
+    {
+      label: 'Окна не мешают друг другу',
+      icon: 'branch',
+      tooltip:
+        'Каждое новое окно агента работает в своей копии проекта, а готовую работу выпускает на прод по очереди: окна не мешают друг другу. Действует в проектах под git.',
+      checked: parallel !== false,
+      run: () => useStore.getState().setWorkspaceParallel(id, parallel === false),
+    },
+  ]
+}
+
 /** Every action on a workspace, for the menu in the title bar. */
 export function workspaceMenu(workspace: Workspace, popout: boolean, taskBoxOn: boolean): MenuEntry[] {
-  const { id, panes, layoutMode = 'split', parallel, sound, background } = workspace
-  const { setLayoutMode, setWorkspaceParallel } = useStore.getState()
+  const { id, panes, layoutMode = 'split', sound, background } = workspace
+  const { setLayoutMode } = useStore.getState()
   const settings = popout
     ? []
     : quick('Настроить эту панель…', 'gear', 'settings', { tooltip: 'Выбрать, какие кнопки стоят в шапке воркспейса' })
@@ -77,14 +92,7 @@ export function workspaceMenu(workspace: Workspace, popout: boolean, taskBoxOn: 
     ...quick('Агент в своей ветке…', 'branch', 'worktree', {
       tooltip: 'Несколько рабочих копий репозитория — по терминалу в каждой ветке, параллельно',
     }),
-    {
-      label: 'Окна не мешают друг другу',
-      icon: 'branch',
-      tooltip:
-        'Каждое новое окно агента работает в своей копии проекта, а готовую работу выпускает на прод по очереди: окна не мешают друг другу. Действует в проектах под git.',
-      checked: parallel !== false,
-      run: () => setWorkspaceParallel(id, parallel === false),
-    },
+    ...parallelItem(workspace),
     'separator',
     ...quick(popout ? 'Встроить обратно' : 'Отдельное окно', popout ? 'dock' : 'popout', 'popout'),
     ...quick('Открыть папку проекта', 'folder', 'folder', { disabled: !workspace.root }),

@@ -1,6 +1,8 @@
 import { vi } from 'vitest'
 import type { Pane, SavedState, StoredState, Workspace } from '#shared/state'
 import type { SessionRow } from '../model/index.ts'
+// Compiled with the test's file: on a busy machine that takes longer than one test may.
+import './index.ts'
 
 export const pane = (id: string, extra: Partial<Pane> = {}): Pane => ({ id, title: id, agent: 'shell', ...extra })
 

@@ -1,7 +1,7 @@
 import type { ComponentType, ReactNode } from 'react'
 import type { MenuEntry } from '#pages/shell/ui'
 import type { AgentKind, Pane, Workspace } from '#shared/state'
-import type { PaneRef } from './drag/payload.ts'
+import type { PaneTransfer } from './drag/payload.ts'
 
 export type AgentStatus = 'working' | 'waiting' | 'idle'
 
@@ -54,8 +54,8 @@ export interface Around {
   usePaneTouched(paneId: string): boolean
   /** Whether the workspace shows the task box of its own agent. */
   useTaskBox(workspaceId: string): boolean
-  /** Asks to carry a conversation into another pane; without it, panes take no drops in their middle. */
-  requestTransfer?(transfer: { from: PaneRef; to: PaneRef }): void
+  /** Asks to carry a conversation into another pane. */
+  requestTransfer(transfer: PaneTransfer): void
   /** Native views follow their panes on every picture while these are dragged or resized. */
   setPanesInteracting(paneIds: readonly string[], on: boolean): void
   /** Entries at the top of a pane's menu: its agent, its browser, its sound. */
@@ -86,6 +86,7 @@ export const around: Around = {
   openThread: () => {},
   usePaneTouched: () => false,
   useTaskBox: () => false,
+  requestTransfer: () => {},
   setPanesInteracting: () => {},
   paneActions: () => [],
   soundName: (choice) => choice,

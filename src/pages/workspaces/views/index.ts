@@ -27,6 +27,7 @@ export {
   selectSidebarPanes,
   useWorkspaceReorder,
 } from './drag/sidebar.ts'
+export { requestTransfer, TransferHost } from './drag/transfer.tsx'
 export { MainCanvasView } from './main-canvas/main-canvas-view.tsx'
 export {
   addPaneBody,
@@ -38,6 +39,7 @@ export {
   type PaneKind,
 } from './pane-kinds.ts'
 export { closePane } from './panes/actions.ts'
+export { dragUnlessOwnPress } from './panes/own-press.ts'
 export { baseName, relativeFolder } from './panes/place.ts'
 export { insertPrompt } from './workspace/insert-prompt.ts'
 export { WorkspaceDeck } from './workspace/workspace-deck.tsx'

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { Icon } from '#pages/shell/icons'
 import { Button, Popover, tip } from '#pages/shell/ui'
 import { firstGrapheme } from '../../model/index.ts'
 import { ColorRow } from './color-row.tsx'
@@ -30,7 +31,8 @@ export function EmojiPicker({ anchor, value, title = 'Выбор значка', 
     onClose()
   }
 
-  const found = searchEmoji(query)
+  const listed = searchEmoji(query)
+  const found = listed.length > 0 ? listed : pasted(query)
   const grid = (items: readonly Emoji[]) => <EmojiGrid items={items} value={value} onChoose={choose} />
   return (
     <Popover at={anchor} label={title} className="emoji-picker" onClose={onClose}>
@@ -51,6 +53,7 @@ export function EmojiPicker({ anchor, value, title = 'Выбор значка', 
         </>
       )}
       <div className="emoji-head">
+        <Icon name="search" />
         <input
           type="search"
           // biome-ignore lint/a11y/noAutofocus: the picker was opened to find something
@@ -68,12 +71,11 @@ export function EmojiPicker({ anchor, value, title = 'Выбор значка', 
       </div>
       <div className="emoji-body">
         {query.trim() ? (
-          <>
-            {grid(found.length > 0 ? found : pasted(query))}
-            {found.length === 0 && (
-              <p>Ничего не нашлось. Можно вставить любой эмодзи в поле поиска — он появится здесь.</p>
-            )}
-          </>
+          found.length > 0 ? (
+            grid(found)
+          ) : (
+            <p>Ничего не нашлось. Можно вставить любой эмодзи в поле поиска — он появится здесь.</p>
+          )
         ) : (
           <>
             {recent.length > 0 && <h3>Недавние</h3>}
@@ -94,7 +96,7 @@ export function EmojiPicker({ anchor, value, title = 'Выбор значка', 
 /** An emoji that the table lacks can still be chosen. */
 function pasted(query: string): Emoji[] {
   const e = firstGrapheme(query.trim())
-  return /\p{Extended_Pictographic}/u.test(e) ? [{ e, k: e }] : []
+  return /[\p{Extended_Pictographic}\p{Regional_Indicator}]/u.test(e) ? [{ e, k: e }] : []
 }
 
 function EmojiGrid({

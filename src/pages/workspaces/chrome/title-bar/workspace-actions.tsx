@@ -29,7 +29,7 @@ export function WorkspaceActions({ workspace, popout }: Props) {
   const settings = useSettingsStore((store) => store.settings)
   const laptop = frame.useLaptopEngine()
   const taskBoxOn = around.useTaskBox(workspace.id)
-  const quickBar = frame.quickBar(settings, popout).filter(({ id }) => frame.quickActionOffered(id))
+  const quickBar = frame.quickBar(settings, popout, frame.quickActionOffered)
 
   useEffect(() => frame.detectEngines(), [])
 
@@ -76,7 +76,7 @@ function QuickButton({ item, workspace }: { item: QuickItem; workspace: Workspac
   const shown = useChromeStore(({ drawer, promptsOpen }) => drawer === id || (id === 'prompts' && promptsOpen))
   const face = (
     <>
-      <Icon name={icon} />
+      <Icon name={id === 'layout' && workspace.layoutMode === 'canvas' ? 'canvas' : icon} />
       {short && <span>{short}</span>}
     </>
   )

@@ -16,6 +16,7 @@ export function WorkspaceTitle({ workspace, popout }: { workspace: Workspace; po
       <EditableLabel
         className="title-place"
         value={workspace.name}
+        title={`${workspace.name}\nДвойной клик — переименовать`}
         onSubmit={(name) => useStore.getState().renameWorkspace(workspace.id, name)}
       />
       {!popout && (

@@ -4,7 +4,7 @@ import { IconButton, tip } from '#pages/shell/ui'
 import type { Pane, Workspace } from '#shared/state'
 import { useStore } from '../../store/index.ts'
 import { around } from '../../views/around.ts'
-import { closePane, kindOf } from '../../views/index.ts'
+import { closePane, dragUnlessOwnPress, kindOf } from '../../views/index.ts'
 import { frame } from '../frame.ts'
 
 interface Props {
@@ -24,7 +24,9 @@ export function browserHint({ browser }: Pane): string {
 
 function rowHint(pane: Pane): string {
   const { label } = kindOf(pane)
-  return [pane.model ? `${label} · ${pane.model}` : label, pane.cwd].filter(Boolean).join('\n')
+  // The row may have cut the title short.
+  const title = pane.title !== label && pane.title
+  return [title, pane.model ? `${label} · ${pane.model}` : label, pane.cwd].filter(Boolean).join('\n')
 }
 
 export function PaneRow({ workspace, pane, selected, onChoose, onDragStart, onDragEnd }: Props) {
@@ -42,7 +44,7 @@ export function PaneRow({ workspace, pane, selected, onChoose, onDragStart, onDr
     // biome-ignore lint/a11y/noStaticElementInteractions: dragging is for the pointer; the menu of the pane does the same
     <div
       className="pane-row"
-      draggable
+      {...dragUnlessOwnPress('.pane-row-close')}
       data-selected={selected || undefined}
       onDragStart={onDragStart}
       onDragEnd={onDragEnd}
@@ -67,8 +69,6 @@ export function PaneRow({ workspace, pane, selected, onChoose, onDragStart, onDr
         size={12}
         label={`Закрыть «${title}»`}
         className="pane-row-close"
-        draggable={false}
-        onMouseDown={(event) => event.stopPropagation()}
         onClick={() => closePane(workspace.id, id)}
       />
     </div>

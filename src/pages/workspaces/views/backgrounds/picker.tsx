@@ -160,8 +160,14 @@ export function BackgroundPicker({ target, value, onChange, onClose, inheritHint
             />
           </div>
         ))}
-        <Button className="bg-upload" disabled={busy} onClick={importOwn} {...tip('PNG, JPEG, WebP или AVIF до 24 МБ')}>
-          ＋ Загрузить
+        <Button
+          icon="plus"
+          className="bg-upload"
+          disabled={busy}
+          onClick={importOwn}
+          {...tip('PNG, JPEG, WebP или AVIF до 24 МБ')}
+        >
+          Загрузить
         </Button>
       </div>
       {pictures.length === 0 && (

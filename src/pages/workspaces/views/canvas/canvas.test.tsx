@@ -32,6 +32,8 @@ const at = (x: number, y: number, z: number): PaneGeom => ({ x, y, w: 300, h: 20
 const saved = (id: string) => useStore.getState().workspaces[0]?.panes.find((one) => one.id === id)?.geom
 
 beforeEach(async () => {
+  // A press leaves a use mark, whose delayed save must not come between those that are counted.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
   vi.stubGlobal('yelto', {})
   replaceBridge({ saveState })
@@ -50,6 +52,7 @@ afterEach(async () => {
   await act(async () => root.unmount())
   document.body.replaceChildren()
   vi.unstubAllGlobals()
+  vi.useRealTimers()
 })
 
 it('moves a window by its head and tells the store at the end', async () => {

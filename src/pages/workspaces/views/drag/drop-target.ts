@@ -14,8 +14,8 @@ const bandOf = (size: number): number => Math.min(MAX_BAND, Math.max(MIN_BAND, s
 
 type Box = Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>
 
-/** The side of a target that the pointer means; none in its middle, unless `whole` leaves it no middle. */
-export function dropSideAt({ left, top, width, height }: Box, x: number, y: number, whole = false): Side | undefined {
+/** The side of a target that the pointer means; none in its middle. */
+export function dropSideAt({ left, top, width, height }: Box, x: number, y: number): Side | undefined {
   if (!(width > 0 && height > 0)) return undefined
   const bandW = bandOf(width)
   const bandH = bandOf(height)
@@ -26,7 +26,7 @@ export function dropSideAt({ left, top, width, height }: Box, x: number, y: numb
     ['bottom', (top + height - y) / bandH],
   ]
   const [side, depth] = depths.reduce((least, next) => (next[1] < least[1] ? next : least))
-  return whole || depth < 1 ? side : undefined
+  return depth < 1 ? side : undefined
 }
 
 export const paneAcceptsDrop = (target: Pane, source?: PaneRef): boolean =>
@@ -69,8 +69,7 @@ export function usePaneDropTarget(
     const sideOf = ({ currentTarget, clientX, clientY }: DragEvent): Side | undefined => {
       const source = currentPaneDrag()
       if (!input.current.move || source?.workspaceId !== workspaceId) return undefined
-      // A middle that takes nothing would be a place where a drop is lost.
-      return dropSideAt(currentTarget.getBoundingClientRect(), clientX, clientY, !around.requestTransfer)
+      return dropSideAt(currentTarget.getBoundingClientRect(), clientX, clientY)
     }
     const leave = (): void => {
       depth.current = 0
@@ -86,9 +85,8 @@ export function usePaneDropTarget(
         if (!accepts(event)) return
         event.preventDefault()
         const side = sideOf(event)
-        const over = side !== undefined || around.requestTransfer !== undefined
-        event.dataTransfer.dropEffect = side ? 'move' : over ? 'copy' : 'none'
-        setHover((last) => (last.over === over && last.side === side ? last : { over, side }))
+        event.dataTransfer.dropEffect = side ? 'move' : 'copy'
+        setHover((last) => (last.over && last.side === side ? last : { over: true, side }))
       },
       onDragLeave(event) {
         if (accepts(event) && --depth.current <= 0) leave()
@@ -103,7 +101,7 @@ export function usePaneDropTarget(
         const source = readPaneDrag(event.dataTransfer)
         if (!source || source.paneId === target.id) return
         if (side && source.workspaceId === workspaceId) input.current.move?.(source, side)
-        else around.requestTransfer?.({ from: source, to: { workspaceId, paneId: target.id } })
+        else around.requestTransfer({ from: source, to: { workspaceId, paneId: target.id } })
       },
     }
   }, [workspaceId])

@@ -46,7 +46,7 @@ export function ImportPicker({ items, areaSize, onImportedBlock, onClose }: Impo
   return groups.map(({ workspace, panes }) => (
     <section key={workspace.id}>
       <header className="import-group">
-        <span className="import-dot" style={{ background: workspace.color ?? 'var(--accent)' }} />
+        <span className="import-dot" style={{ background: workspace.selColor || workspace.color || 'var(--accent)' }} />
         <h3>{workspace.name}</h3>
         <Button
           kind="quiet"

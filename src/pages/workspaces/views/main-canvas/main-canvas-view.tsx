@@ -1,5 +1,6 @@
 import { type ReactNode, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { useSettingsOpen } from '#pages/shell/modes'
 import { useSettingsStore } from '#pages/shell/settings'
 import { record } from '#pages/shell/statistics'
 import type { LayoutNode, Workspace } from '#shared/state'
@@ -136,7 +137,9 @@ export function MainCanvasView() {
 /** The title bar's place for the actions of the screen. */
 function useHeaderSlot(): Element | null {
   const [slot, setSlot] = useState<Element | null>(null)
-  useLayoutEffect(() => setSlot(document.getElementById('main-canvas-actions')), [])
+  const settingsOpen = useSettingsOpen(({ open }) => open)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the place goes while the settings stand beside the canvas
+  useLayoutEffect(() => setSlot(document.getElementById('main-canvas-actions')), [settingsOpen])
   return slot
 }
 

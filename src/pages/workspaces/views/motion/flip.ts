@@ -1,18 +1,11 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
+import { reduceMotion } from '#pages/shell/ui'
 import { gestureActive, type Rect } from '../../layout/index.ts'
 
 export const MOVE_MS = 170
 export const ENTER_MS = 180
 export const EXIT_MS = 140
 export const EASE = 'cubic-bezier(.2,.8,.2,1)'
-
-export function reducedMotion(): boolean {
-  try {
-    return matchMedia('(prefers-reduced-motion: reduce)').matches
-  } catch {
-    return false
-  }
-}
 
 /** Moves an element that already stands at its new place from its old one, so that nothing inside sees other sizes. */
 export function flipFrames(from: Rect, to: Rect): Keyframe[] | undefined {
@@ -50,7 +43,7 @@ export function useGeomFlip(element: RefObject<HTMLElement | null>, geom: Rect, 
     const skipped = skip.current
     previous.current = { x, y, w, h }
     skip.current = false
-    if (!from || !element.current || !enabled || skipped || gestureActive() || reducedMotion()) return
+    if (!from || !element.current || !enabled || skipped || gestureActive() || reduceMotion()) return
     playMove(element.current, from, previous.current)
   }, [element, enabled, skip, x, y, w, h])
 }

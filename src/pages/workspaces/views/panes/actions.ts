@@ -4,6 +4,7 @@ import type { Side } from '../../layout/index.ts'
 import { useStore, type WorkspaceStore } from '../../store/index.ts'
 import { around } from '../around.ts'
 import { bridge } from '../bridge.ts'
+import { endPaneDrag, writePaneDrag } from '../drag/payload.ts'
 import { neighbourAt } from './neighbour.ts'
 
 export function closePane(workspaceId: string, paneId: string): void {
@@ -29,10 +30,18 @@ const isOnMainCanvas = ({ mainCanvasAuto, mainCanvasAutoSlots, mainCanvas }: Wor
   mainCanvasAuto ? mainCanvasAutoSlots.includes(paneId) : mainCanvas.some((item) => item.paneId === paneId)
 
 export function mainCanvasItem(workspaceId: string, paneId: string): MenuItem {
-  const { addToMainCanvas, removeFromMainCanvas } = useStore.getState()
-  return isOnMainCanvas(useStore.getState(), paneId)
-    ? { label: 'Убрать с главного холста', icon: 'grid', run: () => removeFromMainCanvas(paneId) }
-    : { label: 'На главный холст', icon: 'grid', run: () => addToMainCanvas(workspaceId, paneId) }
+  const { addToMainCanvas, removeFromMainCanvas, poppedOut } = useStore.getState()
+  if (isOnMainCanvas(useStore.getState(), paneId)) {
+    return { label: 'Убрать с главного холста', icon: 'grid', run: () => removeFromMainCanvas(paneId) }
+  }
+  const item: MenuItem = { label: 'На главный холст', icon: 'grid', run: () => addToMainCanvas(workspaceId, paneId) }
+  // The main canvas takes no panes of a workspace that has a window of its own.
+  if (poppedOut.includes(workspaceId)) return { ...item, disabled: true }
+  return {
+    ...item,
+    tooltip: '➕ на главный холст (клик) или перетащи на «Главный холст»',
+    drag: { start: (data) => writePaneDrag(data, { workspaceId, paneId }), end: endPaneDrag },
+  }
 }
 
 export const splitItems = (workspaceId: string, paneId: string): MenuItem[] => [

@@ -7,16 +7,11 @@ import { useStore } from '../../store/index.ts'
 import { around } from '../around.ts'
 import { hasOwnBar, type PaneBodyProps } from '../pane-kinds.ts'
 import { paneEntries } from './actions.ts'
+import { isOwnPress } from './own-press.ts'
 import { PaneBody, type PaneBodyPlace } from './pane-body.tsx'
 import { PaneGrip } from './pane-grip.tsx'
 import { PaneHead } from './pane-head.tsx'
 import './panes.css'
-
-/** Presses on these do what they say: they neither move a window nor drag a pane. */
-const OWN_PRESS = 'button, input, textarea'
-
-export const isOwnPress = ({ target }: { target: EventTarget }): boolean =>
-  target instanceof Element && target.closest(OWN_PRESS) !== null
 
 interface PaneCardProps extends Pick<PaneBodyProps, 'workspaceId' | 'pane' | 'root' | 'active' | 'mirror'> {
   ref?: Ref<HTMLElement>

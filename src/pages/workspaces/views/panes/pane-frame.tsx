@@ -7,7 +7,8 @@ import { usePaneDropTarget } from '../drag/drop-target.ts'
 import { endPaneDrag, type PaneRef, writePaneDrag } from '../drag/payload.ts'
 import { kindOf } from '../pane-kinds.ts'
 import { closePane, mainCanvasItem, movePaneTo, splitItems } from './actions.ts'
-import { isOwnPress, PaneCard, PaneStatusWord } from './pane-card.tsx'
+import { dragUnlessOwnPress } from './own-press.ts'
+import { PaneCard, PaneStatusWord } from './pane-card.tsx'
 import { CloseButton, PaneFolder } from './pane-head.tsx'
 import { usePanePlace } from './use-pane-place.ts'
 
@@ -52,7 +53,7 @@ export const PaneFrame = memo(function PaneFrame({ workspaceId, paneId }: PaneFr
 
   function onHeadDragStart(event: DragEvent) {
     const stays = !pane || kindOf(pane).fixed || pane.agent === 'files'
-    if (stays || isOwnPress(event)) event.preventDefault()
+    if (stays) event.preventDefault()
     else writePaneDrag(event.dataTransfer, { workspaceId, paneId })
   }
 
@@ -66,7 +67,7 @@ export const PaneFrame = memo(function PaneFrame({ workspaceId, paneId }: PaneFr
       onFocus={focus}
       listeners={{ onMouseDown: focus, ...drop }}
       onArrow={(to) => movePaneTo(workspaceId, paneId, to)}
-      bar={{ draggable: true, onDragStart: onHeadDragStart, onDragEnd: endPaneDrag }}
+      bar={{ ...dragUnlessOwnPress(), onDragStart: onHeadDragStart, onDragEnd: endPaneDrag }}
       note={
         <>
           <PaneStatusWord pane={pane} />

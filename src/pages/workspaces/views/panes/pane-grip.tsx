@@ -3,7 +3,8 @@ import { Icon } from '#pages/shell/icons'
 import { tip } from '#pages/shell/ui'
 import type { Pane } from '#shared/state'
 import type { Side } from '../../layout/index.ts'
-import { type AgentStatus, around } from '../around.ts'
+import type { AgentStatus } from '../around.ts'
+import { bridge } from '../bridge.ts'
 import { endPaneDrag, writePaneDrag } from '../drag/payload.ts'
 import { kindOf } from '../pane-kinds.ts'
 
@@ -14,7 +15,7 @@ const STATUS_TITLES: Record<AgentStatus, string> = {
 }
 
 const dragHint = (): string =>
-  around.requestTransfer
+  bridge().sessionTransfer
     ? 'Перетащи на другой терминал — там откроется копия этой беседы. На «Главный холст» в сайдбаре — панель встанет на холст.'
     : 'Перетащи на «Главный холст» в сайдбаре — панель встанет на холст.'
 

@@ -46,6 +46,7 @@ export function PaneHead({
       <EditableLabel
         className="pane-title"
         value={pane.title}
+        title={`${pane.title}\nДвойной клик — переименовать`}
         stopPropagation
         onSubmit={(title) => useStore.getState().renamePane(workspaceId, pane.id, title)}
       />

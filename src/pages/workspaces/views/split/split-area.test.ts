@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { LayoutNode, SavedState } from '#shared/state'
 import { discreteRelayoutRecent } from '../../layout/index.ts'
 import { replaceBridge, useStore } from '../../store/index.ts'
@@ -52,7 +52,9 @@ const show = (area: SplitArea, tree: LayoutNode, more: Partial<SplitInput> = {})
 
 const layout = () => useStore.getState().workspaces[0]?.layout
 
+afterEach(() => vi.useRealTimers())
 beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['performance'] })
   saves.length = 0
   played.length = 0
   replaceBridge({ saveState: (state) => saves.push(structuredClone(state)) })

@@ -1,4 +1,5 @@
 import type { RefObject } from 'react'
+import { reduceMotion } from '#pages/shell/ui'
 import type { LayoutNode } from '#shared/state'
 import {
   type AreaBounds,
@@ -16,7 +17,7 @@ import {
   usable,
 } from '../../layout/index.ts'
 import { useStore } from '../../store/index.ts'
-import { EASE, ENTER_MS, EXIT_MS, playMove, reducedMotion } from '../motion/flip.ts'
+import { EASE, ENTER_MS, EXIT_MS, playMove } from '../motion/flip.ts'
 
 /** Fired on the area after its panes and bars have been placed. */
 export const LAYOUT_EVENT = 'yelto:layout'
@@ -72,7 +73,7 @@ export class SplitArea {
     const relayout = !this.dragging && (tree !== this.shown?.tree || maximized !== this.shown?.maximized)
     this.shown = { tree, maximized }
     if (relayout) markDiscreteRelayout()
-    this.place(relayout && this.rects !== undefined && !reducedMotion())
+    this.place(relayout && this.rects !== undefined && !reduceMotion())
   }
 
   /** The area has another size. */

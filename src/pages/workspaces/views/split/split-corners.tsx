@@ -43,9 +43,11 @@ export function SplitCorners({ area, root, nativePanes }: SplitCornersProps) {
     return () => element?.removeEventListener(LAYOUT_EVENT, recompute)
   }, [root, recompute])
 
-  function onPointerDown(event: PointerEvent, { bars }: Corner) {
+  function onPointerDown(event: PointerEvent, index: number) {
     event.preventDefault()
     event.stopPropagation()
+    // Asked for now: a grid that was built anew has other splits at the same places.
+    const bars = cornersOf(area.placedBars)[index]?.bars ?? []
     const moves = bars.flatMap(({ id, axis }) => {
       const move = area.takeBar(id, axis === 'x' ? event.clientX : event.clientY)
       return move ? [({ clientX, clientY }: MouseEvent) => move(axis === 'x' ? clientX : clientY)] : []
@@ -66,13 +68,13 @@ export function SplitCorners({ area, root, nativePanes }: SplitCornersProps) {
     })
   }
 
-  return corners.map((corner) => (
+  return corners.map((corner, index) => (
     <div
       key={`${Math.round(corner.x)}:${Math.round(corner.y)}`}
       className="split-corner"
       style={{ left: corner.x, top: corner.y }}
       {...tip('Потяните угол — соседние терминалы поменяют размер сразу по двум осям')}
-      onPointerDown={(event) => onPointerDown(event, corner)}
+      onPointerDown={(event) => onPointerDown(event, index)}
     />
   ))
 }

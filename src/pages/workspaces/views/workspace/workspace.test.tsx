@@ -5,9 +5,12 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { useChromeStore } from '#pages/shell/modes'
 import { inputDrops, usePaneRuntimeStore } from '#pages/terminal'
 import type { AgentKind, LayoutNode } from '#shared/state'
+import { collectPaneIds } from '../../layout/index.ts'
 import { useStore } from '../../store/index.ts'
 import { pane, workspace } from '../../store/testing.ts'
 import { connectViews } from '../around.ts'
+import { endPaneDrag } from '../drag/payload.ts'
+import { requestTransfer, TransferHost } from '../drag/transfer.tsx'
 import { insertPrompt } from './insert-prompt.ts'
 import { WorkspaceDeck } from './workspace-deck.tsx'
 
@@ -24,7 +27,14 @@ const drawn: string[] = []
 const killed: string[] = []
 
 const show = (activeId: string | undefined, poppedOut: string[] = []) =>
-  act(async () => root.render(<WorkspaceDeck activeId={activeId} poppedOut={poppedOut} />))
+  act(async () =>
+    root.render(
+      <>
+        <WorkspaceDeck activeId={activeId} poppedOut={poppedOut} />
+        <TransferHost />
+      </>,
+    ),
+  )
 const mounted = () =>
   [...document.querySelectorAll<HTMLElement>('.workspace-view')].map((view) => [
     view.querySelector<HTMLElement>('[data-workspace-area]')?.dataset.workspaceArea,
@@ -36,6 +46,7 @@ beforeEach(() => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
   vi.stubGlobal('yelto', { ptyKill: (id: string) => killed.push(id) })
   connectViews({
+    requestTransfer,
     usePaneStatus(id) {
       drawn.push(id)
       return undefined
@@ -57,6 +68,8 @@ afterEach(async () => {
   document.body.replaceChildren()
   drawn.length = killed.length = 0
   vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+  endPaneDrag()
 })
 
 it('keeps opened workspaces mounted and shows the active one', async () => {
@@ -110,6 +123,69 @@ it('ends the process of a pane before the pane is gone', async () => {
   await act(async () => frame('b').querySelector<HTMLElement>('.pane-close')?.click())
   expect([killed, useStore.getState().workspaces[0]?.panes.map(({ id }) => id)]).toEqual([['b'], ['a', 'c']])
   expect(frame('b')).toBeNull()
+})
+
+/** Drags one pane by its head to a point of another, which is 400 × 300 px. */
+async function dropPane(source: string, target: string, clientX: number, clientY: number) {
+  const dataTransfer = new DataTransfer()
+  const fire = (element: Element, type: string) =>
+    act(async () =>
+      element.dispatchEvent(
+        Object.assign(new Event(type, { bubbles: true, cancelable: true }), { dataTransfer, clientX, clientY }),
+      ),
+    )
+  frame(target).getBoundingClientRect = () => new DOMRect(0, 0, 400, 300)
+  await fire(frame(source).querySelector('.pane-head')!, 'dragstart')
+  await fire(frame(target), 'dragover')
+  await fire(frame(target), 'drop')
+}
+const tree = () => useStore.getState().workspaces[0]!.layout
+const dialog = () => document.querySelector('[role=dialog]')
+
+it('moves a pane that is dropped at an edge, and asks about its conversation in the middle', async () => {
+  await show('w1')
+  await dropPane('c', 'a', 50, 150)
+  expect([collectPaneIds(tree()), dialog()]).toEqual([['c', 'a', 'b'], null])
+  const before = tree()
+  await dropPane('b', 'a', 200, 150)
+  expect(tree()).toBe(before)
+  expect(dialog()?.querySelector('h2')?.textContent).toBe('Перенести беседу из «b» в «a»?')
+  await act(async () => useStore.getState().removePane('w1', 'b'))
+  expect(dialog()?.querySelector('h2')?.textContent).toBe('Перенос не выполнен')
+  await act(async () => dialog()?.querySelector<HTMLElement>('footer button')?.click())
+  expect(dialog()).toBeNull()
+})
+
+it('starts no drag of a pane from a button of its head', async () => {
+  await show('w1')
+  const head = frame('a').querySelector<HTMLElement>('.pane-head')!
+  const dragsFrom = async (selector: string) => {
+    await act(async () =>
+      head.querySelector(selector)?.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true })),
+    )
+    return head.draggable
+  }
+  expect([await dragsFrom('.pane-close'), await dragsFrom('.pane-title'), await dragsFrom('.pane-more')]).toEqual([
+    false,
+    true,
+    false,
+  ])
+})
+
+it('keeps a corner working when the grid is built anew at the same places', async () => {
+  vi.spyOn(HTMLElement.prototype, 'clientWidth', 'get').mockReturnValue(1600)
+  vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(900)
+  await show('w1')
+  const tile = () => act(async () => useStore.getState().fitWorkspacePanes('w1'))
+  await tile()
+  await tile()
+  const fire = (target: EventTarget, type: string, clientX: number, clientY: number) =>
+    act(async () => target.dispatchEvent(new PointerEvent(type, { bubbles: true, buttons: 1, clientX, clientY })))
+  await fire(document.querySelector('.split-corner')!, 'pointerdown', 800, 450)
+  await fire(window, 'pointermove', 900, 500)
+  await fire(window, 'pointerup', 900, 500)
+  const { width, height } = frame('a').parentElement!.style
+  expect([width, height]).toEqual(['895px', '495px'])
 })
 
 it('gives a prompt to the program, or to the pane when none runs', () => {
