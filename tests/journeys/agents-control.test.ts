@@ -5,9 +5,8 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import type { AgentStatusEvent } from '#main/harness'
 import type { AgentRun } from '../agents/home.ts'
-import { createAgentUser, statusOf } from './support/agents.ts'
+import { createAgentUser, followStatuses, statusOf } from './support/agents.ts'
 import { launch, until } from './support/application.ts'
 import { screenOf, screenShows } from './support/terminal.ts'
 
@@ -49,11 +48,7 @@ test('hooks stand beside those of the user, report in order, and go without a tr
   expect(Object.keys(hooks)).toHaveLength(10)
 
   const panes = Array.from({ length: 30 }, (_, at) => `p${at}`)
-  await page.evaluate(() => {
-    const seen: unknown[] = []
-    Object.assign(globalThis, { seen })
-    yelto.onAgentStatus?.((record) => void seen.push(record))
-  })
+  const statusesOf = await followStatuses(page)
   const report = async (paneId: string) => {
     for (const event of ['UserPromptSubmit', 'PermissionRequest', 'Stop']) {
       const env = { ...run.env, YELTO_PANE_ID: paneId }
@@ -63,13 +58,10 @@ test('hooks stand beside those of the user, report in order, and go without a tr
     }
   }
   await Promise.all(panes.map(report))
-  const seen = await page.evaluate(() => (globalThis as unknown as { seen: AgentStatusEvent[] }).seen)
   for (const paneId of panes) {
-    expect(seen.filter((record) => record.paneId === paneId).map(({ status }) => status)).toEqual([
-      'working',
-      'waiting',
-      'idle',
-    ])
+    // A script does not wait for a busy application to read its post.
+    await until('the end of the turn', async () => (await statusesOf(paneId)).includes('idle'))
+    expect(await statusesOf(paneId)).toEqual(['working', 'waiting', 'idle'])
   }
 
   await user.quit()
@@ -82,12 +74,14 @@ test('hooks stand beside those of the user, report in order, and go without a tr
 test('prompts wait for the human and never reach a shell; an agent learns what became of another', async () => {
   const page = await user.start()
   const { paneId, run } = await startClaude()
+  await user.call('POST', '/agents/wait-ready', { paneId })
+  const askedAt = Date.now()
   expect(await submit(paneId, 'раз\nдва\nтри\nчетыре\nпять')).toBe(true)
   const [paste, enter] = await until('the prompt', () => run.input().length === 2 && run.input())
   expect(paste?.data).toBe('\x1b[200~раз\nдва\nтри\nчетыре\nпять\x1b[201~')
   expect(enter?.data).toBe('\r')
-  // 450 ms lie between them, of which a busy machine takes some to read the first
-  expect(Number(enter?.at) - Number(paste?.at)).toBeGreaterThan(350)
+  // A program that is ready gets the text at once, but on a busy machine it reads it late.
+  expect(Number(enter?.at) - askedAt).toBeGreaterThan(440)
 
   await until('the answer', async () => (await statusOf(page, paneId)) === 'idle')
   await keepsDraft(page, paneId)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createAgentUser, statusOf } from './support/agents.ts'
+import { createAgentUser, followStatuses, statusOf } from './support/agents.ts'
 import { until } from './support/application.ts'
 import { screenShows, typeLine } from './support/terminal.ts'
 
@@ -19,8 +19,9 @@ test.each([
 
   await screenShows(page, paneId, /[›❯>]|ctrl\+p/)
   await page.waitForTimeout(500)
+  const statusesOf = await followStatuses(page)
   await typeLine(page, paneId, 'думай 2; ответь 42')
-  await until('work', async () => (await statusOf(page, paneId)) === 'working')
+  await until('work', async () => (await statusesOf(paneId)).includes('working'))
   await until('the end of the turn', async () => (await statusOf(page, paneId)) === 'idle', 30_000)
   expect(await page.evaluate((id) => yelto.lastResponse?.(id), paneId)).toContain('42')
 

@@ -49,6 +49,8 @@ async function attach(title: string): Promise<Page> {
   )
 }
 
+const soon = <T>(check: () => T | Promise<T>) => vi.waitFor(check, 60_000)
+
 const loaded = (page: AppPage) => new Promise<void>((done) => page.on('loaded', done))
 
 beforeAll(async () => {
@@ -94,7 +96,7 @@ afterAll(async () => {
 test('a window shows its page, which has the transport and nothing else of ours', async () => {
   const page = await attach('Проба')
   expect(await page.evaluate(() => [document.body.dataset.found, isSecureContext])).toEqual(['', true])
-  expect(window.bounds()).toEqual({ x: 90, y: 70, width: 700, height: 500 })
+  await soon(() => expect(window.bounds()).toEqual({ x: 90, y: 70, width: 700, height: 500 }))
   expect(await page.evaluate('transport.ask(\'["scale",["мир"]]\')')).toBe('{"scale":1}')
   expect(asked).toEqual([['scale', ['мир']]])
 })
@@ -102,14 +104,14 @@ test('a window shows its page, which has the transport and nothing else of ours'
 test('answers and events come in the order in which they were sent', async () => {
   const page = await attach('Проба')
   await page.evaluate(`transport.post('["r",1,"sum",[2,3]]'); transport.post('["r",2,"sum",[]]')`)
-  await vi.waitFor(async () =>
+  await soon(async () =>
     expect(await page.evaluate('heard.splice(0)')).toEqual([
       ['a', 1, true, 5],
       ['a', 2, false, 'нечего складывать'],
     ]),
   )
   for (let n = 0; n < 1000; n++) window.page.send('n', n)
-  await vi.waitFor(async () => expect(await page.evaluate('heard.length')).toBe(1000))
+  await soon(async () => expect(await page.evaluate('heard.length')).toBe(1000))
   expect(await page.evaluate(`heard.every(([kind, channel, [n]], at) => kind === 'e' && n === at)`)).toBe(true)
 })
 
@@ -124,7 +126,7 @@ test('short output of one stream overtakes the flood of another, and nothing els
   for (const name of ['b0', 'a20', 'b1']) send('output', name[0], name)
   send('other', 'answer')
   send('output', 'b', 'b2')
-  await vi.waitFor(async () => expect(await page.evaluate('heard.length')).toBe(25), { timeout: 20_000 })
+  await soon(async () => expect(await page.evaluate('heard.length')).toBe(25))
   expect(await page.evaluate(`heard.map(([, , args]) => args.at(-1).split(':')[0])`)).toEqual([
     ...flood.slice(0, 4),
     ...['b0', 'b1'],
@@ -137,7 +139,7 @@ test('of many messages from a page none is lost or out of turn', async () => {
   const page = await attach('Проба')
   messages.length = 0
   await page.evaluate(`for (let n = 0; n < ${MESSAGES}; n++) transport.post('["m",0,"n",[' + n + ']]')`)
-  await vi.waitFor(() => expect(messages.length).toBe(MESSAGES), { timeout: 60_000, interval: 100 })
+  await soon(() => expect(messages.length).toBe(MESSAGES))
   expect(messages.findIndex(([, [n]], at) => n !== at)).toBe(-1)
 })
 
@@ -147,9 +149,9 @@ test('a long text arrives whole in both directions', async () => {
   const text = 'ж😀"\\\\\r\n'.repeat(50_000) + '/* ж */ \ud83d `$`'.repeat(10_000)
   await page.evaluate('heard.length = 0')
   window.page.send('text', text)
-  await vi.waitFor(async () => expect(await page.evaluate('heard.length')).toBe(1), { timeout: 20_000 })
+  await soon(async () => expect(await page.evaluate('heard.length')).toBe(1))
   await page.evaluate(`transport.post(JSON.stringify(['m', 0, 'text', heard[0][2]]))`)
-  await vi.waitFor(() => expect(messages).toHaveLength(1), { timeout: 20_000 })
+  await soon(() => expect(messages).toHaveLength(1))
   expect(messages[0]![1][0] === text).toBe(true)
 })
 
@@ -159,10 +161,10 @@ test('a page cannot leave: the address is handed out instead', async () => {
   const page = await attach('Проба')
   await page.click('#out')
   await page.evaluate(`open('mailto:a@example.com'); void setTimeout(() => (location.href = 'https://example.com/b'))`)
-  await vi.waitFor(() =>
+  await soon(() =>
     expect(left).toEqual(['https://example.com/a?b=1&c', 'mailto:a@example.com', 'https://example.com/b']),
   )
-  await vi.waitFor(async () => expect(await page.title()).toBe('Проба'))
+  await soon(async () => expect(await page.title()).toBe('Проба'))
   stop()
 })
 
@@ -195,26 +197,40 @@ test('a page that crashes says so and can be loaded again', async () => {
   expect(window.page.isCrashed()).toBe(false)
 })
 
+test('the clipboard outlives the processes of all pages', async () => {
+  await desktop.clipboard.writeText('абв')
+  const gone = new Promise((done) => window.page.on('gone', done))
+  const { processInfo } = await (await browser.newBrowserCDPSession()).send('SystemInfo.getProcessInfo')
+  for (const { id } of processInfo.filter(({ type }) => type === 'renderer')) {
+    try {
+      process.kill(id, 'SIGKILL')
+    } catch {} // that of a closed box was on its way out
+  }
+  await gone
+  await window.page.load({ file: 'index.html', query: { w: 'main' } })
+  await soon(async () => expect(await desktop.clipboard.readText()).toBe('абв'))
+})
+
 test('when the browser dies every window comes back with its page and its place', async () => {
   const second = desktop.windows.create({ title: 'Вторая', width: 500, height: 400, backgroundColor: '#101012' })
   await second.page.load({ file: 'index.html', fragment: 'popout=1' })
   const died = new Promise<Record<string, unknown>>((done) => desktop.windows.on('helperGone', done))
-  const back = Promise.all([loaded(window.page), loaded(second.page)])
   const session = await browser.newBrowserCDPSession()
   const { processInfo } = await session.send('SystemInfo.getProcessInfo')
   const first = processInfo.find(({ type }) => type === 'browser')!.id
   process.kill(first, 'SIGKILL')
   expect(await died).toMatchObject({ signal: 'SIGKILL' })
   // The next one dies too, before it can show anything.
-  const next = await vi.waitFor(async () => {
+  const next = await soon(async () => {
     const { pid } = JSON.parse(await readFile(join(folder, 'browser/process.json'), 'utf8'))
     expect(pid).not.toBe(first)
     return pid
   })
   process.kill(next, 'SIGKILL')
-  await back
+  await new Promise((done) => desktop.windows.on('helperGone', done))
+  await Promise.all([loaded(window.page), loaded(second.page)])
   expect(desktop.windows.list()).toEqual([window, second])
-  expect(window.bounds()).toEqual({ x: 90, y: 70, width: 700, height: 500 })
+  await soon(() => expect(window.bounds()).toEqual({ x: 90, y: 70, width: 700, height: 500 }))
   const page = await attach('Вторая')
   expect(page.url()).toContain('#popout=1')
 })

@@ -46,14 +46,16 @@ test('a change made by keyboard alone is on disk and in every window', async () 
   await app.page.evaluate(() => globalThis.yelto.popoutWorkspace?.('w'))
   const other = await app.pageWith('popout=')
   await other.waitForFunction(() => 'yelto' in globalThis)
-  const told = other.evaluate(
-    () => new Promise((resolve) => globalThis.yelto.onSettingsChanged?.((settings) => resolve(settings.fontSize))),
-  )
+  const told = await other.evaluateHandle(() => {
+    const sizes: number[] = []
+    globalThis.yelto.onSettingsChanged?.((settings) => sizes.push(settings.fontSize))
+    return sizes
+  })
   await fontSize(app.page).fill('5000')
   await app.page.keyboard.press('Enter')
   expect(await fontSize(app.page).inputValue()).toBe('32')
   await until('the file', () => stored().fontSize === 32)
-  expect(await told).toBe(32)
+  await until('the other window', () => told.evaluate((sizes) => sizes.at(-1) === 32))
 })
 
 test('what could not be saved is told, and one click saves it', async () => {

@@ -104,9 +104,14 @@ test('keys are sealed with the key ring of the desktop, and reach the programs',
   const files = readdirSync(place.data, { recursive: true, encoding: 'utf8' }).map((name) => join(place.data, name))
   const secrets = ['sek-12345', 'lib-67890'].flatMap((key) => [key, Buffer.from(key).toString('base64')])
   const telling = files.filter((file) => {
-    if (!statSync(file).isFile()) return false
-    const bytes = readFileSync(file)
-    return secrets.some((secret) => bytes.includes(secret))
+    try {
+      const bytes = statSync(file).isFile() ? readFileSync(file) : ''
+      return secrets.some((secret) => bytes.includes(secret))
+    } catch (error) {
+      // A browser that is still on its way out takes its links and journals with it.
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return false
+      throw error
+    }
   })
   expect(telling).toEqual([])
   expect(statSync(join(place.data, 'secrets.bin')).mode & 0o777).toBe(0o600)

@@ -100,6 +100,15 @@ test('a paste stays one paste, and text that comes without keys comes once', asy
   await page.keyboard.insertText('😀')
   await page.keyboard.insertText('😀')
   await expectTyped('😀😀')
+
+  // A dead key, then a capital: the only letter that passes through the widget's text field.
+  const session = await page.context().newCDPSession(page)
+  await session.send('Input.imeSetComposition', { text: '´', selectionStart: 1, selectionEnd: 1 })
+  await page.keyboard.insertText('é')
+  await expectTyped('é')
+  await expect.poll(() => page.locator('.xterm-helper-textarea').inputValue(), LIMIT).toBe('')
+  await page.keyboard.type('aB')
+  await expectTyped('aB')
 })
 
 test('a file whose name is a command arrives as a name', async () => {

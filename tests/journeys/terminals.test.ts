@@ -36,7 +36,7 @@ const start = async () => {
 async function shellOf({ page }: RunningApplication, paneId: string) {
   const mark = `pid${Math.random().toString(36).slice(2)}`
   await typeLine(page, paneId, `echo ${mark}:$$`)
-  const screen = await screenShows(page, paneId, new RegExp(`${mark}:\\d+`))
+  const screen = await screenShows(page, paneId, new RegExp(`${mark}:\\d+\\n[^]*[$#]$`))
   return screen.match(new RegExp(`${mark}:(\\d+)`))?.[1]
 }
 

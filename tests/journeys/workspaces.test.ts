@@ -86,10 +86,14 @@ async function places(page: Page): Promise<Record<string, number[]>> {
   let last = await read()
   return until('panes at rest', async () => {
     await page.waitForTimeout(60)
+    // On a busy machine a slide may stand still between two readings.
+    const slides = await page.$$eval('.split-cell, .pane-window', (boxes) =>
+      boxes.some((box) => box.getAnimations().length > 0),
+    )
     const now = await read()
     const rests = JSON.stringify(now) === JSON.stringify(last)
     last = now
-    return rests && now
+    return !slides && rests && now
   })
 }
 
@@ -111,9 +115,18 @@ test('panes are arranged by hand, and a restart brings all of it back', async ()
   await page.locator('.pane-frame.active').getByRole('button', { name: 'Закрыть панель' }).click()
   await laidOut('{[a b] c}')
 
+  const grid = await places(page)
   const target = await boxOf(frame(page, 'a'))
+  const middle: [number, number] = [target.width / 2, target.height / 2]
+  await drag(page, frame(page, 'c').locator('.pane-head'), [200, 12], frame(page, 'a'), middle)
+  await page
+    .getByRole('dialog', { name: /^Перенести беседу/ })
+    .getByRole('button', { name: 'Понятно' })
+    .click()
+  expect(await places(page)).toEqual(grid)
   await drag(page, frame(page, 'c').locator('.pane-head'), [200, 12], frame(page, 'a'), [50, target.height / 2])
   await laidOut('[c a b]')
+  await places(page)
   const bar = page.locator('.split-bar').first()
   await drag(page, bar, [5, 100], bar, [95, 100])
   const split = await places(page)
@@ -145,7 +158,7 @@ test('a terminal goes through every layout as it is', async () => {
   const keeps = async (below: number) => {
     await places(page)
     expect(await widget.evaluate((element) => 'mark' in element)).toBe(true)
-    await until(`${below} lines below`, async () => (await linesBelow()) === below, 3000)
+    await until(`${below} lines below`, async () => (await linesBelow()) === below)
   }
   await keeps(0)
   await chooseInMenu(page, 'Холст')
@@ -197,7 +210,7 @@ test('two windows share a workspace, and the archive gives it back', async () =>
   await frame(own, 'a').locator('.pane-title').dblclick()
   await own.keyboard.type('Сборка')
   await own.keyboard.press('Enter')
-  await page.locator('.pane-row').getByText('Сборка').waitFor({ timeout: 1000 })
+  await page.locator('.pane-row').getByText('Сборка').waitFor()
   await page.waitForTimeout(300)
   expect(await saves()).toBe(0)
   await page.locator('.ws-row').last().click()

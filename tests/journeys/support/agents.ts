@@ -3,6 +3,7 @@ import { request } from 'node:http'
 import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest'
+import type { AgentStatusEvent } from '#main/harness'
 import { type AgentHome, type AgentProgram, createAgentHome } from '../../agents/home.ts'
 import { createPlace, type Place, type RunningApplication, startApplication, until } from './application.ts'
 import { startDisplay, type TestDisplay } from './display.ts'
@@ -93,6 +94,17 @@ export function createAgentUser() {
     },
   }
   return user
+}
+
+/** Notes every status from now on, also one that is over before a test could look. Answers what reads a pane's. */
+export async function followStatuses(page: Page) {
+  const seen = await page.evaluateHandle(() => {
+    const records: AgentStatusEvent[] = []
+    yelto.onAgentStatus?.((record) => void records.push(record as AgentStatusEvent))
+    return records
+  })
+  return (paneId: string) =>
+    seen.evaluate((records, id) => records.filter(({ paneId }) => paneId === id).map(({ status }) => status), paneId)
 }
 
 export const statusOf = (page: Page, paneId: string) =>
