@@ -7,7 +7,7 @@ import { findBrowser } from './browser-program.ts'
 import { connectDevTools, type DevTools, type Session } from './devtools.ts'
 import { ASSUMED_SIZE } from './displays.ts'
 import { ORIGIN } from './origin.ts'
-import { freeDataFolder, noteBrowser, prepareProfile } from './profile.ts'
+import { freeDataFolder, killBrowser, noteBrowser, prepareProfile } from './profile.ts'
 
 const FLAGS = [
   '--no-first-run',
@@ -238,7 +238,7 @@ export async function startEngine({ dataFolder, visible, first, onExit, onStray 
 
     async close() {
       devtools.send('Browser.close').catch(() => {})
-      const timer = setTimeout(() => child.kill('SIGKILL'), CLOSE_TIMEOUT_MS)
+      const timer = setTimeout(() => child.pid && killBrowser(child.pid), CLOSE_TIMEOUT_MS)
       await ended
       clearTimeout(timer)
     },

@@ -40,13 +40,30 @@ export function noteBrowser(dataFolder: string, pid: number) {
   }
 }
 
-async function hasEnded(holder: Holder): Promise<boolean> {
+/** Whether the signal found anybody; a negative number names a process group. */
+function signal(target: number, name: 'SIGKILL' | 0): boolean {
+  try {
+    return process.kill(target, name)
+  } catch {
+    return false
+  }
+}
+
+/** The browser leads a process group. Its helpers in it outlive it for a moment, and write their caches meanwhile. */
+const isAtWork = (browser: Holder) => isAlive(browser) || (!signal(browser.pid, 0) && signal(-browser.pid, 0))
+
+async function hasEnded(browser: Holder): Promise<boolean> {
   const until = Date.now() + LEAVE_TIMEOUT_MS
-  while (isAlive(holder)) {
+  while (isAtWork(browser)) {
     if (Date.now() > until) return false
     await sleep(LEAVE_POLL_MS)
   }
   return true
+}
+
+/** Ends a browser with its helpers. Windows has no process groups; there they go with it. */
+export function killBrowser(pid: number) {
+  if (!signal(-pid, 'SIGKILL')) signal(pid, 'SIGKILL')
 }
 
 /**
@@ -56,13 +73,13 @@ async function hasEnded(holder: Holder): Promise<boolean> {
 export async function freeDataFolder(dataFolder: string) {
   const holder = readHolder(noteIn(dataFolder))
   // Where no time of its start is known, the number may by now belong to any program.
-  if (holder?.startedAt && !(await hasEnded(holder))) {
-    try {
-      process.kill(holder.pid, 'SIGKILL')
-    } catch {
-      // It went by itself in the last moment.
+  if (holder?.startedAt) {
+    // So may that of a group whose leader is gone: such a one is only waited for.
+    const ours = isAlive(holder)
+    if (!(await hasEnded(holder)) && ours) {
+      killBrowser(holder.pid)
+      await hasEnded(holder)
     }
-    await hasEnded(holder)
   }
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])
     rmSync(join(dataFolder, name), { force: true })
