@@ -105,11 +105,12 @@ test('answers and events come in the order in which they were sent', async () =>
   const page = await attach('Проба')
   await page.evaluate(`transport.post('["r",1,"sum",[2,3]]'); transport.post('["r",2,"sum",[]]')`)
   await soon(async () =>
-    expect(await page.evaluate('heard.splice(0)')).toEqual([
+    expect(await page.evaluate('heard')).toEqual([
       ['a', 1, true, 5],
       ['a', 2, false, 'нечего складывать'],
     ]),
   )
+  await page.evaluate('heard.length = 0')
   for (let n = 0; n < 1000; n++) window.page.send('n', n)
   await soon(async () => expect(await page.evaluate('heard.length')).toBe(1000))
   expect(await page.evaluate(`heard.every(([kind, channel, [n]], at) => kind === 'e' && n === at)`)).toBe(true)

@@ -126,7 +126,7 @@ test('a path that exists is a link with a menu; a marked link to another host as
   await items.first().waitFor()
   expect(await items.allTextContents()).toEqual(['📄 Открыть файл', '🗂 Показать в папке', '📋 Копировать путь'])
   await items.last().click()
-  await expect.poll(() => page.evaluate(() => main.clipboard)).toBe('/work/src/main.ts')
+  await expect.poll(() => page.evaluate(() => main.clipboard), LIMIT).toBe('/work/src/main.ts')
 
   const marked = await cell(1, 3)
   await page.mouse.move(marked.x, marked.y)

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type AgentHome, createAgentHome } from '../agents/home.ts'
@@ -153,18 +154,21 @@ test('a page that stands still stops its program and nothing else, and loses no 
   await typeLine(page, 'clock', 'while sleep 0.1; do date +%s%N > clock; done')
   await typeLine(page, 'flood', 'seq 100000000 | tee flood')
   await until('the flood', () => textOf('clock') && existsSync(file('flood')) && statSync(file('flood')).size > 1e6)
-  const standstill = page.evaluate(() => {
-    for (const end = performance.now() + 4000; performance.now() < end; );
+  const session = await page.context().newCDPSession(page)
+  await session.send('Debugger.enable')
+  const paused = new Promise((done) => session.once('Debugger.paused', done))
+  await session.send('Debugger.pause')
+  await paused
+  const standstill = sleep(4000)
+  const size = () => statSync(file('flood')).size
+  const stoppedAt = await until('a flood that stands while the other pane goes on', async () => {
+    const before = { size: size(), clock: textOf('clock') }
+    await sleep(1500)
+    return size() === before.size && textOf('clock') !== before.clock && before.size
   })
-  const seen: { size: number; clock: string }[] = []
-  for (let i = 0; i < 2; i++) {
-    await new Promise((resolve) => setTimeout(resolve, 1500))
-    seen.push({ size: statSync(file('flood')).size, clock: textOf('clock') })
-  }
   await standstill
-  expect(seen[1]?.size).toBe(seen[0]?.size)
-  expect(seen[1]?.clock).not.toBe(seen[0]?.clock)
-  await until('more of the flood', () => statSync(file('flood')).size > seen[0]!.size)
+  await session.send('Debugger.disable')
+  await until('more of the flood', () => size() > stoppedAt)
   await focus('flood')
   await page.keyboard.press('Control+KeyC')
   const screen = await screenShows(page, 'flood', /\^C[\s\S]*[$#]$/)

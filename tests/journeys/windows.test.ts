@@ -167,7 +167,7 @@ test('only harmless things are handed to other programs', async () => {
   )
   expect(answers).toEqual([EXECUTABLE_SHOWN, EXECUTABLE_SHOWN])
   const lines = await until('both folders', () => {
-    const found = existsSync(opened) ? inData('opened').trim().split('\n') : []
+    const found = inData('opened').trim().split('\n')
     return found.length === 3 && found
   })
   expect(lines.sort()).toEqual([`1:${place.home}`, `1:${place.home}`, '1:https://example.com/a?b=1&c'].sort())
