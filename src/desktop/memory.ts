@@ -250,6 +250,7 @@ export function createMemoryDesktop(): MemoryDesktop {
       show: (notice, onClick = () => {}) => void shown.push({ ...notice, click: onClick }),
     },
     power: { on: power.on, emit: power.emit },
+    graphicsRenderer: async () => undefined,
     async close() {
       for (const window of [...windows]) window.destroy()
     },

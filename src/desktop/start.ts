@@ -7,6 +7,7 @@ import { ASSUMED_SIZE, createDisplays, DISPLAY_LOOK_MS, displayOf, type ScreenIn
 import { type FirstLook, startEngine, windowMark } from './engine.ts'
 import { createEvents } from './events.ts'
 import { floatWindow } from './floating.ts'
+import { readRenderer } from './graphics.ts'
 import { type Helper, openHelper } from './helper.ts'
 import { connectNotifications } from './notifications.ts'
 import type { PageQuestion } from './page.ts'
@@ -221,6 +222,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       show: (notice, onClick) => notifications?.show(notice, onClick),
     },
     power: watchPower(),
+    graphicsRenderer: async () => (await helper()).run(readRenderer),
     async close() {
       closing = true
       clearInterval(looking)

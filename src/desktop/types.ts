@@ -19,6 +19,8 @@ export interface Desktop {
   readonly clipboard: Clipboard
   readonly notifications: Notifications
   readonly power: Power
+  /** What draws with WebGL; nothing when pages have none. */
+  graphicsRenderer(): Promise<string | undefined>
   /** Ends every window and the program that draws them. */
   close(): Promise<void>
 }

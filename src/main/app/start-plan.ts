@@ -9,7 +9,7 @@ import { servePages } from './page-requests.ts'
 import type { StartStep } from './start.ts'
 import { loadSettings, loadWorkspaces, openKeys, tellOfRecovery } from './stored-files.ts'
 import { startUpdater } from './updates.ts'
-import { followUser, openDesktop, openWindows } from './windows.ts'
+import { followUser, logRenderer, openDesktop, openWindows } from './windows.ts'
 
 const { version, smoke } = configuration
 
@@ -45,6 +45,7 @@ export const startPlan = (core: Core): StartStep[] => [
   { name: 'away', needs: ['window'], run: () => followUser(core) },
   { name: 'recovery-warning', needs: ['window'], limitMs, run: () => tellOfRecovery(core) },
   { name: 'pulse', after: ['window'], run: () => startPulse(core) },
+  { name: 'gpu', needs: ['window'], run: () => logRenderer(core) },
   { name: 'updater', needs: ['window'], run: () => startUpdater(core) },
   { name: 'usage', after: ['settings', 'window'], run: () => core.usage.trackFunnel('app_open') },
   { name: 'temp-cleaner', after: ['window'], run: () => isPrimaryProfileInstance() && startTempCleaner(tmpdir()) },

@@ -6,6 +6,8 @@ import { createShell, windowTitle } from './shell.ts'
 
 /** The windows start the panes that they show; what is left after this time is started unseen. */
 const HIDDEN_TURNS_MS = 8_000
+/** Asking keeps the graphics card busy for a moment, which the first terminals need more. */
+const RENDERER_LOG_MS = 5_000
 
 export async function openDesktop(core: Core): Promise<void> {
   const { dist, userData } = core.place
@@ -70,4 +72,14 @@ export async function closePages({ desktop, shell, state, settingsFile }: Core):
   await Promise.all((desktop?.windows.list() ?? []).map(closed))
   await Promise.all([state.flush(), settingsFile.settled(), shell?.places.settled()])
   await desktop?.close()
+}
+
+/** Tells from a log whether slow terminals were drawn without the graphics card. */
+export function logRenderer(core: Core): void {
+  const { desktop } = viewOf(core)
+  setTimeout(async () => {
+    // A browser that cannot answer knows of none.
+    const renderer = await desktop.graphicsRenderer().catch(() => undefined)
+    console.log('[gpu] renderer:', renderer ?? 'unknown')
+  }, RENDERER_LOG_MS).unref()
 }

@@ -105,8 +105,8 @@ export function SoundPicker({ target, value, onChange, onClose, inheritHint, noI
       <h3>Свои звуки</h3>
       {sounds.length === 0 && <p className="action-note">Пока ничего не загружено</p>}
       {sounds.map(({ id, name }) => row(name, customSound(id), id))}
-      <Button className="sound-import" onClick={importOwn}>
-        ＋ Загрузить свой файл (mp3, wav, ogg…)
+      <Button icon="plus" className="sound-import" onClick={importOwn}>
+        Загрузить свой файл (mp3, wav, ogg…)
       </Button>
       {error && (
         <p className="action-error" role="alert">
