@@ -1,10 +1,10 @@
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type Browser, chromium, type Page } from 'playwright-core'
+import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type AppPage, type Desktop, type DesktopWindow, startDesktop } from '#desktop'
-import { freePort } from './support/application.ts'
+import { attachTo, freePort } from './support/application.ts'
 import { startDisplay, type TestDisplay } from './support/display.ts'
 
 const PAGE = `<!doctype html><title>Страница</title><a id=out href="https://example.com/a?b=1&c">out</a><script type=module src=./page.js></script>`
@@ -37,16 +37,10 @@ let port = 0
 
 /** The page with that title, over the port that only tests open. */
 async function attach(title: string): Promise<Page> {
-  browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-  return vi.waitFor(
-    async () => {
-      for (const page of browser.contexts().flatMap((context) => context.pages())) {
-        if ((await page.title()) === title) return page
-      }
-      throw new Error(`no page "${title}"`)
-    },
-    { timeout: 20_000, interval: 100 },
-  )
+  // A page that is just being replaced has no title to tell.
+  const found = await attachTo(port, title, async (page) => (await page.title().catch(() => '')) === title)
+  browser = found.browser
+  return found.page
 }
 
 const soon = <T>(check: () => T | Promise<T>) => vi.waitFor(check, 60_000)

@@ -1,9 +1,9 @@
 import { once } from 'node:events'
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { chromium } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import {
+  attachTo,
   createPlace,
   freePort,
   launch,
@@ -82,18 +82,10 @@ test('a second start shows the first window and ends by itself; a killed process
 
 test('without a place for its files the application says so and ends', async () => {
   mkdirSync(join(place.data, 'app/instance.lock'), { recursive: true })
-  const port = String(await freePort())
-  const { child, log } = launch({ place, display: display.name, env: { YELTO_TEST_PORT: port } })
+  const port = await freePort()
+  const { child, log } = launch({ place, display: display.name, env: { YELTO_TEST_PORT: String(port) } })
   const ended = once(child, 'exit')
-  const browser = await until('the browser', () =>
-    chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined),
-  )
-  const box = await until('the box', () =>
-    browser
-      .contexts()
-      .flatMap((context) => context.pages())
-      .find((page) => page.url().endsWith('/dialog')),
-  )
+  const { page: box } = await attachTo(port, 'the box', (page) => page.url().endsWith('/dialog'))
   await box.getByText('Не удаётся записать файлы в папку данных').waitFor()
   await box.getByRole('button', { name: 'Закрыть' }).click()
   expect(await ended).toEqual([1, null])

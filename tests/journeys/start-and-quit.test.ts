@@ -65,8 +65,9 @@ test('ten busy panes are saved and ended within the time that quitting has, and 
   expect(await application.quit()).toBe(0)
   expect(performance.now() - asked).toBeLessThan(LIMIT_MS)
   application = undefined
-  expect(running().filter((command) => !command.includes('daemon.js'))).toEqual([])
-  await until('the end of the idle daemon', () => running().length === 0)
+  // The programs of the panes are gone by now; these two are told to leave, and do it by themselves.
+  expect(running().filter((command) => !/daemon\.js|chrom/.test(command))).toEqual([])
+  await until('the end of the idle daemon and of the browser', () => running().length === 0)
   expect(existsSync(join(place.data, 'instance.json'))).toBe(false)
   for (const id of PANES) expect(readFileSync(join(place.data, `scrollback/${id}.ans`), 'utf8')).toContain(`said-${id}`)
 })

@@ -1,12 +1,14 @@
 import { once } from 'node:events'
 import { chmodSync, existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { chromium, type Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import {
+  connectTo,
   createPlace,
   launch,
   type Place,
+  pagesOf,
   type RunningApplication,
   startApplication,
   until,
@@ -70,9 +72,10 @@ test('a page that crashes comes back, and from the fourth time on when the user 
 
   /** A driver takes a page that crashed for lost; a new connection sees it again. */
   const attach = async <T>(use: (pages: Page[]) => Promise<T>) => {
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    const browser = await connectTo(port)
+    if (!browser) return
     try {
-      return await use(browser.contexts().flatMap((context) => context.pages()))
+      return await use(pagesOf(browser))
     } finally {
       await browser.close()
     }

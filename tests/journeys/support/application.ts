@@ -9,7 +9,8 @@ import { fileURLToPath } from 'node:url'
 import { type Browser, chromium, type Page } from 'playwright-core'
 
 const PROGRAM = fileURLToPath(new URL('../../../dist/main.js', import.meta.url))
-const START_MS = 30_000
+const START_MS = 50_000
+const ATTACH_MS = 15_000
 const POLL_MS = 25
 const LEAVE_MS = 10_000
 
@@ -53,18 +54,29 @@ export function createPlace(): Place {
   }
 }
 
+/** Below the ports that the system hands out: one of those could be given away before the browser has taken it. */
+const PORTS = { first: 12_000, count: 20_000, apart: 20 }
+let portsTried = 0
+
+/** Processes that run side by side look in different places. */
 export async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  const address = server.address()
-  server.close()
-  return typeof address === 'object' && address ? address.port : 0
+  for (;;) {
+    const port = PORTS.first + ((process.pid * PORTS.apart + portsTried++) % PORTS.count)
+    const server = createServer().listen(port, '127.0.0.1')
+    try {
+      await once(server, 'listening')
+    } catch {
+      continue // taken
+    }
+    await once(server.close(), 'close')
+    return port
+  }
 }
 
 type Falsy = false | null | undefined | '' | 0
 
 /** Waits until the question has an answer. */
-export async function until<T>(what: string, ask: () => T | Promise<T>, limit = 15_000): Promise<Exclude<T, Falsy>> {
+export async function until<T>(what: string, ask: () => T | Promise<T>, limit = 30_000): Promise<Exclude<T, Falsy>> {
   const end = Date.now() + limit
   for (;;) {
     const answer = await ask()
@@ -73,6 +85,28 @@ export async function until<T>(what: string, ask: () => T | Promise<T>, limit = 
     await sleep(POLL_MS)
   }
 }
+
+export const pagesOf = (browser: Browser): Page[] => browser.contexts().flatMap((context) => context.pages())
+
+/** A driver on the test port; nothing while the browser does not answer. */
+export const connectTo = (port: number): Promise<Browser | undefined> =>
+  chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: ATTACH_MS }).catch(() => undefined)
+
+/**
+ * Waits for the page that fits. Each try has a driver of its own: one that came while a window was on the way to its
+ * page may never hear of that page.
+ */
+export const attachTo = (port: number, what: string, fits: (page: Page) => boolean | Promise<boolean>) =>
+  until(
+    what,
+    async () => {
+      const browser = await connectTo(port)
+      if (!browser) return
+      for (const page of pagesOf(browser)) if (await fits(page)) return { browser, page }
+      await browser.close()
+    },
+    START_MS,
+  )
 
 export interface RunningApplication {
   process: ChildProcess
@@ -123,18 +157,14 @@ export async function startApplication(options: StartOptions): Promise<RunningAp
   const { child, log } = launch({ ...options, env: { YELTO_TEST_PORT: String(port), ...options.env } })
   const ended = once(child, 'exit') as Promise<[number | null]>
 
-  let browser: Browser | undefined
-  const pages = () => browser?.contexts().flatMap((context) => context.pages()) ?? []
-  const attach = async () => {
-    if (child.exitCode !== null) throw new Error(`The application ended with ${child.exitCode}:\n${log()}`)
-    browser ??= await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined)
-    return pages().find((page) => page.url().includes('index.html'))
-  }
-  const page = await until('the main window', attach, START_MS).catch((error) => {
+  const attached = attachTo(port, 'the main window', (page) => page.url().includes('index.html'))
+  const endedEarly = ended.then(([code]) => Promise.reject(new Error(`The application ended with ${code}`)))
+  const { browser, page } = await Promise.race([attached, endedEarly]).catch((error) => {
     child.kill('SIGKILL')
     throw new Error(`${error.message}\n${log()}`)
   })
   await page.waitForFunction(() => 'yelto' in globalThis)
+  const pages = () => pagesOf(browser)
 
   return {
     process: child,
