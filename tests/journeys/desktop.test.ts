@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type AppPage, type Desktop, type DesktopWindow, startDesktop } from '#desktop'
-import { attachTo, freePort } from './support/application.ts'
+import { attachTo, freePort, windowGone } from './support/application.ts'
 import { startDisplay, type TestDisplay } from './support/display.ts'
 
 const PAGE = `<!doctype html><title>Страница</title><a id=out href="https://example.com/a?b=1&c">out</a><script type=module src=./page.js></script>`
@@ -167,7 +167,7 @@ test('the button of a message box is pressed through the test port', async () =>
   const box = { type: 'question', title: 'Вопрос', message: 'Продолжить?', buttons: ['Да', 'Нет'] } as const
   const answer = desktop.dialogs.message({ ...box, buttons: [...box.buttons] }, window)
   const page = await attach('Вопрос')
-  await page.getByRole('button', { name: 'Да' }).click()
+  await page.getByRole('button', { name: 'Да' }).click().catch(windowGone)
   expect(await answer).toBe(0)
 })
 
@@ -180,7 +180,7 @@ test('a folder is chosen by its typed path, once it is there', async () => {
   await page.getByText('Эту папку открыть нельзя').waitFor()
   expect(await choose.isDisabled()).toBe(true)
   await page.getByLabel('Путь').fill(folder)
-  await choose.click()
+  await choose.click().catch(windowGone)
   expect(await answer).toBe(folder)
 })
 

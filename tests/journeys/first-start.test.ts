@@ -11,6 +11,7 @@ import {
   type RunningApplication,
   startApplication,
   until,
+  windowGone,
 } from './support/application.ts'
 import { startDisplay, type TestDisplay } from './support/display.ts'
 
@@ -87,7 +88,7 @@ test('without a place for its files the application says so and ends', async () 
   const ended = once(child, 'exit')
   const { page: box } = await attachTo(port, 'the box', (page) => page.url().endsWith('/dialog'))
   await box.getByText('Не удаётся записать файлы в папку данных').waitFor()
-  await box.getByRole('button', { name: 'Закрыть' }).click()
+  await box.getByRole('button', { name: 'Закрыть' }).click().catch(windowGone)
   expect(await ended).toEqual([1, null])
   expect(log()).toContain('[startup]')
 })

@@ -5,7 +5,14 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import { openKeychain } from '#desktop'
 import { createKeyStore } from '#main/platform'
 import { createAgentHome } from '../agents/home.ts'
-import { createPlace, type Place, type RunningApplication, startApplication, until } from './support/application.ts'
+import {
+  createPlace,
+  type Place,
+  type RunningApplication,
+  startApplication,
+  until,
+  windowGone,
+} from './support/application.ts'
 import { startDisplay, type TestDisplay } from './support/display.ts'
 import { startKeyring } from './support/keyring.ts'
 import { SETTLED, savedState, shellPane, workspace } from './support/terminal.ts'
@@ -45,7 +52,7 @@ async function closeBox(message: string) {
   const box = await until(`the box "${message}"`, async () => {
     for (const page of application?.pages() ?? []) if (await showing(page).catch(() => false)) return page
   })
-  await box.getByRole('button', { name: 'Закрыть' }).click()
+  await box.getByRole('button', { name: 'Закрыть' }).click().catch(windowGone)
 }
 
 test('damaged files: the user is told, the good copies serve, and nothing is thrown away', async () => {

@@ -87,6 +87,7 @@ test('the middle button pastes what is selected, not what was copied', async () 
   await page.evaluate(() => yelto.clipboardWrite?.('copied'))
   await typeLine(page, 'select', 'clear; echo selected')
   await screenShows(page, 'select', /^selected$/m)
+  await until('the word on the screen', async () => (await shownIn('select'))?.startsWith('selected'))
   const { x, y } = (await frame('select').locator('.xterm-screen').boundingBox()) ?? { x: 0, y: 0 }
   await page.mouse.dblclick(x + 20, y + 8)
   await page.mouse.click(x + 100, y + 60, { button: 'middle' })
@@ -137,7 +138,9 @@ test('only a path that exists is a link', async () => {
   mkdirSync(file('src'))
   writeFileSync(file('src/main.ts'), '')
   await typeLine(page, 'links', 'clear; echo src/main.ts:12; echo src/none.ts')
-  await screenShows(page, 'links', /^src\/none\.ts$/m)
+  await until('both paths on the screen', async () =>
+    /^src\/main\.ts:12\s*src\/none/.test((await shownIn('links')) ?? ''),
+  )
   const { x, y } = (await frame('links').locator('.xterm-screen').boundingBox()) ?? { x: 0, y: 0 }
   const pointer = frame('links').locator('.xterm-cursor-pointer')
   await page.mouse.move(x + 20, y + 25)

@@ -12,6 +12,7 @@ import {
   type RunningApplication,
   startApplication,
   until,
+  windowGone,
 } from './support/application.ts'
 import { startDisplay, type TestDisplay } from './support/display.ts'
 import { SETTLED, savedState, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
@@ -108,7 +109,7 @@ test('a page that crashes comes back, and from the fourth time on when the user 
       const box = pages.find((one) => one.url().endsWith('/dialog'))
       if (!box) return false
       await box.getByText('Окно приложения несколько раз подряд упало.').waitFor()
-      await box.getByRole('button', { name: 'Перезагрузить' }).click()
+      await box.getByRole('button', { name: 'Перезагрузить' }).click().catch(windowGone)
       return true
     }),
   )

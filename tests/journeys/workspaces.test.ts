@@ -3,7 +3,14 @@ import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { LayoutNode, SavedState } from '#shared/state'
-import { createPlace, type Place, type RunningApplication, startApplication, until } from './support/application.ts'
+import {
+  createPlace,
+  type Place,
+  type RunningApplication,
+  startApplication,
+  until,
+  windowGone,
+} from './support/application.ts'
 import { startDisplay, type TestDisplay } from './support/display.ts'
 import { SETTLED, savedState, screenOf, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
@@ -231,7 +238,7 @@ test('two windows share a workspace, and the archive gives it back', async () =>
   // The key that ended the name is not the terminal's.
   expect(await screenOf(page, 'a')).toMatch(/echo unfinished$/)
 
-  await chooseInMenu(own, 'Встроить обратно')
+  await chooseInMenu(own, 'Встроить обратно').catch(windowGone)
   await page.locator('[data-pane-id="a"] .xterm').waitFor()
   expect(await screenOf(page, 'a')).toMatch(/echo unfinished$/)
 

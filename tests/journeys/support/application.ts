@@ -108,6 +108,11 @@ export const attachTo = (port: number, what: string, fits: (page: Page) => boole
     START_MS,
   )
 
+/** For a click that closes its window: the page may be gone before the driver hears that the click is done. */
+export function windowGone(error: Error): void {
+  if (!/has been closed|Target closed/.test(error.message)) throw error
+}
+
 export interface RunningApplication {
   process: ChildProcess
   /** Where drivers attach. */
