@@ -1,5 +1,4 @@
-export { takeInstanceLock } from './instance-lock.ts'
-export { openKeychain } from './keychain.ts'
+export { hasLeft } from './browser/profile.ts'
 export {
   createMemoryDesktop,
   createMemoryKeychain,
@@ -7,7 +6,8 @@ export {
   type MemoryPage,
   type MemoryWindow,
 } from './memory.ts'
-export { systemOpener } from './opener.ts'
-export { hasLeft } from './profile.ts'
 export { startDesktop } from './start.ts'
+export { takeInstanceLock } from './system/instance-lock.ts'
+export { openKeychain } from './system/keychain.ts'
+export { systemOpener } from './system/opener.ts'
 export * from './types.ts'

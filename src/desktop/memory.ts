@@ -1,6 +1,6 @@
-import { createDisplays, type KnownDisplays } from './displays.ts'
-import { createEvents, type Events } from './events.ts'
-import { createKeychain } from './keychain.ts'
+import { createEvents, type Events } from '#shared/events'
+import { createDisplays, type KnownDisplays } from './system/displays.ts'
+import { createKeychain } from './system/keychain.ts'
 import type {
   AppPage,
   Desktop,
@@ -51,7 +51,7 @@ export interface MemoryDesktop extends Desktop {
 const SCREEN: Rect = { x: 0, y: 0, width: 1920, height: 1080 }
 
 function createMemoryPage(id: number, window: MemoryWindow): MemoryPage {
-  const { on, emit } = createEvents<PageEvents>()
+  const { on, emit } = createEvents<PageEvents>('desktop')
   const loads: PageAddress[] = []
   const sent: MemoryPage['sent'] = []
   let zoom = 1
@@ -92,7 +92,7 @@ function createMemoryPage(id: number, window: MemoryWindow): MemoryPage {
 }
 
 function createMemoryWindow(id: number, options: WindowOptions, onFocus: () => void, onClosed: () => void) {
-  const { on, emit } = createEvents<WindowEvents>()
+  const { on, emit } = createEvents<WindowEvents>('desktop')
   let bounds: Rect = { x: options.x ?? 0, y: options.y ?? 0, width: options.width, height: options.height }
   let state: 'normal' | 'minimized' | 'maximized' | 'fullscreen' = 'normal'
   let visible = false
@@ -188,8 +188,8 @@ function createMemoryWindow(id: number, options: WindowOptions, onFocus: () => v
 }
 
 export function createMemoryDesktop(): MemoryDesktop {
-  const events = createEvents<WindowHostEvents>()
-  const power = createEvents<Record<'suspend' | 'resume' | 'lock' | 'unlock', []>>()
+  const events = createEvents<WindowHostEvents>('desktop')
+  const power = createEvents<Record<'suspend' | 'resume' | 'lock' | 'unlock', []>>('desktop')
   const windows: MemoryWindow[] = []
   let lastId = 0
   let text = ''

@@ -1,19 +1,17 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import { release } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { createClipboard } from './clipboard.ts'
-import { createDialogs } from './dialogs.ts'
-import { ASSUMED_SIZE, createDisplays, DISPLAY_LOOK_MS, displayOf, type ScreenInfo } from './displays.ts'
-import { type FirstLook, startEngine, windowMark } from './engine.ts'
-import { createEvents } from './events.ts'
-import { floatWindow } from './floating.ts'
-import { readRenderer } from './graphics.ts'
-import { type Helper, openHelper } from './helper.ts'
-import { connectNotifications } from './notifications.ts'
-import type { PageQuestion } from './page.ts'
-import { pageScript } from './page-script.ts'
-import { watchPower } from './power.ts'
-import { browserFolder } from './profile.ts'
+import { createEvents } from '#shared/events'
+import { type FirstLook, startEngine, windowMark } from './browser/engine.ts'
+import { readRenderer } from './browser/graphics.ts'
+import { type Helper, openHelper } from './browser/helper.ts'
+import { browserFolder } from './browser/profile.ts'
+import { createDialogs } from './dialogs/dialogs.ts'
+import { createClipboard } from './system/clipboard.ts'
+import { ASSUMED_SIZE, createDisplays, DISPLAY_LOOK_MS, displayOf, type ScreenInfo } from './system/displays.ts'
+import { connectNotifications } from './system/notifications.ts'
+import { watchPower } from './system/power.ts'
+import { readScreens } from './system/x11-screens.ts'
 import type {
   Desktop,
   DesktopOptions,
@@ -23,9 +21,11 @@ import type {
   WindowHost,
   WindowHostEvents,
 } from './types.ts'
-import { createWindow, type EngineWindow, windowName } from './window.ts'
-import { readScreens } from './x11-screens.ts'
-import { connectWindowManager } from './x11-windows.ts'
+import { floatWindow } from './windows/floating.ts'
+import type { PageQuestion } from './windows/page.ts'
+import { pageScript } from './windows/page-script.ts'
+import { createWindow, type EngineWindow, windowName } from './windows/window.ts'
+import { connectWindowManager } from './windows/x11-windows.ts'
 
 /** A browser that dies more often than this within a minute has lost its display or is broken. */
 const REVIVALS = 5
@@ -60,7 +60,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const dataFolder = browserFolder(userData)
   mkdirSync(dataFolder, { recursive: true })
 
-  const events = createEvents<WindowHostEvents>()
+  const events = createEvents<WindowHostEvents>('desktop')
   const windows: EngineWindow[] = []
   let lastId = 0
   let closing = false

@@ -1,4 +1,5 @@
-/** What the application may ask of the desktop it runs on. Nothing here says that a browser is driven. */
+// What the application may ask of the desktop it runs on. Nothing here says that a browser is driven.
+import type { Unsubscribe } from '#shared/events'
 
 export interface Rect {
   x: number
@@ -7,8 +8,7 @@ export interface Rect {
   height: number
 }
 
-/** Ends a subscription; calling it twice is harmless. */
-export type Unsubscribe = () => void
+export type { Unsubscribe }
 
 export interface Desktop {
   /** False when no display was found: windows and pages live unseen. */

@@ -1,7 +1,8 @@
+import { installControlBridge } from '#pages/app/control'
+import { type RootView, startPage } from '#pages/app/entry'
+import { MainApp } from '#pages/app/root'
+import { isNotifyWindow } from '#pages/kit/system'
 import { NotifyOverlay } from '#pages/notices'
-import { installControlBridge } from '#pages/shell/control'
-import { isNotifyWindow, type RootView, startPage } from '#pages/shell/entry'
-import { MainApp } from '#pages/shell/root'
 
 /** What each kind of window shows; the first row that fits decides. */
 const rootViews: RootView[] = [

@@ -1,5 +1,5 @@
 import type { ComponentProps } from 'react'
-import type { PagePart } from '#pages/shell/root'
+import type { PagePart } from '#pages/app/root'
 import { connectTerminalNeighbours } from '#pages/terminal'
 import { AddAgentButton, PaneAddButton } from './add/add-buttons.tsx'
 import { useEnginesStore, useLaptopEngine } from './engines/store.ts'

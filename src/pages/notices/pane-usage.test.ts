@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Yelto } from '#bridge'
-import { useStore } from '#pages/workspaces/store'
+import { useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/state'
 import { initPaneUsage } from './pane-usage.ts'
 import type { StatusEvent } from './status-event.ts'

@@ -1,4 +1,4 @@
-import { statusMarksUse, useStore, type WorkspaceStore } from '#pages/workspaces/store'
+import { statusMarksUse, useStore, type WorkspaceStore } from '#pages/model/workspaces'
 import type { StatusEvent } from './status-event.ts'
 
 /** What the choice of panes on the automatic main canvas depends on. */

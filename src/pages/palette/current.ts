@@ -1,8 +1,8 @@
-import { getPopoutWorkspaceId, isPopoutWindow } from '#pages/shell/entry'
-import { useChromeStore, useSettingsOpen } from '#pages/shell/modes'
+import { getPopoutWorkspaceId, isPopoutWindow } from '#pages/kit/system'
+import { useChromeStore, useSettingsOpen } from '#pages/model/modes'
+import { activePaneId, findPane } from '#pages/model/records'
+import { useStore } from '#pages/model/workspaces'
 import { showCodeScreen } from '#pages/workspaces/chrome'
-import { activePaneId, findPane } from '#pages/workspaces/model'
-import { useStore } from '#pages/workspaces/store'
 import { isTerminalKind, type Pane, type Workspace } from '#shared/state'
 
 /** The workspace that this window works on. */

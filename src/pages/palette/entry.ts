@@ -1,4 +1,4 @@
-import type { IconName } from '#pages/shell/icons'
+import type { IconName } from '#pages/kit/icons'
 
 export type Section = 'Ждут вас' | 'Панели' | 'Воркспейсы' | 'Промпты' | 'Сессии' | 'Расширения' | 'Действия'
 

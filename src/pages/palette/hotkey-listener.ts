@@ -9,7 +9,7 @@ import {
   keyFromEvent,
   mouseButtonName,
   splitCombo,
-} from '#pages/shell/hotkeys'
+} from '#pages/kit/hotkeys'
 import type { AppSettings } from '#shared/settings'
 import type { Bindings } from './hotkey-map.ts'
 import { neighbours } from './neighbours.ts'

@@ -6,7 +6,7 @@ import {
   normalizeCombo,
   resolveHotkeyMap,
   splitCombo,
-} from '#pages/shell/hotkeys'
+} from '#pages/kit/hotkeys'
 import type { AppSettings } from '#shared/settings'
 import { actionOffered } from './runners.ts'
 

@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react'
-import type { PagePart } from '#pages/shell/root'
+import type { PagePart } from '#pages/app/root'
 import type { AgentKind } from '#shared/state'
 
 export interface PushToTalk {

@@ -1,6 +1,6 @@
 import { bumpQuickAction, QUICK_ACTIONS, type QuickAction } from '#pages/harness'
-import { isPopoutWindow } from '#pages/shell/entry'
-import { openSettings, useChromeStore } from '#pages/shell/modes'
+import { isPopoutWindow } from '#pages/kit/system'
+import { openSettings, useChromeStore } from '#pages/model/modes'
 import { inCurrent } from './current.ts'
 import { neighbours } from './neighbours.ts'
 import { actionOffered, type Runner, runAction } from './runners.ts'

@@ -1,4 +1,4 @@
-import { AGENT_ACCESS_OPTIONS, LAUNCH_EFFORT_OPTIONS, type Option, useSettingsStore } from '#pages/shell/settings'
+import { AGENT_ACCESS_OPTIONS, LAUNCH_EFFORT_OPTIONS, type Option, useSettingsStore } from '#pages/model/settings'
 import type { AppSettings } from '#shared/settings'
 import { SettingNumber, SettingPicker, SettingText, SettingToggle } from './controls/bound.tsx'
 import { Group, Hint } from './controls/layout.tsx'

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { closeSettingsAndFlush, useSettingsOpen } from '#pages/shell/modes'
-import { Button, IconButton, modalDepth, tip } from '#pages/shell/ui'
+import { Button, IconButton, modalDepth, tip } from '#pages/kit/ui'
+import { closeSettingsAndFlush, useSettingsOpen } from '#pages/model/modes'
 import { focusActiveTerminal } from '#pages/terminal'
 import { sectionToShow } from './sections.ts'
 import './settings.css'

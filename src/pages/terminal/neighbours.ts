@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react'
-import type { SwitchPatch } from '#pages/workspaces/store'
+import type { SwitchPatch } from '#pages/model/workspaces'
 import type { AgentKind } from '#shared/state'
 
 export interface BrowserPaneTabs {

@@ -5,8 +5,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { type Browser, chromium, type Page } from 'playwright-core'
-import { findBrowser } from '../../../src/desktop/browser-program.ts'
-import { connectDevTools, type DevTools } from '../../../src/desktop/devtools.ts'
+import { findBrowser } from '../../../src/desktop/browser/browser-program.ts'
+import { connectDevTools, type DevTools } from '../../../src/desktop/protocol/devtools.ts'
 import { until } from '../../journeys/support/application.ts'
 
 /** What every application window needs too; nothing that would make the peer slower. */

@@ -1,5 +1,5 @@
-import { record } from '#pages/shell/statistics'
-import { useStore } from '#pages/workspaces/store'
+import { record } from '#pages/kit/system'
+import { useStore } from '#pages/model/workspaces'
 import type { AgentKind, Pane, Workspace } from '#shared/state'
 import { neighbours } from '../neighbours.ts'
 

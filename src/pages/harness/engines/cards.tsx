@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import type { DetectedEngine } from '#bridge'
-import { Icon } from '#pages/shell/icons'
+import { Icon } from '#pages/kit/icons'
 import { EngineLogo, letterMark } from './marks.tsx'
 
 interface Card {

@@ -1,6 +1,6 @@
 import { create } from 'zustand'
-import { record } from '#pages/shell/statistics'
-import { useStore } from '#pages/workspaces/store'
+import { record } from '#pages/kit/system'
+import { useStore } from '#pages/model/workspaces'
 import { bridge } from '../bridge.ts'
 import { type EngineCard, type EngineProbe, LAPTOP, mergeEngines } from './cards.tsx'
 

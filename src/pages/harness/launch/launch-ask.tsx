@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
-import { Icon } from '#pages/shell/icons'
-import { Button, IconButton, reduceMotion } from '#pages/shell/ui'
+import { Icon } from '#pages/kit/icons'
+import { Button, IconButton, reduceMotion } from '#pages/kit/ui'
 import type { EngineCard } from '../engines/cards.tsx'
 import './launch-ask.css'
 

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { Icon, type IconName } from '#pages/shell/icons'
-import { FIRST_CLICK_ONLY, IconButton, tip } from '#pages/shell/ui'
+import { Icon, type IconName } from '#pages/kit/icons'
+import { FIRST_CLICK_ONLY, IconButton, tip } from '#pages/kit/ui'
 import { isTypingElsewhere, useWorkspaceVisible } from '#pages/terminal'
 import { Logo } from '#pages/workspaces/chrome'
 import { baseName, offeredKinds } from '#pages/workspaces/views'

@@ -1,5 +1,5 @@
-import { record } from '#pages/shell/statistics'
-import { useStore } from '#pages/workspaces/store'
+import { record } from '#pages/kit/system'
+import { useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/state'
 import { bridge } from '../bridge.ts'
 import type { EngineCard } from '../engines/cards.tsx'

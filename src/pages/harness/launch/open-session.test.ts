@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Yelto } from '#bridge'
-import { useStore } from '#pages/workspaces/store'
+import { useStore } from '#pages/model/workspaces'
 import type { Pane, Workspace } from '#shared/state'
 import { connectHarness, type StoredSession } from '../neighbours.ts'
 import { useAgentStatusStore } from '../status/store.ts'

@@ -1,4 +1,4 @@
-import { useSettingsStore } from '#pages/shell/settings'
+import { useSettingsStore } from '#pages/model/settings'
 import { bridge } from '../bridge.ts'
 
 const ABSOLUTE = /^(?:[a-z]:[\\/]|\/)/i

@@ -1,4 +1,4 @@
-import { tip } from '#pages/shell/ui'
+import { tip } from '#pages/kit/ui'
 import { EFFORTS, effortIndex, type Option } from './tables.ts'
 import './effort-picker.css'
 

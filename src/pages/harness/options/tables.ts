@@ -1,4 +1,4 @@
-import type { IconName } from '#pages/shell/icons'
+import type { IconName } from '#pages/kit/icons'
 import { OPENCODE_KIND, PANE_KINDS, type PaneKind } from '#pages/workspaces/views'
 import { type ModelOption, modelsFor } from '#shared/harness'
 import type { AgentKind } from '#shared/state'

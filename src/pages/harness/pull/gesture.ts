@@ -1,5 +1,5 @@
 import { useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react'
-import { useOccluder } from '#pages/shell/ui'
+import { useOccluder } from '#pages/kit/ui'
 import { METER } from './meter.tsx'
 import { AGENT_PULL_MAX, type PullAgent, useAgentPullQueue } from './queue.ts'
 

@@ -1,5 +1,5 @@
 import type { ComponentProps } from 'react'
-import { tip } from '#pages/shell/ui'
+import { tip } from '#pages/kit/ui'
 import { usePull } from './gesture.ts'
 import { PullMeter } from './meter.tsx'
 import { PULL_LABELS, type PullAgent } from './queue.ts'

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { Icon } from '#pages/shell/icons'
-import { occluderArea, tip } from '#pages/shell/ui'
+import { Icon } from '#pages/kit/icons'
+import { occluderArea, tip } from '#pages/kit/ui'
 import { lineHeight, METER } from './meter.tsx'
 import { PULL_LABELS, type PullGroup, useAgentPullQueue } from './queue.ts'
 

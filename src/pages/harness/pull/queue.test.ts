@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
-import { useStore } from '#pages/workspaces/store'
+import { useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/state'
 import { launchAgentBatch, useAgentPullQueue } from './queue.ts'
 

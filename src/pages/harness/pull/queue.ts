@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { useStore } from '#pages/workspaces/store'
+import { useStore } from '#pages/model/workspaces'
 import { bumpQuickAction } from '../quick/quick-actions.ts'
 
 export type PullAgent = 'claude' | 'codex'

@@ -1,6 +1,7 @@
-import { comboHint } from '#pages/shell/hotkeys'
-import type { IconName } from '#pages/shell/icons'
-import { inFileManagerLabel, useSettingsStore } from '#pages/shell/settings'
+import { comboHint } from '#pages/kit/hotkeys'
+import type { IconName } from '#pages/kit/icons'
+import { inFileManagerLabel } from '#pages/kit/system'
+import { useSettingsStore } from '#pages/model/settings'
 import type { AppSettings } from '#shared/settings'
 
 /** An action on the workspace that the title bar can have a button for. */

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest'
 import type { Yelto } from '#bridge'
-import { useSettingsStore } from '#pages/shell/settings'
+import { useSettingsStore } from '#pages/model/settings'
 import { bumpQuickAction, pickAutoQuick, resolveQuickBar } from './quick-actions.ts'
 import { resolveSessionCommands } from './session-commands.ts'
 

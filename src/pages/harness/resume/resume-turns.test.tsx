@@ -2,7 +2,7 @@
 import { act } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, expect, test, vi } from 'vitest'
-import { useStore } from '#pages/workspaces/store'
+import { useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/state'
 import { ResumeTurns } from './resume-turns.tsx'
 import { fmtWhen } from './when.ts'

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
-import { useStore } from '#pages/workspaces/store'
+import { useStore } from '#pages/model/workspaces'
 import type { Activity, AgentStatus } from '#pages/workspaces/views'
 import { bridge } from '../bridge.ts'
 import { type AgentStatusEvent, useAgentStatusStore } from './store.ts'

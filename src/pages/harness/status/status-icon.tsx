@@ -1,4 +1,4 @@
-import { tip } from '#pages/shell/ui'
+import { tip } from '#pages/kit/ui'
 import type { StatusCounts } from '#pages/workspaces/chrome'
 import type { AgentStatus } from '#pages/workspaces/views'
 import { AGENT_STATUS_TITLES, workspaceTitle } from './workspace-status.ts'

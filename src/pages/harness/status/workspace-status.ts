@@ -1,5 +1,5 @@
 import { useShallow } from 'zustand/react/shallow'
-import { askUser } from '#pages/shell/ui'
+import { askUser } from '#pages/kit/ui'
 import type { StatusCounts, WorkspaceStatus } from '#pages/workspaces/chrome'
 import type { AgentStatus } from '#pages/workspaces/views'
 import type { Workspace } from '#shared/state'

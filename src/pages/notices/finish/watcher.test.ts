@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Yelto } from '#bridge'
-import { useSettingsStore } from '#pages/shell/settings'
-import { useStore } from '#pages/workspaces/store'
+import { useSettingsStore } from '#pages/model/settings'
+import { useStore } from '#pages/model/workspaces'
 import type { HarnessId } from '#shared/harness'
 import { type AppSettings, defaults } from '#shared/settings'
 import type { Pane, Workspace } from '#shared/state'

@@ -1,4 +1,4 @@
-import { findLinkSpans, type LinkSpan, viewerKind } from '#pages/shell/links'
+import { findLinkSpans, type LinkSpan, viewerKind } from '#pages/kit/links'
 
 /** "media" shows in the workspace's media pane, "page" in a browser pane. */
 export type ShownKind = 'media' | 'page'

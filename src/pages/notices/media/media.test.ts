@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Yelto } from '#bridge'
-import { useSettingsStore } from '#pages/shell/settings'
+import { useSettingsStore } from '#pages/model/settings'
+import { useStore } from '#pages/model/workspaces'
 import { connectTerminalNeighbours } from '#pages/terminal'
-import { useStore } from '#pages/workspaces/store'
 import type { Workspace } from '#shared/state'
 import { shownCandidates } from './candidates.ts'
 import { initAgentMedia } from './watcher.ts'

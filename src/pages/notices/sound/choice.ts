@@ -1,4 +1,4 @@
-import { findPane } from '#pages/workspaces/model'
+import { findPane } from '#pages/model/records'
 import { type AppSettings, CUSTOM_SOUND, SOUND_OFF } from '#shared/settings'
 import type { Workspace } from '#shared/state'
 import { BUILTIN_SOUNDS } from './presets.ts'

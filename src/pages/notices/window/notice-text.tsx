@@ -1,5 +1,5 @@
 import type { MouseEvent, ReactNode } from 'react'
-import { findLinkSpans } from '#pages/shell/links'
+import { findLinkSpans } from '#pages/kit/links'
 
 interface Props {
   text: string

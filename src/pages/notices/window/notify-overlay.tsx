@@ -1,6 +1,6 @@
 import { type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { useSettingsStore } from '#pages/shell/settings'
-import { applyUiTheme, getTheme } from '#pages/shell/themes'
+import { applyUiTheme, getTheme } from '#pages/kit/themes'
+import { useSettingsStore } from '#pages/model/settings'
 import { clampInt } from '#shared/settings'
 import { NoticeCard } from './notice-card.tsx'
 import { useNotices } from './notices.ts'

@@ -1,4 +1,4 @@
-import { reduceMotion } from '#pages/shell/ui'
+import { reduceMotion } from '#pages/kit/ui'
 
 const FADE_MS = 420
 /** Enough to show where the pane will be. */

@@ -1,4 +1,4 @@
-import { Icon, type IconName } from '#pages/shell/icons'
+import { Icon, type IconName } from '#pages/kit/icons'
 import { useBackgroundStyle } from '#pages/workspaces/views'
 import './preview.css'
 

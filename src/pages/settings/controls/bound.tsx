@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
-import { type Option, useSettingsStore } from '#pages/shell/settings'
-import { record } from '#pages/shell/statistics'
+import { record } from '#pages/kit/system'
+import { type Option, useSettingsStore } from '#pages/model/settings'
 import type { AppSettings } from '#shared/settings'
 import { works } from '../in-effect.ts'
 import { Field } from './layout.tsx'

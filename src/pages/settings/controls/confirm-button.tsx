@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { Button, type ButtonProps } from '#pages/shell/ui'
+import { Button, type ButtonProps } from '#pages/kit/ui'
 
 /** Long enough to read the question, too short to press it by chance later. */
 const ARMED_MS = 4000

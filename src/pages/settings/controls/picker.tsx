@@ -1,4 +1,4 @@
-import type { Option } from '#pages/shell/settings'
+import type { Option } from '#pages/model/settings'
 
 export interface PickerProps {
   value: string

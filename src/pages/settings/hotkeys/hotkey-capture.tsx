@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import { comboFromEvent, comboFromMouse, formatCombo, setHotkeyCapture } from '#pages/shell/hotkeys'
-import { tip } from '#pages/shell/ui'
+import { comboFromEvent, comboFromMouse, formatCombo, setHotkeyCapture } from '#pages/kit/hotkeys'
+import { tip } from '#pages/kit/ui'
 
 const LEFT_BUTTON = 0
 

@@ -1,7 +1,7 @@
 import { useState } from 'react'
-import { hasCommandModifier, isMouseCombo } from '#pages/shell/hotkeys'
-import { isMacPlatform } from '#pages/shell/settings'
-import { IconButton } from '#pages/shell/ui'
+import { hasCommandModifier, isMouseCombo } from '#pages/kit/hotkeys'
+import { isMacPlatform } from '#pages/kit/system'
+import { IconButton } from '#pages/kit/ui'
 import { HotkeyCapture } from './hotkey-capture.tsx'
 
 interface HotkeyRowProps {

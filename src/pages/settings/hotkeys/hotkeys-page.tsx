@@ -1,4 +1,3 @@
-import { actionOffered, offeredHotkeys } from '#pages/palette'
 import {
   HOTKEY_ACTIONS,
   HOTKEY_GROUPS,
@@ -7,8 +6,9 @@ import {
   hotkeyConflicts,
   hotkeyFor,
   isHotkeyCustom,
-} from '#pages/shell/hotkeys'
-import { type Option, useSettingsStore } from '#pages/shell/settings'
+} from '#pages/kit/hotkeys'
+import { type Option, useSettingsStore } from '#pages/model/settings'
+import { actionOffered, offeredHotkeys } from '#pages/palette'
 import type { AppSettings } from '#shared/settings'
 import { ConfirmButton } from '../controls/confirm-button.tsx'
 import { Field, Group, Hint } from '../controls/layout.tsx'

@@ -1,7 +1,8 @@
 import { useState } from 'react'
-import { fromAccelerator, type HotkeyAction, toAccelerator } from '#pages/shell/hotkeys'
-import { isMacPlatform, useSettingsStore } from '#pages/shell/settings'
-import { Button } from '#pages/shell/ui'
+import { fromAccelerator, type HotkeyAction, toAccelerator } from '#pages/kit/hotkeys'
+import { isMacPlatform } from '#pages/kit/system'
+import { Button } from '#pages/kit/ui'
+import { useSettingsStore } from '#pages/model/settings'
 import { HotkeyRow } from './hotkey-row.tsx'
 
 const CHECK_MS = 6000

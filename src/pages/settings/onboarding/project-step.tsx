@@ -1,6 +1,6 @@
 import type { ProgramCheck } from '#bridge'
-import { Icon } from '#pages/shell/icons'
-import { Button } from '#pages/shell/ui'
+import { Icon } from '#pages/kit/icons'
+import { Button } from '#pages/kit/ui'
 import { Lines, StepText } from './step.tsx'
 import type { FirstProject } from './use-first-project.ts'
 import type { Programs } from './use-programs.ts'

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import type { ProgramCheck } from '#bridge'
-import { record } from '#pages/shell/statistics'
+import { record } from '#pages/kit/system'
+import { useStore } from '#pages/model/workspaces'
 import { showCodeScreen } from '#pages/workspaces/chrome'
-import { useStore } from '#pages/workspaces/store'
 import type { AgentKind } from '#shared/state'
 
 const FIRST_AGENTS: readonly { program: string; agent: AgentKind; command?: string }[] = [

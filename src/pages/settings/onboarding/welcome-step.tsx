@@ -1,5 +1,5 @@
-import { Icon, type IconName } from '#pages/shell/icons'
-import { Button } from '#pages/shell/ui'
+import { Icon, type IconName } from '#pages/kit/icons'
+import { Button } from '#pages/kit/ui'
 import { Mark } from './mark.tsx'
 import { StepText } from './step.tsx'
 

@@ -1,4 +1,4 @@
-import { Icon } from '#pages/shell/icons'
+import { Icon } from '#pages/kit/icons'
 import './workspace-preview.css'
 
 const CODE_LINES = ['72%', '54%', '63%', '38%']

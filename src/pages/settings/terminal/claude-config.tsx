@@ -1,5 +1,5 @@
-import { EFFORT_OPTIONS, MODEL_OPTIONS, type Option, PERMISSION_OPTIONS, THEME_OPTIONS } from '#pages/shell/settings'
-import { record } from '#pages/shell/statistics'
+import { record } from '#pages/kit/system'
+import { EFFORT_OPTIONS, MODEL_OPTIONS, type Option, PERMISSION_OPTIONS, THEME_OPTIONS } from '#pages/model/settings'
 import { Field, Group, Hint } from '../controls/layout.tsx'
 import { Picker } from '../controls/picker.tsx'
 import { type ClaudeConfig, type ClaudeConfigPatch, useClaudeConfig } from './use-claude-config.ts'

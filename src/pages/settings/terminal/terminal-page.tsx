@@ -1,11 +1,5 @@
-import {
-  inFileManagerLabel,
-  isMacPlatform,
-  LINK_TARGET_OPTIONS,
-  modLabel,
-  type Option,
-  useSettingsStore,
-} from '#pages/shell/settings'
+import { inFileManagerLabel, isMacPlatform, modLabel } from '#pages/kit/system'
+import { LINK_TARGET_OPTIONS, type Option, useSettingsStore } from '#pages/model/settings'
 import type { AppSettings } from '#shared/settings'
 import { SettingNumber, SettingPicker, SettingText, SettingToggle } from '../controls/bound.tsx'
 import { Field, Group, Hint } from '../controls/layout.tsx'

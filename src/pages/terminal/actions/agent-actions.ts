@@ -1,5 +1,5 @@
-import { askUser } from '#pages/shell/ui'
-import { useStore } from '#pages/workspaces/store'
+import { askUser } from '#pages/kit/ui'
+import { useStore } from '#pages/model/workspaces'
 import type { Pane } from '#shared/state'
 import type { HandoffOutcome, HandoffTarget, LaunchPatch } from '../neighbours.ts'
 import { respawnPane } from '../pane/registries.ts'

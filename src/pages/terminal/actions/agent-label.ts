@@ -1,4 +1,4 @@
-import type { IconName } from '#pages/shell/icons'
+import type { IconName } from '#pages/kit/icons'
 import { harnessOf } from '#shared/harness'
 import type { AgentKind, Pane } from '#shared/state'
 import { neighbours } from '../neighbours.ts'

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { tip } from '#pages/shell/ui'
+import { tip } from '#pages/kit/ui'
 import type { Pane } from '#shared/state'
 import { neighbours, type PaneCopy } from '../neighbours.ts'
 import './actions.css'

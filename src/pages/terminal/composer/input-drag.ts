@@ -1,4 +1,4 @@
-import { beginGesture } from '#pages/workspaces/layout'
+import { beginGesture } from '#pages/model/layout'
 import type { InputDragOptions } from '../support/types.ts'
 import './input-drag.css'
 

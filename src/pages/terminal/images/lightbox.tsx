@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { Yelto } from '#bridge'
-import { tip, useModalDialog } from '#pages/shell/ui'
+import { tip, useModalDialog } from '#pages/kit/ui'
 import { showOverPage } from '../over-page.tsx'
 import './lightbox.css'
 

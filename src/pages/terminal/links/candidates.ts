@@ -1,5 +1,5 @@
 import type { IBufferRange, Terminal } from '@xterm/xterm'
-import { findLinkSpans } from '#pages/shell/links'
+import { findLinkSpans } from '#pages/kit/links'
 import { type CellStrip, groupAt, type RowGroup, readRows, startsIndented, trimStrip } from './rows.ts'
 
 /** One reading of a link on the screen. */

@@ -1,5 +1,5 @@
-import { findLinkSpans } from '#pages/shell/links'
-import { useSettingsStore } from '#pages/shell/settings'
+import { findLinkSpans } from '#pages/kit/links'
+import { useSettingsStore } from '#pages/model/settings'
 import { isDocPath } from '#shared/paths'
 import type { DocWatcher } from '../support/types.ts'
 

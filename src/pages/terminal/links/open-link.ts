@@ -1,5 +1,5 @@
-import { useSettingsStore } from '#pages/shell/settings'
-import { useStore } from '#pages/workspaces/store'
+import { useSettingsStore } from '#pages/model/settings'
+import { useStore } from '#pages/model/workspaces'
 import { normalizeUrl } from '#shared/paths'
 import type { Pane, Workspace } from '#shared/state'
 import { neighbours } from '../neighbours.ts'

@@ -1,4 +1,4 @@
-import { platformId } from '#pages/shell/settings'
+import { platformId } from '#pages/kit/system'
 import { harnessOf } from '#shared/harness'
 import type { PaneCore } from './core.ts'
 import { quotePath } from './path-quoting.ts'

@@ -1,5 +1,5 @@
-import { useChromeStore } from '#pages/shell/modes'
-import { discreteRelayoutRecent, gestureActive, MIN_TERM_COLS, MIN_TERM_ROWS } from '#pages/workspaces/layout'
+import { discreteRelayoutRecent, gestureActive, MIN_TERM_COLS, MIN_TERM_ROWS } from '#pages/model/layout'
+import { useChromeStore } from '#pages/model/modes'
 import { resizeForFullRepaint } from '#shared/terminals'
 import { FIT_MAX_WAIT_MS, FIT_SETTLE_MS, SPAWN_SIZE_WAIT_MS } from './constants.ts'
 import type { PaneCore, Size } from './core.ts'

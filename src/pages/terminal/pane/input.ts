@@ -1,5 +1,5 @@
-import { codexPlaceholder, findPane } from '#pages/workspaces/model'
-import { useStore } from '#pages/workspaces/store'
+import { codexPlaceholder, findPane } from '#pages/model/records'
+import { useStore } from '#pages/model/workspaces'
 import type { PaneCore } from './core.ts'
 import { isBinaryReport, isMouseReport, isTerminalReport } from './terminal-data.ts'
 import { TypingOrder } from './typing-order.ts'

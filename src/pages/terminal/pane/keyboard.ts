@@ -1,4 +1,4 @@
-import { isMacPlatform } from '#pages/shell/settings'
+import { isMacPlatform } from '#pages/kit/system'
 import { harnessOf } from '#shared/harness'
 import type { PaneCore } from './core.ts'
 import { isKeyPress, type KeyAction, keyAction } from './keys.ts'

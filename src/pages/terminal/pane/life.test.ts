@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { noteFreshPane } from '#pages/workspaces/model'
+import { noteFreshPane } from '#pages/model/records'
 import type { PtyDataEvent, PtyExitEvent, PtySnapshot } from '#shared/terminals'
 
 // The page subscribes once to both events when its first terminal opens.

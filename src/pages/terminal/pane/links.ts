@@ -1,5 +1,5 @@
 import type { ILinkHandler, Terminal } from '@xterm/xterm'
-import { askUser } from '#pages/shell/ui'
+import { askUser } from '#pages/kit/ui'
 import type { PaneSupport } from '../support/index.ts'
 import type { PanePage } from './core.ts'
 

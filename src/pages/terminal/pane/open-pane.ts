@@ -1,4 +1,4 @@
-import { useStore } from '#pages/workspaces/store'
+import { useStore } from '#pages/model/workspaces'
 import { codexTerminalSessionId } from '#shared/harness'
 import type { PaneSupport } from '../support/index.ts'
 import { moveCursorByClick } from './click-cursor.ts'

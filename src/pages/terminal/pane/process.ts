@@ -1,4 +1,4 @@
-import { isFreshPane, markPaneLaunched } from '#pages/workspaces/model'
+import { isFreshPane, markPaneLaunched } from '#pages/model/records'
 import { harnessOf } from '#shared/harness'
 import { type PtyExitEvent, RESTORED_SEPARATOR, untagSnapshot } from '#shared/terminals'
 import { BIG_CHAT_BYTES, RESUMABLE, START_OVERLAY_MAX_MS } from './constants.ts'

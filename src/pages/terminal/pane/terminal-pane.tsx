@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { useSettingsStore } from '#pages/shell/settings'
+import { useSettingsStore } from '#pages/model/settings'
 import type { Pane } from '#shared/state'
 import { useWorkspaceVisible } from '../pool/visibility.ts'
 import { support } from '../support/index.ts'

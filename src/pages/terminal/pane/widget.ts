@@ -1,7 +1,7 @@
 import { FitAddon } from '@xterm/addon-fit'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { type ILinkHandler, type ITerminalOptions, Terminal } from '@xterm/xterm'
-import { isMacPlatform, platformId } from '#pages/shell/settings'
+import { isMacPlatform, platformId } from '#pages/kit/system'
 import type { AppSettings } from '#shared/settings'
 import type { AgentKind } from '#shared/state'
 import { CONPTY_DLL_BUILD } from '#shared/terminals'

@@ -1,5 +1,5 @@
 import { memo, type SyntheticEvent, useMemo } from 'react'
-import { usePaneAlphaKey } from '#pages/shell/settings'
+import { usePaneAlphaKey } from '#pages/model/settings'
 import { ErrorBoundary } from '#pages/workspaces/chrome'
 import { TerminalPane } from '../pane/terminal-pane.tsx'
 import { BUBBLE_EVENTS, type BubbleEvent, bubble } from './bubble.ts'

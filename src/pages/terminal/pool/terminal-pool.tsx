@@ -1,6 +1,6 @@
 import { useEffect, useSyncExternalStore } from 'react'
 import { createPortal } from 'react-dom'
-import { useSettingsStore } from '#pages/shell/settings'
+import { useSettingsStore } from '#pages/model/settings'
 import { usePaneRuntimeStore } from '../pane/runtime-store.ts'
 import { terminalPool } from './hosts.ts'
 import { PooledTerminal } from './pooled-terminal.tsx'

@@ -1,5 +1,5 @@
 import type { ITheme } from '@xterm/xterm'
-import { getTheme, isLightColor } from '#pages/shell/themes'
+import { getTheme, isLightColor } from '#pages/kit/themes'
 
 const CUBE_LEVELS = [0, 95, 135, 175, 215, 255]
 /** The first colour beyond the sixteen that themes name. */

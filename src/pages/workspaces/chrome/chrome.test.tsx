@@ -3,8 +3,8 @@ import { act, type ReactNode } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Yelto } from '#bridge'
+import { useStore } from '#pages/model/workspaces'
 import type { Pane, Workspace } from '#shared/state'
-import { useStore } from '../store/index.ts'
 import { connectFrame, ErrorBoundary, gotoPane, Sidebar, TitleBar } from './index.ts'
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })

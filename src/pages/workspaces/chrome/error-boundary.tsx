@@ -1,5 +1,5 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react'
-import { Button } from '#pages/shell/ui'
+import { Button } from '#pages/kit/ui'
 import './error-boundary.css'
 
 interface Props {

@@ -1,8 +1,8 @@
 import type { ComponentType } from 'react'
-import type { IconName } from '#pages/shell/icons'
+import type { IconName } from '#pages/kit/icons'
+import type { Screen } from '#pages/model/workspaces'
 import type { AppSettings } from '#shared/settings'
 import type { Workspace } from '#shared/state'
-import type { Screen } from '../store/index.ts'
 import type { AgentStatus } from '../views/around.ts'
 
 /** Everything that an entry of the title bar or the sidebar can lead to. */

@@ -1,6 +1,6 @@
-import { getPopoutWorkspaceId, isPopoutWindow } from '#pages/shell/entry'
-import { closeSettingsAndFlush, setUiMode, useSettingsOpen } from '#pages/shell/modes'
-import { useStore } from '../store/index.ts'
+import { getPopoutWorkspaceId, isPopoutWindow } from '#pages/kit/system'
+import { closeSettingsAndFlush, setUiMode, useSettingsOpen } from '#pages/model/modes'
+import { useStore } from '#pages/model/workspaces'
 
 /** Leaves the other modes and the settings screen, so that a workspace can be seen. */
 export function showCodeScreen(): void {

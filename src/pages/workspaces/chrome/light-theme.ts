@@ -1,5 +1,5 @@
-import { useSettingsStore } from '#pages/shell/settings'
-import { DEFAULT_THEME, getTheme, isLightColor, THEME_BY_ID, THEMES } from '#pages/shell/themes'
+import { DEFAULT_THEME, getTheme, isLightColor, THEME_BY_ID, THEMES } from '#pages/kit/themes'
+import { useSettingsStore } from '#pages/model/settings'
 
 /** The dark theme to return to. */
 const KEY = 'yelto.lastDarkTheme'

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { focusables, modalDepth } from '#pages/shell/ui'
+import { focusables, modalDepth } from '#pages/kit/ui'
 
 /** The parts of the window that the keyboard goes through, from the terminal outwards. */
 const REGIONS = [

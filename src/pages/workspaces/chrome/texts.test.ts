@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest'
-import { useSettingsStore } from '#pages/shell/settings'
+import { useSettingsStore } from '#pages/model/settings'
 import { toggleLightTheme } from './light-theme.ts'
 import { filterNav, NAV } from './sidebar/sections.ts'
 import { dateGroup, relTime } from './workspace-list/times.ts'

@@ -1,5 +1,5 @@
-import { formatCombo, hotkeyFor } from '#pages/shell/hotkeys'
-import { useSettingsStore } from '#pages/shell/settings'
+import { formatCombo, hotkeyFor } from '#pages/kit/hotkeys'
+import { useSettingsStore } from '#pages/model/settings'
 
 /** The combination of an action as the user reads it, for tooltips; nothing when it has none. */
 export const useHotkey = (action: string): string | undefined =>

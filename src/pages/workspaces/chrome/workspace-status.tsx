@@ -1,4 +1,4 @@
-import { tip } from '#pages/shell/ui'
+import { tip } from '#pages/kit/ui'
 import type { Workspace } from '#shared/state'
 import type { AgentStatus } from '../views/index.ts'
 import { frame, type StatusCounts } from './frame.ts'

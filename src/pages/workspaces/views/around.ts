@@ -1,5 +1,5 @@
 import type { ComponentType, ReactNode } from 'react'
-import type { MenuEntry } from '#pages/shell/ui'
+import type { MenuEntry } from '#pages/kit/ui'
 import type { AgentKind, Pane, Workspace } from '#shared/state'
 import type { PaneTransfer } from './drag/payload.ts'
 

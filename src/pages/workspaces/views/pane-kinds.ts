@@ -1,6 +1,6 @@
 import type { ComponentType, ReactNode } from 'react'
-import type { IconName } from '#pages/shell/icons'
-import type { MenuItem } from '#pages/shell/ui'
+import type { IconName } from '#pages/kit/icons'
+import type { MenuItem } from '#pages/kit/ui'
 import { harnessOf } from '#shared/harness'
 import { type AgentKind, type FixedKind, isTerminalKind, type Pane } from '#shared/state'
 

@@ -1,5 +1,5 @@
-import { Icon } from '#pages/shell/icons'
-import { tip } from '#pages/shell/ui'
+import { Icon } from '#pages/kit/icons'
+import { tip } from '#pages/kit/ui'
 
 export const WS_PALETTE = [
   '#e06c75',

@@ -1,4 +1,4 @@
-import type { IconName } from '#pages/shell/icons'
+import type { IconName } from '#pages/kit/icons'
 
 export interface SettingsSection {
   id: string

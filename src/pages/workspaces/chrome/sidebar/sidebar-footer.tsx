@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
+import { comboHint } from '#pages/kit/hotkeys'
+import { IconButton, Menu, type MenuEntry, type MenuItem, tip } from '#pages/kit/ui'
+import { useSettingsStore } from '#pages/model/settings'
 import { openProfiles, useProfileStore } from '#pages/profiles'
-import { comboHint } from '#pages/shell/hotkeys'
-import { useSettingsStore } from '#pages/shell/settings'
-import { IconButton, Menu, type MenuEntry, type MenuItem, tip } from '#pages/shell/ui'
 import { isLightTheme, toggleLightTheme } from '../light-theme.ts'
 
 /** What the page opens from here; an absent function has no entry. */

@@ -1,6 +1,6 @@
-import { useChromeStore, useSettingsOpen } from '#pages/shell/modes'
+import { useChromeStore, useSettingsOpen } from '#pages/model/modes'
+import { useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/state'
-import { useStore } from '../../store/index.ts'
 import { frame } from '../frame.ts'
 
 export type Place = { kind: 'workspace'; workspace: Workspace } | { kind: 'canvas' | 'dashboard' | 'none' }

@@ -1,10 +1,10 @@
 import { useRef, useState } from 'react'
-import { Icon } from '#pages/shell/icons'
-import { openFolder } from '#pages/shell/links'
-import { inFileManagerLabel } from '#pages/shell/settings'
-import { EditableLabel, IconButton, Popover, tip } from '#pages/shell/ui'
+import { Icon } from '#pages/kit/icons'
+import { openFolder } from '#pages/kit/links'
+import { inFileManagerLabel } from '#pages/kit/system'
+import { EditableLabel, IconButton, Popover, tip } from '#pages/kit/ui'
+import { useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/state'
-import { useStore } from '../../store/index.ts'
 import { WorkspaceStatusBadge } from '../workspace-status.tsx'
 
 /** The workspace on screen: renames it and leads to the others. */

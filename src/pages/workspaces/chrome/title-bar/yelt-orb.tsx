@@ -1,5 +1,5 @@
-import { tip } from '#pages/shell/ui'
-import { useStore } from '../../store/index.ts'
+import { tip } from '#pages/kit/ui'
+import { useStore } from '#pages/model/workspaces'
 import { frame } from '../frame.ts'
 import { useHotkey } from '../use-hotkey.ts'
 

@@ -1,7 +1,7 @@
 import { type DragEvent, useState } from 'react'
-import { Icon, type IconName } from '#pages/shell/icons'
-import { tip } from '#pages/shell/ui'
-import { type Screen, useStore } from '../../store/index.ts'
+import { Icon, type IconName } from '#pages/kit/icons'
+import { tip } from '#pages/kit/ui'
+import { type Screen, useStore } from '#pages/model/workspaces'
 import { hasCanvasPaneDrag, readCanvasPaneDrag } from '../../views/index.ts'
 import { frame } from '../frame.ts'
 

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { FIRST_CLICK_ONLY, IconButton } from '#pages/shell/ui'
+import { FIRST_CLICK_ONLY, IconButton } from '#pages/kit/ui'
 
 interface Props {
   title: ReactNode

@@ -1,8 +1,8 @@
 import { type DragEvent, type MouseEvent, useState } from 'react'
-import { Icon } from '#pages/shell/icons'
-import { tip, useOccluder } from '#pages/shell/ui'
+import { Icon } from '#pages/kit/icons'
+import { tip, useOccluder } from '#pages/kit/ui'
+import { useStore } from '#pages/model/workspaces'
 import type { Pane, Workspace } from '#shared/state'
-import { useStore } from '../../store/index.ts'
 import {
   draggedPanes,
   type PaneSelection,

@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { useChromeStore } from '#pages/shell/modes'
+import { useChromeStore } from '#pages/model/modes'
+import { useStore } from '#pages/model/workspaces'
 import type { AttentionItem } from '#shared/harness'
-import { useStore } from '../../store/index.ts'
-import { pane, workspace } from '../../store/testing.ts'
+import { pane, workspace } from '../../../model/workspaces/testing.ts'
 import { type Activity, connectViews } from '../around.ts'
 import { gotoAttention, initAttention, useAttention } from './list.ts'
 import { bellGroups } from './notify-bell.tsx'

@@ -1,9 +1,9 @@
 import { create } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
-import { setUiMode } from '#pages/shell/modes'
+import { setUiMode } from '#pages/model/modes'
+import { findPane } from '#pages/model/records'
+import { useStore } from '#pages/model/workspaces'
 import type { AttentionItem } from '#shared/harness'
-import { findPane } from '../../model/index.ts'
-import { useStore } from '../../store/index.ts'
 import { around } from '../around.ts'
 import { bridge } from '../bridge.ts'
 

@@ -1,8 +1,8 @@
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react'
-import { formatCombo, hotkeyFor } from '#pages/shell/hotkeys'
-import { MODES, stepMode, type UiMode, useChromeStore } from '#pages/shell/modes'
-import { useSettingsStore } from '#pages/shell/settings'
-import { tip } from '#pages/shell/ui'
+import { formatCombo, hotkeyFor } from '#pages/kit/hotkeys'
+import { tip } from '#pages/kit/ui'
+import { MODES, stepMode, type UiMode, useChromeStore } from '#pages/model/modes'
+import { useSettingsStore } from '#pages/model/settings'
 import './attention.css'
 
 function nextMode(key: string, mode: UiMode): UiMode | undefined {

@@ -1,5 +1,5 @@
 import { useCallback, useState } from 'react'
-import { type AreaBounds, boundsOf, rememberAreaBounds, usable } from '../../layout/index.ts'
+import { type AreaBounds, boundsOf, rememberAreaBounds, usable } from '#pages/model/layout'
 
 /** Follows the size of a canvas: attach the first value to its element. */
 export function useCanvasBounds(workspaceId?: string) {

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
+import { useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/state'
-import { useStore } from '../../store/index.ts'
 import { useCanvasBounds } from './bounds.ts'
 import { PaneWindow } from './pane-window.tsx'
 import './canvas.css'

@@ -2,9 +2,9 @@
 import { act } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { replaceBridge, useStore, useWorkspace } from '#pages/model/workspaces'
 import type { PaneGeom } from '#shared/state'
-import { replaceBridge, useStore, useWorkspace } from '../../store/index.ts'
-import { pane, workspace } from '../../store/testing.ts'
+import { pane, workspace } from '../../../model/workspaces/testing.ts'
 import { CanvasView } from './canvas-view.tsx'
 
 let root: Root

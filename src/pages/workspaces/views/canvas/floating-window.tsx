@@ -1,5 +1,4 @@
 import { type PointerEvent, type RefObject, useLayoutEffect, useRef } from 'react'
-import type { PaneGeom } from '#shared/state'
 import {
   type AreaBounds,
   boundsOf,
@@ -9,7 +8,8 @@ import {
   type ResizeHandle,
   resizeRect,
   type Side,
-} from '../../layout/index.ts'
+} from '#pages/model/layout'
+import type { PaneGeom } from '#shared/state'
 import { usePointerDrag } from '../motion/drag.ts'
 import { useGeomFlip } from '../motion/flip.ts'
 import { putBox } from '../split/split-area.ts'

@@ -1,5 +1,5 @@
+import { type AreaBounds, moveRect } from '#pages/model/layout'
 import type { PaneGeom } from '#shared/state'
-import { type AreaBounds, moveRect } from '../../layout/index.ts'
 
 /** For a pane that came without a window; every pane that was loaded or added here has one. */
 export const FALLBACK_GEOM: PaneGeom = { x: 40, y: 40, w: 520, h: 320, z: 1 }

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import type { Pane } from '#shared/state'
-import { pane, workspace } from '../../store/testing.ts'
+import { pane, workspace } from '../../../model/workspaces/testing.ts'
 import { dropSideAt, paneAcceptsDrop } from './drop-target.ts'
 import {
   currentPaneDrag,

@@ -1,6 +1,6 @@
 import { type DragEvent, useMemo, useRef, useState } from 'react'
+import type { Side } from '#pages/model/layout'
 import type { Pane } from '#shared/state'
-import type { Side } from '../../layout/index.ts'
 import { around } from '../around.ts'
 import { kindOf } from '../pane-kinds.ts'
 import { currentPaneDrag, hasPaneDrag, type PaneRef, readPaneDrag } from './payload.ts'

@@ -1,6 +1,6 @@
 import { type DragEvent, useState } from 'react'
+import { useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/state'
-import { useStore } from '../../store/index.ts'
 import type { PaneRef } from './payload.ts'
 
 export interface PaneSelection {

@@ -1,5 +1,5 @@
 import { type DragEvent, useMemo, useState } from 'react'
-import { useStore } from '../../store/index.ts'
+import { useStore } from '#pages/model/workspaces'
 import { hasCanvasPaneDrag, readCanvasPaneDrag } from '../drag/payload.ts'
 
 export interface AreaDrop {

@@ -1,4 +1,3 @@
-import type { LayoutNode, MainCanvasItem, Pane, PaneGeom, Workspace } from '#shared/state'
 import {
   type AreaBounds,
   addToAutoGrid,
@@ -9,8 +8,9 @@ import {
   layoutMetrics,
   type Rect,
   removeFromAutoGrid,
-} from '../../layout/index.ts'
-import type { StoreState } from '../../store/index.ts'
+} from '#pages/model/layout'
+import type { StoreState } from '#pages/model/workspaces'
+import type { LayoutNode, MainCanvasItem, Pane, PaneGeom, Workspace } from '#shared/state'
 
 export interface ShownItem {
   workspace: Workspace

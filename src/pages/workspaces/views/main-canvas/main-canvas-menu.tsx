@@ -1,7 +1,7 @@
 import { useState } from 'react'
-import { Button, IconButton, Popover, tip } from '#pages/shell/ui'
+import { Button, IconButton, Popover, tip } from '#pages/kit/ui'
+import { useStore } from '#pages/model/workspaces'
 import { type AgentKind, AUTO_COUNTS, type LayoutMode } from '#shared/state'
-import { useStore } from '../../store/index.ts'
 import { offeredKinds, PANE_KINDS } from '../pane-kinds.ts'
 import { availableWorkspaces } from './items.ts'
 

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef } from 'react'
-import { beginGesture } from '../../layout/index.ts'
+import { beginGesture } from '#pages/model/layout'
 import { around } from '../around.ts'
 
 interface PointerDrag {

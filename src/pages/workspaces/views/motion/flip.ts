@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
-import { reduceMotion } from '#pages/shell/ui'
-import { gestureActive, type Rect } from '../../layout/index.ts'
+import { reduceMotion } from '#pages/kit/ui'
+import { gestureActive, type Rect } from '#pages/model/layout'
 
 export const MOVE_MS = 170
 export const ENTER_MS = 180

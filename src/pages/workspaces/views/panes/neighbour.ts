@@ -1,5 +1,5 @@
+import { computeRects, type Rect, type Side } from '#pages/model/layout'
 import type { LayoutNode } from '#shared/state'
-import { computeRects, type Rect, type Side } from '../../layout/index.ts'
 
 /** Any size will do: only the order of the panes counts. */
 const SPACE = 10_000

@@ -1,7 +1,7 @@
 import { useShallow } from 'zustand/react/shallow'
+import { activePaneId } from '#pages/model/records'
+import { useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/state'
-import { activePaneId } from '../../model/index.ts'
-import { useStore } from '../../store/index.ts'
 
 const isActivePane = (workspace: Workspace, paneId: string): boolean => activePaneId(workspace) === paneId
 

@@ -9,8 +9,8 @@ import {
   useRef,
   useState,
 } from 'react'
+import { collectPaneIds, collectResizers, type ResizerId } from '#pages/model/layout'
 import type { LayoutNode, Workspace } from '#shared/state'
-import { collectPaneIds, collectResizers, type ResizerId } from '../../layout/index.ts'
 import { usePointerDrag } from '../motion/drag.ts'
 import { isNative } from '../pane-kinds.ts'
 import { PaneFrame } from '../panes/pane-frame.tsx'

@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { discreteRelayoutRecent } from '#pages/model/layout'
+import { replaceBridge, useStore } from '#pages/model/workspaces'
 import type { LayoutNode, SavedState } from '#shared/state'
-import { discreteRelayoutRecent } from '../../layout/index.ts'
-import { replaceBridge, useStore } from '../../store/index.ts'
-import { pane, workspace } from '../../store/testing.ts'
+import { pane, workspace } from '../../../model/workspaces/testing.ts'
 import { flipFrames } from '../motion/flip.ts'
 import { SplitArea, type SplitInput } from './split-area.ts'
 

@@ -1,6 +1,5 @@
 import type { RefObject } from 'react'
-import { reduceMotion } from '#pages/shell/ui'
-import type { LayoutNode } from '#shared/state'
+import { reduceMotion } from '#pages/kit/ui'
 import {
   type AreaBounds,
   boundsOf,
@@ -15,8 +14,9 @@ import {
   type SplitResizer,
   updateSplitSizes,
   usable,
-} from '../../layout/index.ts'
-import { useStore } from '../../store/index.ts'
+} from '#pages/model/layout'
+import { useStore } from '#pages/model/workspaces'
+import type { LayoutNode } from '#shared/state'
 import { EASE, ENTER_MS, EXIT_MS, playMove } from '../motion/flip.ts'
 
 /** Fired on the area after its panes and bars have been placed. */

@@ -1,6 +1,6 @@
 import { type PointerEvent, type RefObject, useCallback, useEffect, useRef, useState } from 'react'
-import { tip } from '#pages/shell/ui'
-import { findCorners, type SplitResizer } from '../../layout/index.ts'
+import { tip } from '#pages/kit/ui'
+import { findCorners, type SplitResizer } from '#pages/model/layout'
 import { usePointerDrag } from '../motion/drag.ts'
 import { LAYOUT_EVENT, type SplitArea } from './split-area.ts'
 

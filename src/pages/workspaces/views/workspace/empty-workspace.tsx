@@ -1,6 +1,6 @@
-import { Button } from '#pages/shell/ui'
+import { Button } from '#pages/kit/ui'
+import { useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/state'
-import { useStore } from '../../store/index.ts'
 import { bridge } from '../bridge.ts'
 import { offeredKinds, PANE_KINDS } from '../pane-kinds.ts'
 

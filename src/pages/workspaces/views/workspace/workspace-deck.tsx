@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { useStore } from '../../store/index.ts'
+import { useStore } from '#pages/model/workspaces'
 import { WorkspaceView } from './workspace-view.tsx'
 
 interface WorkspaceDeckProps {

@@ -1,0 +1,270 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { readlinkSync } from 'node:fs'
+import { connect } from 'node:net'
+import { join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import { connectDevTools, type DevTools, type Session } from '../protocol/devtools.ts'
+import { ASSUMED_SIZE } from '../system/displays.ts'
+import { findBrowser } from './browser-program.ts'
+import { ORIGIN } from './origin.ts'
+import { freeDataFolder, killBrowser, noteBrowser, prepareProfile } from './profile.ts'
+
+const FLAGS = [
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--noerrdialogs',
+  '--hide-crash-restore-bubble',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-sync',
+  '--disable-breakpad',
+  '--disable-features=Translate,MediaRouter,CalculateNativeWinOcclusion',
+  '--force_high_performance_gpu',
+  `--disk-cache-size=${256 * 1024 * 1024}`,
+  '--deny-permission-prompts',
+  '--password-store=basic',
+  '--lang=ru',
+  '--class=YeltoCode',
+  // Hidden windows go on acknowledging terminal output.
+  '--disable-background-timer-throttling',
+  '--disable-renderer-backgrounding',
+  '--disable-backgrounding-occluded-windows',
+  '--autoplay-policy=no-user-gesture-required',
+]
+
+const ENVIRONMENT = {
+  // Without keys of its own a Chromium puts a notice about them above the first page.
+  GOOGLE_API_KEY: 'no',
+  GOOGLE_DEFAULT_CLIENT_ID: 'no',
+  GOOGLE_DEFAULT_CLIENT_SECRET: 'no',
+  // Its few own texts, such as the menu of a text field.
+  LANGUAGE: 'ru',
+}
+
+const OPEN_TIMEOUT_MS = 15_000
+const CLOSE_TIMEOUT_MS = 3_000
+
+export interface Target {
+  id: string
+  sessionId: string
+  /** Nothing has run in the page yet; it waits for `resume`. */
+  session: Session
+  /** A page that is told where to go before it runs need not draw its first document. */
+  resume(): Promise<void>
+  /** `died`: the whole browser went, not this window alone. */
+  onGone(listener: (died: boolean) => void): void
+}
+
+/** What a window shows until its page is there. */
+export interface FirstLook {
+  /** Tells the window from all others that are open. */
+  name: string
+  title: string
+  backgroundColor: string
+}
+
+export interface Engine {
+  readonly devtools: DevTools
+  readonly pid: number
+  open(look: FirstLook): Promise<Target>
+  /** A page that is never seen and works for the main process. */
+  openHelper(): Promise<{ targetId: string; session: Session }>
+  close(): Promise<void>
+}
+
+export interface EngineOptions {
+  dataFolder: string
+  visible: boolean
+  /** A window that opens with the browser itself, which is quicker; the call of `open` with this look gets it. */
+  first?: FirstLook
+  /** The browser ended, whether it was asked to or not. */
+  onExit(details: { code: number | null; signal: string | null }): void
+  /** A page opened a window of its own; it was closed at once. */
+  onStray(url: string, openerId: string | undefined): void
+}
+
+interface AttachedToTarget {
+  sessionId: string
+  targetInfo: { targetId: string; url: string; type: string; openerId?: string }
+}
+
+const sandboxFlags = () =>
+  process.getuid?.() === 0 || process.env.YELTO_NO_SANDBOX === '1' ? ['--no-sandbox', '--test-type'] : []
+
+export async function startEngine({ dataFolder, visible, first, onExit, onStray }: EngineOptions): Promise<Engine> {
+  const program = findBrowser()
+  await freeDataFolder(dataFolder)
+  prepareProfile(dataFolder)
+  const testPort = process.env.YELTO_TEST_PORT
+  const flags = [
+    ...FLAGS,
+    ...sandboxFlags(),
+    `--user-data-dir=${dataFolder}`,
+    ...(visible ? [] : ['--headless=new', `--screen-info={${ASSUMED_SIZE.width}x${ASSUMED_SIZE.height}}`]),
+  ]
+  const child: ChildProcess = spawn(
+    program,
+    [
+      ...flags,
+      first && visible ? `--app=${firstDocument(first)}` : '--no-startup-window',
+      '--remote-debugging-pipe=cbor',
+      ...(testPort ? [`--remote-debugging-port=${testPort}`] : []),
+    ],
+    // Its own group: an interrupt typed in the starting terminal is for the application, which ends the browser itself.
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env: { ...process.env, ...ENVIRONMENT }, detached: true },
+  )
+  if (child.pid) noteBrowser(dataFolder, child.pid)
+  const goneListeners = new Map<string, (died: boolean) => void>()
+  const ended = new Promise<void>((resolve) => {
+    child.once('exit', (code, signal) => {
+      resolve()
+      for (const gone of goneListeners.values()) gone(true)
+      onExit({ code, signal })
+    })
+  })
+  const failed = new Promise<never>((_, reject) => {
+    child.once('error', (error) => reject(new Error(`Не удалось запустить ${program}: ${error.message}`)))
+    child.once('exit', (code) => reject(new Error(`${program} сразу завершился (код ${code}).`)))
+  })
+  failed.catch(() => {})
+
+  const devtools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  /** Windows that were asked for, by the address of their first document. */
+  const coming = new Map<string, Promise<AttachedToTarget>>()
+  const expected = new Map<string, (target: AttachedToTarget) => void>()
+  const expectWindow = (url: string) => {
+    const attached = new Promise<AttachedToTarget>((resolve, reject) => {
+      expected.set(url, resolve)
+      ended.then(() => reject(new Error('the browser is gone')))
+    })
+    attached.catch(() => {})
+    coming.set(url, attached)
+    return attached
+  }
+  if (first && visible) expectWindow(firstDocument(first))
+
+  devtools.on<AttachedToTarget>('Target.attachedToTarget', (attached) => {
+    const { sessionId, targetInfo } = attached
+    const take = expected.get(targetInfo.url)
+    if (take) {
+      expected.delete(targetInfo.url)
+      take(attached)
+    } else if (targetInfo.url.startsWith('devtools://')) {
+      devtools
+        .session(sessionId)
+        .send('Runtime.runIfWaitingForDebugger')
+        .catch(() => {})
+    } else if (targetInfo.type === 'page') {
+      devtools.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {})
+      devtools.drop(sessionId)
+      onStray(targetInfo.url, targetInfo.openerId)
+    }
+  })
+  devtools.on<{ sessionId: string }>('Target.detachedFromTarget', ({ sessionId }) => {
+    devtools.drop(sessionId)
+    const gone = goneListeners.get(sessionId)
+    goneListeners.delete(sessionId)
+    gone?.(false)
+  })
+
+  await devtools
+    .send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'page' }],
+    })
+    // The pipe breaks first; why it did is known a moment later.
+    .catch(() => failed)
+  // Long done before a page asks for any of them.
+  devtools
+    .send('Browser.grantPermissions', {
+      origin: ORIGIN,
+      permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite', 'audioCapture'],
+    })
+    .catch((error) => console.error('[desktop] permissions:', error.message))
+
+  const openVisible = (url: string) => {
+    const args = [...flags, `--app=${url}`]
+    const startAgain = () => spawn(program, args, { stdio: 'ignore' }).on('error', () => {})
+    if (process.platform === 'win32') startAgain()
+    else handOver(dataFolder, [program, ...args]).catch(startAgain)
+  }
+
+  return {
+    devtools,
+    pid: child.pid ?? 0,
+
+    async open(look) {
+      const url = firstDocument(look)
+      if (!coming.has(url)) {
+        expectWindow(url)
+        if (visible) openVisible(url)
+        else devtools.send('Target.createTarget', { url, newWindow: true }).catch(() => {})
+      }
+      let timer: NodeJS.Timeout | undefined
+      const late = new Promise<never>((_, reject) => {
+        timer = setTimeout(() => reject(new Error('Окно не открылось.')), OPEN_TIMEOUT_MS)
+      })
+      const { sessionId, targetInfo } = await Promise.race([coming.get(url)!, late]).finally(() => {
+        clearTimeout(timer)
+        coming.delete(url)
+        expected.delete(url)
+      })
+      const session = devtools.session(sessionId)
+      return {
+        id: targetInfo.targetId,
+        sessionId,
+        session,
+        async resume() {
+          await session.send('Runtime.runIfWaitingForDebugger')
+        },
+        onGone: (listener) => goneListeners.set(sessionId, listener),
+      }
+    },
+
+    async openHelper() {
+      const { targetId } = await devtools.send<{ targetId: string }>('Target.createTarget', {
+        url: 'about:blank',
+        hidden: true,
+      })
+      const { sessionId } = await devtools.send<{ sessionId: string }>('Target.attachToTarget', {
+        targetId,
+        flatten: true,
+      })
+      return { targetId, session: devtools.session(sessionId) }
+    },
+
+    async close() {
+      devtools.send('Browser.close').catch(() => {})
+      const timer = setTimeout(() => child.pid && killBrowser(child.pid), CLOSE_TIMEOUT_MS)
+      await ended
+      clearTimeout(timer)
+    },
+  }
+}
+
+/** A document of its own address, so that the browser asks nobody for it; window managers see the name. */
+function firstDocument({ name, title, backgroundColor }: FirstLook): string {
+  const html = `<title>${title.replaceAll('<', '')}</title><body bgcolor="${backgroundColor}"><!--${windowMark(name)}-->`
+  return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`
+}
+
+export const windowMark = (name: string) => `yelto-${name}-`
+
+/** Asks the running browser for a window the way a second start of it would, without the half second that one takes. */
+function handOver(dataFolder: string, command: string[]): Promise<void> {
+  return new Promise((resolve, reject) => {
+    // The link leads to a short path: those of sockets may not be long.
+    const socket = connect(readlinkSync(join(dataFolder, 'SingletonSocket')))
+    socket.on('error', reject)
+    socket.on('data', (answer) => {
+      socket.end()
+      if (answer.toString().startsWith('ACK')) resolve()
+      else reject(new Error('refused'))
+    })
+    socket.on('end', () => reject(new Error('no answer')))
+    socket.write(['START', process.cwd(), ...command].join('\0'))
+  })
+}

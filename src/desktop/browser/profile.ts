@@ -1,0 +1,97 @@
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { isFolderHeld } from '../system/instance-lock.ts'
+import { type Holder, holderOf, isAlive, readHolder } from './holder.ts'
+
+/** How long a browser that lost its main process gets to leave the data folder by itself. */
+const LEAVE_TIMEOUT_MS = 1000
+const LEAVE_POLL_MS = 20
+
+/** Offers of a browser that mean nothing in an application. */
+const PREFERENCES = {
+  translate: { enabled: false },
+  credentials_enable_service: false,
+  profile: { password_manager_enabled: false },
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  spellcheck: { dictionaries: ['ru', 'en-US'] },
+}
+
+/** Before its first start the browser takes its preferences from us; later they are its own. */
+export function prepareProfile(dataFolder: string) {
+  const folder = join(dataFolder, 'Default')
+  const file = join(folder, 'Preferences')
+  if (existsSync(file)) return
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(file, JSON.stringify(PREFERENCES))
+}
+
+export const browserFolder = (userData: string) => join(userData, 'browser')
+
+const noteIn = (dataFolder: string) => join(dataFolder, 'process.json')
+
+/** The browser's own mark in its folder comes late: one that is just starting would be overlooked. */
+export function noteBrowser(dataFolder: string, pid: number) {
+  try {
+    writeFileSync(noteIn(dataFolder), JSON.stringify(holderOf(pid)))
+  } catch (error) {
+    // On a full disk the window matters more.
+    console.error('[desktop]', (error as Error).message)
+  }
+}
+
+/** Whether the signal found anybody; a negative number names a process group. */
+function signal(target: number, name: 'SIGKILL' | 0): boolean {
+  try {
+    return process.kill(target, name)
+  } catch {
+    return false
+  }
+}
+
+/** The browser leads a process group. Its helpers in it outlive it for a moment, and write their caches meanwhile. */
+const isAtWork = (browser: Holder) => isAlive(browser) || (!signal(browser.pid, 0) && signal(-browser.pid, 0))
+
+async function hasEnded(browser: Holder): Promise<boolean> {
+  const until = Date.now() + LEAVE_TIMEOUT_MS
+  while (isAtWork(browser)) {
+    if (Date.now() > until) return false
+    await sleep(LEAVE_POLL_MS)
+  }
+  return true
+}
+
+/** Ends a browser with its helpers. Windows has no process groups; there they go with it. */
+export function killBrowser(pid: number) {
+  if (!signal(-pid, 'SIGKILL')) signal(pid, 'SIGKILL')
+}
+
+/**
+ * A browser that outlived its main process still holds the data folder: a new one would hand its windows
+ * over to it and end.
+ */
+export async function freeDataFolder(dataFolder: string) {
+  const holder = readHolder(noteIn(dataFolder))
+  // Where no time of its start is known, the number may by now belong to any program.
+  if (holder?.startedAt) {
+    // So may that of a group whose leader is gone: such a one is only waited for.
+    const ours = isAlive(holder)
+    if (!(await hasEnded(holder)) && ours) {
+      killBrowser(holder.pid)
+      await hasEnded(holder)
+    }
+  }
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])
+    rmSync(join(dataFolder, name), { force: true })
+}
+
+/** Waits for an application that is on its way out, and for its browser; false when it stays longer than that. */
+export async function hasLeft(userData: string, timeoutMs: number): Promise<boolean> {
+  const until = Date.now() + timeoutMs
+  while (isFolderHeld(userData)) {
+    if (Date.now() > until) return false
+    await sleep(LEAVE_POLL_MS)
+  }
+  await freeDataFolder(browserFolder(userData))
+  return true
+}

@@ -1,0 +1,203 @@
+import { readFileSync } from 'node:fs'
+import { connect } from 'node:net'
+import { homedir, hostname } from 'node:os'
+import { join } from 'node:path'
+import { createEvents } from '#shared/events'
+import type { Unsubscribe } from '../types.ts'
+
+/** Offsets and numbers below are those of the X protocol, version 11. */
+const SETUP_TIMEOUT_MS = 3_000
+const REPLY_BYTES = 32
+const FIRST_TCP_PORT = 6000
+const COOKIE = 'MIT-MAGIC-COOKIE-1'
+const ANY_HOST = 65535
+
+const INTERN_ATOM = 16
+const CHANGE_PROPERTY = 18
+const GET_PROPERTY = 20
+export const SEND_EVENT = 25
+const QUERY_EXTENSION = 98
+/** More than any property that is read here. */
+const PROPERTY_WORDS = 65536
+/** Who may hear what is asked of the window manager. */
+export const TO_WINDOW_MANAGER = 0x180000
+const CLIENT_MESSAGE = 33
+
+export interface XDisplay {
+  readonly root: number
+  readonly size: { width: number; height: number }
+  atom(name: string): Promise<number>
+  /** The property's bytes, empty when the window lacks it. */
+  property(window: number, name: string): Promise<Buffer>
+  setProperty(window: number, name: string, type: string, words: number[]): Promise<void>
+  /** Asks the window manager for a change of the window's state. */
+  tellWindowManager(window: number, message: string, words: number[]): Promise<void>
+  /** A request of an extension, by its number there; undefined without the extension. */
+  extension(name: string, request: number, words: number[]): Promise<Buffer | undefined>
+  /** A request of the protocol itself that has an answer. */
+  ask(code: number, words: number[]): Promise<Buffer>
+  /** One that has none; `detail` is the byte beside its code. */
+  tell(code: number, words: number[], detail?: number): void
+  /** Hears the events that were asked for. */
+  onEvent(listener: (event: Buffer) => void): Unsubscribe
+  close(): void
+}
+
+const words = (...values: number[]) => {
+  const bytes = Buffer.alloc(values.length * 4)
+  values.forEach((value, index) => {
+    bytes.writeUInt32LE(value >>> 0, index * 4)
+  })
+  return bytes
+}
+
+const padded = (text: Buffer) => Buffer.concat([text, Buffer.alloc((4 - (text.length % 4)) % 4)])
+
+/** The cookie that lets the user's own programs in. */
+function cookieFor(display: string): Buffer {
+  let file: Buffer
+  try {
+    file = readFileSync(process.env.XAUTHORITY || join(homedir(), '.Xauthority'))
+  } catch {
+    return Buffer.alloc(0)
+  }
+  let at = 0
+  const field = () => {
+    const length = file.readUInt16BE(at)
+    at += 2 + length
+    return file.subarray(at - length, at)
+  }
+  while (at < file.length) {
+    const family = file.readUInt16BE(at)
+    at += 2
+    const [host, number, name, data] = [field(), field(), field(), field()]
+    const fitsHost = family === ANY_HOST || host.toString() === hostname() || host.length === 4
+    if (fitsHost && (number.length === 0 || number.toString() === display) && name.toString() === COOKIE) return data
+  }
+  return Buffer.alloc(0)
+}
+
+/** Speaks to the X server itself, for the few things about windows and screens that the browser cannot do. */
+export async function connectX(address = process.env.DISPLAY ?? ''): Promise<XDisplay> {
+  const parts = /^(.*):(\d+)(?:\.\d+)?$/.exec(address)
+  if (!parts) throw new Error('no X display')
+  const [, host = '', number = '0'] = parts
+  const socket =
+    host === '' || host === 'unix' || host.startsWith('/')
+      ? connect(`/tmp/.X11-unix/X${number}`)
+      : connect(FIRST_TCP_PORT + Number(number), host)
+
+  let received = Buffer.alloc(0)
+  let setup: ((bytes: Buffer) => void) | undefined
+  let sequence = 0
+  const events = createEvents<{ event: [Buffer] }>('desktop')
+  const replies = new Map<number, { resolve(reply: Buffer): void; reject(error: Error): void }>()
+
+  socket.on('data', (bytes) => {
+    received = Buffer.concat([received, bytes])
+    for (;;) {
+      if (received.length < 8) return
+      const kind = received[0]
+      const extra = setup ? received.readUInt16LE(6) * 4 : kind === 1 ? received.readUInt32LE(4) * 4 : 0
+      const length = (setup ? 8 : REPLY_BYTES) + extra
+      if (received.length < length) return
+      const message = Buffer.from(received.subarray(0, length))
+      received = received.subarray(length)
+      if (setup) {
+        setup(message)
+        continue
+      }
+      if (kind !== 0 && kind !== 1) {
+        events.emit('event', message)
+        continue
+      }
+      const call = replies.get(message.readUInt16LE(2))
+      replies.delete(message.readUInt16LE(2))
+      if (kind === 1) call?.resolve(message)
+      else call?.reject(new Error(`X error ${message[1]}`))
+    }
+  })
+  socket.on('close', () => {
+    for (const call of replies.values()) call.reject(new Error('the X server is gone'))
+    replies.clear()
+  })
+
+  const hello = await new Promise<Buffer>((resolve, reject) => {
+    const timer = setTimeout(() => reject(new Error('the X server does not answer')), SETUP_TIMEOUT_MS)
+    socket.once('error', reject)
+    setup = (bytes) => {
+      clearTimeout(timer)
+      setup = undefined
+      if (bytes[0] === 1) resolve(bytes)
+      else reject(new Error('the X server refused us'))
+    }
+    const cookie = cookieFor(number)
+    const name = Buffer.from(cookie.length > 0 ? COOKIE : '')
+    const head = Buffer.alloc(12)
+    head[0] = 'l'.charCodeAt(0)
+    head.writeUInt16LE(11, 2)
+    head.writeUInt16LE(name.length, 6)
+    head.writeUInt16LE(cookie.length, 8)
+    socket.write(Buffer.concat([head, padded(name), padded(cookie)]))
+  }).catch((error) => {
+    socket.destroy()
+    throw error
+  })
+  // What it broke is refused by `close`.
+  socket.on('error', () => {})
+
+  const vendorLength = Math.ceil(hello.readUInt16LE(24) / 4) * 4
+  const screen = 40 + vendorLength + hello[29]! * 8
+
+  const send = (code: number, detail: number, body: Buffer) => {
+    sequence = (sequence + 1) & 0xffff
+    const head = Buffer.alloc(4)
+    head[0] = code
+    head[1] = detail
+    head.writeUInt16LE(1 + body.length / 4, 2)
+    socket.write(Buffer.concat([head, body]))
+  }
+  const ask = (code: number, detail: number, body: Buffer) =>
+    new Promise<Buffer>((resolve, reject) => {
+      send(code, detail, body)
+      replies.set(sequence, { resolve, reject })
+    })
+  /** A text with its length before it, as names travel. */
+  const named = (name: string) => Buffer.concat([words(Buffer.byteLength(name)), padded(Buffer.from(name))])
+
+  const atoms = new Map<string, Promise<number>>()
+  const atom = (name: string) => {
+    const known = atoms.get(name) ?? ask(INTERN_ATOM, 0, named(name)).then((reply) => reply.readUInt32LE(8))
+    atoms.set(name, known)
+    return known
+  }
+  const root = hello.readUInt32LE(screen)
+
+  return {
+    root,
+    size: { width: hello.readUInt16LE(screen + 20), height: hello.readUInt16LE(screen + 22) },
+    atom,
+    async property(window, name) {
+      const reply = await ask(GET_PROPERTY, 0, words(window, await atom(name), 0, 0, PROPERTY_WORDS))
+      return reply.subarray(REPLY_BYTES, REPLY_BYTES + reply.readUInt32LE(16) * (reply[1]! / 8))
+    },
+    async setProperty(window, name, type, values) {
+      const [property, typeAtom] = await Promise.all([atom(name), atom(type)])
+      send(CHANGE_PROPERTY, 0, words(window, property, typeAtom, 32, values.length, ...values))
+    },
+    async tellWindowManager(window, message, values) {
+      const event = words(0, window, await atom(message), ...values, ...Array(5 - values.length).fill(0))
+      event[0] = CLIENT_MESSAGE
+      event[1] = 32
+      send(SEND_EVENT, 0, Buffer.concat([words(root, TO_WINDOW_MANAGER), event]))
+    },
+    async extension(name, request, values) {
+      const found = await ask(QUERY_EXTENSION, 0, named(name))
+      return found[8] === 1 ? ask(found[9]!, request, words(...values)) : undefined
+    },
+    ask: (code, values) => ask(code, 0, words(...values)),
+    tell: (code, values, detail = 0) => send(code, detail, words(...values)),
+    onEvent: (listener) => events.on('event', listener),
+    close: () => void socket.destroy(),
+  }
+}

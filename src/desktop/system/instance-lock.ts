@@ -1,0 +1,165 @@
+import { randomUUID } from 'node:crypto'
+import { linkSync, mkdirSync, mkdtempSync, renameSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
+import { connect, createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { type Holder, holderOf, isAlive, readHolder } from '../browser/holder.ts'
+import type { InstanceLock } from '../types.ts'
+
+/** Taking over a dead holder's lock is a matter of microseconds; a guard older than this was left behind. */
+const GUARD_WAIT_MS = 200
+const HAND_OVER_TRIES = 50
+const HAND_OVER_PAUSE_MS = 100
+/** A command line is far shorter; more is no command line of ours. */
+const LONGEST_COMMAND_LINE = 1_000_000
+
+interface LockHolder extends Holder {
+  socket: string
+}
+
+const lockOf = (folder: string) => join(folder, 'instance.lock')
+
+const readLock = (file: string) => readHolder<LockHolder>(file)
+
+/** Some process works in the folder, perhaps only to leave it. */
+export function isFolderHeld(folder: string): boolean {
+  const holder = readLock(lockOf(folder))
+  return holder !== undefined && isAlive(holder)
+}
+
+const isTaken = (error: unknown) => (error as NodeJS.ErrnoException).code === 'EEXIST'
+
+/** Puts our lock in the place of a dead holder's; false when somebody else was quicker. */
+function takeOver(file: string, own: string, dead: LockHolder | undefined): boolean {
+  const guard = `${file}.guard`
+  try {
+    mkdirSync(guard)
+  } catch (error) {
+    if (!isTaken(error)) throw error
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, GUARD_WAIT_MS)
+    rmSync(guard, { recursive: true, force: true })
+    return false
+  }
+  try {
+    if (JSON.stringify(readLock(file)) !== JSON.stringify(dead)) return false
+    renameSync(own, file)
+    return true
+  } finally {
+    rmSync(guard, { recursive: true, force: true })
+  }
+}
+
+function newSocketPath(): string {
+  if (process.platform === 'win32') return `\\\\.\\pipe\\yelto-${randomUUID()}`
+  // A fresh folder is open to its owner alone, and short enough for the path of a socket.
+  return join(mkdtempSync(join(tmpdir(), 'yelto-')), 'lock')
+}
+
+function removeSocket(path: string) {
+  if (process.platform === 'win32') return
+  try {
+    rmSync(path, { force: true })
+    rmdirSync(dirname(path))
+  } catch {
+    // A dead holder's may be long gone. What else lies there is not ours.
+  }
+}
+
+function listen(socket: string, onSecondStart: (commandLine: string[]) => void) {
+  const server = createServer({ allowHalfOpen: true }, (client) => {
+    let text = ''
+    client.setEncoding('utf8')
+    client.on('error', () => {})
+    client.on('data', (part) => {
+      text += part
+      if (text.length > LONGEST_COMMAND_LINE) client.destroy()
+    })
+    client.on('end', () => {
+      client.end()
+      try {
+        onSecondStart(JSON.parse(text))
+      } catch (error) {
+        console.error('[instance]', error)
+      }
+    })
+  })
+  server.on('error', (error) => console.error('[instance]', error.message))
+  server.listen(socket)
+  server.unref()
+  return server
+}
+
+/** The holder may have taken its lock a moment ago and not listen yet. */
+async function handOver(file: string) {
+  for (let tries = 0; tries < HAND_OVER_TRIES; tries++) {
+    const holder = readLock(file)
+    const done = await new Promise<boolean>((resolve) => {
+      if (!holder) {
+        resolve(false)
+        return
+      }
+      const client = connect(holder.socket)
+      client.on('error', () => resolve(false))
+      client.on('close', () => resolve(true))
+      client.resume()
+      client.end(JSON.stringify(process.argv))
+    })
+    if (done) return
+    await sleep(HAND_OVER_PAUSE_MS)
+  }
+  console.error('YeltoCode уже запущен, но не отвечает.')
+}
+
+/**
+ * Decides at once whether this process is the first of the folder. A later one gets nothing: its command line
+ * is on the way to the first, and it ends by itself when that has arrived, so it must not be ended by force.
+ */
+export function takeInstanceLock(
+  folder: string,
+  onSecondStart: (commandLine: string[]) => void,
+): InstanceLock | undefined {
+  mkdirSync(folder, { recursive: true })
+  const file = lockOf(folder)
+  const socket = newSocketPath()
+  const holder: LockHolder = { ...holderOf(process.pid), socket }
+  const own = `${file}.${process.pid}`
+
+  const claim = (): boolean => {
+    for (;;) {
+      try {
+        // A link appears with its whole content or not at all.
+        linkSync(own, file)
+        return true
+      } catch (error) {
+        if (!isTaken(error)) throw error
+      }
+      const present = readLock(file)
+      if (present && isAlive(present)) return false
+      if (takeOver(file, own, present)) {
+        if (present) removeSocket(present.socket)
+        return true
+      }
+    }
+  }
+  let held = false
+  try {
+    writeFileSync(own, JSON.stringify(holder), { mode: 0o600 })
+    held = claim()
+  } finally {
+    rmSync(own, { force: true })
+    if (!held) removeSocket(socket)
+  }
+  if (!held) {
+    void handOver(file)
+    return
+  }
+  const server = listen(socket, onSecondStart)
+  return {
+    release() {
+      server.close()
+      if (readLock(file)?.socket === socket) rmSync(file, { force: true })
+      removeSocket(socket)
+    },
+  }
+}

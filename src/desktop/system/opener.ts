@@ -1,0 +1,72 @@
+import { spawn } from 'node:child_process'
+import { dirname, resolve } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { connectBus, sessionBusPath } from '../protocol/dbus.ts'
+import type { SystemOpener } from '../types.ts'
+import { moveToTrash } from './trash.ts'
+
+/** Some openers stay for as long as the program that they opened; one that still runs then has worked. */
+const OPENED_MS = 3_000
+
+/** What opens an address or a path, as its last argument. */
+const OPENERS: Partial<Record<NodeJS.Platform, string[]>> = {
+  darwin: ['open'],
+  win32: ['rundll32', 'url.dll,FileProtocolHandler'],
+}
+
+/** Resolves to an error's text, or to nothing when it opened. */
+function open(target: string): Promise<string> {
+  const [program, ...args] = OPENERS[process.platform] ?? ['xdg-open']
+  return new Promise((done) => {
+    const child = spawn(program!, [...args, target], { stdio: 'ignore', detached: true })
+    const timer = setTimeout(() => done(''), OPENED_MS)
+    const settle = (text: string) => {
+      clearTimeout(timer)
+      done(text)
+    }
+    child.on('error', (error) => settle(`${program}: ${error.message}`))
+    child.on('exit', (code) => settle(code === 0 ? '' : 'Не нашлось программы, которая это откроет'))
+    child.unref()
+  })
+}
+
+const report = (error: string) => {
+  if (error) console.error('[open]', error)
+}
+
+/** A file manager that can point at a file; else the folder is opened. */
+async function showInFolder(path: string) {
+  if (process.platform === 'darwin') {
+    spawn('open', ['-R', path], { stdio: 'ignore' }).on('error', (error) => report(error.message))
+    return
+  }
+  if (process.platform === 'win32') {
+    spawn('explorer.exe', [`/select,${path}`], { stdio: 'ignore' }).on('error', (error) => report(error.message))
+    return
+  }
+  const bus = await connectBus(sessionBusPath()).catch(() => undefined)
+  try {
+    if (!bus) throw new Error('no bus')
+    await bus.call({
+      to: 'org.freedesktop.FileManager1',
+      path: '/org/freedesktop/FileManager1',
+      method: 'org.freedesktop.FileManager1.ShowItems',
+      signature: 'ass',
+      values: [[pathToFileURL(path).href], ''],
+    })
+  } catch {
+    report(await open(dirname(path)))
+  } finally {
+    bus?.close()
+  }
+}
+
+export const systemOpener: SystemOpener = {
+  openAddress: (url) => void open(url).then(report),
+  openPath: (path) => open(resolve(path)),
+  showInFolder: (path) => void showInFolder(resolve(path)),
+  async moveToTrash(path) {
+    if (process.platform !== 'linux') throw new Error('Корзина этой системы пока не поддерживается')
+    await moveToTrash(path)
+  },
+}

@@ -1,0 +1,134 @@
+import { encodeValue, type MainFrame } from '#bridge'
+import type { Session } from '../protocol/devtools.ts'
+import type { PageMessages } from '../types.ts'
+import { COMMENT, RECEIVER } from './page-script.ts'
+
+/** Beyond this size the browser's work for a text grows faster than its length. */
+const PIECE_CHARACTERS = 50_000
+/** Enough to keep the page busy; what comes meanwhile travels together, and can still be overtaken. */
+const AT_ONCE = 3
+
+/** The way into one document: what was meant for it never reaches the next one. */
+export interface Channel {
+  send(frame: MainFrame): void
+  /** Asks the page for the disk paths of the files that it holds, and tells it. */
+  answerPaths(count: number): Promise<void>
+}
+
+/** Something that waits for its way into the page, and which of the receiver's functions takes it. */
+interface Parcel {
+  to: 'text' | 'frames'
+  text: string
+  stream: string | undefined
+}
+
+/** `streamOf`: short events of a stream overtake the waiting ones of other streams; all else keeps its order. */
+export function createChannel(session: Session, contextId: number, streamOf: PageMessages['streamOf']): Channel {
+  const parcels: Parcel[] = []
+  /** So much of the first parcel is on its way. */
+  let sent = 0
+  /** Something of the first frame is on its way. */
+  let begun = false
+  /** Characters of all parcels that are not. */
+  let waiting = 0
+  let running = 0
+  let planned = false
+
+  const evaluate = <Result>(expression: string) =>
+    session.send<{ result: Result }>('Runtime.evaluate', {
+      expression,
+      contextId,
+      silent: true,
+      // The engine keeps other scripts, in case that they come again: after a flood the page would hold gigabytes.
+      replMode: true,
+    })
+
+  const nextPiece = () => {
+    let script = ''
+    let room = PIECE_CHARACTERS
+    let done = 0
+    while (done < parcels.length && room > 0) {
+      const { to, text } = parcels[done]!
+      let end = Math.min(sent + room, text.length)
+      // The halves of a character must not part.
+      if (/[\uDC00-\uDFFF]/.test(text[end] ?? '')) end++
+      const whole = end === text.length
+      script += `${RECEIVER}.${whole ? to : 'part'}(${wrap(text.slice(sent, end))});`
+      room -= end - sent
+      sent = whole ? 0 : end
+      begun = !whole || to === 'text'
+      if (whole) done++
+    }
+    parcels.splice(0, done)
+    waiting -= PIECE_CHARACTERS - room
+    return `${script}0`
+  }
+
+  const flush = () => {
+    planned = false
+    while (waiting > 0 && running < AT_ONCE) {
+      running++
+      evaluate(nextPiece())
+        // The document is gone, and with it all that was meant for it.
+        .catch(() => {})
+        .finally(() => {
+          running--
+          flush()
+        })
+    }
+  }
+
+  const pathOf = async (index: number) => {
+    const { result } = await evaluate<{ objectId: string }>(`${RECEIVER}.files[${index}]`)
+    // A file that lives only in memory has no path.
+    const info = session.send<{ path: string }>('DOM.getFileInfo', { objectId: result.objectId })
+    return info.then(({ path }) => path).catch(() => '')
+  }
+
+  /** Where among the parcels a short frame of the stream goes. */
+  const placeIn = (stream: string): number => {
+    const first = begun ? parcels.findIndex(({ to }) => to === 'frames') + 1 : 0
+    const isOther = (parcel: Parcel | undefined) => parcel?.stream !== undefined && parcel.stream !== stream
+    let place = parcels.length
+    while (place > first && isOther(parcels[place - 1])) place--
+    return place
+  }
+
+  const add = (frame: string, beside: readonly string[], stream: string | undefined) => {
+    const place = stream === undefined || beside.length > 0 ? parcels.length : placeIn(stream)
+    const before = parcels[place - 1]
+    const joins = beside.length === 0 && before?.to === 'frames' && before.stream === stream
+    if (joins && before.text.length < PIECE_CHARACTERS) before.text += frame
+    else {
+      const texts = beside.map((text): Parcel => ({ to: 'text', text, stream }))
+      parcels.splice(place, 0, ...texts, { to: 'frames', text: frame, stream })
+    }
+    waiting += beside.reduce((sum, text) => sum + text.length, frame.length)
+  }
+
+  return {
+    send(frame) {
+      // Written down at once: the sender may go on changing what it sent.
+      const beside: string[] = []
+      const text = encodeValue(frame, beside)
+      add(`${text}\n`, beside, frame[0] === 'e' ? streamOf(frame[1], frame[2]) : undefined)
+      if (planned) return
+      planned = true
+      queueMicrotask(flush)
+    },
+    async answerPaths(count) {
+      const paths = await Promise.all(Array.from({ length: count }, (_, index) => pathOf(index)))
+      await evaluate(`${RECEIVER}.pathsKnown(${JSON.stringify(paths)})`)
+    },
+  }
+}
+
+/**
+ * A text travels as the comment of a function that is never called: the engine neither copies nor decodes comments,
+ * and terminal output needs no escaping there.
+ */
+function wrap(text: string): string {
+  // Half a character would not survive the way.
+  if (text.includes('*/') || !text.isWellFormed()) return JSON.stringify(text)
+  return `${COMMENT.start}${text}${COMMENT.end}`
+}

@@ -1,0 +1,335 @@
+import { join, posix } from 'node:path'
+import { decodeValue, encodeValue, type PageFrame, type Question } from '#bridge'
+import { createEvents, type Events } from '#shared/events'
+import { LOCAL_FILES } from '#shared/paths'
+import { messageOf } from '#shared/unknown'
+import type { Target } from '../browser/engine.ts'
+import { answerLocalFile } from '../browser/local-files.ts'
+import { type Answerer, answerFile, answerRequests, ORIGIN } from '../browser/origin.ts'
+import type { Session } from '../protocol/devtools.ts'
+import type { AppPage, DesktopWindow, KeyPress, PageAddress, PageEvents, PageMessages } from '../types.ts'
+import { type Channel, createChannel } from './channel.ts'
+import {
+  ASK_PATH,
+  createJoiner,
+  type Frame,
+  KEY_PATH,
+  MESSAGE_BINDING,
+  SIGNAL_BINDING,
+  type Signal,
+} from './page-script.ts'
+import { watchPulse } from './pulse.ts'
+
+const FILE_NOT_FOUND = { code: -6, description: 'ERR_FILE_NOT_FOUND' }
+const ABORTED = { code: -3, description: 'ERR_ABORTED' }
+const FAILED = -2
+
+export interface PageState {
+  focused: boolean
+  frame: Frame
+}
+
+/** The page's own `alert`, `confirm` and `prompt`. */
+export interface PageQuestion {
+  type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'
+  message: string
+  defaultPrompt?: string
+}
+
+export interface PageDeps {
+  id: number
+  window: DesktopWindow
+  pages: string
+  /** Asked at each opening: what the main process serves may have grown. */
+  script(): string
+  messages: PageMessages
+  onState(state: PageState): void
+  onDeveloperTools(): void
+  /** `signal`: the question was settled otherwise, or the page went. */
+  onQuestion(question: PageQuestion, signal: AbortSignal): Promise<{ accept: boolean; promptText?: string }>
+}
+
+export interface EnginePage extends AppPage {
+  emit: Events<PageEvents>['emit']
+  /** Moves the page into a window that has just opened, and loads there what it showed before. */
+  attach(target: Target): Promise<void>
+  /** The browser died; `attach` may follow. */
+  detach(): void
+  destroy(): void
+}
+
+interface Document {
+  context: number
+  channel?: Channel
+  join(payload: string): string | undefined
+}
+
+const withoutFragment = (url: string) => url.split('#')[0]
+
+export function createPage(deps: PageDeps): EnginePage {
+  const { messages } = deps
+  const events = createEvents<PageEvents>('desktop')
+  let session: Session | undefined
+  let topFrame = ''
+  let goal: { address: PageAddress; url: string; folder: string } | undefined
+  /** Address of the document that stands in the page. */
+  let shown = ''
+  /** Only messages of the page's own document count, not those of frames in it. */
+  let document: Document | undefined
+  let loading: { resolve(): void; reject(error: Error): void } | undefined
+  let stopPulse = () => {}
+  let question: AbortController | undefined
+  let destroyed = false
+  let crashed = false
+  let zoom = 1
+
+  const settleLoad = (fault?: PageEvents['loadFailed'][0]) => {
+    const settle = loading
+    loading = undefined
+    if (fault) settle?.reject(new Error(fault.description))
+    else settle?.resolve()
+  }
+  const fail = (fault: PageEvents['loadFailed'][0]) => {
+    events.emit('loadFailed', fault)
+    settleLoad(fault)
+  }
+
+  const navigate = async () => {
+    const target = goal
+    const here = session
+    if (!here || !target) return
+    if (!(await answerFile(target.folder, target.address.file))) {
+      if (target === goal) fail(FILE_NOT_FOUND)
+      return
+    }
+    if (target !== goal || here !== session) return
+    try {
+      const { errorText, loaderId } = await here.send<Navigation>('Page.navigate', { url: target.url })
+      if (target !== goal) return
+      if (errorText) fail({ code: FAILED, description: errorText })
+      else if (!loaderId) await here.send('Page.reload')
+    } catch (error) {
+      // After the browser's death the page loads again by itself.
+      if (here === session) fail({ code: FAILED, description: (error as Error).message })
+    }
+  }
+
+  const applyZoom = () => {
+    const command =
+      zoom === 1
+        ? session?.send('Emulation.clearDeviceMetricsOverride')
+        : session?.send('Emulation.setDeviceMetricsOverride', {
+            width: 0,
+            height: 0,
+            deviceScaleFactor: 0,
+            mobile: false,
+            scale: zoom,
+          })
+    command?.catch((error) => console.error('[desktop] zoom:', error.message))
+  }
+
+  const answerQuestion = (body: string) => {
+    const [channel, args] = decodeValue(body) as Question
+    try {
+      return { type: 'text/plain; charset=utf-8', body: encodeValue(messages.ask(page, channel, args)) }
+    } catch (error) {
+      console.error(`[desktop] ${channel}:`, error)
+    }
+  }
+  const answerKey = (key: KeyPress) => {
+    let withheld = false
+    events.emit('keyDown', key, () => {
+      withheld = true
+    })
+    return { type: 'text/plain', body: withheld ? 'withhold' : '' }
+  }
+
+  const answer: Answerer = async (request) => {
+    const { url, navigation, topFrame: own, body } = request
+    const ours = url.startsWith(`${ORIGIN}/`)
+    if (navigation && withoutFragment(url) !== withoutFragment(goal?.url ?? '')) {
+      events.emit('leaving', url)
+      return 'refuse'
+    }
+    if (!ours) return 'pass'
+    const path = decodeURIComponent(new URL(url).pathname)
+    if (path === ASK_PATH) return own ? answerQuestion(body) : undefined
+    if (path === KEY_PATH) return own ? answerKey(JSON.parse(body)) : undefined
+    if (path.startsWith(`${LOCAL_FILES}/`)) return answerLocalFile(path, request)
+    // Only what lies beside the page itself: above a replacement page are the user's own data.
+    const beside = posix.dirname(`/${goal?.address.file ?? ''}`)
+    return answerFile(join(goal?.folder ?? deps.pages, beside), posix.relative(beside, path))
+  }
+
+  const takeMessage = ([kind, id, channel, args]: PageFrame) => {
+    if (kind === 'm') {
+      messages.message(page, channel, args)
+      return
+    }
+    const asker = document?.channel
+    messages.request(page, channel, args).then(
+      (value) => asker?.send(['a', id, true, value]),
+      (error) => asker?.send(['a', id, false, messageOf(error)]),
+    )
+  }
+
+  const takeSignal = (signal: Signal, from: Session) => {
+    if (signal.kind === 'ready') document!.channel = createChannel(from, document!.context, messages.streamOf)
+    else if (signal.kind === 'state') deps.onState(signal)
+    else if (signal.kind === 'leaving') events.emit('leaving', signal.url)
+    else document?.channel?.answerPaths(signal.count).catch((error) => console.error('[desktop] files:', error.message))
+  }
+
+  const listen = (from: Session) => {
+    from.on<{ context: { id: number; auxData: { isDefault: boolean; frameId: string } } }>(
+      'Runtime.executionContextCreated',
+      ({ context: { id, auxData } }) => {
+        if (auxData.isDefault && auxData.frameId === topFrame) document = { context: id, join: createJoiner() }
+      },
+    )
+    from.on<{ name: string; payload: string; executionContextId: number }>(
+      'Runtime.bindingCalled',
+      ({ name, payload, executionContextId }) => {
+        if (executionContextId !== document?.context) return
+        if (name === MESSAGE_BINDING) {
+          const text = document.join(payload)
+          if (text !== undefined) takeMessage(decodeValue(text) as PageFrame)
+        } else if (name === SIGNAL_BINDING) takeSignal(JSON.parse(payload), from)
+      },
+    )
+    from.on<{ frame: { id: string; url: string; unreachableUrl?: string } }>('Page.frameNavigated', ({ frame }) => {
+      // The window opened with a document of its own that nobody asked for.
+      if (frame.id !== topFrame || !frame.url.startsWith(`${ORIGIN}/`)) return
+      shown = frame.url
+      crashed = false
+      events.emit('navigated', { sameDocument: false })
+    })
+    from.on<{ frameId: string; url: string }>('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (frameId !== topFrame) return
+      shown = url
+      events.emit('navigated', { sameDocument: true })
+    })
+    from.on('Page.loadEventFired', () => {
+      if (!goal || withoutFragment(shown) !== withoutFragment(goal.url)) return
+      events.emit('loaded')
+      settleLoad()
+    })
+    from.on('Inspector.targetCrashed', () => {
+      question?.abort()
+      crashed = true
+      shown = ''
+      document = undefined
+      settleLoad(ABORTED)
+      events.emit('gone', { reason: 'crashed' })
+    })
+    from.on<PageQuestion>('Page.javascriptDialogOpening', async (asked) => {
+      question = new AbortController()
+      const { signal } = question
+      const reply = await deps.onQuestion(asked, signal)
+      if (!signal.aborted) await from.send('Page.handleJavaScriptDialog', reply).catch(() => {})
+    })
+    from.on('Page.javascriptDialogClosed', () => question?.abort())
+    from.on<ConsoleCall>('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
+      if (type !== 'warning' && type !== 'error') return
+      const { url = '', lineNumber = 0 } = stackTrace?.callFrames[0] ?? {}
+      const text = args.map(({ value, description }) => description ?? String(value)).join(' ')
+      events.emit('console', { level: type, text, source: url, line: lineNumber + 1 })
+    })
+    from.on<{ exceptionDetails: ExceptionDetails }>('Runtime.exceptionThrown', ({ exceptionDetails }) => {
+      const { text, url = '', lineNumber, exception } = exceptionDetails
+      const description = exception?.description ?? text
+      events.emit('console', { level: 'error', text: description, source: url, line: lineNumber + 1 })
+    })
+  }
+
+  const page: EnginePage = {
+    id: deps.id,
+    window: deps.window,
+
+    load(address) {
+      const url = new URL(`${ORIGIN}/${address.file}`)
+      for (const [name, value] of Object.entries(address.query ?? {})) url.searchParams.set(name, value)
+      if (address.fragment) url.hash = address.fragment
+      goal = { address, url: url.href, folder: address.folder ?? deps.pages }
+      settleLoad(ABORTED)
+      return new Promise((resolve, reject) => {
+        loading = { resolve, reject }
+        void navigate()
+      })
+    },
+    reload() {
+      if (goal) page.load(goal.address).catch((error) => console.error('[desktop] reload:', error.message))
+    },
+    address: () => goal?.url ?? '',
+    isDestroyed: () => destroyed,
+    isCrashed: () => crashed,
+    end: () => void session?.send('Page.crash').catch(() => {}),
+
+    send: (channel, ...args) => document?.channel?.send(['e', channel, args]),
+
+    zoom: () => zoom,
+    setZoom(factor) {
+      if (factor === zoom) return
+      zoom = factor
+      applyZoom()
+    },
+    toggleDeveloperTools: () => deps.onDeveloperTools(),
+
+    on: events.on,
+    emit: events.emit,
+
+    async attach(target) {
+      const here = target.session
+      topFrame = target.id
+      listen(here)
+      await Promise.all([
+        answerRequests(here, topFrame, answer),
+        here.send('Page.enable'),
+        here.send('Runtime.enable'),
+        here.send('Runtime.addBinding', { name: MESSAGE_BINDING }),
+        here.send('Runtime.addBinding', { name: SIGNAL_BINDING }),
+        here.send('Page.addScriptToEvaluateOnNewDocument', { source: deps.script() }),
+      ])
+      // From here on a load goes to the page at once.
+      session = here
+      if (zoom !== 1) applyZoom()
+      stopPulse = watchPulse(here, events.emit)
+      await Promise.all([navigate(), target.resume()])
+    },
+    detach() {
+      stopPulse()
+      question?.abort()
+      session = undefined
+      document = undefined
+      shown = ''
+      crashed = false
+    },
+    destroy() {
+      if (destroyed) return
+      page.detach()
+      destroyed = true
+      settleLoad(ABORTED)
+      events.emit('destroyed')
+    },
+  }
+  return page
+}
+
+interface Navigation {
+  errorText?: string
+  /** Absent when nothing is loaded: for the browser a fragment of the present address is the same document. */
+  loaderId?: string
+}
+
+interface ConsoleCall {
+  type: string
+  args: { value?: unknown; description?: string }[]
+  stackTrace?: { callFrames: { url: string; lineNumber: number }[] }
+}
+
+interface ExceptionDetails {
+  text: string
+  url?: string
+  lineNumber: number
+  exception?: { description?: string }
+}

@@ -1,0 +1,42 @@
+import { useStore } from '#pages/model/workspaces'
+import { messageOf } from '#shared/unknown'
+import { type CommandName, commands } from './commands.ts'
+
+/** The asking side gives up after the same time. */
+const LOAD_MS = 15_000
+
+/** Settles when the workspaces are there, or when waiting longer is of no use. */
+export function waitLoaded(): Promise<void> {
+  if (useStore.getState().loaded) return Promise.resolve()
+  return new Promise((resolve) => {
+    const end = () => {
+      clearTimeout(timer)
+      unsubscribe()
+      resolve()
+    }
+    const timer = setTimeout(end, LOAD_MS)
+    const unsubscribe = useStore.subscribe(({ loaded }) => loaded && end())
+  })
+}
+
+const isCommand = (name: string): name is CommandName => Object.hasOwn(commands, name)
+
+/** Runs one command as if the user had done the same; fails with what to tell its sender. */
+export async function handle(name: string, payload: unknown): Promise<object> {
+  if (!isCommand(name)) throw new Error(`неизвестная команда: ${name}`)
+  const run: (payload: never) => object | Promise<object> = commands[name]
+  return run((payload ?? {}) as never)
+}
+
+/** Lets the main process read and change the workspaces; for the main window only. */
+export function installControlBridge(): void {
+  globalThis.yelto?.onControlInvoke?.(async ({ id, cmd, payload }) => {
+    const respond = globalThis.yelto.controlRespond
+    try {
+      await waitLoaded()
+      respond?.(id, await handle(cmd, payload))
+    } catch (error) {
+      respond?.(id, null, messageOf(error))
+    }
+  })
+}

@@ -1,0 +1,114 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { Yelto } from '#bridge'
+import { useStore } from '#pages/model/workspaces'
+import { handle } from './control-bridge.ts'
+import { installControlBridge } from './index.ts'
+
+const initial = useStore.getState()
+const bridge = {
+  saveState: vi.fn(),
+  markPaneFresh: vi.fn(),
+  ptyKill: vi.fn(),
+  ptyHas: vi.fn(async () => false),
+  ptySpawnBackground: vi.fn(),
+  controlRespond: vi.fn(),
+  onControlInvoke: vi.fn(),
+}
+
+const store = () => useStore.getState()
+const run = (cmd: string, payload?: object) => handle(cmd, payload) as Promise<Record<string, unknown>>
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  globalThis.yelto = bridge as unknown as Yelto
+  useStore.setState({ ...initial, loaded: true }, true)
+})
+
+async function withShell() {
+  const { workspaceId, paneIds } = await run('createWorkspace', { root: '/work/app', panes: [{ agent: 'shell' }] })
+  return { workspaceId: workspaceId as string, paneId: (paneIds as string[])[0]! }
+}
+
+test('commands wait for the workspaces and answer in their order, failures too', async () => {
+  useStore.setState({ loaded: false })
+  installControlBridge()
+  const invoke = bridge.onControlInvoke.mock.calls[0]![0]
+  const answers = [invoke({ id: '1', cmd: 'list', payload: {} }), invoke({ id: '2', cmd: 'toString', payload: {} })]
+  await Promise.resolve()
+  expect(bridge.controlRespond).not.toHaveBeenCalled()
+  useStore.setState({ loaded: true })
+  await Promise.all(answers)
+  expect(bridge.controlRespond.mock.calls).toEqual([
+    ['1', { activeWorkspaceId: undefined, workspaces: [] }],
+    ['2', null, 'неизвестная команда: toString'],
+  ])
+})
+
+test('a workspace without named panes has its first one, which the answer leaves out', async () => {
+  const { workspaceId, paneIds } = await run('createWorkspace', { root: '/work/app' })
+  expect(paneIds).toEqual([])
+  expect(store().workspaces[0]).toMatchObject({ id: workspaceId, name: '/work/app', panes: [{ agent: 'claude' }] })
+})
+
+test('work in the background leaves the user where they are', async () => {
+  const { workspaceId } = await withShell()
+  store().openMainCanvas()
+  await run('createWorkspaceBackground', { root: '/work/other' })
+  const other = store().workspaces.find(({ root }) => root === '/work/other')!
+  const { paneId } = await run('createPaneBackground', { workspaceId: other.id, command: 'npm test' })
+  expect(store()).toMatchObject({ activeWorkspaceId: workspaceId, screen: 'canvas' })
+  expect(bridge.ptySpawnBackground).toHaveBeenCalledWith(
+    expect.objectContaining({ paneId, cwd: '/work/other', agent: 'custom', customCommand: 'npm test', cols: 120 }),
+  )
+  expect(await run('createPaneBackground', { workspaceId: other.id, agent: 'files' })).toMatchObject({
+    background: true,
+  })
+  expect(bridge.ptySpawnBackground).toHaveBeenCalledOnce()
+})
+
+test('a pane is started only when it has no process', async () => {
+  const { paneId } = await withShell()
+  bridge.ptyHas.mockResolvedValueOnce(true)
+  expect(await run('ensurePane', { paneId })).toEqual({ ok: true, alive: true })
+  expect(bridge.ptySpawnBackground).not.toHaveBeenCalled()
+  expect(await run('ensurePane', { paneId })).toEqual({ ok: true, spawned: true })
+  expect(bridge.ptySpawnBackground).toHaveBeenCalledOnce()
+})
+
+test('a title given by hand stays, options that are not named stay', async () => {
+  const { workspaceId, paneId } = await withShell()
+  const pane = () => store().workspaces[0]!.panes[0]!
+  await run('switchPaneAgent', { paneId, agent: 'claude' })
+  await run('setPaneOpts', { paneId, model: 'opus', effort: 'high' })
+  expect(await run('setPaneOpts', { paneId, model: '' })).toEqual({ ok: true, paneId, restarted: false })
+  expect(pane()).toMatchObject({ agent: 'claude', effort: 'high' })
+  expect(pane().model).toBeUndefined()
+  expect(await run('renamePane', { paneId, title: 'Тесты' })).toMatchObject({ applied: true, locked: false })
+  store().renamePane(workspaceId, paneId, 'Моё')
+  expect(await run('renamePane', { paneId, title: 'Тесты' })).toMatchObject({ applied: false, locked: true })
+  expect(pane().title).toBe('Моё')
+})
+
+test('the count of the automatic canvas switches it on and keeps to what the canvas can show', async () => {
+  expect(await run('setCanvasAuto', { count: 5 })).toEqual({ ok: true, on: true, count: 6, panes: [] })
+})
+
+test('closing a pane ends its process; one that is gone is no failure', async () => {
+  const { paneId } = await withShell()
+  expect(await run('closePane', { paneId })).toEqual({ ok: true })
+  expect(bridge.ptyKill).toHaveBeenCalledWith(paneId)
+  expect(await run('closePane', { paneId })).toEqual({ ok: true })
+})
+
+test.each([
+  ['createWorkspace', {}, 'root обязателен'],
+  ['closeWorkspace', { workspaceId: 'x' }, 'воркспейс не найден: x'],
+  ['focusPane', { paneId: 'x' }, 'панель не найдена: x'],
+  ['openScreen', { screen: 'workspace' }, 'нет воркспейса, который можно показать'],
+  ['openScreen', { screen: 'constructor' }, 'неизвестный экран: constructor'],
+  ['addToCanvas', {}, 'нужен paneId или workspaceId'],
+  ['resumeTaskSession', { workspaceId: 'x', session: {} }, 'Воркспейс не найден'],
+])('%s %j fails with its reason', async (cmd, payload, reason) => {
+  await expect(run(cmd, payload)).rejects.toThrow(reason)
+})

@@ -1,0 +1,115 @@
+import { useStore } from '#pages/model/workspaces'
+import type { AgentKind, LayoutMode, Pane, Workspace } from '#shared/state'
+import { workspaceOf } from './places.ts'
+
+interface NamedPane {
+  agent?: AgentKind
+  model?: string
+  effort?: string
+  title?: string
+}
+
+interface WorkspaceId {
+  workspaceId: string
+}
+
+const store = () => useStore.getState()
+
+function describeBrowser({ browser }: Pane) {
+  if (!browser) return undefined
+  const { profileId, scope, boundPaneId, tabs, activeIndex = 0 } = browser
+  return { profileId, scope, boundPaneId, ...(tabs?.length && { tabs, activeIndex }) }
+}
+
+const describePane = (pane: Pane) => {
+  const { id, title, agent, model, effort, agentSessionId, conversationId, accountId, cwd } = pane
+  const { customCommand, engineId } = pane
+  return {
+    id,
+    title,
+    agent,
+    model,
+    effort,
+    agentSessionId,
+    conversationId,
+    accountId,
+    cwd,
+    customCommand: customCommand || undefined,
+    engineId: engineId || undefined,
+    browser: describeBrowser(pane),
+  }
+}
+
+const describe = ({ id, name, root, archived, layoutMode, browserProfileId, panes }: Workspace) => ({
+  id,
+  name,
+  root,
+  archived: archived === true,
+  layoutMode: layoutMode ?? 'split',
+  browserProfileId: browserProfileId || undefined,
+  panes: panes.map(describePane),
+})
+
+function needRoot(root: string | undefined): string {
+  if (!root) throw new Error('root обязателен')
+  return root
+}
+
+export const workspaceCommands = {
+  list() {
+    const { activeWorkspaceId, workspaces } = store()
+    return { activeWorkspaceId, workspaces: workspaces.map(describe) }
+  },
+
+  createWorkspace({ name, root, panes }: { name?: string; root?: string; panes?: NamedPane[] }) {
+    const folder = needRoot(root)
+    if (!panes?.length) return { workspaceId: store().addWorkspace(name || folder, folder), paneIds: [] }
+    const workspaceId = store().createWorkspace({
+      name: name || folder,
+      root: folder,
+      panes: panes.map(({ agent = 'claude', model, effort, title }) => ({ agent, model, effort, title })),
+    })
+    return { workspaceId, paneIds: workspaceOf(workspaceId).panes.map(({ id }) => id) }
+  },
+
+  createWorkspaceBackground({ name, root }: { name?: string; root?: string }) {
+    const folder = needRoot(root)
+    const { activeWorkspaceId, screen, createWorkspace } = store()
+    const workspaceId = createWorkspace({ name: name || folder, root: folder, panes: [] })
+    // The user stays where they were.
+    useStore.setState({ activeWorkspaceId, screen })
+    store().persist()
+    return { workspaceId }
+  },
+
+  setActiveWorkspace({ workspaceId }: WorkspaceId) {
+    store().setActiveWorkspace(workspaceId)
+    return { ok: true }
+  },
+
+  renameWorkspace({ workspaceId, name }: WorkspaceId & { name: unknown }) {
+    workspaceOf(workspaceId)
+    store().renameWorkspace(workspaceId, String(name ?? ''))
+    return { ok: true, workspaceId, name }
+  },
+
+  closeWorkspace({ workspaceId }: WorkspaceId) {
+    const { panes } = workspaceOf(workspaceId)
+    store().removeWorkspace(workspaceId)
+    return { ok: true, workspaceId, panes: panes.length }
+  },
+
+  archiveWorkspace({ workspaceId, archived }: WorkspaceId & { archived?: boolean }) {
+    workspaceOf(workspaceId)
+    const on = archived !== false
+    store().setWorkspaceArchived(workspaceId, on)
+    return { ok: true, workspaceId, archived: on }
+  },
+
+  setWorkspaceLayout({ workspaceId, mode }: WorkspaceId & { mode: LayoutMode }) {
+    workspaceOf(workspaceId)
+    if (mode !== 'split' && mode !== 'canvas') throw new Error('раскладка: split или canvas')
+    store().setLayoutMode(workspaceId, mode)
+    return { ok: true, workspaceId, mode }
+  },
+}

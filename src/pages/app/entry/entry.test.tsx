@@ -1,0 +1,90 @@
+// @vitest-environment happy-dom
+import { act } from 'react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Yelto } from '#bridge'
+import { getPopoutWorkspaceId, getShotDisplayId, isNotifyWindow } from '#pages/kit/system'
+import { startPage } from './start.tsx'
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })
+
+const Cards = () => <p>карточки</p>
+const Main = () => <p>главное</p>
+const Broken = () => {
+  throw new Error('нет раскладки')
+}
+
+const crashReport = vi.fn()
+const browserHideAll = vi.fn()
+const installControl = vi.fn()
+
+beforeEach(() => {
+  document.body.innerHTML = '<div id="root"></div>'
+  globalThis.yelto = { crashReport, browserHideAll } as Yelto
+})
+
+afterEach(() => {
+  vi.clearAllMocks()
+  location.hash = ''
+})
+
+test.each<[string, { popout?: string; notify?: true; shot?: number }]>([
+  ['', {}],
+  ['popout=ab%20cd', { popout: 'ab cd' }],
+  ['popout=', {}],
+  ['notify', { notify: true }],
+  ['notify=1', { notify: true }],
+  ['x&notify', { notify: true }],
+  ['notifyx', {}],
+  ['shot=-1', { shot: -1 }],
+  ['shot=abc', {}],
+  ['shot=2&notify', { shot: 2, notify: true }],
+])('the fragment "%s" makes a window of kind %j', (fragment, { popout = null, notify = false, shot = null }) => {
+  location.hash = fragment
+  expect([getPopoutWorkspaceId(), isNotifyWindow(), getShotDisplayId()]).toEqual([popout, notify, shot])
+})
+
+test('the first view that fits the window is shown', async () => {
+  location.hash = 'notify'
+  const views = [
+    { fits: isNotifyWindow, View: Cards },
+    { fits: () => true, View: Main },
+  ]
+  await act(async () => startPage(views, installControl))
+  expect(document.body.textContent).toBe('карточки')
+  expect(document.documentElement.className).toBe('notify-window')
+})
+
+test.each([
+  ['', 1],
+  ['popout=w1', 0],
+  ['notify', 0],
+  ['shot=1', 0],
+])('the window "%s" installs the control bridge %i times, and is shown if that fails', async (fragment, times) => {
+  location.hash = fragment
+  const failing = () => {
+    throw new Error('нет канала')
+  }
+  await act(async () => startPage([{ fits: () => true, View: Main }], failing))
+  expect(document.body.textContent).toBe('главное')
+  expect(crashReport.mock.calls).toEqual(
+    Array(times).fill([expect.stringMatching(/^control-bridge: Error: нет канала/)]),
+  )
+})
+
+test('a page that cannot draw itself says so, and the crash log gets the reason', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await act(async () => startPage([{ fits: () => true, View: Broken }], installControl))
+  expect(document.querySelector('[role=alert]')?.textContent).toContain('нет раскладки')
+  expect(crashReport).toHaveBeenCalledWith(expect.stringMatching(/^drawing: Error: нет раскладки\n.*Broken/s))
+  expect(browserHideAll).toHaveBeenCalledOnce()
+})
+
+test('errors outside of drawing are reported, and a stray drop does not leave the page', async () => {
+  await act(async () => startPage([{ fits: () => true, View: Main }], installControl))
+  crashReport.mockClear()
+  dispatchEvent(new ErrorEvent('error', { message: 'Script error.' }))
+  expect(crashReport).toHaveBeenCalledWith('error: Script error.')
+  const drop = new Event('drop', { cancelable: true })
+  dispatchEvent(drop)
+  expect(drop.defaultPrevented).toBe(true)
+})

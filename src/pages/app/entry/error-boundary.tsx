@@ -1,0 +1,45 @@
+import { Component, type ErrorInfo, type ReactNode } from 'react'
+import { reportCrash } from '#pages/kit/system'
+
+interface State {
+  failure?: { error: unknown }
+}
+
+/** Covers the window with the reason when the page cannot draw itself; only a reload leads out. */
+export class ErrorBoundary extends Component<{ children: ReactNode }, State> {
+  override state: State = {}
+
+  static getDerivedStateFromError(error: unknown): State {
+    return { failure: { error } }
+  }
+
+  override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
+    reportCrash('drawing', error, `\n${componentStack ?? ''}`)
+    // Browser views lie above the page and would hide the message.
+    globalThis.yelto?.browserHideAll?.()
+  }
+
+  override render() {
+    const { failure } = this.state
+    if (!failure) return this.props.children
+    const { error } = failure
+    const known = error instanceof Error ? error : undefined
+    return (
+      <main className="page-failure" role="alert">
+        <h1>YeltoCode — ошибка интерфейса</h1>
+        <p>
+          Произошёл сбой при отрисовке. Детали записаны в crash.log. Перезапусти приложение; если повторяется — пришли
+          текст ниже.
+        </p>
+        <p className="page-failure-reason">{known?.message || String(error)}</p>
+        <details>
+          <summary>Подробнее</summary>
+          <pre>{known?.stack || String(error)}</pre>
+        </details>
+        <button type="button" onClick={() => location.reload()}>
+          Перезагрузить
+        </button>
+      </main>
+    )
+  }
+}

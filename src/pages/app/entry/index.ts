@@ -1,0 +1,1 @@
+export { type RootView, startPage } from './start.tsx'

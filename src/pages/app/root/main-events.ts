@@ -1,0 +1,93 @@
+import { getPopoutWorkspaceId, isPopoutWindow } from '#pages/kit/system'
+import { useChromeStore } from '#pages/model/modes'
+import { findPane, noteFreshPane } from '#pages/model/records'
+import { useSettingsStore } from '#pages/model/settings'
+import { useStore } from '#pages/model/workspaces'
+import { support } from '#pages/terminal/support'
+import { gotoPane } from '#pages/workspaces/chrome'
+import { type AttentionTarget, gotoAttention } from '#pages/workspaces/views'
+import type { BrowserTab } from '#shared/state'
+import { page } from './page.ts'
+
+/** A user who typed so recently is not taken elsewhere. */
+const TYPING_MS = 3000
+const MINUTE_MS = 60_000
+
+const placeOf = (paneId: string) => findPane(useStore.getState().workspaces, paneId)
+
+function goto(paneId: string): void {
+  const place = placeOf(paneId)
+  if (place) gotoPane(place.workspace.id, paneId)
+}
+
+function openLink({ paneId, url }: { paneId?: string; url: string }): void {
+  const { workspaces, activeWorkspaceId, poppedOut, setWorkspaceArchived, setActiveWorkspace } = useStore.getState()
+  const workspace = paneId ? placeOf(paneId)?.workspace : workspaces.find(({ id }) => id === activeWorkspaceId)
+  if (!workspace) return
+  const { id, archived } = workspace
+  // Every window hears of the link: the one that shows the workspace opens it.
+  if (isPopoutWindow() ? getPopoutWorkspaceId() !== id : poppedOut.includes(id)) return
+  if (archived) setWorkspaceArchived(id, false)
+  setActiveWorkspace(id)
+  support.openLink(url, { paneId, workspaceId: id })
+}
+
+function showReturn({ since, awayMs }: { since: number; awayMs: number }): void {
+  const { loaded, settings } = useSettingsStore.getState()
+  const { returnScreen, returnAfterMin, onboarded } = settings
+  const wanted = loaded && returnScreen !== false && onboarded !== false && useStore.getState().loaded
+  if (wanted && awayMs >= Math.max(1, returnAfterMin ?? 3) * MINUTE_MS) {
+    useChromeStore.getState().openReturn({ since, awayMs, manual: false })
+  }
+}
+
+/** Acts on what the main process tells and no single view owns; the returned function ends it. */
+export function followMainProcess(): () => void {
+  const { yelto = {} } = globalThis
+  const store = useStore.getState()
+  // A change that comes before the answer to the first question is newer than it.
+  let popoutsKnown = false
+  let lastKeyAt = Number.NEGATIVE_INFINITY
+  const noteKey = () => {
+    lastKeyAt = performance.now()
+  }
+  addEventListener('keydown', noteKey, true)
+
+  function callForHelp({ paneId, quiet }: { paneId: string; quiet?: boolean }) {
+    const place = placeOf(paneId)
+    if (quiet || !place) return
+    if (!isPopoutWindow()) page.playFinishSound?.(place.pane)
+    const typing = document.hasFocus() && performance.now() - lastKeyAt < TYPING_MS
+    if (!typing) gotoPane(place.workspace.id, paneId)
+  }
+
+  const ends = [
+    yelto.onStateChanged?.(store.applyExternalState),
+    yelto.onPopoutsChanged?.((ids) => {
+      popoutsKnown = true
+      store.setPoppedOut(ids)
+    }),
+    yelto.onPaneFresh?.(noteFreshPane),
+    yelto.onNotifyGoto?.(goto),
+    yelto.onNotifyGotoTarget?.((target) => {
+      const { id, ...rest } = target as Omit<AttentionTarget, 'refId'> & { id: string }
+      gotoAttention({ ...rest, refId: id })
+    }),
+    yelto.onOpenLink?.(openLink),
+    yelto.onWindowReturned?.(showReturn),
+    yelto.onBrowserPersist?.((state) => {
+      const { paneId, tabs, activeIndex } = state as { paneId: string; tabs?: BrowserTab[]; activeIndex?: number }
+      const place = placeOf(paneId)
+      if (place) store.setPaneBrowserTabs(place.workspace.id, paneId, tabs ?? [], activeIndex ?? 0)
+    }),
+    yelto.onBrowserHumanRequest?.((request) => callForHelp(request as { paneId: string; quiet?: boolean })),
+  ]
+  yelto.listPopouts?.().then(
+    (ids) => popoutsKnown || store.setPoppedOut(ids),
+    () => {}, // The next change tells them.
+  )
+  return () => {
+    removeEventListener('keydown', noteKey, true)
+    for (const end of ends) end?.()
+  }
+}

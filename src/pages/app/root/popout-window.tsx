@@ -1,0 +1,35 @@
+import { useSettingsStore } from '#pages/model/settings'
+import { useStore } from '#pages/model/workspaces'
+import { TerminalPool } from '#pages/terminal'
+import { TitleBar } from '#pages/workspaces/chrome'
+import { WorkspaceView } from '#pages/workspaces/views'
+import type { Boot } from './boot.ts'
+import { frameStyle } from './frame-style.ts'
+import { Layers } from './layers.tsx'
+import { Loading, PersistenceNotice } from './notices.tsx'
+
+/** A window that shows one workspace only; it needs no settings to do so. */
+export function PopoutWindow({ workspaceId, boot }: { workspaceId: string; boot: Boot }) {
+  const loaded = useStore((store) => store.loaded)
+  const workspace = useStore(({ workspaces }) => workspaces.find(({ id }) => id === workspaceId))
+  const opacity = useSettingsStore(({ settings }) => settings.paneOpacity)
+  return (
+    <div className="page-frame" style={frameStyle(opacity)}>
+      <TitleBar popout={workspace ?? null} />
+      <PersistenceNotice />
+      <TerminalPool />
+      <div className="page-body" data-popout>
+        {!loaded && <Loading boot={boot} />}
+        {loaded && workspace && <WorkspaceView key={workspaceId} workspace={workspace} />}
+        {loaded && !workspace && (
+          <main className="page-message">
+            <h1>Воркспейс закрыт</h1>
+            <p>Это окно можно закрыть.</p>
+          </main>
+        )}
+        <Layers shown={({ popout, beside }) => !!popout && !!beside && loaded && !!workspace} />
+      </div>
+      <Layers shown={({ popout, beside, early }) => !!popout && !beside && (loaded || !!early)} />
+    </div>
+  )
+}

@@ -1,0 +1,53 @@
+import { isMacPlatform } from '#pages/kit/system'
+import type { AppSettings } from '#shared/settings'
+import { HOTKEY_ACTIONS, type HotkeyAction, hotkeyAction } from './actions.ts'
+import { normalizeCombo, platformDefault } from './combo.ts'
+
+type Overrides = Pick<AppSettings, 'hotkeys'>
+
+export const platformDefaultFor = (action: HotkeyAction, mac: boolean): string =>
+  mac ? (action.macDef ?? platformDefault(action.def, mac)) : action.def
+
+const defaultFor = (id: string, mac: boolean): string => {
+  const action = hotkeyAction(id)
+  return action ? normalizeCombo(platformDefaultFor(action, mac)) : ''
+}
+
+/** The user's combination, where there is one; an empty one switches the action off. */
+const overrideFor = ({ hotkeys }: Overrides, id: string): string | undefined =>
+  Object.hasOwn(hotkeys, id) ? normalizeCombo(hotkeys[id] ?? '') : undefined
+
+/** The combination in force; empty when the action has none. */
+export const hotkeyFor = (settings: Overrides, id: string, mac = isMacPlatform()): string =>
+  hotkeyAction(id) ? (overrideFor(settings, id) ?? defaultFor(id, mac)) : ''
+
+export function isHotkeyCustom(settings: Overrides, id: string, mac = isMacPlatform()): boolean {
+  const own = overrideFor(settings, id)
+  return own !== undefined && own !== defaultFor(id, mac)
+}
+
+/** What each combination runs; of several actions with one combination, the first in the table. */
+export function resolveHotkeyMap(
+  settings: Overrides & Pick<AppSettings, 'hotkeysEnabled'>,
+  popout = false,
+  mac = isMacPlatform(),
+): Map<string, HotkeyAction> {
+  const map = new Map<string, HotkeyAction>()
+  if (settings.hotkeysEnabled === false) return map
+  for (const action of HOTKEY_ACTIONS) {
+    if (action.kind || (popout && action.mainOnly)) continue
+    const combo = hotkeyFor(settings, action.id, mac)
+    if (combo && !map.has(combo)) map.set(combo, action)
+  }
+  return map
+}
+
+/** Combinations that more than one action claims, with the ids of those actions. */
+export function hotkeyConflicts(settings: Overrides, mac = isMacPlatform()): Map<string, string[]> {
+  const claims = new Map<string, string[]>()
+  for (const { id } of HOTKEY_ACTIONS) {
+    const combo = hotkeyFor(settings, id, mac)
+    if (combo) claims.set(combo, [...(claims.get(combo) ?? []), id])
+  }
+  return new Map([...claims].filter(([, ids]) => ids.length > 1))
+}

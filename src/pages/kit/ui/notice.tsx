@@ -1,0 +1,29 @@
+import type { ReactNode } from 'react'
+import { Icon, type IconName } from '#pages/kit/icons'
+import { Button, IconButton } from './button.tsx'
+
+const SIGNS = { info: 'info', done: 'check', warn: 'bell', fail: 'info' } satisfies Record<string, IconName>
+
+export interface NoticeProps {
+  kind?: keyof typeof SIGNS
+  /** What the user can do about it. */
+  action?: { label: string; run(): void; disabled?: boolean }
+  onClose?(): void
+  children: ReactNode
+}
+
+/** A message that stands in the page, with the reason and the next step. */
+export function Notice({ kind = 'info', action, onClose, children }: NoticeProps) {
+  return (
+    <div className={`ui-notice ui-notice-${kind}`} role={kind === 'fail' ? 'alert' : 'status'}>
+      <Icon name={SIGNS[kind]} />
+      <div className="ui-notice-text">{children}</div>
+      {action && (
+        <Button onClick={action.run} disabled={action.disabled}>
+          {action.label}
+        </Button>
+      )}
+      {onClose && <IconButton icon="close" label="Скрыть" onClick={onClose} />}
+    </div>
+  )
+}

@@ -1,0 +1,43 @@
+import { create } from 'zustand'
+import { useSettingsStore } from '#pages/model/settings'
+
+interface SettingsScreen {
+  open: boolean
+  section: string
+  /** The main view stays beside the screen, so that a change of appearance shows. */
+  peek: boolean
+  set(open: boolean, section?: string): void
+  setSection(section: string): void
+  setPeek(peek: boolean): void
+}
+
+export const useSettingsOpen = create<SettingsScreen>()((set) => ({
+  open: false,
+  section: 'account',
+  peek: false,
+  set: (open, section) =>
+    set((before) => ({ open, section: section ?? before.section, peek: open && section === 'appearance' })),
+  setSection: (section) => set({ section }),
+  setPeek: (peek) => set({ peek }),
+}))
+
+/** Without a section, the one shown last. */
+export const openSettings = (section?: string): void => useSettingsOpen.getState().set(true, section)
+
+export const closeSettings = (): void => useSettingsOpen.getState().set(false)
+
+/** Stays open when the settings can't be saved: the user still sees what is not kept. */
+export async function closeSettingsAndFlush(): Promise<void> {
+  try {
+    await useSettingsStore.getState().flush()
+  } catch (error) {
+    console.error('[settings] настройки не сохранены:', error)
+    return
+  }
+  closeSettings()
+}
+
+export async function toggleSettings(): Promise<void> {
+  if (useSettingsOpen.getState().open) await closeSettingsAndFlush()
+  else openSettings()
+}

@@ -1,0 +1,112 @@
+import { create } from 'zustand'
+import { defaultShotHotkey, platformId } from '#pages/kit/system'
+import { type AppSettings, defaults } from '#shared/settings'
+import { messageOf } from '#shared/unknown'
+
+/** What views see until the settings have been loaded. */
+export const RENDERER_DEFAULTS: AppSettings = { ...defaults, shotHotkey: defaultShotHotkey(platformId()) }
+
+/** Typing and dragging give one save, of the changed keys only. */
+const DEBOUNCE_MS = 400
+
+type Change = Partial<AppSettings>
+
+interface SettingsState {
+  settings: AppSettings
+  loaded: boolean
+  /** The last failure to save, for the user; null once a save succeeds. */
+  saveError: string | null
+  /** Fails with the reason, so that the caller can offer another try. */
+  load(): Promise<void>
+  /** Holds in the page at once and reaches the main process and the other windows a moment later. */
+  update(change: Change): void
+  /** Settles when every change made so far has been answered, and fails when its save does. */
+  flush(): Promise<void>
+}
+
+let timer: ReturnType<typeof setTimeout> | undefined
+/** Changed and not yet sent. */
+let pending: Change = {}
+/** The last of the saves, which run one after another. */
+let inFlight: Promise<void> = Promise.resolve()
+/** Tells an answer whether the user has gone on meanwhile. */
+let editRevision = 0
+/** By key: the revision of its last change. */
+const editedAt = new Map<string, number>()
+
+const bridge = () => globalThis.yelto ?? {}
+
+/** The main process trims texts; what the user is typing must not lose its blanks. */
+const typedText = (change: Change): Change =>
+  Object.fromEntries(Object.entries(change).filter(([, value]) => typeof value === 'string'))
+
+async function save(change: Change, revision: number): Promise<void> {
+  try {
+    const answer = await bridge().settingsSave?.(change)
+    if (!answer) throw new Error('Нет связи с приложением')
+    const settings = { ...answer, ...typedText(change), ...pending }
+    useSettingsStore.setState(revision === editRevision ? { settings, saveError: null } : { saveError: null })
+  } catch (error) {
+    // A key that was changed again has its newer value pending, or already in a later save.
+    const unsaved = Object.entries(change).filter(([key]) => editedAt.get(key)! <= revision)
+    pending = { ...Object.fromEntries(unsaved), ...pending }
+    const reason = messageOf(error)
+    useSettingsStore.setState({ saveError: `Настройки не сохранены. ${reason}` })
+    throw error
+  }
+}
+
+function takePending(): Change {
+  clearTimeout(timer)
+  const change = pending
+  pending = {}
+  return change
+}
+
+function persistPending(): Promise<void> {
+  const change = takePending()
+  if (Object.keys(change).length === 0) return inFlight
+  const revision = editRevision
+  const next = () => save(change, revision)
+  inFlight = inFlight.then(next, next)
+  return inFlight
+}
+
+export const useSettingsStore = create<SettingsState>()((set) => ({
+  settings: RENDERER_DEFAULTS,
+  loaded: false,
+  saveError: null,
+  async load() {
+    try {
+      const settings = await bridge().settingsLoad?.()
+      if (!settings) throw new Error('Нет связи с приложением')
+      set({ settings, loaded: true })
+    } catch (error) {
+      set({ loaded: false })
+      throw error
+    }
+  },
+  update(change) {
+    editRevision++
+    for (const key of Object.keys(change)) editedAt.set(key, editRevision)
+    pending = { ...pending, ...change }
+    set(({ settings }) => ({ settings: { ...settings, ...change } }))
+    clearTimeout(timer)
+    timer = setTimeout(() => {
+      persistPending().catch((error) => console.error('[settings] сохранение не удалось:', error))
+    }, DEBOUNCE_MS)
+  },
+  flush: persistPending,
+}))
+
+/** Terminal views are built anew when this changes: only an opaque one may skip blending. */
+export const usePaneAlphaKey = (): 'alpha' | 'opaque' =>
+  useSettingsStore(({ settings }) => ((settings.paneOpacity ?? 1) < 1 ? 'alpha' : 'opaque'))
+
+bridge().onSettingsChanged?.((settings) => useSettingsStore.setState({ settings: { ...settings, ...pending } }))
+
+addEventListener('pagehide', () => {
+  // A page that goes can't wait for an earlier answer; the main process keeps the order of what it receives.
+  const change = takePending()
+  if (Object.keys(change).length > 0) save(change, editRevision).catch(() => {})
+})

@@ -1,0 +1,176 @@
+import {
+  areaBounds,
+  buildGrid,
+  collectPaneIds,
+  geomsFromLayout,
+  isAutoGrid,
+  layoutMetrics,
+  movePane,
+  type Side,
+  updateSplitSizes,
+} from '#pages/model/layout'
+import { patchPane, sameRect, syncTiledCanvas, withGeoms } from '#pages/model/records'
+import { DEFAULT_H, DEFAULT_W, type Pane, type PaneGeom, type Workspace } from '#shared/state'
+import { record } from './bridge.ts'
+import { changeWorkspace, type GetStore, type SetStore, workspaceById } from './state.ts'
+
+export interface ArrangeActions {
+  setActivePane(workspaceId: string, paneId: string): void
+  toggleMaximizedPane(workspaceId: string, paneId: string): void
+  movePane(workspaceId: string, paneId: string, targetId: string, side: Side): void
+  /** Lays all panes out again as an even grid. */
+  fitWorkspacePanes(workspaceId: string): void
+  /** Fits a canvas that follows the tiles to its new size. */
+  refitTiledCanvas(workspaceId: string): void
+  /** For every step of a gesture; the gesture's end calls `persist`, as for the next two. */
+  setPaneGeom(workspaceId: string, paneId: string, geom: Partial<PaneGeom>): void
+  bringToFront(workspaceId: string, paneId: string): void
+  setSplitSizes(workspaceId: string, splitId: string, sizes: number[], options?: { persist?: boolean }): void
+}
+
+// By workspace; lives as long as the page.
+const lastAgentPanes = new Map<string, string>()
+
+/** The Claude Code or Codex pane of a workspace that had the focus last. */
+export const lastAgentPane = (workspaceId: string): string | undefined => lastAgentPanes.get(workspaceId)
+
+/** Windows of a canvas whose centres lie in one band of this height read as one line. */
+const LINE_HEIGHT = 160
+/** Stacking numbers above this are counted anew, so that they never reach the page's other layers. */
+const MAX_Z = 1000
+
+function readingOrder({ panes, layout, layoutMode }: Workspace): string[] {
+  if (layoutMode !== 'canvas') {
+    const tree = collectPaneIds(layout).filter((id) => panes.some((pane) => pane.id === id))
+    return [...new Set([...tree, ...panes.map((pane) => pane.id)])]
+  }
+  const place = ({ geom = { x: 0, y: 0, w: 0, h: 0, z: 0 } }: Pane) => ({
+    line: Math.round((geom.y + geom.h / 2) / LINE_HEIGHT),
+    across: geom.x + geom.w / 2,
+  })
+  return panes
+    .map((pane) => ({ id: pane.id, ...place(pane) }))
+    .sort((a, b) => a.line - b.line || a.across - b.across)
+    .map(({ id }) => id)
+}
+
+function raised(workspace: Workspace, paneId: string): Workspace {
+  const placed = workspace.panes.filter((pane): pane is Pane & { geom: PaneGeom } => !!pane.geom)
+  const top = Math.max(0, ...placed.map(({ geom }) => geom.z))
+  const onTop = placed.filter(({ geom }) => geom.z === top)
+  if (!workspace.panes.some(({ id }) => id === paneId) || (onTop.length === 1 && onTop[0]?.id === paneId)) {
+    return workspace
+  }
+  if (top <= MAX_Z) return patchPane(workspace, paneId, (pane) => ({ ...pane, geom: geomOf(pane, { z: top + 1 }) }))
+  const order = placed.filter(({ id }) => id !== paneId).sort((a, b) => a.geom.z - b.geom.z)
+  const front = placed.find(({ id }) => id === paneId)
+  const geoms = [...order, ...(front ? [front] : [])].map(({ id, geom }, i) => [id, { ...geom, z: i + 1 }] as const)
+  return withGeoms(workspace, new Map(geoms))
+}
+
+const geomOf = (pane: Pane, change: Partial<PaneGeom>): PaneGeom => ({
+  x: 0,
+  y: 0,
+  w: DEFAULT_W,
+  h: DEFAULT_H,
+  z: 1,
+  ...pane.geom,
+  ...change,
+})
+
+export function arrangeActions(set: SetStore, get: GetStore): ArrangeActions {
+  return {
+    setActivePane(workspaceId, paneId) {
+      const workspace = workspaceById(get(), workspaceId)
+      const agent = workspace?.panes.find((pane) => pane.id === paneId)?.agent
+      if (agent === 'claude' || agent === 'codex') lastAgentPanes.set(workspaceId, paneId)
+      get().markPaneUsed(paneId)
+      if (!workspace) return
+      const { activePaneId, maximizedPaneId } = workspace
+      const covered = maximizedPaneId !== undefined && maximizedPaneId !== paneId
+      if (activePaneId === paneId && !covered) return
+      changeWorkspace(set, workspaceId, (present) => ({
+        ...present,
+        activePaneId: paneId,
+        maximizedPaneId: covered ? undefined : maximizedPaneId,
+      }))
+      get().persist()
+      record('pane_activated')
+    },
+
+    toggleMaximizedPane(workspaceId, paneId) {
+      const workspace = workspaceById(get(), workspaceId)
+      const belongs = !!workspace?.panes.some((pane) => pane.id === paneId)
+      const on = belongs && workspace?.maximizedPaneId !== paneId
+      if (belongs) {
+        changeWorkspace(set, workspaceId, (present) => ({
+          ...present,
+          activePaneId: paneId,
+          maximizedPaneId: on ? paneId : undefined,
+          updatedAt: Date.now(),
+        }))
+      }
+      get().persist()
+      record('pane_maximize', { on })
+    },
+
+    movePane(workspaceId, paneId, targetId, side) {
+      const workspace = workspaceById(get(), workspaceId)
+      if (!workspace) return
+      const { tree, auto } = movePane(workspace.layout, paneId, targetId, side, isAutoGrid(workspace))
+      if (!tree || tree === workspace.layout) return
+      changeWorkspace(set, workspaceId, (present) => ({
+        ...present,
+        layout: tree,
+        layoutAuto: auto ? undefined : false,
+        activePaneId: paneId,
+        maximizedPaneId: undefined,
+        updatedAt: Date.now(),
+      }))
+      get().persist()
+      record('pane_moved', { mode: side })
+    },
+
+    fitWorkspacePanes(workspaceId) {
+      const bounds = areaBounds(workspaceId)
+      if (!bounds) return
+      changeWorkspace(set, workspaceId, (workspace) => {
+        const layout = buildGrid(readingOrder(workspace), bounds, layoutMetrics())
+        if (!layout) return workspace
+        const next = { ...workspace, layout, maximizedPaneId: undefined, layoutAuto: undefined, canvasArranged: false }
+        return withGeoms(next, geomsFromLayout(layout, bounds) ?? new Map())
+      })
+      get().persist()
+      record('layout_tiled')
+    },
+
+    refitTiledCanvas(workspaceId) {
+      const workspace = workspaceById(get(), workspaceId)
+      if (!workspace) return
+      const next = syncTiledCanvas(workspace)
+      const stands = (pane: Pane, i: number): boolean => {
+        const before = workspace.panes[i]?.geom
+        return !!before && !!pane.geom && sameRect(before, pane.geom)
+      }
+      if (next === workspace || next.panes.every(stands)) return
+      changeWorkspace(set, workspaceId, () => next)
+      get().persist()
+    },
+
+    setPaneGeom: (workspaceId, paneId, geom) =>
+      changeWorkspace(set, workspaceId, (workspace) => {
+        const next = patchPane(workspace, paneId, (pane) => ({ ...pane, geom: geomOf(pane, geom) }))
+        return next === workspace ? workspace : { ...next, canvasArranged: true }
+      }),
+
+    bringToFront: (workspaceId, paneId) => changeWorkspace(set, workspaceId, (workspace) => raised(workspace, paneId)),
+
+    setSplitSizes(workspaceId, splitId, sizes, { persist = true } = {}) {
+      changeWorkspace(set, workspaceId, (workspace) => {
+        const layout = workspace.layout && updateSplitSizes(workspace.layout, splitId, sizes)
+        return layout === workspace.layout ? workspace : { ...workspace, layout }
+      })
+      if (persist) get().persist()
+    },
+  }
+}

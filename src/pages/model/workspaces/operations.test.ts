@@ -1,0 +1,228 @@
+import { describe, expect, it } from 'vitest'
+import { collectPaneIds } from '#pages/model/layout'
+import { openWindow, pane, workspace } from './testing.ts'
+
+const UUID = '0195f0a0-1111-7222-8333-444455556666'
+
+describe('workspaces', () => {
+  it('are created whole, with nothing left to set after a pane starts', async () => {
+    const { get, ws, sent, model } = await openWindow()
+    const id = get().createWorkspace({
+      name: '  ',
+      root: '/p',
+      panes: [
+        { agent: 'claude', model: 'opus', effort: 'high' },
+        { agent: 'browser', model: 'opus' },
+      ],
+    })
+    const [claude, browser] = ws(id).panes
+    expect(ws(id)).toMatchObject({ name: 'Без названия', folderSetupPending: false, activePaneId: claude?.id })
+    expect(claude).toMatchObject({ model: 'opus', effort: 'high', agentSessionId: expect.any(String) })
+    expect(claude?.conversationId).toMatch(/^c_[0-9a-f]{32}$/)
+    expect(browser).toMatchObject({ title: 'Браузер', browser: { scope: 'workspace' } })
+    expect(browser?.model).toBeUndefined()
+    expect(sent).toEqual([`fresh ${claude?.id}`])
+    expect([claude, browser].map((one) => model.isFreshPane(one!.id))).toEqual([true, false])
+    get().openNewWorkspace()
+    expect(get().workspaces.at(-1)).toMatchObject({ name: 'Новый воркспейс', folderSetupPending: true, layout: null })
+  })
+
+  it('leave the screen when they are removed or archived', async () => {
+    const saved = { workspaces: [workspace('A', [pane('a')]), workspace('B', [pane('b', { agent: 'browser' })])] }
+    const { get, sent, ws } = await openWindow(saved)
+    get().addToMainCanvas('A', 'a')
+    get().setWorkspaceArchived('A', true)
+    expect([get().activeWorkspaceId, get().screen, get().mainCanvas]).toEqual(['B', 'workspace', []])
+    expect(sent).toEqual(['detach b', 'kill a'])
+    get().removeWorkspace('B')
+    expect([get().activeWorkspaceId, get().screen]).toEqual([undefined, 'dashboard'])
+    expect(sent.slice(2)).toEqual(['closeBrowser b', 'kill b', 'forget b'])
+    get().setWorkspaceArchived('A', false)
+    expect([get().activeWorkspaceId, get().screen, ws('A').archived]).toEqual(['A', 'workspace', false])
+  })
+
+  it('take a folder only while they have none in use', async () => {
+    const { get, ws } = await openWindow({ workspaces: [workspace('A', [pane('a')])] })
+    get().setWorkspaceRoot('A', '/other')
+    expect(ws('A').root).toBe('/A')
+    const id = get().createWorkspace({ name: 'N', root: '', panes: [] })
+    expect(get().addPane(id, 'shell')).toBe('')
+    get().setWorkspaceRoot(id, ' ')
+    get().setWorkspaceRoot(id, '/library', true)
+    get().setWorkspaceRoot(id, '/again', true)
+    expect(ws(id)).toMatchObject({ root: '/library', folderSetupPending: true })
+    get().setWorkspaceRoot(id, '/chosen')
+    expect(ws(id)).toMatchObject({ root: '/chosen', folderSetupPending: false })
+  })
+
+  it('are named, coloured and ordered', async () => {
+    const { get, ws } = await openWindow({ workspaces: ['A', 'B', 'C'].map((id) => workspace(id)) })
+    get().setWorkspaceEmoji('A', ' 👨‍👩‍👧 семья')
+    get().setWorkspaceColors('A', { nameColor: ' #fff ', selColor: '#000' })
+    get().setWorkspaceColors('A', { selColor: '' })
+    get().renameWorkspace('A', ' ')
+    expect(ws('A')).toMatchObject({ name: 'A', emoji: '👨‍👩‍👧', nameColor: '#fff', selColor: undefined })
+    get().moveWorkspace('A', 'C', 'after')
+    get().moveWorkspace('A', 'gone', 'after')
+    expect(get().workspaces.map(({ id }) => id)).toEqual(['B', 'C', 'A'])
+  })
+})
+
+describe('panes', () => {
+  it('start like the last pane of the same program', async () => {
+    const { get, paneOf, ws } = await openWindow({ workspaces: [workspace('A', [], { browserProfileId: 'work' })] })
+    const first = get().addPane('A', 'claude', 'grid', undefined, ' Сервер ', undefined, {
+      model: 'opus',
+      effort: 'max',
+    })
+    get().setPaneAgentOpts('A', first, { accountId: 'second' })
+    const next = get().addPane('A', 'claude', 'grid', undefined, undefined, undefined, { model: 'haiku' })
+    expect(paneOf(first)?.title).toBe('Сервер')
+    expect(paneOf(next)).toMatchObject({ title: 'Claude', model: 'haiku', effort: 'max', accountId: 'second' })
+    expect(paneOf(get().addPane('A', 'shell'))?.accountId).toBeUndefined()
+
+    const opencode = paneOf(get().addPane('A', 'custom', 'grid', 'npx opencode'))
+    expect(opencode).toMatchObject({ engineId: 'opencode', agentSessionId: expect.stringMatching(/^ses_/) })
+    const other = paneOf(get().addPane('A', 'custom', 'grid', 'htop'))
+    expect([other?.engineId, other?.agentSessionId]).toEqual([undefined, undefined])
+    const web = (browser?: { profileId: string }) =>
+      paneOf(get().addPane('A', 'browser', 'grid', '', '', browser))?.browser
+    expect([web()?.profileId, web({ profileId: 'own' })?.profileId]).toEqual(['work', 'own'])
+    expect(collectPaneIds(ws('A').layout).toSorted()).toEqual(
+      ws('A')
+        .panes.map(({ id }) => id)
+        .toSorted(),
+    )
+  })
+
+  it('stand where they were asked for', async () => {
+    const { get, ws } = await openWindow({ workspaces: [workspace('A', [pane('a'), pane('b'), pane('c')])] })
+    get().toggleMaximizedPane('A', 'c')
+    const beside = get().addPane('A', 'shell', 'row', '', '', undefined, { nextTo: 'a', activate: false })
+    expect(collectPaneIds(ws('A').layout)).toEqual(['a', beside, 'b', 'c'])
+    expect(ws('A')).toMatchObject({ activePaneId: 'c', maximizedPaneId: 'c' })
+    const last = get().addPane('A', 'shell', 'grid', '', '', undefined, { nextTo: 'a' })
+    expect(collectPaneIds(ws('A').layout)).toEqual(['a', beside, 'b', 'c', last])
+    expect([ws('A').activePaneId, ws('A').maximizedPaneId]).toEqual([last, undefined])
+  })
+
+  it('close up when one goes', async () => {
+    const { get, ws, sent, model } = await openWindow({ workspaces: [workspace('A', [pane('a'), pane('b')])] })
+    const fresh = get().addPane('A', 'claude')
+    get().addToMainCanvas('A', fresh)
+    get().removePane('A', fresh)
+    expect(ws('A').activePaneId).toBe('a')
+    expect(get().mainCanvas).toEqual([])
+    expect(model.isFreshPane(fresh)).toBe(false)
+    expect(sent).toEqual([`fresh ${fresh}`, `forget ${fresh}`])
+    get().removePane('A', 'a')
+    get().removePane('A', 'b')
+    expect(ws('A')).toMatchObject({ panes: [], layout: null, activePaneId: undefined })
+  })
+
+  it('open a session once', async () => {
+    const holder = pane('h', { agent: 'codex', agentSessionId: UUID })
+    const saved = { workspaces: [workspace('A', [pane('a')]), workspace('B', [pane('b'), holder], { archived: true })] }
+    const { get, ws, paneOf, model, sent } = await openWindow(saved)
+    expect(get().openAgentSession('A', 'codex', UUID, 'x', 'c_1')).toBe('h')
+    expect([get().activeWorkspaceId, ws('B').archived, ws('B').activePaneId]).toEqual(['B', false, 'h'])
+    expect(paneOf('h')?.conversationId).toBe('c_1')
+    get().setPoppedOut(['B'])
+    get().setActiveWorkspace('A')
+    expect(get().openAgentSession('A', 'codex', 'other', 'x', 'c_1')).toBe('h')
+    expect([get().activeWorkspaceId, sent]).toEqual(['A', ['raise B']])
+
+    get().toggleMaximizedPane('A', 'a')
+    const opened = get().openAgentSession('A', 'opencode', 'ses_12345678')
+    expect(paneOf(opened)).toMatchObject({ agent: 'custom', customCommand: 'opencode', engineId: 'opencode' })
+    expect(model.isFreshPane(opened)).toBe(false)
+    expect([ws('A').activePaneId, ws('A').maximizedPaneId]).toEqual([opened, undefined])
+    expect(get().openAgentSession('A', 'opencode', 'ses_12345678')).toBe(opened)
+  })
+
+  it('come and go with working copies', async () => {
+    const { get, ws, sent } = await openWindow({ workspaces: [workspace('A', [pane('a'), pane('b')])] })
+    get().addWorktreePanes('A', 'claude', [
+      { cwd: 'C:\\Work\\One', title: 'one' },
+      { cwd: 'C:/work/one/sub' },
+      { cwd: 'C:/work/one2' },
+    ])
+    const titles = () => collectPaneIds(ws('A').layout).map((id) => ws('A').panes.find((one) => one.id === id)?.title)
+    expect(titles()).toEqual(['a', 'one', 'Claude', 'Claude', 'b'])
+    expect(get().removePanesUnderCwd('A', 'c:\\work\\one\\')).toBe(2)
+    expect(titles()).toEqual(['a', 'Claude', 'b'])
+    expect(sent.filter((message) => message.startsWith('kill'))).toHaveLength(2)
+    expect(get().removePanesUnderCwd('A', '/')).toBe(0)
+  })
+})
+
+describe('a pane that changes its program', () => {
+  it('takes over only what the new program may have', async () => {
+    const claude = pane('p', {
+      agent: 'claude',
+      model: 'opus',
+      effort: 'high',
+      agentSessionId: 'old',
+      conversationId: 'c_1',
+      permissionMode: 'bypassPermissions',
+    })
+    const { get, paneOf, model } = await openWindow({
+      workspaces: [workspace('A', [claude, pane('w', { agent: 'browser' })])],
+    })
+    get().switchPaneAgent('A', 'w', 'shell')
+    get().switchPaneAgent('A', 'p', 'files')
+    expect([paneOf('w')?.agent, paneOf('p')?.agent]).toEqual(['browser', 'claude'])
+
+    get().switchPaneAgent('A', 'p', 'codex')
+    expect(paneOf('p')).toMatchObject({ agent: 'codex', effort: 'high', conversationId: 'c_1' })
+    expect([paneOf('p')?.model, paneOf('p')?.agentSessionId, paneOf('p')?.permissionMode]).toEqual([
+      undefined,
+      undefined,
+      undefined,
+    ])
+    expect(model.isFreshPane('p')).toBe(true)
+
+    get().switchPaneAgent('A', 'p', 'custom', { customCommand: 'opencode' })
+    expect(paneOf('p')?.agentSessionId).toMatch(/^ses_/)
+    get().switchPaneAgent('A', 'p', 'custom', { customCommand: 'opencode -s ses_1' })
+    expect(paneOf('p')?.agentSessionId).toBeUndefined()
+    get().switchPaneAgent('A', 'p', 'claude', { agentSessionId: UUID })
+    expect([paneOf('p')?.agentSessionId, paneOf('p')?.customCommand, model.isFreshPane('p')]).toEqual([
+      UUID,
+      undefined,
+      false,
+    ])
+    get().switchPaneAgent('A', 'p', 'claude', { agentSessionId: UUID, resume: false })
+    expect(model.isFreshPane('p')).toBe(true)
+  })
+
+  it('binds only sessions of its own program', async () => {
+    const panes = [pane('x', { agent: 'codex' }), pane('o', { agent: 'custom', customCommand: 'opencode' }), pane('s')]
+    const { get, paneOf, saves } = await openWindow({ workspaces: [workspace('A', panes)] })
+    for (const id of ['x', 'o', 's'])
+      for (const session of [UUID, 'ses_12345678', 'junk']) get().bindCodexSession(id, session)
+    expect(panes.map(({ id }) => paneOf(id)?.agentSessionId)).toEqual([UUID, 'ses_12345678', undefined])
+    expect(saves).toHaveLength(2)
+  })
+
+  it('is titled by hand or by itself', async () => {
+    const { get, paneOf } = await openWindow({ workspaces: [workspace('A', [pane('a')])] })
+    expect(get().autoTitlePane('A', 'a', '  Сборка \n сайта ')).toEqual({ applied: true, locked: false })
+    expect(get().autoTitlePane('A', 'a', 'Сборка сайта')).toEqual({ applied: false, locked: false })
+    get().renamePane('A', 'a', ' ')
+    expect(get().autoTitlePane('A', 'a', 'Другое')).toEqual({ applied: false, locked: true })
+    expect(paneOf('a')?.title).toBe('Сборка сайта')
+  })
+
+  it('saves browser tabs only when they changed', async () => {
+    const { get, saves, paneOf } = await openWindow({ workspaces: [workspace('A', [pane('w', { agent: 'browser' })])] })
+    const tab = { url: 'https://a.test', title: 'A', agent: { paneId: 'p' } }
+    get().setPaneBrowserTabs('A', 'w', [], 0)
+    get().setPaneBrowserTabs('A', 'w', [tab], 0)
+    get().setPaneBrowserTabs('A', 'w', [{ ...tab, agent: { paneId: 'p', isolated: false } }], 0)
+    expect(saves).toHaveLength(2)
+    get().setPaneBrowserTabs('A', 'w', [{ ...tab, title: 'B' }], 0)
+    expect(saves).toHaveLength(3)
+    expect(paneOf('w')?.browser).toMatchObject({ scope: 'workspace', activeIndex: 0 })
+  })
+})

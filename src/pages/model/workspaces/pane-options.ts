@@ -1,0 +1,162 @@
+import {
+  cleanCodexPaneTitle,
+  cutTitle,
+  findPane,
+  foldSpaces,
+  markPaneLaunched,
+  patchPane,
+  UUID_RE,
+} from '#pages/model/records'
+import { harnessCaps, harnessOf, newOpencodeSessionId, OPENCODE_SESSION_RE } from '#shared/harness'
+import { type AgentKind, type BrowserTab, isTerminalKind, type Pane, type PaneMedia, uid } from '#shared/state'
+import { record } from './bridge.ts'
+import { announceFresh } from './pane-records.ts'
+import { changeWorkspace, type GetStore, type SetStore, workspaceById } from './state.ts'
+
+/** How a pane continues a conversation in another program. */
+export interface SwitchPatch {
+  customCommand?: string
+  engineId?: string
+  agentSessionId?: string
+  /** False: the session id is new and its session doesn't exist yet. */
+  resume?: boolean
+}
+
+export type AgentOpts = Pick<Pane, 'model' | 'effort' | 'permissionMode' | 'accountId'>
+
+export interface PaneOptionActions {
+  /** Changes the agent program; the caller restarts the pane's process. */
+  switchPaneAgent(workspaceId: string, paneId: string, agent: AgentKind, patch?: SwitchPatch): void
+  /** Options that are named without a value are cleared; they take effect at the next launch. */
+  setPaneAgentOpts(workspaceId: string, paneId: string, options: AgentOpts): void
+  /** Binds the session that a running agent made known. */
+  bindCodexSession(paneId: string, sessionId: string): void
+  setPaneConversation(paneId: string, conversationId: string): void
+  /** Proposes a title; one that the user gave by hand stays. */
+  autoTitlePane(workspaceId: string, paneId: string, title: string): { applied: boolean; locked: boolean }
+  renamePane(workspaceId: string, paneId: string, title: string): void
+  setPaneSound(workspaceId: string, paneId: string, sound?: string): void
+  setPaneCwd(paneId: string, folder: string): void
+  setPaneBrowserProfile(workspaceId: string, paneId: string, profileId: string): void
+  setPaneBrowserTabs(workspaceId: string, paneId: string, tabs: BrowserTab[], activeIndex: number): void
+  setPaneMedia(workspaceId: string, paneId: string, media: PaneMedia): void
+}
+
+/** A command line that says itself which session to open. */
+const NAMES_SESSION = /(?:^|\s)(?:--session|-s)[\s=]/
+
+function switched(pane: Pane, agent: AgentKind, patch: SwitchPatch): Pane {
+  const command = patch.customCommand ?? pane.customCommand
+  const harness = harnessOf({ agent, customCommand: command, engineId: patch.engineId ?? pane.engineId })
+  const modes = harness ? harnessCaps(harness).permissionModes : []
+  const mode = pane.permissionMode
+  // Full rights that were given to one program are never handed to another.
+  const keepsMode = !!mode && modes.includes(mode) && (mode !== 'bypassPermissions' || harness === harnessOf(pane))
+  const stays = agent === 'custom'
+  const ownSession = harness === 'opencode' && !NAMES_SESSION.test(command ?? '') ? newOpencodeSessionId() : undefined
+  return {
+    ...pane,
+    agent,
+    agentSessionId: patch.agentSessionId || (agent === 'claude' ? uid() : ownSession),
+    customCommand: patch.customCommand ?? (stays ? pane.customCommand : undefined),
+    engineId: patch.engineId ?? (stays ? pane.engineId : undefined),
+    model: agent === pane.agent ? pane.model : undefined,
+    permissionMode: keepsMode ? mode : undefined,
+  }
+}
+
+const sameTab = (a: BrowserTab, b: BrowserTab | undefined): boolean =>
+  a.url === b?.url &&
+  a.title === b.title &&
+  a.agent?.paneId === b.agent?.paneId &&
+  !!a.agent?.isolated === !!b.agent?.isolated
+
+export function paneOptionActions(set: SetStore, get: GetStore): PaneOptionActions {
+  const paneOf = (workspaceId: string, paneId: string): Pane | undefined =>
+    workspaceById(get(), workspaceId)?.panes.find((pane) => pane.id === paneId)
+  const edit = (workspaceId: string, paneId: string, change: (pane: Pane) => Pane): void => {
+    changeWorkspace(set, workspaceId, (workspace) => patchPane(workspace, paneId, change))
+    get().persist()
+  }
+  /** Sets one field of a pane of any workspace, unless it has that value already. */
+  const setField = (paneId: string, field: 'agentSessionId' | 'conversationId' | 'cwd', value: string): void => {
+    const place = findPane(get().workspaces, paneId)
+    if (!value || !place || place.pane[field] === value) return
+    edit(place.workspace.id, paneId, (pane) => ({ ...pane, [field]: value }))
+  }
+
+  return {
+    switchPaneAgent(workspaceId, paneId, agent, patch = {}) {
+      const pane = paneOf(workspaceId, paneId)
+      if (!pane || !isTerminalKind(pane.agent) || !isTerminalKind(agent)) return
+      if (patch.agentSessionId && patch.resume !== false) markPaneLaunched(paneId)
+      else announceFresh(paneId)
+      edit(workspaceId, paneId, (present) => switched(present, agent, patch))
+      record('pane_agent_switched', { agent, paneId })
+    },
+
+    setPaneAgentOpts(workspaceId, paneId, options) {
+      edit(workspaceId, paneId, (pane) => {
+        const next = { ...pane, ...options }
+        for (const key of ['model', 'effort', 'permissionMode', 'accountId'] as const) next[key] ||= undefined
+        return next
+      })
+      const { model = '', effort = '', permissionMode: mode = '' } = options
+      record('pane_agent_opts_set', { model, effort, mode })
+    },
+
+    bindCodexSession(paneId, sessionId) {
+      const pane = findPane(get().workspaces, paneId)?.pane
+      const accepts = UUID_RE.test(sessionId)
+        ? pane?.agent === 'codex' || pane?.agent === 'claude'
+        : OPENCODE_SESSION_RE.test(sessionId) && harnessOf(pane) === 'opencode'
+      if (accepts) setField(paneId, 'agentSessionId', sessionId)
+    },
+
+    setPaneConversation: (paneId, conversationId) => setField(paneId, 'conversationId', conversationId),
+
+    autoTitlePane(workspaceId, paneId, proposal) {
+      const pane = paneOf(workspaceId, paneId)
+      if (!pane || pane.titleLocked) return { applied: false, locked: !!pane }
+      const title = pane.agent === 'codex' ? cleanCodexPaneTitle(proposal) : cutTitle(foldSpaces(proposal))
+      if (!title || title === pane.title) return { applied: false, locked: false }
+      edit(workspaceId, paneId, (present) => ({ ...present, title }))
+      record('pane_auto_titled')
+      return { applied: true, locked: false }
+    },
+
+    renamePane(workspaceId, paneId, title) {
+      edit(workspaceId, paneId, (pane) => ({ ...pane, title: title.trim() || pane.title, titleLocked: true }))
+      record('rename')
+    },
+
+    setPaneSound(workspaceId, paneId, sound) {
+      edit(workspaceId, paneId, (pane) => ({ ...pane, sound: sound || undefined }))
+      record('pane_sound_set', { sound: sound || 'inherit' })
+    },
+
+    setPaneCwd: (paneId, folder) => setField(paneId, 'cwd', folder),
+
+    setPaneBrowserProfile(workspaceId, paneId, profileId) {
+      edit(workspaceId, paneId, (pane) => ({ ...pane, browser: { scope: 'workspace', ...pane.browser, profileId } }))
+      record('browser_profile_switched')
+    },
+
+    setPaneBrowserTabs(workspaceId, paneId, tabs, activeIndex) {
+      const pane = paneOf(workspaceId, paneId)
+      if (!pane) return
+      const saved = pane.browser?.tabs
+      const unchanged =
+        pane.browser?.activeIndex === activeIndex &&
+        saved?.length === tabs.length &&
+        tabs.every((tab, i) => sameTab(tab, saved[i]))
+      if (unchanged) return
+      edit(workspaceId, paneId, (present) => ({
+        ...present,
+        browser: { scope: 'workspace', ...present.browser, tabs, activeIndex },
+      }))
+    },
+
+    setPaneMedia: (workspaceId, paneId, media) => edit(workspaceId, paneId, (pane) => ({ ...pane, media })),
+  }
+}

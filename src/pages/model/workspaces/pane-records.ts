@@ -1,0 +1,90 @@
+import { closePaneInLayout, firstPaneId } from '#pages/model/layout'
+import { markPaneLaunched, newPaneGeom, noteFreshPane, syncTiledCanvas } from '#pages/model/records'
+import { harnessOf, newOpencodeSessionId } from '#shared/harness'
+import {
+  AGENT_TITLES,
+  type AgentKind,
+  cid,
+  isTerminalKind,
+  kindSize,
+  type Pane,
+  type PaneBrowser,
+  uid,
+  type Workspace,
+} from '#shared/state'
+import { bridge } from './bridge.ts'
+import { services } from './services.ts'
+
+/** How a new pane starts; what it leaves open comes from the last pane of the same program. */
+export interface LaunchSpec {
+  /** False: the pane is added in the background. */
+  activate?: boolean
+  engineId?: string
+  model?: string
+  effort?: string
+  /** The pane beside which the new one is placed, in any mode but "grid". */
+  nextTo?: string
+}
+
+export const titleFor = (agent: AgentKind, title: string | undefined): string => title?.trim() || AGENT_TITLES[agent]
+
+export function newPane(
+  workspace: Workspace,
+  agent: AgentKind,
+  command: string | undefined,
+  title: string | undefined,
+  browser: Partial<PaneBrowser> | undefined,
+  spec: LaunchSpec,
+): Pane {
+  const terminal = isTerminalKind(agent)
+  const harness = harnessOf({ agent, customCommand: command, engineId: spec.engineId })
+  const donor = terminal
+    ? workspace.panes.findLast((pane) => pane.agent === agent && harnessOf(pane) === harness)
+    : undefined
+  const pane: Pane = { id: uid(), title: titleFor(agent, title), agent, geom: newPaneGeom(workspace, kindSize(agent)) }
+  if (command) pane.customCommand = command
+  if (agent === 'custom') pane.engineId = spec.engineId || (harness === 'generic' ? undefined : harness)
+  if (terminal) {
+    pane.model = spec.model || donor?.model
+    pane.effort = spec.effort || donor?.effort
+    pane.accountId = donor?.accountId
+    pane.agentSessionId = newSessionId(agent, harness)
+    pane.conversationId = cid()
+  }
+  if (agent === 'browser') {
+    pane.browser = { scope: 'workspace', ...browser }
+    const profileId = browser?.profileId ?? workspace.browserProfileId
+    if (profileId) pane.browser.profileId = profileId
+  }
+  return pane
+}
+
+/** Claude Code and OpenCode create their sessions under a given id; other programs tell theirs later. */
+export function newSessionId(agent: AgentKind, harness: string | undefined): string | undefined {
+  if (agent === 'claude') return uid()
+  return harness === 'opencode' ? newOpencodeSessionId() : undefined
+}
+
+/** The next launch of the pane starts a new session, whichever window it happens in. */
+export function announceFresh(paneId: string): void {
+  noteFreshPane(paneId)
+  bridge().markPaneFresh?.(paneId)
+}
+
+/** Lets go of what the page and the browser tabs hold for a pane that is being closed. */
+export function releasePane(pane: Pane): void {
+  markPaneLaunched(pane.id)
+  services().suppressFinishSound(pane.id)
+  if (pane.agent === 'browser') bridge().browserClosePane?.(pane.id)
+}
+
+/** The workspace without some of its panes; the others close up. */
+export function withoutPanes(workspace: Workspace, gone: ReadonlySet<string>): Workspace {
+  const panes = workspace.panes.filter((pane) => !gone.has(pane.id))
+  if (panes.length === workspace.panes.length) return workspace
+  let { layout, activePaneId, maximizedPaneId } = workspace
+  for (const id of gone) layout = closePaneInLayout(workspace, layout, id)
+  if (activePaneId && gone.has(activePaneId)) activePaneId = firstPaneId(layout) ?? panes.at(-1)?.id
+  if (maximizedPaneId && gone.has(maximizedPaneId)) maximizedPaneId = undefined
+  return syncTiledCanvas({ ...workspace, panes, layout, activePaneId, maximizedPaneId, updatedAt: Date.now() })
+}

@@ -1,0 +1,200 @@
+import { areaBounds, firstPaneId, insertEqualGrid, layoutMetrics, normalizeLayout } from '#pages/model/layout'
+import { newPaneGeom, patchWorkspace, syncTiledCanvas } from '#pages/model/records'
+import { type AgentKind, cid, isTerminalKind, type Pane, type PaneBrowser, uid, type Workspace } from '#shared/state'
+import { bridge, record } from './bridge.ts'
+import {
+  announceFresh,
+  type LaunchSpec,
+  newPane,
+  newSessionId,
+  releasePane,
+  titleFor,
+  withoutPanes,
+} from './pane-records.ts'
+import { services } from './services.ts'
+import { changeWorkspace, type GetStore, type SetStore, workspaceById } from './state.ts'
+
+/** Where the user asked for a pane; every mode lays out the same even grid. */
+export type AddMode = 'grid' | 'row' | 'column'
+
+export interface PaneActions {
+  /** Adds a pane; answers its id, or the empty text for a workspace without a folder. */
+  addPane(
+    workspaceId: string,
+    agent: AgentKind,
+    mode?: AddMode,
+    command?: string,
+    title?: string,
+    browser?: Partial<PaneBrowser>,
+    spec?: LaunchSpec,
+  ): string
+  /** Removes a pane. Its process is the caller's to end, before this. */
+  removePane(workspaceId: string, paneId: string): void
+  /** Shows an agent program's session: the pane that holds it, or a new one that resumes it. */
+  openAgentSession(
+    workspaceId: string,
+    provider: string,
+    sessionId: string,
+    title?: string,
+    conversationId?: string,
+    cwd?: string,
+  ): string
+  openClaudeSession(workspaceId: string, sessionId: string, title?: string): string
+  /** Adds one agent pane per new working copy of the project. */
+  addWorktreePanes(workspaceId: string, agent: AgentKind, items: { cwd: string; title?: string }[]): void
+  /** Closes the panes that work in a folder or below it; answers their number. */
+  removePanesUnderCwd(workspaceId: string, folder: string): number
+}
+
+const folderKey = (path: string): string => path.replaceAll('\\', '/').replace(/\/+$/, '').toLowerCase()
+
+/** The tree of a workspace, holding exactly its panes before another one joins. */
+const repaired = (workspace: Workspace): Workspace => ({
+  ...workspace,
+  layout: normalizeLayout(
+    workspace.layout,
+    workspace.panes.map((pane) => pane.id),
+    areaBounds(workspace.id),
+    layoutMetrics(),
+  ),
+})
+
+/** The workspace with one more pane, beside the target in a new even grid. */
+const withPane = (workspace: Workspace, pane: Pane, target: string | undefined): Workspace => ({
+  ...workspace,
+  panes: [...workspace.panes, pane],
+  layout: insertEqualGrid(workspace, pane.id, target),
+  layoutAuto: undefined,
+  updatedAt: Date.now(),
+})
+
+/** A pane that takes the focus ends the full-area view of another, or it would stand unseen behind it. */
+const focused = (workspace: Workspace, paneId: string): Workspace =>
+  syncTiledCanvas({ ...workspace, activePaneId: paneId, maximizedPaneId: undefined })
+
+export function paneActions(set: SetStore, get: GetStore): PaneActions {
+  const close = (workspaceId: string, gone: ReadonlySet<string>): void => {
+    set(({ mainCanvas, workspaces }) => ({
+      mainCanvas: mainCanvas.filter((item) => !gone.has(item.paneId)),
+      workspaces: patchWorkspace(workspaces, workspaceId, (workspace) => withoutPanes(workspace, gone)),
+    }))
+    get().persist()
+  }
+
+  return {
+    addPane(workspaceId, agent, mode = 'grid', command, title, browser, spec = {}) {
+      const present = workspaceById(get(), workspaceId)
+      if (!present?.root) return ''
+      const workspace = repaired(present)
+      const pane = newPane(workspace, agent, command, title, browser, spec)
+      if (isTerminalKind(agent)) announceFresh(pane.id)
+      const { activePaneId, panes, layout } = workspace
+      const beside = panes.some(({ id }) => id === spec.nextTo) ? spec.nextTo : (activePaneId ?? firstPaneId(layout))
+      const next = {
+        ...withPane(workspace, pane, mode === 'grid' ? activePaneId : beside),
+        folderSetupPending: false,
+      }
+      const background = spec.activate === false
+      changeWorkspace(set, workspaceId, () =>
+        background ? syncTiledCanvas({ ...next, activePaneId: activePaneId ?? pane.id }) : focused(next, pane.id),
+      )
+      get().persist()
+      record('pane_added', { agent })
+      return pane.id
+    },
+
+    removePane(workspaceId, paneId) {
+      const pane = workspaceById(get(), workspaceId)?.panes.find(({ id }) => id === paneId)
+      if (pane) releasePane(pane)
+      close(workspaceId, new Set([paneId]))
+      record('pane_removed', { agent: pane?.agent })
+      bridge().scrollbackDelete?.(paneId)
+    },
+
+    openAgentSession(workspaceId, provider, sessionId, title, conversationId, cwd) {
+      const agent = provider === 'claude' || provider === 'codex' ? provider : 'custom'
+      const holds = (pane: Pane): boolean =>
+        (pane.agent === agent && pane.agentSessionId === sessionId) ||
+        (!!conversationId && pane.conversationId === conversationId)
+      const owner = get().workspaces.find(({ panes }) => panes.some(holds))
+      const holder = owner?.panes.find(holds)
+      if (owner && holder) {
+        const store = get()
+        if (conversationId && !holder.conversationId) store.setPaneConversation(holder.id, conversationId)
+        if (owner.archived) store.setWorkspaceArchived(owner.id, false)
+        // A window that can't be raised is no reason to fail: the pane is there all the same.
+        if (store.poppedOut.includes(owner.id))
+          bridge()
+            .popoutWorkspace?.(owner.id)
+            .catch(() => {})
+        else store.setActiveWorkspace(owner.id)
+        store.setActivePane(owner.id, holder.id)
+        return holder.id
+      }
+
+      const present = workspaceById(get(), workspaceId)
+      if (!present) return ''
+      const workspace = repaired(present)
+      const pane: Pane = {
+        id: uid(),
+        title: titleFor(agent, title),
+        agent,
+        geom: newPaneGeom(workspace),
+        agentSessionId: sessionId,
+      }
+      if (provider === 'opencode') {
+        pane.customCommand = services().settings().opencodeCmd || 'opencode'
+        pane.engineId = 'opencode'
+      }
+      if (conversationId) pane.conversationId = conversationId
+      if (cwd) pane.cwd = cwd
+      changeWorkspace(set, workspaceId, () => focused(withPane(workspace, pane, workspace.activePaneId), pane.id))
+      get().persist()
+      record(provider === 'claude' ? 'claude_session_resumed' : 'agent_session_resumed', { agent })
+      return pane.id
+    },
+
+    openClaudeSession: (workspaceId, sessionId, title) =>
+      get().openAgentSession(workspaceId, 'claude', sessionId, title),
+
+    addWorktreePanes(workspaceId, agent, items) {
+      const present = workspaceById(get(), workspaceId)
+      if (!present || items.length === 0) return
+      let workspace = repaired(present)
+      let last = present.activePaneId
+      for (const { cwd, title } of items) {
+        const pane: Pane = {
+          id: uid(),
+          title: titleFor(agent, title),
+          agent,
+          cwd,
+          geom: newPaneGeom(workspace),
+          agentSessionId: newSessionId(agent, undefined),
+          conversationId: isTerminalKind(agent) ? cid() : undefined,
+        }
+        announceFresh(pane.id)
+        workspace = withPane(workspace, pane, last)
+        last = pane.id
+      }
+      changeWorkspace(set, workspaceId, () => focused(workspace, last!))
+      get().persist()
+      record('worktrees_created', { count: items.length, agent })
+    },
+
+    removePanesUnderCwd(workspaceId, folder) {
+      const key = folderKey(folder)
+      const isUnder = (cwd: string): boolean => folderKey(cwd) === key || folderKey(cwd).startsWith(`${key}/`)
+      const victims = key
+        ? (workspaceById(get(), workspaceId)?.panes ?? []).filter((pane) => pane.cwd && isUnder(pane.cwd))
+        : []
+      if (victims.length === 0) return 0
+      for (const pane of victims) {
+        releasePane(pane)
+        bridge().ptyKill?.(pane.id)
+        bridge().scrollbackDelete?.(pane.id)
+      }
+      close(workspaceId, new Set(victims.map((pane) => pane.id)))
+      return victims.length
+    },
+  }
+}

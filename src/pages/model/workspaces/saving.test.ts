@@ -1,0 +1,131 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { buildGrid } from '#pages/model/layout'
+import type { StoredState } from '#shared/state'
+import { openWindow, pane, workspace } from './testing.ts'
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_000_000 })
+})
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+const live = workspace('B', [pane('b')])
+
+it.each<[string, StoredState, string | undefined, string]>([
+  ['nothing saved', {}, undefined, 'dashboard'],
+  [
+    'an archived active workspace',
+    { activeWorkspaceId: 'A', workspaces: [workspace('A', [], { archived: true }), live] },
+    'B',
+    'workspace',
+  ],
+  ['only archived ones', { workspaces: [workspace('A', [], { archived: true })] }, undefined, 'dashboard'],
+])('starts with %s', async (_, saved, active, screen) => {
+  const { get } = await openWindow(saved)
+  expect([get().loaded, get().activeWorkspaceId, get().screen]).toEqual([true, active, screen])
+})
+
+it('reads odd values of the main canvas as the defaults', async () => {
+  const odd = { mainCanvasAutoCount: 5, mainCanvasLayoutMode: 'tiles', mainCanvasAuto: 'yes', mainCanvasLayout: {} }
+  const { get } = await openWindow(odd as unknown as StoredState)
+  expect(get()).toMatchObject({
+    mainCanvasAutoCount: 6,
+    mainCanvasLayoutMode: 'canvas',
+    mainCanvasAuto: false,
+    mainCanvasLayout: null,
+  })
+})
+
+it('saves nothing until a state was loaded', async () => {
+  const { useStore, replaceBridge } = await openWindow()
+  useStore.setState({ loaded: false, workspaces: [] })
+  const saveState = vi.fn()
+  replaceBridge({ saveState, loadState: () => Promise.reject(new Error('Нет доступа')) })
+  await expect(useStore.getState().init()).rejects.toThrow('Нет доступа')
+  useStore.getState().persist()
+  useStore.getState().renameWorkspace('A', 'x')
+  expect(saveState).not.toHaveBeenCalled()
+})
+
+it('gathers use marks into one save', async () => {
+  const { get, saves } = await openWindow({ workspaces: [workspace('A', [pane('a'), pane('b')])] })
+  get().markPaneUsed('a')
+  vi.advanceTimersByTime(1000)
+  get().markPaneUsed('b')
+  get().markPaneUsed('stranger')
+  vi.advanceTimersByTime(1999)
+  expect(saves).toHaveLength(0)
+  vi.advanceTimersByTime(1)
+  expect(saves.map((state) => state.paneUsedAt)).toEqual([{ a: 1_000_000, b: 1_001_000 }])
+
+  vi.advanceTimersByTime(7000)
+  get().markPaneUsed('a')
+  expect(get().paneUsedAt.a).toBe(1_000_000)
+  get().markPaneUsed('a', { force: true })
+  expect(get().paneUsedAt.a).toBe(1_010_000)
+  get().markPaneUsed('a', { force: true, ts: 5 })
+  get().hideFromMainCanvasAuto('a')
+  expect(saves.at(-1)?.paneUsedAt.a).toBe(1_010_000)
+  vi.advanceTimersByTime(10)
+  get().markPaneUsed('a')
+  expect(get().paneUsedAt.a).toBe(1_010_010)
+  get().persist()
+  const count = saves.length
+  vi.advanceTimersByTime(5000)
+  expect(saves).toHaveLength(count)
+})
+
+it('lets two windows work on one state', async () => {
+  const panes = [pane('a1'), pane('a2')]
+  const saved = {
+    workspaces: [workspace('A', panes, { layout: buildGrid(['a1', 'a2']) }), workspace('B', [pane('b')])],
+  }
+  const one = await openWindow(saved)
+  const two = await openWindow(saved)
+  const before = two.get()
+
+  one.get().markPaneUsed('a1', { ts: 500 })
+  two.get().markPaneUsed('a1', { ts: 900 })
+  two.get().markPaneUsed('b', { ts: 100 })
+  const marks = two.get().paneUsedAt
+  one.get().renamePane('A', 'a1', 'Сервер')
+  two.get().applyExternalState(one.saves.at(-1)!)
+
+  expect(two.paneOf('a1')).toMatchObject({ title: 'Сервер', titleLocked: true })
+  expect(two.saves).toEqual([])
+  expect(two.get().paneUsedAt).toBe(marks)
+  expect(two.paneOf('a2')).toBe(before.workspaces[0]?.panes[1])
+  expect(two.ws('A').layout).toBe(before.workspaces[0]?.layout)
+  expect(two.ws('B')).toBe(before.workspaces[1])
+
+  two.get().setActiveWorkspace('B')
+  two.get().renameWorkspace('B', 'Сайт')
+  one.get().applyExternalState(two.saves.at(-1)!)
+  expect(one.get().activeWorkspaceId).toBe('A')
+  expect(one.get().workspaces.map((ws) => ws.name)).toEqual(['A', 'Сайт'])
+  expect(one.get().paneUsedAt).toEqual({ a1: 900, b: 100 })
+  expect(one.paneOf('a1')?.title).toBe('Сервер')
+})
+
+it('recovers sessions and titles of Codex panes after the start', async () => {
+  const id = '0195f0a0-1111-7222-8333-444455556666'
+  const saved = {
+    workspaces: [
+      workspace('A', [
+        pane('bare', { agent: 'codex', title: id }),
+        pane('known', { agent: 'codex', title: '', agentSessionId: 'linked' }),
+        pane('web', { agent: 'browser' }),
+      ]),
+    ],
+  }
+  const { paneOf, sent, saves } = await openWindow(saved, [
+    { provider: 'codex', id, title: 'Починить вход' },
+    { provider: 'claude', id: 'c', title: 'Отчёт', links: [{ provider: 'codex', sessionId: 'linked' }] },
+  ])
+  await vi.advanceTimersByTimeAsync(1)
+  expect(sent).toEqual(['detach web'])
+  expect(paneOf('bare')?.title).toBe('Починить вход')
+  expect(paneOf('known')?.title).toBe('Отчёт')
+  expect(saves.length).toBeGreaterThan(0)
+})

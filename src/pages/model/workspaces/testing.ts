@@ -1,0 +1,59 @@
+import { vi } from 'vitest'
+import type { SessionRow } from '#pages/model/records'
+import type { Pane, SavedState, StoredState, Workspace } from '#shared/state'
+// Compiled with the test's file: on a busy machine that takes longer than one test may.
+import './index.ts'
+
+export const pane = (id: string, extra: Partial<Pane> = {}): Pane => ({ id, title: id, agent: 'shell', ...extra })
+
+export const workspace = (id: string, panes: Pane[] = [], extra: Partial<Workspace> = {}): Workspace => ({
+  id,
+  name: id,
+  root: `/${id}`,
+  panes,
+  layout: null,
+  activePaneId: panes[0]?.id,
+  createdAt: 1,
+  updatedAt: 1,
+  ...extra,
+})
+
+/** A page with a store of its own, and the main process as it looks from there. */
+export async function openWindow(saved: StoredState = {}, sessions: SessionRow[] = []) {
+  vi.resetModules()
+  const [store, model] = await Promise.all([import('./index.ts'), import('#pages/model/records')])
+  const saves: SavedState[] = []
+  const sent: string[] = []
+  const note = (name: string) => (id: string) => {
+    sent.push(`${name} ${id}`)
+  }
+  const events: [string, unknown][] = []
+  store.replaceBridge({
+    loadState: async () => structuredClone(saved),
+    saveState: (state) => {
+      saves.push(JSON.parse(JSON.stringify(state)))
+    },
+    markPaneFresh: note('fresh'),
+    ptyKill: note('kill'),
+    scrollbackDelete: note('forget'),
+    browserDetach: note('detach'),
+    browserClosePane: note('closeBrowser'),
+    popoutWorkspace: async (id) => note('raise')(id),
+    sessionList: async () => ({ sessions }),
+    statsRecord: (name, payload) => {
+      events.push([name, payload])
+    },
+  })
+  await store.useStore.getState().init()
+  const get = store.useStore.getState
+  return {
+    ...store,
+    model,
+    get,
+    saves,
+    sent,
+    events,
+    ws: (id: string) => get().workspaces.find((one) => one.id === id)!,
+    paneOf: (id: string) => model.findPane(get().workspaces, id)?.pane,
+  }
+}

@@ -1,8 +1,0 @@
-export { type RootView, startPage } from './start.tsx'
-export {
-  getPopoutWorkspaceId,
-  getShotDisplayId,
-  isNotifyWindow,
-  isPopoutWindow,
-  isShotWindow,
-} from './window-kind.ts'

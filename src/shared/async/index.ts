@@ -1,0 +1,2 @@
+export { withDeadline } from './deadline.ts'
+export { type SerialQueue, serialQueue } from './serial-queue.ts'

@@ -1,0 +1,1 @@
+export { createEvents, type EventSource, type Events, type Unsubscribe } from './events.ts'
