@@ -8,6 +8,7 @@ export default defineConfig({
         test: {
           name: 'journeys',
           include: ['tests/journeys/**/*.test.ts'],
+          setupFiles: ['tests/journeys/support/take-turn.ts'],
           testTimeout: 120_000,
           hookTimeout: 60_000,
         },

@@ -32,5 +32,4 @@ step('Imports', process.execPath, 'scripts/check-imports.mjs')
 step('Types', 'npx', 'tsc', '-p', '.')
 ensureBuild()
 step('Unit tests', 'npx', 'vitest', 'run', '--project', 'unit')
-// Each journey runs a whole application and its browser: more at once wait for each other.
-step('Journeys', 'npx', 'vitest', 'run', '--project', 'journeys', '--maxWorkers', '4')
+step('Journeys', 'npx', 'vitest', 'run', '--project', 'journeys')

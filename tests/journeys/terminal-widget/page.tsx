@@ -3,7 +3,7 @@ import { createRoot } from 'react-dom/client'
 import { TerminalPool, TerminalSlot, WorkspaceVisibility } from '#pages/terminal'
 import type { Pane } from '#shared/state'
 import { main } from './fake-main.ts'
-import '#pages/shell/themes'
+import '#pages/kit/themes'
 
 interface Place {
   pane: Pane
