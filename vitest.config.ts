@@ -3,7 +3,14 @@ import { defineConfig } from 'vitest/config'
 export default defineConfig({
   test: {
     projects: [
-      { test: { name: 'unit', include: ['src/**/*.test.{ts,tsx}'], testTimeout: 15_000 } },
+      {
+        test: {
+          name: 'unit',
+          include: ['src/**/*.test.{ts,tsx}', 'scripts/*.test.mjs'],
+          setupFiles: ['tests/unit-setup.ts'],
+          testTimeout: 15_000,
+        },
+      },
       {
         test: {
           name: 'journeys',

@@ -43,19 +43,31 @@ function buildBridge() {
   })
 }
 
-function buildPages() {
+/** Importing a control does nothing by itself, so a window loads only the controls that it uses. */
+const KIT_IS_PURE = { test: /[\\/]kit[\\/]ui[\\/].*\.tsx?$/, sideEffects: false }
+
+/** Each page by itself: shared chunks would give the application's start more files to load. */
+function buildPage(file) {
   return bundle({
     ...common,
     root: join(root, 'assets'),
     base: './',
     plugins: [react()],
-    build: { target: 'chrome120', outDir: join(dist, 'pages'), emptyOutDir: true, chunkSizeWarningLimit: 4000 },
+    build: {
+      target: 'chrome120',
+      outDir: join(dist, 'pages'),
+      emptyOutDir: false,
+      rollupOptions: { input: join(root, 'assets', file), treeshake: { moduleSideEffects: [KIT_IS_PURE] } },
+      chunkSizeWarningLimit: 4000,
+      // Scripts load on demand, styles don't: the order of rules must not depend on what the user opened first.
+      cssCodeSplit: false,
+    },
   })
 }
 
 export async function build() {
   rmSync(dist, { recursive: true, force: true })
-  await Promise.all([buildPrograms(), buildBridge(), buildPages()])
+  await Promise.all([buildPrograms(), buildBridge(), buildPage('index.html'), buildPage('dialog.html')])
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await build()

@@ -1,44 +1,70 @@
-// A subsystem (src/<process>/<subsystem>) is entered through its index.ts only, and a process takes
-// code only from those that it may: what pages import runs in a browser, what `shared` holds runs anywhere.
+// Imports run downwards (see floors.mjs), and a subsystem is entered only through its `#…` name.
+// Circles inside a subsystem are found by the linter.
 import { readdirSync, readFileSync } from 'node:fs'
-import { dirname, join, relative, resolve, sep } from 'node:path'
-import { root } from './setup.mjs'
+import { isBuiltin } from 'node:module'
+import { join, posix, sep } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { FLOORS, MAY_USE, NODE_ONLY } from './floors.mjs'
 
-const MAY_USE = {
-  shared: ['shared'],
-  desktop: ['desktop', 'shared', 'bridge'],
-  bridge: ['bridge', 'shared'],
-  pages: ['pages', 'shared', 'bridge'],
-  daemon: ['daemon', 'shared'],
-  main: ['main', 'shared', 'desktop', 'daemon', 'bridge'],
-}
+/** These are one subsystem each; the other folders of src/ hold one folder for each of theirs. */
 const ONE_SUBSYSTEM = ['desktop', 'bridge']
 const IMPORT =
   /^\s*(?:import|export)\b[^'"]*?\bfrom\s*['"]([^'"]+)['"]|^\s*import\s*['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]/gm
+const TEST_CODE = /\.test\.tsx?$|(^|\/)(testing|test-[a-z-]+)(\.tsx?)?$/
+/** What a feature contributes to the page: only the application may ask for it. */
+const CONTRIBUTION = /^pages\/[^/]+\/(part|window)$/
 
-const src = join(root, 'src')
-const subsystemOf = (file) => {
-  const [process, subsystem] = relative(src, file).split(sep)
-  return ONE_SUBSYSTEM.includes(process) ? process : `${process}/${subsystem}`
+/** Where a path below src/ lies. A file at the top of a process is its entry, and stands above all of its floors. */
+function placeOf(path) {
+  const [process, first] = path.split('/')
+  if (ONE_SUBSYSTEM.includes(process)) return { process, subsystem: process }
+  if (first.includes('.')) return { process, subsystem: process, floor: Number.POSITIVE_INFINITY }
+  const floor = FLOORS[process]?.findIndex((name) => `${path}/`.startsWith(`${process}/${name}/`))
+  return { process, subsystem: `${process}/${FLOORS[process]?.[floor] ?? first}`, floor }
 }
 
-const faults = []
-for (const name of readdirSync(src, { recursive: true })) {
-  if (!/\.tsx?$/.test(name)) continue
-  const file = join(src, name)
-  const process = name.split(sep)[0]
-  for (const [, named, bare, dynamic] of readFileSync(file, 'utf8').matchAll(IMPORT)) {
-    const target = named ?? bare ?? dynamic
-    if (target.startsWith('#')) {
-      const owner = target.slice(1).split('/')[0]
-      if (!MAY_USE[process].includes(owner)) faults.push(`${name}: ${process} may not use ${target}`)
-    } else if (target.startsWith('.')) {
-      const place = resolve(dirname(file), target)
-      if (place.startsWith(src) && subsystemOf(place) !== subsystemOf(file)) {
-        faults.push(`${name}: ${target} lies in another subsystem; import it through its index (#…)`)
-      }
-    }
+const needsNode = ({ process, subsystem }) =>
+  !['pages', 'bridge', 'shared'].includes(process) || NODE_ONLY.includes(subsystem)
+
+/** Why the file (a path below src/) may not import `target`, if it may not. */
+function faultOf(file, target) {
+  const from = placeOf(file)
+  const inTest = TEST_CODE.test(file)
+  const mayUseNode = inTest || needsNode(from)
+  if (isBuiltin(target)) return mayUseNode ? undefined : 'needs Node, and this file may run in a page'
+  if (!/^[.#]/.test(target)) return
+  if (!inTest && TEST_CODE.test(target)) return 'is for tests only'
+
+  if (target.startsWith('.')) {
+    const path = posix.join(posix.dirname(file), target)
+    if (path.startsWith('../') || placeOf(path).subsystem === from.subsystem) return
+    return 'lies in another subsystem; import it by its name (#…)'
   }
+
+  const name = target.slice(1)
+  const to = placeOf(name)
+  if (to.process !== from.process && !MAY_USE[from.process].includes(to.process)) return `is closed to ${from.process}`
+  if (needsNode(to) && !mayUseNode) return 'needs Node, and this file may run in a page'
+  if (to.subsystem === from.subsystem) return 'is its own subsystem; import the file itself'
+  if (to.process === from.process && to.floor > from.floor) return `stands above ${from.subsystem}`
+  if (CONTRIBUTION.test(name)) return /^pages\/(app\/|main\.)/.test(file) ? undefined : 'is for pages/app only'
+  if (name !== to.subsystem && name !== `${to.subsystem}/testing`) return `reaches into ${to.subsystem}`
 }
-for (const fault of faults) console.error(fault)
-if (faults.length > 0) process.exit(1)
+
+export function faultsOf(file, source) {
+  if (placeOf(file).floor === -1) return [`${file}: its subsystem has no place in scripts/floors.mjs`]
+  return [...source.matchAll(IMPORT)].flatMap(([, named, bare, dynamic]) => {
+    const target = named ?? bare ?? dynamic
+    const fault = faultOf(file, target)
+    return fault ? `${file}: ${target} ${fault}` : []
+  })
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  const src = fileURLToPath(new URL('../src', import.meta.url))
+  const faults = readdirSync(src, { recursive: true })
+    .filter((file) => /\.tsx?$/.test(file))
+    .flatMap((file) => faultsOf(file.replaceAll(sep, '/'), readFileSync(join(src, file), 'utf8')))
+  for (const fault of faults) console.error(fault)
+  if (faults.length > 0) process.exit(1)
+}

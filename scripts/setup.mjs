@@ -42,18 +42,23 @@ function onPath(names) {
   return false
 }
 
-/** Debian packages come by name when we may install them; elsewhere the user gets one line that says what is missing. */
-export function ensurePrograms(needed) {
+/** Installs the Debian packages of missing programs where we may; answers the programs that are still missing. */
+export function installPrograms(needed) {
   const missing = needed.filter(({ programs }) => !onPath(programs))
-  if (missing.length === 0) return
-  const packages = missing.flatMap((need) => need.debian)
-  if (process.getuid?.() !== 0 || !onPath(['apt-get'])) {
-    throw new Error(`Please install: ${missing.map((need) => need.programs[0]).join(', ')}`)
-  }
+  if (missing.length === 0) return []
+  if (process.getuid?.() !== 0 || !onPath(['apt-get'])) return missing.map((need) => need.programs[0])
+  const packages = [...new Set(missing.flatMap((need) => need.debian))]
   console.log(`Installing ${packages.join(', ')}…`)
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
   run('apt-get', ['update', '-qq'], env)
   run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...packages], env)
+  return []
+}
+
+/** The same for what cannot go on without them: the user gets one line that says what is missing. */
+export function ensurePrograms(needed) {
+  const missing = installPrograms(needed)
+  if (missing.length > 0) throw new Error(`Please install: ${missing.join(', ')}`)
 }
 
 export const BROWSER = {

@@ -1,12 +1,16 @@
 // `npm test`: everything that must hold before a change lands.
 import { spawnSync } from 'node:child_process'
-import { BROWSER, ensureBuild, ensureModules, ensurePrograms, root } from './setup.mjs'
+import { BROWSER, ensureBuild, ensureModules, installPrograms, root } from './setup.mjs'
 
 const JOURNEY_PROGRAMS = [
   BROWSER,
   { programs: ['xdg-open'], debian: 'xdg-utils' },
   { programs: ['Xvfb'], debian: 'xvfb' },
   { programs: ['openbox'], debian: 'openbox' },
+  { programs: ['xdotool'], debian: 'xdotool' },
+  { programs: ['xprop'], debian: 'x11-utils' },
+  { programs: ['xmessage'], debian: 'x11-utils' },
+  { programs: ['xclip'], debian: 'xclip' },
   { programs: ['dbus-daemon'], debian: 'dbus' },
   { programs: ['gnome-keyring-daemon'], debian: 'gnome-keyring' },
   { programs: ['secret-tool'], debian: 'libsecret-tools' },
@@ -26,10 +30,9 @@ const step = (title, command, ...args) => {
 }
 
 ensureModules()
-ensurePrograms(JOURNEY_PROGRAMS)
-step('Format and lint', 'npx', 'biome', 'check', '.')
-step('Imports', process.execPath, 'scripts/check-imports.mjs')
-step('Types', 'npx', 'tsc', '-p', '.')
+const missing = installPrograms(JOURNEY_PROGRAMS)
+step('Format, lint, imports, types, dead code', 'npm', 'run', '--silent', 'check')
 ensureBuild()
 step('Unit tests', 'npx', 'vitest', 'run', '--project', 'unit')
-step('Journeys', 'npx', 'vitest', 'run', '--project', 'journeys')
+if (missing.length > 0) console.log(`\nJourneys: skipped. They need: ${missing.join(', ')}`)
+else step('Journeys', 'npx', 'vitest', 'run', '--project', 'journeys')

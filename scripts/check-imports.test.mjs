@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { faultsOf } from './check-imports.mjs'
+
+test.each([
+  ['pages/kit/ui/menu.tsx', "import { readFileSync } from 'node:fs'", 'needs Node'],
+  ['pages/kit/ui/menu.tsx', "import { platform } from '#shared/platform'", 'needs Node'],
+  ['shared/settings/values.ts', "import { platform } from '#shared/platform'", 'needs Node'],
+  ['pages/kit/ui/menu.tsx', "import type { Section } from '#pages/settings'", 'stands above pages/kit/ui'],
+  ['pages/model/settings/store.ts', "const view = import('#pages/terminal')", 'stands above'],
+  ['main/platform/sounds.ts', "export {\n  runMain,\n} from '#main/app'", 'stands above main/platform'],
+  ['daemon/terminals/flow.ts', "import '#main/platform'", 'is closed to daemon'],
+  ['main/app/run.ts', "import { x } from '../platform/sounds.ts'", 'another subsystem'],
+  ['pages/settings/view.tsx', "import { x } from '#pages/terminal/pane'", 'reaches into pages/terminal'],
+  ['pages/settings/view.tsx', "import { x } from '#pages/terminal/part'", 'pages/app only'],
+  ['pages/settings/view.tsx', "import { fakeBridge } from '#bridge/testing'", 'tests only'],
+  ['main/unlisted/index.ts', '', 'no place'],
+])('%s may not: %s', (file, source, fault) => {
+  expect(faultsOf(file, source)).toEqual([expect.stringContaining(fault)])
+})
+
+test.each([
+  ['pages/settings/view.tsx', "import { Button } from '#pages/kit/ui'"],
+  ['pages/app/root/parts.ts', "import { part } from '#pages/terminal/part'"],
+  ['pages/kit/themes/themes.test.ts', "import { readFileSync } from 'node:fs'"],
+  ['main/main.ts', "import { runMain } from '#main/app'"],
+])('%s may: %s', (file, source) => {
+  expect(faultsOf(file, source)).toEqual([])
+})
