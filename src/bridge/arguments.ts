@@ -1,53 +1,131 @@
-/** From what a page passes to what its message carries. */
-export type ArgumentMapping = (given: unknown[]) => unknown[]
+import { type Form, objectOrEmpty } from '#shared/forms'
 
-/** A parameter by its name; one with a rule sends something else than the page gave. */
-export type Parameter = string | { name: string; sent(value: unknown): unknown }
+// A row's parameters, said once for both sides: what the page may pass, how that is packed into the message, and the
+// forms in which the handler gets it.
 
-/** The fallback only for an argument that was left out. */
-export const absentAs = (name: string, fallback: unknown): Parameter => ({
-  name,
-  sent: (value) => (value === undefined ? fallback : value),
-})
+declare const given: unique symbol
 
-/** The fallback also for null. */
-export const missingAs = (name: string, fallback: unknown): Parameter => ({
-  name,
-  sent: (value) => value ?? fallback,
-})
-
-export const exactlyTrue = (name: string): Parameter => ({ name, sent: (value) => value === true })
-
-export const emptyAsAbsent = (name: string): Parameter => ({ name, sent: (value) => value || undefined })
-
-const nameOf = (parameter: Parameter) => (typeof parameter === 'string' ? parameter : parameter.name)
-const sentOf = (parameter: Parameter, value: unknown) => (typeof parameter === 'string' ? value : parameter.sent(value))
-
-/** One after the other. What the page passes beyond them (the event of a click, say) stays in the page. */
-export const list =
-  (...parameters: Parameter[]): ArgumentMapping =>
-  (given) => {
-    const sent = parameters.map((parameter, i) => sentOf(parameter, given[i]))
-    while (sent.length > 0 && sent.at(-1) === undefined) sent.pop()
-    return sent
-  }
-
-/** Gathered into one record; what was left out has no field. */
-export const record =
-  (...parameters: Parameter[]): ArgumentMapping =>
-  (given) => {
-    const fields = parameters.map((parameter, i) => [nameOf(parameter), sentOf(parameter, given[i])] as const)
-    return [Object.fromEntries(fields.filter(([, value]) => value !== undefined))]
-  }
-
-/** The same, with the fields of an optional last argument copied in. */
-export const recordWithOptions = (...parameters: Parameter[]): ArgumentMapping => {
-  const gather = record(...parameters)
-  return (given) => [Object.assign({}, ...gather(given), given[parameters.length])]
+/** A form for which the page passes another type than the handler gets. The field exists in types only. */
+interface Passed<Given, Checked> extends Form<Checked> {
+  readonly [given]: Given
 }
 
-/** No argument at all tells the main process to use what is saved; an empty list does not. */
-export const recordIfGiven =
-  (name: string): ArgumentMapping =>
-  ([value]) =>
-    value === undefined || value === null ? [] : [{ [name]: value }]
+/** The type of whatever a row has not named yet. Nothing can be passed as it, and it cannot be called. */
+export interface Untyped {
+  readonly untyped: 'this row needs its types in src/bridge/table first'
+}
+
+/** A form may come with a rule by which the page sends something else than it was given. */
+type AnyForm = Form<unknown> & { sent?(value: unknown): unknown }
+
+/** `{ name: form }`, with one field; a bare name is a parameter that has no form yet. */
+type Parameter = Record<string, AnyForm> | string
+
+type FormOf<P> = P extends string ? typeof untyped : P[keyof P]
+type GivenTo<F> = F extends { [given]: infer Given } ? Given : Exclude<CheckedBy<F>, undefined>
+type CheckedBy<F> = F extends Form<infer Checked> ? Checked : never
+
+/** Parameters at the end that take undefined may be left out. */
+type GivenList<Ps> = Ps extends [infer First, ...infer Rest] ? Before<GivenTo<FormOf<First>>, GivenList<Rest>> : []
+type Before<Given, Rest extends unknown[]> = [undefined, []] extends [Given, Rest]
+  ? [Given?, ...Rest]
+  : [Given, ...Rest]
+
+type WithoutForm<P> = P extends unknown ? Extract<CheckedBy<FormOf<P>>, Untyped> : never
+
+export interface Arguments<Given = unknown, Checked = unknown> {
+  /** In the page: from the arguments of a call to those of the message. */
+  pack(given: unknown[]): unknown[]
+  /** In the main process: from the arguments of the message to those of the handler. */
+  check(sent: unknown[]): unknown[]
+  /** Exists in types only. */
+  readonly types?: { given: Given; checked: Checked }
+}
+
+type ArgumentsOf<Ps extends Parameter[], Checked> = [WithoutForm<Ps[number]>] extends [never]
+  ? Arguments<GivenList<Ps>, Checked>
+  : Arguments<Untyped, Untyped>
+
+const unchanged = (value: unknown) => value
+
+/** Holds the place of a form in a row whose subsystem is still to come. */
+export const untyped = unchanged as Form<Untyped>
+
+/** The page passes a `Given`; the handler hands it unchanged to a service that checks it. */
+export const passedOn = <Given>() => unchanged as Passed<Given, unknown>
+
+/** The page passes a `Given`; the handler gets an object whose fields a service checks. */
+export const objectOf = <Given>() => objectOrEmpty as Passed<Given, Record<string, unknown>>
+
+/** The page may leave the argument out. */
+export const optional = <F extends AnyForm>(form: F) => form as AnyForm as Passed<GivenTo<F> | undefined, CheckedBy<F>>
+
+const sentAs = <F extends AnyForm>(form: F, sent: (value: unknown) => unknown) =>
+  optional(Object.assign((value: unknown) => form(value), { sent }) as AnyForm as F)
+
+/** The page sends the fallback for an argument that was left out. */
+export const absentAs = <F extends AnyForm>(fallback: unknown, form: F) =>
+  sentAs(form, (value) => (value === undefined ? fallback : value))
+
+/** The page sends the fallback also for null. */
+export const missingAs = <F extends AnyForm>(fallback: unknown, form: F) => sentAs(form, (value) => value ?? fallback)
+
+export const exactlyTrue = <F extends AnyForm>(form: F) => sentAs(form, (value) => value === true)
+
+export const emptyAsAbsent = <F extends AnyForm>(form: F) => sentAs(form, (value) => value || undefined)
+
+const named = (parameters: Parameter[]): [name: string, form: AnyForm][] =>
+  parameters.flatMap((parameter) =>
+    Object.entries(typeof parameter === 'string' ? { [parameter]: untyped } : parameter),
+  )
+
+const sentOf = (form: AnyForm, value: unknown) => (form.sent ? form.sent(value) : value)
+
+/** One after the other. What the page passes beyond them (the event of a click, say) stays in the page. */
+export function list<Ps extends Parameter[]>(...parameters: Ps) {
+  const forms = named(parameters).map(([, form]) => form)
+  return {
+    pack(given) {
+      const sent = forms.map((form, i) => sentOf(form, given[i]))
+      while (sent.length > 0 && sent.at(-1) === undefined) sent.pop()
+      return sent
+    },
+    check: (sent) => forms.map((form, i) => form(sent[i])),
+  } satisfies Arguments as ArgumentsOf<Ps, { [I in keyof Ps]: CheckedBy<FormOf<Ps[I]>> }>
+}
+
+/** Gathered into one object, which the handler gets; what was left out has no field in the message. */
+export function record<Ps extends Parameter[]>(...parameters: Ps) {
+  const forms = named(parameters)
+  // Plain loops: every keystroke comes this way.
+  return {
+    pack(given) {
+      const sent: Record<string, unknown> = {}
+      let i = 0
+      for (const [name, form] of forms) {
+        const value = sentOf(form, given[i++])
+        if (value !== undefined) sent[name] = value
+      }
+      return [sent]
+    },
+    check([sent]) {
+      const given = objectOrEmpty(sent)
+      const checked: Record<string, unknown> = {}
+      for (const [name, form] of forms) checked[name] = form(given[name])
+      return [checked]
+    },
+  } satisfies Arguments as ArgumentsOf<Ps, [{ [P in Ps[number] as keyof P]: CheckedBy<FormOf<P>> }]>
+}
+
+/** Like `record`, with the fields of an optional last argument copied in. No row with types uses it yet. */
+export function recordWithOptions(...names: string[]): Arguments<Untyped, Untyped> {
+  const { pack, check } = record(...names)
+  return { pack: (given) => [Object.assign({}, ...pack(given), given[names.length])], check }
+}
+
+/** Like `record`, but sends nothing for an argument that was left out: that is not the same as an empty list. */
+export function recordIfGiven<P extends Parameter>(parameter: P) {
+  const gathered = record(parameter)
+  const pack = (given: unknown[]) => (given[0] === undefined || given[0] === null ? [] : gathered.pack(given))
+  return { ...gathered, pack } as typeof gathered
+}

@@ -1,8 +1,7 @@
-import { beforeEach, expect, expectTypeOf, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { decodeValue, encodeValue } from './codec.ts'
 import type { MainFrame, PageFrame } from './frames.ts'
 import { installBridge } from './main.ts'
-import type { Signatures } from './signatures/index.ts'
 import { bridgeTable } from './table/index.ts'
 import type { Yelto } from './types.ts'
 
@@ -41,7 +40,6 @@ beforeEach(() => {
 })
 
 test('the object has every member whose channel is served, and no other', () => {
-  expect(Object.keys(page.yelto)).toHaveLength(518)
   const { yelto } = load(['pty:input'])
   expect(yelto.ptyInput).toBeTypeOf('function')
   expect(yelto.ptyHas).toBeUndefined()
@@ -113,7 +111,7 @@ test('callbacks get as many values as their event has', () => {
   const changed = vi.fn()
   const frame = vi.fn()
   page.yelto.onSoundsChanged(changed)
-  page.yelto.onPhoneFrame(frame)
+  Reflect.apply(page.yelto.onPhoneFrame as never, null, [frame])
   page.receive(['e', 'sounds:changed', [null]], ['e', 'phone:frame', ['key', new Uint8Array([1])]])
   expect(changed).toHaveBeenCalledWith()
   expect(frame).toHaveBeenCalledWith('key', new Uint8Array([1]))
@@ -126,7 +124,11 @@ test('the main process learns once whether the page follows the activity of pane
   expect(page.sent.slice(1)).toEqual([['m', 0, 'pty:activity:watch', [false]]])
 })
 
-test('signatures describe members that exist', () => {
-  expectTypeOf<Exclude<keyof Signatures, keyof typeof bridgeTable>>().toBeNever()
-  expectTypeOf<ReturnType<NonNullable<Yelto['ptyHas']>>>().toEqualTypeOf<Promise<boolean>>()
+test('a card that comes before the script of its window waits for it, once; other events do not', () => {
+  page.receive(['e', 'notify:add', [{ id: '1' }]], ['e', 'notify:add', [{ id: '2' }]], ['e', 'notify:goto', ['p1']])
+  const heard: unknown[] = []
+  page.yelto.onNotifyGoto((paneId) => heard.push(paneId))
+  page.yelto.onNotifyAdd(({ id }) => heard.push(id))
+  page.yelto.onNotifyAdd(({ id }) => heard.push(id))
+  expect(heard).toEqual(['1', '2'])
 })

@@ -14,6 +14,8 @@ interface Listener {
 export function installBridge(transport: BridgeTransport): void {
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   const listeners = new Map<string, Set<Listener>>()
+  /** For the channels of `kept` events: what came while nobody listened. */
+  const unheard = new Map<string, unknown[][]>()
   let lastId = 0
 
   const tell = (channel: string, args: unknown[]) =>
@@ -37,12 +39,13 @@ export function installBridge(transport: BridgeTransport): void {
   }
 
   const subscribe = (member: Extract<Member, { kind: 'event' }>, callback: Callback) => {
-    const { channel, payloads, watch } = member
+    const { channel, values: payloads = 1, watch } = member
     const here = listeners.get(channel) ?? new Set<Listener>()
     listeners.set(channel, here)
     const listener = { payloads, callback }
     here.add(listener)
     if (watch && here.size === 1) tell(watch, [true])
+    for (const args of unheard.get(channel)?.splice(0) ?? []) announce(channel, args)
     return () => {
       if (here.delete(listener) && watch && here.size === 0) tell(watch, [false])
     }
@@ -56,6 +59,7 @@ export function installBridge(transport: BridgeTransport): void {
   }
 
   const announce = (channel: string, args: unknown[]) => {
+    if (!listeners.get(channel)?.size) unheard.get(channel)?.push(args)
     for (const { payloads, callback } of [...(listeners.get(channel) ?? [])]) {
       try {
         callback(...args.slice(0, payloads))
@@ -80,11 +84,12 @@ export function installBridge(transport: BridgeTransport): void {
     switch (member.kind) {
       case 'request':
         if (!served.has(member.channel)) return
-        return (...given: unknown[]) => request(member.channel, member.args(given))
+        return (...given: unknown[]) => request(member.channel, member.args.pack(given))
       case 'message':
         if (!served.has(member.channel)) return
-        return (...given: unknown[]) => tell(member.channel, member.args(given))
+        return (...given: unknown[]) => tell(member.channel, member.args.pack(given))
       case 'event':
+        if (member.kept) unheard.set(member.channel, [])
         return (callback: Callback) => subscribe(member, callback)
       case 'ask':
         return served.has(member.channel) ? ask(member.channel) : null

@@ -1,34 +1,84 @@
-import { type ArgumentMapping, list } from './arguments.ts'
+import { type Arguments, list, type Untyped } from './arguments.ts'
+
+// The kinds of row. `answers` and `carries` only name a type; a row without it is untyped, and can be neither called,
+// served, heard nor sent.
+
+interface RequestRow<Channel, Args, Answer> {
+  readonly kind: 'request'
+  readonly channel: Channel
+  readonly args: Args
+  answers<Named>(): RequestRow<Channel, Args, Named>
+  /** Exists in types only. */
+  readonly answer?: [Answer]
+}
+
+interface EventOptions<Watch> {
+  /** How many values a callback gets; one unless said otherwise. */
+  values?: 0 | 2
+  /** A broadcast leaves out the notice window and the screenshot overlays. */
+  skipsAuxiliary?: true
+  /** What comes while nobody listens is kept for the next listener: a window's script may load after its document. */
+  kept?: true
+  /** The channel on which the main process is told whether the page has any listener. */
+  watch?: Watch
+}
+
+interface EventRow<Channel, Watch, Payload> extends EventOptions<Watch> {
+  readonly kind: 'event'
+  readonly channel: Channel
+  carries<Named>(): EventRow<Channel, Watch, Named>
+  /** Exists in types only. */
+  readonly payload?: [Payload]
+}
+
+/** A member that is a value or a function of the page's own. Its type exists in types only. */
+interface Holds<Type> {
+  readonly type?: [Type]
+}
+
+function itself<Row>(this: Row): Row {
+  return this
+}
+
+const none = list()
 
 /** Answered by the main process. */
-export const request = <const C extends string>(channel: C, args: ArgumentMapping = list()) =>
-  ({ kind: 'request', channel, args }) as const
+export const request = <const Channel extends string, Args extends Arguments = typeof none>(
+  channel: Channel,
+  args?: Args,
+) => ({ kind: 'request', channel, args: args ?? none, answers: itself }) as RequestRow<Channel, Args, Untyped>
 
 /** Never answered. */
-export const message = <const C extends string>(channel: C, args: ArgumentMapping = list()) =>
-  ({ kind: 'message', channel, args }) as const
+export const message = <const Channel extends string, Args extends Arguments = typeof none>(
+  channel: Channel,
+  args?: Args,
+) => ({ kind: 'message', channel, args: (args ?? none) as Args }) as const
 
-/**
- * A subscription whose callback gets so many values. The main process is told on the channel `watch`, where there
- * is one, whether the page has any listener.
- */
-export const event = <const C extends string, const W extends string = never>(
-  channel: C,
-  payloads: 0 | 1 | 2 = 1,
-  watch?: W,
-) => ({ kind: 'event', channel, payloads, watch }) as const
+/** A subscription to what the main process sends. */
+export const event = <const Channel extends string, const Watch extends string = never>(
+  channel: Channel,
+  options?: EventOptions<Watch>,
+) => ({ kind: 'event', channel, ...options, carries: itself }) as EventRow<Channel, Watch, Untyped>
 
-/** Asked once while the page waits; the member is the answer. */
-export const ask = <const C extends string>(channel: C) => ({ kind: 'ask', channel }) as const
+/** An event that only says that something happened: it is sent with null, and its callbacks get nothing. */
+export const signal = <const Channel extends string>(channel: Channel) => event(channel, { values: 0 }).carries<null>()
+
+/** Asked once while the page waits; the member is the answer, or null when there was none. */
+export const ask = <const Channel extends string>(channel: Channel) => ({
+  answers: <Answer>(): { kind: 'ask'; channel: Channel } & Holds<Answer> => ({ kind: 'ask', channel }),
+})
 
 /** Known without a question. */
-export const value = { kind: 'value' } as const
+export const value = <Type>(): { kind: 'value' } & Holds<Type> => ({ kind: 'value' })
 
 /** A function that never reaches the main process. */
-export const local = { kind: 'local' } as const
+export const local = <Type>(): { kind: 'local' } & Holds<Type> => ({ kind: 'local' })
 
+/** Any row, as the code that runs on both sides sees it. */
 export type Member =
-  | ReturnType<typeof request | typeof message | typeof ask>
-  | ReturnType<typeof event<string, string>>
-  | typeof value
-  | typeof local
+  | { kind: 'request'; channel: string; args: Arguments }
+  | { kind: 'message'; channel: string; args: Arguments }
+  | ({ kind: 'event'; channel: string } & EventOptions<string>)
+  | { kind: 'ask'; channel: string }
+  | { kind: 'value' }
+  | { kind: 'local' }

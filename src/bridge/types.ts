@@ -1,39 +1,80 @@
-import type { Signatures } from './signatures/index.ts'
+import type { UpdaterEvent } from '#shared/shell'
+import type { Arguments, Untyped } from './arguments.ts'
 import type { bridgeTable } from './table/index.ts'
 
+// Everything here is derived from the table's rows.
+
 type Table = typeof bridgeTable
-type Key = keyof Table
+type Row = Table[keyof Table]
 
-type Typed<K extends Key, Otherwise> = K extends keyof Signatures ? Signatures[K] : Otherwise
-type Call<K extends Key> = Extract<Typed<K, (...args: unknown[]) => unknown>, (...args: never[]) => unknown>
-type Payloads<K extends Key> = Extract<Typed<K, unknown[]>, unknown[]>
+type GivenOf<R> = R extends { args: Arguments<infer Given, unknown> } ? Given : never
+type CheckedOf<R> = R extends { args: Arguments<unknown, infer Checked> } ? Checked : never
+type AnswerOf<R> = R extends { kind: 'request'; answer?: [infer Answer] } ? Answer : never
+type PayloadOf<R> = R extends { kind: 'event'; payload?: [infer Payload] } ? Payload : never
+type WatchOf<R> = R extends { watch?: infer Watch } ? Extract<Watch, string> : never
+type TypeOf<R> = R extends { type?: [infer Type] } ? Type : never
 
-type MemberType<K extends Key> = Table[K]['kind'] extends 'request'
-  ? (...args: Parameters<Call<K>>) => Promise<ReturnType<Call<K>>>
-  : Table[K]['kind'] extends 'message'
-    ? (...args: Parameters<Call<K>>) => void
-    : Table[K]['kind'] extends 'event'
-      ? (callback: (...payloads: Payloads<K>) => void) => () => void
-      : Typed<K, unknown>
+/** The rows that have all their types. */
+type Typed<R> = R extends unknown
+  ? [Extract<GivenOf<R>, Untyped> | Extract<AnswerOf<R>, Untyped> | Extract<PayloadOf<R>, Untyped>] extends [never]
+    ? R
+    : never
+  : never
+
+type Call<Args, Result> = Args extends unknown[] ? (...args: Args) => Result : never
+type Callback<Payload> = [Payload] extends [null] ? () => void : (payload: Payload) => void
+
+export type MemberOf<R extends { kind: Row['kind'] }> = [Typed<R>] extends [never]
+  ? Untyped
+  : {
+      request: Call<GivenOf<R>, Promise<AnswerOf<R>>>
+      message: Call<GivenOf<R>, void>
+      event: (callback: Callback<PayloadOf<R>>) => () => void
+      ask: TypeOf<R> | null
+      value: TypeOf<R>
+      local: TypeOf<R>
+    }[R['kind']]
 
 /** The page's object. Any member may be missing: what the main process does not serve is left off. */
-export type Yelto = { readonly [K in Key]?: MemberType<K> }
+export type Yelto = { readonly [Key in keyof Table]?: MemberOf<Table[Key]> }
 
 declare global {
   var yelto: Yelto
 }
 
-type Answer<K extends Key> = Table[K]['kind'] extends 'request' ? ReturnType<Call<K>> : Typed<K, unknown>
+type RowsOf<Rows, Kind> = Extract<Typed<Rows>, { kind: Kind; channel: string }>
+type Handler<R, Sender, Result> = CheckedOf<R> extends [...infer Args] ? (...args: [...Args, Sender]) => Result : never
 
-type Answers = {
-  [K in Key as Table[K] extends { kind: 'request' | 'ask'; channel: infer C extends string } ? C : never]: Answer<K>
+export type HandlersOf<Rows, Sender> = {
+  [R in RowsOf<Rows, 'request'> as R['channel']]?: Handler<R, Sender, AnswerOf<R> | Promise<AnswerOf<R>>>
 } & {
-  [K in Key as Table[K] extends { kind: 'message'; channel: infer C extends string } ? C : never]: unknown
+  [R in RowsOf<Rows, 'message'> as R['channel']]?: Handler<R, Sender, unknown>
 } & {
-  [K in Key as Table[K] extends { kind: 'event'; watch: infer C } ? Extract<C, string> : never]: unknown
+  [R in RowsOf<Rows, 'ask'> as R['channel']]?: (sender: Sender) => TypeOf<R>
+} & {
+  [R in RowsOf<Rows, 'event'> as WatchOf<R>]?: (listens: boolean, sender: Sender) => void
 }
 
-/** Handlers by channel: no other channels than the members', and the answers that pages count on. */
-export type Handlers<Sender> = {
-  [C in keyof Answers]?: (args: unknown[], sender: Sender) => Answers[C] | Promise<Answers[C]>
+/** Handlers by channel. Each gets its row's arguments in their forms, and after them the page that sent them. */
+export type Handlers<Sender> = HandlersOf<Row, Sender>
+
+export type PayloadsOf<Rows> = { [R in RowsOf<Rows, 'event'> as R['channel']]: PayloadOf<R> }
+
+type Payloads = PayloadsOf<Row> & {
+  /** Sent to the main window, although the page's object has no subscription for it. */
+  'updater:event': UpdaterEvent
 }
+
+export type EventChannel = keyof Payloads
+
+export type Payload<Channel extends EventChannel> = Payloads[Channel]
+
+/** Sends an event to one page. */
+export type Send = <Channel extends EventChannel>(channel: Channel, payload: Payload<Channel>) => void
+
+/** Sends an event to every page but `except`. */
+export type Broadcast<Page> = <Channel extends EventChannel>(
+  channel: Channel,
+  payload: Payload<Channel>,
+  except?: Page,
+) => void

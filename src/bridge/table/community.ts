@@ -1,14 +1,16 @@
-import { list, record } from '../arguments.ts'
+import type { Achievement, RtAnswer, RtFrame } from '#shared/community'
+import { objectOrEmpty, text } from '#shared/forms'
+import { list, optional, passedOn, record } from '../arguments.ts'
 import { event, message, request } from '../members.ts'
 
 export const community = {
   gameAiMove: request('game:ai-move', list('req')),
 
   statsGet: request('stats:get'),
-  statsRecord: message('stats:record', list('name', 'payload')),
-  onStatsUnlocked: event('stats:unlocked'),
+  statsRecord: message('stats:record', list({ name: text }, { payload: optional(objectOrEmpty) })),
+  onStatsUnlocked: event('stats:unlocked').carries<Achievement[]>(),
 
-  rtRequest: request('rt:request', list('frame')),
+  rtRequest: request('rt:request', list({ frame: passedOn<RtFrame>() })).answers<RtAnswer>(),
   rtStatus: request('rt:status'),
   rtConnect: request('rt:connect', list('on')),
   rtReconnect: request('rt:reconnect'),

@@ -1,9 +1,18 @@
-import { list, missingAs } from '../arguments.ts'
+import type { DetectedEngine } from '#shared/engines'
+import { fields, flag, onlyTexts, text } from '#shared/forms'
+import type { SessionList } from '#shared/sessions'
+import { list, missingAs, optional } from '../arguments.ts'
 import { event, message, request } from '../members.ts'
+
+const listOptions = fields<{ background?: boolean; extraRoots?: string[] }>({ background: flag, extraRoots: onlyTexts })
+const detectOptions = fields<{ force?: boolean }>({ force: flag })
 
 export const conversations = {
   sessionProviders: request('session:providers'),
-  sessionList: request('session:list', list('root', missingAs('all', false), missingAs('opts', {}))),
+  sessionList: request(
+    'session:list',
+    list({ root: text }, { all: missingAs(false, flag) }, { options: missingAs({}, listOptions) }),
+  ).answers<SessionList>(),
   sessionLinks: request('session:links', list('conversationId')),
   sessionPlan: request('session:plan', list('req')),
   sessionHandoff: request('session:handoff', list('req')),
@@ -24,11 +33,11 @@ export const conversations = {
   onChatEvent: event('chat:event'),
 
   chatsList: request('chats:list'),
-  onChatsChanged: event('chats:changed'),
+  onChatsChanged: event('chats:changed', { skipsAuxiliary: true }),
 
   threadCreate: request('thread:create', list('spec')),
 
-  enginesDetect: request('engines:detect', list('opts')),
+  enginesDetect: request('engines:detect', list({ options: optional(detectOptions) })).answers<DetectedEngine[]>(),
 
   slashSkills: request('slash:skills', list('input')),
   slashPreview: request('slash:preview', list('input')),

@@ -1,46 +1,69 @@
-import { list, record } from '../arguments.ts'
+import type { PathInfo } from '#shared/files'
+import { fields, flag, numberOr, oneOf, paneId, text, trimmed } from '#shared/forms'
+import type { FinishNotice, NoticeTarget } from '#shared/notices'
+import type { Absence, ChromeColors } from '#shared/shell'
+import { list, objectOf, passedOn, record } from '../arguments.ts'
 import { event, message, request } from '../members.ts'
 
+const notice = fields<FinishNotice>({
+  id: text,
+  paneId,
+  title: text,
+  workspace: text,
+  text,
+  reason: oneOf(['idle', 'exit', 'waiting', 'permission', 'question', 'error', 'done'], 'done'),
+  sticky: flag,
+  ts: numberOr(0),
+  force: flag,
+})
+
 export const desktop = {
-  popoutWorkspace: request('window:popout', list('workspaceId')),
-  dockWorkspace: request('window:dock', list('workspaceId')),
-  listPopouts: request('window:popouts'),
-  toggleFullscreen: request('window:toggleFullscreen'),
-  setFullscreen: request('window:setFullscreen', list('on')),
-  onWindowFullscreenChanged: event('window:fullscreenChanged'),
-  windowSetTitleBarOverlay: request('window:titleBarOverlay', list('opts')),
-  onWindowReturned: event('window:returned'),
+  popoutWorkspace: request('window:popout', list({ workspaceId: text })).answers<true>(),
+  dockWorkspace: request('window:dock', list({ workspaceId: text })).answers<true>(),
+  listPopouts: request('window:popouts').answers<string[]>(),
+  toggleFullscreen: request('window:toggleFullscreen').answers<boolean>(),
+  setFullscreen: request('window:setFullscreen', list({ on: flag })).answers<boolean>(),
+  onWindowFullscreenChanged: event('window:fullscreenChanged').carries<boolean>(),
+  windowSetTitleBarOverlay: request(
+    'window:titleBarOverlay',
+    list({ colors: objectOf<ChromeColors>() }),
+  ).answers<void>(),
+  onWindowReturned: event('window:returned').carries<Absence>(),
 
-  onPopoutsChanged: event('popouts:changed'),
+  /** Carries the ids of the workspaces that have windows of their own. */
+  onPopoutsChanged: event('popouts:changed').carries<string[]>(),
 
-  pickFolder: request('dialog:pickFolder'),
+  pickFolder: request('dialog:pickFolder').answers<string | null>(),
 
-  openExternal: request('shell:openExternal', list('url')),
-  openPath: request('shell:openPath', list('dirPath')),
-  showItemInFolder: request('shell:showItemInFolder', list('itemPath')),
-  pathInfo: request('shell:pathInfo', list('path')),
-  pathResolve: request('shell:pathResolve', record('text', 'cwd')),
-  openDoc: request('shell:openDoc', list('path')),
+  openExternal: request('shell:openExternal', list({ url: text })).answers<void>(),
+  /** Empty when it opened, else the reason. */
+  openPath: request('shell:openPath', list({ path: text })).answers<string>(),
+  showItemInFolder: request('shell:showItemInFolder', list({ path: text })).answers<void>(),
+  pathInfo: request('shell:pathInfo', list({ path: text })).answers<PathInfo>(),
+  pathResolve: request('shell:pathResolve', record({ text }, { cwd: text })).answers<PathInfo & { path: string }>(),
+  /** Empty when it opened, else the reason. */
+  openDoc: request('shell:openDoc', list({ path: text })).answers<string>(),
 
-  clipboardRead: request('clipboard:read'),
-  clipboardWrite: request('clipboard:write', list('text')),
-  clipboardReadImage: request('clipboard:readImage'),
+  clipboardRead: request('clipboard:read').answers<string>(),
+  clipboardWrite: request('clipboard:write', list({ text })).answers<void>(),
+  clipboardReadImage: request('clipboard:readImage').answers<string | null>(),
 
-  crashReport: message('crash:report', list('info')),
+  crashReport: message('crash:report', list({ report: passedOn<string>() })),
 
-  onMenuAction: event('menu:action'),
+  onMenuAction: event('menu:action').carries<'settings' | 'select-all'>(),
 
-  notifyShow: message('notify:show', list('notice')),
-  notifyResize: message('notify:resize', list('height', 'width')),
-  notifyReply: message('notify:reply', record('paneId', 'text')),
-  notifyInteractive: message('notify:interactive', list('on')),
-  notifyActivate: message('notify:activate', list('paneId')),
-  onNotifyAdd: event('notify:add'),
-  onNotifyGoto: event('notify:goto'),
-  onNotifyGotoTarget: event('notify:gotoTarget'),
-  notifyOpenLink: message('notify:link', record('paneId', 'url')),
+  notifyShow: message('notify:show', list({ notice })),
+  notifyResize: message('notify:resize', list({ height: numberOr(0) }, { width: numberOr(0) })),
+  notifyReply: message('notify:reply', record({ paneId }, { text })),
+  notifyInteractive: message('notify:interactive', list({ on: flag })),
+  notifyActivate: message('notify:activate', list({ paneId })),
+  onNotifyAdd: event('notify:add', { kept: true }).carries<FinishNotice>(),
+  /** Carries the pane's id. */
+  onNotifyGoto: event('notify:goto').carries<string>(),
+  onNotifyGotoTarget: event('notify:gotoTarget').carries<NoticeTarget>(),
+  notifyOpenLink: message('notify:link', record({ paneId }, { url: trimmed })),
 
-  onOpenLink: event('link:open'),
+  onOpenLink: event('link:open').carries<{ paneId: string; url: string }>(),
 
-  appVersion: request('app:version'),
+  appVersion: request('app:version').answers<string>(),
 }

@@ -1,8 +1,9 @@
-import { exactlyTrue, list, missingAs, record } from '../arguments.ts'
+import type { PhoneHumanRequest, PhoneState } from '#shared/devices'
+import { exactlyTrue, list, missingAs, record, untyped } from '../arguments.ts'
 import { event, message, request } from '../members.ts'
 
 export const devices = {
-  phoneList: request('phone:list'),
+  phoneList: request('phone:list').answers<PhoneState>(),
   phoneWatch: message('phone:watch', list('on')),
   phoneConnect: request('phone:connect', record('id', 'via')),
   phoneDisconnect: request('phone:disconnect', list('id')),
@@ -13,20 +14,20 @@ export const devices = {
   phoneInput: message('phone:input', record('id', 'ev')),
   phoneScreenshot: request('phone:screenshot', list('id')),
   phoneHumanResolve: request('phone:human-resolve', record('id', 'ok')),
-  phoneHumans: request('phone:humans'),
-  onPhoneState: event('phone:state'),
-  onPhoneFrame: event('phone:frame', 2),
+  phoneHumans: request('phone:humans').answers<PhoneHumanRequest[]>(),
+  onPhoneState: event('phone:state').carries<PhoneState>(),
+  onPhoneFrame: event('phone:frame', { values: 2 }),
   onPhoneAgentTouch: event('phone:agent-touch'),
   onPhoneBusy: event('phone:busy'),
-  onPhoneHuman: event('phone:human'),
+  onPhoneHuman: event('phone:human').carries<PhoneHumanRequest>(),
 
-  hostingSnapshot: request('hosting:snapshot', list(exactlyTrue('force'))),
+  hostingSnapshot: request('hosting:snapshot', list({ force: exactlyTrue(untyped) })),
   hostingInspect: request('hosting:inspect', list('serverId')),
   hostingPrepare: request('hosting:prepare', list('serverId')),
   hostingDeploy: request('hosting:deploy', list('req')),
   hostingApp: request('hosting:app', list('serverId', 'name', 'action')),
   hostingLogs: request('hosting:logs', list('serverId', 'name', 'lines')),
-  hostingEnv: request('hosting:env', list('serverId', 'name', missingAs('change', null))),
+  hostingEnv: request('hosting:env', list('serverId', 'name', { change: missingAs(null, untyped) })),
   hostingDomain: request('hosting:domain', list('serverId', 'name', 'action', 'domain')),
   hostingPlans: request('hosting:plans'),
   hostingOrder: request('hosting:order', list('req')),

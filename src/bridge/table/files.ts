@@ -1,4 +1,7 @@
-import { list, record, recordIfGiven } from '../arguments.ts'
+import type { FsEntry } from '#shared/files'
+import { numberOr, path, text, textOrEmpty } from '#shared/forms'
+import type { SavedPrompt } from '#shared/library'
+import { list, optional, passedOn, record, recordIfGiven } from '../arguments.ts'
 import { event, request } from '../members.ts'
 
 export const files = {
@@ -13,8 +16,14 @@ export const files = {
   shotTargets: request('shot:targets'),
   shotOcr: request('shot:ocr', list('req')),
   shotSubmitToPane: request('shot:submitToPane', list('req')),
-  shotHotkeys: request('shot:hotkeys', recordIfGiven('accels')),
-  shotVerifyHotkey: request('shot:verifyHotkey', record('accel', 'timeoutMs')),
+  /** Without accelerators it registers the saved ones. */
+  shotHotkeys: request('shot:hotkeys', recordIfGiven({ accels: passedOn<string[] | undefined>() })).answers<
+    { registered: boolean }[]
+  >(),
+  shotVerifyHotkey: request(
+    'shot:verifyHotkey',
+    record({ accel: text }, { timeoutMs: optional(numberOr(5000)) }),
+  ).answers<boolean>(),
   shotCopyFile: request('shot:copyFile', record('path', 'text')),
   shotShowInFolder: request('shot:showInFolder', list('path')),
   onShotArm: event('shot:arm'),
@@ -23,11 +32,11 @@ export const files = {
   onShotCursor: event('shot:cursor'),
   onShotClose: event('shot:close'),
 
-  fsTree: request('fs:tree', list('root', 'dir')),
+  fsTree: request('fs:tree', list({ root: path('root') }, { dir: textOrEmpty })).answers<FsEntry[]>(),
   fsRead: request('fs:read', list('path')),
   fsWrite: request('fs:write', list('path', 'text', 'expectedMtime')),
   fsStat: request('fs:stat', list('path')),
-  fsMkdir: request('fs:mkdir', list('path')),
+  fsMkdir: request('fs:mkdir', list({ path: path('path') })).answers<void>(),
   fsRename: request('fs:rename', list('from', 'to')),
   fsDelete: request('fs:delete', list('path')),
   fsWatch: request('fs:watch', list('root')),
@@ -36,7 +45,7 @@ export const files = {
   fsSearch: request('fs:search', list('root', 'query', 'opts')),
   fsFindFiles: request('fs:find-files', list('root', 'query', 'limit')),
 
-  promptsList: request('prompts:list'),
+  promptsList: request('prompts:list').answers<SavedPrompt[]>(),
   promptsSave: request('prompts:save', list('prompt')),
   promptsDelete: request('prompts:delete', list('id')),
 }

@@ -1,29 +1,60 @@
-import { absentAs, list } from '../arguments.ts'
+import { fields, flag, idOrNothing, onlyTexts, text, textOnly, textOrEmpty } from '#shared/forms'
+import type {
+  AgentQuestion,
+  AgentStatusEvent,
+  AttentionItem,
+  ModelCatalog,
+  ModelProvider,
+  OpenCodeConnectionInput,
+  OpenCodeConnectionView,
+  TurnOffer,
+} from '#shared/harness'
+import type { ClaudeSessionRow, SessionList } from '#shared/sessions'
+import type { ClaudeConfig, ClaudeConfigPatch } from '#shared/settings'
+import { absentAs, list, optional, passedOn } from '../arguments.ts'
 import { event, request } from '../members.ts'
 
+const claudeConfigPatch = fields<ClaudeConfigPatch>({
+  model: textOnly,
+  permissionMode: textOnly,
+  effortLevel: textOnly,
+  theme: textOnly,
+})
+
 export const harness = {
-  agentStatuses: request('agent:statuses'),
-  onAgentStatus: event('agent:status'),
-  onAgentQuestion: event('agent:question'),
+  agentStatuses: request('agent:statuses').answers<AgentStatusEvent[]>(),
+  onAgentStatus: event('agent:status', { skipsAuxiliary: true }).carries<AgentStatusEvent>(),
+  onAgentQuestion: event('agent:question').carries<AgentQuestion>(),
 
-  turnOffers: request('turns:offer'),
-  turnResume: request('turns:resume', list('paneIds')),
-  turnDismiss: request('turns:dismiss'),
-  onTurnOffers: event('turns:offer'),
+  turnOffers: request('turns:offer').answers<TurnOffer[]>(),
+  /** Answers how many panes go on. */
+  turnResume: request('turns:resume', list({ paneIds: onlyTexts })).answers<number>(),
+  turnDismiss: request('turns:dismiss').answers<void>(),
+  onTurnOffers: event('turns:offer').carries<TurnOffer[]>(),
 
-  attentionList: request('attention:list'),
-  attentionAck: request('attention:ack', list('id')),
-  attentionClear: request('attention:clear'),
-  onAttentionChanged: event('attention:changed'),
+  attentionList: request('attention:list').answers<AttentionItem[]>(),
+  /** Without an id: every item. */
+  attentionAck: request('attention:ack', list({ id: optional(idOrNothing) })).answers<void>(),
+  attentionClear: request('attention:clear').answers<void>(),
+  onAttentionChanged: event('attention:changed').carries<AttentionItem[]>(),
 
-  modelsList: request('models:list', list('provider', absentAs('force', false))),
+  modelsList: request(
+    'models:list',
+    list({ provider: passedOn<ModelProvider>() }, { force: absentAs(false, flag) }),
+  ).answers<ModelCatalog>(),
 
-  openCodeConnection: request('opencode:connection'),
-  removeOpenCodeConnection: request('opencode:removeConnection'),
-  saveOpenCodeConnection: request('opencode:saveConnection', list('input')),
+  openCodeConnection: request('opencode:connection').answers<OpenCodeConnectionView>(),
+  removeOpenCodeConnection: request('opencode:removeConnection').answers<OpenCodeConnectionView>(),
+  saveOpenCodeConnection: request(
+    'opencode:saveConnection',
+    list({ input: passedOn<OpenCodeConnectionInput>() }),
+  ).answers<OpenCodeConnectionView>(),
 
-  claudeSessions: request('claude:sessions', list('root')),
-  claudeTranscriptSize: request('claude:transcriptSize', list('sessionId', 'cwd')),
-  claudeConfigLoad: request('claude:configLoad'),
-  claudeConfigSave: request('claude:configSave', list('patch')),
+  claudeSessions: request('claude:sessions', list({ root: text })).answers<SessionList<ClaudeSessionRow>>(),
+  claudeTranscriptSize: request(
+    'claude:transcriptSize',
+    list({ sessionId: textOrEmpty }, { cwd: textOrEmpty }),
+  ).answers<number>(),
+  claudeConfigLoad: request('claude:configLoad').answers<ClaudeConfig>(),
+  claudeConfigSave: request('claude:configSave', list({ claudeConfigPatch })).answers<ClaudeConfig>(),
 }

@@ -1,9 +1,15 @@
-import { list } from '../arguments.ts'
-import { event, message, request } from '../members.ts'
+import { objectOrEmpty } from '#shared/forms'
+import type { ExtensionAction, InstalledExtension } from '#shared/library'
+import { list, optional, passedOn } from '../arguments.ts'
+import { event, message, request, signal } from '../members.ts'
 
 export const library = {
-  extensionsControl: request('extensions:control', list('action', 'input')),
-  onExtensionsChanged: event('extensions:changed', 0),
+  /** The action "list" answers with the extensions. */
+  extensionsControl: request(
+    'extensions:control',
+    list({ action: passedOn<ExtensionAction>() }, { input: optional(objectOrEmpty) }),
+  ).answers<{ extensions?: InstalledExtension[] } | undefined>(),
+  onExtensionsChanged: signal('extensions:changed'),
 
   catalogList: request('catalog:list', list('force')),
   catalogRefresh: request('catalog:refresh'),
@@ -29,7 +35,7 @@ export const library = {
   discoveryStart: request('discovery:start', list('input')),
   discoveryStop: request('discovery:stop', list('id')),
   discoveryActivate: request('discovery:activate', list('id', 'hash', 'confirmed')),
-  onDiscoveryChanged: event('discovery:changed', 0),
+  onDiscoveryChanged: signal('discovery:changed'),
 
   skillsList: request('skills:list', list('roots')),
   skillsCreate: request('skills:create', list('req')),

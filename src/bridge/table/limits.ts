@@ -1,10 +1,11 @@
+import type { Account } from '#shared/limits'
 import { list } from '../arguments.ts'
 import { event, request } from '../members.ts'
 
 export const limits = {
   usageSummary: request('usage:summary', list('force')),
 
-  accountGet: request('account:get'),
+  accountGet: request('account:get').answers<Account | null>(),
   accountRegister: request('account:register', list('email', 'password', 'agree')),
   accountPortal: request('account:portal'),
   accountLogin: request('account:login', list('email', 'password')),

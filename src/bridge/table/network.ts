@@ -1,15 +1,16 @@
-import { absentAs, list } from '../arguments.ts'
+import type { NetSnapshot } from '#shared/network'
+import { absentAs, list, untyped } from '../arguments.ts'
 import { event, request } from '../members.ts'
 
 export const network = {
-  netSnapshot: request('net:snapshot'),
-  onNetChanged: event('net:changed'),
+  netSnapshot: request('net:snapshot').answers<NetSnapshot>(),
+  onNetChanged: event('net:changed').carries<NetSnapshot>(),
   netPreview: request('net:preview', list('text')),
   netAddProxies: request('net:addProxies', list('text', 'name')),
   netRenameProxy: request('net:renameProxy', list('id', 'name')),
   netRemoveProxy: request('net:removeProxy', list('id')),
   netRevealProxy: request('net:revealProxy', list('id')),
-  netTestProxy: request('net:testProxy', list('id', absentAs('geo', true))),
+  netTestProxy: request('net:testProxy', list('id', { geo: absentAs(true, untyped) })),
   netSetPolicy: request('net:setPolicy', list('patch')),
   netCheck: request('net:check', list('proxyId')),
   netAddAccount: request('net:addAccount', list('provider', 'name')),

@@ -1,5 +1,5 @@
 import { list } from '../arguments.ts'
-import { event, request } from '../members.ts'
+import { event, request, signal } from '../members.ts'
 
 export const ownAgent = {
   memoryList: request('memory:list', list('root')),
@@ -13,7 +13,7 @@ export const ownAgent = {
   yeltCancel: request('yelt:cancel', list('planId')),
   yeltStatus: request('yelt:status'),
   openYeltAgent: request('yelt:openAgent'),
-  onOpenYeltAgent: event('yelt:openAgent', 0),
+  onOpenYeltAgent: signal('yelt:openAgent'),
   onYeltEvent: event('yelt:event'),
   onYeltGlobal: event('yelt:global'),
   onYeltWs: event('yelt:ws'),

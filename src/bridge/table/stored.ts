@@ -1,49 +1,66 @@
-import { list, missingAs } from '../arguments.ts'
-import { ask, event, local, message, request, value } from '../members.ts'
+import type { ProgramCheck } from '#shared/engines'
+import { bytes, fields, type Result, text, textOnly, textOrEmpty, texts, wholeNumber } from '#shared/forms'
+import type { BackgroundItem, PictureAnswer, SoundItem } from '#shared/media'
+import type { NewProfile, ProfileCopy, ProfileCopyOrder, ProfileRename, ProfilesSnapshot } from '#shared/profiles'
+import type { AppSettings, SettingsChange } from '#shared/settings'
+import type { PageScale } from '#shared/shell'
+import type { LoadedState, SavedState } from '#shared/state'
+import { list, missingAs, objectOf, passedOn } from '../arguments.ts'
+import { ask, event, local, message, request, signal, value } from '../members.ts'
+
+const newProfile = fields<NewProfile>({ name: text, emoji: textOrEmpty, copyFrom: textOnly, categories: texts })
+const profileRename = fields<ProfileRename>({ id: text, name: text, emoji: textOnly })
+const copyOrder = fields<ProfileCopyOrder>({ from: text, to: text, categories: texts })
 
 export const stored = {
-  loadState: request('state:load'),
-  saveState: message('state:save', list('state')),
-  retryStateSave: request('state:retrySave'),
-  onStateSaveResult: event('state:save-result'),
-  onStateChanged: event('state:changed'),
+  loadState: request('state:load').answers<LoadedState>(),
+  saveState: message('state:save', list({ state: passedOn<SavedState>() })),
+  retryStateSave: request('state:retrySave').answers<void>(),
+  /** What to tell the user, or null once the latest state is on disk. */
+  onStateSaveResult: event('state:save-result').carries<string | null>(),
+  onStateChanged: event('state:changed', { skipsAuxiliary: true }).carries<LoadedState>(),
 
-  settingsLoad: request('settings:load'),
-  settingsSave: request('settings:save', list('partial')),
-  onSettingsChanged: event('settings:changed'),
+  settingsLoad: request('settings:load').answers<AppSettings>(),
+  settingsSave: request('settings:save', list({ change: objectOf<SettingsChange>() })).answers<AppSettings>(),
+  onSettingsChanged: event('settings:changed').carries<AppSettings>(),
 
-  profilesList: request('profiles:list'),
-  profilesSize: request('profiles:size', list('id')),
-  profilesCreate: request('profiles:create', list('opts')),
-  profilesRename: request('profiles:rename', list('opts')),
-  profilesDelete: request('profiles:delete', list('id')),
-  profilesCopy: request('profiles:copy', list('opts')),
-  profilesReveal: request('profiles:reveal', list('id')),
-  profilesSwitch: request('profiles:switch', list('id')),
+  profilesList: request('profiles:list').answers<ProfilesSnapshot>(),
+  profilesSize: request('profiles:size', list({ id: text })).answers<number>(),
+  profilesCreate: request('profiles:create', list({ newProfile })).answers<{
+    ok: true
+    id: string
+    snapshot: ProfilesSnapshot
+    copy: ProfileCopy
+  }>(),
+  profilesRename: request('profiles:rename', list({ profileRename })).answers<ProfilesSnapshot>(),
+  profilesDelete: request('profiles:delete', list({ id: text })).answers<Result<{ snapshot: ProfilesSnapshot }>>(),
+  profilesCopy: request('profiles:copy', list({ copyOrder })).answers<{ ok: boolean } & ProfileCopy>(),
+  profilesReveal: request('profiles:reveal', list({ id: text })).answers<boolean>(),
+  profilesSwitch: request('profiles:switch', list({ id: text })).answers<Result<{ current?: true; running?: true }>>(),
 
-  platform: value,
-  windowsBuild: value,
-  uiScale: request('ui:scale:get'),
-  uiScaleInitial: ask('ui:scale:sync'),
-  onUiScale: event('ui:scale'),
-  pathForFile: local,
+  platform: value<string>(),
+  windowsBuild: value<number>(),
+  uiScale: request('ui:scale:get').answers<PageScale>(),
+  uiScaleInitial: ask('ui:scale:sync').answers<PageScale>(),
+  onUiScale: event('ui:scale').carries<PageScale>(),
+  pathForFile: local<(file: File) => string>(),
 
-  soundsList: request('sounds:list'),
-  soundsImport: request('sounds:import'),
-  soundsData: request('sounds:data', list('id')),
-  soundsDelete: request('sounds:delete', list('id')),
-  onSoundsChanged: event('sounds:changed', 0),
+  soundsList: request('sounds:list').answers<SoundItem[]>(),
+  soundsImport: request('sounds:import').answers<Result<{ sound: SoundItem }> | null>(),
+  soundsData: request('sounds:data', list({ id: text })).answers<string | null>(),
+  soundsDelete: request('sounds:delete', list({ id: text })).answers<void>(),
+  onSoundsChanged: signal('sounds:changed'),
 
-  backgroundsList: request('backgrounds:list'),
-  backgroundsImport: request('backgrounds:import'),
-  backgroundsData: request('backgrounds:data', list('id')),
-  backgroundsThumb: request('backgrounds:thumb', list('id')),
-  backgroundsDelete: request('backgrounds:delete', list('id')),
-  onBackgroundsChanged: event('backgrounds:changed', 0),
+  backgroundsList: request('backgrounds:list').answers<BackgroundItem[]>(),
+  backgroundsImport: request('backgrounds:import').answers<Result<{ background: BackgroundItem }> | null>(),
+  backgroundsData: request('backgrounds:data', list({ id: text })).answers<string | null>(),
+  backgroundsThumb: request('backgrounds:thumb', list({ id: text })).answers<string | null>(),
+  backgroundsDelete: request('backgrounds:delete', list({ id: text })).answers<void>(),
+  onBackgroundsChanged: signal('backgrounds:changed'),
 
-  depsCheck: request('deps:check'),
+  depsCheck: request('deps:check').answers<ProgramCheck[]>(),
 
-  imageRead: request('image:read', list('path', missingAs('maxPx', 0))),
-  saveImageBytes: request('image:saveBytes', list('bytes', 'mime')),
-  saveImageFromUrl: request('image:saveFromUrl', list('url')),
+  imageRead: request('image:read', list({ path: text }, { maxPx: missingAs(0, wholeNumber) })).answers<PictureAnswer>(),
+  saveImageBytes: request('image:saveBytes', list({ bytes }, { mime: text })).answers<string | null>(),
+  saveImageFromUrl: request('image:saveFromUrl', list({ url: text })).answers<string | null>(),
 }

@@ -19,13 +19,13 @@ export const tasks = {
   taskStopPreview: request('tasks:stopPreview', list('id')),
   taskArchive: request('tasks:archive', list('id')),
   taskRestore: request('tasks:restore', list('id')),
-  onTasksChanged: event('tasks:changed'),
+  onTasksChanged: event('tasks:changed', { skipsAuxiliary: true }),
 
   teamsList: request('teams:list'),
   teamCreate: request('teams:create', list('input')),
   teamStart: request('teams:start', list('id')),
   teamStop: request('teams:stop', list('id')),
-  onTeamsChanged: event('teams:changed'),
+  onTeamsChanged: event('teams:changed', { skipsAuxiliary: true }),
 
   executionOperations: request('execution:operations'),
   executionReconnect: request('execution:reconnect'),

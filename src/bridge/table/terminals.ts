@@ -1,37 +1,81 @@
-import { list, record } from '../arguments.ts'
+import {
+  countUpTo,
+  fields,
+  flag,
+  objectOnly,
+  paneId,
+  text,
+  textOnly,
+  textOrEmpty,
+  texts,
+  wholeNumber,
+} from '#shared/forms'
+import type { ControlInvoke } from '#shared/shell'
+import type { PtyActivityEvent, PtyDataEvent, PtyExitEvent, PtySnapshot, SpawnOptions } from '#shared/terminals'
+import { list, optional, passedOn, record } from '../arguments.ts'
 import { event, message, request } from '../members.ts'
 
+/** More than any screen shows. Without a bound one call can make the main process build fifty million cells. */
+const cols = countUpTo(2000)
+const rows = countUpTo(1000)
+
+const options = fields<SpawnOptions>({
+  paneId,
+  workspaceId: textOrEmpty,
+  cwd: textOrEmpty,
+  agent: (value) => textOnly(value) ?? 'shell',
+  customCommand: textOnly,
+  engineId: textOnly,
+  model: textOnly,
+  effort: textOnly,
+  permissionMode: textOnly,
+  accountId: textOnly,
+  resume: flag,
+  agentSessionId: textOnly,
+  freshSession: flag,
+  conversationId: textOnly,
+  cols,
+  rows,
+})
+
 export const terminals = {
-  ptySpawn: message('pty:spawn', list('options')),
-  ptySpawnBackground: message('pty:spawnBackground', list('options')),
-  ptyInput: message('pty:input', record('paneId', 'data', 'binary')),
-  ptyResize: message('pty:resize', record('paneId', 'cols', 'rows')),
-  ptyKill: message('pty:kill', record('paneId')),
-  ptyHas: request('pty:has', list('paneId')),
-  ptyInputEmpty: request('pty:inputEmpty', list('paneId')),
-  ptyBuffer: request('pty:buffer', list('paneId')),
-  ptySnapshot: request('pty:snapshot', list('paneId')),
-  ptyWatch: message('pty:watch', list('paneId')),
-  ptyUnwatch: message('pty:unwatch', list('paneId')),
-  ptyAck: message('pty:ack', record('paneId', 'seq')),
-  onPtyData: event('pty:data'),
-  onPtyExit: event('pty:exit'),
-  onPtyActivity: event('pty:activity', 1, 'pty:activity:watch'),
+  ptySpawn: message('pty:spawn', list({ options })),
+  ptySpawnBackground: message('pty:spawnBackground', list({ options })),
+  /** With `binary` each character stands for one byte; a text reaches the program as UTF-8. */
+  ptyInput: message('pty:input', record({ paneId }, { data: textOrEmpty }, { binary: optional(flag) })),
+  ptyResize: message('pty:resize', record({ paneId }, { cols }, { rows })),
+  ptyKill: message('pty:kill', record({ paneId })),
+  ptyHas: request('pty:has', list({ paneId })).answers<boolean>(),
+  /** Null when the pane has no screen, or no input box of Claude Code on it. */
+  ptyInputEmpty: request('pty:inputEmpty', list({ paneId })).answers<boolean | null>(),
+  ptyBuffer: request('pty:buffer', list({ paneId })).answers<string>(),
+  ptySnapshot: request('pty:snapshot', list({ paneId })).answers<PtySnapshot | null>(),
+  ptyWatch: message('pty:watch', list({ paneId })),
+  ptyUnwatch: message('pty:unwatch', list({ paneId })),
+  ptyAck: message('pty:ack', record({ paneId }, { seq: wholeNumber })),
+  onPtyData: event('pty:data').carries<PtyDataEvent>(),
+  onPtyExit: event('pty:exit', { skipsAuxiliary: true }).carries<PtyExitEvent>(),
+  onPtyActivity: event('pty:activity', { watch: 'pty:activity:watch' }).carries<PtyActivityEvent>(),
 
-  markPaneFresh: message('pane:fresh', list('paneId')),
-  onPaneFresh: event('pane:fresh'),
-  reportShownPanes: message('pane:shown', list('paneIds')),
-  onPaneSleep: event('pane:sleep'),
-  paneSubmit: request('pane:submit', list('paneId', 'text')),
-  paneAwaitReady: request('pane:awaitReady', list('paneId')),
-  paneIsAsleep: request('pane:isAsleep', list('paneId')),
-  lastResponse: request('pane:lastResponse', list('paneId')),
+  markPaneFresh: message('pane:fresh', list({ paneId })),
+  /** Carries the pane's id. */
+  onPaneFresh: event('pane:fresh').carries<string>(),
+  reportShownPanes: message('pane:shown', list({ paneIds: texts })),
+  /** Carries the pane's id. */
+  onPaneSleep: event('pane:sleep').carries<string>(),
+  paneSubmit: request('pane:submit', list({ paneId }, { text: textOrEmpty })).answers<boolean>(),
+  paneAwaitReady: request('pane:awaitReady', list({ paneId })).answers<boolean>(),
+  paneIsAsleep: request('pane:isAsleep', list({ paneId })).answers<boolean>(),
+  lastResponse: request('pane:lastResponse', list({ paneId })).answers<string>(),
 
-  scrollbackLoad: request('scrollback:load', list('paneId')),
-  scrollbackDelete: message('scrollback:delete', list('paneId')),
+  scrollbackLoad: request('scrollback:load', list({ paneId })).answers<string>(),
+  scrollbackDelete: message('scrollback:delete', list({ paneId })),
 
-  termDebug: message('term:debug', list('payload')),
+  termDebug: message('term:debug', list({ entry: objectOnly })),
 
-  onControlInvoke: event('control:invoke'),
-  controlRespond: message('control:response', record('id', 'result', 'error')),
+  onControlInvoke: event('control:invoke', { kept: true }).carries<ControlInvoke>(),
+  controlRespond: message(
+    'control:response',
+    record({ id: text }, { result: passedOn<unknown>() }, { error: optional(textOnly) }),
+  ),
 }

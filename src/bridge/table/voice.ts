@@ -1,5 +1,5 @@
 import { list, record } from '../arguments.ts'
-import { event, message, request } from '../members.ts'
+import { event, message, request, signal } from '../members.ts'
 
 export const voice = {
   ensureMicAccess: request('voice:ensureMicAccess'),
@@ -8,7 +8,7 @@ export const voice = {
   voiceModelDownload: request('voice:download'),
   voiceModelDelete: request('voice:delete'),
   onVoiceModelProgress: event('voice:progress'),
-  onVoiceModelChanged: event('voice:modelChanged', 0),
+  onVoiceModelChanged: signal('voice:modelChanged'),
 
   sttStart: request('stt:start', list('opts')),
   sttAudio: message('stt:audio', record('sessionId', 'data')),

@@ -13,3 +13,8 @@ export function withDeadline<T, Late>(work: T | Promise<T>, ms: number, onLate: 
   }).then(onLate)
   return Promise.race([work, late]).finally(() => clearTimeout(timer))
 }
+
+/** Waits until the work has settled, whatever came of it, or the time is up. */
+export async function settledWithin(work: Promise<unknown>, ms: number): Promise<void> {
+  await withDeadline(Promise.allSettled([work]), ms, () => {})
+}

@@ -1,2 +1,2 @@
-export { withDeadline } from './deadline.ts'
-export { type SerialQueue, serialQueue } from './serial-queue.ts'
+export { settledWithin, withDeadline } from './deadline.ts'
+export { serialQueue, serialQueues } from './serial-queue.ts'

@@ -1,1 +1,1 @@
-export { createEvents, type EventSource, type Events, type Unsubscribe } from './events.ts'
+export { createEvents, type Events, type Unsubscribe } from './events.ts'

@@ -13,7 +13,7 @@ const CONTROLS = /[\u0000-\u001f\u007f]/g
 const INVISIBLE = /[\u200b-\u200f\u202a-\u202e\u2060-\u206f]/g
 
 /** The title without the Braille characters that turn while Codex works. */
-export const withoutSpinner = (raw: string): string =>
+const withoutSpinner = (raw: string): string =>
   raw
     .replace(/\p{Script=Braille}/gu, '')
     .replace(/\s+\|/g, ' |')

@@ -3,7 +3,7 @@ import { type HarnessId, isHarnessId } from './caps.ts'
 export const RUNNERS: readonly string[] = ['npx', 'bunx', 'pnpx', 'pnpm', 'yarn', 'uvx']
 
 /** Program name to harness. Claude Code and Codex have pane kinds of their own and are never told by a command. */
-export const BIN_HARNESS: ReadonlyMap<string, HarnessId> = new Map(
+const BIN_HARNESS: ReadonlyMap<string, HarnessId> = new Map(
   (['opencode', 'gemini', 'cursor-agent', 'copilot', 'grok', 'aider', 'amp', 'kimi', 'droid'] as const).map((id) => [
     id,
     id,
@@ -11,7 +11,7 @@ export const BIN_HARNESS: ReadonlyMap<string, HarnessId> = new Map(
 )
 
 /** The first three words of a command line, without their quotes. */
-export function commandWords(command: string): string[] {
+function commandWords(command: string): string[] {
   const words: string[] = []
   for (const [word, double, single] of command.trim().matchAll(/"([^"]*)"|'([^']*)'|\S+/g)) {
     words.push(double ?? single ?? word)
@@ -30,7 +30,7 @@ export const binName = (token: string): string =>
     .toLowerCase()
 
 /** A command that signs in to an agent program; its pane runs no agent. */
-export const isLoginCommand = (command: string): boolean =>
+const isLoginCommand = (command: string): boolean =>
   /\bsetup-token\b/.test(command) || /\bcodex(?:\.\w+)?["']?\s+login\b/i.test(command)
 
 export function harnessFromCommand(command: string): HarnessId | undefined {

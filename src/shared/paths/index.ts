@@ -1,2 +1,2 @@
-export { DOC_EXT, isDocPath, isNetworkPath, LOCAL_FILES, LOOPBACK, normalizeUrl } from './paths.ts'
+export { isDocPath, isNetworkPath, LOCAL_FILES, LOOPBACK, normalizeUrl } from './paths.ts'
 export { extensionOf, IMAGE_EXTS, mimeFromExt } from './pictures.ts'

@@ -1,10 +1,12 @@
+import { trimmed } from '#shared/forms'
+
 /** Host names that always mean this machine: a typed one gets plain http. */
 export const LOOPBACK = ['localhost', '127.0.0.1', '0.0.0.0'] as const
 
 /** Below this path of their own origin pages find the files of this machine: pictures, films, sounds, PDF. */
 export const LOCAL_FILES = '/.file'
 
-export const DOC_EXT = [
+const DOC_EXT = [
   ...['md', 'markdown', 'txt', 'rtf', 'pdf', 'doc', 'docx', 'odt', 'xls', 'xlsx', 'ods', 'csv'],
   ...['ppt', 'pptx', 'odp', 'epub', 'htm', 'html'],
 ] as const
@@ -13,17 +15,15 @@ const NETWORK_START = /^(?:[\\/]{2}|file:[\\/]{2}[^\\/])/i
 const DOC_END = new RegExp(`\\.(?:${DOC_EXT.join('|')})$`, 'i')
 const LOOPBACK_START = new RegExp(`^(?:${LOOPBACK.join('|').replaceAll('.', '\\.')})(?::\\d+)?(?:[/?#]|$)`, 'i')
 
-const asText = (value: unknown): string => String(value ?? '').trim()
-
 /** UNC and device paths, and file addresses that name a host: merely looking at one sends the user's login out. */
-export const isNetworkPath = (path: unknown): boolean => NETWORK_START.test(asText(path).replace(/^["'`]+/, ''))
+export const isNetworkPath = (path: unknown): boolean => NETWORK_START.test(trimmed(path).replace(/^["'`]+/, ''))
 
 /** What was typed as an address, or '' when there is none or it would run a script. */
 export function normalizeUrl(raw: unknown): string {
-  const url = asText(raw)
+  const url = trimmed(raw)
   if (!url || /^javascript:/i.test(url)) return ''
   if (/^[a-z][a-z\d+.-]*:\/\//i.test(url) || /^(?:mailto|file|about|data):/i.test(url)) return url
   return `${LOOPBACK_START.test(url) ? 'http' : 'https'}://${url}`
 }
 
-export const isDocPath = (path: unknown): boolean => DOC_END.test(asText(path))
+export const isDocPath = (path: unknown): boolean => DOC_END.test(trimmed(path))

@@ -79,5 +79,4 @@ export const defaultDeps: PlatformDeps = {
       process.kill(pid, signal)
     } catch {} // it has ended meanwhile, or belongs to another user
   },
-  native: () => null,
 }

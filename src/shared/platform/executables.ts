@@ -14,3 +14,5 @@ export const EXECUTABLE_EXTS: readonly string[] = [
 export const MAC_EXECUTABLE_EXTS: readonly string[] = [
   ...['command', 'app', 'pkg', 'dmg', 'scpt', 'applescript', 'workflow', 'terminal', 'action', 'zsh'],
 ]
+
+export const LINUX_EXECUTABLE_EXTS: readonly string[] = ['desktop', 'appimage', 'run']

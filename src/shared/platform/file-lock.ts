@@ -2,6 +2,7 @@ import { mkdir, open, readFile, rm, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { pidAlive } from './environment.ts'
+import { PRIVATE_FOLDER } from './private-folders.ts'
 
 /** Far longer than it takes to write a name into a new lock: one of this age without a living owner was left behind. */
 const ORPHANED_MS = 3000
@@ -15,7 +16,7 @@ const POLL_MS = 15
  */
 export async function withFileLock<T>(path: string, task: () => Promise<T>): Promise<T> {
   const lock = `${path}.lock`
-  await mkdir(dirname(path), { recursive: true })
+  await mkdir(dirname(path), { recursive: true, mode: PRIVATE_FOLDER })
   while (!(await create(lock))) {
     if (await isStale(lock)) await rm(lock, { force: true })
     else await wait(POLL_MS)

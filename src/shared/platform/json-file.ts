@@ -3,6 +3,7 @@ import { constants } from 'node:fs'
 import { copyFile, lstat, mkdir, open, readdir, readFile, readlink, realpath, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { errorCode, readTextRetry, readTextRetrySync, renameWithRetry, renameWithRetrySync } from './file-retry.ts'
+import { PRIVATE_FILE, PRIVATE_FOLDER } from './private-folders.ts'
 
 /** Turns what lay on disk into the store's own type; null (or throwing) rejects it as damaged. */
 export type Normalizer<T> = (value: unknown) => T | null
@@ -20,7 +21,7 @@ export interface WriteOptions {
   backup?: boolean
   /** decides whether the present file is worth a backup */
   normalize?: Normalizer<unknown>
-  /** permissions of the new file; those of the file replaced when not given */
+  /** permissions of the new file; when not given, those of the file replaced, else the owner's alone */
   mode?: number
 }
 
@@ -155,15 +156,15 @@ export const copyFileAtomic = (from: string, to: string): Promise<void> =>
 export async function writeJsonAtomic(path: string, value: unknown, options: WriteOptions = {}): Promise<void> {
   const text = serialise(value, options.pretty)
   const target = await linkTarget(path)
-  await mkdir(dirname(target), { recursive: true })
+  await mkdir(dirname(target), { recursive: true, mode: PRIVATE_FOLDER })
   if (options.backup !== false) await keepBackup(path, options.normalize)
   const replaced = await stat(target).catch(() => null)
-  const mode = options.mode ?? (replaced ? replaced.mode & PERMISSIONS : undefined)
+  const mode = options.mode ?? (replaced ? replaced.mode & PERMISSIONS : PRIVATE_FILE)
   await replaceFile(target, async (temp) => {
     const file = await open(temp, 'w', mode)
     try {
       // The process's mask may have taken bits away.
-      if (mode !== undefined && ((await file.stat()).mode & PERMISSIONS) !== mode) await file.chmod(mode)
+      if (((await file.stat()).mode & PERMISSIONS) !== mode) await file.chmod(mode)
       await file.writeFile(text)
       await file.sync()
     } finally {
@@ -175,14 +176,14 @@ export async function writeJsonAtomic(path: string, value: unknown, options: Wri
 export function writeJsonAtomicSync(path: string, value: unknown, options: WriteOptions = {}): void {
   const text = serialise(value, options.pretty)
   const target = linkTargetSync(path)
-  fs.mkdirSync(dirname(target), { recursive: true })
+  fs.mkdirSync(dirname(target), { recursive: true, mode: PRIVATE_FOLDER })
   if (options.backup !== false) keepBackupSync(path, options.normalize)
   const replaced = fs.statSync(target, { throwIfNoEntry: false })
-  const mode = options.mode ?? (replaced ? replaced.mode & PERMISSIONS : undefined)
+  const mode = options.mode ?? (replaced ? replaced.mode & PERMISSIONS : PRIVATE_FILE)
   replaceFileSync(target, (temp) => {
     const file = fs.openSync(temp, 'w', mode)
     try {
-      if (mode !== undefined && (fs.fstatSync(file).mode & PERMISSIONS) !== mode) fs.fchmodSync(file, mode)
+      if ((fs.fstatSync(file).mode & PERMISSIONS) !== mode) fs.fchmodSync(file, mode)
       fs.writeFileSync(file, text)
       fs.fsyncSync(file)
     } finally {

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { serialQueue } from '#shared/async'
 import { type Normalizer, readWithBackup, readWithBackupSync, writeJsonAtomic } from './json-file.ts'
 
 /** Long enough for one user action's burst of changes, short enough to lose nothing that the user remembers. */
@@ -31,7 +32,7 @@ export function atomicJsonFile<T>(path: string, options: JsonStoreOptions<T>): J
   let pending: { value: T } | undefined
   let revision = 0
   let readBlocked = false
-  let lastWrite: Promise<void> = Promise.resolve()
+  const writes = serialQueue()
 
   const copy = (value: T): T => JSON.parse(JSON.stringify(value))
 
@@ -41,13 +42,12 @@ export function atomicJsonFile<T>(path: string, options: JsonStoreOptions<T>): J
       return Promise.reject(new Error(`${path} ${reason}`))
     }
     const write = () => writeJsonAtomic(path, value, { backup, pretty, normalize })
-    lastWrite = lastWrite.then(write, write)
-    return lastWrite
+    return writes.run(write)
   }
 
   const flush = (): Promise<void> => {
     clearTimeout(timer)
-    if (!pending) return lastWrite
+    if (!pending) return writes.outcome()
     const { value } = pending
     const flushed = revision
     pending = undefined

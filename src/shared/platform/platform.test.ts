@@ -37,7 +37,7 @@ test.each([
 })
 
 test('what differs as data', () => {
-  expect([windows, mac, linux].map((layer) => layer!.executableExtensions().size)).toEqual([76, 86, 86])
+  expect([windows, mac, linux].map((layer) => layer!.executableExtensions().size)).toEqual([76, 86, 89])
   expect([windows, mac, linux].map((layer) => layer!.fileManagerName())).toEqual(['Проводник', 'Finder', 'Файлы'])
   expect([windows, mac].map((layer) => layer!.installHint('constructor'))).toEqual(['', ''])
   expect(windows!.installHint('git')).toContain('winget install Git.Git')

@@ -1,10 +1,9 @@
 import { createMacPlatform } from './posix.ts'
 import type { Platform } from './types.ts'
 import { createWinPlatform } from './windows.ts'
-import { nativeProcessApiLoader } from './windows-jobs.ts'
 
 export function pickPlatform(system: NodeJS.Platform): Platform {
-  if (system === 'win32') return createWinPlatform({ native: nativeProcessApiLoader() })
+  if (system === 'win32') return createWinPlatform()
   return createMacPlatform({}, system === 'linux' ? 'linux' : 'darwin')
 }
 

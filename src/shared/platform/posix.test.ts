@@ -39,24 +39,22 @@ describe.runIf(process.platform === 'linux')('real processes', { timeout: PATIEN
   test.each([
     ['a child of its shell', '', {}],
     // With job control setsid leaves its parent, as in every terminal.
-    ['an orphan of a pane', 'set -m; ', { YELTO_PANE_ID: randomUUID() }],
+    ['an orphan of a pane', 'set -m; ', { YELTO_SPAWN_ID: randomUUID() }],
   ])('a tree kill ends a program that went into its own session: %s', async (_, mode, env) => {
-    const [own, foreign, otherPane, otherProfile] = [newSleep(), newSleep(), newSleep(), newSleep()]
+    const [own, foreign, otherPane] = [newSleep(), newSleep(), newSleep()]
     start(foreign)
-    start(otherPane, { YELTO_PANE_ID: randomUUID() })
-    start(otherProfile, { ...env, YELTO_CONTROL_FILE: '/other/control.json' })
+    start(otherPane, { YELTO_SPAWN_ID: randomUUID() })
     const root = start(`${mode}setsid nohup ${own} & sleep 60`, env)
-    await Promise.all([own, foreign, otherPane, otherProfile].map(untilRuns))
+    await Promise.all([own, foreign, otherPane].map(untilRuns))
     await linux.killProcessTrees([root, root, -5])
     await vi.waitFor(async () => expect(await running(own)).toEqual([]), PATIENCE_MS)
     expect(await running(foreign)).toHaveLength(1)
     expect(await running(otherPane)).toHaveLength(1)
-    expect(await running(otherProfile)).toHaveLength(1)
   })
 
   test('a process inside a pane is ended without the rest of the pane', async () => {
     const [inner, beside] = [newSleep(), newSleep()]
-    start(`${beside} & (${inner}; true) & wait`, { YELTO_PANE_ID: randomUUID() })
+    start(`${beside} & (${inner}; true) & wait`, { YELTO_SPAWN_ID: randomUUID() })
     await Promise.all([inner, beside].map(untilRuns))
     await linux.killProcessTree((await running(inner))[0]!)
     await vi.waitFor(async () => expect(await running(inner)).toEqual([]), PATIENCE_MS)

@@ -1,9 +1,10 @@
 import type { PlatformDeps } from './types.ts'
 
-/** Every terminal pane gives its programs this variable with its id … */
-const PANE_VARIABLE = 'YELTO_PANE_ID='
-/** … and this one with a file of its application: a copied profile has panes with the same ids. */
-const APPLICATION_VARIABLE = 'YELTO_CONTROL_FILE='
+/**
+ * Each start of a pane's program has a value of its own in this variable. The pane's id would not do: a late daemon and
+ * the main process may both run the same pane, and a copied profile has panes with the same ids.
+ */
+export const SPAWN_MARK = 'YELTO_SPAWN_ID'
 
 /** `NAME=value` entries that a process was started with, on Linux; empty for processes of other users. */
 export const environmentOf = (deps: PlatformDeps, pid: number): string[] =>
@@ -11,25 +12,21 @@ export const environmentOf = (deps: PlatformDeps, pid: number): string[] =>
 
 /**
  * Finds what a pane's programs started in sessions of their own: such processes have left the tree and the terminal,
- * and only the pane's id in their environment still tells where they came from. Counts only where `root` is the pane's
- * first process; anything deeper, this process included, merely inherited the id.
+ * and only the spawn mark in their environment still tells where they came from. Counts only where `root` is the pane's
+ * first process; anything deeper, this process included, merely inherited the mark.
  */
 export function createStraysLookup(deps: PlatformDeps, parents: ReadonlyMap<number, string>) {
-  const panes = new Map<number, string | undefined>()
-  const readPane = (pid: number) => {
-    const entries = environmentOf(deps, pid)
-    const pane = entries.find((entry) => entry.startsWith(PANE_VARIABLE) && entry !== PANE_VARIABLE)
-    return pane && `${pane} ${entries.find((entry) => entry.startsWith(APPLICATION_VARIABLE))}`
-  }
-  const paneOf = (pid: number) => {
-    if (!panes.has(pid)) panes.set(pid, readPane(pid))
-    return panes.get(pid)
+  const marks = new Map<number, string | undefined>()
+  const readMark = (pid: number) => environmentOf(deps, pid).find((entry) => entry.startsWith(`${SPAWN_MARK}=`))
+  const markOf = (pid: number) => {
+    if (!marks.has(pid)) marks.set(pid, readMark(pid))
+    return marks.get(pid)
   }
   return (root: number): number[] => {
-    const pane = paneOf(root)
-    if (!pane) return []
-    if ([process.pid, Number(parents.get(root))].some((pid) => paneOf(pid) === pane)) return []
-    return [...parents.keys()].filter((pid) => paneOf(pid) === pane)
+    const mark = markOf(root)
+    if (!mark) return []
+    if ([process.pid, Number(parents.get(root))].some((pid) => markOf(pid) === mark)) return []
+    return [...parents.keys()].filter((pid) => markOf(pid) === mark)
   }
 }
 

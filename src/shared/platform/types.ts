@@ -18,22 +18,6 @@ export interface PlatformDeps {
   existsSync(path: string): boolean
   readTextSync(path: string): string | null
   kill(pid: number, signal: NodeJS.Signals): void
-  /** Windows only */
-  native(): NativeProcessApi | null
-}
-
-/** An open job object of Windows: a container that also takes in what its processes start later. */
-export type JobHandle = unknown
-
-export interface NativeProcessApi {
-  /** a false value when no job could be made */
-  jobCreate(): JobHandle
-  jobAssign(job: JobHandle, pid: number): boolean
-  jobTerminate(job: JobHandle): void
-  jobClose(job: JobHandle): void
-  jobActive(job: JobHandle): number
-  paneHasJob(pid: number): boolean
-  killTree(pid: number): void
 }
 
 export interface ShellLaunch {
@@ -95,13 +79,8 @@ export interface Platform {
   findExecutable(name: string, env: Environment): string | null
   killProcessTree(pid: number): Promise<void>
   killProcessTrees(pids: readonly number[]): Promise<void>
-  /** Call right after a child has started; false when the system has no containers. */
-  contain(pid: number): boolean
-  killContained(): void
-  /** Kills every process whose environment carries `NAME=value`; answers how many. Windows has containers instead. */
+  /** Kills every process whose environment carries `NAME=value`; answers how many. Absent on Windows. */
   killMarked?(marker: string): Promise<number>
-  /** The pane's tree ends with its pseudo-terminal, so it needs no tree kill. */
-  ptyContained(pid: number): boolean
   processCommandLine(pid: number): Promise<string>
   processTable(): Promise<ProcessRow[] | null>
   /** Each is tested against one line of screen text. */

@@ -1,10 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { decodeOutput } from './deps.ts'
 import { pickEnv } from './environment.ts'
-import type { NativeProcessApi, PlatformDeps } from './types.ts'
+import type { PlatformDeps } from './types.ts'
 import { createWinPlatform, parseWindowsProcesses, registryFolders, uniqDirs } from './windows.ts'
 import { quoteCmdArg } from './windows-command.ts'
-import { nativeProcessApiLoader } from './windows-jobs.ts'
 import { resolveShim } from './windows-shim.ts'
 
 const HOME = 'C:\\Users\\me'
@@ -127,68 +126,13 @@ test('the real program behind a launcher script', () => {
   })
 })
 
-function fakeNative() {
-  const open = new Map<number, number>()
-  const log: string[] = []
-  let jobs = 0
-  const api: NativeProcessApi = {
-    jobCreate: () => ++jobs,
-    jobAssign: (job, pid) => pid !== 13 && Boolean(open.set(job as number, 1)),
-    jobTerminate: (job) => void log.push(`end ${job}`),
-    jobClose: (job) => void open.delete(job as number),
-    jobActive: (job) => open.get(job as number) ?? 0,
-    paneHasJob: (pid) => pid === 5,
-    killTree: (pid) => {
-      if (pid === 66) throw new Error('denied')
-      log.push(`tree ${pid}`)
-    },
-  }
-  return { api, open, log }
-}
-
-test('children live in job objects until they are killed or found empty', async () => {
-  vi.useFakeTimers()
-  try {
-    const { api, open, log } = fakeNative()
-    const run = vi.fn(async () => '')
-    const layer = windows([], { run, native: () => api })
-    expect([7, 7, 8, 9, 13, 0].map(layer.contain)).toEqual([true, true, true, true, false, false])
-    open.set(4, 0)
-    vi.advanceTimersByTime(60_000)
-    expect([...open.keys()]).toEqual([1, 2, 3])
-    await layer.killProcessTrees([8, 8, 99, 66])
-    expect(log).toEqual(['end 3', 'tree 99'])
-    expect(run.mock.calls).toEqual([['taskkill', ['/PID', '66', '/T', '/F'], { timeoutMs: 5000 }]])
-    layer.killContained()
-    expect(log.slice(2)).toEqual(['end 2', 'end 1'])
-    expect(open.size).toBe(0)
-    expect(vi.getTimerCount()).toBe(0)
-    expect([layer.ptyContained(5), layer.ptyContained(6)]).toEqual([true, false])
-  } finally {
-    vi.useRealTimers()
-  }
-})
-
-test('without job objects one taskkill ends all trees', async () => {
+test('one taskkill ends all trees', async () => {
   const run = vi.fn(async () => '')
-  const layer = windows([], { run, native: () => null })
-  expect(layer.contain(7)).toBe(false)
+  const layer = windows([], { run })
   await layer.killProcessTrees([1, 2, 3])
   expect(run.mock.calls).toEqual([
     ['taskkill', ['/PID', '1', '/PID', '2', '/PID', '3', '/T', '/F'], { timeoutMs: 5000 }],
   ])
-})
-
-test('only our own build of the native module is used, and a missing one is told once', () => {
-  const error = vi.spyOn(console, 'error').mockReturnValue()
-  const { api } = fakeNative()
-  expect(nativeProcessApiLoader(() => ({ ...api, yeltoJobs: 1 }))()).toMatchObject({ yeltoJobs: 1 })
-  const load = vi.fn(() => api)
-  const loader = nativeProcessApiLoader(load)
-  expect([loader(), loader()]).toEqual([null, null])
-  expect(load).toHaveBeenCalledTimes(1)
-  expect(error).toHaveBeenCalledTimes(1)
-  error.mockRestore()
 })
 
 test('process rows, and Cyrillic names in the code page of the console', () => {

@@ -7,7 +7,6 @@ import { WINDOWS_PROMPTS } from './prompt-patterns.ts'
 import type { Environment, Platform, PlatformDeps, ProcessRow } from './types.ts'
 import { nameLooksLikeVpn } from './vpn-names.ts'
 import { windowsSpawnPlan } from './windows-command.ts'
-import { createJobContainers } from './windows-jobs.ts'
 import { resolveShim } from './windows-shim.ts'
 
 const TASKKILL_MS = 5000
@@ -63,7 +62,6 @@ export function parseWindowsProcesses(output: string): ProcessRow[] {
 export function createWinPlatform(overrides: Partial<PlatformDeps> = {}): Platform {
   const deps = { ...defaultDeps, ...overrides }
   const { env, run } = deps
-  const containers = createJobContainers(deps.native)
   let registryPath: { folders: string[]; readAt: number } | undefined
 
   const powershell = (command: string, timeoutMs: number) =>
@@ -95,9 +93,9 @@ export function createWinPlatform(overrides: Partial<PlatformDeps> = {}): Platfo
   }
 
   async function killProcessTrees(pids: readonly number[]) {
-    const left = [...new Set(pids)].filter((pid) => isPid(pid) && !containers.kill(pid))
-    if (left.length === 0) return
-    const targets = left.flatMap((pid) => ['/PID', String(pid)])
+    const roots = [...new Set(pids)].filter(isPid)
+    if (roots.length === 0) return
+    const targets = roots.flatMap((pid) => ['/PID', String(pid)])
     await run('taskkill', [...targets, '/T', '/F'], { timeoutMs: TASKKILL_MS })
   }
 
@@ -149,9 +147,6 @@ export function createWinPlatform(overrides: Partial<PlatformDeps> = {}): Platfo
 
     killProcessTree: (pid) => killProcessTrees([pid]),
     killProcessTrees,
-    contain: containers.contain,
-    killContained: containers.killAll,
-    ptyContained: containers.paneContained,
 
     async processCommandLine(pid) {
       if (!isPid(pid)) return ''

@@ -1,21 +1,7 @@
-export { asSessionBridge, type SessionBridgeSettings } from './session-bridge.ts'
-export {
-  type AppSettings,
-  asEffort,
-  defaults,
-  EFFORT_VALUES,
-  type Effort,
-  normalizeSettings,
-  SETTINGS_KEYS,
-  sessionBridgeOf,
-} from './settings.ts'
+export type * from './change.ts'
+export type * from './claude-config.ts'
+export { asSessionBridge } from './session-bridge.ts'
+export { type AppSettings, defaults, normalizeSettings, SETTINGS_KEYS, sessionBridgeOf } from './settings.ts'
 export { CUSTOM_SOUND, SOUND_OFF } from './sound-choice.ts'
-export { asCountMap, asHotkeyMap, asKeyList, asString, clampInt, clampNum } from './values.ts'
-export {
-  cleanVoiceText,
-  escapeRegExp,
-  normalizeVoiceTerms,
-  scopedVoiceTerms,
-  type VoiceTerm,
-  voiceTermKey,
-} from './voice-terms.ts'
+export { clampInt } from './values.ts'
+export { escapeRegExp, normalizeVoiceTerms, scopedVoiceTerms, voiceTermKey } from './voice-terms.ts'

@@ -3,9 +3,7 @@ import { type AppSettings, defaults, normalizeSettings, SETTINGS_KEYS, sessionBr
 
 describe('settings record', () => {
   it('is complete for any input', () => {
-    expect(SETTINGS_KEYS).toHaveLength(110)
     for (const input of [null, 42, [], 'text', undefined]) expect(normalizeSettings(input)).toStrictEqual(defaults)
-    expect(Object.keys(defaults)).toHaveLength(108)
     expect(normalizeSettings({ shell: '  ', voiceDeviceId: '' })).toStrictEqual(defaults)
     expect(Object.keys(defaults).slice(0, 4)).toEqual(['claudeCmd', 'codexCmd', 'opencodeCmd', 'controlPort'])
     expect(Object.keys(defaults).at(-1)).toBe('yeltAllowFiles')

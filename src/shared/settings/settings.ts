@@ -8,8 +8,8 @@ type RawSettings = Record<string, unknown>
 const EFFORTS = ['low', 'medium', 'high', 'xhigh', 'max'] as const
 export type Effort = (typeof EFFORTS)[number]
 /** What an agent program may be started with; the empty text lets the program choose. */
-export const EFFORT_VALUES: readonly (Effort | '')[] = ['', ...EFFORTS]
-export const asEffort = (value: unknown): Effort | '' => asChoice(value, EFFORT_VALUES, '')
+const EFFORT_VALUES: readonly (Effort | '')[] = ['', ...EFFORTS]
+const asEffort = (value: unknown): Effort | '' => asChoice(value, EFFORT_VALUES, '')
 
 const flag = (fallback: boolean) => (value: unknown) => asFlag(value, fallback)
 const whole = (min: number, max: number, fallback: number) => (value: unknown) => clampInt(value, min, max, fallback)
@@ -25,7 +25,8 @@ const choice =
 const isText = (value: unknown): value is string => typeof value === 'string'
 
 // A page has no `process`, and Node 20 has no `navigator`.
-const onMac = typeof navigator === 'undefined' ? process.platform === 'darwin' : /mac/i.test(navigator.platform)
+const host: { process?: { platform: string }; navigator?: { platform: string } } = globalThis
+const onMac = /darwin|mac/i.test((host.process ?? host.navigator)?.platform ?? '')
 const SHOT_HOTKEY = onMac ? 'Alt+Shift+4' : 'CommandOrControl+Shift+4'
 
 const SEARCH_PAGE = 'https://duckduckgo.com/'

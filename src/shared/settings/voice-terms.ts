@@ -35,7 +35,7 @@ const DEFAULT_VOICE_TERMS: readonly VoiceTerm[] = [
 ]
 
 /** Control characters become spaces, white space runs join: what is left fits a recogniser's hint. */
-export function cleanVoiceText(value: unknown): string {
+function cleanVoiceText(value: unknown): string {
   if (typeof value !== 'string') return ''
   return value
     .replace(/[\u0000-\u001f\u007f-\u009f]/g, ' ')

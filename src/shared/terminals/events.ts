@@ -6,10 +6,16 @@ export interface PtyDataEvent {
   seq?: number
 }
 
-export interface PtyExitEvent {
-  paneId: string
-  /** 1 for a spawn that failed or was refused */
+/** How a pane's program ended. */
+export interface ProgramEnd {
+  /** 1 for a spawn that failed or was refused; after a signal 128 plus its number, as in a shell */
   exitCode: number
+  /** the signal that ended it, such as "SIGKILL" */
+  signal?: string
+}
+
+export interface PtyExitEvent extends ProgramEnd {
+  paneId: string
   /** The process was lost with the terminal daemon. */
   interrupted?: true
 }

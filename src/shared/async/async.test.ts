@@ -1,0 +1,51 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { withDeadline } from './deadline.ts'
+import { serialQueue, serialQueues } from './serial-queue.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const after = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms, 'done'))
+const fail = () => Promise.reject(new Error('failed'))
+
+test('a job waits for the slow one before it, and a failure stops no later job', async () => {
+  const queue = serialQueue()
+  const order: string[] = []
+  void queue.run(() => after(50).then(() => order.push('slow')))
+  const failed = queue.run(fail)
+  const told = Promise.allSettled([failed, queue.outcome(), queue.settled()])
+  void queue.run(() => order.push('quick'))
+  await vi.runAllTimersAsync()
+  expect(order).toEqual(['slow', 'quick'])
+  expect((await told).map(({ status }) => status)).toEqual(['rejected', 'rejected', 'fulfilled'])
+  await expect(queue.outcome()).resolves.toBeUndefined()
+})
+
+test('a job waits only for those of its own key, also when the first of them has ended', async () => {
+  const queues = serialQueues()
+  const order: string[] = []
+  await Promise.allSettled([
+    queues.run('a', fail),
+    queues.run('a', () => after(50).then(() => order.push('slow a'))),
+    after(10).then(() => queues.run('a', () => order.push('a'))),
+    after(20).then(() => queues.run('b', () => order.push('b'))),
+    vi.runAllTimersAsync(),
+  ])
+  expect(order).toEqual(['b', 'slow a', 'a'])
+})
+
+test.each([
+  ['work in time', () => after(99), 100, 'done'],
+  ['late work', () => after(101), 100, 'late'],
+  ['work that fails too late', () => after(101).then(fail), 100, 'late'],
+  ['work without a limit', () => after(10_000), Number.POSITIVE_INFINITY, 'done'],
+])('%s', async (_name, work, ms, outcome) => {
+  const result = withDeadline(work(), ms, () => 'late')
+  await vi.runAllTimersAsync()
+  expect(await result).toBe(outcome)
+})
+
+test('work that ends in time leaves no timer', async () => {
+  await expect(withDeadline(fail(), 100, () => 'late')).rejects.toThrow('failed')
+  expect(vi.getTimerCount()).toBe(0)
+})

@@ -1,0 +1,2 @@
+export type * from './achievements.ts'
+export type * from './requests.ts'

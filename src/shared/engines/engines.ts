@@ -1,0 +1,25 @@
+export interface ProgramCheck {
+  name: string
+  label: string
+  found: boolean
+  required: boolean
+  version?: string
+  hint?: string
+}
+
+/** An agent program as it was looked for on this computer. */
+export interface DetectedEngine {
+  id: string
+  label: string
+  /** One or two characters in the place of a picture. */
+  mark: string
+  bin: string
+  checkedAt: number
+  /** What a pane runs; absent for programs with a kind of pane of their own. */
+  command?: string
+  found: boolean
+  path?: string
+  version?: string
+  /** How to install it, or what is wrong with it. */
+  hint?: string
+}

@@ -1,0 +1,2 @@
+export * from './forms.ts'
+export type * from './result.ts'

@@ -1,0 +1,33 @@
+import type { HarnessId } from './caps.ts'
+
+export type AgentStatus = 'working' | 'waiting' | 'idle'
+
+/** A finished answer. */
+export interface AgentCompletion {
+  /** names the answer within its pane and program */
+  id: string
+  text: string
+  agent: AgentProvider
+  /** read from the screen when it fell quiet */
+  heuristic?: true
+}
+
+export type AgentProvider = Extract<HarnessId, 'claude' | 'codex' | 'opencode' | 'generic'>
+
+/** The one status of a pane, and what set it. */
+export interface AgentStatusEvent {
+  paneId: string
+  status: AgentStatus
+  event: string
+  ts: number
+  /** why the pane waits for the human after a failed turn */
+  error?: string
+  completion?: AgentCompletion
+}
+
+/** An agent asks the human a question with choices. */
+export interface AgentQuestion {
+  paneId: string
+  id: string
+  text: string
+}

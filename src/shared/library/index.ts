@@ -1,0 +1,2 @@
+export type * from './extensions.ts'
+export type * from './prompts.ts'

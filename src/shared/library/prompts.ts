@@ -1,0 +1,6 @@
+export interface SavedPrompt {
+  id: string
+  title: string
+  body: string
+  tags?: readonly string[]
+}

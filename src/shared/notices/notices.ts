@@ -1,0 +1,25 @@
+/** One card of the notice window. */
+export interface FinishNotice {
+  id: string
+  /** The pane that the card leads to; empty for a notice of no pane. */
+  paneId: string
+  title: string
+  workspace: string
+  text: string
+  /** "idle": a finished turn, which can be answered; "exit": a process that ended. */
+  reason: 'idle' | 'exit' | 'waiting' | 'permission' | 'question' | 'error' | 'done'
+  /** Stays until the user does something about it. */
+  sticky: boolean
+  /** Milliseconds; its time to be seen counts from here. */
+  ts: number
+  /** Shown whatever the user does, also in do-not-disturb. */
+  force?: boolean
+}
+
+/** What a clicked notice of a chat leads to. */
+export interface NoticeTarget {
+  kind: 'chat'
+  id: string
+  agentId?: string
+  workspaceId?: string
+}

@@ -1,0 +1,48 @@
+export interface ProfileView {
+  id: string
+  name: string
+  emoji: string
+  createdAt: number
+  usedAt?: number
+  builtin?: true
+  root: string
+  /** Ids of the categories that a copy from this profile would find something in. */
+  hasData: string[]
+  running: boolean
+}
+
+export interface ProfilesSnapshot {
+  /** The profile of this window. */
+  active: string
+  /** The profile of a start without one. */
+  startup: string
+  profiles: ProfileView[]
+  categories: { id: string; label: string; hint: string; sensitive: boolean }[]
+}
+
+/** Categories by their labels. */
+export interface ProfileCopy {
+  copied: string[]
+  empty: string[]
+  errors: string[]
+}
+
+export interface NewProfile {
+  name: string
+  emoji: string
+  /** The profile from which the categories are copied. */
+  copyFrom?: string
+  categories?: string[]
+}
+
+export interface ProfileRename {
+  id: string
+  name: string
+  emoji?: string
+}
+
+export interface ProfileCopyOrder {
+  from: string
+  to: string
+  categories: string[]
+}

@@ -1,0 +1,2 @@
+export type * from './updates.ts'
+export type * from './windows.ts'

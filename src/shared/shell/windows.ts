@@ -1,0 +1,26 @@
+/** How much smaller than its reference size a window shows its page. */
+export interface PageScale {
+  on: boolean
+  scale: number
+  /** Device pixels for each of the display's own. */
+  dsf: number
+}
+
+/** Colours of a window's background and of its title bar's buttons, as "#rrggbb". */
+export interface ChromeColors {
+  color: string
+  symbolColor: string
+}
+
+/** The time during which the user was not at the application. */
+export interface Absence {
+  since: number
+  awayMs: number
+}
+
+/** A command of the control service that the main window's page carries out. */
+export interface ControlInvoke {
+  id: string
+  cmd: string
+  payload: unknown
+}
