@@ -150,11 +150,11 @@ export class TerminalDaemon {
     try {
       session = new DaemonSession(spec, {
         send: (data) => this.broadcast(profile, { ev: 'data', paneId, data }),
-        exit: (exitCode) => {
+        exit: (end) => {
           this.sessions.delete(key)
           this.active()
-          this.broadcast(profile, { ev: 'exit', paneId, exitCode })
-          this.host.log(`exit pane=${paneId} code=${exitCode}`)
+          this.broadcast(profile, { ev: 'exit', paneId, ...end })
+          this.host.log(`exit pane=${paneId} code=${end.exitCode}`)
         },
       })
     } catch (error) {

@@ -1,7 +1,7 @@
 import { OutputBatch } from './batch.ts'
 
 /** One message to the pages per display frame is plenty, and a busy pane stays cheap. */
-export const BATCH_MS = 8
+const BATCH_MS = 8
 
 /** Characters in flight above which the source is paused, and below which it goes on. */
 export const FLOW_HIGH = 524288
@@ -11,7 +11,7 @@ export const FLOW_LOW = 131072
 export const FLOW_FAILSAFE_MS = 5000
 
 /** Counts the characters sent to the pages and those that they have drawn. */
-export class FlowGate {
+class FlowGate {
   sent = 0
   acked = 0
 

@@ -1,3 +1,4 @@
+import { settledWithin } from '#shared/async'
 import { platform } from '#shared/platform'
 import type { PtyProcess } from './spec.ts'
 
@@ -19,17 +20,7 @@ export async function killPtyTrees(processes: readonly PtyProcess[], deadlineMs 
   for (const process of trees) close(process)
 }
 
-/** Waits until the work has settled, whatever came of it, or the time is up. */
-export async function settledWithin(work: Promise<unknown>, ms: number): Promise<void> {
-  let timer: NodeJS.Timeout | undefined
-  const timeUp = new Promise((resolve) => {
-    timer = setTimeout(resolve, ms)
-  })
-  await Promise.race([work.catch(() => undefined), timeUp])
-  clearTimeout(timer)
-}
-
-const needsTreeKill = ({ pid }: PtyProcess): boolean => pid > 0 && !platform.ptyContained(pid)
+const needsTreeKill = ({ pid }: PtyProcess): boolean => pid > 0
 
 function close(process: PtyProcess): void {
   try {

@@ -1,11 +1,11 @@
 /** How often a new shell is asked whether it has printed its prompt. */
-export const LAUNCH_POLL_MS = 100
+const LAUNCH_POLL_MS = 100
 
 /** From the first output to the command: the shell is still setting up its line editor. */
-export const LAUNCH_SETTLE_MS = 150
+const LAUNCH_SETTLE_MS = 150
 
 /** A shell that prints nothing gets its command all the same. */
-export const LAUNCH_DEADLINE_MS = 3000
+const LAUNCH_DEADLINE_MS = 3000
 
 /** Types a pane's launch command once its shell is ready; the answer cancels it. */
 export function scheduleLaunch(command: string, shell: { hasOutput(): boolean; write(data: string): void }) {

@@ -1,5 +1,6 @@
+import { existsSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { PaneProgram } from './pane-program.ts'
 import type { PtySpawnSpec } from './spec.ts'
 
@@ -18,7 +19,7 @@ const spec = (command: string): PtySpawnSpec => ({
   missingDirNote: null,
 })
 
-/** Everything that a program printed, and its exit code as the last entry. */
+/** Everything that a program printed, and how it ended as the last entry. */
 function run(command: string, onOutput?: (program: PaneProgram) => void): Promise<(string | number)[]> {
   return new Promise((resolve) => {
     const seen: (string | number)[] = []
@@ -27,7 +28,7 @@ function run(command: string, onOutput?: (program: PaneProgram) => void): Promis
         seen.push(data)
         onOutput?.(program)
       },
-      exit: (code) => resolve([...seen, code]),
+      exit: ({ exitCode, signal }) => resolve([...seen, signal ? `${signal} ${exitCode}` : exitCode]),
     })
   })
 }
@@ -56,6 +57,30 @@ it('ends a terminal that a background program keeps open', async () => {
   expect([printed, seen.at(-1)]).toEqual([expect.stringMatching(/^\d+\r\n$/), 0])
   expect(() => process.kill(Number(printed), 'SIGKILL')).not.toThrow()
 })
+
+it('tells which signal ended a program', async () => {
+  expect(await run('kill -9 $$')).toEqual(['SIGKILL 137'])
+})
+
+it.runIf(process.platform === 'linux')(
+  'kills the strays of a program, and spares another start of the same pane',
+  async () => {
+    const start = () =>
+      new Promise<{ program: PaneProgram; stray: number }>((resolve) => {
+        const base = spec(`(setsid sh -c 'echo $$; exec sleep 100' &); exec sleep 100`)
+        const program = new PaneProgram(
+          { ...base, env: { ...base.env, YELTO_PANE_ID: 't1', YELTO_CONTROL_FILE: '/control.json' } },
+          { output: (data) => resolve({ program, stray: Number(data) }), exit() {} },
+        )
+      })
+    const runs = (pid: number) => existsSync(`/proc/${pid}/cwd`)
+    const [old, fresh] = await Promise.all([start(), start()])
+    onTestFinished(() => fresh.program.kill())
+    await old.program.kill()
+    await vi.waitUntil(() => !runs(old.stray))
+    expect([fresh.program.process.pid, fresh.stray].map(runs)).toEqual([true, true])
+  },
+)
 
 it('types a long text whole into a program that reads late', async () => {
   const text = 'слово '.repeat(5000)

@@ -1,3 +1,4 @@
+import type { ProgramEnd } from '#shared/terminals'
 import { conptyHandshake } from './conpty-handshake.ts'
 import { killPtyTree } from './kill.ts'
 import { scheduleLaunch } from './launch.ts'
@@ -9,7 +10,7 @@ import type { PtyProcess, PtySpawnSpec } from './spec.ts'
 export interface ProgramEvents {
   output(data: string): void
   /** Told once, after the last output and after a kill is complete. */
-  exit(exitCode: number): void
+  exit(end: ProgramEnd): void
   /** A piece arrived, before anything is taken out of it. */
   raw?(): void
   /** The pseudo-console's start-up query was answered. */
@@ -39,10 +40,10 @@ export class PaneProgram {
       const data = filter ? filter(piece) : piece
       if (data) this.print(data)
     })
-    this.process.onExit(async (exitCode) => {
+    this.process.onExit(async (end) => {
       await this.stopping
       this.cancelTyping()
-      events.exit(exitCode)
+      events.exit(end)
     })
   }
 

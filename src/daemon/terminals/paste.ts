@@ -7,10 +7,10 @@ const MAX_TYPED = 200
 /** Agent programs swallow an Enter that comes together with a paste. */
 const PASTE_ENTER_DELAY_MS = 120
 
-export const needsPasteFrame = (text: string): boolean => text.length > MAX_TYPED || /[\r\n]/.test(text)
+const needsPasteFrame = (text: string): boolean => text.length > MAX_TYPED || /[\r\n]/.test(text)
 
 /** Frames a text as one paste. Outside text must not end the paste early: what follows would be run. */
-export function wrapBracketedPaste(text: string): string {
+function wrapBracketedPaste(text: string): string {
   let body = text
   // taking a marker out can join its neighbours to a new one
   while (body.includes(PASTE_END)) body = body.replaceAll(PASTE_END, '')

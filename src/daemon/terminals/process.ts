@@ -1,9 +1,12 @@
+import { randomUUID } from 'node:crypto'
 import { accessSync, constants, statSync } from 'node:fs'
+import { constants as system } from 'node:os'
 import { delimiter, resolve } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
 import type { ReadStream } from 'node:tty'
 import { type IPty, spawn } from 'node-pty'
-import { platform } from '#shared/platform'
+import { platform, SPAWN_MARK } from '#shared/platform'
+import type { ProgramEnd } from '#shared/terminals'
 import { withClosedDescriptors } from './closed-descriptors.ts'
 import type { PtyProcess, PtySpawnSpec } from './spec.ts'
 import { readToTheEnd, TerminalInput } from './unix-terminal.ts'
@@ -33,7 +36,7 @@ const spawnRaw = ({ file, args, cols, rows, cwd, env }: PtySpawnSpec, useConptyD
 
 function spawnOnUnix(spec: PtySpawnSpec): PtyProcess {
   checkStart(spec)
-  const pty = spawnRaw(withClosedDescriptors(spec))
+  const pty = spawnRaw(withClosedDescriptors({ ...spec, env: { ...spec.env, [SPAWN_MARK]: randomUUID() } }))
   const input = new TerminalInput(pty.fd)
   const utf8 = new StringDecoder()
   let ended = false
@@ -55,8 +58,14 @@ function spawnOnUnix(spec: PtySpawnSpec): PtyProcess {
       if (!ended) pty.kill()
     },
     onData: (handler) => void pty.onData((bytes) => handler(utf8.write(Buffer.from(bytes, 'latin1')))),
-    onExit: (handler) => void pty.onExit(({ exitCode }) => handler(exitCode)),
+    onExit: (handler) => void pty.onExit(({ exitCode, signal }) => handler(signal ? endBy(signal) : { exitCode })),
   }
+}
+
+/** The package reports the code 0 beside the number of the signal. */
+function endBy(signal: number): ProgramEnd {
+  const [name] = Object.entries(system.signals).find(([, number]) => number === signal) ?? [String(signal)]
+  return { exitCode: 128 + signal, signal: name }
 }
 
 function spawnOnWindows(spec: PtySpawnSpec): PtyProcess {
@@ -85,7 +94,7 @@ function spawnOnWindows(spec: PtySpawnSpec): PtyProcess {
       releaseReader()
     },
     onData: (handler) => void handle.onData(handler),
-    onExit: (handler) => void handle.onExit(({ exitCode }) => handler(exitCode)),
+    onExit: (handler) => void handle.onExit(({ exitCode }) => handler({ exitCode })),
   }
   if (ownLibrary) conptyDllProcesses.add(process)
   return process

@@ -1,3 +1,4 @@
+import type { ProgramEnd } from '#shared/terminals'
 import type { PtySpawnSpec } from './spec.ts'
 
 // The wire between the terminal daemon and the application processes: one JSON object a line.
@@ -67,5 +68,5 @@ export interface DaemonReply {
 
 export type DaemonEvent =
   | { ev: 'data'; paneId: string; data: string }
-  | { ev: 'exit'; paneId: string; exitCode: number }
+  | ({ ev: 'exit'; paneId: string } & ProgramEnd)
   | { ev: 'spawnError'; paneId: string; message: string }

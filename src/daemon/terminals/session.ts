@@ -1,3 +1,4 @@
+import type { ProgramEnd } from '#shared/terminals'
 import { OutputBatch } from './batch.ts'
 import { FLOW_FAILSAFE_MS } from './flow.ts'
 import { PaneProgram } from './pane-program.ts'
@@ -12,7 +13,7 @@ const BATCH_MS = 2
 export interface SessionEvents {
   /** A batch of output; false when some client did not take it at once. */
   send(data: string): boolean
-  exit(exitCode: number): void
+  exit(end: ProgramEnd): void
 }
 
 /** One pane's program in the daemon. */
@@ -45,10 +46,10 @@ export class DaemonSession {
         this.sizes.advance(data.length)
         this.batch.push(data)
       },
-      exit: (exitCode) => {
+      exit: (end) => {
         this.batch.flush()
         clearTimeout(this.socketHold)
-        events.exit(exitCode)
+        events.exit(end)
       },
     })
   }

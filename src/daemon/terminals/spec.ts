@@ -1,3 +1,5 @@
+import type { ProgramEnd } from '#shared/terminals'
+
 /** What a pane's process is started with; travels whole to the daemon. */
 export interface PtySpawnSpec {
   paneId: string
@@ -32,5 +34,5 @@ export interface PtyProcess {
   kill(): void
   onData(handler: (data: string) => void): void
   /** Told once, after the last output. */
-  onExit(handler: (exitCode: number) => void): void
+  onExit(handler: (end: ProgramEnd) => void): void
 }

@@ -11,7 +11,7 @@ import {
 } from 'node:fs'
 import { createServer, type Server } from 'node:net'
 import { dirname } from 'node:path'
-import { renameWithRetry, withFileLock } from '#shared/platform'
+import { PRIVATE_FILE, PRIVATE_FOLDER, renameWithRetry, withFileLock } from '#shared/platform'
 import { TerminalDaemon } from './daemon.ts'
 import { daemonPaths } from './paths.ts'
 import { isServed } from './probe.ts'
@@ -36,7 +36,7 @@ export async function startDaemon(): Promise<void> {
 }
 
 async function start(): Promise<void> {
-  mkdirSync(paths.root, { recursive: true })
+  mkdirSync(paths.root, { recursive: true, mode: PRIVATE_FOLDER })
   rotateLog()
   const token = randomBytes(24).toString('hex')
   const version = process.env.YELTO_PTYD_VERSION || '0.0.0'
@@ -81,7 +81,7 @@ async function claimSocket(): Promise<boolean> {
 
 /** A folder where every user may write: nobody else may have put ours there. */
 function ownFolder(path: string): void {
-  mkdirSync(path, { recursive: true, mode: 0o700 })
+  mkdirSync(path, { recursive: true, mode: PRIVATE_FOLDER })
   const { uid, mode } = lstatSync(path)
   if (uid !== process.getuid?.() || (mode & 0o170077) !== 0o040000) {
     throw new Error(`${path} must be a folder that only its owner may enter`)
@@ -102,12 +102,12 @@ function listen(server: Server): Promise<boolean> {
 async function writeInfo(info: DaemonInfo): Promise<void> {
   const text = JSON.stringify(info, null, 2)
   const draft = `${paths.info}.${process.pid}.tmp`
-  writeFileSync(draft, text, { mode: 0o600 })
+  writeFileSync(draft, text, { mode: PRIVATE_FILE })
   try {
     await renameWithRetry(draft, paths.info)
   } catch {
     rmSync(draft, { force: true })
-    writeFileSync(paths.info, text, { mode: 0o600 })
+    writeFileSync(paths.info, text, { mode: PRIVATE_FILE })
   }
 }
 
@@ -120,7 +120,7 @@ function removeInfo(): void {
 
 function log(line: string): void {
   try {
-    appendFileSync(paths.log, `[${new Date().toISOString()}] ${line}\n`)
+    appendFileSync(paths.log, `[${new Date().toISOString()}] ${line}\n`, { mode: PRIVATE_FILE })
   } catch {} // a full disk must not end the programs of the panes
 }
 

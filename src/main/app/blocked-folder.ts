@@ -1,17 +1,17 @@
 import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { startDesktop } from '#desktop'
 import { createRequestTable } from '#main/shell'
+import { socketTmpdir } from '#shared/platform'
 import { messageOf } from '#shared/unknown'
-import type { ApplicationPlace } from './core.ts'
+import type { ApplicationPlace } from './subsystems.ts'
 
 /** Without a place for its files there is no application; who started it from an icon sees no log. */
 export async function tellOfBlockedFolder({ dist, userData }: ApplicationPlace, error: unknown): Promise<void> {
   const message = 'Не удаётся записать файлы в папку данных'
   const detail = `${userData}\n\nПроверьте место на диске и права доступа, затем запустите YeltoCode снова.`
   console.error(`[startup] ${message} ${userData}:`, messageOf(error))
-  const spare = mkdtempSync(join(tmpdir(), 'yelto-'))
+  const spare = mkdtempSync(join(socketTmpdir(), 'yelto-'))
   try {
     const desktop = await startDesktop({
       userData: spare,

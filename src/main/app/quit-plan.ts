@@ -1,29 +1,40 @@
 import { clearInstanceMark, instancePath } from '#main/platform'
+import type { Life, QuitPhase } from '#main/subsystem'
 import { platform } from '#shared/platform'
-import type { Core } from './core.ts'
-import { QUIT_DEADLINES, type QuitPlan } from './quit.ts'
-import { closePages, hideWindows } from './windows.ts'
+import type { QuitPlan } from './quit.ts'
+import type { Subsystems } from './subsystems.ts'
 
-/** Quitting leaves this much of its time for writing the files that the histories go to. */
-const SAVE_RESERVE_MS = 300
+const log = (step: string, error: unknown) => console.error(`[quit] ${step}:`, error)
 
 /** Everything that happens at the end. */
-export function quitPlan(core: Core): QuitPlan {
-  const { panes, state, life } = core
+export function quitPlan({ all, shell, stored }: Subsystems, life: Life): QuitPlan {
   const asked = Date.now()
+  const stepsOf = (phase: QuitPhase) => all.flatMap(({ quit }) => quit?.[phase] ?? [])
+  const runAtOnce = (phase: 'first' | 'last') => {
+    for (const { name, run } of stepsOf(phase)) {
+      try {
+        run()
+      } catch (error) {
+        log(name, error)
+      }
+    }
+  }
+
+  /** Pages hand over their last changes when they close; then nothing needs the desktop any more. */
+  async function closePages() {
+    await shell.closeWindows()
+    await Promise.all([stored.flush(), shell.placesSaved()])
+    await shell.closeDesktop()
+  }
+
   return {
-    hide: () => hideWindows(core),
-    kills: [
-      { name: 'pty', run: () => panes.backend().shutdown(QUIT_DEADLINES.killMs) },
-      { name: 'notify', run: () => core.shell?.notices.closeNotify() },
-    ],
-    saves: [
-      { name: 'mirror', run: () => panes.terminals.files.saveOnQuit(QUIT_DEADLINES.saveMs - SAVE_RESERVE_MS) },
-      { name: 'state', run: () => state.flush() },
-      { name: 'pages', run: () => closePages(core) },
-    ],
+    hide() {
+      runAtOnce('first')
+      shell.hideWindows()
+    },
+    kills: stepsOf('kills'),
+    saves: [...stepsOf('saves'), { name: 'pages', run: closePages }],
     sweep: [
-      { name: 'contained', run: () => platform.killContained() },
       {
         name: 'markedLeftovers',
         run: () => platform.killMarked?.(`YELTO_CONTROL_FILE=${instancePath('control.json')}`),
@@ -31,14 +42,14 @@ export function quitPlan(core: Core): QuitPlan {
     ],
     finals: [
       { name: 'instanceMark', run: clearInstanceMark },
-      { name: 'controlFile', run: () => panes.control.control.cleanupControlFile() },
-      { name: 'desktop', run: () => core.desktop?.close() },
+      ...stepsOf('finals'),
+      { name: 'desktop', run: shell.closeDesktop },
     ],
     exit(code) {
-      core.updater?.atQuit()
+      runAtOnce('last')
       console.log(`[quit] выход за ${Date.now() - asked} мс`)
       life.leave(code)
     },
-    log: (step, error) => console.error(`[quit] ${step}:`, error),
+    log,
   }
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { QUIT_DEADLINES, type QuitPlan, runQuit } from './quit.ts'
+import { QUIT_DEADLINES } from '#main/subsystem'
+import { type QuitPlan, runQuit } from './quit.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -35,7 +36,7 @@ test('steps that never finish delay the exit only to their deadlines', async () 
   const done = runQuit(full)
   await vi.advanceTimersByTimeAsync(10_000)
   await done
-  expect(log).toEqual(['sweep@1200', 'exit 0@1900'])
+  expect(log).toEqual(['sweep@1200', 'exit 0@3400'])
 })
 
 test('failures are logged under their names and stop nothing', async () => {

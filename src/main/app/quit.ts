@@ -1,9 +1,5 @@
-export const QUIT_DEADLINES = { killMs: 1200, saveMs: 1500, finalMs: 400, hardMs: 4000 }
-
-export interface QuitStep {
-  name: string
-  run(): unknown
-}
+import { QUIT_DEADLINES, type QuitStep } from '#main/subsystem'
+import { settledWithin } from '#shared/async'
 
 export interface QuitPlan {
   /** Hides every window at once: what follows happens out of sight. */
@@ -20,25 +16,15 @@ export interface QuitPlan {
   log?(step: string, error: unknown): void
 }
 
-export interface Timers {
-  set(action: () => void, ms: number): unknown
-  clear(handle: unknown): void
-}
-
-export const realTimers: Timers = {
-  set: (action, ms) => setTimeout(action, ms),
-  clear: (handle) => clearTimeout(handle as NodeJS.Timeout),
-}
-
 /** A deadline only ends the wait: a step that has not finished goes on until the process exits. */
-export async function runQuit(plan: QuitPlan, deadlines = QUIT_DEADLINES, timers = realTimers): Promise<void> {
+export async function runQuit(plan: QuitPlan, deadlines = QUIT_DEADLINES): Promise<void> {
   let exited = false
   const exit = () => {
     if (exited) return
     exited = true
     plan.exit(0)
   }
-  const hard = timers.set(exit, deadlines.hardMs)
+  const hard = setTimeout(exit, deadlines.hardMs)
 
   const run = async ({ name, run: action }: QuitStep) => {
     try {
@@ -47,15 +33,7 @@ export async function runQuit(plan: QuitPlan, deadlines = QUIT_DEADLINES, timers
       plan.log?.(name, error)
     }
   }
-  const within = (work: Promise<unknown>, ms: number) =>
-    new Promise<void>((resolve) => {
-      const timer = timers.set(resolve, ms)
-      void work.then(() => {
-        timers.clear(timer)
-        resolve()
-      })
-    })
-  const runAll = (steps: readonly QuitStep[], ms: number) => within(Promise.all(steps.map(run)), ms)
+  const runAll = (steps: readonly QuitStep[], ms: number) => settledWithin(Promise.all(steps.map(run)), ms)
 
   try {
     plan.hide()
@@ -71,7 +49,7 @@ export async function runQuit(plan: QuitPlan, deadlines = QUIT_DEADLINES, timers
   const finals = async () => {
     for (const step of plan.finals) await run(step)
   }
-  await within(finals(), deadlines.finalMs)
-  timers.clear(hard)
+  await settledWithin(finals(), deadlines.finalMs)
+  clearTimeout(hard)
   exit()
 }

@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { type InstanceLock, takeInstanceLock } from '#desktop'
+import { type InstanceLock, takeInstanceLock, takeTestPort } from '#desktop'
 import { stripNestedSessionMarkers, syncClaudeHooks } from '#main/harness'
 import { activateProfile } from '#main/platform'
+import { isTimingWarning } from '#shared/terminals'
 import { type Application, startApplication } from './application.ts'
 import { tellOfBlockedFolder } from './blocked-folder.ts'
 
@@ -14,8 +15,18 @@ function defaultUserData(): string {
   return join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'YeltoCode')
 }
 
+/** The terminal emulator of the mirrors writes to the console itself; it takes no logger for this warning. */
+function muteTimingWarnings(): void {
+  const { warn } = console
+  console.warn = (...parts) => {
+    if (!isTimingWarning(parts[0])) warn(...parts)
+  }
+}
+
 /** `dist`: the folder of the built programs. */
 export function runMain(dist: string) {
+  takeTestPort()
+  muteTimingWarnings()
   const userData = activateProfile(defaultUserData())
   const markers = stripNestedSessionMarkers(process.env)
   if (markers.length > 0) {

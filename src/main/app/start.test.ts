@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import type { Core } from './core.ts'
-import { runStart, type StartStep } from './start.ts'
-import { startPlan } from './start-plan.ts'
+import type { StartStep } from '#main/subsystem'
+import { runStart } from './start.ts'
 
 async function run(steps: StartStep[]) {
   const failures: string[] = []
@@ -59,13 +58,4 @@ test('steps overlap when neither waits for the other', async () => {
 
 test('a name that no earlier step has is a mistake in the list', async () => {
   await expect(runStart([{ name: 'a', needs: ['b'], run: () => {} }], () => {})).rejects.toThrow('"b"')
-})
-
-test('the window opens whatever fails, but for the desktop and what pages ask for', () => {
-  const plan = startPlan({ crashLog: {} } as Core)
-  const needed = (name: string): string[] => [
-    name,
-    ...(plan.find((step) => step.name === name)?.needs ?? []).flatMap(needed),
-  ]
-  expect(needed('window')).toEqual(['window', 'requests', 'desktop'])
 })

@@ -1,17 +1,8 @@
+import type { StartStep } from '#main/subsystem'
+import { withDeadline } from '#shared/async'
+
 /** A step that hangs must not keep the window from opening; none of ours takes this long on a healthy machine. */
 const STEP_LIMIT_MS = 15_000
-
-export interface StartStep {
-  /** Also the tag of its log lines. */
-  name: string
-  /** Steps that must have succeeded: when one fails, this step is left out. */
-  needs?: readonly string[]
-  /** Steps that must have ended, whichever way. */
-  after?: readonly string[]
-  /** Infinity for a step that waits for the user. */
-  limitMs?: number
-  run(): unknown
-}
 
 export type StepResult = 'done' | 'failed' | 'skipped'
 
@@ -42,19 +33,14 @@ export async function runStart(
       return
     }
     const limit = step.limitMs ?? STEP_LIMIT_MS
-    let timer: NodeJS.Timeout | undefined
     try {
-      const late = new Promise<never>((_, reject) => {
-        // A timer cannot hold an endless time.
-        if (Number.isFinite(limit)) timer = setTimeout(() => reject(new Error(`не готово за ${limit} мс`)), limit)
+      await withDeadline(step.run(), limit, () => {
+        throw new Error(`не готово за ${limit} мс`)
       })
-      await Promise.race([step.run(), late])
       results.set(step.name, 'done')
     } catch (error) {
       results.set(step.name, 'failed')
       failed(step.name, error)
-    } finally {
-      clearTimeout(timer)
     }
   }
 

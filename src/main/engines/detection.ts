@@ -1,5 +1,5 @@
-import type { DetectedEngine } from '#bridge'
 import { globalDir, locate, programVersion } from '#main/platform'
+import type { DetectedEngine } from '#shared/engines'
 import { platform } from '#shared/platform'
 import type { AppSettings } from '#shared/settings'
 import { messageOf } from '#shared/unknown'

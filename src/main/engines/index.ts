@@ -1,1 +1,1 @@
-export { createEngineDetection, type EngineDetection } from './detection.ts'
+export { createEngines } from './subsystem.ts'

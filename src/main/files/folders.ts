@@ -1,17 +1,8 @@
 import type { Dirent } from 'node:fs'
 import { mkdir, readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { FsEntry } from '#shared/files'
 import { assertPlainPath, insideRoot } from './plain-path.ts'
-
-export interface FsEntry {
-  name: string
-  path: string
-  /** A link is never followed. */
-  kind: 'dir' | 'file' | 'symlink'
-  size?: number
-  mtime?: number
-  hidden?: true
-}
 
 /** Nobody opens these from a list of project files. */
 const SKIP_DIRS = new Set(['.git'])

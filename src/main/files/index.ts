@@ -1,1 +1,1 @@
-export { type FsEntry, fsMkdir, fsTree } from './folders.ts'
+export { createFiles } from './subsystem.ts'

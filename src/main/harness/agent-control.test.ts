@@ -1,11 +1,12 @@
 // Prompts on their way into a real terminal, where a stand-in for Claude Code runs under a login shell.
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createTerminals, PtyManager } from '#main/terminals'
-import { normalizeSettings } from '#shared/settings'
+import { type TestTerminals, testSettings } from '#main/terminals/testing'
 import { type AgentHome, createAgentHome } from '../../../tests/agents/home.ts'
-import { type AgentControl, createAgentControl } from './agent-control.ts'
-import { setPaneHarness } from './pane-harness.ts'
-import { createBuildSpawnSpec } from './spawn-spec.ts'
+import type { Harness } from './subsystem.ts'
+import { createTestHarness } from './testing.ts'
+
+// The machine may have no network but its loopback.
+vi.mock('./resume/vendor-online.ts', () => ({ createVendorOnline: () => async () => true }))
 
 // programs start slowly when many tests run at once
 vi.setConfig({ testTimeout: 60_000 })
@@ -14,19 +15,18 @@ vi.setConfig({ testTimeout: 60_000 })
 const PANE = `controlled-${process.pid}`
 
 let agents: AgentHome
-let backend: PtyManager
-let control: AgentControl
+let terminals: TestTerminals
+let harness: Harness
 let screen: () => string
 /** when a text or an Enter was last written; the program may read either late */
 const written = { text: 0, enter: 0 }
-const notes: string[] = []
 
 const settled = <T>(read: () => T) => vi.waitFor(read, { timeout: 15_000, interval: 50 })
 function sendText(paneId: string, text: string, enter: boolean) {
   written[enter ? 'enter' : 'text'] = Date.now()
-  return backend.sendText(paneId, text, enter)
+  return terminals.sendText(paneId, text, enter)
 }
-const submit = (text: string) => control.prompts.submitPrompt(PANE, text, sendText, { guardInput: true })
+const submit = (text: string) => harness.prompts.submitPrompt(PANE, text, sendText)
 const claude = () => settled(() => agents.runs('claude')[0] ?? expect.fail('claude has not started'))
 const typed = async () => (await claude()).input()
 
@@ -34,31 +34,16 @@ beforeEach(async () => {
   agents = createAgentHome()
   for (const [name, value] of Object.entries(agents.env)) vi.stubEnv(name, value)
   for (const name of ['YELTO_DATA_DIR', 'CODEX_HOME', 'CLAUDE_CONFIG_DIR', 'CLAUDECODE']) vi.stubEnv(name, undefined)
-  const settings = normalizeSettings({ shell: '/bin/bash' })
-  const terminals = createTerminals({ pages: { broadcast() {} }, backend: () => backend })
+  ;({ terminals, harness } = createTestHarness(testSettings({ shell: '/bin/bash' })))
+  terminals.stages.push(harness.stages.attach)
   screen = () => terminals.mirror.screen(PANE)
-  backend = new PtyManager({
-    emit: terminals.emitPty,
-    getSettings: () => settings,
-    buildSpawnSpec: createBuildSpawnSpec(),
-  })
-  control = createAgentControl({
-    backend: () => backend,
-    rows: (paneId) => (terminals.mirror.has(paneId) ? terminals.mirror.screen(paneId).split('\n') : undefined),
-    settings: () => settings,
-    notePane: (_paneId, text) => notes.push(text),
-    linkedProvider: () => undefined,
-    online: async () => true,
-    onRouter: () => false,
-    broadcast() {},
-  })
-  const pane = { paneId: PANE, workspaceId: 'w1', cwd: agents.project, agent: 'claude' }
-  setPaneHarness(PANE, pane)
-  terminals.mirror.resize(PANE, 80, 24)
-  backend.spawn(pane, { env: {}, settingsEnv: {}, extensionConfigOverrides: [] })
+  terminals.requests['pty:spawn']({ paneId: PANE, workspaceId: 'w1', cwd: agents.project, agent: 'claude' })
+  await settled(() => expect(terminals.has(PANE)).toBe(true))
 })
 afterEach(async () => {
-  await backend.shutdown()
+  await terminals.shutdown()
+  // The next pane has the same id.
+  await settled(() => expect(terminals.has(PANE)).toBe(false))
   vi.unstubAllEnvs()
   agents.remove()
 })
@@ -73,28 +58,30 @@ test('a prompt of five lines comes as one paste, and one Enter later', async () 
 })
 
 test('a draft of the human stays as it is', async () => {
-  await control.prompts.waitForReady(PANE)
-  backend.write(PANE, 'мой чер')
+  await harness.prompts.waitForReady(PANE)
+  terminals.requests['pty:input']({ paneId: PANE, data: 'мой чер', binary: false })
   await settled(() => expect(screen()).toContain('❯ мой чер'))
   expect(await submit('задача')).toBe(false)
-  expect(control.prompts.takeSubmitRefusal(PANE)).toMatch(/^в строке ввода терминала текст человека/)
+  expect(harness.prompts.takeSubmitRefusal(PANE)).toMatch(/^в строке ввода терминала текст человека/)
   expect((await typed()).map(({ data }) => data).join('')).toBe('мой чер')
 })
 
 test('after the agent has ended its shell gets no prompt to run', async () => {
   expect(await submit('выйди 0')).toBe(true)
-  await settled(() => expect(backend.getBuffer(PANE)).toMatch(/\$ $/))
-  const before = backend.getBuffer(PANE)
-  expect(await control.prompts.submitPrompt(PANE, 'touch ran', sendText, { skipWait: true })).toBe(false)
-  expect(control.prompts.takeSubmitRefusal(PANE)).toBe('программа агента в терминале завершилась — задачу не печатаю')
-  expect(backend.getBuffer(PANE)).toBe(before)
+  await settled(() => expect(terminals.getBuffer(PANE)).toMatch(/\$ $/))
+  const before = terminals.getBuffer(PANE)
+  expect(await harness.prompts.submitPrompt(PANE, 'touch ran', sendText, { skipWait: true })).toBe(false)
+  expect(harness.prompts.takeSubmitRefusal(PANE)).toBe('программа агента в терминале завершилась — задачу не печатаю')
+  expect(terminals.getBuffer(PANE)).toBe(before)
 })
 
 test('a turn that lost its connection goes on by itself', async () => {
   expect(await submit('упади 1')).toBe(true)
-  await settled(() => expect(backend.getBuffer(PANE)).toMatch(/API Error/))
+  await settled(() => expect(terminals.getBuffer(PANE)).toMatch(/API Error/))
   const failedAt = Date.now()
-  expect(control.autoContinue.failure(PANE, 'Unable to connect to API (ECONNREFUSED)')).toBe(true)
+  const failure = { error: 'unknown', lastAssistantMessage: 'Unable to connect to API (ECONNREFUSED)' }
+  harness.hooks.claude({ paneId: PANE, event: 'StopFailure', firedAt: failedAt, ...failure })
+  expect(harness.willContinue(PANE)).toBe(true)
   await settled(async () => expect((await typed()).map(({ data }) => data).join('')).toMatch(/Продолжай\r$/))
   expect((await typed()).at(-1)!.at - failedAt).toBeGreaterThanOrEqual(1900)
 })

@@ -1,26 +1,19 @@
 // The agent programs run in real panes; what they report and show becomes one status for each.
+
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import {
-  claudeSessionExists,
-  codexSessionIds,
-  findCodexRollout,
-  opencodeMajorSync,
-  repairCodexSessionProvider,
-  resetClaudeSessionCache,
-} from '#main/sessions'
-import { createTerminals, PtyManager, type SpawnOptions } from '#main/terminals'
-import { normalizeSettings } from '#shared/settings'
+import { codexSessionIds, resetClaudeSessionCache } from '#main/sessions'
+import type { SpawnOptions } from '#main/terminals'
+import { type TestTerminals, testSettings } from '#main/terminals/testing'
+import type { AgentStatusEvent } from '#shared/harness'
 import { type AgentHome, createAgentHome } from '../../../tests/agents/home.ts'
-import { type AgentService, createAgentService } from './agent-service.ts'
 import { syncClaudeHooks } from './claude-hooks.ts'
-import { screenLines } from './screens/rows.ts'
-import { createBuildSpawnSpec } from './spawn-spec.ts'
-import type { AgentListeners } from './status/neighbours.ts'
-import type { AgentStatusEvent } from './status/types.ts'
+import { AutoContinue } from './resume/auto-continue.ts'
+import type { Harness } from './subsystem.ts'
+import { createTestHarness } from './testing.ts'
 
 // programs start slowly when many tests run at once
 vi.setConfig({ testTimeout: 40_000 })
@@ -30,17 +23,15 @@ const GREETINGS: Record<string, string> = { claude: 'SessionStart', custom: 'rea
 
 let agents: AgentHome
 let server: Server
-let backend: PtyManager
-let service: AgentService
+let terminals: TestTerminals
+let harness: Harness
+let shell: ReturnType<typeof createTestHarness>['shell']
 let statuses: AgentStatusEvent[]
 /** the events that hooks and plugins have posted */
 let posted: unknown[]
 
-const noted = vi.fn()
-const completed = vi.fn()
-const turnStatus = vi.fn()
-const failure = vi.fn<AgentListeners['autoContinue']['failure']>()
-const nothing = () => {}
+const completed = vi.spyOn(AutoContinue.prototype, 'completed')
+const failure = vi.spyOn(AutoContinue.prototype, 'failure')
 
 beforeEach(async () => {
   agents = createAgentHome()
@@ -50,46 +41,16 @@ beforeEach(async () => {
   statuses = []
   posted = []
   failure.mockReset().mockReturnValue(false)
-  noted.mockReset()
   completed.mockReset()
-  turnStatus.mockReset()
 
-  const settings = normalizeSettings({ shell: '/bin/bash', codexHooks: true })
-  const pages = { broadcast: nothing }
-  service = createAgentService({
-    broadcast(channel, payload) {
-      if (channel === 'agent:status') statuses.push(payload as AgentStatusEvent)
-    },
-    alive: (paneId) => backend.has(paneId),
-    readBuffer: (paneId) => backend.getBuffer(paneId),
-    rows: (paneId) => screenLines(terminals.mirror.screen(paneId)),
-    notePane: noted,
-    trackMirror: (paneId, harness) => terminals.mirror.trackHarness(paneId, harness),
-    codexSessionRef: (paneId) => terminals.mirror.codexSessionRef(paneId),
-    deliveries: { title: noted, codexSession: noted, opencodeSession: noted },
-    noteClaudeSession: noted,
-    listeners: {
-      autoContinue: { prompted: nothing, completed, forget: nothing, failure },
-      turnResume: { status: turnStatus, exited: nothing, interrupted: nothing },
-    },
-  })
-  const terminals = createTerminals({ pages, backend: () => backend, screens: service.screens })
-  terminals.mirror.setHarnessObserver(service.runtime)
-  backend = new PtyManager({
-    emit: terminals.emitPty,
-    getSettings: () => settings,
-    buildSpawnSpec: createBuildSpawnSpec({
-      claudeSessionExists,
-      findCodexRollout,
-      repairCodexSessionProvider,
-      opencodeMajorSync,
-    }),
-  })
+  ;({ terminals, harness, shell } = createTestHarness(testSettings({ shell: '/bin/bash', codexHooks: true })))
+  terminals.stages.push(harness.stages.attach)
+  harness.on('status', (record) => statuses.push(record))
 
   server = createServer(async (request, answer) => {
     const body = JSON.parse(Buffer.concat(await request.toArray()).toString())
     const [, program] = /^\/hook\/(claude|codex|opencode)$/.exec(request.url ?? '') ?? []
-    service.hooks[program as keyof AgentService['hooks']](body)
+    harness.hooks[program as keyof Harness['hooks']](body)
     posted.push(body.event)
     answer.end('{"ok":true}')
   })
@@ -100,8 +61,10 @@ beforeEach(async () => {
 })
 
 afterEach(async () => {
-  await backend.shutdown()
-  service.panes.paneEnded('p', 'exited')
+  await terminals.shutdown()
+  // The next pane has the same id.
+  await settled(() => expect(terminals.has('p')).toBe(false))
+  terminals.mirror.drop('p')
   server.closeAllConnections()
   server.close()
   vi.unstubAllEnvs()
@@ -113,27 +76,22 @@ const settled = (read: () => void) => vi.waitFor(read, { timeout: 12_000, interv
 async function start(pane: Partial<SpawnOptions>) {
   const options = { paneId: 'p', workspaceId: 'w', cwd: agents.project, agent: 'claude', ...pane }
   posted = []
-  service.panes.attach(options)
-  backend.spawn(options, { env: {}, settingsEnv: {}, extensionConfigOverrides: [] })
-  await settled(() => expect(backend.getBuffer('p')).toMatch(/shortcuts|ctrl\+p/))
+  terminals.requests['pty:spawn'](options)
+  await settled(() => expect(terminals.getBuffer('p')).toMatch(/shortcuts|ctrl\+p/))
   // It comes in the background, and would overtake the posts of a prompt that is typed faster than a human can.
   const greeting = GREETINGS[options.agent]
   if (greeting) await settled(() => expect(posted).toContain(greeting))
 }
 
 async function restart(pane: Partial<SpawnOptions>) {
-  backend.kill('p')
-  await settled(() => expect(backend.has('p')).toBe(false))
-  service.panes.paneEnded('p', 'exited')
+  terminals.requests['pty:kill']({ paneId: 'p' })
+  await settled(() => expect(terminals.has('p')).toBe(false))
   await start({ resume: true, ...pane })
 }
 
 /** As the human does. */
-function type(keys: string) {
-  service.panes.input('p', keys)
-  backend.write('p', keys)
-}
-const isNow = (status: string) => settled(() => expect(service.statuses.agentStatusOf('p')).toBe(status))
+const type = (data: string) => terminals.requests['pty:input']({ paneId: 'p', data, binary: false })
+const isNow = (status: string) => settled(() => expect(harness.statusOf('p')).toBe(status))
 const answered = (text: string) =>
   settled(() =>
     expect(statuses.filter(({ completion }) => completion).map(({ completion }) => completion?.text)).toEqual([text]),
@@ -144,23 +102,25 @@ test('Claude Code works, asks, works again and answers once; Esc ends a turn as 
   await start({ agentSessionId: SESSION })
   type('спроси ls; думай 60\r')
   await isNow('waiting')
-  expect(service.requests.attentionList()).toMatchObject([{ id: 'w-pane:p', title: 'Терминал', reason: 'waiting' }])
-  await settled(() => expect(backend.getBuffer('p')).toContain('Do you want to proceed?'))
+  expect(harness.requests['attention:list']()).toMatchObject([
+    { id: 'w-pane:p', title: 'Claude Code', reason: 'waiting' },
+  ])
+  await settled(() => expect(terminals.getBuffer('p')).toContain('Do you want to proceed?'))
   type('1')
   await isNow('working')
-  expect(service.requests.attentionList()).toEqual([])
+  expect(harness.requests['attention:list']()).toEqual([])
   await settled(() => expect(posted).toContain('PostToolUse'))
   type('\x1b')
-  await settled(() => expect(service.statuses.agentStatusEventOf('p')?.event).toBe('Interrupted'))
+  await settled(() => expect(statuses.at(-1)?.event).toBe('Interrupted'))
 
   type('ответь 42\r')
   await answered('42')
-  expect(await service.requests.lastResponse('p')).toBe('42')
+  expect(await harness.requests['pane:lastResponse']('p')).toBe('42')
 
   resetClaudeSessionCache()
   await restart({ agentSessionId: SESSION })
   expect(agents.runs('claude')[1]?.args).toEqual(['--resume', SESSION])
-  expect(service.requests.agentStatuses()).toEqual([])
+  expect(harness.requests['agent:statuses']()).toEqual([])
 })
 
 test('a failed turn of Claude Code waits for its continuation, and tells when that is given up', async () => {
@@ -169,12 +129,12 @@ test('a failed turn of Claude Code waits for its continuation, and tells when th
   failure.mockReturnValue(true)
   type('упади\r')
   await settled(() => expect(failure).toHaveBeenCalled())
-  expect(service.statuses.agentStatusOf('p')).toBe('working')
+  expect(harness.statusOf('p')).toBe('working')
   const reminder = { event: 'Notification', notificationType: 'idle_prompt', firedAt: Date.now() }
-  service.hooks.claude({ paneId: 'p', ...reminder })
-  failure.mock.calls[0]?.[3]?.()
+  harness.hooks.claude({ paneId: 'p', ...reminder })
+  failure.mock.calls[0]?.[3]?.(false)
   expect(statuses.at(-1)).toMatchObject({ event: 'StopFailure' })
-  expect(service.statuses.agentStatusOf('p')).not.toBe('working')
+  expect(harness.statusOf('p')).not.toBe('working')
 })
 
 test('Codex: screen and hooks make one status, and its session is learned', async () => {
@@ -182,13 +142,18 @@ test('Codex: screen and hooks make one status, and its session is learned', asyn
   await isNow('idle')
   type('спроси; думай 1; ответь 42\r')
   await isNow('waiting')
-  expect(service.requests.attentionList()).toMatchObject([{ title: 'Codex', text: 'Codex ждёт разрешения' }])
-  await settled(() => expect(backend.getBuffer('p')).toContain('Yes, proceed'))
+  expect(harness.requests['attention:list']()).toMatchObject([{ title: 'Codex', text: 'Codex ждёт разрешения' }])
+  await settled(() => expect(terminals.getBuffer('p')).toContain('Yes, proceed'))
   type('1')
   await answered('42')
   // the screen may show the turn for a moment after the hook has told of the question
   expect(statuses.map(({ status }) => status).join()).toMatch(/^idle,working,(?:.+,)?waiting,working,idle(?:,idle)?$/)
-  expect(noted).toHaveBeenCalledWith('p', expect.stringMatching(/^[0-9a-f-]{36}$/))
+  await settled(() =>
+    expect(shell.inPage).toHaveBeenCalledWith('bindCodexSession', {
+      paneId: 'p',
+      sessionId: expect.stringMatching(/^[0-9a-f-]{36}$/),
+    }),
+  )
   expect(completed).toHaveBeenCalledWith('p')
 
   type('упади\r')
@@ -200,12 +165,16 @@ test('Codex: screen and hooks make one status, and its session is learned', asyn
 })
 
 test('a turn of Codex whose answer is reported before its screen is read does not count as cut off', () => {
-  vi.spyOn(backend, 'has').mockReturnValue(true)
-  service.screens.onCodexStatus('p', 'working')
-  service.hooks.codex({ paneId: 'p', type: 'agent-turn-complete', threadId: SESSION, turnId: 't', text: '42' })
-  service.screens.onCodexStatus('p', 'idle')
-  expect(statuses.at(-1)?.completion?.text).toBe('42')
-  expect(turnStatus).toHaveBeenLastCalledWith('p', 'idle', 'codex')
+  let alive = true
+  terminals.takeBackend({ has: () => alive, shutdown: () => (alive = false) } as never)
+  const heard = vi.fn()
+  harness.on('status', heard)
+  harness.hooks.codex({ paneId: 'p', type: 'hook', event: 'UserPromptSubmit' })
+  harness.hooks.codex({ paneId: 'p', type: 'agent-turn-complete', threadId: SESSION, turnId: 't', text: '42' })
+  expect(heard.mock.calls).toMatchObject([
+    [{ status: 'working' }, 'codex'],
+    [{ status: 'idle', completion: { text: '42' } }, 'codex'],
+  ])
 })
 
 test.each(['claude', 'codex'] as const)('%s that breaks off in the middle of a turn works no more', async (agent) => {
@@ -217,18 +186,20 @@ test.each(['claude', 'codex'] as const)('%s that breaks off in the middle of a t
   await isNow('idle')
   // What it left on the screen still says that it works.
   type('ls')
-  await settled(() => expect(backend.getBuffer('p')).toMatch(/ls$/))
+  await settled(() => expect(terminals.getBuffer('p')).toMatch(/ls$/))
   await new Promise((done) => setTimeout(done, 1000))
-  expect(service.statuses.agentStatusOf('p')).toBe('idle')
+  expect(harness.statusOf('p')).toBe('idle')
 })
 
 test('OpenCode: the plugin takes over from the screen', async () => {
   await start({ agent: 'custom', customCommand: 'opencode' })
   type('спроси; думай 1; ответь 42\r')
   await isNow('waiting')
-  expect(service.requests.attentionList()).toMatchObject([{ title: 'OpenCode', text: 'bash npm test' }])
+  expect(harness.requests['attention:list']()).toMatchObject([{ title: 'OpenCode', text: 'shell npm test' }])
   type('\r')
   await answered('42')
-  expect(service.statuses.agentStatusOf('p')).toBe('idle')
-  await settled(() => expect(noted).toHaveBeenCalledWith('p', 'спроси; думай 1; ответь 42'))
+  expect(harness.statusOf('p')).toBe('idle')
+  await settled(() =>
+    expect(shell.inPage).toHaveBeenCalledWith('renamePane', { paneId: 'p', title: 'спроси; думай 1; ответь 42' }),
+  )
 })

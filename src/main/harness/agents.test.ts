@@ -4,12 +4,13 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { PtyManager, type SpawnOptions } from '#main/terminals'
+import type { SpawnExtras, SpawnOptions } from '#main/terminals'
+import { createTestTerminals, type TestTerminals, testSettings } from '#main/terminals/testing'
 import { newOpencodeSessionId } from '#shared/harness'
-import { type AppSettings, normalizeSettings } from '#shared/settings'
+import type { AppSettings } from '#shared/settings'
 import { type AgentHome, type AgentProgram, createAgentHome } from '../../../tests/agents/home.ts'
 import { syncClaudeHooks } from './claude-hooks.ts'
-import type { LaunchServices } from './launch-services.ts'
+import { launchServices } from './launch-services.ts'
 import { createBuildSpawnSpec } from './spawn-spec.ts'
 
 // programs start slowly when many tests run at once
@@ -22,7 +23,7 @@ const SESSION = '7f0c2c6e-93a5-4a9b-8d38-0c6a0b1f2e3d'
 let agents: AgentHome
 let server: Server
 let posts: Post[]
-let backend: PtyManager | undefined
+let terminals: TestTerminals | undefined
 
 beforeEach(async () => {
   agents = createAgentHome()
@@ -46,7 +47,7 @@ beforeEach(async () => {
 })
 
 afterEach(async () => {
-  await backend?.shutdown()
+  await terminals?.shutdown()
   server.closeAllConnections()
   server.close()
   vi.unstubAllEnvs()
@@ -61,27 +62,25 @@ const runOf = (program: AgentProgram, nth = 0) =>
 async function start(
   options: Partial<SpawnOptions>,
   settings: Partial<AppSettings> = {},
-  services: Partial<LaunchServices> = {},
+  added: Partial<SpawnExtras> = {},
 ) {
-  const configured = normalizeSettings({ shell: '/bin/bash', autoNameTerminal: false, ...settings })
-  const current = new PtyManager({
-    emit: () => {},
-    getSettings: () => configured,
-    buildSpawnSpec: createBuildSpawnSpec(services),
+  const current = createTestTerminals([], {
+    settings: testSettings({ shell: '/bin/bash', autoNameTerminal: false, ...settings }),
+    buildSpawnSpec: createBuildSpawnSpec(launchServices({ storedSecretEnv: () => ({}) })),
   })
-  backend = current
-  const extras = { env: {}, settingsEnv: {}, extensionConfigOverrides: [] }
-  current.spawn({ paneId: 'p1', workspaceId: 'w1', cwd: agents.project, agent: 'claude', ...options }, extras)
+  terminals = current
+  current.stages.push({ name: 'test', run: ({ extras }) => void Object.assign(extras, added) })
+  current.requests['pty:spawn']({ paneId: 'p1', workspaceId: 'w1', cwd: agents.project, agent: 'claude', ...options })
   return async (text: string) => {
     await settled(() => expect(current.getBuffer('p1')).toMatch(/shortcuts|ctrl\+p/))
-    current.write('p1', `${text}\r`)
+    current.requests['pty:input']({ paneId: 'p1', data: `${text}\r`, binary: false })
   }
 }
 
 /** Answers the question on the screen. */
 async function allow() {
-  await settled(() => expect(backend?.getBuffer('p1')).toMatch(/Yes, proceed|Allow once/))
-  backend?.write('p1', '\r')
+  await settled(() => expect(terminals?.getBuffer('p1')).toMatch(/Yes, proceed|Allow once/))
+  terminals?.requests['pty:input']({ paneId: 'p1', data: '\r', binary: false })
 }
 
 test('Claude Code gets its session, reports its turn and goes on with the session later', async () => {
@@ -111,8 +110,8 @@ test('Claude Code gets its session, reports its turn and goes on with the sessio
     subagent: false,
   })
 
-  await backend?.shutdown()
-  await start({ ...pane, resume: true }, {}, { claudeSessionExists: () => true })
+  await terminals?.shutdown()
+  await start({ ...pane, resume: true }, {}, { sessionExists: true })
   expect((await runOf('claude', 1)).args).toEqual(['--resume', SESSION, '--model', 'opus', '--effort', 'max'])
 })
 
@@ -124,8 +123,8 @@ test('Codex reports its turns and its hooks, and the program that the user had n
   writeFileSync(join(agents.home, '.codex/config.toml'), `notify = [${JSON.stringify(callback)}, "a"]\n`)
 
   // longer than a terminal takes as one line
-  const codexSkillsOverride = () => `skills.config=[${`{path="${'x'.repeat(500)}",enabled=false},`.repeat(10)}]`
-  const type = await start({ agent: 'codex' }, { codexHooks: true }, { codexSkillsOverride })
+  const skills = `skills.config=[${`{path="${'x'.repeat(500)}",enabled=false},`.repeat(10)}]`
+  const type = await start({ agent: 'codex' }, { codexHooks: true }, { configOverrides: [skills] })
   await type('спроси; ответь 42')
   await allow()
   await settled(() => expect(posts.some(({ type: kind }) => kind === 'agent-turn-complete')).toBe(true))
@@ -159,9 +158,9 @@ test('OpenCode runs the pane’s session and its plugin reports it', async () =>
     { path: '/hook/opencode', event: 'ready', sessionID: session, pinned: session, paneId: 'p1' },
     { event: 'session.execution.started', status: 'working' },
     { event: 'session.renamed', title: 'спроси; ответь 42' },
-    { event: 'permission.asked', status: 'waiting', message: 'bash npm test' },
+    { event: 'permission.asked', status: 'waiting', message: 'shell npm test' },
     { event: 'permission.replied', status: 'working' },
     { event: 'session.execution.succeeded', status: 'idle', text: '42' },
   ])
-  expect(existsSync(join(agents.home, '.yeltocode/opencode/plugins/yelto-status.js'))).toBe(true)
+  expect(existsSync(join(agents.home, '.yeltocode/opencode/yelto-status/index.js'))).toBe(true)
 })

@@ -65,7 +65,7 @@ export const hookScriptPath = (): string => globalPath(HOOK_MARKER)
 const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 const commandsOf = (entry: unknown): unknown[] => asList(isRecord(entry) ? entry.hooks : undefined)
 
-export const isYeltoCmd = (command: unknown): boolean =>
+const isYeltoCmd = (command: unknown): boolean =>
   isRecord(command) && typeof command.command === 'string' && command.command.includes(HOOK_MARKER)
 
 export function yeltoHookEntry(event: HookEvent) {
@@ -75,7 +75,7 @@ export function yeltoHookEntry(event: HookEvent) {
 }
 
 /** The entries of one event without our commands; the user's keep their order and their place. */
-export const withoutYelto = (list: readonly unknown[]): unknown[] =>
+const withoutYelto = (list: readonly unknown[]): unknown[] =>
   list.flatMap((entry) => {
     const commands = commandsOf(entry)
     const others = commands.filter((command) => !isYeltoCmd(command))

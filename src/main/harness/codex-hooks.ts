@@ -1,37 +1,36 @@
 import { createHash } from 'node:crypto'
 import { globalPath } from '#main/platform'
+import type { AgentStatus } from '#shared/harness'
 import { platform } from '#shared/platform'
 import { installScript } from './installed-script.ts'
 import hookScript from './scripts/codex-hook.mjs?raw'
 
-export type CodexHookStatus = 'working' | 'waiting' | 'idle'
-
 /** The hook events of Codex that we listen to: the key under which Codex keeps their state, and what each means. */
-export const CODEX_HOOK_EVENTS = [
+const CODEX_HOOK_EVENTS = [
   { name: 'UserPromptSubmit', key: 'user_prompt_submit', status: 'working' },
   { name: 'PermissionRequest', key: 'permission_request', status: 'waiting' },
   { name: 'PostToolUse', key: 'post_tool_use', status: 'working' },
   { name: 'Stop', key: 'stop', status: 'idle' },
-] as const satisfies readonly { name: string; key: string; status: CodexHookStatus }[]
+] as const satisfies readonly { name: string; key: string; status: AgentStatus }[]
 
-export const codexHookStatus = (event: string): CodexHookStatus | undefined =>
+export const codexHookStatus = (event: string): AgentStatus | undefined =>
   CODEX_HOOK_EVENTS.find(({ name }) => name === event)?.status
 
 /** Without apostrophes, which an argument in single quotes could not hold. */
 export const tomlStr = (text: string): string => JSON.stringify(text).replaceAll("'", '\\u0027')
 
 /** The mark by which Codex knows a hook that its user has trusted. Its records have their keys in order. */
-export function codexHookHash(key: string, command: string): string {
+function codexHookHash(key: string, command: string): string {
   const hook = { async: false, command, timeout: 600, type: 'command' }
   const identity = JSON.stringify({ event_name: key, hooks: [hook] })
   return `sha256:${createHash('sha256').update(identity).digest('hex')}`
 }
 
 /** Codex names hooks from its command line by a file that does not exist. */
-export const codexHookStateKey = (key: string, windows: boolean): string =>
+const codexHookStateKey = (key: string, windows: boolean): string =>
   `${windows ? 'C:<session-flags>config.toml' : '/<session-flags>/config.toml'}:${key}:0:0`
 
-export function codexHookOverrides(commandFor: (event: string) => string, windows: boolean): string[] {
+function codexHookOverrides(commandFor: (event: string) => string, windows: boolean): string[] {
   const hooks = CODEX_HOOK_EVENTS.map(({ name, key }) => ({ name, key, command: commandFor(name) }))
   const state = hooks.map(
     ({ key, command }) =>

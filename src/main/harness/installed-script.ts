@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { renameWithRetrySync } from '#shared/platform'
+import { PRIVATE_FILE, PRIVATE_FOLDER, renameWithRetrySync } from '#shared/platform'
 
 function holds(path: string, text: string): boolean {
   try {
@@ -16,10 +16,10 @@ function holds(path: string, text: string): boolean {
  */
 export function installScript(path: string, text: string): void {
   if (holds(path, text)) return
-  mkdirSync(dirname(path), { recursive: true })
+  mkdirSync(dirname(path), { recursive: true, mode: PRIVATE_FOLDER })
   const fresh = `${path}.${process.pid}.tmp`
   try {
-    writeFileSync(fresh, text)
+    writeFileSync(fresh, text, { mode: PRIVATE_FILE })
     renameWithRetrySync(fresh, path)
   } catch (error) {
     rmSync(fresh, { force: true })

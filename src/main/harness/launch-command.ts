@@ -45,7 +45,7 @@ const NO_PROCESS = ['browser', 'files', 'phone', 'media', 'community']
 const joined = (parts: LaunchPart[]): string => parts.map(({ text }) => text).join(' ')
 const values = (parts: LaunchPart[]): string[] => parts.map(({ value }) => value)
 
-export function safeSessionId(id: string | undefined): string {
+function safeSessionId(id: string | undefined): string {
   const trimmed = id?.trim() ?? ''
   return UUID.test(trimmed) ? trimmed : ''
 }
@@ -94,7 +94,7 @@ const CODEX_PERMISSIONS: Readonly<Record<string, string[]>> = {
   default: ['-a', 'on-request'],
 }
 
-export const codexPermissionFlags = (mode: string | undefined): LaunchPart[] =>
+const codexPermissionFlags = (mode: string | undefined): LaunchPart[] =>
   Object.hasOwn(CODEX_PERMISSIONS, mode ?? '') ? CODEX_PERMISSIONS[mode!]!.map(word) : []
 
 /** Codex tells its session and the conversation's name in the window title. */
@@ -106,7 +106,8 @@ function codexTitle({ autoNameTerminal }: LaunchSettings): LaunchPart {
 
 function codexParts(settings: LaunchSettings, spec: AgentLaunchSpec): LaunchPart[] {
   const id = safeSessionId(spec.sessionId)
-  const resumed = id && spec.sessionExists ? [word('resume'), word(id)] : spec.resume ? [word('resume')] : []
+  // A pane without a session never had a turn; one whose session is gone gets the list of the others.
+  const resumed = id && spec.sessionExists ? [word('resume'), word(id)] : id && spec.resume ? [word('resume')] : []
   const overrides = spec.configOverrides.map((text) => text.trim()).filter(Boolean)
   return [
     word(settings.codexCmd),
@@ -120,7 +121,7 @@ function codexParts(settings: LaunchSettings, spec: AgentLaunchSpec): LaunchPart
 }
 
 /** The launch of Claude Code or Codex; none for other panes and for a command of the user's own. */
-export function agentParts(settings: LaunchSettings, spec: AgentLaunchSpec): LaunchPart[] | undefined {
+function agentParts(settings: LaunchSettings, spec: AgentLaunchSpec): LaunchPart[] | undefined {
   if (spec.custom?.trim()) return undefined
   if (spec.agent === 'claude') return claudeParts(settings, spec)
   if (spec.agent === 'codex') return codexParts(settings, spec)
@@ -128,7 +129,7 @@ export function agentParts(settings: LaunchSettings, spec: AgentLaunchSpec): Lau
 }
 
 /** None when the command does more than start OpenCode. */
-export function opencodeParts(spec: AgentLaunchSpec): LaunchPart[] | undefined {
+function opencodeParts(spec: AgentLaunchSpec): LaunchPart[] | undefined {
   const command = spec.custom?.trim() ?? ''
   const parsed = parseOpencodeCommand(command, { trusted: spec.trustedHarness })
   if (!parsed) return undefined

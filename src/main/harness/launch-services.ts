@@ -1,17 +1,9 @@
-import type { PromptFiles } from './launch-command.ts'
+import type { KeyStore } from '#main/platform'
+import { claudeSessionExists, findCodexRollout, opencodeMajorSync, repairCodexSessionProvider } from '#main/sessions'
 
 type Env = Record<string, string>
 
-/** A pane as the library's skill switches see it. */
-export interface ReachContext {
-  paneId: string
-  workspaceId?: string
-  cwd: string
-  /** the Codex home of this launch */
-  codexStore: string
-}
-
-/** What the launch of a pane asks of other subsystems. Every answer comes at once: the spawn waits for it. */
+/** What the builder of a pane's process looks up. Every answer comes at once: the spawn waits for it. */
 export interface LaunchServices {
   /** the keys of library items, by variable name */
   storedSecretEnv(): Env
@@ -22,30 +14,12 @@ export interface LaunchServices {
   repairCodexSessionProvider(rollout: string, home: string): unknown
   /** the major version of OpenCode, when it is known already */
   opencodeMajorSync(command: string, env: Env): number | undefined
-  /** the pane's own Claude Code settings; none when there is nothing to set */
-  writePaneClaudeSettings(context: ReachContext, env: Env): string | null
-  codexSkillsOverride(context: ReachContext): string | null
-  /** the browser tools prepared for the pane, as each program takes them */
-  mcpConfigFor(paneId: string): string | undefined
-  codexBrowserFor(paneId: string): { overrides: string[]; env: Env } | undefined
-  opencodeBrowserFor(paneId: string): { url: string } | undefined
-  /** instructions for an agent that works in its own copy of the project */
-  parallelLaunchExtras(paneId: string, agent: string): { codexOverride?: string; promptFiles?: PromptFiles }
 }
 
-const none = () => undefined
-
-/** Stands in for services that aren't there: panes then start without what those would add. */
-export const noLaunchServices: LaunchServices = {
-  storedSecretEnv: () => ({}),
-  claudeSessionExists: () => false,
-  findCodexRollout: none,
-  repairCodexSessionProvider: none,
-  opencodeMajorSync: none,
-  writePaneClaudeSettings: () => null,
-  codexSkillsOverride: () => null,
-  mcpConfigFor: none,
-  codexBrowserFor: none,
-  opencodeBrowserFor: none,
-  parallelLaunchExtras: () => ({}),
-}
+export const launchServices = ({ storedSecretEnv }: Pick<KeyStore, 'storedSecretEnv'>): LaunchServices => ({
+  storedSecretEnv,
+  claudeSessionExists,
+  findCodexRollout,
+  repairCodexSessionProvider,
+  opencodeMajorSync,
+})

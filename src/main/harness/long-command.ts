@@ -1,6 +1,7 @@
 import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { globalPath } from '#main/platform'
+import { globalPath, paneFile } from '#main/platform'
+import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
 import { quoted, type ShellKind } from './launch-parts.ts'
 
 /**
@@ -13,11 +14,12 @@ const TYPED_BYTES = 4000
 export function typeable(command: string, paneId: string, shell: ShellKind): string {
   if (Buffer.byteLength(command) <= TYPED_BYTES) return command
   // It stays: the shell's history leads back to it.
-  const file = globalPath('launch', `${paneId.replace(/[^A-Za-z0-9-]/g, '_').slice(0, 64)}.sh`)
+  const file = paneFile(globalPath('launch'), paneId, '.sh')
+  if (!file) return command
   try {
-    mkdirSync(dirname(file), { recursive: true })
-    writeFileSync(file, `${command}\n`, { mode: 0o600 })
-    chmodSync(file, 0o600) // the mode above does not reach a file that exists already
+    mkdirSync(dirname(file), { recursive: true, mode: PRIVATE_FOLDER })
+    writeFileSync(file, `${command}\n`, { mode: PRIVATE_FILE })
+    chmodSync(file, PRIVATE_FILE) // the mode above does not reach a file that exists already
     return `. ${quoted(file, shell).text}`
   } catch (error) {
     console.warn('[spawn] длинная команда запуска вводится целиком:', error)

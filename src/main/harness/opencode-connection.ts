@@ -2,6 +2,8 @@ import { existsSync, readFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Keychain } from '#desktop'
+import { serialQueue } from '#shared/async'
+import type { OpenCodeConnectionView } from '#shared/harness'
 import {
   isLoopbackEndpoint,
   isModelId,
@@ -37,15 +39,6 @@ interface Secret {
   provider: OpenCodeProvider
   /** empty when there is none */
   baseUrl: string
-}
-
-export interface OpenCodeConnectionView {
-  provider: OpenCodeProvider
-  configured: boolean
-  model: string
-  baseUrl?: string
-  protocol?: OpenCodeProtocol
-  router?: true
 }
 
 /** The model router, as far as OpenCode's connection needs it. */
@@ -130,7 +123,7 @@ export function createOpenCodeConnection({
 }): OpenCodeConnection {
   const path = join(folder, 'opencode-connection.json')
   let router: OpenCodeRouterSource | undefined
-  let lastChange: Promise<unknown> = Promise.resolve()
+  const changes = serialQueue()
 
   const read = () => (existsSync(path) ? parseConnection(readFileSync(path, 'utf8')) : undefined)
   // The file names the user's provider and holds a sealed key: nobody else's business.
@@ -145,9 +138,7 @@ export function createOpenCodeConnection({
 
   /** One after another: a save that is still being written must not bring back a key that was removed since. */
   function change(work: () => Promise<void>): Promise<OpenCodeConnectionView> {
-    const changed = lastChange.then(work).then(view)
-    lastChange = changed.catch(() => undefined)
-    return changed
+    return changes.run(() => work().then(view))
   }
 
   async function saveRouter(model: unknown) {

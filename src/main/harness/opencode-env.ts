@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { opencodeProfileEnv } from '#main/platform'
 import { isRecord } from '#shared/unknown'
-import { opencodeConfigDir, syncOpencodePlugin } from './opencode-plugin.ts'
+import { opencodePluginDir, syncOpencodePlugin } from './opencode-plugin.ts'
 
 type Env = Record<string, string>
 type JsonObject = Record<string, unknown>
@@ -18,24 +18,30 @@ export interface OpencodePaneOptions {
 }
 
 /** The browser tools in OpenCode's configuration. */
-export const BROWSER_SERVER = 'yelto-browser'
+const BROWSER_SERVER = 'yelto-browser'
 /** Set as the default when the model router serves OpenCode; the pane's own model would lead past it. */
 const ROUTER_MODEL = 'yelto-router/'
+/** OpenCode's own provider. Its free hosted models silently stand in for a model that is not to be had. */
+const VENDOR = 'opencode'
 const MODEL_NAME = /^[^\s/]+\/\S+$/
 
-function readConfig(text: string | undefined): JsonObject {
+/** Nothing for a text that is no JSON object; OpenCode may still read it, since it allows comments. */
+function readConfig(text = ''): JsonObject | undefined {
   try {
-    const config: unknown = JSON.parse(text ?? '')
-    return isRecord(config) ? config : {}
+    const config: unknown = JSON.parse(text.trim() || '{}')
+    return isRecord(config) ? config : undefined
   } catch {
-    return {}
+    return undefined
   }
 }
 
-/** The configuration that the pane's environment carries, with our browser tools and the pane's model in it. */
-function configContent({ baseEnv, browserUrl, model }: OpencodePaneOptions): string | undefined {
-  const config = readConfig(baseEnv.OPENCODE_CONFIG_CONTENT)
+/** The status plugin, our browser tools and the pane's model, as far as the pane gets them. */
+function additionsTo(config: JsonObject, { legacy, browserUrl, model }: OpencodePaneOptions): JsonObject {
   const added: JsonObject = {}
+  if (!legacy && syncOpencodePlugin()) {
+    // "plugin", not the newer "plugins": a program of unknown version may be 1.x.
+    added.plugin = [...new Set([...(Array.isArray(config.plugin) ? config.plugin : []), opencodePluginDir()])]
+  }
   if (browserUrl) {
     const servers = isRecord(config.mcp) ? config.mcp : {}
     added.mcp = { ...servers, [BROWSER_SERVER]: { type: 'remote', url: browserUrl } }
@@ -43,21 +49,33 @@ function configContent({ baseEnv, browserUrl, model }: OpencodePaneOptions): str
   const wanted = model?.trim() ?? ''
   const routed = typeof config.model === 'string' && config.model.startsWith(ROUTER_MODEL)
   if (!routed && MODEL_NAME.test(wanted)) added.model = wanted
-  return Object.keys(added).length > 0 ? JSON.stringify({ ...config, ...added }) : undefined
+  return added
 }
 
-/** What an OpenCode pane's environment gets from us. */
+/** 1.x has no switch for the vendor's free models: none of the vendor's is listed. */
+function withoutVendorModels({ provider }: JsonObject): JsonObject {
+  return { ...(isRecord(provider) && provider), [VENDOR]: { whitelist: [] } }
+}
+
+/**
+ * What an OpenCode pane's environment gets from us. All configuration goes through `OPENCODE_CONFIG_CONTENT`, which
+ * is laid over the user's files. Never set `OPENCODE_CONFIG_DIR`: in 2.x it replaces the user's folder with his models
+ * and permission rules, and prompts then go to the vendor's hosted model.
+ */
 export function opencodePaneEnv(options: OpencodePaneOptions): Env {
   const { legacy, sessionId, baseEnv } = options
   const env: Env = opencodeProfileEnv()
-  const ownFolder = baseEnv.OPENCODE_CONFIG_DIR?.trim()
-  const usesOurs = !ownFolder || ownFolder === opencodeConfigDir()
-  if (!legacy && usesOurs && syncOpencodePlugin()) {
-    env.OPENCODE_CONFIG_DIR = opencodeConfigDir()
-    env.YELTO_OC_OWNER = randomUUID()
-  }
   if (!legacy && sessionId) env.YELTO_OC_SESSION = sessionId
-  const content = configContent(options)
-  if (content) env.OPENCODE_CONFIG_CONTENT = content
+  const config = readConfig(baseEnv.OPENCODE_CONFIG_CONTENT)
+  // What we cannot read stays as the user wrote it; the screen then gives the pane's status.
+  if (!config) return env
+  const added = additionsTo(config, options)
+  if (added.plugin) env.YELTO_OC_OWNER = randomUUID()
+  // The pane's model hides the user's default; when it is mistyped or gone, the vendor must not get the prompt.
+  if (typeof added.model === 'string' && !added.model.startsWith(`${VENDOR}/`)) {
+    if (legacy) added.provider = withoutVendorModels(config)
+    else env.OPENCODE_DISABLE_FREE_MODELS = '1'
+  }
+  if (Object.keys(added).length > 0) env.OPENCODE_CONFIG_CONTENT = JSON.stringify({ ...config, ...added })
   return env
 }

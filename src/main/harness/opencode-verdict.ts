@@ -1,3 +1,5 @@
+import { textOrEmpty } from '#shared/forms'
+
 /** What the status plugin posts; nothing in it is trusted. */
 export type OpencodePost = Readonly<Record<string, unknown>>
 
@@ -13,13 +15,13 @@ export type OpencodeVerdict =
   | { kind: 'stopped' }
   | { kind: 'failed'; net?: OpencodeNetFailure; error?: string; message: string; limit?: true }
 
-export const OPENCODE_NET_ERRORS: ReadonlyMap<string, OpencodeNetFailure> = new Map([
+const OPENCODE_NET_ERRORS: ReadonlyMap<string, OpencodeNetFailure> = new Map([
   ['provider.transport', 'unreachable'],
   ['provider.timeout', 'unreachable'],
   ['provider.internal', 'mid-stream'],
 ])
 
-export const OPENCODE_HUMAN_ERRORS: ReadonlyMap<string, string> = new Map([
+const OPENCODE_HUMAN_ERRORS: ReadonlyMap<string, string> = new Map([
   ['provider.rate-limit', 'Лимит запросов провайдера'],
   ['provider.quota', 'Кончилась квота провайдера'],
   ['provider.auth', 'Нужно заново войти в провайдера'],
@@ -30,12 +32,10 @@ export const OPENCODE_HUMAN_ERRORS: ReadonlyMap<string, string> = new Map([
 ])
 const LIMIT_ERRORS = ['provider.rate-limit', 'provider.quota']
 
-const text = (value: unknown): string => (typeof value === 'string' ? value : '')
-
 function failure(post: OpencodePost): OpencodeVerdict {
-  const type = text(post.errorType).trim()
+  const type = textOrEmpty(post.errorType).trim()
   if (type === 'aborted') return { kind: 'stopped' }
-  const message = text(post.message).slice(0, 500)
+  const message = textOrEmpty(post.message).slice(0, 500)
   const net = OPENCODE_NET_ERRORS.get(type)
   if (net) return { kind: 'failed', net, message }
   const error = OPENCODE_HUMAN_ERRORS.get(type) ?? (message ? `OpenCode: ${message}` : 'Ход OpenCode упал')
@@ -48,7 +48,7 @@ export function opencodeVerdict(post: OpencodePost): OpencodeVerdict | undefined
     case 'ready':
       return { kind: 'ready' }
     case 'session.renamed': {
-      const title = text(post.title).trim().slice(0, 200)
+      const title = textOrEmpty(post.title).trim().slice(0, 200)
       return title ? { kind: 'title', title } : undefined
     }
     case 'session.execution.started':
@@ -60,11 +60,11 @@ export function opencodeVerdict(post: OpencodePost): OpencodeVerdict | undefined
       return { kind: 'working', started: false }
     case 'permission.asked':
     case 'form.created':
-      return { kind: 'waiting', message: text(post.message).slice(0, 300) }
+      return { kind: 'waiting', message: textOrEmpty(post.message).slice(0, 300) }
     case 'session.execution.succeeded': {
-      const answer = text(post.text).trim()
+      const answer = textOrEmpty(post.text).trim()
       if (!answer) return { kind: 'stopped' }
-      return { kind: 'done', id: `${text(post.sessionID)}:${post.eventId || post.ts || ''}`, text: answer }
+      return { kind: 'done', id: `${textOrEmpty(post.sessionID)}:${post.eventId || post.ts || ''}`, text: answer }
     }
     case 'session.execution.interrupted':
       return { kind: 'stopped' }

@@ -18,28 +18,38 @@ describe('the environment of a pane', () => {
   const paneEnv = (options: Partial<Parameters<typeof opencodePaneEnv>[0]>) =>
     opencodePaneEnv({ legacy: false, baseEnv: {}, ...options })
 
-  it('loads the plugin unless the program is old or the user has a configuration folder', () => {
-    const first = paneEnv({ sessionId: 'ses_12345678' })
-    const ours = join(folder, 'opencode')
+  it('names the plugin beside those of the user, and never another configuration folder', () => {
+    const ours = join(folder, 'opencode', 'yelto-status')
+    const first = paneEnv({ sessionId: 'ses_12345678', baseEnv: { OPENCODE_CONFIG_CONTENT: '{"plugin":["own"]}' } })
     expect(first).toEqual({
-      OPENCODE_CONFIG_DIR: ours,
-      YELTO_OC_OWNER: first.YELTO_OC_OWNER,
+      OPENCODE_CONFIG_CONTENT: JSON.stringify({ plugin: ['own', ours] }),
+      YELTO_OC_OWNER: expect.any(String),
       YELTO_OC_SESSION: 'ses_12345678',
     })
-    expect(paneEnv({ baseEnv: { OPENCODE_CONFIG_DIR: ours } }).YELTO_OC_OWNER).not.toBe(first.YELTO_OC_OWNER)
-    expect(paneEnv({ sessionId: 'ses_12345678', baseEnv: { OPENCODE_CONFIG_DIR: '/own' } })).toEqual({
-      YELTO_OC_SESSION: 'ses_12345678',
-    })
+    expect(existsSync(join(ours, 'index.js'))).toBe(true)
+    const nested = paneEnv({ baseEnv: { ...first, OPENCODE_CONFIG_DIR: '/own' } })
+    expect(nested.OPENCODE_CONFIG_CONTENT).toBe(first.OPENCODE_CONFIG_CONTENT)
+    expect(nested.YELTO_OC_OWNER).not.toBe(first.YELTO_OC_OWNER)
     expect(paneEnv({ legacy: true, sessionId: 'ses_12345678' })).toEqual({})
+  })
+
+  it('leaves a configuration with comments as it is', () => {
+    const baseEnv = { OPENCODE_CONFIG_CONTENT: '{ /* at work */ "model": "local/first" }' }
+    expect(paneEnv({ browserUrl: 'u', baseEnv })).toEqual({})
   })
 
   it.each([
     [
       '{"mcp":{"a":1},"x":2}',
       ' p/m/v2 ',
-      { mcp: { a: 1, 'yelto-browser': { type: 'remote', url: 'u' } }, x: 2, model: 'p/m/v2' },
+      {
+        mcp: { a: 1, 'yelto-browser': { type: 'remote', url: 'u' } },
+        x: 2,
+        model: 'p/m/v2',
+        provider: { opencode: { whitelist: [] } },
+      },
     ],
-    ['broken', 'nomodel', { mcp: { 'yelto-browser': { type: 'remote', url: 'u' } } }],
+    [' ', 'nomodel', { mcp: { 'yelto-browser': { type: 'remote', url: 'u' } } }],
     [
       '{"model":"yelto-router/a"}',
       'p/m',

@@ -1,11 +1,11 @@
 import { rmSync } from 'node:fs'
-import { yeltoPath } from '#main/platform'
+import { paneFile, yeltoPath } from '#main/platform'
 import { writeJsonAtomicSync } from '#shared/platform'
-import type { LaunchServices } from './launch-services.ts'
 
 /** The pane's own settings for Claude Code, laid over the user's: variables that only this pane's program gets. */
-export const writePaneClaudeSettings: LaunchServices['writePaneClaudeSettings'] = ({ paneId }, env) => {
-  const file = yeltoPath('pane-skills', `${paneId}.json`)
+export function writePaneClaudeSettings(paneId: string, env: Record<string, string>): string | undefined {
+  const file = paneFile(yeltoPath('pane-skills'), paneId, '.json')
+  if (!file) return
   try {
     if (Object.keys(env).length > 0) {
       writeJsonAtomicSync(file, { env }, { backup: false, mode: 0o600 })
@@ -16,5 +16,4 @@ export const writePaneClaudeSettings: LaunchServices['writePaneClaudeSettings'] 
     // The program starts all the same, with the user's settings alone.
     console.error('[harness] настройки панели не записаны:', error)
   }
-  return null
 }

@@ -30,7 +30,7 @@ export function preparePtyLaunch(
 }
 
 /** cmd would run a program of the project folder by its bare name, so the name becomes a path first. */
-export function absoluteHead(command: string, resolveBin: ResolveBin): string {
+function absoluteHead(command: string, resolveBin: ResolveBin): string {
   const [, blanks = '', name = ''] = command.match(/^(\s*)([^\s"'\\/&|<>^()%!]+)(?=\s|$)/) ?? []
   const path = name && resolveBin(name)
   if (!path || !/[\\/]/.test(path)) return command

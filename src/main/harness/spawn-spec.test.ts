@@ -6,7 +6,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import type { SpawnExtras, SpawnOptions } from '#main/terminals'
 import { normalizeSettings } from '#shared/settings'
 import { chainedCodexNotify, codexNotifyOverride } from './codex-notify.ts'
-import type { LaunchServices } from './launch-services.ts'
+import { type LaunchServices, launchServices } from './launch-services.ts'
 import { createBuildSpawnSpec } from './spawn-spec.ts'
 
 const ID = '7f0c2c6e-93a5-4a9b-8d38-0c6a0b1f2e3d'
@@ -25,10 +25,10 @@ const build = (
   services: Partial<LaunchServices> = {},
   settings: object = {},
 ) =>
-  createBuildSpawnSpec(services)(
+  createBuildSpawnSpec({ ...launchServices({ storedSecretEnv: () => ({}) }), ...services })(
     { paneId: 'p1', workspaceId: 'w1', cwd: home, agent: 'shell', ...options },
     normalizeSettings({ shell: '/bin/bash', ...settings }),
-    { env: {}, settingsEnv: {}, extensionConfigOverrides: [], ...extras },
+    { env: {}, settingsEnv: {}, configOverrides: [], ...extras },
   )
 
 it('opens a plain shell in the home folder when the folder of the pane is gone', () => {
@@ -75,19 +75,12 @@ it('resumes a Codex session that was repaired or is in use, and starts anew on o
   ])
 })
 
-it('gives Codex its overrides in order, and the browser’s token only with the browser', () => {
-  const services: Partial<LaunchServices> = {
-    codexSkillsOverride: () => 'a=1',
-    codexBrowserFor: () => ({ overrides: ['c=1'], env: { YELTO_BROWSER_TOKEN: 't' } }),
-    parallelLaunchExtras: () => ({ codexOverride: 'd=1' }),
-  }
-  const codex = (settings?: object) =>
-    build({ agent: 'codex' }, { extensionConfigOverrides: ['b=1'] }, services, settings)
-  expect(codex().launchCmd).toMatch(/-c "a=1" -c "b=1" -c "c=1" -c "d=1" -c 'notify=\["node",.*\]'$/)
-  expect(codex().env.YELTO_BROWSER_TOKEN).toBe('t')
-  const off = codex({ browserMcp: false, hostingMcp: false })
-  expect(off.launchCmd).not.toContain('c=1"')
-  expect(off.env.YELTO_BROWSER_TOKEN).toBe('')
+it('gives Codex its overrides in order, and no browser token but that of its launch', () => {
+  vi.stubEnv('YELTO_BROWSER_TOKEN', 'inherited')
+  const { launchCmd, env } = build({ agent: 'codex' }, { configOverrides: ['a=1', ' ', 'b=1'] })
+  expect(launchCmd).toMatch(/-c "a=1" -c "b=1" -c 'notify=\["node",.*\]'$/)
+  expect(env.YELTO_BROWSER_TOKEN).toBe('')
+  expect(build({ agent: 'codex' }, { env: { YELTO_BROWSER_TOKEN: 't' } }).env.YELTO_BROWSER_TOKEN).toBe('t')
   expect(existsSync(join(home, '.yeltocode/yelto-codex-hook.mjs'))).toBe(false)
 })
 

@@ -14,11 +14,12 @@ import { DirectLauncher } from './direct-launch.ts'
 import { ostrelLaunch } from './guarded-launch.ts'
 import { type AgentLaunchSpec, launchCommand } from './launch-command.ts'
 import { shellKind } from './launch-parts.ts'
-import { type LaunchServices, noLaunchServices, type ReachContext } from './launch-services.ts'
+import type { LaunchServices } from './launch-services.ts'
 import { typeable } from './long-command.ts'
 import { stripNestedSessionMarkers } from './nested-session.ts'
 import { asCommand, parseOpencodeCommand } from './opencode-command.ts'
 import { opencodePaneEnv } from './opencode-env.ts'
+import { writePaneClaudeSettings } from './pane-claude-settings.ts'
 import { preparePtyLaunch } from './shell-launch.ts'
 
 type Env = Record<string, string>
@@ -30,6 +31,8 @@ const REPAIR_CONFLICT = /locked|busy|changed during/i
 const missingFolderNote = (wanted: string, used: string): string =>
   `\x1b[33m⚠ Папка «${wanted}» не найдена на этом компьютере.\r\n` +
   `  Терминал открыт в ${used}. Поправь путь воркспейса или перенеси проект.\x1b[0m\r\n`
+
+const codexStore = ({ env }: SpawnExtras): string => env.CODEX_HOME || codexHome()
 
 function isFolder(path: string): boolean {
   try {
@@ -53,20 +56,19 @@ function inheritedEnv(secrets: Env, guard: Env): Env {
 }
 
 /** Makes the builder of pane processes. It starts nothing, but writes the files that the agent programs read. */
-export function createBuildSpawnSpec(given: Partial<LaunchServices> = {}, platform = systemPlatform): BuildSpawnSpec {
-  const services = { ...noLaunchServices, ...given }
+export function createBuildSpawnSpec(services: LaunchServices, platform = systemPlatform): BuildSpawnSpec {
   const direct = new DirectLauncher(platform)
 
-  function sessionExists({ agent, agentSessionId: id }: SpawnOptions, extras: SpawnExtras, context: ReachContext) {
+  function sessionExists({ agent, agentSessionId: id }: SpawnOptions, extras: SpawnExtras, cwd: string) {
     if (!id) return false
     if (agent === 'claude') {
       const home = extras.env.CLAUDE_CONFIG_DIR || claudeHome()
-      return extras.sessionExists ?? services.claudeSessionExists(context.cwd, id, home)
+      return extras.sessionExists ?? services.claudeSessionExists(cwd, id, home)
     }
-    const rollout = agent === 'codex' ? services.findCodexRollout(id, context.codexStore) : undefined
+    const rollout = agent === 'codex' ? services.findCodexRollout(id, codexStore(extras)) : undefined
     if (!rollout) return false
     try {
-      services.repairCodexSessionProvider(rollout, context.codexStore)
+      services.repairCodexSessionProvider(rollout, codexStore(extras))
       return true
     } catch (error) {
       return REPAIR_CONFLICT.test(messageOf(error))
@@ -74,14 +76,9 @@ export function createBuildSpawnSpec(given: Partial<LaunchServices> = {}, platfo
   }
 
   /** In this order: a later override of the same key wins in Codex. */
-  function codexOverrides(settings: AppSettings, extras: SpawnExtras, context: ReachContext, browser: string[]) {
-    const overrides = [
-      services.codexSkillsOverride(context),
-      ...extras.extensionConfigOverrides,
-      ...browser,
-      services.parallelLaunchExtras(context.paneId, 'codex').codexOverride,
-    ].filter((text): text is string => Boolean(text?.trim()))
-    const notify = codexNotifyOverride(context.codexStore, overrides)
+  function codexOverrides(settings: AppSettings, extras: SpawnExtras) {
+    const overrides = extras.configOverrides.filter((text) => text.trim())
+    const notify = codexNotifyOverride(codexStore(extras), overrides)
     return [...overrides, ...(notify ? [notify] : []), ...(settings.codexHooks ? codexHooksFor() : [])]
   }
 
@@ -98,18 +95,10 @@ export function createBuildSpawnSpec(given: Partial<LaunchServices> = {}, platfo
 
     const harness = harnessOf(options)
     const trustedHarness = options.engineId === 'opencode'
-    const browserTools = settings.browserMcp || settings.hostingMcp
     const baseEnv = inheritedEnv(isClaude || isCodex ? services.storedSecretEnv() : {}, extras.env)
     if (isClaude) baseEnv.CLAUDE_CODE_FORCE_SESSION_PERSISTENCE = '1'
 
-    const context: ReachContext = {
-      paneId,
-      workspaceId: options.workspaceId,
-      cwd,
-      codexStore: extras.env.CODEX_HOME || codexHome(),
-    }
     if (isClaude && found) makeSkillsFolder(cwd)
-    const codexBrowser = isCodex && browserTools ? services.codexBrowserFor(paneId) : undefined
 
     let opencodeEnv: Env = {}
     let harnessMajor: number | undefined
@@ -120,7 +109,6 @@ export function createBuildSpawnSpec(given: Partial<LaunchServices> = {}, platfo
       opencodeEnv = opencodePaneEnv({
         legacy: harnessMajor !== undefined && harnessMajor < 2,
         sessionId: agentSessionId && OPENCODE_SESSION_RE.test(agentSessionId) ? agentSessionId : undefined,
-        browserUrl: browserTools ? services.opencodeBrowserFor(paneId)?.url : undefined,
         model: options.model,
         baseEnv: env,
       })
@@ -131,14 +119,13 @@ export function createBuildSpawnSpec(given: Partial<LaunchServices> = {}, platfo
       custom: customCommand,
       resume: options.resume ?? false,
       sessionId: agentSessionId,
-      sessionExists: sessionExists(options, extras, context),
-      model: extras.extensionModel || options.model,
+      sessionExists: sessionExists(options, extras, cwd),
+      model: extras.model || options.model,
       effort: options.effort,
       permissionMode: options.permissionMode,
-      mcpConfig: isClaude ? extras.extensionMcpConfig || services.mcpConfigFor(paneId) : undefined,
-      settingsFile: (isClaude && services.writePaneClaudeSettings(context, extras.settingsEnv)) || undefined,
-      configOverrides: isCodex ? codexOverrides(settings, extras, context, codexBrowser?.overrides ?? []) : [],
-      promptFiles: isClaude ? services.parallelLaunchExtras(paneId, agent).promptFiles : undefined,
+      mcpConfig: isClaude ? extras.mcpConfig : undefined,
+      settingsFile: isClaude ? writePaneClaudeSettings(paneId, extras.settingsEnv) : undefined,
+      configOverrides: isCodex ? codexOverrides(settings, extras) : [],
       harness,
       trustedHarness,
       harnessMajor,
@@ -173,7 +160,7 @@ export function createBuildSpawnSpec(given: Partial<LaunchServices> = {}, platfo
         ...extras.env,
         ...opencodeEnv,
         // always set, so that no pane inherits the access of another
-        YELTO_BROWSER_TOKEN: codexBrowser?.env.YELTO_BROWSER_TOKEN ?? '',
+        YELTO_BROWSER_TOKEN: extras.env.YELTO_BROWSER_TOKEN ?? '',
         TERM: 'xterm-256color',
         YELTO_PANE_ID: paneId,
         YELTO_WORKSPACE_ID: options.workspaceId ?? '',

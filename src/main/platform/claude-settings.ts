@@ -1,29 +1,19 @@
 import { constants, existsSync } from 'node:fs'
 import { copyFile, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { serialQueue } from '#shared/async'
+import { textOrEmpty } from '#shared/forms'
+import type { ClaudeConfig, ClaudeConfigPatch } from '#shared/settings'
 import { isRecord } from '#shared/unknown'
 import { claudeHome } from './data-roots.ts'
 import { type JsonObject, parseJsonText, reviseJson } from './json-object.ts'
 
-export interface ClaudeConfig {
-  exists: boolean
-  model: string
-  permissionMode: string
-  effortLevel: string
-  theme: string
-  path: string
-}
-
-/** An absent value stays as it is, an empty one is removed. */
-export type ClaudeConfigPatch = Partial<Pick<ClaudeConfig, 'model' | 'permissionMode' | 'effortLevel' | 'theme'>>
-
-export const claudeDir = claudeHome
-export const claudeSettingsPath = (home = claudeDir()): string => join(home, 'settings.json')
+const claudeSettingsPath = (home = claudeHome()): string => join(home, 'settings.json')
 
 export class UnreadableClaudeSettings extends Error {}
 
 /** The user's file; never an empty stand-in for one that could not be read, which the next save would write. */
-export async function readSettingsRaw(path = claudeSettingsPath()): Promise<JsonObject> {
+async function readSettingsRaw(path = claudeSettingsPath()): Promise<JsonObject> {
   let content: string
   try {
     content = await readFile(path, 'utf8')
@@ -44,18 +34,16 @@ export async function readSettingsRaw(path = claudeSettingsPath()): Promise<Json
   return settings
 }
 
-const text = (value: unknown): string => (typeof value === 'string' ? value : '')
-
 export async function loadClaudeConfig(): Promise<ClaudeConfig> {
   const path = claudeSettingsPath()
   const exists = existsSync(path)
   const { model, permissions, effortLevel, theme } = await readSettingsRaw()
   return {
     exists,
-    model: text(model),
-    permissionMode: isRecord(permissions) ? text(permissions.defaultMode) : '',
-    effortLevel: text(effortLevel),
-    theme: text(theme),
+    model: textOrEmpty(model),
+    permissionMode: isRecord(permissions) ? textOrEmpty(permissions.defaultMode) : '',
+    effortLevel: textOrEmpty(effortLevel),
+    theme: textOrEmpty(theme),
     path,
   }
 }
@@ -74,7 +62,7 @@ function applyPatch(settings: JsonObject, patch: ClaudeConfigPatch): JsonObject 
   return { ...next, permissions: withValue(permissions, 'defaultMode', patch.permissionMode) }
 }
 
-let lastChange: Promise<unknown> = Promise.resolve()
+const changes = serialQueue()
 
 /**
  * The one way to change Claude Code's settings from this process: changes run one after another, each on the file as
@@ -82,18 +70,16 @@ let lastChange: Promise<unknown> = Promise.resolve()
  */
 export function changeClaudeSettings(
   revise: (settings: JsonObject) => JsonObject | undefined,
-  home = claudeDir(),
+  home = claudeHome(),
 ): Promise<boolean> {
   const path = claudeSettingsPath(home)
   const read = () => readSettingsRaw(path)
-  const change = lastChange.then(async () => {
+  return changes.run(async () => {
     const settings = await read()
     if (!revise(settings)) return false
     await keepOriginal(path)
     return reviseJson(path, read, revise)
   })
-  lastChange = change.catch(() => undefined)
-  return change
 }
 
 /** The user's file as it was before the application first touched it. */
@@ -105,7 +91,7 @@ async function keepOriginal(path: string): Promise<void> {
   }
 }
 
-export async function patchSettings(patch: ClaudeConfigPatch): Promise<void> {
+async function patchSettings(patch: ClaudeConfigPatch): Promise<void> {
   await changeClaudeSettings((settings) => applyPatch(settings, patch))
 }
 

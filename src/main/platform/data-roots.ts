@@ -1,6 +1,8 @@
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
+import { closeToOthers, PRIVATE_FOLDER } from '#shared/platform'
+import { closeChosenDataFolder } from './private-data.ts'
 
 export const DEFAULT_PROFILE_ID = 'default'
 
@@ -133,10 +135,23 @@ export function ensureProfileDirs(id: string): ProfilePaths {
   const paths = pathsFor(id)
   if (!isDefault(id)) {
     for (const dir of [paths.yelto, paths.claude, paths.codex, paths.agents, paths.app]) {
-      mkdirSync(dir, { recursive: true })
+      mkdirSync(dir, { recursive: true, mode: PRIVATE_FOLDER })
     }
   }
   return paths
+}
+
+/** All data of all profiles lie below these two folders, so other users can reach nothing, whatever its own mode. */
+function closeDataFolders(): void {
+  try {
+    mkdirSync(globalDir(), { recursive: true, mode: PRIVATE_FOLDER })
+    if (dataDirOverride()) closeChosenDataFolder(globalDir())
+    else closeToOthers(globalDir())
+  } catch (error) {
+    // Whoever writes there first tells the user.
+    console.error('[data] папка данных недоступна:', error)
+  }
+  closeToOthers(pathsFor(DEFAULT_PROFILE_ID).app)
 }
 
 /**
@@ -145,11 +160,12 @@ export function ensureProfileDirs(id: string): ProfilePaths {
  */
 export function activateProfile(defaultUserData: string): string {
   initProfiles({ defaultUserData })
+  closeDataFolders()
   const { userData } = activeRoots()
   if (!userData) return defaultUserData
   try {
     ensureProfileDirs(activeProfileId())
-    mkdirSync(userData, { recursive: true })
+    mkdirSync(userData, { recursive: true, mode: PRIVATE_FOLDER })
   } catch (error) {
     console.error('[profiles] не удалось включить профиль, работаем в основном:', error)
     return defaultUserData

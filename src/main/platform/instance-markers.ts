@@ -10,12 +10,11 @@ import {
 } from 'node:fs'
 import { uptime } from 'node:os'
 import { dirname, join } from 'node:path'
-import { pidAlive } from '#shared/platform'
+import { PRIVATE_FILE, PRIVATE_FOLDER, pidAlive } from '#shared/platform'
 import {
   activeProfileId,
   DEFAULT_PROFILE_ID,
   globalPath,
-  instanceDir,
   instanceDirOf,
   instancePath,
   profilesDir,
@@ -24,8 +23,6 @@ import {
 const MARK = 'instance.json'
 /** The clock may have been set since boot; a marker this close to it still counts as newer. */
 const BOOT_SLACK_MS = 60_000
-/** Instance files hold the access keys of local servers. */
-const OWNER_ONLY = 0o600
 
 export interface LiveProfile {
   profile: string
@@ -44,8 +41,7 @@ export function markerPredatesBoot(startedAt: number, now: number, uptimeSec: nu
 export function markInstanceAlive(version: string): void {
   const marker: LiveProfile = { profile: activeProfileId(), pid: process.pid, version, startedAt: Date.now() }
   try {
-    mkdirSync(instanceDir(), { recursive: true })
-    writeFileSync(instancePath(MARK), JSON.stringify(marker, null, 2))
+    writeOwnerOnly(instancePath(MARK), JSON.stringify(marker, null, 2))
   } catch (error) {
     console.error('[instance] маркер запуска не записан:', error)
   }
@@ -71,10 +67,10 @@ export function writeInstanceJson(name: string, data: object): void {
 }
 
 function writeOwnerOnly(path: string, text: string): void {
-  mkdirSync(dirname(path), { recursive: true })
-  const file = openSync(path, 'w', OWNER_ONLY)
+  mkdirSync(dirname(path), { recursive: true, mode: PRIVATE_FOLDER })
+  const file = openSync(path, 'w', PRIVATE_FILE)
   try {
-    fchmodSync(file, OWNER_ONLY) // the mode given above does not reach a file that exists already
+    fchmodSync(file, PRIVATE_FILE) // the mode given above does not reach a file that exists already
     writeFileSync(file, text)
   } finally {
     closeSync(file)

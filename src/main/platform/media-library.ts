@@ -1,9 +1,10 @@
 import { randomBytes } from 'node:crypto'
 import { copyFile, mkdir, readFile, rm, stat } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
-import type { Result } from '#bridge'
 import type { DesktopWindow, Dialogs } from '#desktop'
-import { extensionOf, writeJsonAtomic } from '#shared/platform'
+import { serialQueue } from '#shared/async'
+import type { Result } from '#shared/forms'
+import { extensionOf, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
 
 const MAX_NAME_LENGTH = 48
 const MIB = 1024 * 1024
@@ -47,7 +48,7 @@ const displayName = (source: string, fallback: string): string =>
 export function createMediaLibrary<Details extends object>(folder: string, kind: LibraryKind, dialogs: Dialogs) {
   const manifest = join(folder, 'index.json')
   const maxBytes = kind.maxMiB * MIB
-  let lastChange: Promise<unknown> = Promise.resolve()
+  const changes = serialQueue()
 
   const readItems = async (): Promise<StoredItem[]> => {
     try {
@@ -66,9 +67,7 @@ export function createMediaLibrary<Details extends object>(folder: string, kind:
       })
       await writeJsonAtomic(manifest, { items: change(parseManifest(text)) }, { backup: false })
     }
-    const changed = lastChange.then(run, run)
-    lastChange = changed.catch(() => {}) // its own caller has the error
-    return changed
+    return changes.run(run)
   }
 
   // The manifest may have been edited: its names never lead out of the folder.
@@ -98,7 +97,7 @@ export function createMediaLibrary<Details extends object>(folder: string, kind:
         const id = `${kind.idPrefix}${Date.now().toString(36)}${randomBytes(3).toString('hex')}`
         const item = { id, name: displayName(source, kind.fallbackName), ...(await describe(source)) }
         const file = `${id}.${extension}`
-        await mkdir(folder, { recursive: true })
+        await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER })
         await copyFile(source, join(folder, file))
         await changeItems((items) => [...items, { ...item, file }])
         return { ok: true, item }

@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
-import type { ProfileCopy } from '#bridge'
 import { platform } from '#shared/platform'
+import type { ProfileCopy } from '#shared/profiles'
 import { type CopyItem, copyCategory, isServerFile, sealedForOtherProfile } from './copy-categories.ts'
 import { copyDir, copyFile, copyJsonKeys } from './copy-items.ts'
 import { ensureProfileDirs, type ProfilePaths, pathsFor } from './data-roots.ts'

@@ -6,8 +6,8 @@ const UP_POLL_MS = 250
 /** A cold start behind a virus scanner takes this long. */
 const UP_TIMEOUT_MS = 25_000
 
-/** Meant for this process alone: the user asked for a window, and two browsers cannot share a test port. */
-const OWN_VARIABLES = { YELTO_BACKGROUND: undefined, YELTO_TEST_PORT: undefined }
+/** Meant for this process alone: the user asked for a window. */
+const OWN_VARIABLES = { YELTO_BACKGROUND: undefined }
 
 /**
  * Starts the application once more, for another profile. The process outlives this one. What this process was asked

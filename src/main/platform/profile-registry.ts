@@ -1,6 +1,7 @@
 import { copyFileSync, existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { hasLeft } from '#desktop'
+import { textOrEmpty } from '#shared/forms'
 import { readTextRetrySync, writeJsonAtomicSync } from '#shared/platform'
 import {
   activeProfileId,
@@ -43,7 +44,6 @@ export interface ProfileRegistry {
   profiles: ProfileEntry[]
 }
 
-const text = (value: unknown): string => (typeof value === 'string' ? value : '')
 const time = (value: unknown): number => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
 
 const defaultEntry = (name = '', emoji = ''): ProfileEntry => ({
@@ -60,11 +60,11 @@ export function normalizeRegistry(file: ProfilesFile | undefined): ProfileRegist
   const entries = new Map<string, ProfileEntry>()
   for (const value of file?.profiles ?? []) {
     const raw = (value ?? {}) as Record<string, unknown>
-    const given = text(raw.id).trim()
+    const given = textOrEmpty(raw.id).trim()
     const id = given && safeProfileId(given)
     if (!id || entries.has(id)) continue
-    const name = text(raw.name).trim()
-    const emoji = text(raw.emoji)
+    const name = textOrEmpty(raw.name).trim()
+    const emoji = textOrEmpty(raw.emoji)
     entries.set(
       id,
       id === DEFAULT_PROFILE_ID
@@ -75,7 +75,7 @@ export function normalizeRegistry(file: ProfilesFile | undefined): ProfileRegist
   const builtin = entries.get(DEFAULT_PROFILE_ID) ?? defaultEntry()
   entries.delete(DEFAULT_PROFILE_ID)
   const profiles = [builtin, ...entries.values()]
-  const active = text(file?.active).trim()
+  const active = textOrEmpty(file?.active).trim()
   return {
     version: PROFILES_VERSION,
     active: profiles.some(({ id }) => id === active) ? active : DEFAULT_PROFILE_ID,

@@ -1,6 +1,6 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { ProfilesSnapshot } from '#bridge'
+import type { ProfilesSnapshot } from '#shared/profiles'
 import { COPY_CATEGORIES, categoryHasData } from './copy-categories.ts'
 import { isBelow } from './copy-items.ts'
 import { activeProfileId, DEFAULT_PROFILE_ID, pathsFor } from './data-roots.ts'

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import type { ProgramCheck } from '#bridge'
+import type { ProgramCheck } from '#shared/engines'
 import { platform } from '#shared/platform'
 
 /** For finding a program and for asking its version, each. */
@@ -37,7 +37,7 @@ export async function checkDeps(): Promise<ProgramCheck[]> {
   })
 }
 
-export async function checkOne({ name, label, required }: ProgramSpec): Promise<ProgramCheck> {
+async function checkOne({ name, label, required }: ProgramSpec): Promise<ProgramCheck> {
   const path = await locate(name)
   if (!path) return { name, label, found: false, required, hint: platform.installHint(name) }
   const version = await programVersion(path)
@@ -63,7 +63,6 @@ function outputOf(path: string, args: string[]): Promise<{ out: string; err: str
     windowsHide: true,
     windowsVerbatimArguments: verbatim,
   })
-  if (child.pid) platform.contain(child.pid)
   return new Promise((resolve, reject) => {
     const texts = { out: '', err: '' }
     const finish = () => {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { defaults } from '#shared/settings'
+import { whileReadOnly } from '../../../tests/read-only.ts'
 import { createSettingsFile } from './settings-file.ts'
 import { filesWithSecret, testKeychain } from './test-keychain.ts'
 
@@ -26,6 +27,11 @@ const brokenCopies = () =>
     .map((name) => text(name))
 
 describe('settings file', () => {
+  it('says what to do when its folder is read-only', async () => {
+    const saved = whileReadOnly(folder, () => open().saveSettings({ fontSize: 17 }))
+    await expect(saved).rejects.toThrow('Не удалось записать settings.json. Проверьте место на диске и права доступа.')
+  })
+
   it('is created by the first save, with every key that has a value', async () => {
     const file = open()
     expect(await file.loadSettings()).toStrictEqual(defaults)

@@ -1,8 +1,9 @@
 import { copyFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { SettingsChange } from '#bridge'
 import type { Keychain } from '#desktop'
+import { serialQueue } from '#shared/async'
 import { readTextRetry, sweepAtomicTemps, withFileLock, writeJsonAtomic } from '#shared/platform'
+import type { SettingsChange } from '#shared/settings'
 import { type AppSettings, asSessionBridge, normalizeSettings, SETTINGS_KEYS } from '#shared/settings'
 import { isRecord } from '#shared/unknown'
 import type { JsonObject } from './json-object.ts'
@@ -39,7 +40,7 @@ export function createSettingsFile({ folder, keychain }: { folder: string; keych
   let unsealedKey = ''
   let recovery: 'bak' | 'defaults' | undefined
   let keptDamage: string | undefined
-  let lastSave: Promise<void> = Promise.resolve()
+  const saves = serialQueue()
 
   const adopt = (file: JsonObject): AppSettings => {
     const { yeltVoiceKey: plainKey, [SEALED_KEY]: sealed } = file
@@ -146,16 +147,18 @@ export function createSettingsFile({ folder, keychain }: { folder: string; keych
     loadSettings,
     saveSettings(change) {
       const own = structuredClone(change)
-      const saved = lastSave.then(() => withFileLock(path, () => save(own)))
-      lastSave = saved.then(
-        () => {},
-        (error) => console.error('[settings] не удалось сохранить settings.json:', error),
-      )
+      const saved = saves.run(() => withFileLock(path, () => save(own)).catch(explainLockFailure))
+      saved.catch((error) => console.error('[settings] не удалось сохранить settings.json:', error))
       return saved
     },
     settingsRecoveryState: () => recovery,
-    settled: () => lastSave,
+    settled: saves.settled,
   }
+}
+
+/** The lock file is the first thing that a read-only folder refuses. Errors of the save itself have their words already. */
+function explainLockFailure(error: NodeJS.ErrnoException): never {
+  throw error.syscall ? new Error(NOT_WRITTEN, { cause: error }) : error
 }
 
 function parseSettingsText(text: string): JsonObject | undefined {

@@ -1,7 +1,8 @@
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Result, SoundItem } from '#bridge'
 import type { DesktopWindow, Dialogs } from '#desktop'
+import type { Result } from '#shared/forms'
+import type { SoundItem } from '#shared/media'
 import { extensionOf } from '#shared/platform'
 import { createMediaLibrary, dataUrl, type LibraryKind } from './media-library.ts'
 

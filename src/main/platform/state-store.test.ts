@@ -11,6 +11,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createStateStore } from './state-store.ts'
 
@@ -44,6 +45,19 @@ const LOOKS = {
 const looks = Object.keys(LOOKS) as (keyof typeof LOOKS)[]
 
 describe('saved state', () => {
+  it('is written within two seconds, again and again, while changes never pause', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const store = createStateStore(folder)
+    for (const round of ['first', 'second']) {
+      for (let ms = 0; ms < 2000; ms += 100) {
+        store.saveState(state(round))
+        vi.advanceTimersByTime(100)
+      }
+      // The clock stands still from here on.
+      while (!existsSync(at('state.json')) || !text().includes(round)) await setImmediate()
+    }
+  })
+
   it.each(looks.flatMap((main) => looks.flatMap((backup) => looks.map((start) => [main, backup, start] as const))))(
     'loads from %s, %s, %s',
     async (...found) => {

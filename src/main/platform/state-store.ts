@@ -1,12 +1,15 @@
 import { access, copyFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { LoadedState } from '#bridge'
+import { serialQueue } from '#shared/async'
 import { copyFileAtomic, readTextRetry, renameWithRetry, sweepAtomicTemps, writeJsonAtomic } from '#shared/platform'
+import type { LoadedState } from '#shared/state'
 import { isRecord } from '#shared/unknown'
 
-export const STATE_VERSION = 2
+const STATE_VERSION = 2
 /** Gathers the changes of a gesture into one write. */
 const SAVE_DELAY_MS = 300
+/** Changes that never pause are on disk within two seconds, of which the write itself may take a part. */
+const LONGEST_SAVE_DELAY_MS = 1500
 /** Removable drives keep times to two seconds: closer ones say nothing about which copy is newer. */
 const COARSE_CLOCK_MS = 2000
 
@@ -45,7 +48,7 @@ const isWorkspace = (value: unknown) =>
   value.panes.every(isPane)
 
 /** Only the outline is tested: the pages own the rest. */
-export const validState = (value: unknown): value is LoadedState =>
+const validState = (value: unknown): value is LoadedState =>
   isRecord(value) && Array.isArray(value.workspaces) && value.workspaces.every(isWorkspace)
 
 /** The workspaces of one profile in `state.json` of its user-data folder. */
@@ -58,7 +61,9 @@ export function createStateStore(folder: string): StateStore {
   let pending: { text: string; revision: number } | undefined
   let revision = 0
   let timer: NodeJS.Timeout | undefined
-  let lastWrite: Promise<void> = Promise.resolve()
+  /** Runs from the oldest change that is not being written yet. */
+  let longestTimer: NodeJS.Timeout | undefined
+  const writes = serialQueue()
   let report: SaveResultListener = () => {}
   /** What the last load could not use is kept beside the new files before they replace it. */
   let damaged: string[] = []
@@ -124,14 +129,21 @@ export function createStateStore(folder: string): StateStore {
   }
 
   const flush = (): Promise<void> => {
-    if (!pending) return lastWrite
+    if (!pending) return writes.outcome()
     const snapshot = pending
     pending = undefined
     clearTimeout(timer)
-    const previous = lastWrite.catch(() => {}) // its own caller has the error
-    lastWrite = previous.then(() => write(snapshot))
-    return lastWrite
+    clearTimeout(longestTimer)
+    longestTimer = undefined
+    return writes.run(() => write(snapshot))
   }
+
+  const flushAfter = (ms: number) =>
+    setTimeout(() => {
+      flush().catch(() => {
+        // reported by the write
+      })
+    }, ms)
 
   return {
     statePath: () => path,
@@ -164,11 +176,8 @@ export function createStateStore(folder: string): StateStore {
       revision += 1
       pending = { text: JSON.stringify({ ...state, version: STATE_VERSION }), revision }
       clearTimeout(timer)
-      timer = setTimeout(() => {
-        flush().catch(() => {
-          // reported by the write
-        })
-      }, SAVE_DELAY_MS)
+      timer = flushAfter(SAVE_DELAY_MS)
+      longestTimer ??= flushAfter(LONGEST_SAVE_DELAY_MS)
       return true
     },
 

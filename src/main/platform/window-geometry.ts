@@ -35,7 +35,7 @@ export interface SavedPopoutState {
   bounds?: Rect
 }
 
-export const DEFAULT_STATE: WindowState = { width: 1320, height: 860, maximized: false, fullScreen: false }
+const DEFAULT_STATE: WindowState = { width: 1320, height: 860, maximized: false, fullScreen: false }
 
 const whole = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isFinite(value) ? Math.round(value) : undefined

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
-import type { PageScale } from '#bridge'
 import type { DesktopWindow, Displays, Unsubscribe } from '#desktop'
 import { atomicJsonFile } from '#shared/platform'
+import type { PageScale } from '#shared/shell'
 import { GEOMETRY_SAVE_DELAY_MS } from './window-geometry.ts'
 
 /** Below this nobody can read the page. */
@@ -62,7 +62,7 @@ export function scaleFor(ref: Size | undefined, content: Size): number {
   return raw > FULL_FROM ? 1 : Math.max(MIN_SCALE, Math.round(raw * STEPS) / STEPS)
 }
 
-export const minSizeFor = (ref: Size): Size => ({
+const minSizeFor = (ref: Size): Size => ({
   width: Math.max(MIN_W, Math.round(ref.width * MIN_SCALE)),
   height: Math.max(MIN_H, Math.round(ref.height * MIN_SCALE)),
 })

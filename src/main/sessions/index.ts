@@ -1,23 +1,18 @@
-export { projectDir, projectKey } from './claude/project-key.ts'
-export { type ClaudeSessionRow, listClaudeSessions } from './claude/project-sessions.ts'
 export {
   type ClaudeLocation,
-  claudeIndex,
   claudeSessionExists,
-  claudeTranscriptSize,
   locateClaudeSession,
   resetClaudeSessionCache,
-  warmClaudeIndex,
 } from './claude/transcript-index.ts'
-export { repairCodexProviderIndex, repairCodexSessionProvider, targetModelProvider } from './codex/provider-repair.ts'
+export { claudeUserWords } from './claude/user-words.ts'
+export { repairCodexSessionProvider } from './codex/provider-repair.ts'
 export {
-  codexCliVersionSync,
-  codexHome,
-  codexSessionExists,
   codexSessionIds,
   findCodexRollout,
 } from './codex/rollouts.ts'
+export { agentHomes } from './homes.ts'
 export { opencodeCliMajor, opencodeMajorSync } from './opencode/version.ts'
 export * from './registry.ts'
 export { readTailText } from './scan.ts'
+export { createSessions } from './subsystem.ts'
 export type * from './types.ts'

@@ -55,7 +55,7 @@ export const contextFor = (provider: ProviderId, input: ContextInput): AdapterCo
 })
 
 /** The session file of a live pane; searches no further than a spawn can wait. */
-export async function locateForPane(
+async function locateForPane(
   provider: ProviderId,
   sessionId: string,
   input: ContextInput,

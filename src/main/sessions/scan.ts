@@ -56,7 +56,7 @@ export async function readTailText(path: string, size: number, bytes: number): P
   return { text: await readRange(path, from, size - from), cut: from > 0 }
 }
 
-export function isoMs(value: unknown): number | undefined {
+function isoMs(value: unknown): number | undefined {
   const time = typeof value === 'string' && ISO_TIME.test(value) ? Date.parse(value) : Number.NaN
   return Number.isNaN(time) ? undefined : time
 }

@@ -5,7 +5,7 @@ const BLUR_SETTLE_MS = 200
 /** The desktop gives the focus back a moment after unlocking. */
 const UNLOCK_SETTLE_MS = 500
 
-export class AwayTracker {
+class AwayTracker {
   private since = 0
   private readonly now: () => number
 

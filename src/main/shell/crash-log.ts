@@ -1,4 +1,5 @@
 import { appendFile, rename, stat } from 'node:fs/promises'
+import { serialQueue } from '#shared/async'
 
 /** One repeating fault must not fill the log, nor hide the others. */
 const REPEAT_MS = 60_000
@@ -20,7 +21,7 @@ export function createCrashLog(file: () => string, now: () => number = Date.now)
   const written = new Map<string, number>()
   let windowStart = 0
   let windowCount = 0
-  let tail: Promise<void> = Promise.resolve()
+  const appends = serialQueue()
 
   const admit = (key: string, time: number) => {
     const last = written.get(key)
@@ -43,7 +44,7 @@ export function createCrashLog(file: () => string, now: () => number = Date.now)
       if (!admit(`${tag}|${(text.split('\n', 1)[0] ?? '').slice(0, KEY_LENGTH)}`, time)) return
       const record = `[${new Date(time).toISOString()}] ${tag}: ${text}\n`
       // A log that cannot be written must not become a second fault; the console has the line.
-      tail = tail.then(() => appendFile(file(), record)).catch(() => {})
+      appends.run(() => appendFile(file(), record)).catch(() => {})
     },
     async rotate() {
       const path = file()

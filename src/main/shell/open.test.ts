@@ -53,6 +53,19 @@ test('only web and mail addresses leave the application', () => {
   expect(calls).toEqual(['address https://example.com/a?b=1&c', 'address MAILTO:a@b'])
 })
 
+test.each([
+  ['tool', 0o755, 'echo', 'show'],
+  ['tool-1.2', 0o755, '\x7fELF', 'show'],
+  ['notes.txt', 0o700, '#!/bin/sh', 'show'],
+  ['Makefile', 0o644, 'all:', 'open'],
+  ['on-a-fat-drive.txt', 0o777, 'text', 'open'],
+])('the mode and the first bytes tell whether "%s" is a program', async (name, mode, text, action) => {
+  const path = file(name, text)
+  chmodSync(path, mode)
+  await opener().openPath(path)
+  expect(calls).toEqual([`${action} ${path}`])
+})
+
 test('a program is shown in its folder, also behind a harmless name', async () => {
   const program = file('x.sh')
   chmodSync(program, 0o755)

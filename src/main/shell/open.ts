@@ -1,4 +1,5 @@
-import { realpath, stat } from 'node:fs/promises'
+import { open, realpath, stat } from 'node:fs/promises'
+import { extname } from 'node:path'
 import type { SystemOpener } from '#desktop'
 import { isDocPath, isNetworkPath } from '#shared/paths'
 import { pathCandidates } from './path-candidates.ts'
@@ -12,6 +13,8 @@ const AUTO_OPEN_GAP_MS = 1_000
 const AUTO_OPENED_KEPT = 2000
 
 const BUNDLE = /\.(app|pkg|workflow|action)$/i
+/** The first bytes of a script and of an ELF program. */
+const PROGRAM_START = /^(?:#!|\x7fELF)/
 const EXECUTABLE_SHOWN = 'исполняемый файл не открываем — показали его в проводнике'
 
 export interface PathInfo {
@@ -47,6 +50,17 @@ async function look(path: string): Promise<PathInfo> {
   } catch {
     return { exists: false, isDir: false }
   }
+}
+
+/** On Linux and macOS the mode makes a program. It alone does not tell: on a FAT drive every document has that mode. */
+async function isProgramFile(path: string): Promise<boolean> {
+  const found = await stat(path)
+  if (!found.isFile() || (found.mode & 0o111) === 0) return false
+  if (!extname(path)) return true
+  const file = await open(path).catch(() => undefined)
+  if (!file) return true // a program need not be readable to run
+  const { buffer } = await file.read(Buffer.alloc(4)).finally(() => file.close())
+  return PROGRAM_START.test(buffer.toString('latin1'))
 }
 
 export function createOpener(deps: OpenDeps): Opener {
@@ -91,7 +105,7 @@ export function createOpener(deps: OpenDeps): Opener {
       const names = (await faces(path)).map((name) => name.replace(/[/\\]+$/, ''))
       if (names.some(isNetworkPath)) return 'сетевые пути (UNC) не открываем'
       const runs = names.some((name) => (!found.isDir || BUNDLE.test(name)) && isExecutablePath(name))
-      if (!runs) return system.openPath(path)
+      if (!runs && !(await isProgramFile(path))) return system.openPath(path)
       system.showInFolder(path)
       return EXECUTABLE_SHOWN
     },
@@ -128,7 +142,7 @@ export function createOpener(deps: OpenDeps): Opener {
       if (found.isDir) return 'это папка'
       const target = await realpath(path)
       if (isNetworkPath(target)) return 'сетевой путь'
-      if (isExecutablePath(target)) return 'исполняемый файл'
+      if (isExecutablePath(target) || (await isProgramFile(target))) return 'исполняемый файл'
       if (!isDocPath(target)) return 'не документ'
       if (now() - (found.mtimeMs ?? 0) > DOC_FRESH_MS) return 'файл не новый'
       if (!allowAutoOpenNow()) return 'слишком часто'

@@ -1,18 +1,9 @@
+import { type Broadcast, skipsAuxiliary } from '#bridge'
 import type { AppPage, DesktopWindow, WindowHost } from '#desktop'
 import { HOTFIX_PATH, type Hotfix } from './hotfix.ts'
 
 /** Empty for the main window, "popout=<workspace id>", "notify" or "shot=<display id>": also the page's fragment. */
 export type WindowKind = string
-
-/** Events that mean nothing to a notice or a screenshot overlay. */
-const UI_ONLY_CHANNELS = new Set([
-  'state:changed',
-  'agent:status',
-  'pty:exit',
-  'tasks:changed',
-  'teams:changed',
-  'chats:changed',
-])
 
 const isAuxiliary = (kind: WindowKind) => kind === 'notify' || kind.startsWith('shot=')
 
@@ -29,7 +20,7 @@ export interface Pages {
   kindOf(window: DesktopWindow): WindowKind | undefined
   /** Reloads every application page; how many windows that were. */
   reloadAll(): number
-  broadcast(channel: string, payload?: unknown, except?: AppPage): void
+  broadcast: Broadcast<AppPage>
 }
 
 export function createPages({ windows, hotfix, openExternalSafe }: PagesDeps): Pages {
@@ -65,7 +56,7 @@ export function createPages({ windows, hotfix, openExternalSafe }: PagesDeps): P
       for (const { page } of windows.list()) {
         const kind = kinds.get(page)
         if (kind === undefined || page === except || page.isDestroyed()) continue
-        if (UI_ONLY_CHANNELS.has(channel) && isAuxiliary(kind)) continue
+        if (skipsAuxiliary(channel) && isAuxiliary(kind)) continue
         page.send(channel, payload)
       }
     },

@@ -36,7 +36,7 @@ export async function saveTemp(bytes: Uint8Array, extension: string): Promise<st
   return path
 }
 
-export async function readBodyLimited(response: IncomingMessage, max: number): Promise<Uint8Array | undefined> {
+async function readBodyLimited(response: IncomingMessage, max: number): Promise<Uint8Array | undefined> {
   if (Number(response.headers['content-length'] ?? 0) > max) {
     response.destroy()
     return

@@ -81,7 +81,3 @@ export async function publicAddresses(host: string, resolve = resolveAll): Promi
     // A name that does not resolve counts as private.
   }
 }
-
-export async function hostResolvesPrivate(host: string, resolve = resolveAll): Promise<boolean> {
-  return (await publicAddresses(host, resolve)) === undefined
-}

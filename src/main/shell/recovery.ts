@@ -23,6 +23,8 @@ export function attachRecovery(window: DesktopWindow, deps: RecoveryDeps) {
   const { page } = window
   let crashes: number[] = []
   let asking = false
+  /** Closes the box about a page that hangs. */
+  let hang: AbortController | undefined
 
   const idle = () => quitting() || window.isDestroyed()
   const reloadAfter = (ms: number) =>
@@ -74,8 +76,11 @@ export function attachRecovery(window: DesktopWindow, deps: RecoveryDeps) {
     )
   })
 
+  page.on('responsive', () => hang?.abort())
+  page.on('loaded', () => hang?.abort())
   page.on('unresponsive', () => {
     if (idle()) return
+    hang = new AbortController()
     void ask(
       {
         type: 'warning',
@@ -85,6 +90,7 @@ export function attachRecovery(window: DesktopWindow, deps: RecoveryDeps) {
         buttons: ['Подождать', 'Перезагрузить окно'],
         defaultButton: 0,
         cancelButton: 0,
+        signal: hang.signal,
       },
       true,
       () => page.end(),

@@ -1,4 +1,5 @@
 import type { DesktopWindow, Dialogs, Displays, Rect, WindowHost } from '#desktop'
+import { isTimingWarning } from '#shared/terminals'
 import type { LogCrash } from './crash-log.ts'
 import type { Hotfix } from './hotfix.ts'
 import type { Pages } from './pages.ts'
@@ -74,7 +75,7 @@ export interface AppWindows {
   closePopout(workspaceId: string): void
   popoutIds(): string[]
   setChromeColors(window: DesktopWindow, colors: { color?: unknown; symbolColor?: unknown }): void
-  /** Called with each new main window before its page loads. */
+  /** Called with the main window that there is, and with each new one before its page loads. */
   onMainCreated(listener: (window: DesktopWindow) => void): void
 }
 
@@ -93,7 +94,9 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
   }
 
   const equip = (window: DesktopWindow, tag: string) => {
-    window.page.on('console', ({ text, source, line }) => console.error(tag, text, `(${source}:${line})`))
+    window.page.on('console', ({ text, source, line }) => {
+      if (!isTimingWarning(text)) console.error(tag, text, `(${source}:${line})`)
+    })
     attachWindowKeys(window, deps.mac)
     attachRecovery(window, { ...deps, reload: (target) => pages.load(target, pages.kindOf(target)) })
     for (const [event, on] of [
@@ -224,6 +227,9 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
       }
       window.setBackgroundColor(chrome.color)
     },
-    onMainCreated: (listener) => mainListeners.push(listener),
+    onMainCreated(listener) {
+      mainListeners.push(listener)
+      if (main) listener(main)
+    },
   }
 }

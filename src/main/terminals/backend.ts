@@ -17,7 +17,7 @@ export interface SpawnTimings {
   flush(end: string): void
 }
 
-/** What the spawn path adds to one spawn. */
+/** What the stages of a launch add to the program's command and environment. */
 export interface SpawnExtras {
   /** replaces the configured Claude Code command for this launch */
   claudeCommand?: string
@@ -25,11 +25,13 @@ export interface SpawnExtras {
   env: Record<string, string>
   /** written into the pane's own Claude Code settings file */
   settingsEnv: Record<string, string>
-  /** an MCP configuration file used in place of the pane's own */
-  extensionMcpConfig?: string
-  extensionConfigOverrides: string[]
-  extensionModel?: string
-  /** whether the transcript of `agentSessionId` exists, when already known */
+  /** Claude Code's MCP configuration file */
+  mcpConfig?: string
+  /** assignments for Codex's configuration; of two for one key the later wins */
+  configOverrides: string[]
+  /** replaces the model that the pane names */
+  model?: string
+  /** whether the transcript of `agentSessionId` exists in the home that `env` names, when already known */
   sessionExists?: boolean
   trace?: SpawnTimings
 }
@@ -52,8 +54,6 @@ export interface BackendDeps {
 
 /** Runs the programs of terminal panes: inside this process or in the terminal daemon. */
 export interface PtyBackend {
-  /** The one listener, told a pane's id right after its exit event went to the sink. */
-  setExitListener(listener: (paneId: string) => void): void
   /** A pane that is being killed counts until its exit is reported. */
   has(paneId: string): boolean
   /** The sessions that run; the daemon counts those of every profile. */
@@ -78,31 +78,4 @@ export interface PtyBackend {
   noteSaved?(paneId: string, seq: number): void
   /** The application quits: kills every pane at once and waits at most the deadline (1500 ms when not given). */
   shutdown(deadlineMs?: number): Promise<void>
-}
-
-/**
- * A text that the application submits starts the agent's turn as an Enter of the human does: `typedEnter` is told of
- * it. Answers the same back-end.
- */
-export function armTurnsOnSend(backend: PtyBackend, typedEnter: (paneId: string) => void): PtyBackend {
-  const sendText = backend.sendText.bind(backend)
-  backend.sendText = (paneId, text, enter) => {
-    const sent = sendText(paneId, text, enter)
-    if (sent && enter) typedEnter(paneId)
-    return sent
-  }
-  return backend
-}
-
-let current: PtyBackend | undefined
-
-/** The back-end that serves every pane; start-up puts it in place before the first window opens. */
-export const ptyBackend = {
-  get current(): PtyBackend {
-    if (!current) throw new Error('No terminal back-end is in place yet: call ptyBackend.use first')
-    return current
-  },
-  use(backend: PtyBackend): void {
-    current = backend
-  },
 }

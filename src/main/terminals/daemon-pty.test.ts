@@ -11,7 +11,6 @@ import { defaults } from '#shared/settings'
 import type { SpawnOptions } from './backend.ts'
 import type { DaemonPty } from './daemon-pty.ts'
 import { startTerminalDaemon } from './daemon-start.ts'
-import type { Terminals } from './terminals.ts'
 import {
   bundlePrograms,
   daemonClient,
@@ -24,7 +23,7 @@ import {
   shellPane,
   until,
 } from './test-daemon.ts'
-import { createTestTerminals } from './testing.ts'
+import { createTestTerminals, type TestTerminals } from './testing.ts'
 
 // Real programs on a machine that may be busy: the limit only ends a test that hangs.
 vi.setConfig({ testTimeout: 90_000, hookTimeout: 60_000 })
@@ -71,8 +70,6 @@ async function connected(to = panes, deps = {}) {
 describe('a pane in the daemon', () => {
   it('takes input and sizes and reports its end once, after all of its output', async () => {
     const daemon = await connected()
-    const ended: string[] = []
-    daemon.setExitListener((paneId) => ended.push(paneId))
     daemon.spawn({ ...shellPane('t1'), cols: 100, rows: 30 }, noExtras)
     daemon.write('t1', 'stty size\r')
     await until(() => panes.text('t1').includes('30 100'))
@@ -83,7 +80,6 @@ describe('a pane in the daemon', () => {
     await until(() => panes.endOf('t1'))
 
     expect(panes.ends).toEqual([{ paneId: 't1', exitCode: 3 }])
-    expect(ended).toEqual(['t1'])
     expect(daemon.has('t1')).toBe(false)
     const numbers = panes.text('t1').match(/^\d+(?=\r$)/gm)!
     expect(numbers.slice(-20000)).toEqual(Array.from({ length: 20000 }, (_, i) => `${i + 1}`))
@@ -160,11 +156,12 @@ describe('a pane in the daemon', () => {
       Array.from({ length: count }, (_, i) => `${name}${i}${'.'.repeat(70)}`)
     const print = (name: string, count: number) =>
       `i=0; while [ $i -lt ${count} ]; do echo "${name}$i${'.'.repeat(70)}"; i=$((i+1)); done`
-    let terminals: Terminals
+    let terminals: TestTerminals
     let backend: DaemonPty
     const start = async () => {
-      terminals = createTestTerminals(() => backend, [])
+      terminals = createTestTerminals([])
       backend = await connected(new Panes(), { emit: terminals.emitPty })
+      terminals.takeBackend(backend)
       for (const paneId of backend.adopted) {
         terminals.adopt(paneId, backend.takeAdopted(paneId), backend.getAdoptedModes(paneId))
       }
@@ -177,7 +174,7 @@ describe('a pane in the daemon', () => {
     }
 
     await start()
-    await terminals!.requests.scrollbackLoad('t1')
+    await terminals!.requests['scrollback:load']('t1')
     await terminals!.mirror.freshScreen('t1')
     backend!.spawn({ ...shellPane('t1'), cols: 80, rows: 24 }, noExtras)
     await type(print('unsaved', 50))

@@ -10,6 +10,7 @@ import {
 } from '#daemon/terminals'
 import { pidAlive } from '#main/platform'
 import { encodeFrame } from '#shared/platform'
+import type { PtyExitEvent } from '#shared/terminals'
 import type { AdoptedOutput } from './adopted-output.ts'
 import type { BackendDeps, PtyBackend, SpawnExtras, SpawnOptions } from './backend.ts'
 import {
@@ -67,7 +68,6 @@ export class DaemonPty implements PtyBackend {
   private readonly pendingSpawns = new Map<string, PtySpawnSpec>()
   /** Panes closed while the daemon was away: their programs must not run on unseen. */
   private readonly unsentKills = new Set<string>()
-  private exitListener: ((paneId: string) => void) | undefined
 
   /** 0 and 1 belong to the hello and the question for foreign sessions */
   private lastRequestId = 1
@@ -114,10 +114,6 @@ export class DaemonPty implements PtyBackend {
     const output = this.adoptedOutput.get(paneId)
     this.adoptedOutput.delete(paneId)
     return output ?? { buffer: '', sizes: [] }
-  }
-
-  setExitListener(listener: (paneId: string) => void): void {
-    this.exitListener = listener
   }
 
   has(paneId: string): boolean {
@@ -178,7 +174,7 @@ export class DaemonPty implements PtyBackend {
 
   kill(paneId: string): void {
     if (this.pendingSpawns.has(paneId)) {
-      this.finishPane(paneId, 0)
+      this.finishPane(paneId, { exitCode: 0 })
       return
     }
     // Output that is still on its way goes on being numbered, so the flow stays until the exit.
@@ -340,7 +336,10 @@ export class DaemonPty implements PtyBackend {
         break
       }
       case 'exit':
-        this.finishPane(paneId, typeof message.exitCode === 'number' ? message.exitCode : 0)
+        this.finishPane(paneId, {
+          exitCode: typeof message.exitCode === 'number' ? message.exitCode : 0,
+          ...(typeof message.signal === 'string' && { signal: message.signal }),
+        })
         break
       case 'spawnError':
         this.known.delete(paneId)
@@ -362,14 +361,13 @@ export class DaemonPty implements PtyBackend {
     return flow
   }
 
-  private finishPane(paneId: string, exitCode: number, interrupted?: true): void {
+  private finishPane(paneId: string, end: Omit<PtyExitEvent, 'paneId'>): void {
     this.flows.get(paneId)?.dispose()
     this.known.delete(paneId)
     const { flows, earlier, pendingSpawns, buffers, adoptedModes, adoptedOutput } = this
     for (const state of [flows, earlier, pendingSpawns, buffers, adoptedModes, adoptedOutput]) state.delete(paneId)
     this.unsentKills.delete(paneId)
-    this.deps.emit('pty:exit', { paneId, exitCode, ...(interrupted && { interrupted }) })
-    this.exitListener?.(paneId)
+    this.deps.emit('pty:exit', { paneId, ...end })
   }
 
   private scheduleReconnect(): void {
@@ -377,7 +375,7 @@ export class DaemonPty implements PtyBackend {
     if (this.reconnectTries >= RECONNECT_MAX_TRIES) {
       for (const paneId of [...this.pendingSpawns.keys()]) {
         this.deps.emit('pty:data', { paneId, data: DAEMON_GIVE_UP_NOTE })
-        this.finishPane(paneId, 1)
+        this.finishPane(paneId, { exitCode: 1 })
       }
       return
     }
@@ -422,11 +420,11 @@ export class DaemonPty implements PtyBackend {
     for (const paneId of [...this.known]) {
       if (listed.has(paneId) || this.pendingSpawns.has(paneId)) continue
       if (this.unsentKills.has(paneId)) {
-        this.finishPane(paneId, 0)
+        this.finishPane(paneId, { exitCode: 0 })
         continue
       }
       this.deps.emit('pty:data', { paneId, data: DAEMON_RESTARTED_NOTE })
-      this.finishPane(paneId, 1, true)
+      this.finishPane(paneId, { exitCode: 1, interrupted: true })
     }
     for (const session of sessions) {
       this.adopt(session)

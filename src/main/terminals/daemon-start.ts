@@ -1,3 +1,4 @@
+import type { Desktop } from '#desktop'
 import type { AdoptedOutput } from './adopted-output.ts'
 import type { PtyBackend } from './backend.ts'
 import { cleanupStaleDaemonInfo } from './daemon-link.ts'
@@ -33,6 +34,18 @@ export async function startTerminalDaemon(deps: DaemonStartDeps): Promise<boolea
     console.error('[ptyd] ошибка подключения — локальный PTY-режим:', error)
   }
   return false
+}
+
+/** The user counts on the daemon, and would otherwise learn of its absence by losing his agents. */
+export async function warnOfMissingDaemon({ dialogs }: Pick<Desktop, 'dialogs'>): Promise<void> {
+  await dialogs.message({
+    type: 'warning',
+    title: 'YeltoCode',
+    message: 'Терминалы работают без pty-демона',
+    detail:
+      'Демон не ответил при запуске, поэтому сбой приложения завершит и агентов. Программы, оставшиеся в демоне от прошлого запуска, он закроет сам. Чтобы подключиться к нему снова, перезапустите YeltoCode.',
+    buttons: ['Закрыть'],
+  })
 }
 
 async function adoptPanes(daemon: DaemonPty, { savedPaneIds, restorePane }: DaemonStartDeps): Promise<void> {

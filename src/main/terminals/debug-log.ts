@@ -1,10 +1,12 @@
 import { appendFile, rename, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { serialQueue } from '#shared/async'
+import { PRIVATE_FILE } from '#shared/platform'
 
 const TERM_DEBUG_MAX = 1_000_000
 
-let lastAppend: Promise<void> = Promise.resolve()
+const appends = serialQueue()
 
 /**
  * Adds a line to the terminals' diagnostics. They always lie in the home folder, so that one file tells of all
@@ -12,8 +14,7 @@ let lastAppend: Promise<void> = Promise.resolve()
  */
 export function appendTermDebug(record: object): Promise<void> {
   const line = `${JSON.stringify({ t: new Date().toISOString(), ...record })}\n`
-  lastAppend = lastAppend.then(() => append(line)).catch(() => {})
-  return lastAppend
+  return appends.run(() => append(line)).catch(() => {})
 }
 
 async function append(line: string) {
@@ -23,5 +24,5 @@ async function append(line: string) {
     () => 0,
   )
   if (size > TERM_DEBUG_MAX) await rename(path, `${path}.1`).catch(() => {}) // the log grows on
-  await appendFile(path, line)
+  await appendFile(path, line, { mode: PRIVATE_FILE })
 }

@@ -1,7 +1,7 @@
 import serialize from '@xterm/addon-serialize'
 import unicode11 from '@xterm/addon-unicode11'
 import headless, { type ITerminalAddon, type Terminal } from '@xterm/headless'
-import { CONPTY_DLL_BUILD } from '#shared/terminals'
+import { CONPTY_DLL_BUILD, limitOutputCost } from '#shared/terminals'
 
 export const DEFAULT_SIZE = { cols: 120, rows: 30 }
 
@@ -30,6 +30,7 @@ export function createEmulator({
     logLevel: 'off',
     windowsPty: process.platform === 'win32' ? { backend: 'conpty', buildNumber: CONPTY_DLL_BUILD } : {},
   })
+  limitOutputCost(term)
   // The add-ons are typed for the windowed emulator; they use only what both have.
   const serializer = new serialize.SerializeAddon()
   term.loadAddon(serializer as unknown as ITerminalAddon)
@@ -55,6 +56,23 @@ export const screenRows = (term: Terminal, buffer = term.buffer.active): string[
         ?.translateToString(true)
         .trimEnd() ?? '',
   )
+
+/** The same rows with blanks in place of dim text, which programs use for hints. */
+export function undimmedRows(term: Terminal): string[] {
+  const buffer = term.buffer.active
+  return Array.from({ length: term.rows }, (_, row) => {
+    const line = buffer.getLine(buffer.baseY + row)
+    let text = ''
+    for (let column = 0; column < term.cols; column++) {
+      const cell = line?.getCell(column)
+      if (!cell?.getWidth()) continue
+      // A program that draws its own cursor shows the first letter of a hint inverse, not dim.
+      const hint = cell.isDim() || (cell.isInverse() && line?.getCell(column + cell.getWidth())?.isDim())
+      text += (!hint && cell.getChars()) || ' '
+    }
+    return text.trimEnd()
+  })
+}
 
 /**
  * Tells whether anything changed that a saved history would show: size, length and visible rows of the normal

@@ -4,21 +4,20 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import type { PtyDataEvent, PtyExitEvent } from '#shared/terminals'
 import { appendTermDebug } from './debug-log.ts'
-import { passThrough } from './neighbours.ts'
 import { until } from './test-daemon.ts'
-import { attachView, createLiveTerminals, linesOf, TestPage } from './testing.ts'
+import { attachView, createTestTerminals, linesOf, TestPage, type TestTerminals } from './testing.ts'
 
 // Real programs on a machine that may be busy: the limit only ends a test that hangs.
 vi.setConfig({ testTimeout: 90_000 })
 
 const folder = mkdtempSync(join(tmpdir(), 'panes-'))
-let live: ReturnType<typeof createLiveTerminals> | undefined
+let terminals: TestTerminals
 
 beforeAll(() => {
   vi.stubEnv('HOME', folder)
   vi.stubEnv('YELTO_DATA_DIR', folder)
 })
-afterEach(() => live?.backend.shutdown())
+afterEach(() => terminals.shutdown())
 afterAll(async () => {
   await diagnosticsWritten()
   vi.unstubAllEnvs()
@@ -50,12 +49,11 @@ const ended = (page: TestPage, paneId: string) =>
 test('a page that reloads in the middle of a flood misses no line and repeats none', async () => {
   let page = new TestPage()
   const pages = [page]
-  live = createLiveTerminals(pages)
-  const { terminals, backend } = live
+  terminals = createTestTerminals(pages)
   const more = 'seq $((i+1)) $((i+10000)); i=$((i+10000))'
-  terminals.requests.ptyWatch('t1', page.page)
+  terminals.requests['pty:watch']('t1', page.page)
   // The program waits for a key at its end, so that its pane is still there for the last look.
-  terminals.requests.ptySpawn(
+  terminals.requests['pty:spawn'](
     command('t1', `i=0; until [ -e stop ]; do ${more}; done; ${more}; echo last $i.; read key`),
   )
   await until(() => page.payloads('pty:data').length > 2)
@@ -85,18 +83,19 @@ test('a page that reloads in the middle of a flood misses no line and repeats no
     seq += batch.data.length
     expect(batch.seq).toBe(seq)
   }
-  expect(backend.has('t1')).toBe(true)
+  expect(terminals.has('t1')).toBe(true)
 })
 
 test('a flood that nobody watches neither stops nor outruns the mirror', async () => {
   const page = new TestPage()
-  live = createLiveTerminals([page])
-  const { terminals } = live
+  terminals = createTestTerminals([page])
   let largest = 0
   const watch = setInterval(() => {
     largest = Math.max(largest, terminals.mirror.backlog('t1'))
   }, 1)
-  terminals.requests.ptySpawn(command('t1', `head -c 30000000 /dev/zero | tr '\\0' x | fold -w 79; echo; echo done`))
+  terminals.requests['pty:spawn'](
+    command('t1', `head -c 30000000 /dev/zero | tr '\\0' x | fold -w 79; echo; echo done`),
+  )
   await until(() => ended(page, 't1'))
   clearInterval(watch)
   await until(() => terminals.mirror.screen('t1').includes('done'))
@@ -105,57 +104,80 @@ test('a flood that nobody watches neither stops nor outruns the mirror', async (
 
 test('typing in one pane is answered while another floods', async () => {
   const page = new TestPage()
-  live = createLiveTerminals([page])
-  const { terminals } = live
-  terminals.requests.ptySpawn(command('flood', 'yes "some text of a long log line that never ends"'))
-  terminals.requests.ptySpawn(command('typed', 'cat'))
-  terminals.requests.ptyWatch('typed', page.page)
-  await until(() => live!.backend.has('typed') && terminals.mirror.screen('flood').includes('log line'))
+  terminals = createTestTerminals([page])
+  terminals.requests['pty:spawn'](command('flood', 'yes "some text of a long log line that never ends"'))
+  terminals.requests['pty:spawn'](command('typed', 'cat'))
+  terminals.requests['pty:watch']('typed', page.page)
+  await until(() => terminals.has('typed') && terminals.mirror.screen('flood').includes('log line'))
   for (const typed of ['a', 'ab', 'abc']) {
-    terminals.requests.ptyInput({ paneId: 'typed', data: typed.at(-1) })
+    terminals.requests['pty:input']({ paneId: 'typed', data: typed.slice(-1), binary: false })
     await until(() => outputOf(page) === typed && terminals.mirror.screen('typed').trim() === typed)
   }
-  expect(live.backend.has('flood')).toBe(true)
+  expect(terminals.has('flood')).toBe(true)
 })
 
 test('two spawns at once start one program; a kill stops a spawn that is still prepared', async () => {
   const page = new TestPage()
   let plan = () => {}
-  const planned = () => new Promise<void>((resolve) => (plan = resolve))
-  const network = { ...passThrough.network, planSpawn: () => planned().then(() => ({ env: {}, settingsEnv: {} })) }
-  live = createLiveTerminals([page], { neighbours: { network } })
-  const { requests } = live.terminals
-  requests.ptySpawn(command('t1', 'echo first'))
-  requests.ptySpawn(command('t1', 'echo second'))
+  terminals = createTestTerminals([page])
+  terminals.stages.push({ name: 'plan', run: () => new Promise((resolve) => (plan = () => resolve(undefined))) })
+  const { requests } = terminals
+  requests['pty:spawn'](command('t1', 'echo first'))
+  requests['pty:spawn'](command('t1', 'echo second'))
   await new Promise(setImmediate)
-  requests.ptyKill({ paneId: 't1' })
+  requests['pty:kill']({ paneId: 't1' })
   const stale = plan
-  requests.ptySpawn(command('t1', 'echo third; read key'))
+  requests['pty:spawn'](command('t1', 'echo third; read key'))
   await new Promise(setImmediate)
   stale()
   plan()
-  requests.ptyWatch('t1', page.page)
+  requests['pty:watch']('t1', page.page)
   await until(() => outputOf(page).includes('third'))
   expect(outputOf(page)).not.toMatch(/first|second/)
 })
 
 test.each([
-  { name: 'a plan that forbids the start', block: 'Нет сети', text: '\r\n\x1b[33mНет сети\x1b[0m\r\n' },
-  { name: 'a step that fails', block: undefined, text: '\r\nНе удалось запустить панель: сломано\r\n' },
+  { name: 'a stage that refuses', block: 'Нет сети', text: '\r\n\x1b[33mНет сети\x1b[0m\r\n' },
+  { name: 'a stage that fails', block: undefined, text: '\r\nНе удалось запустить панель: сломано\r\n' },
 ])('$name ends the pane with its reason', async ({ block, text }) => {
   const page = new TestPage()
-  const planSpawn = async () => {
-    if (block) return { env: {}, settingsEnv: {}, block }
-    throw new Error('сломано')
-  }
-  live = createLiveTerminals([page], { neighbours: { network: { ...passThrough.network, planSpawn } } })
-  live.terminals.requests.ptySpawn(command('t1', 'echo RAN'))
+  terminals = createTestTerminals([page])
+  const later = vi.fn()
+  const released = vi.fn()
+  terminals.stages.push(
+    { name: 'guard', run: () => (block ? { refuse: block } : Promise.reject(new Error('сломано'))) },
+    { name: 'later', run: later },
+  )
+  terminals.on('released', released)
+  terminals.requests['pty:spawn'](command('t1', 'echo RAN'))
   await until(() => ended(page, 't1'))
   expect(page.sent).toEqual([
     ['pty:data', { paneId: 't1', data: text }],
     ['pty:exit', { paneId: 't1', exitCode: 1 }],
   ])
-  expect(live.backend.has('t1')).toBe(false)
+  expect(terminals.has('t1')).toBe(false)
+  expect(later).not.toHaveBeenCalled()
+  expect(released).toHaveBeenCalledExactlyOnceWith('t1')
+})
+
+test('each stage sees what the earlier ones amended, and the program starts with all of it', async () => {
+  const page = new TestPage()
+  terminals = createTestTerminals([page])
+  const spawned = vi.fn()
+  terminals.on('spawned', spawned)
+  for (const name of ['first', 'second']) {
+    terminals.stages.push({
+      name,
+      async run({ options }) {
+        options.customCommand += ` ${name}`
+      },
+    })
+  }
+  terminals.requests['pty:watch']('t1', page.page)
+  terminals.requests['pty:spawn'](command('t1', 'echo asked'))
+  await until(() => ended(page, 't1'))
+  expect(outputOf(page)).toContain('asked first second')
+  expect(spawned.mock.calls).toMatchObject([[{ options: { customCommand: 'echo asked first second' } }]])
 })
 
 test('the diagnostics tell how long a start took, and begin anew when they are large', async () => {
@@ -163,11 +185,12 @@ test('the diagnostics tell how long a start took, and begin anew when they are l
   await diagnosticsWritten()
   mkdirSync(join(folder, '.yeltocode'))
   writeFileSync(log, 'x'.repeat(1_000_001))
-  live = createLiveTerminals([new TestPage()])
-  live.terminals.requests.ptySpawn(command('t1', 'echo ready; read key'))
+  terminals = createTestTerminals([new TestPage()])
+  terminals.stages.push({ name: 'plan', run: () => undefined })
+  terminals.requests['pty:spawn'](command('t1', 'echo ready; read key'))
   await until(() => existsSync(`${log}.1`) && existsSync(log) && readFileSync(log, 'utf8').endsWith('\n'))
   const record = JSON.parse(readFileSync(log, 'utf8').split('\n')[0]!)
   expect(record).toMatchObject({ ev: 'spawn', pane: 't1', agent: 'custom', bg: false, size: '80x24', end: 'text' })
-  const phases = ['gate', 'parallel', 'plan', 'locate', 'browser', 'extensions', 'freshScreen', 'specMs', 'ptySpawnMs']
+  const phases = ['gate', 'plan', 'freshScreen', 'specMs', 'ptySpawnMs']
   expect(Object.keys(record).filter((key) => phases.includes(key))).toEqual(phases)
 })

@@ -2,24 +2,9 @@ import headless from '@xterm/headless'
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { TermModeTracker } from '#daemon/terminals'
 import { untagSnapshot } from '#shared/terminals'
-import { type MirrorDeps, ScrollbackMirror } from './mirror.ts'
+import { ScrollbackMirror } from './mirror.ts'
 import { splitBySize } from './sized-output.ts'
 import { linesOf } from './testing.ts'
-
-const createMirror = (deps?: Partial<MirrorDeps>) =>
-  new ScrollbackMirror({
-    codex: {
-      status: (rows) => (['working', 'idle'] as const).find((status) => rows.includes(status)),
-      netFailure: (rows) => rows.find((row) => row.startsWith('■')),
-      sessionRef: (title) => /^codex \| (\S+)/.exec(title)?.[1],
-      title: (title) => title.split(' | ')[2],
-    },
-    onCodexStatus() {},
-    onCodexTitle() {},
-    onCodexSession() {},
-    onLiveScreen() {},
-    ...deps,
-  })
 
 const parsed = (mirror: ScrollbackMirror, paneId = 't1') =>
   new Promise<void>((resolve) => mirror.afterParsed(paneId, resolve))
@@ -44,7 +29,7 @@ describe('a snapshot', () => {
     { name: 'a full-screen program', output: `${numbered(50)}\x1b[?1049h\x1b[2J\x1b[5;9H${colours}\x1b[3;4H` },
     { name: 'a wrapped line', output: `${'long '.repeat(60)}\x1b[A` },
   ])('reproduces $name', async ({ output }) => {
-    const mirror = createMirror()
+    const mirror = new ScrollbackMirror()
     mirror.resize('t1', 80, 24)
     mirror.feed('t1', output)
     const original = new headless.Terminal({ cols: 80, rows: 24, allowProposedApi: true })
@@ -65,7 +50,7 @@ describe('a snapshot', () => {
   })
 
   test('holds what was fed before the request and nothing after it', async () => {
-    const mirror = createMirror()
+    const mirror = new ScrollbackMirror()
     mirror.feed('t1', numbered(3000))
     const snapshot = mirror.snapshot('t1', () => 5)
     mirror.feed('t1', 'later')
@@ -76,7 +61,7 @@ describe('a snapshot', () => {
   })
 
   test('leaves modes to the tracker', async () => {
-    const mirror = createMirror()
+    const mirror = new ScrollbackMirror()
     const modes = new TermModeTracker()
     const output = '\x1b[?1049h\x1b[?1003h\x1b[?1006h\x1b[?2004hN'
     mirror.feed('t1', output)
@@ -90,7 +75,7 @@ describe('a snapshot', () => {
 })
 
 test('nobody waits for a pane that is dropped', async () => {
-  const mirror = createMirror()
+  const mirror = new ScrollbackMirror()
   mirror.feed('t1', numbered(20_000))
   const waits = [mirror.snapshot('t1', () => 0), mirror.serialize('t1'), mirror.serializeIfChanged('t1')]
   const fresh = mirror.freshScreen('t1')
@@ -103,7 +88,7 @@ test('a flood keeps neither the event loop nor the screens of other panes waitin
   let now = 0
   const clock = vi.spyOn(performance, 'now').mockImplementation(() => now++)
   onTestFinished(() => clock.mockRestore())
-  const mirror = createMirror()
+  const mirror = new ScrollbackMirror()
   const flood = numbered(100_000)
   mirror.feed('flood', flood)
   mirror.feed('t1', 'a')
@@ -114,7 +99,7 @@ test('a flood keeps neither the event loop nor the screens of other panes waitin
 
 describe('a resize', () => {
   test('waits behind the output that was written for the old size', async () => {
-    const mirror = createMirror()
+    const mirror = new ScrollbackMirror()
     mirror.resize('t1', 20, 5)
     mirror.feed('t1', `${'a'.repeat(20)}b\r\n`)
     mirror.resize('t1', 30, 6)
@@ -126,7 +111,7 @@ describe('a resize', () => {
   })
 
   test('to less than two columns or rows is ignored', () => {
-    const mirror = createMirror()
+    const mirror = new ScrollbackMirror()
     mirror.resize('t1', 1, 24)
     mirror.resize('t1', 80, 1)
     expect(mirror.has('t1')).toBe(false)
@@ -161,7 +146,7 @@ test.each([
   { name: 'ten used rows', output: `${'x\r\n'.repeat(9)}x`, lineFeeds: 14 },
   { name: 'a nearly full screen', output: `${'x\r\n'.repeat(27)}x`, lineFeeds: 30 },
 ])('a new process finds an empty screen after $name', async ({ output, lineFeeds }) => {
-  const mirror = createMirror()
+  const mirror = new ScrollbackMirror()
   mirror.feed('t1', output)
   const sequence = await mirror.freshScreen('t1')
   expect(sequence).toBe(lineFeeds ? `\x1b[0m\x1b[r\x1b[9999;1H${'\n'.repeat(lineFeeds)}\x1b[H` : '')
@@ -173,7 +158,7 @@ describe('saving', () => {
   const saved = async (mirror: ScrollbackMirror, paced = false) => (await mirror.serializeIfChanged('t1', paced))?.text
 
   test('skips what changed nothing that a history shows', async () => {
-    const mirror = createMirror()
+    const mirror = new ScrollbackMirror()
     mirror.feed('t1', 'text')
     expect(await saved(mirror)).toContain('text')
     mirror.feed('t1', '\x1b[5;5H\x1b]0;title\x07\x1b[?1049hfull screen')
@@ -184,7 +169,7 @@ describe('saving', () => {
   })
 
   test('brings the whole history at the end, though a save in passing was cut', async () => {
-    const mirror = createMirror()
+    const mirror = new ScrollbackMirror()
     mirror.setScrollback(0)
     mirror.feed('t1', numbered(12_000))
     const cut = await saved(mirror, true)
@@ -195,40 +180,23 @@ describe('saving', () => {
   })
 })
 
-describe('the screen of Codex', () => {
-  test('is not read from restored history', async () => {
-    const onCodexStatus = vi.fn()
-    const mirror = createMirror({ onCodexStatus })
-    mirror.trackHarness('t1', 'codex')
-    mirror.reset('t1', 'working\r\n')
-    await mirror.snapshot('t1', () => 0)
-    expect(onCodexStatus).not.toHaveBeenCalled()
-    mirror.feed('t1', '.')
-    await mirror.snapshot('t1', () => 0)
-    expect(onCodexStatus).toHaveBeenCalledWith('t1', 'working')
-  })
-
-  test('reports a network failure once until it works again', async () => {
-    const mirror = createMirror()
-    const onCodexNetFailure = vi.fn()
-    mirror.setHarnessObserver({ onScreen() {}, onTitle() {}, onCodexNetFailure })
-    mirror.trackHarness('t1', 'codex')
-    const show = async (text: string) => {
-      mirror.feed('t1', `\x1b[H\x1b[J${text}`)
-      await mirror.snapshot('t1', () => 0)
-    }
-    await show('■ lost\r\nidle')
-    await show('■ lost\r\nidle')
-    expect(onCodexNetFailure).toHaveBeenCalledTimes(1)
-    await show('working')
-    await show('■ lost\r\nidle')
-    expect(onCodexNetFailure).toHaveBeenCalledTimes(2)
-  })
+test('restored history is not announced as a screen', async () => {
+  const onScreen = vi.fn()
+  const mirror = new ScrollbackMirror()
+  mirror.on('screen', onScreen)
+  mirror.scanOften('t1', true)
+  mirror.reset('t1', 'working\r\n')
+  await mirror.snapshot('t1', () => 0)
+  expect(onScreen).not.toHaveBeenCalled()
+  mirror.feed('t1', '.')
+  await mirror.snapshot('t1', () => 0)
+  expect(onScreen).toHaveBeenCalledWith('t1', expect.arrayContaining(['working']), true)
 })
 
 test('the screens of agents are read at once after a quiet while, then once a second', async () => {
   const onLiveScreen = vi.fn()
-  const mirror = createMirror({ onLiveScreen })
+  const mirror = new ScrollbackMirror()
+  mirror.on('screen', onLiveScreen)
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   mirror.feed('t1', 'a')
   await parsed(mirror)
@@ -240,5 +208,5 @@ test('the screens of agents are read at once after a quiet while, then once a se
   expect(onLiveScreen).toHaveBeenCalledTimes(1)
   vi.advanceTimersByTime(1000)
   expect(onLiveScreen).toHaveBeenCalledTimes(2)
-  expect(onLiveScreen.mock.lastCall?.[1]).toMatch(/^abcd/)
+  expect(onLiveScreen.mock.lastCall?.[1][0]).toMatch(/^abcd/)
 })

@@ -1,7 +1,8 @@
 import type { SizeMark } from '#daemon/terminals'
+import { createEvents } from '#shared/events'
 import { RESTORED_SEPARATOR, resizeForFullRepaint, tagSnapshotSize, untagSnapshot } from '#shared/terminals'
 import { type AdoptedOutput, outputSinceSave } from './adopted-output.ts'
-import { createEmulator, DEFAULT_SIZE, type Emulator, fingerprint, screenRows } from './emulator.ts'
+import { createEmulator, DEFAULT_SIZE, type Emulator, fingerprint, screenRows, undimmedRows } from './emulator.ts'
 import { ParseQueue, ParseTurns } from './parse-queue.ts'
 import { type SizedOutput, splitBySize } from './sized-output.ts'
 
@@ -13,37 +14,20 @@ const MIRROR_MAX_SCROLLBACK = 50_000
 const PERIODIC_SCROLLBACK = 10_000
 const REATTACH_SCROLLBACK = 10_000
 const SCREEN_SCAN_MS = 1000
-/** The status of Codex is read from its screen, so it is read more often. */
-const CODEX_SCAN_MS = 250
+/** For a program whose status is read from its screen. */
+const OFTEN_SCAN_MS = 250
 /** A pane that takes 50 ms to serialise is left alone by saves in passing for 15 s. */
 const PERIODIC_COST_FACTOR = 300
 /** Blank rows between the old screen and the new process's. */
 const FRESH_MARGIN = 4
 
-export type CodexStatus = 'working' | 'waiting' | 'idle'
-
-/** Reads what Codex shows; each answers nothing when it is not there. */
-export interface CodexReader {
-  status(rows: readonly string[]): CodexStatus | undefined
-  netFailure(rows: readonly string[]): string | undefined
-  /** the session's id at the head of the window title, or its first part followed by "…" */
-  sessionRef(title: string): string | undefined
-  title(title: string): string | undefined
-}
-
-/** Told what agent programs show on their screens. */
-export interface HarnessScreenObserver {
-  onScreen(paneId: string, harness: string, rows: string[]): void
-  onTitle(paneId: string, harness: string, title: string): void
-  onCodexNetFailure(paneId: string, failure: string): void
-}
-
-export interface MirrorDeps {
-  codex: CodexReader
-  onCodexStatus(paneId: string, status: CodexStatus): void
-  onCodexTitle(paneId: string, title: string): void
-  onCodexSession(paneId: string, ref: string): void
-  onLiveScreen(paneId: string, screen: string): void
+export interface MirrorEvents {
+  /** The visible rows, at most once in a scan's interval. `live`: the running process drew on them since the last time. */
+  screen: [paneId: string, rows: string[], live: boolean]
+  /** The pane's program set the window title. */
+  title: [paneId: string, title: string]
+  /** The pane's screen is gone, or begins again from its saved history. */
+  dropped: [paneId: string]
 }
 
 /** A pane's history for the disk. */
@@ -84,9 +68,6 @@ interface MirrorEntry extends Emulator {
   savedCut: boolean
   /** the screen holds only restored history */
   historyOnly: boolean
-  sessionRef: string
-  title: string
-  netFail: string
   /** the resize that waits behind the output and may still be changed */
   resizeQueued?: ResizeTarget
   /** the running process has drawn on the screen */
@@ -101,12 +82,11 @@ interface MirrorEntry extends Emulator {
  */
 export class ScrollbackMirror {
   private readonly panes = new Map<string, MirrorEntry>()
-  private readonly harnesses = new Map<string, string>()
+  private readonly scannedOften = new Set<string>()
   private readonly turns = new ParseTurns()
   private scrollback = DEFAULT_SCROLLBACK
-  private observer?: HarnessScreenObserver
-
-  constructor(private readonly deps: MirrorDeps) {}
+  private readonly events = createEvents<MirrorEvents>('mirror')
+  readonly on = this.events.on
 
   /** The history depth from the settings; 0 asks for no limit. */
   setScrollback(lines: number): void {
@@ -119,22 +99,10 @@ export class ScrollbackMirror {
     for (const { term } of this.panes.values()) term.options.scrollback = depth
   }
 
-  /** The agent program that the pane runs; none for a shell. */
-  trackHarness(paneId: string, harness?: string | null): void {
-    if (harness) this.harnesses.set(paneId, harness)
-    else this.harnesses.delete(paneId)
-  }
-
-  setHarnessObserver(observer: HarnessScreenObserver): void {
-    this.observer = observer
-  }
-
-  isCodex(paneId: string): boolean {
-    return this.harnesses.get(paneId) === 'codex'
-  }
-
-  codexSessionRef(paneId: string): string {
-    return this.panes.get(paneId)?.sessionRef ?? ''
+  /** Announces the pane's screen more often, and also when output that is not live has changed it. */
+  scanOften(paneId: string, on: boolean): void {
+    if (on) this.scannedOften.add(paneId)
+    else this.scannedOften.delete(paneId)
   }
 
   has(paneId: string): boolean {
@@ -257,10 +225,21 @@ export class ScrollbackMirror {
     return sequence
   }
 
+  /** The visible rows; none while the pane has no screen. */
+  rows(paneId: string): string[] | undefined {
+    const entry = this.panes.get(paneId)
+    return entry && screenRows(entry.term)
+  }
+
   /** The visible rows as one text. */
   screen(paneId: string): string {
+    return this.rows(paneId)?.join('\n') ?? ''
+  }
+
+  /** The visible rows without their dim text. */
+  undimmed(paneId: string): string[] {
     const entry = this.panes.get(paneId)
-    return entry ? screenRows(entry.term).join('\n') : ''
+    return entry ? undimmedRows(entry.term) : []
   }
 
   /** The pane's whole history for the disk. */
@@ -331,6 +310,7 @@ export class ScrollbackMirror {
     clearTimeout(entry.scanTimer)
     entry.queue.close()
     entry.term.dispose()
+    this.events.emit('dropped', paneId)
   }
 
   private holds(paneId: string, entry: MirrorEntry) {
@@ -357,20 +337,10 @@ export class ScrollbackMirror {
       savedPrint: '',
       savedCut: false,
       historyOnly: false,
-      sessionRef: '',
-      title: '',
-      netFail: '',
       liveFrame: false,
       pacedUntil: 0,
     }
-    entry.term.onTitleChange((title) => {
-      // An error here would stop the emulator in the middle of its text.
-      try {
-        this.readTitle(paneId, entry, title)
-      } catch (error) {
-        console.error(`[mirror] заголовок панели ${paneId} не разобран:`, error)
-      }
-    })
+    entry.term.onTitleChange((title) => this.events.emit('title', paneId, title))
     this.panes.set(paneId, entry)
     return entry
   }
@@ -413,11 +383,12 @@ export class ScrollbackMirror {
 
   /** The first output after a quiet while is read at once, all that follows by one scan at the end of the interval. */
   private planScan(paneId: string, entry: MirrorEntry, live: boolean) {
-    if (!this.holds(paneId, entry) || !(live || this.isCodex(paneId))) return
+    const often = this.scannedOften.has(paneId)
+    if (!this.holds(paneId, entry) || !(live || often)) return
     entry.scanPending = true
     entry.scanLive ||= live
     if (entry.scanTimer) return
-    const wait = entry.scanAt + (this.isCodex(paneId) ? CODEX_SCAN_MS : SCREEN_SCAN_MS) - Date.now()
+    const wait = entry.scanAt + (often ? OFTEN_SCAN_MS : SCREEN_SCAN_MS) - Date.now()
     if (wait <= 0) this.scan(paneId, entry)
     else entry.scanTimer = setTimeout(() => this.scan(paneId, entry), wait)
   }
@@ -430,42 +401,7 @@ export class ScrollbackMirror {
     entry.scanPending = false
     entry.scanLive = false
     entry.scanAt = Date.now()
-    try {
-      this.readScreen(paneId, entry, live)
-    } catch (error) {
-      console.error(`[mirror] экран панели ${paneId} не разобран:`, error)
-    }
-  }
-
-  private readScreen(paneId: string, entry: MirrorEntry, live: boolean) {
-    const rows = screenRows(entry.term)
-    const harness = this.harnesses.get(paneId)
-    if (live) this.deps.onLiveScreen(paneId, rows.join('\n'))
-    if (live && harness && harness !== 'codex') this.observer?.onScreen(paneId, harness, rows)
-    if (harness !== 'codex' || entry.historyOnly) return
-    const status = this.deps.codex.status(rows)
-    if (status) this.deps.onCodexStatus(paneId, status)
-    if (status === 'working') entry.netFail = ''
-    if (status !== 'idle' || !live) return
-    const failure = this.deps.codex.netFailure(rows) ?? ''
-    if (failure && failure !== entry.netFail) this.observer?.onCodexNetFailure(paneId, failure)
-    entry.netFail = failure
-  }
-
-  private readTitle(paneId: string, entry: MirrorEntry, raw: string) {
-    const harness = this.harnesses.get(paneId)
-    if (harness && harness !== 'codex') this.observer?.onTitle(paneId, harness, raw)
-    if (harness !== 'codex') return
-    const ref = this.deps.codex.sessionRef(raw)
-    if (ref && ref !== entry.sessionRef) {
-      entry.sessionRef = ref
-      this.deps.onCodexSession(paneId, ref)
-    }
-    const title = this.deps.codex.title(raw)
-    if (title && title !== entry.title) {
-      entry.title = title
-      this.deps.onCodexTitle(paneId, title)
-    }
+    if (!entry.historyOnly) this.events.emit('screen', paneId, screenRows(entry.term), live)
   }
 }
 

@@ -1,6 +1,9 @@
-// What the back-ends write into panes themselves. Such texts carry no batch number.
+// What the application writes into panes itself. Such texts carry no batch number.
 
-const note = (color: 31 | 33, text: string): string => `\r\n\x1b[${color}m${text}\x1b[0m\r\n`
+export const ownLine = (text: string): string => `\r\n${text}\r\n`
+export const yellow = (text: string): string => `\x1b[33m${text}\x1b[0m`
+
+const note = (color: 31 | 33, text: string): string => ownLine(`\x1b[${color}m${text}\x1b[0m`)
 
 export const spawnFailureNote = (error: unknown): string =>
   note(31, `Не удалось запустить терминал: ${(error instanceof Error && error.message) || String(error)}`)

@@ -1,8 +1,9 @@
+import type { Broadcast, EventChannel, Payload } from '#bridge'
 import type { AppPage } from '#desktop'
 
 /** Sends an event to every application page but one. */
 export interface PageSender {
-  broadcast(channel: string, payload?: unknown, except?: AppPage): void
+  broadcast: Broadcast<AppPage>
 }
 
 /** A pane that prints without a pause is announced twice a second. */
@@ -57,7 +58,7 @@ export class PageWatchers {
   }
 
   /** Sends the event to the pages that watch the pane; false when there was none. */
-  send(paneId: string, channel: string, payload: unknown): boolean {
+  send<Channel extends EventChannel>(paneId: string, channel: Channel, payload: Payload<Channel>): boolean {
     let reached = false
     for (const page of this.panes.get(paneId) ?? []) {
       if (page.isDestroyed()) continue

@@ -1,8 +1,10 @@
 import { TermModeTracker } from '#daemon/terminals'
+import { serialQueue } from '#shared/async'
+import type { Events } from '#shared/events'
 import type { PaneLaunch, PtyDataEvent, PtyExitEvent, PtySnapshot } from '#shared/terminals'
 import type { PtyBackend } from './backend.ts'
+import type { TerminalEvents } from './events.ts'
 import type { ScrollbackMirror } from './mirror.ts'
-import type { PaneNeighbours } from './neighbours.ts'
 import type { PageSender, PageWatchers } from './page-watchers.ts'
 
 /**
@@ -16,7 +18,8 @@ export interface PaneOutputDeps {
   mirror: ScrollbackMirror
   watchers: PageWatchers
   pages: PageSender
-  neighbours: PaneNeighbours
+  events: Events<TerminalEvents>
+  quitting(): boolean
 }
 
 /** What is known of a pane's running process. */
@@ -27,20 +30,21 @@ interface LivePane {
   launch?: PaneLaunch
   /** the pane is gone, and its process is being ended */
   deleted?: boolean
+  /** its process is being ended for a while only */
+  suspended?: { inPlace: boolean }
 }
 
 /** Carries the output of all panes from the back-end to the mirror and to the pages that watch. */
 export class PaneOutput {
   private readonly live = new Map<string, LivePane>()
-  private lastSnapshot: Promise<unknown> = Promise.resolve()
+  private readonly snapshots = serialQueue()
 
   constructor(private readonly deps: PaneOutputDeps) {}
 
-  /** The sink of every back-end. Other channels go to all pages as they are. */
-  readonly emitPty = (channel: string, payload: unknown): void => {
-    if (channel === 'pty:data') this.data(payload as PtyDataEvent)
-    else if (channel === 'pty:exit') this.exit(payload as PtyExitEvent)
-    else this.deps.pages.broadcast(channel, payload)
+  /** The sink of every back-end. */
+  readonly emitPty = (channel: 'pty:data' | 'pty:exit', event: PtyDataEvent | PtyExitEvent): void => {
+    if (channel === 'pty:data') this.data(event as PtyDataEvent)
+    else this.exit(event as PtyExitEvent)
   }
 
   termModeTracker(paneId: string): TermModeTracker {
@@ -67,6 +71,10 @@ export class PaneOutput {
     this.pane(paneId).deleted = true
   }
 
+  noteSuspended(paneId: string, inPlace: boolean): void {
+    this.pane(paneId).suspended = { inPlace }
+  }
+
   /** A page has drawn the pane's output up to the batch `seq`. */
   acknowledge(paneId: string, seq: number): void {
     const { backend, mirror } = this.deps
@@ -81,12 +89,7 @@ export class PaneOutput {
 
   /** One at a time, in the order of the requests; null when the pane has no process. */
   snapshot(paneId: string): Promise<PtySnapshot | null> {
-    const snapshot = this.lastSnapshot
-      .catch(() => {}) // whoever asked for it was told
-      .then(() => new Promise(setImmediate))
-      .then(() => this.takeSnapshot(paneId))
-    this.lastSnapshot = snapshot
-    return snapshot
+    return this.snapshots.run(() => new Promise(setImmediate).then(() => this.takeSnapshot(paneId)))
   }
 
   private async takeSnapshot(paneId: string): Promise<PtySnapshot | null> {
@@ -115,36 +118,29 @@ export class PaneOutput {
 
   /** The mirror comes before the pages, so that a snapshot holds every batch up to its number. */
   private data(event: PtyDataEvent) {
-    const { mirror, watchers, neighbours } = this.deps
+    const { mirror, watchers, events } = this.deps
     const { paneId, data, seq } = event
     const pane = this.pane(paneId)
     if (!pane.deleted) mirror.feed(paneId, data, true, seq)
     if (seq !== undefined) pane.seq = seq
     this.termModeTracker(paneId).feed(data)
-    neighbours.network.feedPaneOutput(paneId, data)
-    neighbours.browser.feedOutput(paneId, data)
+    events.emit('output', paneId, data)
     const reached = watchers.send(paneId, 'pty:data', event)
     if (!reached && seq !== undefined) this.acknowledge(paneId, seq)
     watchers.pingActivity(paneId)
   }
 
   private exit(event: PtyExitEvent) {
-    const { pages, watchers, neighbours } = this.deps
+    const { pages, watchers, events, quitting } = this.deps
     const { paneId } = event
-    if (neighbours.app.quitting()) return
-    neighbours.copies.paneExited(paneId)
-    const slept = neighbours.sleeper.staysAsleep(paneId)
+    if (quitting()) return
+    const suspended = this.live.get(paneId)?.suspended
     this.live.delete(paneId)
     watchers.paneEnded(paneId)
-    if (slept) {
-      neighbours.harness.paneSlept(paneId)
-      return
-    }
-    neighbours.limits.forget(paneId)
-    neighbours.harness.paneEnded(paneId, event.interrupted ? 'interrupted' : 'exited')
-    neighbours.turns.forget(paneId)
-    neighbours.network.forgetPane(paneId)
-    neighbours.browser.forgetOutput(paneId)
+    // A window that came back to the pane meanwhile must hear that its program has ended.
+    if (suspended && (suspended.inPlace || !watchers.isWatched(paneId))) return events.emit('suspended', paneId)
+    events.emit('exited', event)
     pages.broadcast('pty:exit', event)
+    events.emit('released', paneId)
   }
 }

@@ -1,18 +1,21 @@
 import { expect, test, vi } from 'vitest'
+import { withForms } from '#bridge'
 import type { PtyBackend } from './backend.ts'
-import { type PaneNeighbours, passThrough } from './neighbours.ts'
 import { createTestTerminals, TestPage } from './testing.ts'
 
-function start(neighbours: Partial<PaneNeighbours> = {}) {
+function start(quitting = false) {
   const backend = {
     has: vi.fn(() => true),
     ack: vi.fn(),
     resetFlow: vi.fn(),
     write: vi.fn(),
+    kill: vi.fn(),
+    sendText: (paneId: string) => paneId === 't1',
     getBuffer: () => 'buffer',
   }
   const pages = [new TestPage(), new TestPage()] as const
-  const terminals = createTestTerminals(() => backend as unknown as PtyBackend, [...pages], { neighbours })
+  const terminals = createTestTerminals([...pages], { quitting: () => quitting })
+  terminals.takeBackend(backend as unknown as PtyBackend)
   const print = (data: string, seq?: number) => terminals.emitPty('pty:data', { paneId: 't1', data, seq })
   return { ...terminals, backend, pages, print }
 }
@@ -23,8 +26,8 @@ test('output goes to the pages that watch; what nobody watches is acknowledged a
   print('a', 1)
   print('note')
   expect(backend.ack.mock.calls).toEqual([['t1', 1]])
-  requests.ptyWatch('t1', first.page)
-  requests.ptyWatch('t1', second.page)
+  requests['pty:watch']('t1', first.page)
+  requests['pty:watch']('t1', second.page)
   print('b', 2)
   second.emit('destroyed')
   print('c', 3)
@@ -42,8 +45,8 @@ test('output goes to the pages that watch; what nobody watches is acknowledged a
 test('a pane that prints is announced at most twice a second', () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const { pages, requests, print } = start()
-  requests.ptyActivityWatch(true, pages[0].page)
-  requests.ptyActivityWatch('yes', pages[1].page)
+  requests['pty:activity:watch'](true, pages[0].page)
+  requests['pty:activity:watch'](false, pages[1].page)
   for (const wait of [0, 200, 300, 1]) {
     vi.advanceTimersByTime(wait)
     print('.')
@@ -54,90 +57,82 @@ test('a pane that prints is announced at most twice a second', () => {
 })
 
 test.each([
-  { keys: 'a letter', data: 'a', touched: true, human: true, line: false },
-  { keys: 'Enter', data: '\r', touched: true, human: true, line: true },
-  { keys: 'an arrow key', data: '\x1b[A', touched: false, human: true, line: false },
-  { keys: 'a paste', data: '\x1b[200~a\nb\x1b[201~', touched: true, human: true, line: true },
-  { keys: 'a mouse report', data: '\x1b[<0;10;5M\x1b[<0;10;5m', touched: false, human: false, line: false },
-  { keys: 'an old mouse report', data: '\x1b[M !!', touched: false, human: false, line: false },
-  { keys: 'a focus report', data: '\x1b[I', touched: false, human: false, line: false },
-])('$keys reaches the program and those whom it concerns', ({ data, touched, human, line }) => {
-  const touch = vi.fn()
+  { keys: 'a letter', data: 'a', touched: true, human: true },
+  { keys: 'Enter', data: '\r', touched: true, human: true },
+  { keys: 'an arrow key', data: '\x1b[A', touched: false, human: true },
+  { keys: 'a paste', data: '\x1b[200~a\nb\x1b[201~', touched: true, human: true },
+  { keys: 'a mouse report', data: '\x1b[<0;10;5M\x1b[<0;10;5m', touched: false, human: false },
+  { keys: 'an old mouse report', data: '\x1b[M !!', touched: false, human: false },
+  { keys: 'a focus report', data: '\x1b[I', touched: false, human: false },
+])('$keys reaches the program and those whom it concerns', ({ data, touched, human }) => {
+  const { requests, backend, on } = start()
   const input = vi.fn()
-  const giveUpContinuation = vi.fn()
-  const { requests, backend } = start({
-    sleeper: { ...passThrough.sleeper, touch },
-    harness: { ...passThrough.harness, input },
-    limits: { ...passThrough.limits, giveUpContinuation },
-  })
-  requests.ptyInput({ paneId: 't1', data })
+  on('input', input)
+  requests['pty:input']({ paneId: 't1', data, binary: false })
   expect(backend.write).toHaveBeenCalledWith('t1', data)
-  expect([touch, input, giveUpContinuation].map((told) => told.mock.calls.length > 0)).toEqual([touched, human, line])
+  expect(input.mock.calls).toEqual(human ? [['t1', data, touched]] : [])
+})
+
+test('only an Enter that reached a program counts as submitted', () => {
+  const { sendText, on } = start()
+  const submitted = vi.fn()
+  on('submitted', submitted)
+  expect([sendText('t1', 'draft', false), sendText('none', 'text', true)]).toEqual([true, false])
+  expect(submitted).not.toHaveBeenCalled()
+  sendText('t1', 'text', true)
+  expect(submitted.mock.calls).toEqual([['t1']])
 })
 
 test('input that is marked as binary reaches the program as one byte for each character', () => {
   const { requests, backend } = start()
-  requests.ptyInput({ paneId: 't1', data: '\x1b[M \xc8!', binary: true })
+  requests['pty:input']({ paneId: 't1', data: '\x1b[M \xc8!', binary: true })
   expect(backend.write).toHaveBeenCalledWith('t1', Buffer.from([27, 91, 77, 32, 200, 33]))
 })
 
+const ENDED = ['exited', 'pages', 'released']
+
 test.each([
-  { name: 'a program that ended', neighbours: {}, reason: 'exited', announced: 1 },
-  { name: 'a lost program', neighbours: {}, interrupted: true, reason: 'interrupted', announced: 1 },
-  {
-    name: 'a pane that sleeps',
-    neighbours: { sleeper: { ...passThrough.sleeper, staysAsleep: () => true } },
-    reason: undefined,
-    announced: 0,
-  },
-  {
-    name: 'the end of the application',
-    neighbours: { app: { ...passThrough.app, quitting: () => true } },
-    reason: undefined,
-    announced: 0,
-  },
-])('the exit of $name', ({ neighbours, interrupted, reason, announced }) => {
-  const paneEnded = vi.fn()
-  const { emitPty, pages } = start({ ...neighbours, harness: { ...passThrough.harness, paneEnded } })
-  emitPty('pty:exit', { paneId: 't1', exitCode: 0, interrupted })
-  expect(paneEnded.mock.calls).toEqual(reason ? [['t1', reason]] : [])
-  expect(pages[0].payloads('pty:exit')).toHaveLength(announced)
+  { name: 'a program that ended', heard: ENDED },
+  { name: 'a suspended pane', inPlace: false, heard: ['suspended'] },
+  { name: 'a pane that was suspended in its window', inPlace: true, watched: true, heard: ['suspended'] },
+  { name: 'a suspended pane to which a window came back', inPlace: false, watched: true, heard: ENDED },
+  { name: 'the end of the application', quitting: true, heard: [] },
+])('the exit of $name', ({ inPlace, watched, quitting, heard }) => {
+  const { emitPty, pages, on, suspend, requests } = start(quitting)
+  const order: string[] = []
+  for (const event of ['exited', 'suspended', 'released'] as const) on(event, () => order.push(event))
+  pages[0].onEvent = () => order.push('pages')
+  if (inPlace !== undefined) suspend('t1', inPlace)
+  if (watched) requests['pty:watch']('t1', pages[0].page)
+  emitPty('pty:exit', { paneId: 't1', exitCode: 0 })
+  expect(order).toEqual(heard)
 })
 
 test('a snapshot names the last batch it holds, and the modes of the program', async () => {
   const { requests, backend, print } = start()
   print('\x1b[?1049h\x1b[?1003h\x1b[?2004hscreen', 5000)
-  const snapshot = await requests.ptySnapshot('t1')
+  const snapshot = await requests['pty:snapshot']('t1')
   expect(snapshot).toMatchObject({ seq: 5000, cols: 120, rows: 30 })
   expect(snapshot?.data).toMatch(/^\x1b\]7787;size=120x30\x07[\s\S]*screen[\s\S]*\x1b\[\?1003h\x1b\[\?2004h$/)
-  expect(requests.ptyBuffer('t1')).toBe('\x1b[?1049h\x1b[H\x1b[?1003h\x1b[?2004hbuffer')
+  expect(requests['pty:buffer']('t1')).toBe('\x1b[?1049h\x1b[H\x1b[?1003h\x1b[?2004hbuffer')
   backend.has.mockReturnValue(false)
-  expect(await requests.ptySnapshot('t1')).toBeNull()
-})
-
-test.each([
-  ['t1', ' '],
-  ['t1', 'x'.repeat(100_001)],
-  [7, 'text'],
-  ['t1', undefined],
-])('the prompt %s %.5s is refused', async (paneId, text) => {
-  const submitPrompt = vi.fn(async () => true)
-  const { requests } = start({ harness: { ...passThrough.harness, submitPrompt } })
-  expect(await requests.paneSubmit(paneId, text)).toBe(false)
-  expect(submitPrompt).not.toHaveBeenCalled()
+  expect(await requests['pty:snapshot']('t1')).toBeNull()
 })
 
 test('malformed messages are dropped', () => {
   const { requests, backend, pages, mirror } = start()
-  for (const message of [undefined, null, 'text', {}, { paneId: 7, data: 'a' }, { paneId: 't1', data: 7 }]) {
-    requests.ptyInput(message)
-    requests.ptyResize(message)
-    requests.ptyKill(message && typeof message === 'object' && 'data' in message ? {} : message)
-    requests.ptyAck(message)
-    requests.ptySpawn(message && typeof message === 'object' && 'data' in message ? {} : message)
-    requests.termDebug(message && typeof message === 'object' ? undefined : message)
+  const channels = ['pty:input', 'pty:resize', 'pty:kill', 'pty:ack', 'pty:spawn'] as const
+  for (const message of [
+    undefined,
+    null,
+    'text',
+    {},
+    { paneId: 7, data: 'a' },
+    { paneId: '../t1', data: 'a', seq: 1 },
+  ]) {
+    for (const channel of channels) withForms(channel, requests[channel])([message], pages[0].page)
   }
-  requests.paneShown('t1', pages[0].page)
+  withForms('pty:input', requests['pty:input'])([{ paneId: 't1', data: 7 }], pages[0].page)
   expect(backend.write).not.toHaveBeenCalled()
   expect(backend.ack).not.toHaveBeenCalled()
   expect(mirror.all()).toEqual([])

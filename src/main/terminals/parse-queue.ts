@@ -1,10 +1,10 @@
-/** One turn of the event loop parses this long at most: a key typed meanwhile waits no longer than it takes to notice. */
-const TURN_MS = 4
-/** Parsed in well under a millisecond, so that a turn keeps to its time and floods take turns fairly. */
-const STEP_CHARS = 8192
+import { nextParseStep } from '#shared/terminals'
+
+/** One turn of the event loop parses this long: a key and its echo pass through three or four turns. */
+const TURN_MS = 1
 
 /**
- * Shares the event loop between the queues of all panes: a few milliseconds a turn, one small step of each busy
+ * Shares the event loop between the queues of all panes: a millisecond a turn, one small step of each busy
  * queue after the other. A pane that floods slows neither the others' screens nor their keystrokes.
  */
 export class ParseTurns {
@@ -78,7 +78,7 @@ export class ParseQueue {
       job()
       return this.jobs.length > 0
     }
-    const piece = job.text.slice(this.offset, this.offset + STEP_CHARS)
+    const piece = nextParseStep(job.text, this.offset)
     this.offset += piece.length
     this.waiting -= piece.length
     const done = this.offset >= job.text.length

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { armTurnsOnSend, type SpawnOptions } from './backend.ts'
+import type { SpawnOptions } from './backend.ts'
 import { PtyManager } from './pty-manager.ts'
 import { directSpec, noExtras, Panes, shellPane, until } from './test-daemon.ts'
 import { hasVisibleText } from './visible-text.ts'
@@ -48,17 +48,6 @@ it('reports a program that cannot be started', () => {
   )
   expect(panes.ends).toEqual([{ paneId: 't1', exitCode: 1 }])
   expect(manager.has('t1')).toBe(false)
-})
-
-it('tells of a submitted text as of a typed Enter', async () => {
-  const entered: string[] = []
-  const backend = armTurnsOnSend(manager, (paneId) => entered.push(paneId))
-  backend.spawn(shellPane('t1', 'cat'), noExtras)
-  expect(backend.sendText('t1', 'draft', false)).toBe(true)
-  expect(backend.sendText('none', 'text', true)).toBe(false)
-  expect(entered).toEqual([])
-  backend.sendText('t1', 'text', true)
-  expect(entered).toEqual(['t1'])
 })
 
 it.each([

@@ -4,9 +4,9 @@ import {
   PaneFlow,
   PaneProgram,
   type PtySpawnSpec,
-  settledWithin,
   usesConptyDll,
 } from '#daemon/terminals'
+import { settledWithin } from '#shared/async'
 import type { BackendDeps, PtyBackend, SpawnExtras, SpawnOptions } from './backend.ts'
 import { spawnFailureNote } from './notes.ts'
 import { hasVisibleText } from './visible-text.ts'
@@ -19,13 +19,8 @@ interface PtySession {
 /** Runs the programs of panes inside this process: they end with it. */
 export class PtyManager implements PtyBackend {
   private readonly sessions = new Map<string, PtySession>()
-  private exitListener: ((paneId: string) => void) | undefined
 
   constructor(private readonly deps: BackendDeps) {}
-
-  setExitListener(listener: (paneId: string) => void): void {
-    this.exitListener = listener
-  }
 
   has(paneId: string): boolean {
     return this.sessions.has(paneId)
@@ -124,12 +119,11 @@ export class PtyManager implements PtyBackend {
         }
         flow.push(data)
       },
-      exit: (exitCode) => {
+      exit: (end) => {
         trace?.flush('exit')
         flow.dispose()
         this.sessions.delete(paneId)
-        this.deps.emit('pty:exit', { paneId, exitCode })
-        this.exitListener?.(paneId)
+        this.deps.emit('pty:exit', { paneId, ...end })
       },
     })
     return { program, flow }

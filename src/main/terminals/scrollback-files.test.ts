@@ -4,7 +4,6 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { RESTORED_SEPARATOR, untagSnapshot } from '#shared/terminals'
 import type { PtyBackend } from './backend.ts'
-import { passThrough } from './neighbours.ts'
 import { fileText } from './scrollback-files.ts'
 import { createTestTerminals } from './testing.ts'
 
@@ -24,8 +23,9 @@ afterEach(() => {
 /** One run of the application. */
 function start(alive = false) {
   const backend = { has: () => alive, ack() {}, resetFlow() {} } as unknown as PtyBackend
-  const network = { ...passThrough.network, redactLoginTokens: (text: string) => text.replaceAll('token', '•••••') }
-  return createTestTerminals(() => backend, [], { neighbours: { network } })
+  const terminals = createTestTerminals([], { historyFilters: [(text) => text.replaceAll('token', '•••••')] })
+  terminals.takeBackend(backend)
+  return terminals
 }
 
 const print = ({ emitPty }: ReturnType<typeof start>, data: string) => emitPty('pty:data', { paneId: 't1', data })
@@ -39,7 +39,7 @@ test('the history grows from run to run, and nothing in it is doubled', async ()
 
   for (const restarts of [1, 2]) {
     run = start()
-    const loaded = await run.requests.scrollbackLoad('t1')
+    const loaded = await run.requests['scrollback:load']('t1')
     expect(loaded).toBe(history())
     await run.mirror.freshScreen('t1', 150)
     print(run, `run ${restarts}$ `)
@@ -57,8 +57,8 @@ test('looking at a pane that does not run changes nothing of its history', async
   await run.files.savePanes(['t1'])
   const saved = history()
   run = start()
-  await run.requests.scrollbackLoad('t1')
-  await run.requests.scrollbackLoad('t1')
+  await run.requests['scrollback:load']('t1')
+  await run.requests['scrollback:load']('t1')
   await run.files.savePeriodic()
   await run.files.savePanes(['t1'])
   await run.files.saveOnQuit(1200)
@@ -68,13 +68,13 @@ test('looking at a pane that does not run changes nothing of its history', async
 test('a window finds what an ended program printed last, though no save came since', async () => {
   const run = start()
   print(run, 'last words')
-  expect(await run.requests.scrollbackLoad('t1')).toContain('last words')
+  expect(await run.requests['scrollback:load']('t1')).toContain('last words')
 })
 
 test('the screen of a running program survives a late request for its history', async () => {
   const run = start(true)
   print(run, 'running')
-  await run.requests.scrollbackLoad('t1')
+  await run.requests['scrollback:load']('t1')
   expect(run.mirror.screen('t1')).toContain('running')
 })
 
@@ -82,11 +82,11 @@ test('what the program of a deleted pane prints as it ends brings no history bac
   const run = start(true)
   print(run, 'text')
   await run.files.savePanes(['t1'])
-  run.requests.scrollbackDelete('t1')
+  run.requests['scrollback:delete']('t1')
   print(run, 'last words')
   run.emitPty('pty:exit', { paneId: 't1', exitCode: 0 })
   await run.files.savePeriodic()
-  expect(await run.requests.scrollbackLoad('t1')).toBe('')
+  expect(await run.requests['scrollback:load']('t1')).toBe('')
 })
 
 test('login tokens never reach the disk', async () => {
@@ -108,12 +108,12 @@ test('a write that failed is made up for by the next save', async () => {
   expect(readdirSync(join(root, 'scrollback'))).toEqual(['t1.ans'])
 })
 
-test.each(['../state', 'a/b', 'x'.repeat(65), '', 7])('the pane id %s has no file', async (paneId) => {
+test.each(['../state', 'a/b', 'x'.repeat(65), ''])('the pane id %s has no file', async (paneId) => {
   const run = start()
   writeFileSync(join(root, 'state.ans'), 'other')
-  expect(await run.requests.scrollbackLoad(paneId)).toBe('')
-  await run.files.write(String(paneId), { text: 'text', seq: 0 })
-  run.requests.scrollbackDelete(paneId)
+  expect(await run.requests['scrollback:load'](paneId)).toBe('')
+  await run.files.write(paneId, { text: 'text', seq: 0 })
+  run.requests['scrollback:delete'](paneId)
   expect(readFileSync(join(root, 'state.ans'), 'utf8')).toBe('other')
 })
 

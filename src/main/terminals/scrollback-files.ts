@@ -2,8 +2,9 @@ import { readFileSync } from 'node:fs'
 import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
-import { yeltoPath } from '#main/platform'
-import { renameWithRetry } from '#shared/platform'
+import { paneFile, yeltoPath } from '#main/platform'
+import { serialQueues } from '#shared/async'
+import { PRIVATE_FILE, PRIVATE_FOLDER, renameWithRetry } from '#shared/platform'
 import { tagSnapshotSize, untagSnapshot } from '#shared/terminals'
 import { endedHistory, type SavedHistory, type ScrollbackMirror } from './mirror.ts'
 
@@ -19,11 +20,14 @@ const ORPHAN_AGE_MS = 7 * 24 * 60 * 60 * 1000
 
 const EXTENSION = '.ans'
 
+/** Takes out of a history what must not reach the disk. When one throws, nothing is written. */
+export type HistoryFilter = (text: string) => string
+
 export interface ScrollbackFilesDeps {
   mirror: ScrollbackMirror
   /** Whether the back-end has a process for the pane. */
   isAlive(paneId: string): boolean
-  redactLoginTokens(text: string): string
+  filters: readonly HistoryFilter[]
   /** When any pane was last typed into. */
   lastInputAt(): number
   /** The pane's history is on the disk, with all that its program printed up to the batch `seq`. */
@@ -33,14 +37,13 @@ export interface ScrollbackFilesDeps {
 const folder = () => yeltoPath('scrollback')
 
 /** The pane's file; none for an id that is no safe file name. */
-const fileOf = (paneId: string): string | undefined =>
-  /^[A-Za-z0-9_-]{1,64}$/.test(paneId) ? join(folder(), paneId + EXTENSION) : undefined
+const fileOf = (paneId: string): string | undefined => paneFile(folder(), paneId, EXTENSION)
 
 /** Keeps the history of every pane on the disk, beyond the life of its process and of the application. */
 export class ScrollbackFiles {
   private temporaryFiles = 0
-  /** the last write, read or removal of each pane's file, so that an old text never lands after a newer one */
-  private readonly lastAccess = new Map<string, Promise<unknown>>()
+  /** writes, reads and removals of each pane's file, so that an old text never lands after a newer one */
+  private readonly accesses = serialQueues()
   private periodicRunning = false
   private periodicStopped = false
 
@@ -51,7 +54,7 @@ export class ScrollbackFiles {
     const file = fileOf(paneId)
     if (!file) return
     try {
-      await this.inTurn(paneId, () => this.replace(file, fileText(this.deps.redactLoginTokens(text))))
+      await this.accesses.run(paneId, () => this.replace(file, fileText(this.filtered(text))))
       this.deps.saved(paneId, seq)
     } catch (error) {
       console.error(`[scrollback] история панели ${paneId} не записана:`, error)
@@ -132,7 +135,7 @@ export class ScrollbackFiles {
 
   async remove(paneId: string): Promise<void> {
     const file = fileOf(paneId)
-    if (file) await this.inTurn(paneId, () => rm(file, { force: true })).catch(() => {}) // swept once it is old
+    if (file) await this.accesses.run(paneId, () => rm(file, { force: true })).catch(() => {}) // swept once it is old
   }
 
   /** Removes old files of panes that no longer exist. */
@@ -149,6 +152,10 @@ export class ScrollbackFiles {
     }
   }
 
+  private filtered(text: string): string {
+    return this.deps.filters.reduce((rest, filter) => filter(rest), text)
+  }
+
   private async saveChanged(paneId: string) {
     const history = await this.deps.mirror.serializeIfChanged(paneId)
     if (history) await this.write(paneId, history)
@@ -163,30 +170,19 @@ export class ScrollbackFiles {
   /** The empty text when there is no history or it cannot be read. */
   private read(paneId: string): Promise<string> {
     const file = fileOf(paneId)
-    return file ? this.inTurn(paneId, () => readFile(file, 'utf8')).catch(() => '') : Promise.resolve('')
+    return file ? this.accesses.run(paneId, () => readFile(file, 'utf8')).catch(() => '') : Promise.resolve('')
   }
 
   private async replace(file: string, text: string) {
     const temporary = `${file}.${++this.temporaryFiles}.tmp`
-    await mkdir(folder(), { recursive: true })
+    await mkdir(folder(), { recursive: true, mode: PRIVATE_FOLDER })
     try {
-      await writeFile(temporary, text)
+      await writeFile(temporary, text, { mode: PRIVATE_FILE })
       await renameWithRetry(temporary, file)
     } catch (error) {
       await rm(temporary, { force: true }).catch(() => {}) // the first error is the one that matters
       throw error
     }
-  }
-
-  private inTurn<T>(paneId: string, access: () => Promise<T>): Promise<T> {
-    const before = this.lastAccess.get(paneId) ?? Promise.resolve()
-    const result = before.then(access, access)
-    this.lastAccess.set(paneId, result)
-    const forget = () => {
-      if (this.lastAccess.get(paneId) === result) this.lastAccess.delete(paneId)
-    }
-    result.then(forget, forget)
-    return result
   }
 }
 

@@ -102,7 +102,7 @@ export function directSpec({ paneId, cwd, customCommand, cols, rows }: SpawnOpti
   }
 }
 
-export const noExtras: SpawnExtras = { env: {}, settingsEnv: {}, extensionConfigOverrides: [] }
+export const noExtras: SpawnExtras = { env: {}, settingsEnv: {}, configOverrides: [] }
 
 export const shellPane = (paneId: string, customCommand?: string): SpawnOptions => ({
   paneId,

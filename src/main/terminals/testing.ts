@@ -1,13 +1,15 @@
 import headless from '@xterm/headless'
-import type { AppPage, PageEvents } from '#desktop'
-import { defaults } from '#shared/settings'
+import { type AppPage, createMemoryDesktop, type PageEvents } from '#desktop'
+import { createSettingsInForce } from '#main/platform'
+import type { AppSettings } from '#shared/settings'
 import { type PtyDataEvent, untagSnapshot } from '#shared/terminals'
-import type { PtyBackend } from './backend.ts'
-import { PtyManager } from './pty-manager.ts'
-import { createTerminals, type TerminalsDeps } from './terminals.ts'
+import type { LaunchStage } from './launcher.ts'
+import { createTerminals, type TerminalsDeps } from './subsystem.ts'
 import { directSpec } from './test-daemon.ts'
 
-// What the tests of this folder share: pages that draw panes as windows do, and real programs behind them.
+export { until } from './test-daemon.ts'
+
+// What tests with panes share: pages that draw panes as windows do, and real programs behind them.
 
 export type SentEvent = [channel: string, payload: unknown]
 
@@ -40,36 +42,50 @@ export class TestPage {
   }
 }
 
-export const createTestTerminals = (backend: () => PtyBackend, pages: TestPage[], deps?: Partial<TerminalsDeps>) =>
-  createTerminals({
-    backend,
+/** The defaults with these changes. */
+export function testSettings(changes: Partial<AppSettings> = {}) {
+  const settings = createSettingsInForce()
+  settings.adoptLoaded({ ...settings.current(), ...changes })
+  return settings
+}
+
+/** Terminals with real programs: a custom pane runs its command in a shell and ends with it. */
+export function createTestTerminals(pages: TestPage[], deps?: Partial<TerminalsDeps>) {
+  const terminals = createTerminals({
     pages: {
       broadcast(channel, payload, except) {
         for (const { page } of pages) if (page !== except && !page.isDestroyed()) page.send(channel, payload)
       },
     },
+    desktop: createMemoryDesktop,
+    settings: testSettings(),
+    state: { loadState: () => Promise.reject(new Error('No state is saved in this test')) },
+    quitting: () => false,
+    buildSpawnSpec: directSpec,
+    historyFilters: [],
     ...deps,
   })
-
-/** Terminals with real programs: a custom pane runs its command in a shell and ends with it. */
-export function createLiveTerminals(pages: TestPage[], deps?: Partial<TerminalsDeps>) {
-  const backend: PtyManager = new PtyManager({
-    emit: (channel: string, event: unknown) => terminals.emitPty(channel, event),
-    getSettings: () => defaults,
-    buildSpawnSpec: directSpec,
-  })
-  const terminals = createTestTerminals(() => backend, pages, deps)
-  terminals.wireExitListener()
-  return { backend, terminals }
+  const stages: LaunchStage[] = []
+  return {
+    ...terminals,
+    /** for the test to fill */
+    stages,
+    requests: { ...terminals.requests, ...terminals.createLauncher(stages).requests },
+    emitPty: terminals.output.emitPty,
+    /** Ends all programs. */
+    shutdown: () => Promise.all(terminals.quit.kills.map(({ run }) => run())),
+  }
 }
 
+export type TestTerminals = ReturnType<typeof createTestTerminals>
+
 /** Draws a running pane as a window does: the snapshot first, then every batch that it does not hold. */
-export async function attachView({ requests }: ReturnType<typeof createTestTerminals>, page: TestPage, paneId: string) {
+export async function attachView({ requests }: TestTerminals, page: TestPage, paneId: string) {
   const batches: PtyDataEvent[] = []
   let queued: PtyDataEvent[] | undefined = []
   const term = new headless.Terminal({ cols: 80, rows: 24, scrollback: 20_000, allowProposedApi: true })
   const draw = ({ data, seq }: PtyDataEvent) =>
-    term.write(data, () => seq !== undefined && requests.ptyAck({ paneId, seq }))
+    term.write(data, () => seq !== undefined && requests['pty:ack']({ paneId, seq }))
   page.onEvent = (channel, payload) => {
     const event = payload as PtyDataEvent
     if (channel !== 'pty:data' || event.paneId !== paneId) return
@@ -77,8 +93,8 @@ export async function attachView({ requests }: ReturnType<typeof createTestTermi
     if (queued) queued.push(event)
     else draw(event)
   }
-  requests.ptyWatch(paneId, page.page)
-  const snapshot = await requests.ptySnapshot(paneId)
+  requests['pty:watch'](paneId, page.page)
+  const snapshot = await requests['pty:snapshot'](paneId)
   if (snapshot) {
     term.resize(snapshot.cols, snapshot.rows)
     term.write(untagSnapshot(snapshot.data).body)

@@ -1,11 +1,11 @@
 const ESCAPES = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\|$)|P[^\x1b]*(?:\x1b\\|$)|O[\s\S]|[\s\S])/g
 const MOUSE_AND_FOCUS = /\x1b\[(?:<[\d;]*[Mm]|M[\s\S]{3}|[IO])/g
+/** Answers to a program's queries: version, colours, attributes, cursor position, modes, window size, key protocol. */
+const REPLIES = /\x1b(?:[P\]][^\x07\x1b]*(?:\x07|\x1b\\)|\[[?>]?[\d;]+(?:[cnRt]|\$y)|\[\?\d+u)/g
 
 /** Keys that write, send or erase, as opposed to arrows and the like. */
 export const typesText = (data: string): boolean =>
   /[^\x00-\x1f]|[\r\b]/.test(data.replace(MOUSE_AND_FOCUS, '').replace(ESCAPES, ''))
 
-/** False for what a terminal reports by itself: mouse and focus. */
-export const isTypedByHuman = (data: string): boolean => data.replace(MOUSE_AND_FOCUS, '') !== ''
-
-export const sendsLine = (data: string): boolean => /[\r\n]/.test(data)
+/** False for what a terminal reports by itself: mouse, focus and replies. */
+export const isTypedByHuman = (data: string): boolean => data.replace(MOUSE_AND_FOCUS, '').replace(REPLIES, '') !== ''

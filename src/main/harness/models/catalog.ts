@@ -8,7 +8,6 @@ import { discoverModels } from './discover.ts'
 const CATALOG_TTL_MS = 30 * 60_000
 const CATALOG_ERROR_TTL_MS = 60_000
 
-type RouteEnv = (provider: ModelProvider) => Promise<Record<string, string> | undefined>
 type FetchModels = (provider: ModelProvider) => Promise<ModelOption[]>
 
 /** The models of each program in each profile. Never fails: the last good list stays, or the built-in one serves. */
@@ -55,19 +54,12 @@ export class ModelCatalogService {
   }
 }
 
-/** Asks the programs over the network route that they must take; `blocked` is what to say when it is down. */
-const fetchModelsOver =
-  (routeEnv: RouteEnv, blocked: string): FetchModels =>
-  async (provider) => {
-    const route = await routeEnv(provider)
-    if (!route) throw new Error(blocked)
-    return discoverModels(provider, { cwd: homedir(), env: { ...process.env, ...profileEnv(), ...route } })
-  }
+const fetchModels: FetchModels = (provider) =>
+  discoverModels(provider, { cwd: homedir(), env: { ...process.env, ...profileEnv() } })
 
 /** The pages' request for the models of a program. */
-export function createModelsList(routeEnv: RouteEnv) {
-  const blocked = 'Не удалось загрузить модели: защищённое подключение недоступно'
-  const service = new ModelCatalogService(fetchModelsOver(routeEnv, blocked), systemClock)
+export function createModelsList() {
+  const service = new ModelCatalogService(fetchModels, systemClock)
   return async (provider: unknown, force: unknown): Promise<ModelCatalog> => {
     if (!isModelProvider(provider)) throw new Error('Неизвестный провайдер моделей')
     return service.list(provider, activeProfileId(), force === true)

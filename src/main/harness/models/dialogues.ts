@@ -1,3 +1,4 @@
+import { textOrEmpty } from '#shared/forms'
 import type { ModelOption, ModelProvider } from '#shared/harness'
 import { normalizeModels } from './normalize.ts'
 
@@ -15,7 +16,6 @@ const MAX_PAGES = 100
 const PAGE = { limit: 100, includeHidden: false }
 
 const asMessage = (value: unknown): Message => (typeof value === 'object' && value !== null ? (value as Message) : {})
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 /** The protocol of Codex's app server. */
 function codexDialogue(send: (request: object) => void): Dialogue {
@@ -29,7 +29,7 @@ function codexDialogue(send: (request: object) => void): Dialogue {
     hello: { id, method: 'initialize', params: { clientInfo: { name: 'yeltocode_models', version: '1.0.0' } } },
     take(message) {
       if (message.method !== undefined || message.id !== id) return undefined
-      if (message.error) throw new Error(textOf(asMessage(message.error).message) || 'Codex: ошибка каталога')
+      if (message.error) throw new Error(textOrEmpty(asMessage(message.error).message) || 'Codex: ошибка каталога')
       if (id === 1) {
         send({ method: 'initialized' })
         ask(PAGE)
@@ -60,7 +60,7 @@ function claudeDialogue(): Dialogue {
     take({ type, response }) {
       const answer = asMessage(response)
       if (type !== 'control_response' || answer.request_id !== id) return undefined
-      if (answer.subtype === 'error') throw new Error(textOf(answer.error) || 'Claude: ошибка каталога')
+      if (answer.subtype === 'error') throw new Error(textOrEmpty(answer.error) || 'Claude: ошибка каталога')
       return normalizeModels('claude', asMessage(answer.response).models)
     },
   }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { AgentStatusEvent } from '#shared/harness'
 import { systemClock } from '../clock.ts'
 import { CODEX, OPENCODE } from '../screens/recorded.ts'
 import { PromptDelivery } from './delivery.ts'
@@ -19,7 +20,7 @@ beforeEach(() => {
     {
       promptReady: () => screen.ready,
       inputState: () => screen.input,
-      showsTyped: (_paneId, text) => showsTyped('codex', screen.rows, text),
+      showsTyped: (_paneId, text) => showsTyped('opencode', screen.rows, text),
       asksHuman: () => screen.asksHuman,
       readBuffer: () => screen.output,
       offScreen: () => screen.offScreen,
@@ -95,41 +96,54 @@ test.each([
   { state: { agentEnded: true }, reason: 'программа агента в терминале завершилась — задачу не печатаю' },
 ])('types nothing: $reason', async ({ state, reason }) => {
   Object.assign(screen, state)
-  const submit = prompts.submitPrompt('p', 'задача', sendText, { skipWait: true, guardInput: true })
+  const submit = prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })
   expect(await timed(submit)).toEqual([false, 1800])
   expect(typed).toEqual([])
   expect(prompts.takeSubmitRefusal('p')).toBe(reason)
   expect(prompts.takeSubmitRefusal('p')).toBeUndefined()
 })
 
-test('unasked, it minds a question, and the draft only where the human has typed', async () => {
+test('it minds a question, and a draft whose keys it has not seen', async () => {
   const submit = async () => (await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })))[0]
   screen.asksHuman = true
   expect(await submit()).toBe(false)
   screen.asksHuman = false
-  // an empty box may show a suggestion of the program
   screen.input = 'draft'
-  expect(await submit()).toBe(true)
-  prompts.noteTyped('p', 'почини')
   expect(await submit()).toBe(false)
-  prompts.noteTyped('p', '\r')
+  screen.input = 'free'
   expect(await submit()).toBe(true)
 })
 
 test('an input line that only its text tells from a hint is compared with what the human typed', async () => {
   const submit = async () => (await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })))[0]
-  prompts.noteTyped('p', '\x1b[Aпочини вхожд\x7f\x7f')
-  screen.rows = ['› почини вхо', '  100% context left']
+  prompts.noteTyped('p', '\x1b[Aпочини вхожд\x7f\x7f\x1b\r')
+  screen.rows = ['  ┃ почини вхо', '  ┃']
   expect(await submit()).toBe(false)
-  screen.rows = ['› Ask Codex to do anything', '  100% context left']
+  screen.rows = ['  ┃ Ask anything...', '  ┃']
   expect(await submit()).toBe(true)
+})
+
+const probeOf = (rows: string[], status?: AgentStatusEvent) =>
+  createReadinessProbe({ rows: () => rows, undimmed: () => rows, statusOf: () => status, readBuffer: () => '' })
+
+test('a pane that waits for the human takes no prompt whatever it shows, unless its turn failed', () => {
+  const waiting = { paneId: 'p', status: 'waiting', event: 'Notification', ts: 0 } as const
+  expect(probeOf(CODEX.ready, waiting).asksHuman('p')).toBe(true)
+  expect(probeOf(CODEX.ready, { ...waiting, error: 'Кончился лимит подписки' }).asksHuman('p')).toBe(false)
+})
+
+test('a pane that had no screen when the prompt came is waited for once it has one', async () => {
+  setTimeout(() => Object.assign(screen, { ready: false, output: '$' }), 1000)
+  setTimeout(() => Object.assign(screen, { ready: true }), 9000)
+  const [ready, at] = await timed(prompts.waitForReady('p'))
+  expect([ready, at > 9000]).toEqual([true, true])
 })
 
 test.each([
   ['codex', CODEX.asking],
   ['opencode', OPENCODE.asking],
 ])('the question of a %s that the human started in a shell counts too', (_program, rows) => {
-  expect(createReadinessProbe({ rows: () => rows, readBuffer: () => '' }).asksHuman('p')).toBe(true)
+  expect(probeOf(rows).asksHuman('p')).toBe(true)
 })
 
 test('the Enter does not answer a question that opens after the text', async () => {

@@ -1,3 +1,4 @@
+import { serialQueues } from '#shared/async'
 import type { Clock } from '../clock.ts'
 import { pause } from './pause.ts'
 import type { InputState } from './readiness.ts'
@@ -28,7 +29,7 @@ export interface ReadinessProbe {
   inputState(paneId: string): InputState | null
   /** The program's input line shows this text, which the human typed. */
   showsTyped(paneId: string, text: string): boolean
-  /** The program asks the human something: what is typed would answer it. */
+  /** By its screen or its status the program asks the human something: what is typed would answer it. */
   asksHuman(paneId: string): boolean
   /** the pane's latest raw output */
   readBuffer(paneId: string): string
@@ -44,8 +45,6 @@ export type SendText = (paneId: string, text: string, enter: boolean) => boolean
 export interface SubmitOptions {
   /** The program is known to be up. */
   skipWait?: boolean
-  /** Types nothing unless the input box is seen to be empty; without it only where the human has begun a line. */
-  guardInput?: boolean
 }
 
 /** Control characters would end the paste early and act as keys. */
@@ -59,8 +58,8 @@ export class PromptDelivery {
   private readonly refusals = new Map<string, string>()
   /** the line that the human has begun in a pane and not sent */
   private readonly drafts = new Map<string, string>()
-  /** the last delivery into each pane: texts and Enters of two must not mix */
-  private readonly deliveries = new Map<string, Promise<unknown>>()
+  /** by pane: texts and Enters of two deliveries must not mix */
+  private readonly deliveries = serialQueues()
 
   constructor(
     private readonly probe: ReadinessProbe,
@@ -101,19 +100,13 @@ export class PromptDelivery {
       this.signal(paneId),
       this.promptSeen.has(paneId) ? undefined : pause(this.clock, READY_FLOOR_MS),
     ])
-    return signalled
+    // A pane that was only being created has a screen by now.
+    return (await this.promptLine(paneId)) ?? signalled
   }
 
   /** True once the pane took the text and the Enter. */
   submitPrompt(paneId: string, text: string, sendText: SendText, options: SubmitOptions = {}): Promise<boolean> {
-    const before = this.deliveries.get(paneId) ?? Promise.resolve()
-    const delivery = before.catch(() => {}).then(() => this.deliver(paneId, text, sendText, options))
-    this.deliveries.set(paneId, delivery)
-    const forget = () => {
-      if (this.deliveries.get(paneId) === delivery) this.deliveries.delete(paneId)
-    }
-    delivery.then(forget, forget)
-    return delivery
+    return this.deliveries.run(paneId, () => this.deliver(paneId, text, sendText, options))
   }
 
   /** Why the last prompt was not typed; told once. */
@@ -130,7 +123,7 @@ export class PromptDelivery {
       // A screen that can't tell shows no reason to hold the prompt back any longer.
       if (!this.promptSeen.has(paneId) && this.shownReady(paneId) === false) return false
     }
-    const refusal = (await this.shellRefusal(paneId)) ?? (await this.inputRefusal(paneId, options))
+    const refusal = (await this.shellRefusal(paneId)) ?? (await this.inputRefusal(paneId))
     if (refusal) {
       this.refusals.set(paneId, refusal)
       return false
@@ -220,13 +213,13 @@ export class PromptDelivery {
     }
   }
 
-  private inputRefusal(paneId: string, { guardInput = this.drafts.has(paneId) }: SubmitOptions) {
+  private inputRefusal(paneId: string) {
     return this.settled(() => {
       // A program that ends leaves its screen first, and what is typed to its shell a moment later.
       if (this.probe.asksHuman(paneId) || this.probe.offScreen(paneId)) return REFUSALS.blocked
-      const state = guardInput ? this.inputState(paneId) : null
+      const state = this.inputState(paneId)
       const draft = this.drafts.get(paneId)
-      if (state === null && draft && this.probe.showsTyped(paneId, draft)) return REFUSALS.draft
+      if (state !== 'blocked' && draft && this.probe.showsTyped(paneId, draft)) return REFUSALS.draft
       return state === null || state === 'free' ? undefined : REFUSALS[state]
     })
   }

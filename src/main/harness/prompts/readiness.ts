@@ -1,7 +1,7 @@
-import { claudeBusy, claudeInputEmpty, claudePromptReady } from '../screens/claude.ts'
-import { codexScreenStatus } from '../screens/codex.ts'
+import { claudeBusy, claudeInputEmpty, claudeInputLine, claudePromptReady } from '../screens/claude.ts'
+import { codexInputEmpty, codexScreenStatus } from '../screens/codex.ts'
 import { opencodeScreenStatus } from '../screens/opencode.ts'
-import { filled, isRule, type Rows } from '../screens/rows.ts'
+import { filled, type Rows } from '../screens/rows.ts'
 
 export type InputState = 'free' | 'draft' | 'blocked'
 
@@ -20,16 +20,21 @@ const PROMPT_READERS: Readonly<Record<string, Reader>> = {
 export const promptReadyFor = (harness: string | undefined, rows: Rows): boolean | null =>
   PROMPT_READERS[harness ?? '']?.(rows) ?? null
 
+const INPUT_READERS: Readonly<Record<string, (rows: Rows, undimmed: Rows) => boolean | null>> = {
+  claude: claudeInputEmpty,
+  codex: codexInputEmpty,
+}
+
 /** What the program's input box holds; null when it can't be told. */
-export function inputStateFor(harness: string | undefined, rows: Rows): InputState | null {
-  if (harness !== 'claude') return null
-  const empty = claudeInputEmpty(rows)
+export function inputStateFor(harness: string | undefined, rows: Rows, undimmed: Rows): InputState | null {
+  const empty = INPUT_READERS[harness ?? '']?.(rows, undimmed)
+  if (empty === undefined) return null
   if (empty === null) return 'blocked'
   return empty ? 'free' : 'draft'
 }
 
 const INPUT_ROWS = 8
-const INPUT_ROW: Readonly<Record<string, RegExp>> = { codex: /^\s*›\s(.+)/, opencode: /^\s*┃\s+(.+)/ }
+const INPUT_ROW: Readonly<Record<string, RegExp>> = { claude: /^[❯>]\s(.+)/, opencode: /^\s*┃\s+(.+)/ }
 
 /** Whether the program's input line holds what the human typed, as far as it fits into one row. */
 export function showsTyped(harness: string | undefined, rows: Rows, text: string): boolean {
@@ -37,7 +42,7 @@ export function showsTyped(harness: string | undefined, rows: Rows, text: string
   if (!mark) return false
   const lines = filled(rows).slice(-INPUT_ROWS)
   const shown = lines.flatMap((row) => mark.exec(row)?.[1]?.trim() || [])
-  const typed = text.trim()
+  const [typed = ''] = text.trim().split('\n')
   return shown.some((line) => typed !== '' && (line.startsWith(typed) || typed.startsWith(line)))
 }
 
@@ -66,10 +71,6 @@ export function offScreen(harness: string | undefined, rows: Rows): boolean {
   return read !== undefined && read(rows) === undefined
 }
 
-const PROMPT_MARK = /^[❯>](?:\s|$)/
-const markUnderRule: Reader = (rows) =>
-  rows.some((row, index) => index > 0 && PROMPT_MARK.test(row) && isRule(rows[index - 1] ?? ''))
-
 /** The same question after a restart, when any input line will do. */
 export const promptReady = (agent: string, rows: Rows): boolean =>
-  agent === 'codex' ? codexIdle(rows) : agent === 'opencode' ? opencodeIdle(rows) : markUnderRule(rows)
+  agent === 'codex' ? codexIdle(rows) : agent === 'opencode' ? opencodeIdle(rows) : claudeInputLine(rows)

@@ -5,14 +5,14 @@ import { AutoContinue } from './auto-continue.ts'
 const UNREACHABLE = 'API Error: Unable to connect to API (ECONNREFUSED)'
 const BROKEN = 'Connection closed mid-response. The response above may be incomplete.'
 
-const pane = { alive: true, online: true, takesPrompt: true, midStreamLimit: undefined as number | undefined }
+const pane = { alive: true, online: true, takesPrompt: true }
 let sent: number[]
 let notes: string[]
 let service: AutoContinue
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 })
-  Object.assign(pane, { alive: true, online: true, takesPrompt: true, midStreamLimit: undefined })
+  Object.assign(pane, { alive: true, online: true, takesPrompt: true })
   sent = []
   notes = []
   service = new AutoContinue({
@@ -20,7 +20,6 @@ beforeEach(() => {
     enabled: () => true,
     alive: () => pane.alive,
     online: async () => pane.online,
-    midStreamLimit: () => pane.midStreamLimit,
     note: (_paneId, text) => notes.push(text),
     async send(_paneId, text) {
       expect(text).toBe('Продолжай')
@@ -52,11 +51,8 @@ test('a series waits longer and longer, and ends with the eleventh failure', asy
   expect(notes).toEqual([expect.stringMatching(/^Ход обрывается 10 раз подряд - автопродолжение остановлено/)])
 })
 
-test.each([
-  { limit: undefined, allowed: 5 },
-  { limit: 2, allowed: 2 },
-])('answers may break $allowed times in a row', async ({ limit, allowed }) => {
-  pane.midStreamLimit = limit
+test('answers may break five times in a row', async () => {
+  const allowed = 5
   for (let turn = 0; turn < allowed; turn++) expect(await failAndContinue(BROKEN)).not.toBe('refused')
   expect(await failAndContinue(BROKEN)).toBe('refused')
   expect(notes[0]).toContain(`Ответ оборвался ${allowed} раз подряд`)

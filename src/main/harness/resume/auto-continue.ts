@@ -6,8 +6,6 @@ const PROBE_MS = 3000
 /** The check may be wrong about the network: after so long the agent program finds out itself. */
 const BLIND_AFTER_MS = 120_000
 const MAX_MID_STREAM = 5
-/** A broken turn on the model router's account has cost several paid requests already. */
-export const ROUTER_MAX_MID_STREAM = 2
 const MAX_UNREACHABLE = 10
 const UNREACHABLE_WINDOW_MS = 30 * 60_000
 const MAX_SERIES = 10
@@ -31,15 +29,16 @@ export interface AutoContinueDeps {
   /** Types the text and submits it; true when it was delivered. */
   send(paneId: string, text: string): Promise<boolean>
   note(paneId: string, text: string): void
-  /** How many answers in a row may break in the middle, where it is not the usual number. */
-  midStreamLimit(paneId: string): number | undefined
   clock: Clock
 }
+
+/** The continue is given up: the human goes on himself, or it could not be typed. */
+type Abandon = (undelivered: boolean) => void
 
 /** One failure that waits for its continue. */
 interface Episode {
   startedAt: number
-  abandon?: () => void
+  abandon?: Abandon
   timer?: { cancel(): void }
 }
 
@@ -68,13 +67,13 @@ export class AutoContinue {
     paneId: string,
     text: string,
     kind: NetFailureKind | undefined = netFailureKind(text),
-    abandon?: () => void,
+    abandon?: Abandon,
   ): boolean {
     const { deps } = this
     if (!kind || !deps.enabled() || !deps.alive(paneId)) return false
     const series = this.seriesOf(paneId)
     cancelPending(series)
-    const stop = kind === 'unreachable' ? this.unreachableAgain(series) : this.brokenAgain(paneId, series)
+    const stop = kind === 'unreachable' ? this.unreachableAgain(series) : this.brokenAgain(series)
     const reason = stop ?? failedAgain(series)
     if (reason) {
       deps.note(paneId, reason)
@@ -92,7 +91,7 @@ export class AutoContinue {
     const series = this.panes.get(paneId)
     const abandon = series?.pending?.abandon
     if (series) cancelPending(series)
-    giveBack(abandon)
+    giveBack(abandon, false)
   }
 
   /** A prompt was submitted in the pane, ours included. */
@@ -139,8 +138,8 @@ export class AutoContinue {
     return UNREACHABLE_STOP
   }
 
-  private brokenAgain(paneId: string, series: PaneSeries): string | undefined {
-    const limit = this.deps.midStreamLimit(paneId) ?? MAX_MID_STREAM
+  private brokenAgain(series: PaneSeries): string | undefined {
+    const limit = MAX_MID_STREAM
     series.midStream++
     if (series.midStream <= limit) return undefined
     series.midStream = 0
@@ -169,7 +168,7 @@ export class AutoContinue {
     // The report of our own prompt may have come before the end of its delivery.
     if (series.sentAt !== undefined) series.sentAt = sent ? deps.clock.now() : undefined
     const ended = this.panes.get(paneId) !== series
-    if (!sent && !ended) giveBack(episode.abandon)
+    if (!sent && !ended) giveBack(episode.abandon, true)
   }
 }
 
@@ -191,9 +190,9 @@ function startAfresh(series: PaneSeries) {
   series.attempts = 0
 }
 
-function giveBack(abandon: (() => void) | undefined) {
+function giveBack(abandon: Abandon | undefined, undelivered: boolean) {
   try {
-    abandon?.()
+    abandon?.(undelivered)
   } catch (error) {
     console.error('[auto-continue] отказ от продолжения:', error)
   }

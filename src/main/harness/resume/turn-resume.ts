@@ -1,6 +1,6 @@
+import type { AgentStatus, TurnAgent, TurnOffer } from '#shared/harness'
 import { HARNESS_CAPS, isHarnessId } from '#shared/harness'
 import type { Clock } from '../clock.ts'
-import type { AgentStatus } from '../status/types.ts'
 
 export const RESUME_TEXT = 'Продолжай'
 
@@ -11,21 +11,12 @@ const OFFER_TTL_MS = 3 * 24 * 60 * 60_000
 const FREEZE_MS = 120_000
 const CLOCK_SLACK_MS = 60_000
 
-export type TurnAgent = 'claude' | 'codex' | 'opencode'
-
 export const isTurnAgent = (agent: unknown): agent is TurnAgent => isHarnessId(agent) && HARNESS_CAPS[agent].turnResume
 
 export interface TurnEntry {
   agent: TurnAgent
   /** when the agent was last seen at work */
   seenAt: number
-}
-
-/** An interrupted turn about which the user is asked. */
-export interface TurnOffer {
-  paneId: string
-  agent: TurnAgent
-  at: number
 }
 
 export interface TurnFile {

@@ -1,53 +1,86 @@
-import { isRule, type Rows } from './rows.ts'
+import { filled, isRule, latestResponse, type Rows } from './rows.ts'
 
-const PROMPT = /^[❯>](?:\s|$)/
+/** "!" is the mark of the shell mode. */
+const INPUT_MARK = /^[❯>!](?:\s|$)/
+/** A named session has its name in the upper rule; a long name leaves only the rule's end. */
+const NAMED_RULE = /\S ─+$/
 const WORKING = /esc to interrupt/i
+/** The only sign of work while the box holds a draft: "✽ Sprouting…", but not "✻ Worked for 3s". */
+const SPINNER = /^[·✢✳✶✻✽*] [^·]*…/
 const NUMBERED_CHOICE = /^[❯>]\s*\d+\./
-const INTERRUPTED = /^\s*(?:⎿\s*)?Interrupted(?: · What should Claude do instead\?)?\s*$/
-const DECLINED = 'User declined to answer questions'
+const INTERRUPTED = /^\s*(?:[⎿∷]\s*)?Interrupted(?: ·(?: What .*)?)?\s*$/
+const DECLINED = /User declined to answer questions|Declined to answer Claude's questions/
 const DIALOG =
-  /Do you want to (?:proceed|make this edit|create|allow)|Esc to cancel|Would you like to proceed|Enter to select/
+  /Do you want to (?:proceed|make this edit|create|allow|overwrite)|Would you like to proceed|Esc to cancel|Enter to (?:select|confirm)/i
+const START_QUESTION = /trust this folder|enter to confirm/i
+/** With NO_COLOR the hints of an empty box are not dim, and only their words tell them from a draft. */
+const HINT = /^(?:Send a message to try again|Press up to edit queued messages|Try ".*["…])$/
 
 /** The input line stands right below a rule; other rows that begin alike are echoes and choices. */
-const isInputRow = (rows: Rows, at: number): boolean =>
-  at > 0 && PROMPT.test(rows[at] ?? '') && isRule(rows[at - 1] ?? '')
+const inputRow = (rows: Rows): number =>
+  rows.findLastIndex((row, at) => {
+    const above = rows[at - 1] ?? ''
+    return INPUT_MARK.test(row) && (isRule(above) || NAMED_RULE.test(above))
+  })
 
-const inputRow = (rows: Rows): number => rows.findIndex((_row, at) => isInputRow(rows, at))
+export const claudeInputLine = (rows: Rows): boolean => inputRow(rows) >= 0
+
+function claudeWorks(rows: Rows): boolean {
+  const input = inputRow(rows)
+  if (input < 0) return false
+  const lastAboveBox = rows.slice(0, input - 1).findLast((row) => /^\S/.test(row)) ?? ''
+  return SPINNER.test(lastAboveBox) || rows.slice(input + 1, input + 5).some((row) => WORKING.test(row))
+}
 
 /** Claude Code waits for a prompt. */
-export function claudePromptReady(rows: Rows): boolean {
-  const input = inputRow(rows)
-  return input >= 0 && !rows.slice(input + 1, input + 5).some((row) => WORKING.test(row))
-}
+export const claudePromptReady = (rows: Rows): boolean => claudeInputLine(rows) && !claudeWorks(rows)
 
 /** What Claude Code does by its screen; nothing when that does not tell, or the program is at rest. */
 export function claudeBusy(rows: Rows): 'working' | 'waiting' | undefined {
-  if (claudeDialogOpen(rows) && !claudeInputBox(rows)) return 'waiting'
-  return inputRow(rows) >= 0 && !claudePromptReady(rows) ? 'working' : undefined
+  if (!claudeInputBox(rows) && (claudeDialogOpen(rows) || claudeStartQuestion(rows))) return 'waiting'
+  return claudeWorks(rows) ? 'working' : undefined
 }
 
-/** Whether the input box holds no draft; null when the rows show no box. */
-export function claudeInputEmpty(rows: Rows): boolean | null {
+/** Whether the input box holds no draft; null when the rows show no box. A dim hint is no draft. */
+export function claudeInputEmpty(rows: Rows, undimmed: Rows): boolean | null {
   const input = inputRow(rows)
   if (input < 0) return null
-  if (rows[input]?.slice(1).trim()) return false
-  const below = rows.slice(input + 1, input + 6)
-  const end = below.findIndex(isRule)
-  return !below.slice(0, end < 0 ? below.length : end).some((row) => row.trim())
+  if (rows[input]?.startsWith('!')) return false
+  const end = rows.findIndex((row, at) => at > input && isRule(row))
+  const [first = '', ...more] = undimmed.slice(input, end < 0 ? input + 6 : end)
+  const text = [first.slice(1), ...more].join(' ').replace(/\s+/g, ' ').trim()
+  return text === '' || HINT.test(text)
 }
 
-export const claudeInputBox = (rows: Rows): boolean =>
-  rows.some((row, at) => isInputRow(rows, at) && !NUMBERED_CHOICE.test(row) && rows.slice(at + 1, at + 4).some(isRule))
+/** The input line with the rule that closes the box; the further lines of a draft are indented. */
+export function claudeInputBox(rows: Rows): boolean {
+  const input = inputRow(rows)
+  if (input < 0 || NUMBERED_CHOICE.test(rows[input] ?? '')) return false
+  const below = rows.slice(input + 1)
+  return below.slice(0, 3).some(isRule) || isRule(below.find((row) => /^\S/.test(row)) ?? '')
+}
 
-/** A question of Claude Code still stands on the screen. */
-export const claudeDialogOpen = (rows: Rows): boolean => rows.slice(-25).some((row) => DIALOG.test(row))
+const claudeDialogOpen = (rows: Rows): boolean =>
+  filled(rows)
+    .slice(-25)
+    .some((row) => DIALOG.test(row))
+
+/** What Claude Code asks before it shows its input box: folder trust, API key, consent to full rights. */
+export const claudeStartQuestion = (rows: Rows): boolean =>
+  !claudeInputLine(rows) && rows.some((row) => START_QUESTION.test(row))
+
+/** Claude Code ended at once because root asked it for full rights. */
+export const claudeRefusesRoot = (rows: Rows): boolean =>
+  rows.join('').replaceAll(' ', '').includes('cannotbeusedwithroot/sudoprivileges')
 
 /** The mark that a turn leaves when the human stops it. */
-export function claudeInterrupted(rows: Rows): boolean {
-  const end = rows.findLastIndex((row) => row.trim() !== '') + 1
-  return rows.slice(Math.max(0, end - 20), end).some((row) => INTERRUPTED.test(row))
-}
+export const claudeInterrupted = (rows: Rows): boolean =>
+  filled(rows)
+    .slice(-20)
+    .some((row) => INTERRUPTED.test(row))
 
-/** The human stopped the turn, or refused the questions it asked. */
-export const claudeTurnStopped = (rows: Rows): boolean =>
-  rows.slice(-20).some((row) => row.includes(DECLINED)) || claudeInterrupted(rows)
+/** The human stopped the latest turn, or refused the questions it asked. */
+export function claudeTurnStopped(rows: Rows): boolean {
+  const latest = latestResponse(rows)
+  return latest.slice(-20).some((row) => DECLINED.test(row)) || claudeInterrupted(latest)
+}

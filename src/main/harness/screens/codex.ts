@@ -1,4 +1,4 @@
-import type { AgentStatus } from '../status/types.ts'
+import type { AgentStatus } from '#shared/harness'
 import { isRule, type Rows } from './rows.ts'
 
 /** How many rows with text the readers look at, and how far above the input line the state is shown. */
@@ -10,6 +10,7 @@ const APPROVAL_OPTION = /^(?:[›❯>]\s*)?\d+\.\s+Yes, (?:proceed|just this onc
 const APPROVAL_TAIL =
   /esc to cancel|No, and tell Codex|Would you like to|Do you want to approve|grant these permissions/i
 const HOOKS_REVIEW = /Hooks need review|Trust all and continue|t trust\s*·\s*esc back/i
+const TRUST_OPTION = /^(?:[›❯>]\s*)?\d+\.\s+Trust and continue/i
 const WORKING = /^(?:[•·●◦*]\s*)?.+\(.*esc to interrupt\)/i
 /** The only sign of work while an answer is being written: the working line makes room for it. */
 const WORKING_FOOTER = /[·•]\s*esc to interrupt\b/i
@@ -31,13 +32,21 @@ const tailOf = (rows: Rows, length: number): string[] =>
 export function codexScreenStatus(rows: Rows): AgentStatus | undefined {
   const tail = tailOf(rows, STATUS_ROWS)
   const shows = (mark: RegExp) => tail.some((row) => mark.test(row))
-  if ((shows(APPROVAL_OPTION) && shows(APPROVAL_TAIL)) || shows(HOOKS_REVIEW)) return 'waiting'
+  if ((shows(APPROVAL_OPTION) && shows(APPROVAL_TAIL)) || shows(HOOKS_REVIEW) || shows(TRUST_OPTION)) return 'waiting'
   const prompt = tail.findLastIndex(isPrompt)
   if (prompt < 0) return undefined
   if (tail.slice(Math.max(0, prompt - ABOVE_PROMPT), prompt).some((row) => WORKING.test(row))) return 'working'
   const below = tail.slice(prompt + 1)
   if (below.some((row) => WORKING_FOOTER.test(row))) return 'working'
   return below.some((row) => FOOTER.test(row)) ? 'idle' : undefined
+}
+
+/** Whether the input line holds no draft; null when the rows show none. A dim hint is no draft. */
+export function codexInputEmpty(rows: Rows, undimmed: Rows): boolean | null {
+  const input = rows.findLastIndex((row) => isPrompt(row.trim()))
+  if (input < 0) return null
+  const secondLine = isRule(rows[input + 1] ?? '') ? '' : undimmed[input + 1]
+  return !undimmed[input]?.replace(/[›❯]/, '').trim() && !secondLine?.trim()
 }
 
 /** The network failure that ended the last turn. */

@@ -50,7 +50,7 @@ const CODEX_OLD = /^you have reached your (?:codex )?usage limit(?=$|[\s.,·—�
 const unknownWhen = (found: boolean): Limit | undefined => (found ? { kind: 'unknown' } : undefined)
 
 /** Which limit Claude Code means by the words that it puts before "limit". */
-export function claudeKind(words: string): Limit {
+function claudeKind(words: string): Limit {
   const name = words.replace(/\s+/g, ' ').trim()
   const lower = name.toLowerCase()
   if (lower === 'session' || lower === 'weekly') return { kind: lower }
@@ -129,9 +129,6 @@ export function limitNoticeOf(provider: string, screen: string, now: number): Li
   const undated = kind === 'session' || (kind === 'unknown' && !DATED_RESET.test(text))
   return undated && resetsAt - now > STALE_SCREEN_RESET_MS ? undefined : notice
 }
-
-export const hasProviderLimitNotice = (provider: string, screen: string): boolean =>
-  limitNoticeOf(provider, screen, Date.now()) !== undefined
 
 /** Claude Code waited for the reset by itself and went on. */
 export const limitAutoResumed = (screen: string): boolean =>

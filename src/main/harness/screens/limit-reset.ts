@@ -21,7 +21,7 @@ export interface WallDate {
 const localOffset = (instant: number) => -new Date(instant).getTimezoneOffset() * MINUTE_MS
 
 /** How far the clocks of a zone are ahead of UTC; local ones for a zone that is unknown here. */
-export function tzOffset(instant: number, timeZone?: string): number {
+function tzOffset(instant: number, timeZone?: string): number {
   if (!timeZone) return localOffset(instant)
   let parts: Intl.DateTimeFormatPart[]
   try {

@@ -1,4 +1,4 @@
-import type { AgentStatus } from '../status/types.ts'
+import type { AgentStatus } from '#shared/harness'
 import { filled, type Rows } from './rows.ts'
 
 const STATUS_ROWS = 14

@@ -49,6 +49,117 @@ ${RULE}
   limit: claude('❯ ещё раз', '', "  ⎿  You've hit your session limit · resets 5:00pm (Europe/Moscow)", ...claudeBox()),
 }
 
+/** Version 2.1.358. What stands between « and » was dim, or the cursor on a dim text. */
+function claudeScreen(above: string, input: string, footer = '', upperRule = RULE) {
+  const marked = rows(`${above}\n${upperRule}\n${input}\n${RULE}\n  ⏸ manual mode on${footer && ` · ${footer}`}\n`)
+  return {
+    rows: marked.map((row) => row.replace(/[«»]/g, '')),
+    undimmed: marked.map((row) => row.replace(/«.*»/, '').trimEnd()),
+  }
+}
+const claudeDialog = (screen: string) => ({ rows: rows(screen), undimmed: rows(screen) })
+
+const LOST = `
+❯ упади 1
+
+∷ API Error: Connection to the API was lost (ECONNRESET). This is
+  usually temporary — try again.
+`
+const THINKS = `
+❯ думай 30
+
+✽ Sprouting…
+  ⎿  Tip: Use plan mode to prepare for a complex request before making changes ·
+     shift+tab to cycle to plan mode`
+const REFUSED = `
+❯ спроси touch x
+
+  Did not run 1 call
+  ⎿  $ touch x
+  ⎿  Interrupted · What should Claude do instead?
+`
+
+export const NEW_CLAUDE = {
+  suggestion: claudeScreen('\n', '❯ «Try "edit <filepath> to…"»', '? for shortcuts'),
+  nextStep: claudeScreen('\n● Готово\n\n✻ Worked for 0s · done 4:20 PM\n', '❯ «run the tests»', '? for shortcuts'),
+  failed: claudeScreen(LOST, '❯ «Send a message to try again»', '? for shortcuts'),
+  failedWithoutColours: claudeScreen(LOST, '❯ Send a message to try again', '? for shortcuts'),
+  named: claudeScreen(THINKS, '❯', 'esc to interrupt', `${RULE.slice(10)} my-task ─`),
+  longName: claudeScreen('\n', '❯', '? for shortcuts …', ' очень-длинное-имя-сессии-которое-не-… ─'),
+  workingWithDraft: claudeScreen(THINKS, '❯ abc'),
+  secondLine: claudeScreen('\n', '❯ a\n'),
+  shellMode: claudeScreen('\n', '!'),
+  takenBack: claudeScreen('\n', '❯ думай 30'),
+  refused: claudeScreen(REFUSED, '❯', '? for shortcuts'),
+  afterRefusal: claudeScreen(`${REFUSED}\n❯ ещё\n\n● Готово`, '❯', '? for shortcuts'),
+  stoppedAnswer: claudeScreen('\n❯ hi\n\n● line 0\n\n∷ Interrupted · What should Claude do instead?', '❯ abc'),
+  declined: claudeScreen(
+    "\n❯ уточни Удалить базу?\n\n● Declined to answer Claude's questions:\n  ⎿  · Удалить базу? (Да / Нет)",
+    '❯',
+    '? for shortcuts',
+  ),
+  trust: claudeDialog(`
+${RULE}
+ Trust this folder?
+
+ /home/u/project
+
+ Files here can run code without asking.
+
+ ❯ No, exit
+   Yes, I trust this folder
+
+ enter to confirm · esc to cancel
+`),
+  key: claudeDialog(`
+${RULE}
+  Detected a custom API key in your environment
+
+  Do you want to use this API key?
+
+    Yes
+  ❯ No (recommended)
+
+  enter to confirm · esc to cancel
+`),
+  userQuestion: claudeDialog(`
+❯ уточни Удалить базу?
+
+${RULE}
+  Ask · Выбор
+
+  Удалить базу?
+  ❯ 1. Да
+    2. Нет
+    3. Type something else
+
+  ↑/↓ to navigate · enter to select · esc to cancel
+`),
+  overwrite: claudeDialog(`
+${RULE}
+ Overwrite file
+ x
+
+ Do you want to overwrite x?
+ ❯ 1. Yes
+   3. No
+
+ tab to amend · esc to cancel
+`),
+  models: claudeDialog(`
+  Select model
+  Your pick is the default for new sessions. For other models, use --model.
+
+  ❯ 1. Default (recommended) ✔  Use the default model (currently Opus 5.6) ·
+
+  ↑/↓ to navigate · s to use this session only · enter to save · esc to cancel
+`),
+  root: claudeDialog(`
+--dangerously-skip-permissions cannot be used with root/sudo privileges for secu
+rity reasons
+`),
+}
+
 const codexBox = (draft = ''): string[] =>
   rows(`
 ›${draft && ` ${draft}`}
@@ -84,6 +195,15 @@ export const CODEX = {
   3. No, and tell Codex what to do differently (esc)
 
   Press enter to confirm or esc to cancel
+`),
+  trust: rows(`
+  Trust this folder? Codex can read, edit, and run files here, subject to your
+  permission settings.
+
+› 1. Trust and continue
+  2. Back to Agent Command Center
+
+  enter continue · esc back · ^c quit
 `),
   hooks: ['  Hooks need review', '', '› 1. Review hooks', '  2. Trust all and continue'],
   failed: ['› упади', '', '■ stream disconnected before completion: error sending request for url', '', ...codexBox()],

@@ -1,11 +1,19 @@
 import { expect, it, test } from 'vitest'
 import { blockingDialog } from './blocking-dialog.ts'
-import { claudeInputBox, claudeInputEmpty, claudeInterrupted, claudePromptReady } from './claude.ts'
-import { codexNetFailure, codexScreenStatus } from './codex.ts'
+import {
+  claudeBusy,
+  claudeInputBox,
+  claudeInputEmpty,
+  claudeInterrupted,
+  claudePromptReady,
+  claudeTurnStopped,
+} from './claude.ts'
+import { codexInputEmpty, codexNetFailure, codexScreenStatus } from './codex.ts'
 import { genericPromptReady, screenTail } from './generic.ts'
 import { codexFailureKind, netFailureKind } from './net-failure.ts'
 import { opencodeScreenStatus, opencodeTerminalTitle } from './opencode.ts'
-import { CLAUDE, CODEX, OPENCODE } from './recorded.ts'
+import { shownQuestion } from './question.ts'
+import { CLAUDE, CODEX, NEW_CLAUDE, OPENCODE } from './recorded.ts'
 
 it.each([
   ['ready', 'idle'],
@@ -13,6 +21,7 @@ it.each([
   ['working', 'working'],
   ['asking', 'waiting'],
   ['hooks', 'waiting'],
+  ['trust', 'waiting'],
   ['failed', 'idle'],
   ['starting', undefined],
   ['framed', 'idle'],
@@ -47,8 +56,49 @@ it.each([
   ['trust', false, null],
 ] as const)('Claude Code: %s takes a prompt: %s, its input line is empty: %s', (screen, ready, empty) => {
   expect(claudePromptReady(CLAUDE[screen])).toBe(ready)
-  expect(claudeInputEmpty(CLAUDE[screen])).toBe(empty)
+  expect(claudeInputEmpty(CLAUDE[screen], CLAUDE[screen])).toBe(empty)
   expect(claudeInputBox(CLAUDE[screen])).toBe(empty !== null)
+})
+
+it.each([
+  ['suggestion', undefined, true, false],
+  ['nextStep', undefined, true, false],
+  ['failed', undefined, true, false],
+  ['failedWithoutColours', undefined, true, false],
+  ['named', 'working', true, false],
+  ['longName', undefined, true, false],
+  ['workingWithDraft', 'working', false, false],
+  ['secondLine', undefined, false, false],
+  ['shellMode', undefined, false, false],
+  ['refused', undefined, true, true],
+  ['afterRefusal', undefined, true, false],
+  ['stoppedAnswer', undefined, false, true],
+  ['declined', undefined, true, true],
+  ['trust', 'waiting', null, false],
+  ['key', 'waiting', null, false],
+  ['userQuestion', 'waiting', null, false],
+  ['overwrite', 'waiting', null, false],
+  ['models', 'waiting', null, false],
+] as const)('Claude Code 2.1.358: %s is %s, its box is empty: %s, its turn was stopped: %s', (screen, ...expected) => {
+  const { rows, undimmed } = NEW_CLAUDE[screen]
+  expect([claudeBusy(rows), claudeInputEmpty(rows, undimmed), claudeTurnStopped(rows)]).toEqual(expected)
+})
+
+it('tells the dim hint of Codex from a draft', () => {
+  const undimmed = CODEX.framed.map((row) => row.replace(' Ask Codex to do anything', ''))
+  expect(codexInputEmpty(CODEX.framed, undimmed)).toBe(true)
+  expect(codexInputEmpty(CODEX.framed, CODEX.framed)).toBe(false)
+  expect(codexInputEmpty(CODEX.ready, CODEX.ready)).toBe(true)
+  expect(codexInputEmpty(['›', '  вторая строка'], ['›', '  вторая строка'])).toBe(false)
+})
+
+it.each([
+  [[...CODEX.starting, ...CODEX.asking], 'Would you like to run the following command? $ ls'],
+  [OPENCODE.asking, '△ Permission required $ ls'],
+  [NEW_CLAUDE.key.rows, 'Do you want to use this API key?'],
+  [CODEX.ready, ''],
+])('finds the words of a question: %#', (rows, question) => {
+  expect(shownQuestion(rows)).toBe(question)
 })
 
 it('takes a choice between two rules for no input box', () => {

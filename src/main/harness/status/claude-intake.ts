@@ -1,25 +1,25 @@
 import { existsSync } from 'node:fs'
+import type { AgentStatusEvent } from '#shared/harness'
 import type { ClaudeHookPost } from '../claude-hooks.ts'
-import type { Clock } from '../clock.ts'
+import type { AutoContinue } from '../resume/auto-continue.ts'
 import { type CompletedTurn, readCompletedClaudeTurn } from '../transcripts/claude-transcript.ts'
 import type { CompletionGate } from '../transcripts/completion-gate.ts'
 import { fullText } from '../transcripts/plain-text.ts'
 import type { ClaudeQuestions } from './claude-questions.ts'
 import { hookMeansActivity, notificationNeedsHuman, readClaudeHook } from './hook-post.ts'
-import type { AgentListeners } from './neighbours.ts'
 import type { AgentStatuses } from './statuses.ts'
 import { stopFailureNeedsHuman, stopFailureRetryKind } from './stop-failure.ts'
-import type { AgentStatusEvent } from './types.ts'
 
 export interface ClaudeIntakeDeps {
-  clock: Clock
   statuses: AgentStatuses
   gate: CompletionGate
   questions: ClaudeQuestions
-  listeners: AgentListeners
+  autoContinue: Pick<AutoContinue, 'prompted' | 'completed' | 'failure'>
   publish(record: AgentStatusEvent, message: string): void
-  /** Claude Code runs in the pane, which may have been made as a shell. */
-  reported(paneId: string): void
+  /** The program is up and can take a prompt. */
+  ready(paneId: string): void
+  /** A post of the pane's own agent: Claude Code runs in the pane, which may have been made as a shell. */
+  reported(post: ClaudeHookPost): void
   /** The pane goes on in another session. */
   noteClaudeSession(paneId: string, sessionId: string): void
   notePane(paneId: string, text: string): void
@@ -32,15 +32,12 @@ const missingTranscriptNote = (path: string): string =>
 
 /** Takes what the hooks of Claude Code post. Answers at once: the hook waits for it. */
 export function createClaudeIntake(deps: ClaudeIntakeDeps) {
-  const { clock, statuses, gate, questions, listeners } = deps
-  const { autoContinue, turnResume, delivery, sleeper, limits, workspaceAgents } = listeners
+  const { statuses, gate, questions, autoContinue } = deps
   const warned = new Set<string>()
 
   function apply(post: ClaudeHookPost) {
     const record = statuses.handleAgentHook(post)
-    if (!record) return
-    turnResume.status(record.paneId, record.status, 'claude')
-    deps.publish(record, post.message)
+    if (record) deps.publish(record, post.message)
   }
 
   /** The status of a turn that will be continued is applied only if that is given up. */
@@ -50,17 +47,17 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
     const kind = stopFailureRetryKind(error, text)
     const worthTrying = kind !== undefined || stopFailureNeedsHuman(error, text) === undefined
     // What the pane reported since then has not ended the turn either: the late post is not stale.
-    return worthTrying && autoContinue.failure(paneId, text, kind, () => apply({ ...post, firedAt: 0 }))
+    const late = { ...post, firedAt: 0 }
+    // A turn whose continue could not be typed must not look finished: it counts as an error that needs the human.
+    const abandon = (undelivered: boolean) =>
+      apply(undelivered ? { ...late, error: 'unknown', lastAssistantMessage: '' } : late)
+    return worthTrying && autoContinue.failure(paneId, text, kind, abandon)
   }
 
   /** The turn counts as done when its answer stands in the transcript, in the words that the hook brought. */
   function confirmAnswer({ paneId, transcriptPath, lastAssistantMessage, stopStartedAt }: ClaudeHookPost) {
     const expected = fullText(lastAssistantMessage)
-    if (!expected) {
-      gate.cancel(paneId)
-      workspaceAgents.onTurnEnded(paneId, clock.now())
-      return
-    }
+    if (!expected) return gate.cancel(paneId)
     const isIt = ({ text, committedAt = 0 }: CompletedTurn) => text === expected && committedAt >= stopStartedAt
     gate.confirm(paneId, async () => {
       const turn = await readCompletedClaudeTurn(transcriptPath)
@@ -69,18 +66,10 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
   }
 
   /** What follows from a post of the pane's own agent, beside its status. */
-  function tell(post: ClaudeHookPost, continued: boolean) {
-    const { paneId, event, error, lastAssistantMessage, transcriptPath, notificationType } = post
+  function tell(post: ClaudeHookPost) {
+    const { paneId, event, transcriptPath, notificationType } = post
     if (event === 'UserPromptSubmit') autoContinue.prompted(paneId)
-    if (event === 'UserPromptSubmit' || event === 'PreToolUse') limits.dropContinuation(paneId)
-    if (event === 'Stop') {
-      autoContinue.completed(paneId)
-      limits.cancelWait(paneId)
-    }
-    if (event === 'StopFailure') {
-      limits.reportClaudeLimit(paneId, error, lastAssistantMessage, transcriptPath)
-      if (!continued) workspaceAgents.onTurnEnded(paneId, clock.now(), 'ход терминала оборвался ошибкой')
-    }
+    if (event === 'Stop') autoContinue.completed(paneId)
     if (event === 'PermissionRequest' || (event === 'Notification' && notificationNeedsHuman(notificationType))) {
       void questions.report(paneId, transcriptPath || statuses.getTranscriptPath(paneId))
     }
@@ -99,8 +88,7 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
     const post = readClaudeHook(body)
     const { paneId, event, subagent, sessionId, source } = post
     const stale = statuses.isStaleHook(post)
-    const continued = isContinued(post)
-    if (!continued) apply(post)
+    if (!isContinued(post)) apply(post)
     const own = paneId !== '' && !subagent
     if (own && event === 'SessionStart' && sessionId && ['clear', 'resume'].includes(source)) {
       deps.noteClaudeSession(paneId, sessionId)
@@ -108,10 +96,9 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
     warnOfMissingTranscript(post)
     // a late post may come from a process that has ended
     if (!paneId || stale) return
-    delivery.noteAgentEvent(paneId)
+    deps.ready(paneId)
     if (!own) return
-    deps.reported(paneId)
-    sleeper.noteClaudeHooks(paneId)
-    tell(post, continued)
+    deps.reported(post)
+    tell(post)
   }
 }

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
+import type { AgentStatus } from '#shared/harness'
 import { systemClock } from '../clock.ts'
 import { createCodexIntake } from './codex-intake.ts'
 import { AgentStatuses } from './statuses.ts'
-import type { AgentStatus } from './types.ts'
 
 test('a working line that Codex has not taken off yet does not undo what its hook said', () => {
   let now = 0
@@ -18,14 +18,14 @@ test('a working line that Codex has not taken off yet does not undo what its hoo
   })
   const hook = (event: string) => codex.posted({ paneId: 'p', type: 'hook', event })
   hook('Stop')
-  now = 300
+  now = 2000
   codex.shown('p', 'working')
   expect(heard).toEqual(['idle'])
 
   hook('UserPromptSubmit')
   codex.shown('p', 'working')
   hook('Stop')
-  now = 2000
+  now = 8000
   codex.shown('p', 'working') // it goes on after all
   expect(heard).toEqual(['idle', 'working', 'working', 'idle', 'working'])
 })

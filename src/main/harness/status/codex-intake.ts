@@ -1,11 +1,12 @@
+import { textOnly } from '#shared/forms'
+import type { AgentStatus, AgentStatusEvent } from '#shared/harness'
 import type { Clock } from '../clock.ts'
 import { codexHookStatus } from '../codex-hooks.ts'
 import { fullText } from '../transcripts/plain-text.ts'
 import type { AgentStatuses } from './statuses.ts'
-import type { AgentStatus, AgentStatusEvent } from './types.ts'
 
-/** Codex runs its hooks before it takes the working line off the screen, and the screen is read later still. */
-const SCREEN_LAG_MS = 1000
+/** Codex takes the working line off the screen only when its hooks have ended: on a busy machine, seconds later. */
+const SCREEN_LAG_MS = 5000
 
 export interface CodexIntakeDeps {
   clock: Clock
@@ -19,17 +20,15 @@ export interface CodexIntakeDeps {
   onCompletion(record: AgentStatusEvent, text: string): void
 }
 
-const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
-
 /** Takes what Codex reports by its hooks and its notify program, and what its screen shows. */
 export function createCodexIntake(deps: CodexIntakeDeps) {
   /** when a hook last said that the pane's turn ended or asks */
   const pausedAt = new Map<string, number>()
 
   function completed(paneId: string, post: Record<string, unknown>) {
-    const threadId = text(post.threadId)
-    const turnId = text(post.turnId)
-    const answer = text(post.text)
+    const threadId = textOnly(post.threadId)
+    const turnId = textOnly(post.turnId)
+    const answer = textOnly(post.text)
     if (threadId === undefined || !turnId || answer === undefined) return
     const ref = deps.sessionRef(paneId).replace(/(?:\.\.\.|…)$/, '')
     // Codex names its conversations in threads of their own, whose ends it reports as well
@@ -43,9 +42,9 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
   return {
     posted(body: unknown): void {
       const post = (typeof body === 'object' && body !== null ? body : {}) as Record<string, unknown>
-      const paneId = text(post.paneId)
+      const paneId = textOnly(post.paneId)
       if (!paneId || !deps.alive(paneId)) return
-      const status = post.type === 'hook' ? codexHookStatus(text(post.event) ?? '') : undefined
+      const status = post.type === 'hook' ? codexHookStatus(textOnly(post.event) ?? '') : undefined
       if (status === 'working') pausedAt.delete(paneId)
       else if (status) pausedAt.set(paneId, deps.clock.now())
       if (status) deps.onStatus(paneId, status)

@@ -1,3 +1,4 @@
+import { textOrEmpty } from '#shared/forms'
 import type { ClaudeHookPost } from '../claude-hooks.ts'
 
 const TOOL_EVENTS = ['PreToolUse', 'PostToolUse', 'PostToolUseFailure', 'PermissionDenied']
@@ -14,27 +15,26 @@ const WAITING_NOTIFICATIONS = [
   'quota_auto_resume_stale',
 ]
 
-const text = (value: unknown): string => (typeof value === 'string' ? value : '')
 const time = (value: unknown): number => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
 
 /** Any program of the user can post: what is missing or of another kind reads as empty. */
 export function readClaudeHook(body: unknown): ClaudeHookPost {
   const post = (typeof body === 'object' && body !== null ? body : {}) as Partial<Record<keyof ClaudeHookPost, unknown>>
   return {
-    event: text(post.event),
-    paneId: text(post.paneId),
-    workspaceId: text(post.workspaceId),
-    message: text(post.message),
-    transcriptPath: text(post.transcriptPath),
-    lastAssistantMessage: text(post.lastAssistantMessage),
+    event: textOrEmpty(post.event),
+    paneId: textOrEmpty(post.paneId),
+    workspaceId: textOrEmpty(post.workspaceId),
+    message: textOrEmpty(post.message),
+    transcriptPath: textOrEmpty(post.transcriptPath),
+    lastAssistantMessage: textOrEmpty(post.lastAssistantMessage),
     hasBackgroundWork: post.hasBackgroundWork === true,
     subagent: post.subagent === true,
     stopStartedAt: time(post.stopStartedAt),
     firedAt: time(post.firedAt),
-    error: text(post.error),
-    notificationType: text(post.notificationType),
-    sessionId: text(post.sessionId),
-    source: text(post.source),
+    error: textOrEmpty(post.error),
+    notificationType: textOrEmpty(post.notificationType),
+    sessionId: textOrEmpty(post.sessionId),
+    source: textOrEmpty(post.source),
   }
 }
 

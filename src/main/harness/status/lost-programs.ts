@@ -1,5 +1,5 @@
+import type { AgentStatus } from '#shared/harness'
 import type { Clock } from '../clock.ts'
-import type { AgentStatus } from './types.ts'
 
 /** A program at work draws something every second. */
 const QUIET_MS = 3000

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { AgentStatusEvent } from '#shared/harness'
 import { systemClock } from '../clock.ts'
-import { CLAUDE, OPENCODE } from '../screens/recorded.ts'
+import { CLAUDE, NEW_CLAUDE, OPENCODE } from '../screens/recorded.ts'
 import { readClaudeHook } from './hook-post.ts'
 import { HarnessRuntime, type HarnessRuntimeDeps } from './runtime.ts'
 import { AgentStatuses } from './statuses.ts'
-import type { AgentStatusEvent } from './types.ts'
 
 let statuses: AgentStatuses
 let runtime: HarnessRuntime
@@ -12,6 +12,7 @@ let published: AgentStatusEvent[]
 let messages: (string | undefined)[]
 let told: string[]
 let takesFailures: boolean
+let shown: readonly string[]
 
 const CLAUDE_PANE = { agent: 'claude' }
 const OPENCODE_PANE = { agent: 'custom', customCommand: 'opencode' }
@@ -23,6 +24,7 @@ beforeEach(() => {
   messages = []
   told = []
   takesFailures = false
+  shown = []
   statuses = new AgentStatuses()
   const tell =
     (name: string) =>
@@ -40,6 +42,8 @@ beforeEach(() => {
     ready: () => {},
     sessionSwitched: tell('session'),
     alive: (paneId) => paneId === 'p',
+    rows: () => shown,
+    notePane: tell('note'),
     netFailure: (...failure) => {
       tell('failure')(...failure)
       return takesFailures
@@ -61,7 +65,10 @@ const events = () => published.map(({ status, event }) => `${status} ${event}`)
 const claudeHook = (event: string, more = {}) =>
   statuses.handleAgentHook(readClaudeHook({ paneId: 'p', event, ...more }))
 const plugin = (event: string, more = {}) => runtime.opencodeHook({ paneId: 'p', event, ...more })
-const show = (harness: string, rows: readonly string[]) => runtime.onScreen('p', harness, rows)
+function show(harness: string, rows: readonly string[]) {
+  shown = rows
+  runtime.onScreen('p', harness, rows)
+}
 
 it.each([
   ['in time', ['\x1b'], 9000, ['idle Interrupted']],
@@ -76,6 +83,51 @@ it.each([
   wait(ms)
   show('claude', CLAUDE.interrupted)
   expect(events()).toEqual(expected)
+})
+
+const { named, takenBack, refused, afterRefusal, overwrite, declined, userQuestion } = NEW_CLAUDE
+
+it.each([
+  ['Esc before the first word', 'UserPromptSubmit', named, '\x1b', takenBack, ['idle Interrupted']],
+  ['Ctrl+C during a tool', 'PreToolUse', named, '\x03', refused, ['idle Interrupted']],
+  ['"No"', 'PermissionRequest', overwrite, '3', refused, ['idle Interrupted']],
+  ['Esc at a question', 'PermissionRequest', userQuestion, '\x1b', declined, ['idle Interrupted']],
+  ['"Yes" with the mouse', 'PermissionRequest', overwrite, '', named, ['working PermissionAnswered']],
+  ['an Esc that stops nothing', 'UserPromptSubmit', named, '\x1b', NEW_CLAUDE.workingWithDraft, []],
+  ['Esc beside background work', 'PreToolUse', afterRefusal, '\x1b', afterRefusal, []],
+])('Claude Code: %s, after which it prints only once', (_what, hook, before, key, after, expected) => {
+  runtime.attach('p', CLAUDE_PANE)
+  claudeHook(hook)
+  show('claude', before.rows)
+  runtime.input('p', key)
+  show('claude', after.rows)
+  wait(2000)
+  expect(events()).toEqual(expected)
+})
+
+it('takes no earlier key for the answer to a question whose dialog is not drawn yet', () => {
+  runtime.attach('p', CLAUDE_PANE)
+  claudeHook('UserPromptSubmit')
+  show('claude', named.rows)
+  runtime.input('p', '\x1b')
+  wait(100)
+  claudeHook('PermissionRequest')
+  wait(1000)
+  expect(events()).toEqual([])
+})
+
+it('calls the human to the questions at the start of Claude Code, but not to a list that he opened', () => {
+  runtime.attach('p', CLAUDE_PANE)
+  for (const screen of ['trust', 'key', 'suggestion', 'models'] as const) show('claude', NEW_CLAUDE[screen].rows)
+  expect(events()).toEqual(['waiting ClaudeStartQuestion', 'idle ClaudeScreen'])
+  expect(messages[0]).toMatch(/^Trust this folder\?/)
+})
+
+it('says once what to do when Claude Code refuses root full rights', () => {
+  runtime.attach('p', CLAUDE_PANE)
+  show('claude', NEW_CLAUDE.root.rows)
+  show('claude', NEW_CLAUDE.root.rows)
+  expect(told).toEqual([expect.stringContaining('IS_SANDBOX=1')])
 })
 
 it('corrects Claude Code also where the human started it in a shell', () => {
@@ -103,8 +155,8 @@ it('sees that a question of Claude Code was answered when it leaves the screen',
   runtime.input('p', '2')
   show('claude', CLAUDE.working)
   expect(events()).toEqual([]) // the key has only just been pressed
-  wait(500)
   show('claude', CLAUDE.asking)
+  wait(500)
   expect(events()).toEqual([])
   show('claude', CLAUDE.working)
   expect(events()).toEqual(['working PermissionAnswered'])
@@ -118,9 +170,9 @@ it('takes no key for an answer when a failed turn waits, or when the question st
   show('claude', CLAUDE.ready)
 
   claudeHook('PermissionRequest')
+  show('claude', CLAUDE.asking)
   runtime.input('p', 'y')
-  wait(20_001)
-  show('claude', CLAUDE.ready)
+  wait(30_000)
   expect(events()).toEqual([])
 })
 

@@ -1,22 +1,15 @@
-import type { HarnessId, HarnessSubject } from '#shared/harness'
+import type { AgentProvider, AgentStatus, AgentStatusEvent, HarnessId, HarnessSubject } from '#shared/harness'
 import type { Clock } from '../clock.ts'
 import { type OpencodePost, type OpencodeVerdict, opencodeVerdict } from '../opencode-verdict.ts'
 import { paneHarness, setPaneHarness } from '../pane-harness.ts'
-import { claudeBusy, claudeDialogOpen, claudeTurnStopped } from '../screens/claude.ts'
+import { claudeBusy } from '../screens/claude.ts'
 import { codexFailureKind, type NetFailureKind } from '../screens/net-failure.ts'
 import { opencodeTerminalTitle } from '../screens/opencode.ts'
 import type { Rows } from '../screens/rows.ts'
+import { ClaudeScreenStatus } from './claude-screen.ts'
 import { HarnessScreenStatus, type ScreenAnswer } from './screen-status.ts'
 import type { AgentStatuses } from './statuses.ts'
-import type { AgentProvider, AgentStatus, AgentStatusEvent } from './types.ts'
 
-/** So long after an Esc the mark of a stopped turn is taken for its effect. */
-const CLAUDE_INTERRUPT_WINDOW_MS = 10_000
-/** An answered dialog leaves the screen a moment after the key; one that stays was not answered by it. */
-const CLAUDE_ANSWER_SETTLE_MS = 300
-const CLAUDE_ANSWER_WINDOW_MS = 20_000
-
-const ANSWER_KEY = /^[\r\n1-9yY]$/
 const OPENCODE_ASKS = 'OpenCode ждёт разрешения'
 
 export interface HarnessRuntimeDeps {
@@ -30,6 +23,9 @@ export interface HarnessRuntimeDeps {
   ready(paneId: string): void
   sessionSwitched(paneId: string, sessionId: string): void
   alive(paneId: string): boolean
+  /** the visible rows of the pane's screen; none while it has no screen */
+  rows(paneId: string): Rows | undefined
+  notePane(paneId: string, text: string): void
   /** True when the turn will be continued automatically. */
   netFailure(paneId: string, harness: HarnessId, text: string, kind: NetFailureKind): boolean
   limitHit(paneId: string, text: string): void
@@ -40,17 +36,23 @@ export interface HarnessRuntimeDeps {
 
 /** Knows which agent program each live pane runs and draws its status from everything but Claude Code's hooks. */
 export class HarnessRuntime {
-  private readonly claudeEsc = new Map<string, number>()
-  private readonly claudeAnswer = new Map<string, number>()
   /** the newest post of the plugin; its number orders those of one millisecond */
   private readonly opencodeAt = new Map<string, { at: number; seq: number }>()
   private readonly titles = new Map<string, string>()
   private readonly screen: HarnessScreenStatus
+  private readonly claude: ClaudeScreenStatus
 
   constructor(private readonly deps: HarnessRuntimeDeps) {
     this.screen = new HarnessScreenStatus({
       clock: deps.clock,
       emit: (...verdict) => this.screenStatus(...verdict),
+    })
+    this.claude = new ClaudeScreenStatus({
+      clock: deps.clock,
+      statusOf: (paneId) => deps.statuses.agentStatusEventOf(paneId),
+      rows: (paneId) => deps.rows(paneId) ?? [],
+      record: (paneId, status, event, message) => this.record(paneId, status, event, undefined, message),
+      note: deps.notePane,
     })
   }
 
@@ -61,7 +63,8 @@ export class HarnessRuntime {
   /** A new process starts in the pane. */
   track(paneId: string, pane: HarnessSubject | undefined): HarnessId | undefined {
     const harness = setPaneHarness(paneId, pane)
-    for (const table of [this.opencodeAt, this.titles, this.claudeEsc, this.claudeAnswer]) table.delete(paneId)
+    for (const table of [this.opencodeAt, this.titles]) table.delete(paneId)
+    this.claude.forget(paneId)
     this.screen.track(paneId, harness)
     this.deps.trackMirror(paneId, harness)
     return harness
@@ -94,21 +97,12 @@ export class HarnessRuntime {
 
   input(paneId: string, data: string): void {
     this.screen.input(paneId, data)
-    if (paneHarness(paneId) !== 'claude') return
-    const { clock, statuses } = this.deps
-    if (data === '\x1b') this.claudeEsc.set(paneId, clock.now())
-    else if (/[\r\n]/.test(data)) this.claudeEsc.delete(paneId)
-    const record = statuses.agentStatusEventOf(paneId)
-    if (isOpenQuestion(record) && ANSWER_KEY.test(data)) this.claudeAnswer.set(paneId, clock.now())
+    if (paneHarness(paneId) === 'claude') this.claude.input(paneId, data)
   }
 
   onScreen(paneId: string, harness: string, rows: Rows): void {
-    if (harness === 'claude') {
-      this.claudeAnswered(paneId, rows)
-      this.claudeStopped(paneId, rows)
-    } else {
-      this.screen.screen(paneId, rows)
-    }
+    if (harness === 'claude') this.claude.screen(paneId, rows)
+    else this.screen.screen(paneId, rows)
   }
 
   onTitle(paneId: string, harness: string, rawTitle: string): void {
@@ -184,34 +178,6 @@ export class HarnessRuntime {
     else record('idle')
   }
 
-  /** Claude Code has no hook for a permission that was granted. */
-  private claudeAnswered(paneId: string, rows: Rows) {
-    const since = this.since(this.claudeAnswer, paneId, CLAUDE_ANSWER_WINDOW_MS)
-    if (since === undefined || since < CLAUDE_ANSWER_SETTLE_MS || claudeDialogOpen(rows)) return
-    this.claudeAnswer.delete(paneId)
-    if (isOpenQuestion(this.deps.statuses.agentStatusEventOf(paneId))) {
-      this.record(paneId, 'working', 'PermissionAnswered')
-    }
-  }
-
-  /** Nor one for a turn that the human stopped: the pane would work for ever. */
-  private claudeStopped(paneId: string, rows: Rows) {
-    if (this.since(this.claudeEsc, paneId, CLAUDE_INTERRUPT_WINDOW_MS) === undefined || !claudeTurnStopped(rows)) return
-    this.claudeEsc.delete(paneId)
-    const status = this.deps.statuses.agentStatusOf(paneId)
-    if (status === 'working' || status === 'waiting') this.record(paneId, 'idle', 'Interrupted')
-  }
-
-  /** How long ago the key was pressed; a key whose time is over is forgotten. */
-  private since(keys: Map<string, number>, paneId: string, windowMs: number): number | undefined {
-    const pressedAt = keys.get(paneId)
-    if (pressedAt === undefined) return undefined
-    const since = this.deps.clock.now() - pressedAt
-    if (since <= windowMs) return since
-    keys.delete(paneId)
-    return undefined
-  }
-
   private pushTitle(paneId: string, title: string) {
     if (this.titles.get(paneId) === title) return
     this.titles.set(paneId, title)
@@ -250,6 +216,3 @@ export class HarnessRuntime {
     this.deps.publish(record, { harness: paneHarness(record.paneId), ...(message && { message }) })
   }
 }
-
-/** The agent asks; a pane that waits because its turn failed asks nothing. */
-const isOpenQuestion = (record: AgentStatusEvent | undefined): boolean => record?.status === 'waiting' && !record.error

@@ -1,9 +1,8 @@
-import type { HarnessId } from '#shared/harness'
+import type { AgentStatus, HarnessId } from '#shared/harness'
 import type { Clock } from '../clock.ts'
 import { genericPromptReady, screenTail } from '../screens/generic.ts'
 import { opencodeScreenStatus } from '../screens/opencode.ts'
 import type { Rows } from '../screens/rows.ts'
-import type { AgentStatus } from './types.ts'
 
 /** Output that comes later after an Enter belongs to no turn. */
 const ARM_MS = 15_000

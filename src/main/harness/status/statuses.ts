@@ -1,7 +1,7 @@
+import type { AgentCompletion, AgentProvider, AgentStatus, AgentStatusEvent } from '#shared/harness'
 import type { ClaudeHookPost } from '../claude-hooks.ts'
 import { isToolEvent, notificationNeedsHuman } from './hook-post.ts'
 import { stopFailureNeedsHuman } from './stop-failure.ts'
-import type { AgentCompletion, AgentProvider, AgentStatus, AgentStatusEvent } from './types.ts'
 
 /** Hooks that run in the background may report a tool from before a permission prompt after it. */
 const WAITING_JITTER_MS = 1500
@@ -9,6 +9,11 @@ const COMPLETION_LENGTH = 4000
 const COMPLETION_IDS = 4096
 
 type Verdict = Pick<AgentStatusEvent, 'status' | 'error'>
+
+/** The agent asks; a pane that waits because its turn failed asks nothing. */
+export const isOpenQuestion = (
+  record: AgentStatusEvent | undefined,
+): record is AgentStatusEvent & { status: 'waiting' } => record?.status === 'waiting' && !record.error
 
 /**
  * One status for every pane, from whatever source. Each operation answers the new record, or nothing when the post

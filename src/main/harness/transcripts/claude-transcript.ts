@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises'
-import { readTailText } from '#main/sessions'
+import { claudeUserWords, readTailText } from '#main/sessions'
 import { isRecord } from '#shared/unknown'
 import { fullText } from './plain-text.ts'
 
@@ -62,12 +62,12 @@ const isText = (value: unknown): value is string => typeof value === 'string'
 const textsOf = (blocks: readonly Json[] = []): string[] =>
   blocks.flatMap(({ type, text }) => (type === 'text' && isText(text) ? [text] : []))
 
-export async function readTail(path: string, bytes = TAIL_BYTES): Promise<string> {
+async function readTail(path: string, bytes = TAIL_BYTES): Promise<string> {
   const { size } = await stat(path)
   return (await readTailText(path, size, bytes)).text
 }
 
-export function extractLastAssistantText(tail: string): string {
+function extractLastAssistantText(tail: string): string {
   for (const record of recordsUpwards(tail)) {
     const text = record.type === 'assistant' ? textsOf(blocksOf(record)).join(' ').trim() : ''
     if (text) return text
@@ -79,9 +79,8 @@ export function extractLastUserText(tail: string): string {
   for (const record of recordsUpwards(tail)) {
     if (record.type !== 'user' || record.isMeta === true) continue
     const { content } = messageOf(record)
-    const text = (isText(content) ? content : textsOf(blocksOf(record)).join(' ')).trim()
-    // commands and their output are recorded as the user's words, in tags
-    if (text && !text.startsWith('<')) return text
+    const text = claudeUserWords(isText(content) ? content : textsOf(blocksOf(record)).join(' '))
+    if (text) return text
   }
   return ''
 }

@@ -16,7 +16,7 @@ export function fullText(text: string, length = FULL_LEN): string {
   return tidy.length > length ? `${tidy.slice(0, length - 1).trimEnd()}…` : tidy
 }
 
-export const stripAnsi = (text: string): string =>
+const stripAnsi = (text: string): string =>
   text.replace(OPERATING_SYSTEM_COMMAND, '').replace(ESCAPE_SEQUENCE, '').replace(CONTROLS, '')
 
 /** The last lines that a terminal printed and that were not cleared since, as one line. */

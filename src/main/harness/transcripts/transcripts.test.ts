@@ -6,6 +6,7 @@ import { systemClock } from '../clock.ts'
 import {
   type CompletedTurn,
   completedClaudeTurn,
+  extractLastUserText,
   lastExchangeFromTranscript,
   pendingClaudeQuestion,
   readCompletedClaudeTurn,
@@ -52,6 +53,11 @@ it.each<[string, string, CompletedTurn | undefined]>([
 })
 
 const option = { label: 'Да', description: 'сейчас', preview: ' ' }
+it("takes a paste for the words of the user, and a command's record not", () => {
+  const paste = user('\n\n<pasted_content id="9957">\nраз\nдва\n</pasted_content id="9957">\n')
+  expect(extractLastUserText(jsonl(paste, user('<command-name>/model</command-name>')))).toBe('раз\nдва')
+})
+
 const ask = {
   type: 'tool_use',
   id: 'q1',

@@ -1,20 +1,14 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { ClaudeSessionRow, SessionList } from '#shared/sessions'
 import { isRecord } from '#shared/unknown'
 import { mapLimit, readRange } from '../scan.ts'
 import { projectDir } from './project-key.ts'
+import { claudeUserWords } from './user-words.ts'
 
 const HEAD_BYTES = 65_536
 const TITLE_LENGTH = 120
 const OPEN_FILES = 32
-
-export interface ClaudeSessionRow {
-  id: string
-  title: string
-  mtime: number
-  size: number
-  gitBranch?: string
-}
 
 interface Head {
   title: string
@@ -32,7 +26,7 @@ function wordsOf({ message }: Json): string {
 }
 
 /** The first prompt of a session, by the start of its transcript. */
-export function extractTitle(head: string): Head {
+function extractTitle(head: string): Head {
   let gitBranch: string | undefined
   for (const line of head.split('\n')) {
     let record: unknown
@@ -44,15 +38,14 @@ export function extractTitle(head: string): Head {
     if (!isRecord(record)) continue
     if (!gitBranch && typeof record.gitBranch === 'string') gitBranch = record.gitBranch || undefined
     if (record.type !== 'user' || record.isMeta === true) continue
-    const text = wordsOf(record).trim()
-    // commands and their output stand in tags
-    if (text && !text.startsWith('<')) return { title: text.replace(/\s+/g, ' ').slice(0, TITLE_LENGTH), gitBranch }
+    const text = claudeUserWords(wordsOf(record))
+    if (text) return { title: text.replace(/\s+/g, ' ').slice(0, TITLE_LENGTH), gitBranch }
   }
   return { title: '', gitBranch }
 }
 
 /** The sessions of a folder, the latest first. */
-export async function listClaudeSessions(folder: string): Promise<{ exists: boolean; sessions: ClaudeSessionRow[] }> {
+export async function listClaudeSessions(folder: string): Promise<SessionList<ClaudeSessionRow>> {
   const dir = projectDir(folder)
   const names = await readdir(dir).catch(() => undefined)
   if (!names) return { exists: false, sessions: [] }

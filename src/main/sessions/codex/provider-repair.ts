@@ -14,6 +14,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { parse } from 'smol-toml'
+import { textOrEmpty } from '#shared/forms'
 import { renameWithRetrySync } from '#shared/platform'
 import { hasColumns, openDatabase, type SqliteDatabase } from '../sqlite.ts'
 import { isOpenElsewhere } from './open-files.ts'
@@ -37,7 +38,7 @@ interface FileState {
 /** Session files that name a provider, as they were when that was seen. */
 const verified = new Map<string, FileState>()
 
-const filled = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
+const filled = (value: unknown): string => textOrEmpty(value).trim()
 
 function stateOf(path: string): FileState | undefined {
   const file = statSync(path, { throwIfNoEntry: false })
@@ -71,7 +72,7 @@ function readStart(path: string, bytes: number): Buffer {
 }
 
 /** The beginning of a session file, long enough for its first line. */
-export function readHeaderSync(path: string): Buffer {
+function readHeaderSync(path: string): Buffer {
   const header = readStart(path, HEADER_BYTES)
   return header.length < HEADER_BYTES || header.includes(LF) ? header : readStart(path, HEADER_MAX_BYTES)
 }

@@ -33,9 +33,9 @@ const pathsById = new Map<string, string>()
 export const codexHome = (env?: Readonly<Record<string, string | undefined>>): string =>
   (env && 'CODEX_HOME' in env ? env : process.env).CODEX_HOME?.trim() || profileCodexHome()
 
-export const codexSessionsDir = (home = codexHome()): string => join(home, 'sessions')
+const codexSessionsDir = (home = codexHome()): string => join(home, 'sessions')
 
-export const isRolloutName = (name: string, sessionId = ''): boolean =>
+const isRolloutName = (name: string, sessionId = ''): boolean =>
   /^rollout-.*\.jsonl$/i.test(name) && name.toLowerCase().includes(sessionId.toLowerCase())
 
 /** Where a new session goes: Codex files them by the local day and time of their start. */
@@ -94,9 +94,6 @@ export function findCodexRollout(sessionId: string, home = codexHome()): string 
   return path
 }
 
-export const codexSessionExists = (sessionId: string, home?: string): boolean =>
-  findCodexRollout(sessionId, home) !== undefined
-
 /** A file that we have just written: found at once, whatever was missed before. */
 export function rememberCodexRollout(sessionId: string, home: string, path: string): void {
   const id = sessionId.toLowerCase()
@@ -115,7 +112,7 @@ async function collectRollouts(dir: string, depth = 0): Promise<string[]> {
 }
 
 /** All session files of a home, in no order. */
-export function rolloutFiles(home: string): Promise<string[]> {
+function rolloutFiles(home: string): Promise<string[]> {
   const known = walks.get(home)
   if (known && Date.now() - known.at < WALK_TTL_MS) return known.files
   const files = collectRollouts(codexSessionsDir(home))
@@ -144,7 +141,7 @@ export async function locateCodexRollout(sessionId: string, home = codexHome()):
 }
 
 /** The session file that was written to last. */
-export function newestRollout(dir: string): string | undefined {
+function newestRollout(dir: string): string | undefined {
   let newest: { path: string; mtime: number } | undefined
   for (const { path } of indexRollouts(dir)) {
     const mtime = mtimeOf(path)
@@ -161,7 +158,7 @@ function mtimeOf(path: string): number | undefined {
   }
 }
 
-export function readHeadSync(path: string, maxBytes: number): string {
+function readHeadSync(path: string, maxBytes: number): string {
   const file = openSync(path, 'r')
   try {
     const buffer = Buffer.allocUnsafe(maxBytes)

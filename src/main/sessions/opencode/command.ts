@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { opencodeProfileEnv } from '#main/platform'
 import { pickEnv, platform } from '#shared/platform'
 
 export type Env = Readonly<Record<string, string | undefined>>
@@ -25,9 +24,6 @@ export function findOnPath(cmd: string, env: Env): string {
   }
   return ''
 }
-
-/** The environment of a run: ours, that of the profile, and what the caller sets for the session's store. */
-export const envFor = (storeEnv: Env): Env => ({ ...process.env, ...opencodeProfileEnv(), ...storeEnv })
 
 /** Where OpenCode keeps its sessions with this environment. */
 export function opencodeHome(env: Env): string {

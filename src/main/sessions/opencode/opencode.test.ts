@@ -111,7 +111,7 @@ it('speaks the subcommands of each version and picks a model', () => {
     { providerID: 'y', modelID: 'gpt' },
   ])
   expect(pickModel(models, { model: ' gpt ', modelProvider: 'y' })).toBe(models[2])
-  expect(pickModel(models, { model: 'gpt', modelProvider: 'z' })).toBe(models[1])
-  expect(pickModel(models, { modelProvider: 'y' })).toBe(models[0])
-  expect(pickModel([], {})).toBeUndefined()
+  expect(pickModel(models, { model: 'gpt', modelProvider: 'z' })).toBeUndefined()
+  expect(pickModel(models, { modelProvider: 'y' })).toBeUndefined()
+  expect(pickModel(models, {})).toBeUndefined()
 })

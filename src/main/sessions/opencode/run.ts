@@ -5,8 +5,6 @@ import type { Env } from './command.ts'
 
 /** For questions; an answer that takes longer is not coming. */
 export const LIST_TIMEOUT_MS = 15_000
-/** For whole sessions. */
-export const IO_TIMEOUT_MS = 60_000
 const OUTPUT_LIMIT = 64 * 1024 * 1024
 
 export interface OpencodeRunResult {
@@ -43,7 +41,6 @@ export function run(bin: string, args: readonly string[], { cwd, env, timeout }:
         windowsHide: true,
         windowsVerbatimArguments: plan.verbatim,
       })
-      if (child.pid) platform.contain(child.pid)
       // The program is often the child of a script, which alone would die.
       const stop = (reason: string) => {
         child.stdout.destroy()

@@ -1,6 +1,5 @@
 import type { AdapterContext } from '../types.ts'
-import { type Env, splitCmd } from './command.ts'
-import { cliVersion } from './version.ts'
+import { splitCmd } from './command.ts'
 
 export interface OpencodeModel {
   providerID: string
@@ -8,11 +7,6 @@ export interface OpencodeModel {
 }
 
 const MODEL_LINE = /^([^\s/]+)\/(\S+)$/
-
-/** The version that a session operation speaks to; the older one when the program does not tell. */
-export async function majorFor(bin: string, { cmd, cwd }: AdapterContext, env: Env): Promise<number> {
-  return (await cliVersion(bin, splitCmd(cmd).slice(1), { cwd, env })).major ?? 1
-}
 
 /** What the program is started with, for the version that it is. */
 export const cliArgs = (
@@ -28,13 +22,12 @@ export const parseModels = (stdout: string): OpencodeModel[] =>
     return providerID && modelID ? [{ providerID, modelID }] : []
   })
 
-/** The model of a conversation among those at hand, else the nearest to it. */
-export function pickModel(
+/**
+ * The model of a conversation, when OpenCode has it from the same provider. There is no second choice: the list begins
+ * with the vendor's hosted models, and a conversation must not go to a provider that the user did not choose.
+ */
+export const pickModel = (
   models: readonly OpencodeModel[],
   meta: { model?: string; modelProvider?: string },
-): OpencodeModel | undefined {
-  const model = meta.model?.trim()
-  const provider = meta.modelProvider?.trim()
-  const named = model ? models.filter(({ modelID }) => modelID === model) : []
-  return named.find(({ providerID }) => providerID === provider) ?? named[0] ?? models[0]
-}
+): OpencodeModel | undefined =>
+  models.find(({ providerID, modelID }) => providerID === meta.modelProvider?.trim() && modelID === meta.model?.trim())

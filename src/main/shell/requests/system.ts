@@ -2,34 +2,29 @@ import type { Handlers } from '#bridge'
 import type { AppPage } from '#desktop'
 import { readImageData } from '#shared/platform'
 import { extFromMime, saveImageFromUrl, saveTemp } from '../pictures.ts'
-import type { Services } from '../services.ts'
-import { record, text, wholeNumber } from './arguments.ts'
+import type { Ui } from '../ui.ts'
 
 /** Opening things outside the application, the clipboard and pictures. */
-export function systemRequests({ opener, clipboard }: Services) {
+export function systemRequests(ui: () => Ui) {
   return {
-    'shell:openExternal': ([url]) => opener.openExternalSafe(text(url)),
-    'shell:openPath': ([path]) => opener.openPath(text(path)),
-    'shell:showItemInFolder': ([path]) => opener.showInFolder(text(path)),
-    'shell:pathInfo': ([path]) => opener.pathInfo(text(path)),
-    'shell:pathResolve': ([question]) => {
-      const { text: written, cwd } = record(question)
-      return opener.pathResolve(text(written), text(cwd))
-    },
-    'shell:openDoc': ([path]) => opener.openDoc(text(path)),
+    'shell:openExternal': (url) => ui().opener.openExternalSafe(url),
+    'shell:openPath': (path) => ui().opener.openPath(path),
+    'shell:showItemInFolder': (path) => ui().opener.showInFolder(path),
+    'shell:pathInfo': (path) => ui().opener.pathInfo(path),
+    'shell:pathResolve': ({ text, cwd }) => ui().opener.pathResolve(text, cwd),
+    'shell:openDoc': (path) => ui().opener.openDoc(path),
 
-    'clipboard:read': () => clipboard.readText(),
-    'clipboard:write': ([copied]) => clipboard.writeText(text(copied)),
+    'clipboard:read': () => ui().desktop.clipboard.readText(),
+    'clipboard:write': (copied) => ui().desktop.clipboard.writeText(copied),
     'clipboard:readImage': async () => {
       // Programs that copy formatted text put a picture of it beside the text.
-      if ((await clipboard.readText()).trim()) return null
-      const png = await clipboard.readImage()
+      if ((await ui().desktop.clipboard.readText()).trim()) return null
+      const png = await ui().desktop.clipboard.readImage()
       return png ? saveTemp(png, 'png') : null
     },
 
-    'image:read': ([path, maxPx]) => readImageData(text(path), wholeNumber(maxPx)),
-    'image:saveBytes': async ([bytes, mime]) =>
-      bytes instanceof Uint8Array && bytes.length > 0 ? saveTemp(bytes, extFromMime(text(mime))) : null,
-    'image:saveFromUrl': ([url]) => saveImageFromUrl(text(url)),
+    'image:read': (path, maxPx) => readImageData(path, maxPx),
+    'image:saveBytes': async (bytes, mime) => (bytes.length > 0 ? saveTemp(bytes, extFromMime(mime)) : null),
+    'image:saveFromUrl': (url) => saveImageFromUrl(url),
   } satisfies Handlers<AppPage>
 }

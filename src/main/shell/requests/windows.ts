@@ -1,9 +1,8 @@
 import type { Handlers } from '#bridge'
 import type { AppPage } from '#desktop'
-import type { Services } from '../services.ts'
-import { flag, record, text } from './arguments.ts'
+import type { Ui } from '../ui.ts'
 
-export function windowRequests({ windows, dialogs, scaleInfo, logCrash, version }: Services) {
+export function windowRequests(ui: () => Ui) {
   const setFullScreen = (page: AppPage, on: boolean) => {
     if (page.window.isDestroyed()) return false
     if (page.window.isFullScreen() !== on) page.window.setFullScreen(on)
@@ -11,28 +10,25 @@ export function windowRequests({ windows, dialogs, scaleInfo, logCrash, version 
   }
 
   return {
-    'window:popout': ([workspaceId]) => {
-      windows.openPopout(text(workspaceId))
+    'window:popout': (workspaceId) => {
+      ui().windows.openPopout(workspaceId)
       return true
     },
-    'window:dock': ([workspaceId]) => {
-      windows.closePopout(text(workspaceId))
+    'window:dock': (workspaceId) => {
+      ui().windows.closePopout(workspaceId)
       return true
     },
-    'window:popouts': () => windows.popoutIds(),
-    'window:titleBarOverlay': ([colors], { window }) => windows.setChromeColors(window, record(colors)),
-    'window:toggleFullscreen': (_, page) => setFullScreen(page, !page.window.isFullScreen()),
-    'window:setFullscreen': ([on], page) => setFullScreen(page, flag(on)),
+    'window:popouts': () => ui().windows.popoutIds(),
+    'window:titleBarOverlay': (colors, { window }) => ui().windows.setChromeColors(window, colors),
+    'window:toggleFullscreen': (page) => setFullScreen(page, !page.window.isFullScreen()),
+    'window:setFullscreen': (on, page) => setFullScreen(page, on),
 
-    'ui:scale:get': (_, { window }) => scaleInfo(window),
-    'ui:scale:sync': (_, { window }) => scaleInfo(window),
+    'ui:scale:get': ({ window }) => ui().scale.scaleInfo(window),
+    'ui:scale:sync': ({ window }) => ui().scale.scaleInfo(window),
 
     'dialog:pickFolder': async () => {
-      const parent = windows.main()
-      return (parent && (await dialogs.openFolder({ title: 'Выберите папку' }, parent))) ?? null
+      const parent = ui().windows.main()
+      return (parent && (await ui().desktop.dialogs.openFolder({ title: 'Выберите папку' }, parent))) ?? null
     },
-
-    'crash:report': ([report]) => logCrash('renderer', report),
-    'app:version': () => version,
   } satisfies Handlers<AppPage>
 }

@@ -1,0 +1,73 @@
+import type { Continuation } from '#main/continuation'
+import type { Harness } from '#main/harness'
+import { configuration, type Settings } from '#main/platform'
+import type { Shell } from '#main/shell'
+import type { Sleep } from '#main/sleep'
+import type { Stored } from '#main/stored'
+import type { Subsystem } from '#main/subsystem'
+import type { Terminals } from '#main/terminals'
+import { ControlService } from './control-service.ts'
+import { createPrepareUpdate } from './prepare-update.ts'
+
+const PROMPT_MAX = 100_000
+
+export interface ControlSubsystemDeps {
+  settings: Settings
+  shell: Pick<Shell, 'inPage' | 'ui'>
+  stored: { state: Pick<Stored['state'], 'flush'> }
+  terminals: Terminals
+  harness: Pick<Harness, 'prompts' | 'hooks'>
+  continuation: Pick<Continuation, 'freeze'>
+  sleep: Pick<Sleep, 'wakeAndWait'>
+}
+
+/** The ways in to the agents: the HTTP service for hooks, tools and other agents, and the prompts that pages submit. */
+export function createControl(deps: ControlSubsystemDeps) {
+  const { settings, shell, stored, terminals, harness, continuation, sleep } = deps
+  const { prompts, hooks } = harness
+  const service = new ControlService()
+  terminals.on('released', (paneId) => service.unregisterPane(paneId))
+
+  async function startServer() {
+    try {
+      await service.startControlServer({
+        inPage: shell.inPage,
+        prompts,
+        sendText: terminals.sendText,
+        getBuffer: terminals.getBuffer,
+        wakePane: sleep.wakeAndWait,
+        onAgentHook: (body) => hooks.claude(body),
+        onCodexComplete: (body) => hooks.codex(body),
+        onOpencodeHook: (body) => hooks.opencode(body),
+        reloadRenderers: () => shell.ui().pages.reloadAll(),
+        hotfixActive: () => shell.ui().hotfix.folder() !== undefined,
+        prepareUpdate: createPrepareUpdate({
+          turns: continuation,
+          saveMirrors: () => terminals.files.savePanes(terminals.mirror.all()),
+          flushState: stored.state.flush,
+        }),
+        version: configuration.version,
+        controlPort: settings.current().controlPort,
+      })
+    } catch (error) {
+      console.error('control-сервер не запустился:', error)
+    }
+  }
+
+  function stopServer() {
+    service.cleanupControlFile()
+    service.stop()
+  }
+
+  return {
+    requests: {
+      async 'pane:submit'(paneId, text) {
+        if (!paneId || !text.trim() || text.length > PROMPT_MAX) return false
+        await sleep.wakeAndWait(paneId)
+        return prompts.submitPrompt(paneId, text, terminals.sendText)
+      },
+    },
+    start: [{ name: 'control', needs: ['window'], run: startServer }],
+    quit: { finals: [{ name: 'controlFile', run: stopServer }] },
+  } satisfies Subsystem
+}

@@ -1,0 +1,15 @@
+import { opencodeCliMajor } from '#main/sessions'
+import type { SpawnOptions } from '#main/terminals'
+import { withDeadline } from '#shared/async'
+import { harnessOf } from '#shared/harness'
+import { asCommand, parseOpencodeCommand } from './opencode-command.ts'
+
+const ANSWER_MS = 3000
+
+/** An OpenCode of the first version refuses what the second is started with, so it is asked before its pane starts. */
+export async function awaitOpencodeVersion(options: SpawnOptions): Promise<undefined> {
+  if (harnessOf(options) !== 'opencode') return
+  const command = parseOpencodeCommand(options.customCommand ?? '', { trusted: options.engineId === 'opencode' })
+  if (!command) return
+  await withDeadline(opencodeCliMajor(asCommand(command.bin)), ANSWER_MS, () => {})
+}

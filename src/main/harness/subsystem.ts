@@ -1,0 +1,123 @@
+import { networkInterfaces } from 'node:os'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { Keychain } from '#desktop'
+import { configuration, type Settings, type StateStore, yeltoDir } from '#main/platform'
+import { agentHomes } from '#main/sessions'
+import type { Shell } from '#main/shell'
+import type { Stored } from '#main/stored'
+import type { Subsystem } from '#main/subsystem'
+import type { LaunchStage, Terminals } from '#main/terminals'
+import { createEvents } from '#shared/events'
+import { createAgentControl } from './agent-control.ts'
+import { createAgentService } from './agent-service.ts'
+import { syncClaudeHooks } from './claude-hooks.ts'
+import type { HarnessEvents } from './events.ts'
+import { createModelsList } from './models/catalog.ts'
+import { createOpenCodeConnection } from './opencode-connection.ts'
+import { awaitOpencodeVersion } from './opencode-version.ts'
+import { createPaneLinks } from './pane-links.ts'
+import { createVendorOnline } from './resume/vendor-online.ts'
+import { claudeInputEmpty } from './screens/claude.ts'
+import { AgentStatuses } from './status/statuses.ts'
+import { createPaneTitles } from './titles/pane-titles.ts'
+
+/** A launch may still be prepared when a page asks whether the agent is ready. */
+const PROCESS_POLL_MS = 100
+const PROCESS_POLLS = 150
+
+export interface HarnessDeps {
+  settings: Settings
+  shell: Pick<Shell, 'broadcast' | 'inPage'>
+  stored: { on: Stored['on']; keychain: Keychain; state: Pick<StateStore, 'loadState'> }
+  terminals: Terminals
+}
+
+const networkUp = () =>
+  Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal))
+
+/** The agent programs in panes: how they are launched, what they do now, and how a prompt reaches them safely. */
+export function createHarness({ settings, shell, stored, terminals }: HarnessDeps) {
+  const events = createEvents<HarnessEvents>('harness')
+  const statuses = new AgentStatuses()
+  const links = createPaneLinks(terminals)
+  const titles = createPaneTitles({ settings, inPage: shell.inPage, links })
+  const online = createVendorOnline({
+    networkUp,
+    fetchForProvider: (_harness, address, init) => fetch(address, init),
+    endpoints: configuration.modelServices,
+  })
+  const { prompts, autoContinue } = createAgentControl({ settings, terminals, statuses, links, online })
+  const { attention, runtime, catchUp, hooks, lastResponse } = createAgentService({
+    broadcast: shell.broadcast,
+    events,
+    terminals,
+    statuses,
+    links,
+    titles,
+    prompts,
+    autoContinue,
+  })
+  const connection = createOpenCodeConnection({ folder: yeltoDir(), keychain: stored.keychain })
+
+  const syncHooks = () =>
+    syncClaudeHooks(settings.current().agentStatusHooks).catch((error) => console.error('[hooks]', error))
+  settings.on('saved', (now, before) => now.agentStatusHooks !== before.agentStatusHooks && syncHooks())
+  // Their programs may have outlived the last run.
+  stored.on('workspacesLoaded', ({ workspaces }) => {
+    for (const pane of workspaces.flatMap(({ panes }) => panes)) {
+      runtime.attach(pane.id, pane)
+      // A slow start adopts the pane long before its program is known.
+      if (terminals.has(pane.id)) catchUp(pane.id)
+    }
+  })
+
+  const stages = {
+    agentHomes: { name: 'agentHomes', run: ({ extras }) => void Object.assign(extras.env, agentHomes()) },
+    opencodeVersion: { name: 'opencodeVersion', run: ({ options }) => awaitOpencodeVersion(options) },
+    attach: { name: 'attach', run: ({ options }) => void runtime.attach(options.paneId, options) },
+  } satisfies Record<string, LaunchStage>
+
+  const subsystem = {
+    requests: {
+      'agent:statuses': () => statuses.getAgentStatuses(),
+      'attention:list': () => attention.attentionList(),
+      'attention:ack': (id) => attention.attentionAck(id ? [id] : undefined),
+      'attention:clear': () => attention.attentionClear(),
+
+      'pane:lastResponse': lastResponse,
+      async 'pane:awaitReady'(paneId) {
+        if (!paneId) return false
+        for (let poll = 0; poll < PROCESS_POLLS && !terminals.has(paneId); poll++) await pause(PROCESS_POLL_MS)
+        return terminals.has(paneId) && prompts.waitForReady(paneId)
+      },
+      'pty:inputEmpty'(paneId) {
+        const rows = terminals.mirror.rows(paneId)
+        return rows ? claudeInputEmpty(rows, terminals.mirror.undimmed(paneId)) : null
+      },
+
+      'models:list': createModelsList(),
+      'opencode:connection': () => connection.openCodeConnectionView(),
+      'opencode:saveConnection': (input) => connection.saveOpenCodeConnection(input),
+      'opencode:removeConnection': () => connection.removeOpenCodeConnection(),
+    },
+    stages,
+    start: [
+      { name: 'hooks', after: ['settings'], run: () => (configuration.smoke ? undefined : syncHooks()) },
+      { name: 'session', after: ['window'], run: () => links.registerLivePanes(() => stored.state.loadState()) },
+    ],
+  } satisfies Subsystem
+
+  return {
+    ...subsystem,
+    on: events.on,
+    prompts,
+    hooks,
+    statusOf: (paneId: string) => statuses.agentStatusOf(paneId),
+    /** The session in which the pane's program works, where that is known. */
+    sessionOf: (paneId: string) => links.of(paneId)?.sessionId,
+    /** The pane's turn lost the network and will be continued. */
+    willContinue: (paneId: string) => autoContinue.waiting(paneId),
+  }
+}
+
+export type Harness = ReturnType<typeof createHarness>

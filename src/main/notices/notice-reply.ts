@@ -1,0 +1,34 @@
+import type { PromptDelivery, SendText } from '#main/harness'
+import type { NoticeWindow } from './notice-window.ts'
+
+export interface ReplyDeps {
+  prompts: Pick<PromptDelivery, 'submitPrompt' | 'takeSubmitRefusal'>
+  sendText: SendText
+  notices: Pick<NoticeWindow, 'showFinishNotice'>
+}
+
+/**
+ * Hands an agent what the user typed in its card, unless a shell would run it or it would join a half-written line:
+ * then the text comes back as a card, so that it is not lost.
+ */
+export async function replyToAgent(
+  { prompts, sendText, notices }: ReplyDeps,
+  paneId: string,
+  reply: string,
+): Promise<void> {
+  const taken = await prompts.submitPrompt(paneId, reply, sendText, { skipWait: true })
+  if (taken) return
+  const reason = prompts.takeSubmitRefusal(paneId) ?? 'терминал уже закрыт'
+  const ts = Date.now()
+  notices.showFinishNotice({
+    id: `${paneId}:${ts}`,
+    paneId,
+    title: 'Ответ не отправлен',
+    workspace: '',
+    text: `${reason}\n\n${reply}`,
+    reason: 'error',
+    sticky: true,
+    force: true,
+    ts,
+  })
+}

@@ -1,0 +1,53 @@
+import type { Settings } from '#main/platform'
+import type { Shell } from '#main/shell'
+import { lazy, type Subsystem } from '#main/subsystem'
+import type { Terminals } from '#main/terminals'
+import { type ReplyDeps, replyToAgent } from './notice-reply.ts'
+import { createNoticeWindow } from './notice-window.ts'
+
+const MAX_ADDRESS = 2048
+
+export interface NoticesDeps {
+  settings: Settings
+  shell: Pick<Shell, 'ui' | 'isOpen' | 'broadcast'>
+  terminals: Pick<Terminals, 'sendText'>
+  harness: Pick<ReplyDeps, 'prompts'>
+}
+
+/** The cards in the corner of the screen, and what can be done in them. */
+export function createNotices({ settings, shell, terminals, harness }: NoticesDeps) {
+  const notices = lazy(() => {
+    const { desktop, pages, windows } = shell.ui()
+    const doNotDisturb = () => settings.current().notifyDnd
+    return createNoticeWindow({ host: desktop.windows, displays: desktop.displays, pages, windows, doNotDisturb })
+  })
+
+  const restoredMain = () => {
+    const main = shell.ui().windows.main()
+    if (!main || main.isDestroyed()) return
+    if (main.isMinimized()) main.restore()
+    return main
+  }
+
+  return {
+    requests: {
+      'notify:show': (notice) => notices().showFinishNotice(notice),
+      'notify:resize': (height, width) => notices().resizeNotify(height, width),
+      'notify:interactive': (on) => notices().setNotifyInteractive(on),
+      async 'notify:reply'({ paneId, text }) {
+        if (!paneId || !text.trim()) return
+        await replyToAgent({ prompts: harness.prompts, sendText: terminals.sendText, notices: notices() }, paneId, text)
+      },
+      'notify:activate'(paneId) {
+        restoredMain()?.show()
+        shell.broadcast('notify:goto', paneId)
+      },
+      'notify:link'({ paneId, url }) {
+        if (!url || url.length > MAX_ADDRESS) return
+        restoredMain()?.showInactive()
+        shell.broadcast('link:open', { paneId, url })
+      },
+    },
+    quit: { kills: [{ name: 'notify', run: () => shell.isOpen() && notices().closeNotify() }] },
+  } satisfies Subsystem
+}

@@ -1,0 +1,43 @@
+import { type Handlers, withForms } from '#bridge'
+import type { AppPage, PageMessages } from '#desktop'
+import type { PtyDataEvent } from '#shared/terminals'
+
+/** Takes the arguments as the page sent them. */
+type Handler = (args: unknown[], page: AppPage) => unknown
+
+/** The application's answers to its pages: the window layer gets it first, the subsystems add what they serve. */
+export interface RequestTable extends PageMessages {
+  serve(handlers: Handlers<AppPage>): void
+}
+
+export function createRequestTable(): RequestTable {
+  const handlers = new Map<string, Handler>()
+
+  const handlerOf = (channel: string): Handler => {
+    const handler = handlers.get(channel)
+    if (!handler) throw new Error(`Приложение не обслуживает запрос «${channel}». Перезагрузите окно.`)
+    return handler
+  }
+
+  return {
+    serve(added) {
+      for (const [channel, handler] of Object.entries(added)) {
+        if (handlers.has(channel)) throw new Error(`The channel "${channel}" has a handler already`)
+        handlers.set(channel, withForms(channel, handler))
+      }
+    },
+    channels: () => [...handlers.keys()],
+    request: async (page, channel, args) => handlerOf(channel)(args, page),
+    async message(page, channel, args) {
+      try {
+        await handlerOf(channel)(args, page)
+      } catch (error) {
+        // Nobody waits for an answer to a message.
+        console.error(`[${channel}]`, error)
+      }
+    },
+    ask: (page, channel, args) => handlerOf(channel)(args, page),
+    // The echo of a key in one pane does not wait for the flood of another.
+    streamOf: (channel, [event]) => (channel === 'pty:data' ? (event as PtyDataEvent).paneId : undefined),
+  }
+}

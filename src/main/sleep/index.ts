@@ -1,0 +1,1 @@
+export { createSleep, type Sleep } from './subsystem.ts'

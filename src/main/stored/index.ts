@@ -1,0 +1,1 @@
+export { createStored, type Stored } from './subsystem.ts'

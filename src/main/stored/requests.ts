@@ -1,0 +1,53 @@
+import type { Handlers } from '#bridge'
+import { type AppPage, systemOpener } from '#desktop'
+import {
+  createProfileRequests,
+  loadClaudeConfig,
+  type SettingsFile,
+  type SettingsInForce,
+  type StateStore,
+  saveClaudeConfig,
+} from '#main/platform'
+import type { Shell } from '#main/shell'
+
+export interface StoredRequestDeps {
+  state: Pick<StateStore, 'loadState' | 'saveState' | 'flush'>
+  settingsFile: SettingsFile
+  settings: SettingsInForce
+  shell: Pick<Shell, 'ui' | 'broadcast'>
+}
+
+export function storedRequests({ state, settingsFile, settings, shell }: StoredRequestDeps) {
+  const profiles = createProfileRequests({
+    mainWindow: () => shell.ui().windows.main(),
+    openPath: systemOpener.openPath,
+  })
+
+  return {
+    'state:load': () => state.loadState(),
+    'state:retrySave': () => state.flush(),
+    'state:save': (saved, sender) => {
+      if (state.saveState(saved)) shell.broadcast('state:changed', saved, sender)
+    },
+
+    'settings:load': () => settingsFile.loadSettings(),
+    'settings:save': async (change, sender) => {
+      const saved = await settingsFile.saveSettings(change)
+      settings.adoptSaved(saved)
+      shell.broadcast('settings:changed', saved, sender)
+      return saved
+    },
+
+    'profiles:list': () => profiles.list(),
+    'profiles:size': (id) => profiles.size(id),
+    'profiles:create': (wanted) => profiles.create(wanted),
+    'profiles:rename': (change) => profiles.rename(change),
+    'profiles:delete': (id) => profiles.delete(id),
+    'profiles:copy': (order) => profiles.copy(order),
+    'profiles:reveal': (id) => profiles.reveal(id),
+    'profiles:switch': (id) => profiles.switch(id),
+
+    'claude:configLoad': () => loadClaudeConfig(),
+    'claude:configSave': (patch) => saveClaudeConfig(patch),
+  } satisfies Handlers<AppPage>
+}

@@ -1,0 +1,98 @@
+import { openKeychain, systemOpener } from '#desktop'
+import { createKeyStore, createSettingsFile, createStateStore, type SettingsInForce, yeltoDir } from '#main/platform'
+import type { Shell } from '#main/shell'
+import type { Life, Subsystem } from '#main/subsystem'
+import { withDeadline } from '#shared/async'
+import { createEvents } from '#shared/events'
+import type { LoadedState } from '#shared/state'
+import { createLateKeychain } from './late-keychain.ts'
+import { ownMediaRequests } from './own-media.ts'
+import { storedRequests } from './requests.ts'
+import { loadStateOrAsk, warnOfRecovery } from './state-question.ts'
+
+/** An open key ring answers at once; a locked one asks for its password, and nobody should wait for that. */
+const KEYRING_MS = 2000
+
+export interface StoredDeps {
+  userData: string
+  settings: SettingsInForce
+  shell: Pick<Shell, 'ui' | 'broadcast'>
+  life: Life
+}
+
+interface StoredEvents {
+  /** The workspaces were read at the start, before any window opens. */
+  workspacesLoaded: [state: LoadedState]
+}
+
+/** What the user keeps in a profile: workspaces, settings, keys, sounds and pictures. */
+export function createStored({ userData, settings, shell, life }: StoredDeps) {
+  const events = createEvents<StoredEvents>('stored')
+  const keychain = createLateKeychain()
+  const keys = createKeyStore({ folder: yeltoDir(), keychain })
+  const state = createStateStore(userData)
+  const settingsFile = createSettingsFile({ folder: userData, keychain })
+  let workspaceIds: ReadonlySet<string> | undefined
+
+  state.onStateSaveResult((problem) => shell.broadcast('state:save-result', problem ?? null))
+  const questionDeps = () => ({ state, dialogs: shell.ui().desktop.dialogs, system: systemOpener, folder: userData })
+
+  async function loadSettings() {
+    try {
+      settings.adoptLoaded(await settingsFile.loadSettings())
+    } catch (error) {
+      console.error('[settings] не загружены на старте — дефолты в памяти:', error)
+    }
+  }
+
+  const subsystem = {
+    requests: { ...storedRequests({ state, settingsFile, settings, shell }), ...ownMediaRequests(shell) },
+    start: [
+      {
+        name: 'recovery-warning',
+        needs: ['window'],
+        limitMs: Number.POSITIVE_INFINITY,
+        run: () => warnOfRecovery({ ...questionDeps(), settings: settingsFile }),
+      },
+    ],
+    quit: { saves: [{ name: 'state', run: () => state.flush() }] },
+  } satisfies Subsystem
+
+  return {
+    ...subsystem,
+    on: events.on,
+    state,
+    keychain,
+    keys,
+    loadSettings,
+
+    async openKeys() {
+      let late = false
+      const opening = openKeychain().then(async (opened) => {
+        keychain.use(opened)
+        keys.initSecrets()
+        // What is sealed in the settings could not be read before.
+        if (late && opened.available()) await loadSettings()
+      })
+      await withDeadline(opening, KEYRING_MS, () => {
+        late = true
+      })
+    },
+
+    /** Takes the user's time when they cannot be read. */
+    async loadWorkspaces() {
+      const loaded = await loadStateOrAsk({ ...questionDeps(), exit: () => life.leave() })
+      if (!loaded) return
+      workspaceIds = new Set(loaded.workspaces.map(({ id }) => id))
+      events.emit('workspacesLoaded', loaded)
+    },
+
+    /** The workspaces that there were at the start; nothing when they could not be read. */
+    workspaceIdsAtStart: () => workspaceIds,
+
+    /** Writes all that pages have handed over so far. */
+    flush: () => Promise.all([state.flush(), settingsFile.settled()]),
+  }
+}
+
+export type Stored = ReturnType<typeof createStored>

@@ -1,0 +1,24 @@
+import type { PtyExitEvent } from '#shared/terminals'
+import type { Launch } from './launcher.ts'
+
+/** What happens to panes. Listeners run at once, and those of `input` and `output` delay every key: keep them short. */
+export interface TerminalEvents {
+  /** A page asked for the pane's program; the stages of the launch follow. */
+  launching: [paneId: string]
+  /** The launch passed all stages and went to the back-end. */
+  spawned: [launch: Launch]
+  /** The pane's program outlived the last run of the application. */
+  adopted: [paneId: string]
+  /** The human pressed keys; the program gets them next. `typesText`: they write, send or erase. */
+  input: [paneId: string, data: string, typesText: boolean]
+  /** The application itself pressed Enter in the pane. */
+  submitted: [paneId: string]
+  /** A batch of the program's output, before any page gets it. */
+  output: [paneId: string, data: string]
+  /** The program ended. Not announced while the application quits. */
+  exited: [exit: PtyExitEvent]
+  /** In place of `exited` after `suspend`: the pane will go on later, and pages hear of no exit. */
+  suspended: [paneId: string]
+  /** What was taken for the pane's program can be given back: follows `exited`, and a launch that was refused. */
+  released: [paneId: string]
+}
