@@ -1,3 +1,4 @@
+export { takeTestPort } from './browser/driver-port.ts'
 export { hasLeft } from './browser/profile.ts'
 export {
   createMemoryDesktop,

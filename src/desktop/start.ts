@@ -2,15 +2,18 @@ import { mkdirSync, readFileSync } from 'node:fs'
 import { release } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { createEvents } from '#shared/events'
-import { type FirstLook, startEngine, windowMark } from './browser/engine.ts'
-import { readRenderer } from './browser/graphics.ts'
+import { type Engine, type FirstLook, startEngine } from './browser/engine.ts'
+import { readRenderer } from './browser/graphics.in-page.ts'
 import { type Helper, openHelper } from './browser/helper.ts'
 import { browserFolder } from './browser/profile.ts'
+import { type HoldWindow, holdWindows } from './browser/x11-hold.ts'
 import { createDialogs } from './dialogs/dialogs.ts'
+import { connectX } from './protocol/x11.ts'
 import { createClipboard } from './system/clipboard.ts'
-import { ASSUMED_SIZE, createDisplays, DISPLAY_LOOK_MS, displayOf, type ScreenInfo } from './system/displays.ts'
+import { ASSUMED_SIZE, createDisplays, DISPLAY_LOOK_MS, displayOf } from './system/displays.ts'
 import { connectNotifications } from './system/notifications.ts'
 import { watchPower } from './system/power.ts'
+import { refusePendingRead } from './system/x11-clipboard.ts'
 import { readScreens } from './system/x11-screens.ts'
 import type {
   Desktop,
@@ -22,10 +25,10 @@ import type {
   WindowHostEvents,
 } from './types.ts'
 import { floatWindow } from './windows/floating.ts'
+import { windowIcon } from './windows/icon.ts'
 import type { PageQuestion } from './windows/page.ts'
 import { pageScript } from './windows/page-script.ts'
 import { createWindow, type EngineWindow, windowName } from './windows/window.ts'
-import { connectWindowManager } from './windows/x11-windows.ts'
 
 /** A browser that dies more often than this within a minute has lost its display or is broken. */
 const REVIVALS = 5
@@ -45,7 +48,7 @@ async function firstDisplays(visible: boolean): Promise<Display[]> {
     try {
       return await readScreens()
     } catch (error) {
-      console.error('[desktop] displays:', (error as Error).message)
+      console.error('[desktop] экраны:', (error as Error).message)
     }
   }
   const bounds = { x: 0, y: 0, ...ASSUMED_SIZE }
@@ -74,7 +77,15 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       channels: messages.channels(),
     })
 
-  const start = (first?: FirstLook) => startEngine({ dataFolder, visible, first, onExit, onStray })
+  // Before the browser starts: its first window is held like all others. Without an X server none is.
+  const x = visible && process.env.DISPLAY ? await connectX().catch(() => undefined) : undefined
+  const holdWindow: HoldWindow = x ? holdWindows(x) : () => async () => undefined
+  const endClipboardWait = () => {
+    const known = windows.map((window) => window.native()).find(Boolean)
+    if (x && known) refusePendingRead(x, known.id).catch((error) => console.error('[clipboard]', error.message))
+  }
+
+  const start = (first?: FirstLook) => startEngine({ dataFolder, visible, first, holdWindow, onExit, onStray })
   const first = firstWindow && { ...firstWindow, name: windowName(1) }
 
   let opened: Promise<Helper> | undefined
@@ -83,7 +94,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   }
   /** There is one from the first window on. */
   const helper = () => {
-    opened ??= running
+    opened ??= currentEngine()
       .then((engine) => openHelper(engine, forgetHelper))
       .catch((error) => {
         forgetHelper()
@@ -93,7 +104,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   }
 
   const open = async (window: EngineWindow) => {
-    const engine = await running
+    const engine = await currentEngine()
     if (window.isDestroyed()) return
     const look = window.firstLook()
     const target = await engine.open(look.name === first?.name ? first : look)
@@ -103,7 +114,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const openSafely = (window: EngineWindow) =>
     open(window).catch((error) => {
       // A browser that died meanwhile opens all windows again when it is back.
-      if (!closing) console.error('[desktop] window:', error.message)
+      if (!closing) console.error('[desktop] окно:', error.message)
     })
 
   /** A page asked for a window of its own in a way that its script could not catch. */
@@ -114,9 +125,14 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
 
   const onExit = (details: { code: number | null; signal: string | null }) => {
     if (closing) return
+    forgetHelper()
+    // A browser ends by itself with its last window. That is no death, and mostly the application is quitting.
+    if (details.code === 0 && windows.length === 0) {
+      running = undefined
+      return
+    }
     events.emit('helperGone', { type: 'browser', ...details })
     for (const window of windows) window.detach()
-    forgetHelper()
     const now = Date.now()
     deaths = [...deaths.filter((at) => now - at < REVIVAL_WINDOW_MS), now]
     const revival = revive()
@@ -140,7 +156,13 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     for (const window of [...windows]) window.gone()
   }
 
-  let running = start(first)
+  let running: Promise<Engine> | undefined = start(first)
+  const currentEngine = () => {
+    running ??= start()
+    return running
+  }
+  // Drawn while the browser starts, so that the first window need not wait for it.
+  if (x) setImmediate(windowIcon)
   const [screens] = await Promise.all([firstDisplays(visible), running])
   const displays = createDisplays(screens)
 
@@ -148,7 +170,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     if (windows.length === 0) return
     try {
       const { session } = await helper()
-      const { screenInfos } = await session.send<{ screenInfos: ScreenInfo[] }>('Emulation.getScreenInfos')
+      const { screenInfos } = await session.send('Emulation.getScreenInfos')
       displays.set(screenInfos.map(displayOf))
     } catch {
       // No window stands yet, or the browser is on its way back.
@@ -157,7 +179,12 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const looking = setInterval(lookAtScreens, DISPLAY_LOOK_MS)
   looking.unref()
 
-  const dialogs = createDialogs({ engine: () => running, displays })
+  const dialogs = createDialogs({
+    engine: currentEngine,
+    displays,
+    pages,
+    nativeOf: (owner) => windows.find((window) => window === owner)?.native(),
+  })
 
   const answerPage = async (question: PageQuestion, signal: AbortSignal, window: DesktopWindow) => {
     const { type, message, defaultPrompt } = question
@@ -171,8 +198,6 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     return { accept: (await dialogs.message({ ...box, signal }, window)) === 0 }
   }
 
-  const windowManager = visible && process.env.DISPLAY ? connectWindowManager() : undefined
-
   const host: WindowHost = {
     create(options) {
       const window: EngineWindow = createWindow({
@@ -183,16 +208,12 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
         messages,
         onQuestion: (question, signal) => answerPage(question, signal, window),
         onFocus: () => events.emit('focusChanged', host.focused()),
-        findHints: async (name) => (options.floating ? undefined : (await windowManager)?.hintsOf(windowMark(name))),
-        workAreaAt: (rect) => displays.matching(rect).workArea,
+        // A paste into a text field stops the page until the clipboard's owner has answered.
+        onStalled: endClipboardWait,
+        displays,
         onClosed: () => void windows.splice(windows.indexOf(window), 1),
       })
-      if (options.floating) {
-        floatWindow(window, {
-          catchWindow: async (mark) => (await windowManager)?.catchWindow(mark),
-          scale: () => displays.primary().scaleFactor,
-        })
-      }
+      if (options.floating) floatWindow(window, () => displays.primary().scaleFactor)
       windows.push(window)
       window.on('closed', () => {
         if (windows.length === 0) events.emit('allClosed')
@@ -216,7 +237,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     windows: host,
     displays,
     dialogs,
-    clipboard: createClipboard(helper),
+    clipboard: createClipboard(helper, endClipboardWait),
     notifications: {
       supported: () => notifications?.supported() ?? false,
       show: (notice, onClick) => notifications?.show(notice, onClick),
@@ -226,9 +247,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     async close() {
       closing = true
       clearInterval(looking)
-      const engine = await running
-      await engine.close()
-      ;(await windowManager)?.close()
+      await (await running)?.close()
+      x?.close()
     },
   }
 }

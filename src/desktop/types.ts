@@ -1,4 +1,5 @@
 // What the application may ask of the desktop it runs on. Nothing here says that a browser is driven.
+import type { Send } from '#bridge'
 import type { Unsubscribe } from '#shared/events'
 
 export interface Rect {
@@ -43,7 +44,10 @@ export interface WindowOptions {
 }
 
 export interface WindowHost {
-  /** The window exists at once and stays hidden until `show`; its page is loaded with `page.load`. */
+  /**
+   * The window exists at once; its page is loaded with `page.load`. Under an X server it stays unseen until `show` was
+   * called and the page has drawn; elsewhere it is on the screen from the start.
+   */
   create(options: WindowOptions): DesktopWindow
   /** In the order of their creation. */
   list(): DesktopWindow[]
@@ -149,7 +153,7 @@ export interface AppPage {
   end(): void
 
   /** One event for the page. Events and answers of one page arrive in the order in which they were sent. */
-  send(channel: string, ...args: unknown[]): void
+  send: Send
 
   zoom(): number
   setZoom(factor: number): void
@@ -243,6 +247,7 @@ export interface Dialogs {
 }
 
 export interface Clipboard {
+  /** Reading rejects when the program that holds the clipboard does not answer. */
   readText(): Promise<string>
   writeText(text: string): Promise<void>
   /** PNG bytes, or undefined when the clipboard holds no picture. */

@@ -3,11 +3,16 @@ import { readlinkSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import type { Protocol } from 'devtools-protocol'
+import { withDeadline } from '#shared/async'
+import { socketTmpdir } from '#shared/platform'
 import { connectDevTools, type DevTools, type Session } from '../protocol/devtools.ts'
 import { ASSUMED_SIZE } from '../system/displays.ts'
 import { findBrowser } from './browser-program.ts'
+import { takeTestPort } from './driver-port.ts'
 import { ORIGIN } from './origin.ts'
-import { freeDataFolder, killBrowser, noteBrowser, prepareProfile } from './profile.ts'
+import { killBrowser, noteBrowser, takeProfile } from './profile.ts'
+import type { HeldWindow, HoldWindow } from './x11-hold.ts'
 
 const FLAGS = [
   '--no-first-run',
@@ -26,6 +31,7 @@ const FLAGS = [
   '--password-store=basic',
   '--lang=ru',
   '--class=YeltoCode',
+  '--disable-pinch',
   // Hidden windows go on acknowledging terminal output.
   '--disable-background-timer-throttling',
   '--disable-renderer-backgrounding',
@@ -50,6 +56,8 @@ export interface Target {
   sessionId: string
   /** Nothing has run in the page yet; it waits for `resume`. */
   session: Session
+  /** Its window, which nobody has seen yet. Nothing where that is not one of an X server: there it is on the screen. */
+  held: Promise<HeldWindow | undefined>
   /** A page that is told where to go before it runs need not draw its first document. */
   resume(): Promise<void>
   /** `died`: the whole browser went, not this window alone. */
@@ -78,25 +86,30 @@ export interface EngineOptions {
   visible: boolean
   /** A window that opens with the browser itself, which is quicker; the call of `open` with this look gets it. */
   first?: FirstLook
+  holdWindow: HoldWindow
   /** The browser ended, whether it was asked to or not. */
   onExit(details: { code: number | null; signal: string | null }): void
   /** A page opened a window of its own; it was closed at once. */
   onStray(url: string, openerId: string | undefined): void
 }
 
-interface AttachedToTarget {
-  sessionId: string
-  targetInfo: { targetId: string; url: string; type: string; openerId?: string }
+interface ComingWindow {
+  attached: Promise<Protocol.Target.AttachedToTargetEvent>
+  claim: ReturnType<HoldWindow>
 }
 
 const sandboxFlags = () =>
   process.getuid?.() === 0 || process.env.YELTO_NO_SANDBOX === '1' ? ['--no-sandbox', '--test-type'] : []
 
-export async function startEngine({ dataFolder, visible, first, onExit, onStray }: EngineOptions): Promise<Engine> {
+export async function startEngine(options: EngineOptions): Promise<Engine> {
+  const { visible, first, holdWindow, onExit, onStray } = options
   const program = findBrowser()
-  await freeDataFolder(dataFolder)
-  prepareProfile(dataFolder)
-  const testPort = process.env.YELTO_TEST_PORT
+  const testPort = takeTestPort()
+  if (testPort) {
+    console.warn(`[desktop] включён YELTO_TEST_PORT=${testPort}: окнами может управлять любой пользователь компьютера`)
+  }
+  const { dataFolder, release } = await takeProfile(options.dataFolder)
+  const env = { ...process.env, ...ENVIRONMENT, TMPDIR: socketTmpdir() }
   const flags = [
     ...FLAGS,
     ...sandboxFlags(),
@@ -112,12 +125,13 @@ export async function startEngine({ dataFolder, visible, first, onExit, onStray 
       ...(testPort ? [`--remote-debugging-port=${testPort}`] : []),
     ],
     // Its own group: an interrupt typed in the starting terminal is for the application, which ends the browser itself.
-    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env: { ...process.env, ...ENVIRONMENT }, detached: true },
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env, detached: true },
   )
   if (child.pid) noteBrowser(dataFolder, child.pid)
   const goneListeners = new Map<string, (died: boolean) => void>()
   const ended = new Promise<void>((resolve) => {
     child.once('exit', (code, signal) => {
+      release()
       resolve()
       for (const gone of goneListeners.values()) gone(true)
       onExit({ code, signal })
@@ -125,26 +139,26 @@ export async function startEngine({ dataFolder, visible, first, onExit, onStray 
   })
   const failed = new Promise<never>((_, reject) => {
     child.once('error', (error) => reject(new Error(`Не удалось запустить ${program}: ${error.message}`)))
-    child.once('exit', (code) => reject(new Error(`${program} сразу завершился (код ${code}).`)))
+    child.once('exit', (code, signal) => reject(new Error(`${program} сразу завершился (${signal ?? `код ${code}`}).`)))
   })
   failed.catch(() => {})
 
   const devtools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable)
   /** Windows that were asked for, by the address of their first document. */
-  const coming = new Map<string, Promise<AttachedToTarget>>()
-  const expected = new Map<string, (target: AttachedToTarget) => void>()
-  const expectWindow = (url: string) => {
-    const attached = new Promise<AttachedToTarget>((resolve, reject) => {
+  const coming = new Map<string, ComingWindow>()
+  const expected = new Map<string, (target: Protocol.Target.AttachedToTargetEvent) => void>()
+  const expectWindow = (look: FirstLook) => {
+    const url = firstDocument(look)
+    const attached = new Promise<Protocol.Target.AttachedToTargetEvent>((resolve, reject) => {
       expected.set(url, resolve)
       ended.then(() => reject(new Error('the browser is gone')))
     })
     attached.catch(() => {})
-    coming.set(url, attached)
-    return attached
+    coming.set(url, { attached, claim: holdWindow(windowMark(look.name)) })
   }
-  if (first && visible) expectWindow(firstDocument(first))
+  if (first && visible) expectWindow(first)
 
-  devtools.on<AttachedToTarget>('Target.attachedToTarget', (attached) => {
+  devtools.on('Target.attachedToTarget', (attached) => {
     const { sessionId, targetInfo } = attached
     const take = expected.get(targetInfo.url)
     if (take) {
@@ -161,7 +175,7 @@ export async function startEngine({ dataFolder, visible, first, onExit, onStray 
       onStray(targetInfo.url, targetInfo.openerId)
     }
   })
-  devtools.on<{ sessionId: string }>('Target.detachedFromTarget', ({ sessionId }) => {
+  devtools.on('Target.detachedFromTarget', ({ sessionId }) => {
     devtools.drop(sessionId)
     const gone = goneListeners.get(sessionId)
     goneListeners.delete(sessionId)
@@ -187,7 +201,7 @@ export async function startEngine({ dataFolder, visible, first, onExit, onStray 
 
   const openVisible = (url: string) => {
     const args = [...flags, `--app=${url}`]
-    const startAgain = () => spawn(program, args, { stdio: 'ignore' }).on('error', () => {})
+    const startAgain = () => spawn(program, args, { stdio: 'ignore', env }).on('error', () => {})
     if (process.platform === 'win32') startAgain()
     else handOver(dataFolder, [program, ...args]).catch(startAgain)
   }
@@ -199,16 +213,14 @@ export async function startEngine({ dataFolder, visible, first, onExit, onStray 
     async open(look) {
       const url = firstDocument(look)
       if (!coming.has(url)) {
-        expectWindow(url)
+        expectWindow(look)
         if (visible) openVisible(url)
         else devtools.send('Target.createTarget', { url, newWindow: true }).catch(() => {})
       }
-      let timer: NodeJS.Timeout | undefined
-      const late = new Promise<never>((_, reject) => {
-        timer = setTimeout(() => reject(new Error('Окно не открылось.')), OPEN_TIMEOUT_MS)
-      })
-      const { sessionId, targetInfo } = await Promise.race([coming.get(url)!, late]).finally(() => {
-        clearTimeout(timer)
+      const { attached, claim } = coming.get(url)!
+      const { sessionId, targetInfo } = await withDeadline(attached, OPEN_TIMEOUT_MS, () => {
+        throw new Error('Окно не открылось.')
+      }).finally(() => {
         coming.delete(url)
         expected.delete(url)
       })
@@ -217,6 +229,8 @@ export async function startEngine({ dataFolder, visible, first, onExit, onStray 
         id: targetInfo.targetId,
         sessionId,
         session,
+        // A browser that can name the window has made it; one that cannot has lost it again.
+        held: devtools.send('Browser.getWindowForTarget', { targetId: targetInfo.targetId }).then(claim, claim),
         async resume() {
           await session.send('Runtime.runIfWaitingForDebugger')
         },
@@ -225,11 +239,11 @@ export async function startEngine({ dataFolder, visible, first, onExit, onStray 
     },
 
     async openHelper() {
-      const { targetId } = await devtools.send<{ targetId: string }>('Target.createTarget', {
+      const { targetId } = await devtools.send('Target.createTarget', {
         url: 'about:blank',
         hidden: true,
       })
-      const { sessionId } = await devtools.send<{ sessionId: string }>('Target.attachToTarget', {
+      const { sessionId } = await devtools.send('Target.attachToTarget', {
         targetId,
         flatten: true,
       })
@@ -245,13 +259,14 @@ export async function startEngine({ dataFolder, visible, first, onExit, onStray 
   }
 }
 
-/** A document of its own address, so that the browser asks nobody for it; window managers see the name. */
+/** A document of its own address, so that the browser asks nobody for it; the name tells its window from others. */
 function firstDocument({ name, title, backgroundColor }: FirstLook): string {
   const html = `<title>${title.replaceAll('<', '')}</title><body bgcolor="${backgroundColor}"><!--${windowMark(name)}-->`
   return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`
 }
 
-export const windowMark = (name: string) => `yelto-${name}-`
+/** The browser makes the window's first WM_CLASS of its address, and so of this. */
+const windowMark = (name: string) => `yelto-${name}-`
 
 /** Asks the running browser for a window the way a second start of it would, without the half second that one takes. */
 function handOver(dataFolder: string, command: string[]): Promise<void> {

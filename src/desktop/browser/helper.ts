@@ -12,11 +12,6 @@ export interface Helper {
   readonly session: Session
 }
 
-interface Evaluation {
-  result: { value: never }
-  exceptionDetails?: { text: string; exception?: { description?: string } }
-}
-
 /** `onLost`: its process died, and it will never answer again. */
 export async function openHelper(engine: Engine, onLost: () => void): Promise<Helper> {
   const { session, targetId } = await engine.openHelper()
@@ -35,7 +30,7 @@ export async function openHelper(engine: Engine, onLost: () => void): Promise<He
   return {
     session,
     async run(action, ...args) {
-      const { result, exceptionDetails } = await session.send<Evaluation>('Runtime.evaluate', {
+      const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
         expression: `(${action})(...${JSON.stringify(args)})`,
         awaitPromise: true,
         returnByValue: true,

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -6,6 +7,7 @@ import { answerLocalFile } from './local-files.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'files-'))
 for (const name of ['a.png', 'фильм.mp4', 'page.html', 'doc.pdf']) writeFileSync(join(folder, name), '0123456789')
+execFileSync('mkfifo', [join(folder, 'fifo.png')])
 afterAll(() => rmSync(folder, { recursive: true }))
 
 const ask = async (file: string, kind: string, range = '') => {
@@ -24,6 +26,7 @@ test.each([
   ['a.png', 'Fetch'],
   ['page.html', 'Document'],
   ['missing.png', 'Image'],
+  ['fifo.png', 'Image'],
   ['', 'Image'],
 ])('"%s" as %s is refused', async (file, kind) => {
   expect(await ask(file, kind)).toBeUndefined()

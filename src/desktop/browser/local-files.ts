@@ -1,4 +1,4 @@
-import { open } from 'node:fs/promises'
+import { constants, open } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { isNetworkPath, LOCAL_FILES } from '#shared/paths'
 import { type PageAnswer, type PageRequest, typeOf } from './origin.ts'
@@ -18,7 +18,8 @@ export async function answerLocalFile(route: string, request: PageRequest): Prom
   const path = route.slice(LOCAL_FILES.length).replace(/^\/(?=[a-z]:\/)/i, '')
   const type = typeOf(path)
   if (isNetworkPath(path) || !mayShow(request, type)) return
-  const file = await open(path).catch(() => undefined)
+  // Opening a FIFO would wait for its writer, in one of the four threads that do all file work of the process.
+  const file = await open(path, constants.O_RDONLY | constants.O_NONBLOCK).catch(() => undefined)
   if (!file) return
   try {
     const stat = await file.stat()

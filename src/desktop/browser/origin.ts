@@ -77,16 +77,9 @@ export async function answerFile(folder: string, path: string): Promise<PageAnsw
   }
 }
 
-interface RequestPaused {
-  requestId: string
-  frameId: string
-  resourceType: string
-  request: { url: string; postData?: string; headers: Record<string, string> }
-}
-
 /** Hands every request for our origin, and every attempt to load another document, to `answer`. */
 export async function answerRequests(session: Session, topFrame: string, answer: Answerer): Promise<void> {
-  session.on<RequestPaused>('Fetch.requestPaused', async ({ requestId, frameId, resourceType, request }) => {
+  session.on('Fetch.requestPaused', async ({ requestId, frameId, resourceType, request }) => {
     const isTop = frameId === topFrame
     const asked: PageRequest = {
       url: request.url,

@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
-import { freeDataFolder, noteBrowser } from './profile.ts'
+import { whileReadOnly } from '../../../tests/read-only.ts'
+import { freeDataFolder, noteBrowser, takeProfile } from './profile.ts'
 
 it('a browser that does not leave its folder is ended, and so are its helpers', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'browser-'))
@@ -16,4 +17,16 @@ it('a browser that does not leave its folder is ended, and so are its helpers', 
   const closed = once(browser, 'close')
   await freeDataFolder(folder)
   expect(await closed).toEqual([null, 'SIGKILL'])
+})
+
+it('a browser whose folder has become read-only gets a temporary one', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'browser-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  expect((await takeProfile(folder)).dataFolder).toBe(folder)
+  writeFileSync(join(folder, 'SingletonLock'), '')
+  const spare = await whileReadOnly(folder, () => takeProfile(folder))
+  expect(spare.dataFolder).not.toBe(folder)
+  expect(existsSync(join(spare.dataFolder, 'Default/Preferences'))).toBe(true)
+  spare.release()
+  expect(existsSync(spare.dataFolder)).toBe(false)
 })

@@ -1,30 +1,14 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { accessSync, constants, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { socketTmpdir } from '#shared/platform'
 import { isFolderHeld } from '../system/instance-lock.ts'
 import { type Holder, holderOf, isAlive, readHolder } from './holder.ts'
+import { prepareProfile } from './preferences.ts'
 
 /** How long a browser that lost its main process gets to leave the data folder by itself. */
 const LEAVE_TIMEOUT_MS = 1000
 const LEAVE_POLL_MS = 20
-
-/** Offers of a browser that mean nothing in an application. */
-const PREFERENCES = {
-  translate: { enabled: false },
-  credentials_enable_service: false,
-  profile: { password_manager_enabled: false },
-  autofill: { profile_enabled: false, credit_card_enabled: false },
-  spellcheck: { dictionaries: ['ru', 'en-US'] },
-}
-
-/** Before its first start the browser takes its preferences from us; later they are its own. */
-export function prepareProfile(dataFolder: string) {
-  const folder = join(dataFolder, 'Default')
-  const file = join(folder, 'Preferences')
-  if (existsSync(file)) return
-  mkdirSync(folder, { recursive: true })
-  writeFileSync(file, JSON.stringify(PREFERENCES))
-}
 
 export const browserFolder = (userData: string) => join(userData, 'browser')
 
@@ -83,6 +67,29 @@ export async function freeDataFolder(dataFolder: string) {
   }
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])
     rmSync(join(dataFolder, name), { force: true })
+}
+
+/**
+ * Makes the folder ready for a start of the browser. When it has become read-only, a temporary one serves until
+ * `release`: without a browser the application would quit, and end the programs of all panes.
+ */
+export async function takeProfile(wanted: string): Promise<{ dataFolder: string; release(): void }> {
+  try {
+    await freeDataFolder(wanted)
+    prepareProfile(wanted)
+    accessSync(wanted, constants.W_OK)
+    return { dataFolder: wanted, release() {} }
+  } catch (error) {
+    console.error('[desktop] папка браузера недоступна, работаем во временной:', (error as Error).message)
+  }
+  const dataFolder = mkdtempSync(join(socketTmpdir(), 'yelto-'))
+  prepareProfile(dataFolder)
+  const release = () => {
+    try {
+      rmSync(dataFolder, { recursive: true, force: true, maxRetries: 3 })
+    } catch {} // a helper of the browser still writes; the system clears its temporary files
+  }
+  return { dataFolder, release }
 }
 
 /** Waits for an application that is on its way out, and for its browser; false when it stays longer than that. */

@@ -23,6 +23,13 @@ const TEXT = 3
 /** Head of a value whose length or number follows in four bytes. */
 const wide = (major: number) => (major << 5) | 26
 
+/**
+ * A script travels in UTF-16, V8's own form: the page's thread only copies it, where decoding UTF-8 would take as long
+ * as all else that it does with a message.
+ */
+const SCRIPT = 'expression'
+const isScript = (key: string, field: unknown): field is string => key === SCRIPT && typeof field === 'string'
+
 const isWhole = (value: number) => Number.isInteger(value) && Math.abs(value) < 2 ** 31 && !Object.is(value, -0)
 
 function sizeOf(value: unknown): number {
@@ -32,7 +39,10 @@ function sizeOf(value: unknown): number {
   if (value instanceof Uint8Array) return 6 + value.length
   let size = HEAD_BYTES + 2
   if (Array.isArray(value)) for (const item of value) size += sizeOf(item)
-  else for (const [key, field] of Object.entries(value)) if (field !== undefined) size += sizeOf(key) + sizeOf(field)
+  else {
+    for (const [key, field] of Object.entries(value))
+      if (field !== undefined) size += sizeOf(key) + (isScript(key, field) ? 5 + 2 * field.length : sizeOf(field))
+  }
   return size
 }
 
@@ -43,12 +53,14 @@ export function encodeMessage(message: object): Buffer {
     bytes[at] = first
     at = bytes.writeUInt32BE(number, at + 1)
   }
+  const putText = (text: string, major: number, encoding: BufferEncoding) => {
+    const length = bytes.write(text, at + 5, encoding)
+    head(wide(major), length)
+    at += length
+  }
   const put = (value: unknown) => {
-    if (typeof value === 'string') {
-      const length = bytes.write(value, at + 5)
-      head(wide(TEXT), length)
-      at += length
-    } else if (typeof value === 'number') {
+    if (typeof value === 'string') putText(value, TEXT, 'utf8')
+    else if (typeof value === 'number') {
       if (!isWhole(value)) {
         bytes[at] = DOUBLE
         at = bytes.writeDoubleBE(value, at + 1)
@@ -73,7 +85,8 @@ export function encodeMessage(message: object): Buffer {
       for (const [key, field] of Object.entries(value)) {
         if (field === undefined) continue
         put(key)
-        put(field)
+        if (isScript(key, field)) putText(field, BYTES, 'utf16le')
+        else put(field)
       }
     }
     bytes[at++] = END
@@ -142,7 +155,7 @@ export function decodeMessage(bytes: Buffer): unknown {
         return -1 - length
       case TEXT:
         return bytes.toString('utf8', take(length), at)
-      // Texts beyond ASCII come in the engine's own form.
+      // Texts beyond ASCII come in UTF-16.
       case BYTES:
         return bytes.toString('utf16le', take(length), at)
     }

@@ -1,4 +1,5 @@
 import { connect } from 'node:net'
+import { withDeadline } from '#shared/async'
 import { decode, encode, type Variant } from './dbus-values.ts'
 
 const CALL_TIMEOUT_MS = 3_000
@@ -61,7 +62,7 @@ export const systemBusPath = () =>
   socketPath(process.env.DBUS_SYSTEM_BUS_ADDRESS ?? '') ?? '/run/dbus/system_bus_socket'
 
 export async function connectBus(path: string | undefined): Promise<Bus> {
-  if (!path) throw new Error('no bus in this session')
+  if (!path) throw new Error('в этом сеансе нет шины D-Bus')
   const socket = connect(path)
   const calls = new Map<number, { resolve(values: unknown[]): void; reject(error: Error): void }>()
   const listeners: ((signal: BusSignal) => void)[] = []
@@ -147,18 +148,19 @@ export async function connectBus(path: string | undefined): Promise<Bus> {
       socket.write(Buffer.concat([header, padding, body]))
     })
 
-  await new Promise<void>((resolve, reject) => {
-    const timer = setTimeout(() => reject(new Error('the bus does not answer')), CALL_TIMEOUT_MS)
+  const greeting = new Promise<void>((resolve, reject) => {
     socket.once('error', reject)
     socket.once('close', () => reject(new Error('the bus refused us')))
     greeted = (line) => {
-      clearTimeout(timer)
       greeted = undefined
       if (line.startsWith('OK')) resolve()
       else reject(new Error(`the bus refused us: ${line}`))
     }
     const user = Buffer.from(String(process.getuid?.() ?? '')).toString('hex')
     socket.write(`\0AUTH EXTERNAL ${user}\r\n`)
+  })
+  await withDeadline(greeting, CALL_TIMEOUT_MS, () => {
+    throw new Error('the bus does not answer')
   }).catch((error) => {
     socket.destroy()
     throw error

@@ -5,6 +5,7 @@ import { connectDevTools } from './devtools.ts'
 
 test.each([
   ['texts', { ascii: 'a\u001b[0m"\\\r\n\u0000', wide: 'жук 😀', empty: '' }],
+  ['scripts, also cut within a character,', { expression: 'жук \ud83d', next: 1 }],
   ['numbers', { numbers: [0, 23, 24, 65_536, -1, -70_000, 2 ** 31, 1.5, -0.25] }],
   ['the rest', { yes: true, no: false, nothing: null, list: [[], {}], missing: undefined }],
 ])('%s come back as they were', (_what, message) => {
@@ -22,14 +23,20 @@ test('messages are found whatever the pieces in which they come', async () => {
   const fromBrowser = new PassThrough()
   const { on } = connectDevTools(new PassThrough(), fromBrowser)
   const heard: number[] = []
-  on<{ n: number }>('tick', ({ n }) => heard.push(n))
-  const bytes = Buffer.concat([1, 2, 3, 4].map((n) => encodeMessage({ method: 'tick', params: { n } })))
+  const stop = on('Page.loadEventFired', ({ timestamp }) => heard.push(timestamp))
+  const bytes = Buffer.concat(
+    [1, 2, 3, 4].map((n) => encodeMessage({ method: 'Page.loadEventFired', params: { timestamp: n } })),
+  )
   for (const size of [1, 5, 41, bytes.length]) {
     heard.length = 0
     for (let at = 0; at < bytes.length; at += size) fromBrowser.write(bytes.subarray(at, at + size))
     await new Promise(setImmediate)
     expect(heard).toEqual([1, 2, 3, 4])
   }
+  stop()
+  fromBrowser.write(bytes)
+  await new Promise(setImmediate)
+  expect(heard).toHaveLength(4)
 })
 
 test('what a page owes is refused when it goes, and everything when the browser does', async () => {

@@ -1,11 +1,26 @@
 import type { Readable, Writable } from 'node:stream'
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
+import type { Unsubscribe } from '#shared/events'
 import { decodeMessage, encodeMessage, HEAD_BYTES, lengthOfMessage } from './cbor.ts'
 
-/** The conversation with one page, or with the browser itself. */
+type Commands = ProtocolMapping.Commands
+type Events = ProtocolMapping.Events
+
+/** The protocol's types describe binary fields as base64 strings; in CBOR they travel as bytes. */
+type WithBytes<Params> = { [Field in keyof Params]: Field extends 'body' ? Uint8Array : Params[Field] }
+type ParamsOf<List> = { [I in keyof List]: WithBytes<List[I]> }
+
+/** The connection to one page, or with the browser itself. */
 export interface Session {
-  send<Result = unknown>(method: string, params?: object): Promise<Result>
-  on<Params>(method: string, listener: (params: Params) => void): void
+  send<M extends keyof Commands>(
+    method: M,
+    ...params: ParamsOf<Commands[M]['paramsType']>
+  ): Promise<Commands[M]['returnType']>
+  on<E extends keyof Events>(event: E, listener: (...params: Events[E]) => void): Unsubscribe
 }
+
+/** Sends a command and waits for no answer. */
+export type Tell = <M extends keyof Commands>(method: M, ...params: ParamsOf<Commands[M]['paramsType']>) => void
 
 export interface DevTools extends Session {
   session(id: string): Session
@@ -22,6 +37,8 @@ interface Message {
   sessionId?: string
 }
 
+type Listener = (params: unknown) => void
+
 interface Waiting {
   resolve(value: never): void
   reject(error: Error): void
@@ -31,7 +48,7 @@ interface Waiting {
 /** Speaks the DevTools protocol over the two pipes of a browser that was told to speak CBOR. */
 export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): DevTools {
   const waiting = new Map<number, Waiting>()
-  const listeners = new Map<string, Map<string, ((params: never) => void)[]>>()
+  const listeners = new Map<string, Map<string, readonly Listener[]>>()
   let lastId = 0
   let open = true
 
@@ -43,7 +60,7 @@ export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): Dev
       else call?.resolve(message.result as never)
     } else if (message.method) {
       const heard = listeners.get(message.sessionId ?? '')?.get(message.method) ?? []
-      for (const listener of [...heard]) listener(message.params as never)
+      for (const listener of heard) listener(message.params)
     }
   }
 
@@ -84,7 +101,7 @@ export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): Dev
   toBrowser.on('error', end)
 
   const session = (sessionId: string): Session => ({
-    send: (method, params = {}) =>
+    send: (method, ...[params = {}]) =>
       new Promise((resolve, reject) => {
         if (!open) {
           reject(new Error('the browser is gone'))
@@ -94,10 +111,12 @@ export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): Dev
         waiting.set(id, { resolve, reject, sessionId })
         toBrowser.write(encodeMessage({ id, method, params, sessionId: sessionId || undefined }))
       }),
-    on(method, listener) {
-      const methods = listeners.get(sessionId) ?? new Map()
-      listeners.set(sessionId, methods)
-      methods.set(method, [...(methods.get(method) ?? []), listener])
+    on(event, listener) {
+      const events = listeners.get(sessionId) ?? new Map<string, readonly Listener[]>()
+      listeners.set(sessionId, events)
+      const own: Listener = (params) => (listener as Listener)(params)
+      events.set(event, [...(events.get(event) ?? []), own])
+      return () => void events.set(event, events.get(event)?.filter((other) => other !== own) ?? [])
     },
   })
 

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { homedir, hostname } from 'node:os'
 import { join } from 'node:path'
+import { withDeadline } from '#shared/async'
 import { createEvents } from '#shared/events'
 import type { Unsubscribe } from '../types.ts'
 
@@ -15,13 +16,42 @@ const ANY_HOST = 65535
 const INTERN_ATOM = 16
 const CHANGE_PROPERTY = 18
 const GET_PROPERTY = 20
-export const SEND_EVENT = 25
+const SEND_EVENT = 25
 const QUERY_EXTENSION = 98
 /** More than any property that is read here. */
 const PROPERTY_WORDS = 65536
-/** Who may hear what is asked of the window manager. */
-export const TO_WINDOW_MANAGER = 0x180000
+const EVENT_MASK = 1 << 11
 const CLIENT_MESSAGE = 33
+const EVENT_WORDS = 8
+
+/** The requests that are sent with `ask` and `tell`. */
+export const XRequest = {
+  changeWindowAttributes: 2,
+  getWindowAttributes: 3,
+  mapWindow: 8,
+  unmapWindow: 10,
+  configureWindow: 12,
+  queryTree: 15,
+  setInputFocus: 42,
+  getInputFocus: 43,
+}
+
+/** The first byte of an event. */
+export const XEvent = {
+  created: 16,
+  destroyed: 17,
+  unmapped: 18,
+  reparented: 21,
+  configured: 22,
+  property: 28,
+  selection: 31,
+}
+
+/** Which events of a window are heard. */
+export const XMask = { structure: 1 << 17, children: 1 << 19, windowManager: 0b11 << 19, properties: 1 << 22 }
+
+/** Words of 32 bits, or a Latin-1 text. */
+export type XValue = ArrayLike<number> | string
 
 export interface XDisplay {
   readonly root: number
@@ -29,27 +59,29 @@ export interface XDisplay {
   atom(name: string): Promise<number>
   /** The property's bytes, empty when the window lacks it. */
   property(window: number, name: string): Promise<Buffer>
-  setProperty(window: number, name: string, type: string, words: number[]): Promise<void>
+  setProperty(window: number, name: string, type: string, value: XValue): Promise<void>
   /** Asks the window manager for a change of the window's state. */
   tellWindowManager(window: number, message: string, words: number[]): Promise<void>
   /** A request of an extension, by its number there; undefined without the extension. */
   extension(name: string, request: number, words: number[]): Promise<Buffer | undefined>
-  /** A request of the protocol itself that has an answer. */
-  ask(code: number, words: number[]): Promise<Buffer>
-  /** One that has none; `detail` is the byte beside its code. */
+  /** A request of the protocol itself that has an answer; `detail` is the byte beside its code. */
+  ask(code: number, words: number[], detail?: number): Promise<Buffer>
+  /** One that has none. */
   tell(code: number, words: number[], detail?: number): void
+  /** The event's words, its kind first; with the mask 0 it goes to the program that made the window. */
+  sendEvent(window: number, mask: number, event: number[]): void
+  /** Whether one program made both windows. */
+  sameClient(one: number, other: number): boolean
+  /** Asks for these events of the window, and for no others. */
+  listenTo(window: number, mask: number): void
   /** Hears the events that were asked for. */
   onEvent(listener: (event: Buffer) => void): Unsubscribe
   close(): void
 }
 
-const words = (...values: number[]) => {
-  const bytes = Buffer.alloc(values.length * 4)
-  values.forEach((value, index) => {
-    bytes.writeUInt32LE(value >>> 0, index * 4)
-  })
-  return bytes
-}
+/** Little-endian, as we tell the server; so is every machine that runs the browser. */
+const wordList = (values: ArrayLike<number>) => Buffer.from(new Uint32Array(values).buffer)
+const words = (...values: number[]) => wordList(values)
 
 const padded = (text: Buffer) => Buffer.concat([text, Buffer.alloc((4 - (text.length % 4)) % 4)])
 
@@ -122,11 +154,9 @@ export async function connectX(address = process.env.DISPLAY ?? ''): Promise<XDi
     replies.clear()
   })
 
-  const hello = await new Promise<Buffer>((resolve, reject) => {
-    const timer = setTimeout(() => reject(new Error('the X server does not answer')), SETUP_TIMEOUT_MS)
+  const greeting = new Promise<Buffer>((resolve, reject) => {
     socket.once('error', reject)
     setup = (bytes) => {
-      clearTimeout(timer)
       setup = undefined
       if (bytes[0] === 1) resolve(bytes)
       else reject(new Error('the X server refused us'))
@@ -139,6 +169,9 @@ export async function connectX(address = process.env.DISPLAY ?? ''): Promise<XDi
     head.writeUInt16LE(name.length, 6)
     head.writeUInt16LE(cookie.length, 8)
     socket.write(Buffer.concat([head, padded(name), padded(cookie)]))
+  })
+  const hello = await withDeadline(greeting, SETUP_TIMEOUT_MS, () => {
+    throw new Error('the X server does not answer')
   }).catch((error) => {
     socket.destroy()
     throw error
@@ -155,10 +188,14 @@ export async function connectX(address = process.env.DISPLAY ?? ''): Promise<XDi
     head[0] = code
     head[1] = detail
     head.writeUInt16LE(1 + body.length / 4, 2)
+    // Requests of one turn travel in one write: no other program's request should come between them.
+    socket.cork()
     socket.write(Buffer.concat([head, body]))
+    process.nextTick(() => socket.uncork())
   }
   const ask = (code: number, detail: number, body: Buffer) =>
     new Promise<Buffer>((resolve, reject) => {
+      if (socket.destroyed) throw new Error('the X server is gone')
       send(code, detail, body)
       replies.set(sequence, { resolve, reject })
     })
@@ -172,6 +209,9 @@ export async function connectX(address = process.env.DISPLAY ?? ''): Promise<XDi
     return known
   }
   const root = hello.readUInt32LE(screen)
+  const idMask = hello.readUInt32LE(16)
+  const sendEvent: XDisplay['sendEvent'] = (window, mask, event) =>
+    send(SEND_EVENT, 0, words(window, mask, ...event, ...Array(EVENT_WORDS - event.length).fill(0)))
 
   return {
     root,
@@ -181,22 +221,25 @@ export async function connectX(address = process.env.DISPLAY ?? ''): Promise<XDi
       const reply = await ask(GET_PROPERTY, 0, words(window, await atom(name), 0, 0, PROPERTY_WORDS))
       return reply.subarray(REPLY_BYTES, REPLY_BYTES + reply.readUInt32LE(16) * (reply[1]! / 8))
     },
-    async setProperty(window, name, type, values) {
+    async setProperty(window, name, type, value) {
       const [property, typeAtom] = await Promise.all([atom(name), atom(type)])
-      send(CHANGE_PROPERTY, 0, words(window, property, typeAtom, 32, values.length, ...values))
+      const [bits, bytes] =
+        typeof value === 'string' ? [8, padded(Buffer.from(value, 'latin1'))] : [32, wordList(value)]
+      send(CHANGE_PROPERTY, 0, Buffer.concat([words(window, property, typeAtom, bits, value.length), bytes]))
     },
     async tellWindowManager(window, message, values) {
-      const event = words(0, window, await atom(message), ...values, ...Array(5 - values.length).fill(0))
-      event[0] = CLIENT_MESSAGE
-      event[1] = 32
-      send(SEND_EVENT, 0, Buffer.concat([words(root, TO_WINDOW_MANAGER), event]))
+      // The second byte says that the data are words of 32 bits.
+      sendEvent(root, XMask.windowManager, [CLIENT_MESSAGE | (32 << 8), window, await atom(message), ...values])
     },
     async extension(name, request, values) {
       const found = await ask(QUERY_EXTENSION, 0, named(name))
       return found[8] === 1 ? ask(found[9]!, request, words(...values)) : undefined
     },
-    ask: (code, values) => ask(code, 0, words(...values)),
+    ask: (code, values, detail = 0) => ask(code, detail, words(...values)),
     tell: (code, values, detail = 0) => send(code, detail, words(...values)),
+    sendEvent,
+    sameClient: (one, other) => (one & ~idMask) === (other & ~idMask),
+    listenTo: (window, mask) => send(XRequest.changeWindowAttributes, 0, words(window, EVENT_MASK, mask)),
     onEvent: (listener) => events.on('event', listener),
     close: () => void socket.destroy(),
   }

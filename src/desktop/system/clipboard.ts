@@ -1,31 +1,26 @@
+import { withDeadline } from '#shared/async'
 import type { Helper } from '../browser/helper.ts'
 import type { Clipboard } from '../types.ts'
+import { readImage, readText, writeImage, writeText } from './clipboard.in-page.ts'
 
-export function createClipboard(helper: () => Promise<Helper>): Clipboard {
+/** The program that holds the clipboard may never give it out. */
+const READ_MS = 2_500
+
+/** `endWait` makes the browser give up the request on which it waits. */
+export function createClipboard(helper: () => Promise<Helper>, endWait: () => void): Clipboard {
+  const read = async <T>(action: () => Promise<T>): Promise<T> =>
+    withDeadline((await helper()).run(action), READ_MS, () => {
+      endWait()
+      throw new Error('программа, из которой скопировано, не отвечает')
+    })
+
   return {
-    readText: async () => (await helper()).run(() => navigator.clipboard.readText()),
-    writeText: async (text) => (await helper()).run((value) => navigator.clipboard.writeText(value), text),
-
+    readText: () => read(readText),
+    writeText: async (text) => (await helper()).run(writeText, text),
     async readImage() {
-      const base64 = await (await helper()).run(async () => {
-        for (const item of await navigator.clipboard.read()) {
-          if (!item.types.includes('image/png')) continue
-          const reader = new FileReader()
-          reader.readAsDataURL(await item.getType('image/png'))
-          await new Promise((done) => {
-            reader.onload = done
-          })
-          return String(reader.result).split(',')[1]
-        }
-      })
+      const base64 = await read(readImage)
       return base64 === undefined ? undefined : Buffer.from(base64, 'base64')
     },
-
-    async writeImage(png) {
-      await (await helper()).run(async (base64) => {
-        const bytes = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0))
-        await navigator.clipboard.write([new ClipboardItem({ 'image/png': new Blob([bytes], { type: 'image/png' }) })])
-      }, Buffer.from(png).toString('base64'))
-    },
+    writeImage: async (png) => (await helper()).run(writeImage, Buffer.from(png).toString('base64')),
   }
 }

@@ -1,8 +1,9 @@
 import { spawn } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { whileReadOnly } from '../../../tests/read-only.ts'
 import { takeInstanceLock } from './instance-lock.ts'
 
 let folder = ''
@@ -42,4 +43,13 @@ test.each(['{"pid":', '[]', '{"pid":"1"}', '{"pid":1}'])('the damaged lock file 
   const lock = takeInstanceLock(folder, () => {})
   expect(lock).toBeDefined()
   lock?.release()
+})
+
+test('a folder that has become read-only does not keep the holder from leaving', async () => {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const lock = takeInstanceLock(folder, () => {})!
+  chmodSync(join(folder, 'instance.lock'), 0o644)
+  await whileReadOnly(folder, lock.release)
+  expect(logged).toHaveBeenCalledWith('[instance]', expect.objectContaining({ code: 'EACCES' }))
+  lock.release()
 })

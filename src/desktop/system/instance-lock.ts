@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { linkSync, mkdirSync, mkdtempSync, renameSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
-import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { PRIVATE_FILE, PRIVATE_FOLDER, socketTmpdir } from '#shared/platform'
 import { type Holder, holderOf, isAlive, readHolder } from '../browser/holder.ts'
 import type { InstanceLock } from '../types.ts'
 
@@ -53,7 +53,7 @@ function takeOver(file: string, own: string, dead: LockHolder | undefined): bool
 function newSocketPath(): string {
   if (process.platform === 'win32') return `\\\\.\\pipe\\yelto-${randomUUID()}`
   // A fresh folder is open to its owner alone, and short enough for the path of a socket.
-  return join(mkdtempSync(join(tmpdir(), 'yelto-')), 'lock')
+  return join(mkdtempSync(join(socketTmpdir(), 'yelto-')), 'lock')
 }
 
 function removeSocket(path: string) {
@@ -119,7 +119,7 @@ export function takeInstanceLock(
   folder: string,
   onSecondStart: (commandLine: string[]) => void,
 ): InstanceLock | undefined {
-  mkdirSync(folder, { recursive: true })
+  mkdirSync(folder, { recursive: true, mode: PRIVATE_FOLDER })
   const file = lockOf(folder)
   const socket = newSocketPath()
   const holder: LockHolder = { ...holderOf(process.pid), socket }
@@ -144,7 +144,7 @@ export function takeInstanceLock(
   }
   let held = false
   try {
-    writeFileSync(own, JSON.stringify(holder), { mode: 0o600 })
+    writeFileSync(own, JSON.stringify(holder), { mode: PRIVATE_FILE })
     held = claim()
   } finally {
     rmSync(own, { force: true })
@@ -158,8 +158,13 @@ export function takeInstanceLock(
   return {
     release() {
       server.close()
-      if (readLock(file)?.socket === socket) rmSync(file, { force: true })
       removeSocket(socket)
+      try {
+        if (readLock(file)?.socket === socket) rmSync(file, { force: true })
+      } catch (error) {
+        // A folder that has become read-only: the next start takes over the lock of a process that has ended.
+        console.error('[instance]', error)
+      }
     },
   }
 }

@@ -65,8 +65,5 @@ export const systemOpener: SystemOpener = {
   openAddress: (url) => void open(url).then(report),
   openPath: (path) => open(resolve(path)),
   showInFolder: (path) => void showInFolder(resolve(path)),
-  async moveToTrash(path) {
-    if (process.platform !== 'linux') throw new Error('Корзина этой системы пока не поддерживается')
-    await moveToTrash(path)
-  },
+  moveToTrash,
 }

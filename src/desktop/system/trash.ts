@@ -39,6 +39,11 @@ async function moveInto(trash: string, path: string, writtenPath: string): Promi
 export async function moveToTrash(given: string): Promise<void> {
   const path = resolve(given)
   await lstat(path)
+  if (process.platform !== 'linux') {
+    const { default: trash } = await import('trash')
+    // The path names one file, whatever stars or brackets it holds.
+    return trash(path, { glob: false })
+  }
   const home = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'Trash')
   try {
     await moveInto(home, path, path)

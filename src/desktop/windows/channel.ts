@@ -3,9 +3,9 @@ import type { Session } from '../protocol/devtools.ts'
 import type { PageMessages } from '../types.ts'
 import { COMMENT, RECEIVER } from './page-script.ts'
 
-/** Beyond this size the browser's work for a text grows faster than its length. */
-const PIECE_CHARACTERS = 50_000
-/** Enough to keep the page busy; what comes meanwhile travels together, and can still be overtaken. */
+/** Characters of one evaluation. Beyond 64 KB of UTF-16 each costs the browser up to ten times as much. */
+const PIECE_CHARACTERS = 32_000
+/** At most three evaluations are in flight; frames that come meanwhile travel together, and can still be overtaken. */
 const AT_ONCE = 3
 
 /** The way into one document: what was meant for it never reaches the next one. */
@@ -34,12 +34,12 @@ export function createChannel(session: Session, contextId: number, streamOf: Pag
   let running = 0
   let planned = false
 
-  const evaluate = <Result>(expression: string) =>
-    session.send<{ result: Result }>('Runtime.evaluate', {
+  const evaluate = (expression: string) =>
+    session.send('Runtime.evaluate', {
       expression,
       contextId,
       silent: true,
-      // The engine keeps other scripts, in case that they come again: after a flood the page would hold gigabytes.
+      // V8 keeps other scripts in its compilation cache: after a flood the page would hold gigabytes.
       replMode: true,
     })
 
@@ -49,9 +49,7 @@ export function createChannel(session: Session, contextId: number, streamOf: Pag
     let done = 0
     while (done < parcels.length && room > 0) {
       const { to, text } = parcels[done]!
-      let end = Math.min(sent + room, text.length)
-      // The halves of a character must not part.
-      if (/[\uDC00-\uDFFF]/.test(text[end] ?? '')) end++
+      const end = Math.min(sent + room, text.length)
       const whole = end === text.length
       script += `${RECEIVER}.${whole ? to : 'part'}(${wrap(text.slice(sent, end))});`
       room -= end - sent
@@ -79,9 +77,10 @@ export function createChannel(session: Session, contextId: number, streamOf: Pag
   }
 
   const pathOf = async (index: number) => {
-    const { result } = await evaluate<{ objectId: string }>(`${RECEIVER}.files[${index}]`)
+    const { result } = await evaluate(`${RECEIVER}.files[${index}]`)
+    if (!result.objectId) return ''
     // A file that lives only in memory has no path.
-    const info = session.send<{ path: string }>('DOM.getFileInfo', { objectId: result.objectId })
+    const info = session.send('DOM.getFileInfo', { objectId: result.objectId })
     return info.then(({ path }) => path).catch(() => '')
   }
 
@@ -124,11 +123,10 @@ export function createChannel(session: Session, contextId: number, streamOf: Pag
 }
 
 /**
- * A text travels as the comment of a function that is never called: the engine neither copies nor decodes comments,
+ * A text travels as the comment of a function that is never called: V8 neither copies nor decodes comments,
  * and terminal output needs no escaping there.
  */
 function wrap(text: string): string {
-  // Half a character would not survive the way.
-  if (text.includes('*/') || !text.isWellFormed()) return JSON.stringify(text)
+  if (text.includes('*/')) return JSON.stringify(text)
   return `${COMMENT.start}${text}${COMMENT.end}`
 }

@@ -1,23 +1,13 @@
-import { windowMark } from '../browser/engine.ts'
+import { OUT_OF_SIGHT } from '../browser/x11-hold.ts'
 import type { Rect } from '../types.ts'
 import type { EngineWindow } from './window.ts'
-import type { FreeWindow } from './x11-free.ts'
-
-/** Beyond every screen. A hidden window stands there, so that its page goes on as if it were seen. */
-const OUT_OF_SIGHT = -10_000
-
-export interface FloatingDeps {
-  /** The window with this mark before anybody sees it, where that can be had. */
-  catchWindow(mark: string): Promise<FreeWindow | undefined>
-  /** Device pixels for each of the page's. */
-  scale(): number
-}
+import { type FreeWindow, freeWindow } from './x11-free.ts'
 
 /**
  * Makes a window float, before it opens: the browser only draws it; place, sight and focus are set past the browser
- * and the window manager. A window that was not caught stays an ordinary one.
+ * and the window manager. A window that is not held stays an ordinary one. `scale`: device pixels for each of the page's.
  */
-export function floatWindow(window: EngineWindow, { catchWindow, scale }: FloatingDeps): void {
+export function floatWindow(window: EngineWindow, scale: () => number): void {
   const ordinary = { ...window }
   let free: FreeWindow | undefined
   let open = false
@@ -50,19 +40,11 @@ export function floatWindow(window: EngineWindow, { catchWindow, scale }: Floati
   ordinary.setBounds({ ...bounds, x: OUT_OF_SIGHT })
 
   Object.assign(window, {
-    firstLook() {
-      const look = ordinary.firstLook()
-      catchWindow(windowMark(look.name)).then(
-        (caught) => {
-          free = caught
-          place()
-        },
-        () => {},
-      )
-      return look
-    },
     async attach(target, browser) {
-      await ordinary.attach(target, browser)
+      // It is never handed to the window manager.
+      const attached = ordinary.attach({ ...target, held: Promise.resolve(undefined) }, browser)
+      const [held] = await Promise.all([target.held, attached])
+      free = held && freeWindow(held)
       open = true
       // The browser has put it where it puts windows.
       place()

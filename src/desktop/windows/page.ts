@@ -9,16 +9,9 @@ import { type Answerer, answerFile, answerRequests, ORIGIN } from '../browser/or
 import type { Session } from '../protocol/devtools.ts'
 import type { AppPage, DesktopWindow, KeyPress, PageAddress, PageEvents, PageMessages } from '../types.ts'
 import { type Channel, createChannel } from './channel.ts'
-import {
-  ASK_PATH,
-  createJoiner,
-  type Frame,
-  KEY_PATH,
-  MESSAGE_BINDING,
-  SIGNAL_BINDING,
-  type Signal,
-} from './page-script.ts'
+import { ASK_PATH, createJoiner, KEY_PATH, MESSAGE_BINDING, SIGNAL_BINDING } from './page-script.ts'
 import { watchPulse } from './pulse.ts'
+import type { Frame, Signal } from './transport.in-page.ts'
 
 const FILE_NOT_FOUND = { code: -6, description: 'ERR_FILE_NOT_FOUND' }
 const ABORTED = { code: -3, description: 'ERR_ABORTED' }
@@ -45,6 +38,8 @@ export interface PageDeps {
   messages: PageMessages
   onState(state: PageState): void
   onDeveloperTools(): void
+  /** The page has not answered for some seconds; called again while that lasts. */
+  onStalled(): void
   /** `signal`: the question was settled otherwise, or the page went. */
   onQuestion(question: PageQuestion, signal: AbortSignal): Promise<{ accept: boolean; promptText?: string }>
 }
@@ -104,7 +99,7 @@ export function createPage(deps: PageDeps): EnginePage {
     }
     if (target !== goal || here !== session) return
     try {
-      const { errorText, loaderId } = await here.send<Navigation>('Page.navigate', { url: target.url })
+      const { errorText, loaderId } = await here.send('Page.navigate', { url: target.url })
       if (target !== goal) return
       if (errorText) fail({ code: FAILED, description: errorText })
       else if (!loaderId) await here.send('Page.reload')
@@ -181,30 +176,24 @@ export function createPage(deps: PageDeps): EnginePage {
   }
 
   const listen = (from: Session) => {
-    from.on<{ context: { id: number; auxData: { isDefault: boolean; frameId: string } } }>(
-      'Runtime.executionContextCreated',
-      ({ context: { id, auxData } }) => {
-        if (auxData.isDefault && auxData.frameId === topFrame) document = { context: id, join: createJoiner() }
-      },
-    )
-    from.on<{ name: string; payload: string; executionContextId: number }>(
-      'Runtime.bindingCalled',
-      ({ name, payload, executionContextId }) => {
-        if (executionContextId !== document?.context) return
-        if (name === MESSAGE_BINDING) {
-          const text = document.join(payload)
-          if (text !== undefined) takeMessage(decodeValue(text) as PageFrame)
-        } else if (name === SIGNAL_BINDING) takeSignal(JSON.parse(payload), from)
-      },
-    )
-    from.on<{ frame: { id: string; url: string; unreachableUrl?: string } }>('Page.frameNavigated', ({ frame }) => {
+    from.on('Runtime.executionContextCreated', ({ context: { id, auxData } }) => {
+      if (auxData.isDefault && auxData.frameId === topFrame) document = { context: id, join: createJoiner() }
+    })
+    from.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (executionContextId !== document?.context) return
+      if (name === MESSAGE_BINDING) {
+        const text = document.join(payload)
+        if (text !== undefined) takeMessage(decodeValue(text) as PageFrame)
+      } else if (name === SIGNAL_BINDING) takeSignal(JSON.parse(payload), from)
+    })
+    from.on('Page.frameNavigated', ({ frame }) => {
       // The window opened with a document of its own that nobody asked for.
       if (frame.id !== topFrame || !frame.url.startsWith(`${ORIGIN}/`)) return
       shown = frame.url
       crashed = false
       events.emit('navigated', { sameDocument: false })
     })
-    from.on<{ frameId: string; url: string }>('Page.navigatedWithinDocument', ({ frameId, url }) => {
+    from.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId !== topFrame) return
       shown = url
       events.emit('navigated', { sameDocument: true })
@@ -222,20 +211,20 @@ export function createPage(deps: PageDeps): EnginePage {
       settleLoad(ABORTED)
       events.emit('gone', { reason: 'crashed' })
     })
-    from.on<PageQuestion>('Page.javascriptDialogOpening', async (asked) => {
+    from.on('Page.javascriptDialogOpening', async (asked) => {
       question = new AbortController()
       const { signal } = question
       const reply = await deps.onQuestion(asked, signal)
       if (!signal.aborted) await from.send('Page.handleJavaScriptDialog', reply).catch(() => {})
     })
     from.on('Page.javascriptDialogClosed', () => question?.abort())
-    from.on<ConsoleCall>('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
+    from.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
       if (type !== 'warning' && type !== 'error') return
       const { url = '', lineNumber = 0 } = stackTrace?.callFrames[0] ?? {}
       const text = args.map(({ value, description }) => description ?? String(value)).join(' ')
       events.emit('console', { level: type, text, source: url, line: lineNumber + 1 })
     })
-    from.on<{ exceptionDetails: ExceptionDetails }>('Runtime.exceptionThrown', ({ exceptionDetails }) => {
+    from.on('Runtime.exceptionThrown', ({ exceptionDetails }) => {
       const { text, url = '', lineNumber, exception } = exceptionDetails
       const description = exception?.description ?? text
       events.emit('console', { level: 'error', text: description, source: url, line: lineNumber + 1 })
@@ -293,7 +282,7 @@ export function createPage(deps: PageDeps): EnginePage {
       // From here on a load goes to the page at once.
       session = here
       if (zoom !== 1) applyZoom()
-      stopPulse = watchPulse(here, events.emit)
+      stopPulse = watchPulse(here, events.emit, deps.onStalled)
       await Promise.all([navigate(), target.resume()])
     },
     detach() {
@@ -313,23 +302,4 @@ export function createPage(deps: PageDeps): EnginePage {
     },
   }
   return page
-}
-
-interface Navigation {
-  errorText?: string
-  /** Absent when nothing is loaded: for the browser a fragment of the present address is the same document. */
-  loaderId?: string
-}
-
-interface ConsoleCall {
-  type: string
-  args: { value?: unknown; description?: string }[]
-  stackTrace?: { callFrames: { url: string; lineNumber: number }[] }
-}
-
-interface ExceptionDetails {
-  text: string
-  url?: string
-  lineNumber: number
-  exception?: { description?: string }
 }

@@ -7,7 +7,7 @@ const PULSE_MS = 4_000
 const MISSED_PULSES = 3
 
 /** Asks the page for a sign of life now and then: the browser does not report a page that hangs. */
-export function watchPulse(session: Session, emit: Events<PageEvents>['emit']): () => void {
+export function watchPulse(session: Session, emit: Events<PageEvents>['emit'], onMissed: () => void): () => void {
   let waiting = false
   let questionOpen = false
   let missed = 0
@@ -36,7 +36,10 @@ export function watchPulse(session: Session, emit: Events<PageEvents>['emit']): 
   })
   const timer = setInterval(() => {
     if (!waiting) ask()
-    else if (!questionOpen && ++missed === MISSED_PULSES) emit('unresponsive')
+    else if (!questionOpen) {
+      onMissed()
+      if (++missed === MISSED_PULSES) emit('unresponsive')
+    }
   }, PULSE_MS)
   timer.unref()
   return () => clearInterval(timer)

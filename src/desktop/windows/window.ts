@@ -1,42 +1,44 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { createEvents } from '#shared/events'
 import type { FirstLook, Target } from '../browser/engine.ts'
-import type { Session } from '../protocol/devtools.ts'
-import type { DesktopWindow, Rect, WindowEvents, WindowOptions } from '../types.ts'
+import type { Session, Tell } from '../protocol/devtools.ts'
+import type { DesktopWindow, Displays, Rect, WindowEvents, WindowOptions } from '../types.ts'
+import { whenDrawn } from './drawn.ts'
 import { createPage, type EnginePage, type PageDeps, type PageState } from './page.ts'
-import type { Frame } from './page-script.ts'
-import type { SizeLimits, WindowHints } from './x11-windows.ts'
+import type { Frame } from './transport.in-page.ts'
+import { type NativeWindow, nativeWindowOf, type SizeLimits, type WindowState } from './x11-windows.ts'
 
 /** The browser reports no moves; a window that somebody drags is asked for its place this often. */
 const LOOK_MS = 500
+/** Where the X server tells of changes, the asking ends so long after the last one: it is most of an idle window's cost. */
+const STILL_MS = 5000
 
 /** A window manager takes its time over a change; what it shows meanwhile is no news. */
 const SETTLE_MS = 300
 const SETTLE_STEP_MS = 20
 
-type Show = 'normal' | 'minimized' | 'maximized' | 'fullscreen'
+/** A page that has not loaded by then is shown as it is: the user must be able to see and close its window. */
+const LOAD_MS = 5_000
 
 interface BrowserBounds {
   left: number
   top: number
   width: number
   height: number
-  windowState: Show
+  windowState: WindowState
 }
 
 export interface WindowDeps extends Omit<PageDeps, 'window' | 'onState' | 'onDeveloperTools'> {
   options: WindowOptions
   onFocus(): void
   onClosed(): void
-  /** The free part of the screen on which the rectangle lies. */
-  workAreaAt(rect: Rect): Rect
-  /** Where there is no such window manager the window does without. */
-  findHints(name: string): Promise<WindowHints | undefined>
+  displays: Displays
 }
 
 export interface EngineWindow extends DesktopWindow {
   readonly page: EnginePage
   targetId(): string | undefined
+  native(): NativeWindow | undefined
   firstLook(): FirstLook
   attach(target: Target, browser: Session): Promise<void>
   /** The browser died: the window waits for `attach`. */
@@ -48,14 +50,7 @@ export interface EngineWindow extends DesktopWindow {
 /** Tells the window from all others in its first document. */
 export const windowName = (id: number) => `w${id}`
 
-export function createWindow({
-  options,
-  onFocus,
-  onClosed,
-  workAreaAt,
-  findHints,
-  ...pageDeps
-}: WindowDeps): EngineWindow {
+export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps }: WindowDeps): EngineWindow {
   const events = createEvents<WindowEvents>('desktop')
   const name = windowName(pageDeps.id)
   let target: Target | undefined
@@ -66,10 +61,10 @@ export function createWindow({
   let normal = bounds
   /** Known from a page of full size: a reduced one is larger than its window. */
   let frame: Frame = { width: 0, height: 0 }
-  let state: Show = 'normal'
+  let state: WindowState = 'normal'
   /** State to which a minimised window returns. */
-  let beforeMinimize: Show = 'normal'
-  let beforeFullScreen: Show = 'normal'
+  let beforeMinimize: WindowState = 'normal'
+  let beforeFullScreen: WindowState = 'normal'
   let visible = false
   let focused = false
   let destroyed = false
@@ -77,18 +72,27 @@ export function createWindow({
   let title = options.title
   let background = options.backgroundColor
   let limits: SizeLimits = { width: options.minWidth ?? 0, height: options.minHeight ?? 0 }
-  let hints: WindowHints | undefined
-  let titleBar = 0
+  let native: NativeWindow | undefined
+  /** The browser's number of a window that waits out of sight; `windowId` is 0 until it appears. */
+  let unseenId = 0
+  let drawn = false
+  /** `focus` was called while the window was unseen. */
+  let wantsFocus = false
+  let loadTimer: NodeJS.Timeout | undefined
   let timer: NodeJS.Timeout | undefined
 
-  const send = (method: string, params: object) => {
-    browser?.send(method, params).catch((error) => {
+  const send: Tell = (method, ...params) => {
+    browser?.send(method, ...params).catch((error) => {
       if (!destroyed && browser) console.error(`[desktop] ${method}:`, error.message)
     })
   }
   const readBounds = async () => {
-    const answer = await browser?.send<{ bounds: BrowserBounds }>('Browser.getWindowBounds', { windowId })
-    return answer?.bounds
+    const answer = await browser?.send('Browser.getWindowBounds', { windowId })
+    // The type serves for changes too, where fields may be left out; an answer has them all.
+    const found = answer?.bounds as BrowserBounds | undefined
+    // The browser does not know of a full screen that the window manager made.
+    const fullScreen = found?.windowState !== 'minimized' && native?.isFullScreen()
+    return found && fullScreen ? { ...found, windowState: 'fullscreen' as const } : found
   }
   const setBounds = async (wanted: Partial<BrowserBounds>) => {
     if (windowId) await browser?.send('Browser.setWindowBounds', { windowId, bounds: wanted })
@@ -104,7 +108,7 @@ export function createWindow({
       .then(() => sleep(SETTLE_MS, undefined, { ref: false }))
       .catch((error) => {
         // Without a browser the window gets its place and state when it is back.
-        if (windowId) console.error('[desktop] window:', error.message)
+        if (windowId) console.error('[desktop] окно:', error.message)
       })
       .then(() => {
         changing--
@@ -113,9 +117,17 @@ export function createWindow({
   }
 
   /** The browser leads from one special state to another only by way of the normal one. */
-  const showAs = async (next: Show) => {
-    if ((await readBounds())?.windowState === next) return
-    await setBounds({ windowState: 'normal' })
+  const showAs = async (next: WindowState) => {
+    const before = (await readBounds())?.windowState
+    if (before === next) return
+    if (native && next === 'fullscreen') {
+      if (before === 'minimized') await setBounds({ windowState: 'normal' })
+      return native.setFullScreen(true)
+    }
+    if (native && before === 'fullscreen') {
+      if (next === 'minimized') return setBounds({ windowState: next })
+      await native.setFullScreen(false)
+    } else await setBounds({ windowState: 'normal' })
     for (let waited = 0; waited < SETTLE_MS; waited += SETTLE_STEP_MS) {
       const now = (await readBounds())?.windowState
       if (now === 'normal') break
@@ -127,7 +139,7 @@ export function createWindow({
     if (next !== 'normal') await setBounds({ windowState: next })
   }
 
-  const become = (next: Show) => {
+  const become = (next: WindowState) => {
     if (next === state) return
     const before = state
     state = next
@@ -140,7 +152,7 @@ export function createWindow({
     if (next === 'maximized' && before !== 'minimized') events.emit('maximize')
     if (next === 'minimized') events.emit('minimize')
   }
-  const change = (next: Show) => {
+  const change = (next: WindowState) => {
     if (next === state) return
     become(next)
     if (windowId) enqueue(() => showAs(next))
@@ -166,15 +178,15 @@ export function createWindow({
     }
   }
 
-  const reportHint = (error: Error) => console.error('[desktop] window manager:', error.message)
-  const applyLimits = () => void hints?.limitSize(limits).catch(reportHint)
+  const reportHint = (error: Error) => console.error('[desktop] оконный менеджер:', error.message)
+  const applyLimits = () => void native?.limitSize(limits).catch(reportHint)
   /** A page that has gone meanwhile needs neither title nor colour. */
-  const tellPage = (method: string, params: object) => void target?.session.send(method, params).catch(() => {})
+  const tellPage: Tell = (method, ...params) => void target?.session.send(method, ...params).catch(() => {})
   const applyTitle = () =>
     tellPage('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(title)}`, silent: true })
   /** Stands where the page has not drawn yet. */
   const applyBackground = () => {
-    const [r, g, b] = [1, 3, 5].map((at) => Number.parseInt(background.slice(at, at + 2), 16))
+    const [r = 0, g = 0, b = 0] = [1, 3, 5].map((at) => Number.parseInt(background.slice(at, at + 2), 16))
     tellPage('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b, a: 1 } })
   }
 
@@ -187,7 +199,7 @@ export function createWindow({
       // The user may have closed the tools already; then the key opens them.
       if (await closed?.then(() => true).catch(() => false)) return
     }
-    toolsId = (await browser?.send<{ targetId: string }>('Target.openDevTools', { targetId: target?.id }))?.targetId
+    if (target) toolsId = (await browser?.send('Target.openDevTools', { targetId: target.id }))?.targetId
   }
 
   const setFocused = (now: boolean) => {
@@ -203,13 +215,25 @@ export function createWindow({
     void look()
   }
 
-  /** Gives a window that has just opened its place and state. */
+  /** Gives a window that has just opened its place and state; one that is still unseen gets them when it appears. */
   const place = async (opened: Target, root: Session) => {
-    const found = await root.send<{ windowId: number; bounds: BrowserBounds }>('Browser.getWindowForTarget', {
+    const found = await root.send('Browser.getWindowForTarget', {
       targetId: opened.id,
     })
+    const unseen = await nativeWindowOf(opened, displays)
+    // It closed meanwhile.
+    if (target !== opened) return
+    if (unseen) {
+      native = unseen
+      unseenId = found.windowId
+      keepInReach(unseen.titleBar)
+      unseen.resizeUnseen(normal)
+      applyLimits()
+      appear()
+      return
+    }
     windowId = found.windowId
-    const { left, top } = placed ? { left: normal.x, top: normal.y } : found.bounds
+    const { left = 0, top = 0 } = placed ? { left: normal.x, top: normal.y } : found.bounds
     const { width, height } = normal
     await root.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
     normal = { x: left, y: top, width, height }
@@ -218,24 +242,43 @@ export function createWindow({
   }
 
   /** The place of a window is that of its content: a title bar above the screen's edge could not be taken hold of. */
-  const keepInReach = async () => {
-    if (!hints) return
-    const area = workAreaAt(bounds)
-    titleBar = await hints.titleBar()
-    if (state !== 'normal') return
+  const keepInReach = (titleBar: number) => {
+    const area = displays.matching(normal).workArea
     // A window made for a larger screen has its buttons and last lines beyond the edge.
-    const width = Math.max(limits.width, Math.min(bounds.width, area.width))
-    const height = Math.max(limits.height, Math.min(bounds.height, area.height - titleBar))
-    const x = width < bounds.width ? area.x : bounds.x
-    const y = height < bounds.height ? area.y + titleBar : Math.max(bounds.y, area.y + titleBar)
-    const fits = width === bounds.width && height === bounds.height && y === bounds.y
-    if (!fits) window.setBounds({ x, y, width, height })
+    const width = Math.max(limits.width, Math.min(normal.width, area.width))
+    const height = Math.max(limits.height, Math.min(normal.height, area.height - titleBar))
+    const x = width < normal.width ? area.x : normal.x
+    const y = height < normal.height ? area.y + titleBar : Math.max(normal.y, area.y + titleBar)
+    normal = { x, y, width, height }
+    if (state === 'normal') take({ left: x, top: y, width, height, windowState: state })
+  }
+
+  /** An unseen window comes to the screen when it is to be shown and its page is drawn. */
+  const appear = () => {
+    const unseen = native
+    if (!unseen || !unseenId || !visible || !drawn) return
+    windowId = unseenId
+    unseenId = 0
+    // Queued: a state that is set right after `show` counts too.
+    enqueue(async () => {
+      await unseen.appear({ bounds: normal, placed, state, background })
+      if (wantsFocus && state !== 'minimized') window.focus()
+    })
+  }
+  const noteDrawn = () => {
+    clearTimeout(loadTimer)
+    drawn = true
+    appear()
+    if (ready) return
+    ready = true
+    events.emit('readyToShow')
   }
 
   const showAgain = () => {
     if (state === 'minimized') change(beforeMinimize)
     if (visible) return
     visible = true
+    appear()
     events.emit('show')
   }
 
@@ -254,7 +297,10 @@ export function createWindow({
       change('minimized')
       events.emit('hide')
     },
-    focus: () => void target?.session.send('Page.bringToFront').catch(() => {}),
+    focus() {
+      wantsFocus = unseenId !== 0
+      if (!wantsFocus) tellPage('Page.bringToFront')
+    },
     blur() {},
     minimize: () => change('minimized'),
     restore: () => change(state === 'minimized' ? beforeMinimize : 'normal'),
@@ -273,7 +319,7 @@ export function createWindow({
       }
       // A busy machine takes seconds to close a page: its last changes are asked for first.
       tellPage('Runtime.evaluate', { expression: 'dispatchEvent(new PageTransitionEvent("pagehide"))', silent: true })
-      tellPage('Page.close', {})
+      tellPage('Page.close')
     },
     destroy() {
       if (target) send('Target.closeTarget', { targetId: target.id })
@@ -301,15 +347,15 @@ export function createWindow({
     },
     backgroundColor: () => background,
     flash(on) {
-      hints?.attention(on).catch(reportHint)
-      return hints !== undefined
+      native?.attention(on).catch(reportHint)
+      return native !== undefined
     },
 
     bounds: () => bounds,
     normalBounds: () => normal,
     contentSize: () =>
       state === 'fullscreen' ? bounds : { width: bounds.width - frame.width, height: bounds.height - frame.height },
-    titleBarHeight: () => titleBar,
+    titleBarHeight: () => native?.titleBar ?? 0,
     isVisible: () => visible,
     isMinimized: () => state === 'minimized',
     isMaximized: () => state === 'maximized',
@@ -319,6 +365,7 @@ export function createWindow({
     on: events.on,
 
     targetId: () => target?.id,
+    native: () => native,
     firstLook: () => ({ name, title, backgroundColor: background }),
     async attach(opened, root) {
       target = opened
@@ -327,22 +374,19 @@ export function createWindow({
         if (!died) window.gone()
       })
       applyBackground()
+      timer = setInterval(() => (native?.stillForMs() ?? 0) < STILL_MS && look(), LOOK_MS).unref()
+      loadTimer = setTimeout(noteDrawn, LOAD_MS).unref()
       await Promise.all([place(opened, root), window.page.attach(opened)])
-      const found = await findHints(name)
-      // It closed while the window manager was asked.
-      if (browser !== root) return
-      hints = found
-      timer = setInterval(look, LOOK_MS)
-      timer.unref()
-      if (limits.width > 0) applyLimits()
-      await keepInReach()
     },
     detach() {
       clearInterval(timer)
+      clearTimeout(loadTimer)
       target = undefined
       browser = undefined
       windowId = 0
-      hints = undefined
+      unseenId = 0
+      drawn = false
+      native = undefined
       window.page.detach()
       setFocused(false)
     },
@@ -356,13 +400,16 @@ export function createWindow({
     },
   }
   const onDeveloperTools = () =>
-    void toggleDeveloperTools().catch((error) => console.error('[desktop] developer tools:', error.message))
+    void toggleDeveloperTools().catch((error) => console.error('[desktop] инструменты разработчика:', error.message))
   Object.assign(window, { page: createPage({ ...pageDeps, window, onState, onDeveloperTools }) })
-  window.page.on('loaded', () => {
+  window.page.on('loaded', async () => {
     applyTitle()
-    if (ready) return
-    ready = true
-    events.emit('readyToShow')
+    // Or the mouse's back button, or a swipe, would lead to the window's blank first document.
+    tellPage('Page.resetNavigationHistory')
+    const here = target
+    if (!here || drawn) return
+    await whenDrawn(here.session)
+    if (target === here) noteDrawn()
   })
   return window
 }

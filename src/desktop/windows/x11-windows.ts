@@ -1,16 +1,37 @@
-import { connectX, type XDisplay } from '../protocol/x11.ts'
-import { catchWindows, type FreeWindow } from './x11-free.ts'
+import { withDeadline } from '#shared/async'
+import type { Target } from '../browser/engine.ts'
+import { type HeldWindow, OUT_OF_SIGHT } from '../browser/x11-hold.ts'
+import { XEvent, XRequest, type XValue } from '../protocol/x11.ts'
+import type { Displays, Rect } from '../types.ts'
+import { windowIcon } from './icon.ts'
 
-const REMOVE = 0
-const ADD = 1
-/** In the record of size hints: "the smallest size is given", "the proportions are given". */
-const HAS_MINIMUM = 16
-const HAS_ASPECT = 128
+/** Instance and class, the same for all our windows: docks and the user's window rules go by them. */
+const WM_CLASS = 'yeltocode\0YeltoCode\0'
+/** Without a window manager nobody answers. */
+const WINDOW_MANAGER_MS = 250
+
+const BACKGROUND_PIXEL = 1 << 1
+const PLACE = 0b1111
+/** In WM_NORMAL_HINTS: which fields are given. With static gravity a position is that of the content, not of the frame. */
+const HAS_POSITION = 0b101
+const HAS_MINIMUM = 1 << 4
+const HAS_ASPECT = 1 << 7
+const HAS_GRAVITY = 1 << 9
+const STATIC_GRAVITY = 10
 /** Proportions are fractions of whole numbers. */
 const ASPECT_UNIT = 10_000
-const SIZE_HINTS_WORDS = 18
-const FIND_TRIES = 20
-const FIND_PAUSE_MS = 50
+/** WM_HINTS: takes input, begins as an icon. */
+const BEGINS_MINIMIZED = [0b11, 1, 3, 0, 0, 0, 0, 0, 0]
+
+const FULL_SCREEN = '_NET_WM_STATE_FULLSCREEN'
+const STATE_ATOMS = {
+  normal: [],
+  minimized: [],
+  maximized: ['_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MAXIMIZED_HORZ'],
+  fullscreen: [FULL_SCREEN],
+}
+
+export type WindowState = keyof typeof STATE_ATOMS
 
 export interface SizeLimits {
   width: number
@@ -19,66 +40,166 @@ export interface SizeLimits {
   aspect?: number
 }
 
-/** What the window manager does for a window and the browser cannot ask it for. */
-export interface WindowHints {
-  /** Height of what the window manager draws above the window. */
-  titleBar(): Promise<number>
+interface Appearance {
+  bounds: Rect
+  /** False leaves the position to the window manager. */
+  placed: boolean
+  state: WindowState
+  /** "#rrggbb": what the X server paints until the browser has. */
+  background: string
+}
+
+/** What the X server and the window manager do for a window, and the browser cannot ask them for. Sizes are the page's. */
+export interface NativeWindow {
+  readonly id: number
+  /** Height of what the window manager will draw above the window. */
+  readonly titleBar: number
+  /** Lets the page lay itself out before anybody sees it. */
+  resizeUnseen(size: Pick<Rect, 'width' | 'height'>): void
+  /** Hands the window to the window manager, once. */
+  appear(appearance: Appearance): Promise<void>
+  /** Before `appear`: a dialog, which stays above its owner and takes the owner's input. */
+  makeDialog(owner: NativeWindow | undefined): Promise<void>
   limitSize(limits: SizeLimits): Promise<void>
   attention(on: boolean): Promise<void>
+  /** Past the browser, which would show its own hint about leaving the full screen. */
+  setFullScreen(on: boolean): Promise<void>
+  isFullScreen(): boolean
+  /** How long ago the X server last reported a move, a resize or a new state of the window. */
+  stillForMs(): number
 }
 
-export interface WindowManager {
-  /** The window whose first document had this mark. */
-  hintsOf(mark: string): Promise<WindowHints | undefined>
-  /** Takes the next window whose first document has this mark before the window manager does. */
-  catchWindow(mark: string): Promise<FreeWindow>
-  close(): void
+const wordsOf = (bytes: Buffer) => [...new Uint32Array(new Uint8Array(bytes).buffer)]
+
+/** Nothing where windows are not those of an X server: there the browser has shown the window already. */
+export async function nativeWindowOf(target: Target, displays: Displays): Promise<NativeWindow | undefined> {
+  const held = await target.held
+  if (!held) return
+  // The browser's own factor, or a window would change its size at each start. Older browsers do not tell it.
+  const screens = await target.session.send('Emulation.getScreenInfos').catch(() => undefined)
+  return manage(held, screens?.screenInfos[0]?.devicePixelRatio ?? displays.primary().scaleFactor)
 }
 
-async function find(x: XDisplay, mark: string): Promise<number | undefined> {
-  const list = await x.property(x.root, '_NET_CLIENT_LIST')
-  for (let at = 0; at < list.length; at += 4) {
-    const window = list.readUInt32LE(at)
-    // A window that has closed meanwhile has no properties.
-    const instance = await x.property(window, 'WM_CLASS').catch(() => Buffer.alloc(0))
-    if (instance.includes(mark)) return window
+/** Follows the properties of a window; those that are set through `keep` are put back when the browser overwrites them. */
+function followProperties({ x, id }: HeldWindow) {
+  const listeners = new Map<number, () => void>()
+  let heardAt = performance.now()
+  const stop = x.onEvent((event) => {
+    if (event.readUInt32LE(4) !== id) return
+    heardAt = performance.now()
+    if (event[0] === XEvent.destroyed) stop()
+    else if (event[0] === XEvent.property) listeners.get(event.readUInt32LE(8))?.()
+  })
+  const onChange = async (name: string, listener: () => void) => void listeners.set(await x.atom(name), listener)
+  /** Each write comes back as one event. */
+  const ownWrites = new Map<string, number>()
+  const keep = async (name: string, type: string, value: XValue) => {
+    const write = () => {
+      ownWrites.set(name, (ownWrites.get(name) ?? 0) + 1)
+      return x.setProperty(id, name, type, value)
+    }
+    await onChange(name, () => {
+      const own = ownWrites.get(name) ?? 0
+      if (own > 0) ownWrites.set(name, own - 1)
+      else void write()
+    })
+    await write()
   }
+  return { onChange, keep, stillForMs: () => performance.now() - heardAt }
 }
 
-export async function connectWindowManager(): Promise<WindowManager | undefined> {
-  const x = await connectX().catch(() => undefined)
-  if (!x) return
+async function manage(held: HeldWindow, scale: number): Promise<NativeWindow> {
+  const { x, id } = held
+  const { onChange, keep, stillForMs } = followProperties(held)
+  const pixels = (length: number) => Math.round(length * scale)
+  const setState = async (name: string, on: boolean) =>
+    x.tellWindowManager(id, '_NET_WM_STATE', [Number(on), await x.atom(name), 0, 1])
+
+  let limits: SizeLimits = { width: 0, height: 0 }
+  let positioned = false
+  let modal = false
+  let fullScreen = false
+  const writeSizeHints = () => {
+    const { width, height, aspect } = limits
+    const flags = HAS_MINIMUM | HAS_GRAVITY | (aspect ? HAS_ASPECT : 0) | (positioned ? HAS_POSITION : 0)
+    const ratio = aspect ? [Math.round(aspect * ASPECT_UNIT), ASPECT_UNIT] : [0, 0]
+    const hints = [
+      flags,
+      0,
+      0,
+      0,
+      0,
+      pixels(width),
+      pixels(height),
+      0,
+      0,
+      0,
+      0,
+      ...ratio,
+      ...ratio,
+      0,
+      0,
+      STATIC_GRAVITY,
+    ]
+    return keep('WM_NORMAL_HINTS', 'WM_SIZE_HINTS', hints)
+  }
+  const readFullScreen = async () => {
+    const [states, wanted] = await Promise.all([x.property(id, '_NET_WM_STATE'), x.atom(FULL_SCREEN)])
+    fullScreen = wordsOf(states).includes(wanted)
+  }
+  const askForFrame = () =>
+    new Promise<void>((answered, reject) => {
+      onChange('_NET_FRAME_EXTENTS', answered)
+        .then(() => x.tellWindowManager(id, '_NET_REQUEST_FRAME_EXTENTS', []))
+        .catch(reject)
+    })
+
+  await Promise.all([
+    withDeadline(askForFrame(), WINDOW_MANAGER_MS, () => {}),
+    keep('WM_CLASS', 'STRING', WM_CLASS),
+    // The browser says "pop-up", which tiling window managers float.
+    keep('WM_WINDOW_ROLE', 'STRING', 'window'),
+    keep('_NET_WM_ICON', 'CARDINAL', windowIcon()),
+    // A window that is gone has no state.
+    onChange('_NET_WM_STATE', () => void readFullScreen().catch(() => {})),
+  ])
+  const [, , top = 0] = wordsOf(await x.property(id, '_NET_FRAME_EXTENTS'))
+
   return {
-    catchWindow: catchWindows(x),
-    async hintsOf(mark) {
-      let window = await find(x, mark)
-      for (let tries = 0; !window && tries < FIND_TRIES; tries++) {
-        await new Promise((done) => setTimeout(done, FIND_PAUSE_MS))
-        window = await find(x, mark)
-      }
-      if (!window) return
-      const here = window
-      return {
-        async titleBar() {
-          const [, , top = 0] = new Uint32Array(new Uint8Array(await x.property(here, '_NET_FRAME_EXTENTS')).buffer)
-          return top
-        },
-        async limitSize({ width, height, aspect }) {
-          const hints = Array<number>(SIZE_HINTS_WORDS).fill(0)
-          hints.splice(0, 1, HAS_MINIMUM | (aspect ? HAS_ASPECT : 0))
-          hints.splice(5, 2, width, height)
-          if (aspect) {
-            const ratio = [Math.round(aspect * ASPECT_UNIT), ASPECT_UNIT]
-            hints.splice(11, 4, ...ratio, ...ratio)
-          }
-          await x.setProperty(here, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', hints)
-        },
-        async attention(on) {
-          const state = await x.atom('_NET_WM_STATE_DEMANDS_ATTENTION')
-          await x.tellWindowManager(here, '_NET_WM_STATE', [on ? ADD : REMOVE, state, 0, 1])
-        },
-      }
+    id,
+    titleBar: Math.round(top / scale),
+    resizeUnseen: ({ width, height }) =>
+      held.place({ x: OUT_OF_SIGHT, y: 0, width: pixels(width), height: pixels(height) }),
+    async appear({ bounds, placed, state, background }) {
+      positioned = placed
+      const names = [...STATE_ATOMS[state], ...(modal ? ['_NET_WM_STATE_MODAL'] : [])]
+      const states = await Promise.all(names.map(x.atom))
+      held.release()
+      await Promise.all([
+        writeSizeHints(),
+        x.setProperty(id, '_NET_WM_STATE', 'ATOM', states),
+        state === 'minimized' && x.setProperty(id, 'WM_HINTS', 'WM_HINTS', BEGINS_MINIMIZED),
+      ])
+      // The upper byte is the opacity of a window that has one.
+      x.tell(XRequest.changeWindowAttributes, [id, BACKGROUND_PIXEL, Number.parseInt(`ff${background.slice(1)}`, 16)])
+      x.tell(XRequest.configureWindow, [id, PLACE, ...[bounds.x, bounds.y, bounds.width, bounds.height].map(pixels)])
+      x.tell(XRequest.mapWindow, [id])
     },
-    close: () => x.close(),
+    async makeDialog(owner) {
+      modal = owner !== undefined
+      await Promise.all([
+        keep('WM_WINDOW_ROLE', 'STRING', 'dialog'),
+        keep('_NET_WM_WINDOW_TYPE', 'ATOM', [await x.atom('_NET_WM_WINDOW_TYPE_DIALOG')]),
+        owner && keep('WM_TRANSIENT_FOR', 'WINDOW', [owner.id]),
+      ])
+    },
+    limitSize(wanted) {
+      limits = wanted
+      return writeSizeHints()
+    },
+    attention: (on) => setState('_NET_WM_STATE_DEMANDS_ATTENTION', on),
+    setFullScreen: (on) => setState(FULL_SCREEN, on),
+    isFullScreen: () => fullScreen,
+    stillForMs,
   }
 }

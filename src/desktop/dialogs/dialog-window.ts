@@ -1,0 +1,141 @@
+import {
+  type BoxView,
+  type ChooserCalls,
+  type ChooserView,
+  DIALOG_CALL_PATH,
+  type DialogCalls,
+  type DialogResult,
+  type Served,
+} from '#shared/dialogs'
+import type { Engine } from '../browser/engine.ts'
+import { answerFile, answerRequests, ORIGIN } from '../browser/origin.ts'
+import type { DesktopWindow, Displays, Rect } from '../types.ts'
+import { whenDrawn } from '../windows/drawn.ts'
+import { guardPage } from '../windows/guards.in-page.ts'
+import { type NativeWindow, nativeWindowOf } from '../windows/x11-windows.ts'
+
+const ADDRESS = `${ORIGIN}/dialog`
+const PAGE_FILE = 'dialog.html'
+/** That of the default theme; seen only where a window shows before its page is there. */
+const FIRST_BACKGROUND = '#0a0a0a'
+/** A dialog has no keys of a window and no links. */
+const GUARDS = `(${guardPage})({ mac: ${process.platform === 'darwin'}, withholds: () => false, leave() {} })`
+
+type Size = Pick<Rect, 'width' | 'height'>
+
+export interface DialogDeps {
+  engine(): Promise<Engine>
+  displays: Displays
+  /** The folder with the built pages. */
+  pages: string
+  nativeOf(owner: DesktopWindow): NativeWindow | undefined
+}
+
+export interface Dialog {
+  view: BoxView | ChooserView
+  size: Size
+  /** Without it the dialog cannot be made smaller than it opens. */
+  minimum?: Size
+  calls?: Served<ChooserCalls>
+  owner?: DesktopWindow
+  /** Closes the dialog, as if the user had. */
+  signal?: AbortSignal
+}
+
+/** In the middle of the owner, a little above it, and within the owner's screen. */
+function boundsOf({ width, height }: Size, owner: DesktopWindow | undefined, displays: Displays, titleBar: number) {
+  const around = owner && !owner.isDestroyed() ? owner.bounds() : displays.primary().workArea
+  const area = displays.matching(around).workArea
+  const within = (wanted: number, least: number, most: number) => Math.round(Math.max(least, Math.min(wanted, most)))
+  return {
+    x: within(around.x + (around.width - width) / 2, area.x, area.x + area.width - width),
+    y: within(around.y + (around.height - height) / 3, area.y + titleBar, area.y + area.height - height),
+    width,
+    height,
+  }
+}
+
+let lastId = 0
+
+/** Opens a window with the dialog page; resolves when that is answered or closed. */
+export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<DialogResult> {
+  const { view, size, minimum, owner, signal } = dialog
+  const { devtools, open } = await deps.engine()
+  const backgroundColor = owner?.backgroundColor() ?? FIRST_BACKGROUND
+  const target = await open({ name: `dialog${++lastId}`, title: view.title, backgroundColor })
+  const { session } = target
+
+  let close = (_: DialogResult) => {}
+  let fail = (_: unknown) => {}
+  const answered = new Promise<DialogResult>((resolve, reject) => {
+    close = resolve
+    fail = reject
+  })
+  const cancel = () => close({})
+  target.onGone(cancel)
+  // Unseen as it may still be, it would never be answered.
+  session.on('Inspector.targetCrashed', cancel)
+  if (signal?.aborted) cancel()
+  signal?.addEventListener('abort', cancel)
+  // A dialog that is closing needs no focus.
+  const raise = () => void session.send('Page.bringToFront').catch(() => {})
+  // The owner stays below its question, whatever the window manager makes of WM_TRANSIENT_FOR.
+  const stopRaising = owner?.on('focus', raise)
+
+  const moveTo = async (wanted: Size) => {
+    const { windowId } = await devtools.send('Browser.getWindowForTarget', { targetId: target.id })
+    const { x: left, y: top, width, height } = boundsOf(wanted, owner, deps.displays, 0)
+    await devtools.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
+  }
+  const prepared = nativeWindowOf(target, deps.displays).then(async (native) => {
+    native?.resizeUnseen(size)
+    await (native ? native.makeDialog(owner && deps.nativeOf(owner)) : moveTo(size))
+    return native
+  })
+  const appear = async (background: string, height = size.height) => {
+    // Or the mouse's back button would lead to the window's blank first document.
+    const [native] = await Promise.all([prepared, session.send('Page.resetNavigationHistory')])
+    const fitted = { width: size.width, height: Math.ceil(height) }
+    if (!native) {
+      const frame = await session.send('Runtime.evaluate', { expression: 'outerHeight - innerHeight' })
+      return moveTo({ ...fitted, height: fitted.height + frame.result.value })
+    }
+    native.resizeUnseen(fitted)
+    await Promise.all([native.limitSize(minimum ?? fitted), whenDrawn(session)])
+    const bounds = boundsOf(fitted, owner, deps.displays, native.titleBar)
+    await native.appear({ bounds, placed: true, state: 'normal', background })
+    raise()
+  }
+
+  const calls: Partial<Served<DialogCalls>> = {
+    ...dialog.calls,
+    view: () => view,
+    ready: ({ background, height }) => appear(background, height).catch(fail),
+    close,
+  }
+  const serve = async (body: string) => {
+    const [name, ...args] = JSON.parse(body) as [keyof DialogCalls, ...unknown[]]
+    const call = calls[name] as (...args: unknown[]) => unknown
+    return { type: 'application/json', body: JSON.stringify((await call(...args)) ?? null) }
+  }
+  const load = async () => {
+    await Promise.all([
+      answerRequests(session, target.id, async ({ url, navigation, body }) => {
+        if (navigation) return url === ADDRESS ? answerFile(deps.pages, PAGE_FILE) : 'refuse'
+        const { pathname } = new URL(url)
+        return pathname === DIALOG_CALL_PATH ? serve(body) : answerFile(deps.pages, pathname)
+      }),
+      session.send('Page.enable'),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: GUARDS }),
+    ])
+    await Promise.all([session.send('Page.navigate', { url: ADDRESS }), target.resume()])
+  }
+  Promise.all([prepared, load()]).catch(fail)
+
+  return answered.finally(() => {
+    stopRaising?.()
+    signal?.removeEventListener('abort', cancel)
+    // The user may have closed it already.
+    devtools.send('Target.closeTarget', { targetId: target.id }).catch(() => {})
+  })
+}

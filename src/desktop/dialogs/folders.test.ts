@@ -1,0 +1,51 @@
+import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createFolder, type FileFilter, findPlaces, listFolder, openPath } from './folders.ts'
+
+const FOLDERS: FileFilter = { folders: true }
+const SOUNDS: FileFilter = { folders: false, extensions: ['mp3'] }
+
+let folder = ''
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'list-'))
+  await mkdir(join(folder, 'яблоко'))
+  await symlink(join(folder, 'яблоко'), join(folder, 'link'))
+  for (const name of ['b10.mp3', 'b2.MP3', 'a.txt']) await writeFile(join(folder, name), '')
+})
+afterEach(() => rm(folder, { recursive: true, force: true }))
+
+test.each([
+  ['files of a kind, folders first', SOUNDS, ['яблоко', 'link', 'b2.MP3', 'b10.mp3']],
+  ['folders alone', FOLDERS, ['яблоко', 'link']],
+])('a chooser shows %s', async (_, filter, names) => {
+  const listing = await listFolder(folder, filter)
+  expect(listing.entries.map(({ name }) => name)).toEqual(names)
+  expect(listing.parent).toBe(dirname(folder))
+})
+
+test.each([
+  ['nowhere', FOLDERS, { entries: [], error: 'такой папки нет' }],
+  ['b2.MP3', FOLDERS, { error: 'это не папка' }],
+  ['b2.MP3', SOUNDS, { file: expect.stringMatching(/list-.*b2\.MP3$/) }],
+])('the typed path %s', async (typed, filter, found) => {
+  expect(await openPath(folder, typed, filter)).toMatchObject(found)
+})
+
+test.each([
+  ['яблоко', 'это имя уже занято'],
+  ['../beside', 'в имени не может быть косой черты'],
+])('the folder %s is not created', async (name, error) => {
+  expect(await createFolder(folder, name)).toEqual({ error })
+})
+
+test('places are the folders that the desktop names and that exist', async () => {
+  const lines = ['XDG_DESKTOP_DIR="$HOME/"', 'XDG_DOCUMENTS_DIR="$HOME/яблоко"', 'XDG_DOWNLOAD_DIR="$HOME/gone"']
+  await writeFile(join(folder, 'user-dirs.dirs'), lines.join('\n'))
+  expect((await findPlaces(folder, folder)).map(({ name, path }) => [name, path])).toEqual([
+    ['Домашняя папка', folder],
+    ['Документы', join(folder, 'яблоко')],
+    ['Компьютер', '/'],
+  ])
+})

@@ -1,0 +1,90 @@
+import { mkdir, readdir, readFile, stat } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { dirname, extname, join, parse, resolve } from 'node:path'
+import type { FolderEntry, Listing, Place } from '#shared/dialogs'
+
+/** Which files a chooser shows: none, or those with these extensions (all, when the list is empty). */
+export type FileFilter = { folders: true } | { folders: false; extensions: string[] }
+
+const REASONS: Record<string, string> = {
+  ENOENT: 'такой папки нет',
+  ENOTDIR: 'это не папка',
+  EACCES: 'нет прав доступа',
+  EPERM: 'нет прав доступа',
+  EEXIST: 'это имя уже занято',
+  EROFS: 'диск только для чтения',
+  ENOSPC: 'на диске нет места',
+  ENAMETOOLONG: 'имя слишком длинное',
+}
+
+/** The user's own folders: their key in user-dirs.dirs, and their name where there is no such file. */
+const USER_FOLDERS = [
+  { name: 'Рабочий стол', key: 'DESKTOP', usual: 'Desktop' },
+  { name: 'Документы', key: 'DOCUMENTS', usual: 'Documents' },
+  { name: 'Загрузки', key: 'DOWNLOAD', usual: 'Downloads' },
+]
+
+function reasonOf(error: unknown): string {
+  const { code = '', message } = error as NodeJS.ErrnoException
+  return REASONS[code] ?? message
+}
+
+const statOf = (path: string) => stat(path).catch(() => undefined)
+
+export async function listFolder(folder: string, filter: FileFilter): Promise<Listing> {
+  const parent = dirname(folder) === folder ? undefined : dirname(folder)
+  const fits = ({ name, folder: isFolder }: FolderEntry) =>
+    isFolder ||
+    (!filter.folders &&
+      (filter.extensions.length === 0 || filter.extensions.includes(extname(name).slice(1).toLowerCase())))
+  try {
+    const found = await readdir(folder, { withFileTypes: true })
+    const entries = await Promise.all(
+      found.map(async (entry) => {
+        const path = join(folder, entry.name)
+        const kind = entry.isSymbolicLink() ? await statOf(path) : entry
+        return { name: entry.name, path, folder: kind?.isDirectory() ?? false }
+      }),
+    )
+    const { compare } = new Intl.Collator('ru', { numeric: true })
+    const shown = entries.filter(fits).sort((a, b) => Number(b.folder) - Number(a.folder) || compare(a.name, b.name))
+    return { folder, parent, entries: shown }
+  } catch (error) {
+    return { folder, parent, entries: [], error: reasonOf(error) }
+  }
+}
+
+/** What a path leads to, as it was typed in the folder `from`. */
+export async function openPath(from: string, typed: string, filter: FileFilter): Promise<Listing | { file: string }> {
+  const path = resolve(from, typed.replace(/^~(?=[/\\]|$)/, homedir))
+  return !filter.folders && (await statOf(path))?.isFile() ? { file: path } : listFolder(path, filter)
+}
+
+export async function createFolder(from: string, name: string): Promise<{ path: string } | { error: string }> {
+  if (/[/\\]/.test(name)) return { error: 'в имени не может быть косой черты' }
+  const path = join(from, name)
+  try {
+    await mkdir(path)
+    return { path }
+  } catch (error) {
+    return { error: reasonOf(error) }
+  }
+}
+
+/** The home folder, those of the user's usual folders that exist, and the whole disk. */
+export async function findPlaces(home = homedir(), config = process.env.XDG_CONFIG_HOME): Promise<Place[]> {
+  // Without the file the usual names hold.
+  const named = await readFile(join(config || join(home, '.config'), 'user-dirs.dirs'), 'utf8').catch(() => '')
+  const own = await Promise.all(
+    USER_FOLDERS.map(async ({ name, key, usual }): Promise<Place[]> => {
+      const given = new RegExp(`^XDG_${key}_DIR="(.*)"`, 'm').exec(named)?.[1]
+      const path = resolve(home, given?.replace('$HOME', '.') ?? usual)
+      return path !== home && (await statOf(path))?.isDirectory() ? [{ kind: 'folder', name, path }] : []
+    }),
+  )
+  return [
+    { kind: 'home', name: 'Домашняя папка', path: home },
+    ...own.flat(),
+    { kind: 'disk', name: 'Компьютер', path: parse(home).root },
+  ]
+}
