@@ -1,13 +1,8 @@
-import { installControlBridge } from '#pages/app/control'
-import { type RootView, startPage } from '#pages/app/entry'
-import { MainApp } from '#pages/app/root'
+import { startPage } from '#pages/app/entry'
 import { isNotifyWindow } from '#pages/kit/system'
-import { NotifyOverlay } from '#pages/notices'
 
-/** What each kind of window shows; the first row that fits decides. */
-const rootViews: RootView[] = [
-  { fits: isNotifyWindow, View: NotifyOverlay },
-  { fits: () => true, View: MainApp },
-]
-
-startPage(rootViews, installControlBridge)
+// A window loads the script of its own kind only; the first row that fits decides.
+void startPage([
+  { fits: isNotifyWindow, load: () => import('#pages/notices/window') },
+  { fits: () => true, load: () => import('#pages/app/root') },
+])

@@ -1,15 +1,7 @@
 import { expect, test, vi } from 'vitest'
-import type { Yelto } from '#bridge'
-import {
-  type Achievement,
-  CommunityError,
-  fmt,
-  hasCommunity,
-  initToasts,
-  rt,
-  useToastStore,
-  validNick,
-} from './index.ts'
+import { fakeBridge } from '#bridge/testing'
+import type { Achievement } from '#shared/community'
+import { CommunityError, fmt, hasCommunity, initToasts, rt, useToastStore, validNick } from './index.ts'
 
 test.each([
   ['a_1', true],
@@ -43,7 +35,7 @@ test('a request gives the data of its answer, or fails with what the service sai
     .fn()
     .mockResolvedValueOnce({ ok: true, data: [1] })
     .mockResolvedValueOnce({ ok: false, ...refusal })
-  globalThis.yelto = { rtRequest }
+  fakeBridge({ rtRequest })
   expect(hasCommunity()).toBe(true)
   expect(await rt({ t: 'chats', limit: 1 })).toEqual([1])
   expect(rtRequest).toHaveBeenCalledWith({ t: 'chats', limit: 1 })
@@ -51,22 +43,18 @@ test('a request gives the data of its answer, or fails with what the service sai
   expect(error).toBeInstanceOf(CommunityError)
   expect(error).toMatchObject(refusal)
 
-  globalThis.yelto = {}
+  fakeBridge()
   expect(hasCommunity()).toBe(false)
   await expect(rt({ t: 'chats' })).rejects.toMatchObject({ code: 'offline' })
 })
 
 test('the last six achievements stand as toasts, and no key comes twice', () => {
-  const listeners = new Set<(unlocked: unknown) => void>()
-  globalThis.yelto = {
-    onStatsUnlocked(listener) {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
-    },
-  } as Yelto
-  const unlock = (ids: string) => {
-    for (const listener of listeners) listener([...ids].map((id) => ({ id }) as Achievement))
-  }
+  const main = fakeBridge()
+  const unlock = (ids: string) =>
+    main.emit(
+      'onStatsUnlocked',
+      [...ids].map((id) => ({ id }) as Achievement),
+    )
   const shown = () => useToastStore.getState().toasts.map(({ key, ach }) => `${key} ${ach.id}`)
   const end = initToasts()
   unlock('abcdefgh')

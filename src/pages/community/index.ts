@@ -1,6 +1,5 @@
-export { type Achievement, C, CATEGORY_TITLE, TIER_COLOR, TIER_LABEL, type Tier } from './achievements/achievement.ts'
+export { C, CATEGORY_TITLE, TIER_COLOR, TIER_LABEL } from './achievements/achievement.ts'
 export { fmt, STAT_CARDS, type StatCard } from './achievements/stat-cards.ts'
 export { initToasts, TOAST_MS, type Toast, useToastStore } from './achievements/toasts.ts'
 export { LOBBY_CHAT, validNick } from './names.ts'
-export { pendingProfiles, profileTimer } from './profile-batch.ts'
-export { CommunityError, hasCommunity, type RequestFrame, rt } from './request.ts'
+export { CommunityError, hasCommunity, rt } from './request.ts'

@@ -1,9 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { Yelto } from '#bridge'
+import { type FakeBridge, fakeBridge } from '#bridge/testing'
 import { useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/state'
 import { initPaneUsage } from './pane-usage.ts'
-import type { StatusEvent } from './status-event.ts'
 
 const initial = useStore.getState()
 const NOW = 1_000_000
@@ -15,23 +14,19 @@ const workWith = (...ids: string[]): Workspace[] => [
   },
 ]
 
-let hear: (event: StatusEvent) => void
 let stop: () => void
 const marks = () => useStore.getState().paneUsedAt
 const slots = () => useStore.getState().mainCanvasAutoSlots
+let main: FakeBridge
 
 beforeEach(() => {
   vi.useFakeTimers({ now: NOW })
-  globalThis.yelto = {
+  main = fakeBridge({
     agentStatuses: async () => [
       { paneId: 'a', status: 'working', event: 'PreToolUse', ts: 500 },
       { paneId: 'b', status: 'idle', event: 'Heuristic', ts: 600 },
     ],
-    onAgentStatus: (listener: typeof hear) => {
-      hear = listener
-      return () => {}
-    },
-  } as unknown as Yelto
+  })
   useStore.setState(initial, true)
   stop = initPaneUsage()
 })
@@ -46,10 +41,10 @@ test('work and new panes leave marks, quiet output and a repeated status leave n
   await vi.advanceTimersByTimeAsync(0)
   expect(marks()).toEqual({ a: 500 })
 
-  hear({ paneId: 'a', status: 'working', event: 'PostToolUse', ts: 90_000 })
-  hear({ paneId: 'b', status: 'working', event: 'Heuristic', ts: 90_000 })
+  main.emit('onAgentStatus', { paneId: 'a', status: 'working', event: 'PostToolUse', ts: 90_000 })
+  main.emit('onAgentStatus', { paneId: 'b', status: 'working', event: 'Heuristic', ts: 90_000 })
   expect(marks()).toEqual({ a: 500 })
-  hear({ paneId: 'b', status: 'waiting', event: 'Notification', ts: 91_000 })
+  main.emit('onAgentStatus', { paneId: 'b', status: 'waiting', event: 'Notification', ts: 91_000 })
   useStore.setState({ workspaces: workWith('a', 'b', 'c') })
   expect(marks()).toEqual({ a: 500, b: 91_000, c: NOW })
 })
@@ -62,7 +57,7 @@ test('the automatic canvas follows the marks', async () => {
     mainCanvasAutoCount: 4,
   })
   await vi.advanceTimersByTimeAsync(0)
-  hear({ paneId: 'h', status: 'working', event: 'UserPromptSubmit', ts: 2000 })
+  main.emit('onAgentStatus', { paneId: 'h', status: 'working', event: 'UserPromptSubmit', ts: 2000 })
   expect(slots()).toContain('h')
   useStore.setState({ mainCanvasAuto: false })
   expect(slots()).toEqual([])

@@ -1,5 +1,5 @@
 import { statusMarksUse, useStore, type WorkspaceStore } from '#pages/model/workspaces'
-import type { StatusEvent } from './status-event.ts'
+import type { AgentStatusEvent } from '#shared/harness'
 
 /** What the choice of panes on the automatic main canvas depends on. */
 const CANVAS_DEPENDS_ON = [
@@ -13,9 +13,8 @@ const CANVAS_DEPENDS_ON = [
 
 /** Notes which panes the user works in, and keeps the automatic main canvas in step with that. */
 export function initPaneUsage(): () => void {
-  const { yelto = {} } = globalThis
   const { markPaneUsed, syncMainCanvasAuto } = useStore.getState()
-  const lastStatus = new Map<string, StatusEvent['status']>()
+  const lastStatus = new Map<string, AgentStatusEvent['status']>()
   let seeded = false
   let known: ReadonlySet<string> | undefined
   let before: WorkspaceStore | undefined
@@ -23,7 +22,7 @@ export function initPaneUsage(): () => void {
   const seed = async () => {
     if (seeded || !yelto.agentStatuses) return
     seeded = true
-    for (const record of (await yelto.agentStatuses()) as StatusEvent[]) {
+    for (const record of await yelto.agentStatuses()) {
       const { paneId, status, event, ts, completion } = record
       if (!lastStatus.has(paneId)) lastStatus.set(paneId, status)
       if (ts && event !== 'Heuristic' && !completion?.heuristic) markPaneUsed(paneId, { ts })
@@ -46,8 +45,7 @@ export function initPaneUsage(): () => void {
   }
 
   const ends = [
-    yelto.onAgentStatus?.((received) => {
-      const event = received as StatusEvent
+    yelto.onAgentStatus?.((event) => {
       const { paneId, status, ts } = event
       const previous = lastStatus.get(paneId)
       lastStatus.set(paneId, status)

@@ -1,19 +1,9 @@
-import type { PagePart } from '#pages/app/root'
-import { useSettingsStore } from '#pages/model/settings'
-import { useStore } from '#pages/model/workspaces'
-import { suppressFinishSound } from './finish/suppressed.ts'
+import type { PagePart } from '#pages/model/parts'
 import { initFinishSounds } from './finish/watcher.ts'
 import { initPaneUsage } from './pane-usage.ts'
-import { resolveSound, soundName } from './sound/choice.ts'
-import { playSound } from './sound/player.ts'
+import { soundItems } from './sound/pane-menu.tsx'
 
-/** What the page gets from here: news of finished agents, their sounds, and the marks of used panes. */
 export const noticesPart: PagePart = {
-  watchers: [initFinishSounds, initPaneUsage],
-  suppressFinishSound,
-  playFinishSound({ id }) {
-    const { settings } = useSettingsStore.getState()
-    playSound(resolveSound(id, useStore.getState().workspaces, settings), settings.soundVolume)
-  },
-  views: { soundName },
+  watchers: { finishSounds: initFinishSounds, paneUsage: initPaneUsage },
+  paneMenu: { sound: { order: 30, items: soundItems } },
 }

@@ -2,15 +2,14 @@ import { launchEnginePane, openPane } from '#pages/harness'
 import { formatCombo, hotkeyFor } from '#pages/kit/hotkeys'
 import type { IconName } from '#pages/kit/icons'
 import { openFolder } from '#pages/kit/links'
-import { type DrawerTab, openSettings, useChromeStore } from '#pages/model/modes'
+import { actionOffered } from '#pages/model/actions'
+import { type DrawerTab, openSettings, showCodeScreen, useChromeStore } from '#pages/model/modes'
+import type { ActionId, Page } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
 import { openProfiles } from '#pages/profiles'
-import { showCodeScreen } from '#pages/workspaces/chrome'
 import type { AppSettings } from '#shared/settings'
 import type { AgentKind, Workspace } from '#shared/state'
 import type { PaletteEntry } from './entry.ts'
-import { neighbours } from './neighbours.ts'
-import { actionOffered, RUNNERS } from './runners.ts'
 
 interface Row {
   id: string
@@ -18,8 +17,9 @@ interface Row {
   keywords: string
   icon: IconName
   /** The action whose combination stands at the right; the entry is there when the action is. */
-  action?: string
-  offered?(): boolean
+  action?: ActionId
+  /** For an entry without an action: the screen that it opens. */
+  screen?: keyof Page['screens']
   sub?: string
   hint?: string
   color?: string
@@ -112,7 +112,7 @@ function workspaceRows(workspace: Workspace, popout: boolean): Row[] {
       keywords: 'popout окно второй монитор',
       icon: popout ? 'dock' : 'popout',
       action: 'popout',
-      run: () => void (popout ? globalThis.yelto?.dockWorkspace?.(id) : globalThis.yelto?.popoutWorkspace?.(id)),
+      run: () => void (popout ? yelto.dockWorkspace?.(id) : yelto.popoutWorkspace?.(id)),
     },
     {
       id: 'folder',
@@ -128,7 +128,7 @@ function workspaceRows(workspace: Workspace, popout: boolean): Row[] {
       label: 'Звук воркспейса…',
       keywords: 'звук уведомление ding',
       icon: 'sound',
-      offered: () => neighbours.views.has('sound'),
+      action: 'sound',
       run: () => chrome().setWsModal('sound'),
     },
     {
@@ -191,7 +191,7 @@ const mainRows = (sidebarHidden: boolean): Row[] => [
     label: 'Хостинг: опубликовать проект',
     keywords: 'hosting deploy server vds хостинг сервер публикация',
     icon: 'cloud',
-    offered: () => neighbours.views.has('hosting'),
+    screen: 'hosting',
     run() {
       showCodeScreen()
       useStore.getState().openHosting()
@@ -202,7 +202,7 @@ const mainRows = (sidebarHidden: boolean): Row[] => [
     label: 'Общий YeltoAgent',
     keywords: 'global agent йелтагент общий чат задачи воркспейсы',
     icon: 'prompt',
-    offered: () => neighbours.views.has('global-agent'),
+    screen: 'global-agent',
     run: () => useStore.getState().openGlobalAgent(),
   },
   {
@@ -261,6 +261,7 @@ const mainRows = (sidebarHidden: boolean): Row[] => [
 ]
 
 export interface ActionContext {
+  page: Page
   workspace: Workspace | undefined
   popout: boolean
   sidebarHidden: boolean
@@ -273,17 +274,17 @@ export const workspaceActions = (context: ActionContext): PaletteEntry[] =>
 export const generalActions = (context: ActionContext): PaletteEntry[] =>
   entriesOf([...GENERAL, ...(context.popout ? [] : mainRows(context.sidebarHidden))], context)
 
-function entriesOf(rows: readonly Row[], { settings }: ActionContext): PaletteEntry[] {
+function entriesOf(rows: readonly Row[], { page, settings }: ActionContext): PaletteEntry[] {
   return rows
-    .filter(({ action, offered }) => offered?.() ?? (!action || actionOffered(action)))
-    .map(({ id, action, hint, run, offered, ...face }) => {
+    .filter(({ action, screen }) => (!action || actionOffered(page, action)) && (!screen || screen in page.screens))
+    .map(({ id, action, hint, run, screen, ...face }) => {
       const combo = action && settings.hotkeysEnabled !== false ? formatCombo(hotkeyFor(settings, action)) : ''
       return {
         ...face,
         id: `act:${id}`,
         section: 'Действия',
         hint: combo || hint,
-        run: run ?? (() => action && RUNNERS[action]?.run()),
+        run: run ?? (() => action && page.actions[action]?.()),
       }
     })
 }

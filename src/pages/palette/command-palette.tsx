@@ -1,14 +1,23 @@
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { BACKDROP, dismissAndForward } from '#pages/harness'
 import { formatCombo, hotkeyFor } from '#pages/kit/hotkeys'
 import { Icon } from '#pages/kit/icons'
-import { Overlay, useModalDialog } from '#pages/kit/ui'
+import {
+  Backdrop,
+  dismissAndForward,
+  ListEmpty,
+  ListHeading,
+  nextIndex,
+  Overlay,
+  TextInput,
+  useModalDialog,
+} from '#pages/kit/ui'
+import { actionOffered } from '#pages/model/actions'
 import { useChromeStore } from '#pages/model/modes'
+import { usePage } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
 import type { PaletteEntry } from './entry.ts'
 import { visibleEntries } from './match.ts'
-import { actionOffered } from './runners.ts'
 import { useEntries } from './use-entries.ts'
 import './palette.css'
 
@@ -34,44 +43,35 @@ function CommandPalette({ onClose }: { onClose(): void }) {
   }
 
   function onKeyDown(event: KeyboardEvent) {
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-    if (step) {
-      event.preventDefault()
-      setChosen(Math.max(0, Math.min(entries.length - 1, selected + step)))
-    } else if (event.key === 'Enter' && !event.nativeEvent.isComposing) {
-      event.preventDefault()
-      run(entries[selected])
-    }
+    // Home and End stay with the caret.
+    const next = event.key.startsWith('Arrow') ? nextIndex(event.key, selected, entries.length) : undefined
+    if (next === undefined) return
+    event.preventDefault()
+    setChosen(next)
   }
 
   return (
     <Overlay>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard has Escape */}
-      <div
-        className="palette-backdrop"
-        {...BACKDROP}
-        onMouseDown={(event) => event.target === event.currentTarget && dismissAndForward(event, onClose)}
-      >
+      <Backdrop className="palette-backdrop" onPress={(event) => dismissAndForward(event, onClose)}>
         <div ref={dialog} className="palette" role="dialog" aria-modal="true" aria-label="Палитра команд">
           <div className="palette-field">
             <Icon name="search" />
-            <input
-              // biome-ignore lint/a11y/noAutofocus: the palette is opened to type into it
+            <TextInput
               autoFocus
               value={query}
               placeholder="Панель, воркспейс, промпт или команда…"
-              spellCheck={false}
               role="combobox"
-              aria-label="Поиск"
+              label="Поиск"
               aria-expanded="true"
               aria-controls={listId}
               aria-activedescendant={entries[selected] && `${listId}-${selected}`}
               onFocus={({ target }) => target.select()}
-              onChange={({ target }) => {
-                setQuery(target.value)
+              onChange={(text) => {
+                setQuery(text)
                 setChosen(0)
               }}
               onKeyDown={onKeyDown}
+              onEnter={() => run(entries[selected])}
             />
             <kbd>esc</kbd>
           </div>
@@ -87,11 +87,11 @@ function CommandPalette({ onClose }: { onClose(): void }) {
                 onRun={() => run(entry)}
               />
             ))}
-            {entries.length === 0 && <p className="palette-empty">Ничего не нашлось</p>}
+            {entries.length === 0 && <ListEmpty>Ничего не нашлось</ListEmpty>}
           </div>
           <Keys />
         </div>
-      </div>
+      </Backdrop>
     </Overlay>
   )
 }
@@ -114,9 +114,9 @@ function Row({ id, entry, heading, selected, onPoint, onRun }: RowProps) {
   return (
     <>
       {heading && (
-        <h3 role="presentation" data-waiting={section === 'Ждут вас' || undefined}>
+        <ListHeading role="presentation" data-waiting={section === 'Ждут вас' || undefined}>
           {heading}
-        </h3>
+        </ListHeading>
       )}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the field above has the keyboard */}
       <div
@@ -141,9 +141,10 @@ function Row({ id, entry, heading, selected, onPoint, onRun }: RowProps) {
 }
 
 function Keys() {
+  const page = usePage()
   const settings = useSettingsStore((store) => store.settings)
   const commandBar =
-    settings.hotkeysEnabled !== false && actionOffered('command-bar')
+    settings.hotkeysEnabled !== false && actionOffered(page, 'command-bar')
       ? formatCombo(hotkeyFor(settings, 'command-bar'))
       : ''
   return (

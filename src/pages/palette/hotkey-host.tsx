@@ -1,15 +1,14 @@
-import { useEffect, useMemo, useRef } from 'react'
+import { useEffect, useMemo } from 'react'
 import { watchKeyboardLayout } from '#pages/kit/hotkeys'
 import { isPopoutWindow } from '#pages/kit/system'
+import { bindingsOf, browserForwardCombos, runHotkeyAction } from '#pages/model/actions'
+import { usePage } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
 import { selectFocusedTerminalInput } from '#pages/terminal'
-import { type Hold, listenForHotkeys } from './hotkey-listener.ts'
-import { bindingsOf, browserForwardCombos } from './hotkey-map.ts'
-import { neighbours } from './neighbours.ts'
-import { runHotkeyAction } from './runners.ts'
+import { listenForHotkeys } from './hotkey-listener.ts'
 
 /** "Select all" of the application menu: the focused field or terminal line, never the whole page. */
-export function runMenuSelectAll(): void {
+function runMenuSelectAll(): void {
   if (selectFocusedTerminalInput()) return
   const focused = document.activeElement
   if (focused instanceof HTMLInputElement || focused instanceof HTMLTextAreaElement) focused.select()
@@ -20,30 +19,29 @@ export function runMenuSelectAll(): void {
 export function HotkeyHost() {
   const hotkeys = useSettingsStore(({ settings }) => settings.hotkeys)
   const hotkeysEnabled = useSettingsStore(({ settings }) => settings.hotkeysEnabled)
-  const pttMode = useSettingsStore(({ settings }) => settings.pushToTalkMode)
-  const hold = useRef<Hold>({ active: false })
-  const bindings = useMemo(() => bindingsOf({ hotkeys, hotkeysEnabled }, isPopoutWindow()), [hotkeys, hotkeysEnabled])
+  const page = usePage()
+  const bindings = useMemo(
+    () => bindingsOf(page, { hotkeys, hotkeysEnabled }, isPopoutWindow()),
+    [page, hotkeys, hotkeysEnabled],
+  )
 
   useEffect(() => {
     watchKeyboardLayout()
-    return listenForHotkeys(bindings, pttMode, hold.current)
-  }, [bindings, pttMode])
+    return listenForHotkeys(page, bindings)
+  }, [page, bindings])
 
   useEffect(() => {
-    globalThis.yelto?.setAppHotkeys?.(browserForwardCombos(bindings), bindings.ptt)
+    yelto.setAppHotkeys?.(browserForwardCombos(bindings), '')
   }, [bindings])
 
-  useEffect(() => {
-    const endMenu = globalThis.yelto?.onMenuAction?.((action) => {
-      if (action === 'settings') runHotkeyAction('settings')
-      else if (action === 'select-all') runMenuSelectAll()
-    })
-    return () => {
-      endMenu?.()
-      neighbours.pushToTalk?.dispose()
-    }
-  }, [])
+  useEffect(
+    () =>
+      yelto.onMenuAction?.((action) => {
+        if (action === 'settings') runHotkeyAction(page, 'settings')
+        else if (action === 'select-all') runMenuSelectAll()
+      }),
+    [page],
+  )
 
-  const Overlay = neighbours.pushToTalk?.Overlay
-  return Overlay ? <Overlay /> : null
+  return null
 }

@@ -29,7 +29,7 @@ export function paletteMatch(haystack: string, query: string): boolean {
 const matches = ({ label, keywords = '', sub = '', section }: PaletteEntry, query: string): boolean =>
   paletteMatch(`${label} ${keywords} ${sub} ${section}`, query)
 
-export const SECTION_ORDER: readonly Section[] = [
+const SECTION_ORDER: readonly Section[] = [
   'Ждут вас',
   'Панели',
   'Воркспейсы',

@@ -1,17 +1,17 @@
 // @vitest-environment happy-dom
+
 import { act } from 'react'
-import { createRoot, type Root } from 'react-dom/client'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { Yelto } from '#bridge'
-import { useAgentStatusStore } from '#pages/harness'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
 import { useChromeStore } from '#pages/model/modes'
+import { offering, withParts } from '#pages/model/parts/testing'
+import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/state'
 import { CommandPaletteHost } from './command-palette.tsx'
 import type { PaletteEntry } from './entry.ts'
 import { paletteMatch, swapLayout, visibleEntries } from './match.ts'
-
-Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })
 
 test.each([
   ['Настройки settings', 'ыуеештпы', true],
@@ -59,24 +59,20 @@ const site: Workspace = {
   updatedAt: 1,
 }
 const ptyInput = vi.fn()
-let root: Root
 
 beforeEach(async () => {
-  globalThis.yelto = {
+  fakeBridge({
     ptyInput,
     promptsList: async () => [{ id: 'p', title: 'Ревью', body: 'раз\nдва' }],
-  } as unknown as Yelto
+  })
   HTMLElement.prototype.scrollIntoView = () => {}
   document.body.innerHTML = '<button id="before"></button><div id="root"></div>'
   document.getElementById('before')?.focus()
   useStore.setState({ loaded: true, workspaces: [site], activeWorkspaceId: 'w', screen: 'workspace' })
-  useAgentStatusStore.setState({ statuses: { b: { paneId: 'b', status: 'waiting', ts: 1 } } })
+  useAgentStatusStore.setState({ statuses: { b: { paneId: 'b', status: 'waiting', event: 'Notification', ts: 1 } } })
   useChromeStore.getState().openPalette()
-  root = createRoot(document.getElementById('root')!)
-  await act(async () => root.render(<CommandPaletteHost />))
+  await renderPage(withParts(<CommandPaletteHost />, offering('new-claude')))
 })
-
-afterEach(() => act(async () => root.unmount()))
 
 const rows = () => [...document.querySelectorAll('[role=option]')].map((row) => row.textContent)
 const selected = () => document.querySelector('[role=option][aria-selected=true]')?.textContent

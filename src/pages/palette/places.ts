@@ -1,11 +1,11 @@
-import { type ResolvedSessionCommand, resolveSessionCommands } from '#pages/harness'
-import { useChromeStore } from '#pages/model/modes'
-import { useStore } from '#pages/model/workspaces'
-import { gotoPane, showCodeScreen } from '#pages/workspaces/chrome'
-import { type Activity, insertPrompt, kindOf } from '#pages/workspaces/views'
+import { showCodeScreen } from '#pages/model/modes'
+import { kindOf } from '#pages/model/panes'
+import type { Activity } from '#pages/model/statuses'
+import { gotoPane, useStore } from '#pages/model/workspaces'
+import { insertPrompt } from '#pages/workspaces'
+import type { InstalledExtension, SavedPrompt } from '#shared/library'
 import type { Pane, Workspace } from '#shared/state'
 import type { PaletteEntry } from './entry.ts'
-import type { Conversations } from './neighbours.ts'
 
 const paneFace = (pane: Pane) => {
   const { icon, color } = kindOf(pane)
@@ -62,13 +62,6 @@ export const workspaceEntries = (workspaces: readonly Workspace[], currentId: st
     },
   }))
 
-export interface SavedPrompt {
-  id: string
-  title: string
-  body: string
-  tags?: readonly string[]
-}
-
 export const promptEntries = (prompts: readonly SavedPrompt[], paneId: string | undefined): PaletteEntry[] =>
   prompts.map(({ id, title, body, tags = [] }) => ({
     id: `prompt:${id}`,
@@ -80,20 +73,10 @@ export const promptEntries = (prompts: readonly SavedPrompt[], paneId: string | 
     run: () => paneId && insertPrompt(paneId, body),
   }))
 
-export interface Extension {
-  enabled: boolean
-  manifest: {
-    id: string
-    name: string
-    pages?: readonly { id: string; title: string }[]
-    commands?: readonly { id: string; title: string }[]
-  }
-}
-
-export function extensionEntries(extensions: readonly Extension[], onFailure: () => void): PaletteEntry[] {
+export function extensionEntries(extensions: readonly InstalledExtension[], onFailure: () => void): PaletteEntry[] {
   const entry = (
     kind: 'page' | 'command',
-    extension: Extension['manifest'],
+    extension: InstalledExtension['manifest'],
     { id, title }: { id: string; title: string },
   ) => ({
     id: `${kind === 'page' ? 'extension' : 'extension-command'}:${extension.id}:${id}`,
@@ -101,7 +84,7 @@ export function extensionEntries(extensions: readonly Extension[], onFailure: ()
     label: `${extension.name} · ${title}`,
     run() {
       // What is wrong with it stands in the settings.
-      globalThis.yelto?.extensionsControl?.(kind, { id: extension.id, [kind]: id }).catch(onFailure)
+      yelto.extensionsControl?.(kind, { id: extension.id, [kind]: id }).catch(onFailure)
     },
   })
   return extensions
@@ -110,49 +93,4 @@ export function extensionEntries(extensions: readonly Extension[], onFailure: ()
       ...(manifest.pages ?? []).map((page) => entry('page', manifest, page)),
       ...(manifest.commands ?? []).map((command) => entry('command', manifest, command)),
     ])
-}
-
-const OPENCODE = 'opencode'
-
-function handOff(conversations: Conversations, to: string, workspaceId: string, pane: Pane, conversationId: string) {
-  const customCommand = pane.customCommand ?? (to === OPENCODE ? OPENCODE : undefined)
-  conversations.requestHandoff({
-    workspaceId,
-    paneId: pane.id,
-    conversationId,
-    provider: to,
-    agent: conversations.agentForProvider(to),
-    ...((to === OPENCODE || to === 'generic') && customCommand && { customCommand }),
-  })
-}
-
-export function conversationEntries(
-  conversations: Conversations,
-  { id, panes, activePaneId }: Workspace,
-): PaletteEntry[] {
-  const pane = panes.find((one) => one.id === activePaneId)
-  const conversationId = pane?.conversationId
-  const provider = pane && conversations.providerForAgent(pane.agent, pane.customCommand)
-
-  function run({ action, to }: ResolvedSessionCommand): void {
-    if (action === 'open') {
-      conversations.openSessionPicker()
-      useChromeStore.getState().setDrawer('sessions')
-    }
-    if (!pane || !conversationId) return
-    if (action === 'sync') conversations.sync(conversationId)
-    if (action === 'repair') conversations.repair(conversationId)
-    if (action === 'handoff' && to) handOff(conversations, to, id, pane, conversationId)
-  }
-
-  return resolveSessionCommands({ conversationId, provider }).map((command) => ({
-    id: command.id,
-    section: 'Сессии',
-    label: command.label,
-    keywords: command.keywords,
-    sub: command.disabled ? command.reason : command.sub,
-    hint: command.disabled ? '—' : undefined,
-    icon: 'swap',
-    run: () => command.disabled || run(command),
-  }))
 }

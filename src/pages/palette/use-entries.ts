@@ -1,29 +1,22 @@
 import { useEffect, useMemo, useState } from 'react'
-import { useActivityTexts, useAgentActivity } from '#pages/harness'
 import { getPopoutWorkspaceId } from '#pages/kit/system'
+import { useExtensions } from '#pages/model/extensions'
 import { openSettings, useChromeStore } from '#pages/model/modes'
+import { usePage } from '#pages/model/parts'
 import { activePaneId } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
+import { useActivityTexts, useAgentActivity } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
-import { useExtensions } from '#pages/workspaces/chrome'
+import type { SavedPrompt } from '#shared/library'
 import { generalActions, workspaceActions } from './action-entries.ts'
 import type { PaletteEntry } from './entry.ts'
-import { neighbours } from './neighbours.ts'
-import {
-  conversationEntries,
-  extensionEntries,
-  paneEntries,
-  promptEntries,
-  type SavedPrompt,
-  waitingEntries,
-  workspaceEntries,
-} from './places.ts'
+import { extensionEntries, paneEntries, promptEntries, waitingEntries, workspaceEntries } from './places.ts'
 
 function usePrompts(): readonly SavedPrompt[] {
   const [prompts, setPrompts] = useState<readonly SavedPrompt[]>([])
   useEffect(() => {
     let gone = false
-    globalThis.yelto?.promptsList?.().then(
+    yelto.promptsList?.().then(
       (answer) => !gone && Array.isArray(answer) && setPrompts(answer),
       () => {}, // The palette works without them.
     )
@@ -36,6 +29,7 @@ function usePrompts(): readonly SavedPrompt[] {
 
 /** Everything that can be reached from this window, as it is at this moment. */
 export function useEntries(): PaletteEntry[] {
+  const page = usePage()
   const workspaces = useStore((store) => store.workspaces)
   const shownId = useStore(({ screen, activeWorkspaceId }) => (screen === 'workspace' ? activeWorkspaceId : undefined))
   const sidebarHidden = useChromeStore((chrome) => chrome.sidebarHidden)
@@ -52,21 +46,20 @@ export function useEntries(): PaletteEntry[] {
     const currentId = popoutId ?? shownId
     const workspace = workspaces.find(({ id, archived }) => id === currentId && !archived)
     const actions = {
+      page,
       workspace,
       popout: popoutId !== null,
       sidebarHidden,
       settings: { hotkeys, hotkeysEnabled },
     }
-    const { conversations } = neighbours
     return [
       ...waitingEntries(waiting, texts, currentId),
       ...paneEntries(workspaces, new Set(waiting.map(({ pane }) => pane.id))),
       ...workspaceEntries(workspaces, currentId),
       ...promptEntries(prompts, workspace && activePaneId(workspace)),
       ...workspaceActions(actions),
-      ...(workspace && conversations ? conversationEntries(conversations, workspace) : []),
       ...generalActions(actions),
       ...extensionEntries(extensions, () => openSettings('extensions')),
     ]
-  }, [workspaces, shownId, sidebarHidden, hotkeys, hotkeysEnabled, waiting, texts, prompts, extensions])
+  }, [page, workspaces, shownId, sidebarHidden, hotkeys, hotkeysEnabled, waiting, texts, prompts, extensions])
 }

@@ -1,4 +1,5 @@
-import type { ProfilesSnapshot } from '#bridge'
+import { Toggle } from '#pages/kit/ui'
+import type { ProfilesSnapshot } from '#shared/profiles'
 
 interface Props {
   categories: ProfilesSnapshot['categories']
@@ -14,19 +15,16 @@ export function CategoryPicker({ categories, available, chosen, onToggle }: Prop
       {categories.map(({ id, label, hint, sensitive }) => {
         const there = available.includes(id)
         return (
-          <label
+          <Toggle
             key={id}
-            className="profiles-category"
-            data-empty={!there || undefined}
-            title={there ? undefined : 'В выбранном профиле этих данных нет'}
-          >
-            <input type="checkbox" checked={chosen.has(id)} disabled={!there} onChange={() => onToggle(id)} />
-            <span>
-              {label}
-              {sensitive && <span className="profiles-sensitive"> · личное</span>}
-              <small>{hint}</small>
-            </span>
-          </label>
+            label={label}
+            aside={sensitive && <span className="profiles-sensitive"> · личное</span>}
+            hintText={hint}
+            tooltip={there ? undefined : 'В выбранном профиле этих данных нет'}
+            checked={chosen.has(id)}
+            disabled={!there}
+            onChange={() => onToggle(id)}
+          />
         )
       })}
     </div>

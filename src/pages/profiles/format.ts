@@ -1,4 +1,4 @@
-import type { ProfileView } from '#bridge'
+import type { ProfileView } from '#shared/profiles'
 
 const KB = 1024
 const MB = 1024 * KB

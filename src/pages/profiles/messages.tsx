@@ -1,16 +1,8 @@
-export function Messages({ notice, error }: { notice?: string; error: string }) {
-  return (
-    <>
-      {notice && (
-        <p className="profiles-notice" role="status">
-          {notice}
-        </p>
-      )}
-      {error && (
-        <p className="profiles-error" role="alert">
-          {error}
-        </p>
-      )}
-    </>
-  )
-}
+import { Notice } from '#pages/kit/ui'
+
+export const Messages = ({ notice, error }: { notice?: string; error: string }) => (
+  <>
+    {notice && <Notice>{notice}</Notice>}
+    {error && <Notice kind="fail">{error}</Notice>}
+  </>
+)

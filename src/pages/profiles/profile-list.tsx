@@ -1,13 +1,16 @@
-import type { ProfileView } from '#bridge'
+import { Badge, Button, IconButton } from '#pages/kit/ui'
+import type { ProfileView } from '#shared/profiles'
 import { badge, fmtSize } from './format.ts'
 import { Messages } from './messages.tsx'
+import type { ProfilesPage } from './profile-forms.tsx'
 import type { ProfilesDialog } from './use-profiles.ts'
 
-export function ProfileList({ dialog, onClose }: { dialog: ProfilesDialog; onClose(): void }) {
+export function listPage(dialog: ProfilesDialog, onClose: () => void): ProfilesPage {
   const { snapshot, busy } = dialog
-  return (
-    <>
-      <div className="profiles-body">
+  return {
+    title: 'Профили',
+    body: (
+      <>
         <div className="profiles-info">
           <p>
             Профиль — отдельный набор данных приложения: настройки, воркспейсы, скиллы, MCP, история агентов и пароли.
@@ -22,17 +25,17 @@ export function ProfileList({ dialog, onClose }: { dialog: ProfilesDialog; onClo
         {snapshot?.profiles.map((profile) => (
           <ProfileCard key={profile.id} profile={profile} dialog={dialog} here={profile.id === snapshot.active} />
         ))}
-      </div>
-      <footer className="profiles-footer">
-        <button type="button" className="profiles-primary" disabled={busy} onClick={dialog.showCreate}>
+      </>
+    ),
+    footer: (
+      <>
+        <Button onClick={onClose}>Закрыть</Button>
+        <Button kind="primary" disabled={busy} onClick={dialog.showCreate}>
           + Новый профиль
-        </button>
-        <button type="button" onClick={onClose}>
-          Закрыть
-        </button>
-      </footer>
-    </>
-  )
+        </Button>
+      </>
+    ),
+  }
 }
 
 function ProfileCard({ profile, dialog, here }: { profile: ProfileView; dialog: ProfilesDialog; here: boolean }) {
@@ -41,16 +44,16 @@ function ProfileCard({ profile, dialog, here }: { profile: ProfileView; dialog: 
   const inUse = profile.running || here
   const size = fmtSize(dialog.sizes[profile.id])
   return (
-    <section className="profiles-card" data-here={here || undefined} aria-label={profile.name}>
+    <section className="profiles-card" aria-label={profile.name}>
       <span className="profiles-badge" aria-hidden="true">
         {badge(profile)}
       </span>
       <div className="profiles-about">
         <div className="profiles-title">
           <strong title={profile.name}>{profile.name}</strong>
-          {here && <span className="profiles-tag profiles-tag-here">это окно</span>}
-          {elsewhere && <span className="profiles-tag profiles-tag-open">открыт</span>}
-          {profile.builtin && <span className="profiles-tag">основной</span>}
+          {here && <Badge tone="accent">это окно</Badge>}
+          {elsewhere && <Badge tone="run">открыт</Badge>}
+          {profile.builtin && <Badge>основной</Badge>}
         </div>
         <div className="profiles-place">
           <span className="profiles-path" title={profile.root}>
@@ -61,33 +64,30 @@ function ProfileCard({ profile, dialog, here }: { profile: ProfileView; dialog: 
       </div>
       <div className="profiles-actions">
         {elsewhere && (
-          <button type="button" disabled={busy} onClick={() => dialog.open(profile.id)}>
+          <Button disabled={busy} onClick={() => dialog.open(profile.id)}>
             Показать окно
-          </button>
+          </Button>
         )}
         {!inUse && (
-          <button type="button" disabled={busy} onClick={() => dialog.showSwitch(profile)}>
+          <Button disabled={busy} onClick={() => dialog.showSwitch(profile)}>
             Открыть
-          </button>
+          </Button>
         )}
-        <button
-          type="button"
+        <Button
           disabled={busy || inUse}
           title={inUse ? 'Профиль запущен: закройте его окно и импортируйте из другого профиля' : undefined}
           onClick={() => dialog.showCopy(profile)}
         >
           Импорт…
-        </button>
-        <button type="button" disabled={busy} onClick={() => dialog.showRename(profile)}>
+        </Button>
+        <Button disabled={busy} onClick={() => dialog.showRename(profile)}>
           Имя
-        </button>
-        <button type="button" title="Открыть папку профиля" onClick={() => dialog.reveal(profile.id)}>
-          📁
-        </button>
+        </Button>
+        <IconButton icon="folder" label="Открыть папку профиля" onClick={() => dialog.reveal(profile.id)} />
         {!profile.builtin && !inUse && (
-          <button type="button" className="profiles-danger" disabled={busy} onClick={() => dialog.showDelete(profile)}>
+          <Button kind="danger" disabled={busy} onClick={() => dialog.showDelete(profile)}>
             Удалить
-          </button>
+          </Button>
         )}
       </div>
     </section>

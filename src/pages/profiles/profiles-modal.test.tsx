@@ -1,9 +1,13 @@
 // @vitest-environment happy-dom
-import { act, useRef } from 'react'
-import { createRoot, type Root } from 'react-dom/client'
+
+import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { ProfilesSnapshot, ProfileView } from '#bridge'
-import { badge, fmtSize, ProfilesModal, useProfileStore } from './index.ts'
+import { fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
+import type { ProfilesSnapshot, ProfileView } from '#shared/profiles'
+import { badge, fmtSize } from './format.ts'
+import { useProfileStore } from './index.ts'
+import { ProfilesModal } from './profiles-modal.tsx'
 
 const profile = (id: string, more: Partial<ProfileView> = {}): ProfileView => ({
   id,
@@ -26,8 +30,6 @@ const snapshotOf = (...others: ProfileView[]): ProfilesSnapshot => ({
   ],
 })
 
-let root: Root
-let pressEscape: () => void
 const onClose = vi.fn()
 const bridge = {
   profilesList: vi.fn(),
@@ -40,21 +42,14 @@ const bridge = {
   profilesSwitch: vi.fn(),
 }
 
-function useModalDialog(close: () => void) {
-  pressEscape = close
-  return useRef<HTMLDivElement>(null)
-}
+const pressEscape = () => dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
-  vi.stubGlobal('yelto', bridge)
+  fakeBridge(bridge)
   bridge.profilesSize.mockResolvedValue(5_000_000)
-  document.body.innerHTML = '<div id="page"></div>'
-  root = createRoot(document.getElementById('page')!)
 })
-afterEach(async () => {
-  await act(async () => root.unmount())
+afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllGlobals()
   vi.resetAllMocks()
@@ -62,7 +57,7 @@ afterEach(async () => {
 
 async function show(...others: ProfileView[]) {
   bridge.profilesList.mockResolvedValue(snapshotOf(...others))
-  await act(async () => root.render(<ProfilesModal onClose={onClose} useModalDialog={useModalDialog} />))
+  await renderPage(<ProfilesModal onClose={onClose} />)
 }
 
 const buttons = (within: ParentNode = document) => [...within.querySelectorAll('button')]
@@ -86,10 +81,12 @@ async function fill(field: string, value: string) {
 test('a card offers what its profile allows', async () => {
   await show(profile('idle'), profile('open', { running: true }))
   const offers = (name: string) =>
-    buttons(card(name)).map((button) => button.textContent + (button.disabled ? ' -' : ''))
-  expect(offers('Основной')).toEqual(['Импорт… -', 'Имя', '📁'])
-  expect(offers('idle')).toEqual(['Открыть', 'Импорт…', 'Имя', '📁', 'Удалить'])
-  expect(offers('open')).toEqual(['Показать окно', 'Импорт… -', 'Имя', '📁'])
+    buttons(card(name)).map(
+      (button) => (button.textContent || button.getAttribute('aria-label')) + (button.disabled ? ' -' : ''),
+    )
+  expect(offers('Основной')).toEqual(['Импорт… -', 'Имя', 'Открыть папку профиля'])
+  expect(offers('idle')).toEqual(['Открыть', 'Импорт…', 'Имя', 'Открыть папку профиля', 'Удалить'])
+  expect(offers('open')).toEqual(['Показать окно', 'Импорт… -', 'Имя', 'Открыть папку профиля'])
   expect(text()).toContain('сейчас: 🏠 Основной')
   expect(useProfileStore.getState()).toMatchObject({ active: { id: 'default' }, count: 3 })
 })

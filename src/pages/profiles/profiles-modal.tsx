@@ -1,79 +1,58 @@
-import { type RefObject, useEffect, useId } from 'react'
+import { Fragment } from 'react'
+import { Dialog, Progress } from '#pages/kit/ui'
 import { badge } from './format.ts'
 import { Messages } from './messages.tsx'
-import { CopyForm, CreateForm, DeleteQuestion, OpenQuestion, RenameForm } from './profile-forms.tsx'
-import { ProfileList } from './profile-list.tsx'
-import './profiles.css'
+import { copyPage, createPage, deletePage, openPage, type ProfilesPage, renamePage } from './profile-forms.tsx'
+import { listPage } from './profile-list.tsx'
 import { type ProfilesDialog, useProfiles } from './use-profiles.ts'
+import './profiles.css'
 
-const TITLES: Record<ProfilesDialog['view']['kind'], string> = {
-  list: 'Профили',
-  create: 'Новый профиль',
-  copy: 'Импорт в профиль',
-  rename: 'Переименовать профиль',
-  delete: 'Удалить профиль',
-  switch: 'Открыть профиль',
-}
-
-interface Props {
-  onClose(): void
-  /** The page's one way to make a dialog modal; the same function for the life of the dialog. */
-  useModalDialog(onClose: () => void): RefObject<HTMLDivElement | null>
-}
-
-export function ProfilesModal({ onClose, useModalDialog }: Props) {
+export function ProfilesModal({ onClose }: { onClose(): void }) {
   const dialog = useProfiles()
   const { snapshot, view, busy } = dialog
-  const titleId = useId()
-  const element = useModalDialog(() => (view.kind === 'list' || busy ? onClose() : dialog.backToList()))
   const here = snapshot?.profiles.find(({ id }) => id === snapshot.active)
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each view takes the one before it away, with the focus in it
-  useEffect(() => {
-    if (document.activeElement === document.body) element.current?.focus({ preventScroll: true })
-  }, [view.kind])
-
+  const { title, body, footer } = pageOf(dialog, onClose)
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: a press beside the dialog closes it; the keyboard has Escape
-    <div className="profiles-backdrop" onMouseDown={(event) => event.target === event.currentTarget && onClose()}>
-      <div ref={element} className="profiles-dialog" role="dialog" aria-modal="true" aria-labelledby={titleId}>
-        <header className="profiles-header">
-          <h2 id={titleId}>{TITLES[view.kind]}</h2>
-          {view.kind === 'list' && here && (
-            <span className="profiles-now">
-              сейчас: {badge(here)} {here.name}
-            </span>
-          )}
-          <button type="button" className="profiles-close" aria-label="Закрыть" onClick={onClose}>
-            ✕
-          </button>
-        </header>
-        {snapshot ? (
-          <CurrentView dialog={dialog} onClose={onClose} />
-        ) : (
-          <div className="profiles-body">
-            {dialog.error ? <Messages error={dialog.error} /> : <p className="profiles-hint">Читаю профили…</p>}
-          </div>
-        )}
+    <Dialog
+      title={title}
+      width={760}
+      className="profiles-dialog"
+      aside={
+        view.kind === 'list' &&
+        here && (
+          <span className="profiles-now">
+            сейчас: {badge(here)} {here.name}
+          </span>
+        )
+      }
+      // Keyed: a button of the next page must not inherit the focus of the one that led there.
+      footer={footer && <Fragment key={view.kind}>{footer}</Fragment>}
+      onClose={onClose}
+      onEscape={view.kind === 'list' || busy ? onClose : dialog.backToList}
+    >
+      <div key={view.kind} className="profiles-body">
+        {body}
       </div>
-    </div>
+    </Dialog>
   )
 }
 
-function CurrentView({ dialog, onClose }: { dialog: ProfilesDialog; onClose(): void }) {
-  const { view } = dialog
+function pageOf(dialog: ProfilesDialog, onClose: () => void): ProfilesPage {
+  const { snapshot, view, error } = dialog
+  if (!snapshot)
+    return { title: 'Профили', body: error ? <Messages error={error} /> : <Progress>Читаю профили…</Progress> }
   switch (view.kind) {
     case 'list':
-      return <ProfileList dialog={dialog} onClose={onClose} />
+      return listPage(dialog, onClose)
     case 'create':
-      return <CreateForm dialog={dialog} />
+      return createPage(dialog)
     case 'copy':
-      return <CopyForm dialog={dialog} target={view.target} />
+      return copyPage(dialog, view.target)
     case 'rename':
-      return <RenameForm dialog={dialog} target={view.target} />
+      return renamePage(dialog, view.target)
     case 'delete':
-      return <DeleteQuestion dialog={dialog} target={view.target} />
+      return deletePage(dialog, view.target)
     case 'switch':
-      return <OpenQuestion dialog={dialog} target={view.target} />
+      return openPage(dialog, view.target)
   }
 }

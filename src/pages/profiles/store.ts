@@ -1,6 +1,5 @@
 import { create } from 'zustand'
-import type { ProfilesSnapshot, ProfileView } from '#bridge'
-import { bridge } from './bridge.ts'
+import type { ProfilesSnapshot, ProfileView } from '#shared/profiles'
 
 export interface ProfileStore {
   /** the profile of this window */
@@ -19,7 +18,7 @@ export const useProfileStore = create<ProfileStore>((set, get) => ({
   setModal: (modal) => set({ modal }),
   async refresh() {
     try {
-      get().take(await bridge().profilesList())
+      get().take(await yelto.profilesList!())
     } catch {
       // only a name in the menu: the dialog itself tells what is wrong
     }

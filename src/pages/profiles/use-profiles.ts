@@ -1,7 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import type { ProfilesSnapshot, ProfileView } from '#bridge'
+import type { ProfilesSnapshot, ProfileView } from '#shared/profiles'
 import { messageOf } from '#shared/unknown'
-import { bridge } from './bridge.ts'
 import { useProfileStore } from './store.ts'
 
 const REFRESH_MS = 3000
@@ -38,7 +37,7 @@ export function useProfiles() {
 
   const refresh = useCallback(async () => {
     const before = taken.current
-    const next = await bridge().profilesList()
+    const next = await yelto.profilesList!()
     // an answer that was under way while an operation brought a newer one would bring back a deleted profile
     if (taken.current === before) take(next)
   }, [take])
@@ -69,9 +68,7 @@ export function useProfiles() {
   }
 
   const askSize = async (id: string) => {
-    const size = await bridge()
-      .profilesSize(id)
-      .catch(() => 0)
+    const size = await yelto.profilesSize!(id).catch(() => 0)
     setSizes((known) => ({ ...known, [id]: size }))
   }
 
@@ -79,7 +76,7 @@ export function useProfiles() {
   const open = async (id: string) => {
     setNotice('Открываю профиль…')
     try {
-      const answer = await bridge().profilesSwitch(id)
+      const answer = await yelto.profilesSwitch!(id)
       if (!answer.ok) throw new Error(answer.error || 'Открыть профиль не удалось')
       setNotice(answer.running ? 'Окно профиля поднято.' : 'Профиль открыт в отдельном окне.')
       await refresh().catch(() => {})
@@ -125,9 +122,7 @@ export function useProfiles() {
 
     async reveal(id: string) {
       void askSize(id)
-      const opened = await bridge()
-        .profilesReveal(id)
-        .catch(() => false)
+      const opened = await yelto.profilesReveal!(id).catch(() => false)
       if (!opened) setError('Папку профиля открыть не удалось')
     },
 
@@ -136,7 +131,7 @@ export function useProfiles() {
     create: (enter: boolean) =>
       run(async () => {
         const { name, emoji, copyFrom, chosen } = draft
-        const answer = await bridge().profilesCreate({
+        const answer = await yelto.profilesCreate!({
           name,
           emoji,
           ...(copyFrom && { copyFrom }),
@@ -154,7 +149,7 @@ export function useProfiles() {
     copy: (target: ProfileView) =>
       run(async () => {
         const order = { from: draft.copyFrom, to: target.id, categories: [...draft.chosen] }
-        const { copied, empty, errors } = await bridge().profilesCopy(order)
+        const { copied, empty, errors } = await yelto.profilesCopy!(order)
         if (errors.length > 0) return setError(errors.join('\n'))
         await refresh().catch(() => {})
         const leftOut = empty.length > 0 ? ` Пусто в источнике: ${empty.join(', ')}.` : ''
@@ -168,14 +163,14 @@ export function useProfiles() {
 
     rename: (target: ProfileView) =>
       run(async () => {
-        take(await bridge().profilesRename({ id: target.id, name: draft.name, emoji: draft.emoji }))
+        take(await yelto.profilesRename!({ id: target.id, name: draft.name, emoji: draft.emoji }))
         backToList()
       }),
 
     remove: (target: ProfileView) =>
       run(async () => {
         try {
-          const answer = await bridge().profilesDelete(target.id)
+          const answer = await yelto.profilesDelete!(target.id)
           if (!answer.ok) throw new Error(answer.error || 'Удалить не удалось')
           take(answer.snapshot)
           setNotice(`Профиль «${target.name}» удалён вместе с данными.`)

@@ -1,21 +1,19 @@
-import { useEffect, useState } from 'react'
-import type { ProgramCheck } from '#bridge'
+import { useState } from 'react'
 import { platformId } from '#pages/kit/system'
-import { Button } from '#pages/kit/ui'
-import { Group } from './controls/layout.tsx'
+import { Button, Group, Loaded, Row, useLoad } from '#pages/kit/ui'
+import { type SettingsPageProps, usePage } from '#pages/model/parts'
 import { Onboarding } from './onboarding/onboarding.tsx'
-import { hasSettingsPage, type SettingsPageProps } from './sections.ts'
+import { usePrograms } from './onboarding/use-programs.ts'
 
 const WEB_SITE = 'https://yeltocode.ru'
 
-export function AboutPage({ onSection }: SettingsPageProps) {
-  const [version, setVersion] = useState('…')
-  const [onboarding, setOnboarding] = useState(false)
+const askVersion = () => yelto.appVersion?.()
 
-  useEffect(() => {
-    // The dots stay when nobody answers.
-    globalThis.yelto?.appVersion?.().then(setVersion, () => {})
-  }, [])
+export function AboutPage({ onSection }: SettingsPageProps) {
+  const page = usePage()
+  // The dots stay when nobody answers.
+  const { value: version = '…' } = useLoad(askVersion)
+  const [onboarding, setOnboarding] = useState(false)
 
   return (
     <>
@@ -26,11 +24,11 @@ export function AboutPage({ onSection }: SettingsPageProps) {
             Версия {version} · {platformId()}
           </span>
         </div>
-        <div className="settings-row">
-          <Button onClick={() => void globalThis.yelto?.openExternal?.(WEB_SITE)}>Сайт</Button>
-          {hasSettingsPage('account') && <Button onClick={() => onSection('account')}>Личный кабинет</Button>}
+        <Row>
+          <Button onClick={() => void yelto.openExternal?.(WEB_SITE)}>Сайт</Button>
+          {'account' in page.settingsPages && <Button onClick={() => onSection('account')}>Личный кабинет</Button>}
           <Button onClick={() => setOnboarding(true)}>Знакомство с YeltoCode</Button>
-        </div>
+        </Row>
       </Group>
       <Group title="Внешние инструменты">
         <Programs />
@@ -41,19 +39,18 @@ export function AboutPage({ onSection }: SettingsPageProps) {
 }
 
 function Programs() {
-  const [programs, setPrograms] = useState<readonly ProgramCheck[]>()
-  useEffect(() => {
-    globalThis.yelto?.depsCheck?.().then(setPrograms, () => setPrograms([]))
-  }, [])
-  if (!programs) return <p>Проверяю…</p>
   return (
-    <dl className="settings-programs">
-      {programs.map(({ name, label, found, version }) => (
-        <div key={name}>
-          <dt>{label}</dt>
-          <dd data-missing={!found || undefined}>{found ? (version ? `v${version}` : 'найден') : 'не найден'}</dd>
-        </div>
-      ))}
-    </dl>
+    <Loaded load={usePrograms()} waiting="Проверяю…">
+      {(programs) => (
+        <dl className="settings-programs">
+          {programs.map(({ name, label, found, version }) => (
+            <div key={name}>
+              <dt>{label}</dt>
+              <dd data-missing={!found || undefined}>{found ? (version ? `v${version}` : 'найден') : 'не найден'}</dd>
+            </div>
+          ))}
+        </dl>
+      )}
+    </Loaded>
   )
 }

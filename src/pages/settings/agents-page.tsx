@@ -1,13 +1,13 @@
-import { AGENT_ACCESS_OPTIONS, LAUNCH_EFFORT_OPTIONS, type Option, useSettingsStore } from '#pages/model/settings'
+import { Group, Hint, type Option } from '#pages/kit/ui'
+import { AGENT_ACCESS_OPTIONS, LAUNCH_EFFORT_OPTIONS, useSettingsStore } from '#pages/model/settings'
 import type { AppSettings } from '#shared/settings'
-import { SettingNumber, SettingPicker, SettingText, SettingToggle } from './controls/bound.tsx'
-import { Group, Hint } from './controls/layout.tsx'
+import { SettingNumber, SettingPicker, SettingText, SettingToggle } from './setting-controls.tsx'
 import { ClaudeConfigGroup } from './terminal/claude-config.tsx'
 
 const LIMIT_OPTIONS: readonly Option<AppSettings['limitFallbackMode']>[] = [
-  { v: 'ask', label: 'Спрашивать' },
-  { v: 'auto', label: 'Продолжать само (отсчёт 15 с)' },
-  { v: 'off', label: 'Не предлагать' },
+  { value: 'ask', label: 'Спрашивать' },
+  { value: 'auto', label: 'Продолжать само (отсчёт 15 с)' },
+  { value: 'off', label: 'Не предлагать' },
 ]
 
 export const AgentsPage = () => (

@@ -8,7 +8,6 @@ const working: ReadonlySet<Setting> = new Set<Setting>([
   'scrollback',
   'renderer',
   'shell',
-  'linkTarget',
   'autoOpenAgentDocs',
 
   'claudeCmd',

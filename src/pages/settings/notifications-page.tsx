@@ -1,23 +1,18 @@
-import { useEffect, useState } from 'react'
-import type { SoundItem } from '#bridge'
+import { useState } from 'react'
 import { Icon } from '#pages/kit/icons'
-import { Button, IconButton } from '#pages/kit/ui'
-import { type Option, useSettingsStore } from '#pages/model/settings'
-import { sounds } from '#pages/notices'
-import { SoundPicker } from '#pages/terminal'
+import { Button, Group, Hint, IconButton, type Option, Picker, Row, Slider } from '#pages/kit/ui'
+import { useOwnSounds, useSettingsStore } from '#pages/model/settings'
+import { BUILTIN_SOUNDS, playSound, SoundPicker } from '#pages/notices'
 import { CUSTOM_SOUND, SOUND_OFF } from '#shared/settings'
-import { SettingNumber, SettingToggle } from './controls/bound.tsx'
-import { Group, Hint } from './controls/layout.tsx'
-import { Picker } from './controls/picker.tsx'
-import { Slider } from './controls/slider.tsx'
 import { works } from './in-effect.ts'
+import { SettingNumber, SettingToggle } from './setting-controls.tsx'
 
 const INLINE = { display: 'inline', verticalAlign: -1 }
 
 /** The sound for all terminals, as it is set at this moment. */
 function playCurrent(): void {
   const { soundId, soundVolume } = useSettingsStore.getState().settings
-  sounds.playSound(soundId, soundVolume)
+  playSound(soundId, soundVolume)
 }
 
 export function NotificationsPage() {
@@ -91,51 +86,37 @@ export function NotificationsPage() {
   )
 }
 
-/** The user's own sounds; the list follows every import and deletion. */
-function useOwnSounds(): readonly SoundItem[] {
-  const [own, setOwn] = useState<readonly SoundItem[]>([])
-  useEffect(() => {
-    const load = () => {
-      // Without an answer the built-in sounds are still there.
-      globalThis.yelto?.soundsList?.().then(setOwn, () => {})
-    }
-    load()
-    return globalThis.yelto?.onSoundsChanged?.(load)
-  }, [])
-  return own
-}
-
 const DEFAULT_SOUND = 'ding'
 
 function SoundGroup() {
   const { soundId, soundVolume } = useSettingsStore(({ settings }) => settings)
   const { update } = useSettingsStore.getState()
   const [picking, setPicking] = useState(false)
-  const own = useOwnSounds()
+  const { value: own = [] } = useOwnSounds()
   const options: Option[] = [
     // Chosen in the library, and no name that a user would know.
-    ...(soundId === SOUND_OFF ? [{ v: SOUND_OFF, label: 'Без звука' }] : []),
-    ...sounds.builtin.map(({ id, name }) => ({ v: id, label: name })),
-    ...own.map(({ id, name }) => ({ v: CUSTOM_SOUND + id, label: `${name} (свой)` })),
+    ...(soundId === SOUND_OFF ? [{ value: SOUND_OFF, label: 'Без звука' }] : []),
+    ...BUILTIN_SOUNDS.map(({ id, name }) => ({ value: id, label: name })),
+    ...own.map(({ id, name }) => ({ value: CUSTOM_SOUND + id, label: `${name} (свой)` })),
   ]
-  const lost = soundId.startsWith(CUSTOM_SOUND) && !options.some(({ v }) => v === soundId)
+  const lost = soundId.startsWith(CUSTOM_SOUND) && !options.some(({ value }) => value === soundId)
 
   function choose(next: string) {
     update({ soundId: next })
-    sounds.playSound(next, soundVolume)
+    playSound(next, soundVolume)
   }
 
   return (
     <Group title="Звук">
-      <div className="settings-row">
+      <Row>
         <Picker
           value={soundId}
-          options={lost ? [{ v: soundId, label: 'свой звук' }, ...options] : options}
+          options={lost ? [{ value: soundId, label: 'свой звук' }, ...options] : options}
           label="Звук по умолчанию"
           onChange={choose}
         />
         <IconButton icon="sound" label="Прослушать" onClick={playCurrent} />
-      </div>
+      </Row>
       <Hint>Звук по умолчанию для всех терминалов.</Hint>
       <Slider
         label={`Громкость — ${Math.round(soundVolume * 100)}%`}

@@ -1,5 +1,5 @@
-import { SettingToggle } from './controls/bound.tsx'
-import { Group } from './controls/layout.tsx'
+import { Group } from '#pages/kit/ui'
+import { SettingToggle } from './setting-controls.tsx'
 
 export const PrivacyPage = () => (
   <Group>

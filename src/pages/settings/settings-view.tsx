@@ -1,11 +1,21 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { Button, IconButton, modalDepth, tip } from '#pages/kit/ui'
 import { closeSettingsAndFlush, useSettingsOpen } from '#pages/model/modes'
-import { focusActiveTerminal } from '#pages/terminal'
-import { sectionToShow } from './sections.ts'
+import { type Page, usePage } from '#pages/model/parts'
+import { focusActiveTerminal, KEEPS_KEYBOARD } from '#pages/terminal'
+import { NAV } from './nav/sections.ts'
 import './settings.css'
 
 const close = (): void => void closeSettingsAndFlush()
+
+/** The section with this id, or the first one that has a page. */
+function sectionToShow({ settingsPages }: Page, id: string) {
+  const offered = NAV.flatMap((section) => {
+    const View = settingsPages[section.id]
+    return View ? [{ ...section, View }] : []
+  })
+  return offered.find((section) => section.id === id) ?? offered[0]
+}
 
 /** A change of appearance should be seen: the first visit to its page moves the screen aside. */
 function useFirstLook(section: string | undefined): void {
@@ -35,7 +45,7 @@ function useFocus() {
 
 export function SettingsView() {
   const { section, peek, setSection, setPeek } = useSettingsOpen()
-  const shown = sectionToShow(section)
+  const shown = sectionToShow(usePage(), section)
   const screen = useFocus()
   useFirstLook(shown?.id)
 
@@ -47,7 +57,7 @@ export function SettingsView() {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented || modalDepth() > 0) return
     // Beside a terminal, its Escape is its own.
-    if (peek && !screen.current?.contains(document.activeElement)) return
+    if (peek && !document.activeElement?.closest('.settings, .settings-nav')) return
     event.preventDefault()
     close()
   })
@@ -58,9 +68,16 @@ export function SettingsView() {
   }, [])
 
   if (!shown) return null
-  const { id, label, subtitle, Page } = shown
+  const { id, label, subtitle, View } = shown
   return (
-    <section ref={screen} className="settings" aria-label="Настройки" tabIndex={-1} data-peek={peek || undefined}>
+    <section
+      ref={screen}
+      className="settings"
+      aria-label="Настройки"
+      tabIndex={-1}
+      data-peek={peek || undefined}
+      {...KEEPS_KEYBOARD}
+    >
       <header className="settings-header">
         <div>
           <h1>{label}</h1>
@@ -83,7 +100,7 @@ export function SettingsView() {
       </header>
       <div key={id} className="settings-body">
         <div className="settings-page">
-          <Page onClose={close} onSection={setSection} />
+          <View onClose={close} onSection={setSection} />
         </div>
       </div>
     </section>

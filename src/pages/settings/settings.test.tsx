@@ -1,38 +1,37 @@
 // @vitest-environment happy-dom
-import { act, type ReactNode } from 'react'
-import { createRoot, type Root } from 'react-dom/client'
+
+import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { Yelto } from '#bridge'
+import { fakeBridge } from '#bridge/testing'
+import { ConfirmButton, NumInput, Picker } from '#pages/kit/ui'
+import { renderPage } from '#pages/kit/ui/testing'
 import { openSettings, useSettingsOpen } from '#pages/model/modes'
+import { offering, withParts } from '#pages/model/parts/testing'
 import { useSettingsStore } from '#pages/model/settings'
-import { type AppSettings, defaults } from '#shared/settings'
+import { type AppSettings, defaults, type SettingsChange } from '#shared/settings'
 import { QuickBarGroup } from './appearance/quick-bar-group.tsx'
 import { HotkeysPage } from './hotkeys/hotkeys-page.tsx'
-import { ConfirmButton, NumInput, Picker, SettingsView } from './index.ts'
 import { firstAgent, projectName } from './onboarding/use-first-project.ts'
+import { settingsPart } from './part.ts'
+import { SettingsView } from './settings-view.tsx'
 import { ClaudeConfigGroup } from './terminal/claude-config.tsx'
 
-Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })
-
-let root: Root
-const settingsSave = vi.fn(async (change: Partial<AppSettings>) => ({ ...defaults, ...change }))
+const settingsSave = vi.fn(async (change: SettingsChange) => Object.assign({}, defaults, change))
 const use = (change: Partial<AppSettings> = {}) =>
   useSettingsStore.setState({ settings: { ...defaults, ...change }, loaded: true, saveError: null })
 const settings = () => useSettingsStore.getState().settings
 
 beforeEach(() => {
-  globalThis.yelto = { settingsSave } as unknown as Yelto
+  fakeBridge({ settingsSave })
   use()
-  document.body.innerHTML = '<div id="root"></div>'
-  root = createRoot(document.getElementById('root')!)
 })
 
 afterEach(async () => {
-  await act(async () => root.unmount())
+  // The answer to a delayed save would replace the settings of the next test.
+  await useSettingsStore.getState().flush()
   vi.useRealTimers()
 })
 
-const show = (view: ReactNode) => act(async () => root.render(view))
 const find = <T extends HTMLElement>(selector: string) => document.querySelector<T>(selector)!
 const button = (name: string) =>
   [...document.querySelectorAll('button')].find(
@@ -55,7 +54,7 @@ function type(field: HTMLInputElement, text: string) {
 test('what cannot be undone takes two clicks within four seconds', async () => {
   vi.useFakeTimers()
   const onConfirm = vi.fn()
-  await show(<ConfirmButton label="Стереть" confirmLabel="Точно?" onConfirm={onConfirm} />)
+  await renderPage(<ConfirmButton label="Стереть" confirmLabel="Точно?" onConfirm={onConfirm} />)
   await click('Стереть')
   await act(async () => vi.advanceTimersByTime(4000))
   await click('Стереть')
@@ -76,7 +75,7 @@ test.each([
   ['13', undefined],
 ])('a number typed as "%s" is reported as %s', async (typed, reported) => {
   const onCommit = vi.fn()
-  await show(<NumInput value={13} min={8} max={32} onCommit={onCommit} />)
+  await renderPage(<NumInput label="Шрифт" value={13} min={8} max={32} onCommit={onCommit} />)
   await type(find('input'), typed)
   expect(onCommit).not.toHaveBeenCalled()
   await act(async () => find('input').dispatchEvent(new Event('change')))
@@ -86,14 +85,16 @@ test.each([
 
 test('a typed number survives the page closing around it', async () => {
   const onCommit = vi.fn()
-  await show(<NumInput value={13} min={8} max={32} onCommit={onCommit} />)
+  await renderPage(<NumInput label="Шрифт" value={13} min={8} max={32} onCommit={onCommit} />)
   await type(find('input'), '20')
-  await show(null)
+  await renderPage(null)
   expect(onCommit).toHaveBeenCalledWith(20)
 })
 
 test('a stored value that the list lacks stays in it', async () => {
-  await show(<Picker value="claude-next" options={[{ v: 'opus', label: 'Opus' }]} onChange={() => {}} />)
+  await renderPage(
+    <Picker label="Модель" value="claude-next" options={[{ value: 'opus', label: 'Opus' }]} onChange={() => {}} />,
+  )
   expect([...find<HTMLSelectElement>('select').options].map(({ text }) => text)).toEqual(['claude-next', 'Opus'])
 })
 
@@ -101,7 +102,7 @@ test('a stored value that the list lacks stays in it', async () => {
 
 test('Escape saves and closes; unsaved settings keep the screen open', async () => {
   openSettings('terminal')
-  await show(<SettingsView />)
+  await renderPage(withParts(<SettingsView />, settingsPart))
   expect(document.activeElement).toBe(find('.settings'))
   await act(async () => useSettingsStore.getState().update({ fontSize: 20 }))
   settingsSave.mockRejectedValueOnce(new Error('Диск полон'))
@@ -116,7 +117,7 @@ test('Escape saves and closes; unsaved settings keep the screen open', async () 
 
 test('the first visit to the appearance moves the screen aside, and Escape beside it is not its own', async () => {
   openSettings('terminal')
-  await show(<SettingsView />)
+  await renderPage(withParts(<SettingsView />, settingsPart))
   await act(async () => useSettingsOpen.getState().setSection('appearance'))
   expect(useSettingsOpen.getState().peek).toBe(true)
   await act(async () => find('.settings').blur())
@@ -130,14 +131,14 @@ test('the first visit to the appearance moves the screen aside, and Escape besid
 
 test('a section without a page gives way to the first that has one', async () => {
   openSettings('account')
-  await show(<SettingsView />)
+  await renderPage(withParts(<SettingsView />, settingsPart))
   expect(useSettingsOpen.getState()).toMatchObject({ section: 'appearance', peek: false })
 })
 
 // ── Pages ──
 
 test('a recorded combination names its clash, Backspace switches off, reset brings back', async () => {
-  await show(<HotkeysPage />)
+  await renderPage(withParts(<HotkeysPage />, offering('new-claude', 'new-codex')))
   const record = async (init: KeyboardEventInit) => {
     await click('Новый Codex: ')
     await press(init)
@@ -158,7 +159,7 @@ test('a recorded combination names its clash, Backspace switches off, reset brin
 
 test('buttons of the quick bar move past what this application lacks, and it stays', async () => {
   use({ quickBarItems: ['add-claude', 'command', 'folder'] })
-  await show(<QuickBarGroup />)
+  await renderPage(withParts(<QuickBarGroup />, offering('new-claude', 'folder')))
   await click('Ниже')
   expect(settings().quickBarItems).toEqual(['folder', 'command', 'add-claude'])
   await click('Убрать из панели')
@@ -178,8 +179,8 @@ function choose(label: string, value: string) {
 test('of two quick changes to the file of Claude Code, the newer answer shows', async () => {
   const answers: ((saved: typeof config) => void)[] = []
   const claudeConfigSave = vi.fn(() => new Promise<typeof config>((resolve) => answers.push(resolve)))
-  globalThis.yelto = { claudeConfigLoad: async () => config, claudeConfigSave } as unknown as Yelto
-  await show(<ClaudeConfigGroup />)
+  fakeBridge({ claudeConfigLoad: async () => config, claudeConfigSave })
+  await renderPage(<ClaudeConfigGroup />)
   await choose('Модель', 'haiku')
   await choose('Модель', 'sonnet')
   await act(async () => answers[0]?.({ ...config, model: 'haiku' }))
@@ -191,8 +192,8 @@ test('of two quick changes to the file of Claude Code, the newer answer shows', 
 
 test('a change that was not written says why and shows the file again', async () => {
   const claudeConfigSave = () => Promise.reject(new Error('ошибка JSON'))
-  globalThis.yelto = { claudeConfigLoad: async () => config, claudeConfigSave } as unknown as Yelto
-  await show(<ClaudeConfigGroup />)
+  fakeBridge({ claudeConfigLoad: async () => config, claudeConfigSave })
+  await renderPage(<ClaudeConfigGroup />)
   await choose('Модель', 'haiku')
   expect(find('[role=alert]').textContent).toBe('Не сохранилось: ошибка JSON')
   expect(find<HTMLSelectElement>('select').value).toBe('opus')

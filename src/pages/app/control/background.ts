@@ -5,7 +5,7 @@ const GRID = { cols: 120, rows: 30 }
 
 /** Starts the process of a pane that no window shows; a window that shows it later takes it over. */
 export function spawnInBackground(workspace: Workspace, pane: Pane, command?: string): void {
-  const spawn = globalThis.yelto?.ptySpawnBackground
+  const spawn = yelto.ptySpawnBackground
   if (!spawn) throw new Error('обнови приложение: фоновый запуск терминалов недоступен')
   const { id, agent, engineId, model, effort, permissionMode, accountId, agentSessionId, conversationId } = pane
   spawn({

@@ -6,7 +6,7 @@ import { type CommandName, commands } from './commands.ts'
 const LOAD_MS = 15_000
 
 /** Settles when the workspaces are there, or when waiting longer is of no use. */
-export function waitLoaded(): Promise<void> {
+function waitLoaded(): Promise<void> {
   if (useStore.getState().loaded) return Promise.resolve()
   return new Promise((resolve) => {
     const end = () => {
@@ -30,8 +30,8 @@ export async function handle(name: string, payload: unknown): Promise<object> {
 
 /** Lets the main process read and change the workspaces; for the main window only. */
 export function installControlBridge(): void {
-  globalThis.yelto?.onControlInvoke?.(async ({ id, cmd, payload }) => {
-    const respond = globalThis.yelto.controlRespond
+  yelto.onControlInvoke?.(async ({ id, cmd, payload }) => {
+    const respond = yelto.controlRespond
     try {
       await waitLoaded()
       respond?.(id, await handle(cmd, payload))

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
+
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { Yelto } from '#bridge'
+import { fakeBridge } from '#bridge/testing'
 import { useStore } from '#pages/model/workspaces'
 import { handle } from './control-bridge.ts'
 import { installControlBridge } from './index.ts'
@@ -21,7 +22,7 @@ const run = (cmd: string, payload?: object) => handle(cmd, payload) as Promise<R
 
 beforeEach(() => {
   vi.clearAllMocks()
-  globalThis.yelto = bridge as unknown as Yelto
+  fakeBridge(bridge)
   useStore.setState({ ...initial, loaded: true }, true)
 })
 

@@ -88,7 +88,7 @@ export const paneCommands = {
 
   async ensurePane({ paneId }: PaneId) {
     const { pane } = placeOf(paneId)
-    if (!isTerminalKind(pane.agent) || (await globalThis.yelto?.ptyHas?.(paneId))) return { ok: true, alive: true }
+    if (!isTerminalKind(pane.agent) || (await yelto.ptyHas?.(paneId))) return { ok: true, alive: true }
     // The user may have closed or changed the pane while the main process answered.
     const now = placeOf(paneId)
     if (!wakeSleepingPane(paneId)) spawnInBackground(now.workspace, now.pane)
@@ -98,7 +98,7 @@ export const paneCommands = {
   closePane({ paneId }: PaneId) {
     const workspace = store().workspaces.find(({ panes }) => panes.some(({ id }) => id === paneId))
     if (workspace) {
-      globalThis.yelto?.ptyKill?.(paneId)
+      yelto.ptyKill?.(paneId)
       store().removePane(workspace.id, paneId)
     }
     return { ok: true }

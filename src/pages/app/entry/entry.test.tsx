@@ -1,11 +1,10 @@
 // @vitest-environment happy-dom
+
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { Yelto } from '#bridge'
+import { fakeBridge } from '#bridge/testing'
 import { getPopoutWorkspaceId, getShotDisplayId, isNotifyWindow } from '#pages/kit/system'
-import { startPage } from './start.tsx'
-
-Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })
+import { startPage } from './start.ts'
 
 const Cards = () => <p>карточки</p>
 const Main = () => <p>главное</p>
@@ -15,11 +14,10 @@ const Broken = () => {
 
 const crashReport = vi.fn()
 const browserHideAll = vi.fn()
-const installControl = vi.fn()
 
 beforeEach(() => {
   document.body.innerHTML = '<div id="root"></div>'
-  globalThis.yelto = { crashReport, browserHideAll } as Yelto
+  fakeBridge({ crashReport, browserHideAll })
 })
 
 afterEach(() => {
@@ -46,10 +44,10 @@ test.each<[string, { popout?: string; notify?: true; shot?: number }]>([
 test('the first view that fits the window is shown', async () => {
   location.hash = 'notify'
   const views = [
-    { fits: isNotifyWindow, View: Cards },
-    { fits: () => true, View: Main },
+    { fits: isNotifyWindow, load: async () => ({ View: Cards }) },
+    { fits: () => true, load: async () => ({ View: Main }) },
   ]
-  await act(async () => startPage(views, installControl))
+  await act(async () => startPage(views))
   expect(document.body.textContent).toBe('карточки')
   expect(document.documentElement.className).toBe('notify-window')
 })
@@ -64,7 +62,9 @@ test.each([
   const failing = () => {
     throw new Error('нет канала')
   }
-  await act(async () => startPage([{ fits: () => true, View: Main }], failing))
+  await act(async () =>
+    startPage([{ fits: () => true, load: async () => ({ View: Main, installControlBridge: failing }) }]),
+  )
   expect(document.body.textContent).toBe('главное')
   expect(crashReport.mock.calls).toEqual(
     Array(times).fill([expect.stringMatching(/^control-bridge: Error: нет канала/)]),
@@ -73,14 +73,14 @@ test.each([
 
 test('a page that cannot draw itself says so, and the crash log gets the reason', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  await act(async () => startPage([{ fits: () => true, View: Broken }], installControl))
+  await act(async () => startPage([{ fits: () => true, load: async () => ({ View: Broken }) }]))
   expect(document.querySelector('[role=alert]')?.textContent).toContain('нет раскладки')
   expect(crashReport).toHaveBeenCalledWith(expect.stringMatching(/^drawing: Error: нет раскладки\n.*Broken/s))
   expect(browserHideAll).toHaveBeenCalledOnce()
 })
 
 test('errors outside of drawing are reported, and a stray drop does not leave the page', async () => {
-  await act(async () => startPage([{ fits: () => true, View: Main }], installControl))
+  await act(async () => startPage([{ fits: () => true, load: async () => ({ View: Main }) }]))
   crashReport.mockClear()
   dispatchEvent(new ErrorEvent('error', { message: 'Script error.' }))
   expect(crashReport).toHaveBeenCalledWith('error: Script error.')

@@ -1,1 +1,1 @@
-export { type RootView, startPage } from './start.tsx'
+export { startPage } from './start.ts'

@@ -1,9 +1,9 @@
 import { useCallback, useEffect, useState } from 'react'
-import { syncModeFromSettings } from '#pages/model/modes'
+import { syncModeFromSettings, type UiMode, useChromeStore } from '#pages/model/modes'
+import { usePage } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
 import { useProfileStore } from '#pages/profiles'
-import { has } from './page.ts'
 
 export interface Boot {
   /** Empty while nothing failed. */
@@ -29,7 +29,7 @@ export function useBoot(): Boot {
   useEffect(() => {
     void load()
     void useProfileStore.getState().refresh()
-    globalThis.yelto?.statsRecord?.('app_started')
+    yelto.statsRecord?.('app_started')
   }, [load])
 
   return { error, retry: load }
@@ -37,21 +37,25 @@ export function useBoot(): Boot {
 
 /** Whether the main window has its stores and its first screen, which is chosen once. */
 export function useBooted(): boolean {
+  const { screens } = usePage()
   const [booted, setBooted] = useState(false)
   const workspacesLoaded = useStore(({ loaded }) => loaded)
   const settingsLoaded = useSettingsStore(({ loaded }) => loaded)
 
   useEffect(() => {
+    const offered = (mode: UiMode) => mode === 'code' || mode in screens
+    // A window may remember a mode that this page can't show.
+    if (!offered(useChromeStore.getState().mode)) useChromeStore.setState({ mode: 'code' })
     const { uiMode } = useSettingsStore.getState().settings
-    if (settingsLoaded && (uiMode === 'code' || has(uiMode))) syncModeFromSettings(uiMode)
-  }, [settingsLoaded])
+    if (settingsLoaded && offered(uiMode)) syncModeFromSettings(uiMode)
+  }, [settingsLoaded, screens])
 
   useEffect(() => {
     if (booted || !workspacesLoaded || !settingsLoaded) return
     const { startOnDashboard } = useSettingsStore.getState().settings
-    if (startOnDashboard !== false && has('dashboard')) useStore.getState().openDashboard()
+    if (startOnDashboard !== false && screens.dashboard) useStore.getState().openDashboard()
     setBooted(true)
-  }, [booted, workspacesLoaded, settingsLoaded])
+  }, [booted, workspacesLoaded, settingsLoaded, screens])
 
   return booted && workspacesLoaded && settingsLoaded
 }

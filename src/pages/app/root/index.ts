@@ -1,2 +1,2 @@
-export { MainApp } from './main-app.tsx'
-export type { Layer, MainView, PagePart } from './page-part.ts'
+export { installControlBridge } from '#pages/app/control'
+export { MainApp as View } from './main-app.tsx'

@@ -1,40 +1,46 @@
 import { useEffect, useState } from 'react'
 import { getPopoutWorkspaceId } from '#pages/kit/system'
-import { applyUiTheme, getTheme } from '#pages/kit/themes'
-import { useSettingsStore } from '#pages/model/settings'
+import { getTheme, lastTheme, wearTheme } from '#pages/kit/themes'
+import { joinParts, type Page, PageContext } from '#pages/model/parts'
+import { followSettings, useSettingsStore } from '#pages/model/settings'
+import { initAgentStatuses } from '#pages/model/statuses'
 import { useBoot } from './boot.ts'
 import { followMainProcess } from './main-events.ts'
 import { MainWindow } from './main-window.tsx'
-import { connectPage, page } from './page.ts'
+import { PARTS } from './parts.ts'
 import { PopoutWindow } from './popout-window.tsx'
 import './root.css'
 
+/** What keeps the model up to date, whatever features the page has. */
+const MODEL_WATCHERS = [followSettings, followMainProcess, initAgentStatuses]
+
 /** The root of the main window and of every window of a single workspace. */
 export function MainApp() {
-  // Once, and before the views below read what it connects.
-  useState(connectPage)
-  useWatchers()
+  const [page] = useState(() => joinParts(PARTS))
+  useWatchers(page)
   useTheme()
   const boot = useBoot()
   const popoutId = getPopoutWorkspaceId()
-  return popoutId === null ? <MainWindow boot={boot} /> : <PopoutWindow workspaceId={popoutId} boot={boot} />
+  return (
+    <PageContext value={page}>
+      {popoutId === null ? <MainWindow boot={boot} /> : <PopoutWindow workspaceId={popoutId} boot={boot} />}
+    </PageContext>
+  )
 }
 
-function useWatchers(): void {
+function useWatchers({ watchers }: Page): void {
   useEffect(() => {
-    const ends = [followMainProcess, ...page.watchers].map((start) => start())
+    const ends = [...MODEL_WATCHERS, ...Object.values(watchers)].map((start) => start())
     return () => {
       for (const end of ends) end()
     }
-  }, [])
+  }, [watchers])
 }
 
 function useTheme(): void {
-  const themeId = useSettingsStore(({ settings }) => settings.themeId)
+  // Until the settings are there the page keeps the theme with which it started.
+  const themeId = useSettingsStore(({ settings, loaded }) => (loaded ? settings.themeId : lastTheme().id))
   useEffect(() => {
-    const theme = getTheme(themeId)
-    applyUiTheme(theme)
-    // A window whose frame belongs to the system has no buttons to colour.
-    void globalThis.yelto?.windowSetTitleBarOverlay?.({ color: theme.ui.bg, symbolColor: theme.ui.textDim })
+    wearTheme(getTheme(themeId))
   }, [themeId])
 }

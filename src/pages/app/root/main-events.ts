@@ -2,12 +2,10 @@ import { getPopoutWorkspaceId, isPopoutWindow } from '#pages/kit/system'
 import { useChromeStore } from '#pages/model/modes'
 import { findPane, noteFreshPane } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
-import { useStore } from '#pages/model/workspaces'
-import { support } from '#pages/terminal/support'
-import { gotoPane } from '#pages/workspaces/chrome'
-import { type AttentionTarget, gotoAttention } from '#pages/workspaces/views'
-import type { BrowserTab } from '#shared/state'
-import { page } from './page.ts'
+import { gotoPane, useStore } from '#pages/model/workspaces'
+import { playFinishSound } from '#pages/notices'
+import { openLink } from '#pages/terminal'
+import { gotoAttention } from '#pages/workspaces'
 
 /** A user who typed so recently is not taken elsewhere. */
 const TYPING_MS = 3000
@@ -20,7 +18,7 @@ function goto(paneId: string): void {
   if (place) gotoPane(place.workspace.id, paneId)
 }
 
-function openLink({ paneId, url }: { paneId?: string; url: string }): void {
+function followLink({ paneId, url }: { paneId?: string; url: string }): void {
   const { workspaces, activeWorkspaceId, poppedOut, setWorkspaceArchived, setActiveWorkspace } = useStore.getState()
   const workspace = paneId ? placeOf(paneId)?.workspace : workspaces.find(({ id }) => id === activeWorkspaceId)
   if (!workspace) return
@@ -29,7 +27,7 @@ function openLink({ paneId, url }: { paneId?: string; url: string }): void {
   if (isPopoutWindow() ? getPopoutWorkspaceId() !== id : poppedOut.includes(id)) return
   if (archived) setWorkspaceArchived(id, false)
   setActiveWorkspace(id)
-  support.openLink(url, { paneId, workspaceId: id })
+  openLink(url)
 }
 
 function showReturn({ since, awayMs }: { since: number; awayMs: number }): void {
@@ -43,7 +41,6 @@ function showReturn({ since, awayMs }: { since: number; awayMs: number }): void 
 
 /** Acts on what the main process tells and no single view owns; the returned function ends it. */
 export function followMainProcess(): () => void {
-  const { yelto = {} } = globalThis
   const store = useStore.getState()
   // A change that comes before the answer to the first question is newer than it.
   let popoutsKnown = false
@@ -56,7 +53,7 @@ export function followMainProcess(): () => void {
   function callForHelp({ paneId, quiet }: { paneId: string; quiet?: boolean }) {
     const place = placeOf(paneId)
     if (quiet || !place) return
-    if (!isPopoutWindow()) page.playFinishSound?.(place.pane)
+    if (!isPopoutWindow()) playFinishSound(paneId)
     const typing = document.hasFocus() && performance.now() - lastKeyAt < TYPING_MS
     if (!typing) gotoPane(place.workspace.id, paneId)
   }
@@ -69,18 +66,14 @@ export function followMainProcess(): () => void {
     }),
     yelto.onPaneFresh?.(noteFreshPane),
     yelto.onNotifyGoto?.(goto),
-    yelto.onNotifyGotoTarget?.((target) => {
-      const { id, ...rest } = target as Omit<AttentionTarget, 'refId'> & { id: string }
-      gotoAttention({ ...rest, refId: id })
-    }),
-    yelto.onOpenLink?.(openLink),
+    yelto.onNotifyGotoTarget?.(({ id, ...rest }) => gotoAttention({ ...rest, refId: id })),
+    yelto.onOpenLink?.(followLink),
     yelto.onWindowReturned?.(showReturn),
-    yelto.onBrowserPersist?.((state) => {
-      const { paneId, tabs, activeIndex } = state as { paneId: string; tabs?: BrowserTab[]; activeIndex?: number }
+    yelto.onBrowserPersist?.(({ paneId, tabs, activeIndex }) => {
       const place = placeOf(paneId)
       if (place) store.setPaneBrowserTabs(place.workspace.id, paneId, tabs ?? [], activeIndex ?? 0)
     }),
-    yelto.onBrowserHumanRequest?.((request) => callForHelp(request as { paneId: string; quiet?: boolean })),
+    yelto.onBrowserHumanRequest?.(callForHelp),
   ]
   yelto.listPopouts?.().then(
     (ids) => popoutsKnown || store.setPoppedOut(ids),

@@ -1,31 +1,24 @@
-import { type ComponentType, useEffect, useState } from 'react'
-import { Button, useModalDialog, useOccluded } from '#pages/kit/ui'
-import { closeSettings, openSettings, resolveMainView, useChromeStore, useSettingsOpen } from '#pages/model/modes'
+import { useEffect } from 'react'
+import { Button, EmptyState, ErrorBoundary, useOccluded } from '#pages/kit/ui'
+import { closeSettings, resolveMainView, useChromeStore, useSettingsOpen } from '#pages/model/modes'
+import { usePage } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
-import { ProfilesModal, useProfileStore } from '#pages/profiles'
 import { TerminalPool } from '#pages/terminal'
-import { ErrorBoundary, Sidebar, TitleBar } from '#pages/workspaces/chrome'
-import { WorkspaceDeck } from '#pages/workspaces/views'
+import { Sidebar, TitleBar, WorkspaceDeck } from '#pages/workspaces'
 import type { Workspace } from '#shared/state'
 import { type Boot, useBooted } from './boot.ts'
 import { frameStyle } from './frame-style.ts'
 import { Layers } from './layers.tsx'
 import { Loading, PersistenceNotice } from './notices.tsx'
-import { page } from './page.ts'
 import { SidebarResizer } from './sidebar-resizer.tsx'
 import { StartView } from './start-view.tsx'
-
-const { SettingsScreen, AccountDialog, AchievementsDialog, Onboarding } = page
-
-const showOnboarding = () => useSettingsStore.getState().update({ onboarded: false })
 
 /** What the window shows, and what stays beside the settings while they are open. */
 function useMainView() {
   const mode = useChromeStore((chrome) => chrome.mode)
   const screen = useStore((store) => store.screen)
-  const { open, peek } = useSettingsOpen()
-  const settingsOpen = open && SettingsScreen !== undefined
+  const { open: settingsOpen, peek } = useSettingsOpen()
   const below = resolveMainView({ mode, screen, settingsOpen: false, popout: false })
   return { settingsOpen, shown: settingsOpen && !peek ? undefined : below }
 }
@@ -41,12 +34,12 @@ function useExtensionSurfaces(): void {
     loaded && !settingsOpen && !occluded && mode === 'code' && (screen === 'workspace' || screen === 'canvas')
   useEffect(() => {
     // Without extensions there is nothing to hide.
-    globalThis.yelto?.extensionsControl?.('surface-visibility', { visible }).catch(() => {})
+    yelto.extensionsControl?.('surface-visibility', { visible }).catch(() => {})
   }, [visible])
 }
 
 export function MainWindow({ boot }: { boot: Boot }) {
-  const [dialog, setDialog] = useState<'account' | 'achievements'>()
+  const SettingsScreen = usePage().screens.settings
   const booted = useBooted()
   const { settingsOpen, shown } = useMainView()
   const sidebarHidden = useChromeStore((chrome) => chrome.sidebarHidden)
@@ -57,12 +50,6 @@ export function MainWindow({ boot }: { boot: Boot }) {
   const inDeck = shown === 'workspace' && active && !poppedOut.includes(active.id)
   useExtensionSurfaces()
 
-  useEffect(() => {
-    const open = () => setDialog('account')
-    addEventListener('yelto:open-account', open)
-    return () => removeEventListener('yelto:open-account', open)
-  }, [])
-
   return (
     <div className="page-frame" style={frameStyle(opacity, sidebarWidth)}>
       <TitleBar />
@@ -71,12 +58,7 @@ export function MainWindow({ boot }: { boot: Boot }) {
         {!sidebarHidden && (
           <>
             <ErrorBoundary label="Сайдбар дал сбой">
-              <Sidebar
-                onOpenSettings={SettingsScreen && openSettingsScreen}
-                onOpenAccount={AccountDialog && (() => setDialog('account'))}
-                onOpenAchievements={AchievementsDialog && (() => setDialog('achievements'))}
-                onCheckPrograms={Onboarding && showOnboarding}
-              />
+              <Sidebar />
             </ErrorBoundary>
             <SidebarResizer />
           </>
@@ -99,60 +81,34 @@ export function MainWindow({ boot }: { boot: Boot }) {
         )}
         <Layers shown={({ beside, early }) => !!beside && (booted || !!early)} />
       </div>
-      <Dialogs open={dialog} onClose={() => setDialog(undefined)} />
-      <FirstSteps />
       <Layers shown={({ beside, early }) => !beside && (booted || !!early)} />
     </div>
   )
 }
 
-const openSettingsScreen = () => openSettings()
-
 interface ScreenProps {
-  view: ReturnType<typeof resolveMainView> | undefined
+  view: ReturnType<typeof useMainView>['shown']
   active: Workspace | undefined
   poppedOut: readonly string[]
 }
 
 function Screen({ view, active, poppedOut }: ScreenProps) {
+  const { screens } = usePage()
   if (view === undefined || view === 'settings') return null
   if (view === 'workspace' && active) return poppedOut.includes(active.id) ? <InOtherWindow workspace={active} /> : null
-  const View: ComponentType = page.screens[view === 'workspace' ? 'dashboard' : (view as 'dashboard')] ?? StartView
+  const View = screens[view === 'workspace' ? 'dashboard' : view] ?? StartView
   return <View />
 }
 
 const InOtherWindow = ({ workspace: { id, name } }: { workspace: Workspace }) => (
-  <main className="page-message">
-    <h1>«{name}» открыт в отдельном окне</h1>
-    <p>Воркспейс работает в своём окне — например, на втором мониторе.</p>
-    <Button icon="dock" onClick={() => void globalThis.yelto?.dockWorkspace?.(id)}>
-      Вернуть в это окно
-    </Button>
-  </main>
+  <EmptyState
+    title={`«${name}» открыт в отдельном окне`}
+    actions={
+      <Button icon="dock" onClick={() => void yelto.dockWorkspace?.(id)}>
+        Вернуть в это окно
+      </Button>
+    }
+  >
+    Воркспейс работает в своём окне — например, на втором мониторе.
+  </EmptyState>
 )
-
-function Dialogs({ open, onClose }: { open: 'account' | 'achievements' | undefined; onClose(): void }) {
-  const { modal, setModal } = useProfileStore()
-  const closeProfiles = () => setModal(false)
-  const Dialog = open === 'account' ? AccountDialog : open === 'achievements' ? AchievementsDialog : undefined
-  return (
-    <>
-      {Dialog && (
-        <ErrorBoundary label="Окно дало сбой" onClose={onClose}>
-          <Dialog onClose={onClose} />
-        </ErrorBoundary>
-      )}
-      {modal && (
-        <ErrorBoundary label="Окно дало сбой" onClose={closeProfiles}>
-          <ProfilesModal onClose={closeProfiles} useModalDialog={useModalDialog} />
-        </ErrorBoundary>
-      )}
-    </>
-  )
-}
-
-function FirstSteps() {
-  const { loaded, settings, update } = useSettingsStore()
-  if (!Onboarding || !loaded || settings.onboarded !== false) return null
-  return <Onboarding onDone={() => update({ onboarded: true })} />
-}

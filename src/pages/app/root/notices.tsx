@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { Notice } from '#pages/kit/ui'
+import { Notice, Progress } from '#pages/kit/ui'
 import { useSettingsStore } from '#pages/model/settings'
 import type { Boot } from './boot.ts'
 
@@ -9,13 +9,13 @@ export function PersistenceNotice() {
   const [retrying, setRetrying] = useState(false)
   const settingsError = useSettingsStore(({ saveError }) => saveError)
 
-  useEffect(() => globalThis.yelto?.onStateSaveResult?.(setStateError), [])
+  useEffect(() => yelto.onStateSaveResult?.(setStateError), [])
 
   async function retry() {
     setRetrying(true)
     // What goes wrong again arrives as the next notice.
     await Promise.allSettled([
-      stateError && globalThis.yelto?.retryStateSave?.(),
+      stateError && yelto.retryStateSave?.(),
       settingsError && useSettingsStore.getState().flush(),
     ])
     setRetrying(false)
@@ -36,13 +36,13 @@ export function PersistenceNotice() {
 
 /** In the place of the screen until there is one. */
 export const Loading = ({ boot }: { boot: Boot }) => (
-  <main className="page-message">
+  <main className="page-loading">
     {boot.error ? (
       <Notice kind="fail" action={{ label: 'Повторить загрузку', run: boot.retry }}>
         {boot.error}
       </Notice>
     ) : (
-      <p>Загрузка…</p>
+      <Progress>Загрузка…</Progress>
     )}
   </main>
 )

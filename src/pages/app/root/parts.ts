@@ -1,51 +1,21 @@
-import { initToasts } from '#pages/community'
-import { connectHarness, harnessPart } from '#pages/harness'
-import { noticesPart, sounds } from '#pages/notices'
-import {
-  CommandPaletteHost,
-  connectActions,
-  HotkeyHost,
-  quickActionOffered,
-  quickWorkspaceAction,
-  viewsOf,
-} from '#pages/palette'
-import { hasSettingsPage, Onboarding, SettingsView } from '#pages/settings'
-import { connectTerminalNeighbours, initUiScale, PaneCopyBadge, paneActions, SoundPicker } from '#pages/terminal'
-import { ErrorBoundary, gotoPane } from '#pages/workspaces/chrome'
-import { initAttention, MainCanvasView, offeredKinds, requestTransfer, TransferHost } from '#pages/workspaces/views'
-import type { PagePart } from './page-part.ts'
+import { communityPart } from '#pages/community/part'
+import { harnessPart } from '#pages/harness/part'
+import type { PagePart } from '#pages/model/parts'
+import { noticesPart } from '#pages/notices/part'
+import { palettePart } from '#pages/palette/part'
+import { profilesPart } from '#pages/profiles/part'
+import { settingsPart } from '#pages/settings/part'
+import { terminalPart } from '#pages/terminal/part'
+import { workspacesPart } from '#pages/workspaces/part'
 
-/** Everything that the page consists of, a row for each subsystem: what has no row has no place in the page. */
+/** The features of the page, lowest first. Their layers are drawn in this order. */
 export const PARTS: readonly PagePart[] = [
-  // Workspaces
-  {
-    screens: { canvas: MainCanvasView },
-    watchers: [initAttention],
-    layers: [{ View: TransferHost, popout: true }],
-    views: { ErrorBoundary, gotoPane, requestTransfer },
-  },
-  // Terminals
-  {
-    watchers: [initUiScale],
-    views: { paneActions, PaneCopyBadge, SoundPicker },
-  },
-  harnessPart,
+  terminalPart,
+  profilesPart,
   noticesPart,
-  // Actions, their hotkeys and the command palette
-  {
-    serves: ['palette'],
-    frame: { quickActionOffered, quickAction: quickWorkspaceAction },
-    layers: [
-      { View: HotkeyHost, popout: true },
-      { View: CommandPaletteHost, popout: true },
-    ],
-  },
-  // Community and achievements
-  { watchers: [initToasts] },
-  // Settings
-  { SettingsScreen: SettingsView, Onboarding, frame: { hasSettingsPage } },
+  harnessPart,
+  workspacesPart,
+  palettePart,
+  settingsPart,
+  communityPart,
 ]
-
-connectTerminalNeighbours({ sounds, hasBrowser: () => offeredKinds().includes('browser') })
-connectHarness({ views: viewsOf(PARTS) })
-connectActions({ views: viewsOf(PARTS) })

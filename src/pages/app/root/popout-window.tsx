@@ -1,8 +1,8 @@
+import { EmptyState } from '#pages/kit/ui'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
 import { TerminalPool } from '#pages/terminal'
-import { TitleBar } from '#pages/workspaces/chrome'
-import { WorkspaceView } from '#pages/workspaces/views'
+import { TitleBar, WorkspaceView } from '#pages/workspaces'
 import type { Boot } from './boot.ts'
 import { frameStyle } from './frame-style.ts'
 import { Layers } from './layers.tsx'
@@ -21,12 +21,7 @@ export function PopoutWindow({ workspaceId, boot }: { workspaceId: string; boot:
       <div className="page-body" data-popout>
         {!loaded && <Loading boot={boot} />}
         {loaded && workspace && <WorkspaceView key={workspaceId} workspace={workspace} />}
-        {loaded && !workspace && (
-          <main className="page-message">
-            <h1>Воркспейс закрыт</h1>
-            <p>Это окно можно закрыть.</p>
-          </main>
-        )}
+        {loaded && !workspace && <EmptyState title="Воркспейс закрыт">Это окно можно закрыть.</EmptyState>}
         <Layers shown={({ popout, beside }) => !!popout && !!beside && loaded && !!workspace} />
       </div>
       <Layers shown={({ popout, beside, early }) => !!popout && !beside && (loaded || !!early)} />

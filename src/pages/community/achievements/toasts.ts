@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { Achievement } from './achievement.ts'
+import type { Achievement } from '#shared/community'
 
 /** How long a toast shows. */
 export const TOAST_MS = 6500
@@ -32,8 +32,6 @@ export const useToastStore = create<ToastStore>()((set, get) => ({
 
 /** Makes a toast of everything that gets unlocked; the returned function ends it. */
 export function initToasts(): () => void {
-  const end = globalThis.yelto?.onStatsUnlocked?.((unlocked) =>
-    useToastStore.getState().push(unlocked as Achievement[]),
-  )
+  const end = yelto.onStatsUnlocked?.((unlocked) => useToastStore.getState().push(unlocked))
   return () => end?.()
 }

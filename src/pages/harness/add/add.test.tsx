@@ -1,24 +1,19 @@
 // @vitest-environment happy-dom
-import { act } from 'react'
-import { createRoot, type Root } from 'react-dom/client'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { Yelto } from '#bridge'
-import { useStore, useWorkspace } from '#pages/model/workspaces'
-import { addPaneBody } from '#pages/workspaces/views'
-import type { Workspace } from '#shared/state'
-import { connectHarness } from '../neighbours.ts'
-import { PaneAddButton } from './add-buttons.tsx'
-import { openPhonePane } from './open-panes.ts'
 
-Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })
+import { act } from 'react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
+import { withParts } from '#pages/model/parts/testing'
+import { useStore, useWorkspace } from '#pages/model/workspaces'
+import type { Workspace } from '#shared/state'
+import { PaneAddButton } from './add-buttons.tsx'
 
 // A counted action is saved a moment later, which must not fall into the end of the run.
 vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
 
 const initial = useStore.getState()
 const statsRecord = vi.fn()
-const expand = vi.fn()
-let root: Root
 
 const workspace: Workspace = {
   id: 'w',
@@ -49,16 +44,12 @@ async function choose(name: string) {
 }
 
 beforeEach(async () => {
-  document.body.innerHTML = '<div id="root"></div>'
-  globalThis.yelto = { statsRecord } as unknown as Yelto
-  for (const kind of ['browser', 'phone', 'community'] as const) addPaneBody(kind, () => null)
+  fakeBridge({ statsRecord })
   useStore.setState({ ...initial, workspaces: [workspace] }, true)
-  root = createRoot(document.querySelector('#root')!)
-  await act(async () => root.render(<Header />))
+  await renderPage(withParts(<Header />, { paneBodies: { browser: () => null, phone: () => null } }))
 })
 
-afterEach(async () => {
-  await act(async () => root.unmount())
+afterEach(() => {
   vi.clearAllMocks()
 })
 
@@ -72,14 +63,6 @@ test('what a workspace has once comes forward instead of coming twice', async ()
   const [, browser, phone] = useStore.getState().workspaces[0]!.panes
   expect(browser?.title).toBe('Браузер')
   expect(useStore.getState().workspaces[0]?.activePaneId).toBe(phone?.id)
-  openPhonePane('nowhere')
-})
-
-test('a pinned chat opens at its side', async () => {
-  connectHarness({ communityDock: { isPinned: () => true, expand } })
-  await choose('Чат и игры')
-  expect(expand).toHaveBeenCalled()
-  expect(kinds()).toEqual([])
 })
 
 test('a press beside the menu only closes it, unless the control below asks for more', async () => {
@@ -87,10 +70,10 @@ test('a press beside the menu only closes it, unless the control below asks for 
   const onClick = vi.fn()
   below.addEventListener('click', onClick)
   document.body.append(below)
-  document.elementsFromPoint = () => [document.querySelector('.agent-menu-backdrop')!, below]
+  document.elementsFromPoint = () => [document.querySelector('[data-menu-backdrop]')!, below]
   const pressBeside = async () => {
     await open()
-    await act(async () => document.querySelector<HTMLElement>('.agent-menu-backdrop')?.click())
+    await act(async () => document.querySelector<HTMLElement>('[data-menu-backdrop]')?.click())
     await act(async () => vi.advanceTimersByTime(0))
     expect(document.querySelector('[role="menu"]')).toBeNull()
   }

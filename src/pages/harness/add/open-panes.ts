@@ -1,7 +1,6 @@
 import { record } from '#pages/kit/system'
 import { useStore } from '#pages/model/workspaces'
 import type { AgentKind, Pane, Workspace } from '#shared/state'
-import { neighbours } from '../neighbours.ts'
 
 /** Brings the workspace's pane into view, if it has such a one. */
 function show(workspace: Workspace, fits: (pane: Pane) => boolean): boolean {
@@ -14,7 +13,7 @@ const add = (workspaceId: string, kind: AgentKind, title?: string) =>
   useStore.getState().addPane(workspaceId, kind, 'grid', undefined, title)
 
 /** A workspace has one phone pane: asked for again, it comes into view. */
-export function openPhonePane(workspaceId: string): void {
+function openPhonePane(workspaceId: string): void {
   const workspace = useStore.getState().workspaces.find(({ id }) => id === workspaceId)
   if (!workspace || show(workspace, ({ agent }) => agent === 'phone')) return
   add(workspaceId, 'phone', 'Телефон')
@@ -29,16 +28,11 @@ function openBrowser(workspace: Workspace): void {
   record('browser_pane_added', { mode: 'workspace' })
 }
 
-function openCommunity(workspace: Workspace): void {
-  const dock = neighbours.communityDock
-  if (dock?.isPinned()) dock.expand()
-  else if (!show(workspace, ({ agent }) => agent === 'community')) add(workspace.id, 'community')
-}
+const ONCE: readonly AgentKind[] = ['media', 'community']
 
 /** Of the kinds that a workspace needs only once, the pane that is there comes into view. */
 export function openPane(workspace: Workspace, kind: AgentKind): void {
   if (kind === 'browser') openBrowser(workspace)
   else if (kind === 'phone') openPhonePane(workspace.id)
-  else if (kind === 'community') openCommunity(workspace)
-  else if (kind !== 'media' || !show(workspace, ({ agent }) => agent === 'media')) add(workspace.id, kind)
+  else if (!ONCE.includes(kind) || !show(workspace, ({ agent }) => agent === kind)) add(workspace.id, kind)
 }

@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react'
-import type { DetectedEngine } from '#bridge'
-import { Icon } from '#pages/kit/icons'
-import { EngineLogo, letterMark } from './marks.tsx'
+import { EngineLogo, Icon, letterMark } from '#pages/kit/icons'
+import type { DetectedEngine } from '#shared/engines'
 
 interface Card {
   id: string
@@ -33,7 +32,7 @@ const icon = (name: string) => <Icon name={name} size={16} />
 export const LAPTOP = 'claude-laptop'
 
 /** Every agent program that the application can run, in the order in which they are offered. */
-export const ENGINE_CARDS: readonly Card[] = [
+const ENGINE_CARDS: readonly Card[] = [
   {
     ...custom('claude', 'Claude Code', icon('claude'), 'npm i -g @anthropic-ai/claude-code'),
     color: 'var(--claude)',

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
+
 import { expect, test, vi } from 'vitest'
-import type { Yelto } from '#bridge'
+import { fakeBridge } from '#bridge/testing'
 import { installCommand, mergeEngines } from './cards.tsx'
 import { useEnginesStore } from './store.ts'
 
@@ -36,7 +37,7 @@ test.each([
 
 test('programs are looked for at most once a minute, and a failure keeps what is known', async () => {
   const enginesDetect = vi.fn().mockResolvedValue([{ id: 'codex', found: true }])
-  globalThis.yelto = { enginesDetect } as unknown as Yelto
+  fakeBridge({ enginesDetect })
   const { detect } = useEnginesStore.getState()
   const codex = () => useEnginesStore.getState().engines.find(({ id }) => id === 'codex')
   await Promise.all([detect(), detect(true)])

@@ -1,7 +1,6 @@
 import { create } from 'zustand'
 import { record } from '#pages/kit/system'
 import { useStore } from '#pages/model/workspaces'
-import { bridge } from '../bridge.ts'
 import { type EngineCard, type EngineProbe, LAPTOP, mergeEngines } from './cards.tsx'
 
 /** Looking for programs starts some of them; a new one is rarely installed within a minute. */
@@ -16,7 +15,7 @@ interface EnginesStore {
 }
 
 async function probes(force: boolean): Promise<EngineProbe[]> {
-  const { enginesDetect, depsCheck } = bridge()
+  const { enginesDetect, depsCheck } = yelto
   if (enginesDetect) return enginesDetect({ force })
   const programs = await depsCheck?.()
   return (programs ?? []).map(({ name, found, version }) => ({ id: name, found, version }))

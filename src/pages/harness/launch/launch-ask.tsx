@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
-import { Button, IconButton, reduceMotion } from '#pages/kit/ui'
+import { Button, IconButton, reduceMotion, TextArea } from '#pages/kit/ui'
 import type { EngineCard } from '../engines/cards.tsx'
 import './launch-ask.css'
 
@@ -49,8 +49,9 @@ export function LaunchAsk({ ask: { engine, cell, top, closing }, onClose, onClos
   const [text, setText] = useState(() => unsent.get(id) ?? '')
   const [opener] = useState(() => document.activeElement)
 
+  // Runs again when the box is reopened while it folds.
   useLayoutEffect(() => {
-    if (!box.current || !field.current) return
+    if (closing || !box.current || !field.current) return
     field.current.focus({ preventScroll: true })
     field.current.setSelectionRange(field.current.value.length, field.current.value.length)
     const clip = cardClip(box.current, cell)
@@ -62,7 +63,7 @@ export function LaunchAsk({ ask: { engine, cell, top, closing }, onClose, onClos
     )
     const frame = requestAnimationFrame(() => box.current?.scrollIntoView({ block: 'nearest', behavior: 'smooth' }))
     return () => cancelAnimationFrame(frame)
-  }, [cell])
+  }, [closing, cell])
 
   const closed = useEffectEvent(onClosed)
   useLayoutEffect(() => {
@@ -72,11 +73,14 @@ export function LaunchAsk({ ask: { engine, cell, top, closing }, onClose, onClos
       closed()
       return
     }
-    content.current?.animate({ opacity: [1, 0] }, { duration: 120, fill: 'forwards' })
+    const fading = content.current?.animate({ opacity: [1, 0] }, { duration: 120, fill: 'forwards' })
     const folding = box.current.animate({ clipPath: [OPEN_CLIP, clip] }, CLOSING)
     folding.onfinish = folding.oncancel = () => closed()
     return () => {
       folding.onfinish = folding.oncancel = null
+      // Both keep their last frame, which would hide a reopened box.
+      folding.cancel()
+      fading?.cancel()
     }
   }, [closing, cell])
 
@@ -111,12 +115,6 @@ export function LaunchAsk({ ask: { engine, cell, top, closing }, onClose, onClos
     leave()
   }
 
-  function sendOnEnter(event: KeyboardEvent) {
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
-    event.preventDefault()
-    send()
-  }
-
   return (
     <div
       ref={box}
@@ -135,17 +133,17 @@ export function LaunchAsk({ ask: { engine, cell, top, closing }, onClose, onClos
           <small>откроется и сразу возьмётся за запрос</small>
           <IconButton icon="close" size={11} label="Свернуть (Esc)" aria-label="Свернуть" onClick={leave} />
         </header>
-        <textarea
+        <TextArea
+          label="Запрос"
           ref={field}
           rows={3}
           value={text}
-          spellCheck={false}
           placeholder={`Что сделать в этом проекте? ${label} начнёт сразу`}
-          onChange={({ target: { value } }) => {
+          onChange={(value) => {
             unsent.set(id, value)
             setText(value)
           }}
-          onKeyDown={sendOnEnter}
+          onEnter={send}
         />
         <footer>
           <small>Enter — запустить · Shift+Enter — новая строка</small>

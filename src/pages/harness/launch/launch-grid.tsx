@@ -1,19 +1,18 @@
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { Icon, type IconName } from '#pages/kit/icons'
-import { FIRST_CLICK_ONLY, IconButton, tip } from '#pages/kit/ui'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { baseName } from '#pages/kit/format'
+import { Icon, type IconName, Logo } from '#pages/kit/icons'
+import { Button, CopyButton, FIRST_CLICK_ONLY, IconButton, List, tip } from '#pages/kit/ui'
+import { runWorkspaceAction } from '#pages/model/actions'
+import { offeredKinds } from '#pages/model/panes'
+import { usePage } from '#pages/model/parts'
 import { isTypingElsewhere, useWorkspaceVisible } from '#pages/terminal'
-import { Logo } from '#pages/workspaces/chrome'
-import { baseName, offeredKinds } from '#pages/workspaces/views'
 import type { AgentKind, Workspace } from '#shared/state'
 import { openPane } from '../add/open-panes.ts'
-import { bridge } from '../bridge.ts'
 import { type EngineCard, installCommand, installText, LAPTOP } from '../engines/cards.tsx'
 import { launchEnginePane, useEnginesStore } from '../engines/store.ts'
 import { AgentPullButton } from '../pull/pull-button.tsx'
 import { launchAgentBatch } from '../pull/queue.ts'
-import { bumpQuickAction } from '../quick/quick-actions.ts'
 import { type Ask, LaunchAsk } from './launch-ask.tsx'
-import { LaunchRecent } from './launch-recent.tsx'
 import { launchWithPrompt } from './launch-with-prompt.ts'
 import { WorkspaceFolder } from './workspace-folder.tsx'
 import './launch-grid.css'
@@ -59,11 +58,10 @@ export function LaunchGrid({ workspace }: { workspace: Workspace }) {
         {folderSetupPending && <WorkspaceFolder workspace={workspace} onBusyChange={setChoosingFolder} />}
         <Cards workspace={workspace} disabled={!root || choosingFolder} onMissing={setMissingId} />
         {missing && <InstallLine key={missing.id} engine={missing} />}
-        <LaunchRecent workspace={workspace} />
-        <button type="button" className="launch-check" disabled={loading} onClick={() => void detect(true)}>
+        <Button kind="quiet" className="launch-check" disabled={loading} onClick={() => void detect(true)}>
           <Icon name="refresh" size={12} />
           {loading ? 'Проверяю…' : 'Проверить снова'}
-        </button>
+        </Button>
       </div>
     </section>
   )
@@ -74,40 +72,28 @@ interface PlainCard {
   name: string
   icon: IconName
   hint: string
-  /** The quick action that a use counts for. */
-  counts?: string
+  /** The quick action that it runs; a press here doesn't count for the quick bar. */
+  action?: string
 }
 
 const PLAIN: readonly PlainCard[] = [
-  { kind: 'shell', name: 'Терминал', icon: 'terminal', hint: 'Чистый shell в папке проекта', counts: 'add-shell' },
+  { kind: 'shell', action: 'add-shell', name: 'Терминал', icon: 'terminal', hint: 'Чистый shell в папке проекта' },
   {
     kind: 'browser',
+    action: 'add-browser',
     name: 'Браузер',
     icon: 'browser',
     hint: 'Встроенный браузер проекта: свои логины, один на воркспейс',
-    counts: 'add-browser',
   },
   { kind: 'files', name: 'Файлы', icon: 'file', hint: 'Файлы проекта и редактор' },
   {
     kind: 'phone',
+    action: 'add-phone',
     name: 'Телефон',
     icon: 'phone',
     hint: 'Экран iPhone или Android: мышь и агенты',
-    counts: 'add-phone',
   },
 ]
-
-/** Arrow keys move between the cards as they lie on the screen. */
-function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-  const cards = [...event.currentTarget.querySelectorAll<HTMLElement>('.launch-card')]
-  const here = cards.indexOf(document.activeElement as HTMLElement)
-  const columns = cards.filter((card) => card.getBoundingClientRect().top === cards[0]?.getBoundingClientRect().top)
-  const step = { ArrowRight: 1, ArrowLeft: -1, ArrowDown: columns.length, ArrowUp: -columns.length }[event.key]
-  const next = step && here >= 0 ? cards[here + step] : undefined
-  if (!next) return
-  event.preventDefault()
-  next.focus()
-}
 
 interface CardsProps {
   workspace: Workspace
@@ -120,7 +106,8 @@ function Cards({ workspace, disabled, onMissing }: CardsProps) {
   const wrapper = useRef<HTMLDivElement>(null)
   const [ask, setAsk] = useState<Ask>()
   const asking = ask && !ask.closing
-  const offered = offeredKinds()
+  const page = usePage()
+  const offered = offeredKinds(page)
 
   function openAsk(engine: EngineCard, cell: HTMLElement | null) {
     if (!cell || !wrapper.current || (asking && ask.engine.id === engine.id)) return
@@ -139,7 +126,7 @@ function Cards({ workspace, disabled, onMissing }: CardsProps) {
   // A double click on a folder ends over the cards: they move up when the folder's section closes.
   return (
     <div ref={wrapper} className="launch-grid" data-asking={asking || undefined} {...FIRST_CLICK_ONLY}>
-      <fieldset disabled={disabled} aria-label="Выбрать агента или инструмент" onKeyDown={moveFocus}>
+      <List grid items=".launch-card" disabled={disabled} label="Выбрать агента или инструмент">
         {engines.map((engine) => (
           <EngineCell
             key={engine.id}
@@ -150,23 +137,20 @@ function Cards({ workspace, disabled, onMissing }: CardsProps) {
             onAsk={(cell) => openAsk(engine, cell)}
           />
         ))}
-        {PLAIN.filter(({ kind }) => offered.includes(kind)).map(({ kind, name, icon, hint, counts }) => (
+        {PLAIN.filter(({ kind }) => offered.includes(kind)).map(({ kind, name, icon, hint, action }) => (
           <div key={kind} className="launch-cell">
             <button
               type="button"
               className="launch-card"
               {...tip(hint)}
-              onClick={() => {
-                if (counts) bumpQuickAction(counts)
-                openPane(workspace, kind)
-              }}
+              onClick={() => (action ? runWorkspaceAction(page, action) : openPane(workspace, kind))}
             >
               <Icon name={icon} size={16} />
               <span>{name}</span>
             </button>
           </div>
         ))}
-      </fieldset>
+      </List>
       {asking && <div className="launch-shield" />}
       {ask && (
         <LaunchAsk
@@ -222,6 +206,7 @@ function EngineCell({ engine, workspace, asked, onStart, onAsk }: EngineCellProp
         <IconButton
           icon="send"
           size={13}
+          stroke={1.8}
           label={`Запустить ${label} сразу с запросом`}
           aria-label={`${label}: запустить с запросом`}
           className="launch-ask-open"
@@ -235,27 +220,17 @@ function EngineCell({ engine, workspace, asked, onStart, onAsk }: EngineCellProp
   )
 }
 
+/** In a low window the line appears below the fold, and the click would seem to do nothing. */
+const bringIntoView = (line: HTMLElement | null) => void line?.scrollIntoView({ block: 'nearest' })
+
 function InstallLine({ engine }: { engine: EngineCard }) {
-  const [copied, setCopied] = useState(false)
-
-  async function copy() {
-    try {
-      await bridge().clipboardWrite?.(installCommand(engine))
-      setCopied(true)
-    } catch {
-      // The button keeps its name: nothing was copied.
-    }
-  }
-
   return (
-    <p className="launch-install" role="status">
+    <p ref={bringIntoView} className="launch-install" role="status">
       <span>
         {missingText(engine)}
         <code>{installText(engine)}</code>
       </span>
-      <button type="button" className="launch-link" onClick={copy}>
-        {copied ? 'Скопировано' : 'Скопировать'}
-      </button>
+      <CopyButton text={installCommand(engine)} />
     </p>
   )
 }

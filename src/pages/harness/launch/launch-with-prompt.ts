@@ -1,10 +1,10 @@
 import { record } from '#pages/kit/system'
+import { bumpQuickAction } from '#pages/model/actions'
 import { useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/state'
-import { bridge } from '../bridge.ts'
 import type { EngineCard } from '../engines/cards.tsx'
 import { addEnginePane } from '../engines/store.ts'
-import { bumpQuickAction } from '../quick/quick-actions.ts'
+import { showUndeliveredTask } from './undelivered-task.tsx'
 
 /** Starts an agent with its first task; false when there was no pane to add. */
 export function launchWithPrompt(workspace: Workspace, engine: EngineCard, text: string): boolean {
@@ -15,13 +15,7 @@ export function launchWithPrompt(workspace: Workspace, engine: EngineCard, text:
   if (!paneId) return false
   if (kind !== 'custom') bumpQuickAction(`add-${kind}`)
   record('launch_with_prompt', { id })
-  bridge()
-    .paneSubmit?.(paneId, text)
-    .then(
-      (delivered) => {
-        if (!delivered) console.warn('[launch] запрос не доехал до панели', paneId)
-      },
-      () => {}, // The pane runs, and shows that its input is empty.
-    )
+  const giveBack = () => showUndeliveredTask(engine.label, text)
+  yelto.paneSubmit?.(paneId, text).then((delivered) => delivered || giveBack(), giveBack)
   return true
 }

@@ -1,27 +1,30 @@
 // @vitest-environment happy-dom
+
 import { act } from 'react'
-import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { Yelto } from '#bridge'
+import { fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
+import { withParts } from '#pages/model/parts/testing'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore, useWorkspace } from '#pages/model/workspaces'
+import type { DetectedEngine } from '#shared/engines'
 import type { Workspace } from '#shared/state'
 import { useEnginesStore } from '../engines/store.ts'
+import { harnessPart } from '../part.ts'
 import { LaunchGrid } from './launch-grid.tsx'
 import { prepareProjectRoot, projectLibraryRoot } from './project-folder.ts'
 import { recentRoots } from './workspace-folder.tsx'
-
-Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })
 
 // A counted action is saved a moment later, which must not fall into the end of the run.
 vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
 
 const initial = useStore.getState()
 const folders = new Set<string>()
+const engine = (id: string, found: boolean, hint?: string) => ({ id, found, hint }) as DetectedEngine
 const bridge = {
   enginesDetect: vi.fn(async () => [
-    { id: 'gemini', found: true },
-    { id: 'amp', found: false, hint: 'Установи Amp: npm i -g amp (или brew)' },
+    engine('gemini', true),
+    engine('amp', false, 'Установи Amp: npm i -g amp (или brew)'),
   ]),
   pathResolve: vi.fn(async (text: string) => {
     const path = text.replace(/^"|"$/g, '').replace(/^~/, '/home/ann')
@@ -31,7 +34,6 @@ const bridge = {
   paneSubmit: vi.fn(async () => true),
   clipboardWrite: vi.fn(async () => {}),
 }
-let root: Root
 
 const workspace = (more: Partial<Workspace> = {}): Workspace => ({
   id: 'w',
@@ -49,11 +51,10 @@ function Screen() {
   return shown && shown.panes.length === 0 && <LaunchGrid workspace={shown} />
 }
 
-const draw = (more: Partial<Workspace> = {}) =>
-  act(async () => {
-    useStore.setState({ ...initial, workspaces: [workspace(more)], activeWorkspaceId: 'w' }, true)
-    root.render(<Screen />)
-  })
+async function draw(more: Partial<Workspace> = {}) {
+  act(() => useStore.setState({ ...initial, workspaces: [workspace(more)], activeWorkspaceId: 'w' }, true))
+  await renderPage(withParts(<Screen />, harnessPart))
+}
 const text = (selector: string) => document.querySelector(selector)?.textContent
 const button = (name: string) =>
   [...document.querySelectorAll('button')].find(
@@ -75,17 +76,14 @@ const press = (key: string, at: Element = field()) =>
   })
 
 beforeEach(() => {
-  document.body.innerHTML = '<div id="root"></div>'
-  root = createRoot(document.querySelector('#root')!)
   folders.clear()
   folders.add('/home/ann')
-  globalThis.yelto = bridge as unknown as Yelto
+  fakeBridge(bridge)
   useEnginesStore.setState({ checkedAt: 0 })
   useSettingsStore.setState(({ settings }) => ({ settings: { ...settings, yeltWorkspacesRoot: '' } }))
 })
 
-afterEach(async () => {
-  await act(async () => root.unmount())
+afterEach(() => {
   vi.clearAllMocks()
 })
 

@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
+
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { Yelto } from '#bridge'
+import { fakeBridge } from '#bridge/testing'
+import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import type { Pane, Workspace } from '#shared/state'
-import { connectHarness, type StoredSession } from '../neighbours.ts'
-import { useAgentStatusStore } from '../status/store.ts'
-import { openSessionAs, samePath } from './open-session.ts'
+import { openSessionAs, type StoredSession, samePath } from './open-session.ts'
 
 const initial = useStore.getState()
 const respawn = vi.fn()
@@ -29,13 +29,12 @@ const setUp = (...workspaces: Workspace[]) =>
 const here = () => useStore.getState().workspaces[0]!
 const panesOf = (id: string) => useStore.getState().workspaces.find((each) => each.id === id)?.panes
 const open = (provider: string, more: Partial<StoredSession> = {}, options = {}) =>
-  openSessionAs({ ...session, ...more }, provider, here(), respawn, options)
+  openSessionAs({ ...session, ...more }, provider, here(), respawn, { handoff, ...options })
 
 beforeEach(() => {
   vi.clearAllMocks()
-  globalThis.yelto = { popoutWorkspace: vi.fn(async () => true) } as unknown as Yelto
+  fakeBridge({ popoutWorkspace: vi.fn(async () => true as const) })
   handoff.mockResolvedValue({ ok: true, sessionId: 'new', conversationId: 'c', warnings: ['без вложений'] })
-  connectHarness({ conversations: { useFolderSessions: () => [], showPicker() {}, handoff } })
   useAgentStatusStore.getState().applyAll([])
 })
 
@@ -48,9 +47,9 @@ test('the pane that holds the conversation comes forward', async () => {
 
 test('an idle pane changes its program, a busy one does not', async () => {
   setUp(workspace('a', [held]))
-  useAgentStatusStore.getState().apply({ paneId: 'a0', status: 'waiting' })
+  useAgentStatusStore.getState().apply({ paneId: 'a0', status: 'waiting', event: 'Notification', ts: 1 })
   expect(await open('codex')).toMatchObject({ ok: false, error: expect.stringContaining('Дождитесь') })
-  useAgentStatusStore.getState().apply({ paneId: 'a0', status: 'idle' })
+  useAgentStatusStore.getState().apply({ paneId: 'a0', status: 'idle', event: 'Stop', ts: 2 })
   expect(await open('codex')).toEqual({ ok: true, warnings: ['без вложений'] })
   expect(here().panes).toMatchObject([{ agent: 'codex', agentSessionId: 'new', conversationId: 'c' }])
   expect(respawn).toHaveBeenCalledWith('a0')
@@ -82,8 +81,10 @@ test('a hand-off that fails or is given up changes nothing', async () => {
   handoff.mockResolvedValueOnce({ ok: false, error: 'Файл занят' })
   expect(await open('codex')).toEqual({ ok: false, error: 'Файл занят' })
   expect(await open('codex', {}, { cancelled: () => true })).toEqual({ ok: false, cancelled: true })
-  connectHarness({ conversations: { useFolderSessions: () => [], showPicker() {} } })
-  expect(await open('codex')).toMatchObject({ ok: false, error: expect.stringContaining('обновления') })
+  expect(await open('codex', {}, { handoff: undefined })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('обновления'),
+  })
   expect(here().panes).toMatchObject([{ agent: 'claude', agentSessionId: 's' }])
   expect(respawn).not.toHaveBeenCalled()
 })

@@ -1,10 +1,43 @@
 import { getPopoutWorkspaceId } from '#pages/kit/system'
 import { useSettingsStore } from '#pages/model/settings'
-import { useStore } from '#pages/model/workspaces'
+import { useAgentStatusStore } from '#pages/model/statuses'
+import { type SwitchPatch, useStore } from '#pages/model/workspaces'
 import type { AgentKind, Pane, Workspace } from '#shared/state'
-import { bridge } from '../bridge.ts'
-import { type HandoffAnswer, neighbours, type StoredSession } from '../neighbours.ts'
-import { useAgentStatusStore } from '../status/store.ts'
+
+/** A conversation of an agent program, as the list of sessions holds it. */
+export interface StoredSession {
+  id: string
+  /** The program that wrote it. */
+  provider: string
+  title: string
+  conversationId?: string
+  /** The same conversation in other programs. */
+  links?: readonly { provider: string; sessionId: string }[]
+  cwd?: string
+  gitBranch?: string
+  activity?: number
+  mtime: number
+  background?: boolean
+  lastLaunch?: { provider: string }
+}
+
+interface HandoffRequest {
+  conversationId: string
+  to: string
+  paneId?: string
+  cwd?: string
+  accountId?: string
+  native: { provider: string; sessionId: string }
+}
+
+export interface HandoffAnswer {
+  ok: boolean
+  error?: string
+  conversationId?: string
+  sessionId?: string
+  warnings?: readonly string[]
+  patch?: SwitchPatch & { agent?: AgentKind }
+}
 
 export interface OpenSessionResult {
   ok: boolean
@@ -18,6 +51,8 @@ export interface OpenSessionResult {
 
 export interface OpenSessionOptions {
   allowElsewhere?: boolean
+  /** Writes the conversation for another program; without it a session opens only in its own. */
+  handoff?(request: HandoffRequest): Promise<HandoffAnswer>
   /** Whether the caller gave up meanwhile. */
   cancelled?(): boolean
 }
@@ -46,7 +81,7 @@ interface Place {
 }
 
 /** The workspace that a session belongs to by its folder. */
-export function placeFor(session: StoredSession, workspace: Workspace, workspaces: readonly Workspace[]): Place {
+function placeFor(session: StoredSession, workspace: Workspace, workspaces: readonly Workspace[]): Place {
   const { cwd } = session
   if (!cwd || samePath(cwd, workspace.root)) return { target: workspace }
   const owner = workspaces.find(({ archived, root }) => !archived && samePath(root, cwd))
@@ -56,7 +91,7 @@ export function placeFor(session: StoredSession, workspace: Workspace, workspace
 function bringUp({ id, archived }: Workspace): void {
   const { poppedOut, setWorkspaceArchived, setActiveWorkspace } = useStore.getState()
   if (archived) setWorkspaceArchived(id, false)
-  if (poppedOut.includes(id)) void bridge().popoutWorkspace?.(id)
+  if (poppedOut.includes(id)) void yelto.popoutWorkspace?.(id)
   else setActiveWorkspace(id)
 }
 
@@ -77,7 +112,7 @@ export async function openSessionAs(
   provider: string,
   workspace: Workspace,
   respawn: (paneId: string) => unknown,
-  { allowElsewhere, cancelled }: OpenSessionOptions = {},
+  { allowElsewhere, handoff, cancelled }: OpenSessionOptions = {},
 ): Promise<OpenSessionResult> {
   const store = useStore.getState()
   const kind = kindOf(provider)
@@ -103,7 +138,7 @@ export async function openSessionAs(
       }
     }
     if (store.poppedOut.includes(owner.id) && getPopoutWorkspaceId() !== owner.id) {
-      void bridge().popoutWorkspace?.(owner.id)
+      void yelto.popoutWorkspace?.(owner.id)
       return { ok: false, error: 'Сессия открыта в отдельном окне. Переключите агента в том окне.' }
     }
   }
@@ -118,7 +153,6 @@ export async function openSessionAs(
     return { ok: true, openedIn: { workspaceId: target.id, workspaceName: target.name } }
   }
 
-  const handoff = neighbours.conversations?.handoff
   const { conversationId } = session
   if (!handoff || !conversationId) {
     if (provider === session.provider) return openNew(session.id, conversationId)

@@ -1,16 +1,15 @@
 import { useSettingsStore } from '#pages/model/settings'
-import { bridge } from '../bridge.ts'
 
 const ABSOLUTE = /^(?:[a-z]:[\\/]|\/)/i
 
 /** The folder as the file system names it; nothing for what is no folder. */
 export async function resolveFolder(path: string): Promise<string | undefined> {
-  const found = await bridge().pathResolve?.(path, '')
+  const found = await yelto.pathResolve?.(path, '')
   return found?.exists && found.isDir ? found.path : undefined
 }
 
 async function makeFolder(path: string): Promise<string | undefined> {
-  await bridge().fsMkdir?.(path)
+  await yelto.fsMkdir?.(path)
   return resolveFolder(path)
 }
 

@@ -1,13 +1,12 @@
-import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
+import { type FormEvent, useCallback, useEffect, useId, useRef, useState } from 'react'
+import { baseName } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
 import { openFolder } from '#pages/kit/links'
-import { Button, tip } from '#pages/kit/ui'
+import { Button, List, ListItem, Loaded, Notice, TextInput, tip, useLoad } from '#pages/kit/ui'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
-import { baseName } from '#pages/workspaces/views'
 import type { Workspace } from '#shared/state'
 import { messageOf } from '#shared/unknown'
-import { bridge, type FolderEntry } from '../bridge.ts'
 import { prepareProjectRoot, projectLibraryRoot, resolveFolder } from './project-folder.ts'
 import './workspace-folder.css'
 
@@ -87,35 +86,27 @@ export function WorkspaceFolder({ workspace, onBusyChange }: WorkspaceFolderProp
           <small>Папка проекта</small>
           {root ? <span {...tip(root)}>{root}</span> : <span data-none>{waiting}</span>}
         </div>
-        <Button disabled={busy} onClick={() => void choose(async () => bridge().pickFolder?.())}>
+        <Button disabled={busy} onClick={() => void choose(async () => yelto.pickFolder?.())}>
           Выбрать папку
         </Button>
       </div>
       <p>
         Можно начать здесь или выбрать существующий проект.{' '}
-        <button
-          type="button"
-          className="launch-link"
-          aria-expanded={expanded}
-          aria-controls={libraryId}
-          onClick={() => setExpanded(!expanded)}
-        >
+        <Button kind="link" aria-expanded={expanded} aria-controls={libraryId} onClick={() => setExpanded(!expanded)}>
           {expanded ? 'Скрыть' : 'Библиотека и путь'}
-        </button>
+        </Button>
       </p>
       <RecentRoots own={root} busy={busy} onChoose={(path) => void choose(() => path)} />
       <div id={libraryId} hidden={!expanded}>
-        {expanded && <Library own={root} busy={busy} onChoose={(path) => choose(() => path)} onError={setError} />}
+        {expanded && <Library own={root} busy={busy} onChoose={(path) => choose(() => path)} />}
       </div>
       {error && (
-        <p className="project-folder-error" role="alert">
-          {error}{' '}
-          {!root && (
-            <button type="button" className="launch-link" onClick={() => setRetry(retry + 1)}>
-              Повторить создание папки
-            </button>
-          )}
-        </p>
+        <Notice
+          kind="fail"
+          action={root ? undefined : { label: 'Повторить создание папки', run: () => setRetry(retry + 1) }}
+        >
+          {error}
+        </Notice>
       )}
     </section>
   )
@@ -154,38 +145,20 @@ function RecentRoots({ own, busy, onChoose }: ChoiceProps) {
 
 interface LibraryProps extends ChoiceProps {
   onChoose(path: string): Promise<boolean>
-  onError(message: string): void
 }
 
-function Library({ own, busy, onChoose, onError }: LibraryProps) {
+async function readLibrary(own: string) {
+  const root = await projectLibraryRoot()
+  const entries = (await yelto.fsTree?.(root, '')) ?? []
+  return { root, folders: entries.filter(({ kind, path }) => kind === 'dir' && path !== own) }
+}
+
+function Library({ own, busy, onChoose }: LibraryProps) {
   const setting = useSettingsStore(({ settings }) => settings.yeltWorkspacesRoot)
   const [path, setPath] = useState('')
-  const [library, setLibrary] = useState('')
-  const [folders, setFolders] = useState<readonly FolderEntry[]>([])
-  const [loading, setLoading] = useState(true)
-
   // biome-ignore lint/correctness/useExhaustiveDependencies: the setting names another library
-  useEffect(() => {
-    let current = true
-    async function list() {
-      setLoading(true)
-      try {
-        const found = await projectLibraryRoot()
-        const entries = (await bridge().fsTree?.(found, '')) ?? []
-        if (!current) return
-        setLibrary(found)
-        setFolders(entries.filter((entry) => entry.kind === 'dir' && entry.path !== own))
-      } catch (failure) {
-        if (current) onError(messageOf(failure))
-      } finally {
-        if (current) setLoading(false)
-      }
-    }
-    void list()
-    return () => {
-      current = false
-    }
-  }, [setting, own, onError])
+  const load = useLoad(useCallback(() => readLibrary(own), [setting, own]))
+  const library = load.value?.root
 
   async function submit(event: FormEvent) {
     event.preventDefault()
@@ -195,12 +168,11 @@ function Library({ own, busy, onChoose, onError }: LibraryProps) {
   return (
     <div className="project-library">
       <form onSubmit={submit}>
-        <input
+        <TextInput
           value={path}
-          aria-label="Путь к папке проекта"
+          label="Путь к папке проекта"
           placeholder="Вставь путь к существующей папке"
-          spellCheck={false}
-          onChange={(event) => setPath(event.target.value)}
+          onChange={setPath}
         />
         <Button type="submit" disabled={busy || !path.trim()}>
           Выбрать
@@ -209,30 +181,31 @@ function Library({ own, busy, onChoose, onError }: LibraryProps) {
       <h3>
         Библиотека YeltoCode
         {library && (
-          <button type="button" className="launch-link" {...tip(library)} onClick={() => void openFolder(library)}>
+          <Button kind="link" {...tip(library)} onClick={() => void openFolder(library)}>
             Открыть папку
-          </button>
+          </Button>
         )}
       </h3>
       {library && <small className="project-library-path">{library}</small>}
-      {loading && <p role="status">Загружаем папки…</p>}
-      {!loading && folders.length === 0 && <p>Здесь будут папки твоих проектов.</p>}
-      {!loading && folders.length > 0 && (
-        <div className="project-library-folders">
-          {folders.map((folder) => (
-            <button
-              key={folder.path}
-              type="button"
-              disabled={busy}
-              {...tip(folder.path)}
-              onClick={() => void onChoose(folder.path)}
-            >
-              <Icon name="folder" size={14} />
-              <span>{folder.name}</span>
-            </button>
-          ))}
-        </div>
-      )}
+      <Loaded load={load} waiting="Загружаем папки…">
+        {({ folders }) =>
+          folders.length === 0 ? (
+            <p>Здесь будут папки твоих проектов.</p>
+          ) : (
+            <List grid label="Папки библиотеки" className="project-library-folders" disabled={busy}>
+              {folders.map((folder) => (
+                <ListItem
+                  key={folder.path}
+                  sign={<Icon name="folder" size={14} />}
+                  label={folder.name}
+                  {...tip(folder.path)}
+                  onClick={() => void onChoose(folder.path)}
+                />
+              ))}
+            </List>
+          )
+        }
+      </Loaded>
     </div>
   )
 }

@@ -2,7 +2,6 @@ import { useCallback, useEffect } from 'react'
 import { create } from 'zustand'
 import { MODEL_PROVIDERS, type ModelCatalog, type ModelOption, type ModelProvider, modelsFor } from '#shared/harness'
 import { messageOf } from '#shared/unknown'
-import { bridge } from '../bridge.ts'
 
 /** A program gets new models rarely; a window that comes back after a while asks again. */
 const FOCUS_REFRESH_MS = 20 * 60_000
@@ -22,7 +21,7 @@ const setLoading = (provider: ModelProvider, on: boolean) =>
 
 async function load(provider: ModelProvider, force: boolean): Promise<ModelCatalog> {
   try {
-    return await bridge().modelsList!(provider, force)
+    return await yelto.modelsList!(provider, force)
   } catch (error) {
     const kept = useModelStore.getState().catalogs[provider]
     return {
@@ -39,7 +38,7 @@ async function load(provider: ModelProvider, force: boolean): Promise<ModelCatal
 export function refreshModels(provider: ModelProvider, force = false): Promise<void> {
   const running = inFlight.get(provider)
   if (running) return running
-  if (!bridge().modelsList) return Promise.resolve()
+  if (!yelto.modelsList) return Promise.resolve()
   refreshedAt.set(provider, Date.now())
   setLoading(provider, true)
   const request = load(provider, force).then((catalog) => {

@@ -1,5 +1,5 @@
-import { tip } from '#pages/kit/ui'
-import { EFFORTS, effortIndex, type Option } from './tables.ts'
+import { type Option, tip } from '#pages/kit/ui'
+import { EFFORTS, effortIndex } from './tables.ts'
 import './effort-picker.css'
 
 export interface EffortPickerProps {
@@ -25,7 +25,7 @@ export function EffortPicker({ value, onChange, steps = EFFORTS }: EffortPickerP
             aria-label={`Усилия: ${step.label}`}
             aria-pressed={place === current}
             data-lit={current >= place || undefined}
-            {...tip(step.title)}
+            {...tip(step.title ?? step.label)}
             onClick={() => onChange(place === current ? '' : step.value)}
           >
             <i style={{ height: 5 + 3 * place }} />

@@ -1,13 +1,12 @@
 // @vitest-environment happy-dom
-import { act, createElement } from 'react'
-import { createRoot } from 'react-dom/client'
+
+import { createElement } from 'react'
 import { expect, test, vi } from 'vitest'
-import type { Yelto } from '#bridge'
+import { fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
 import { refreshModels, useModelCatalogs, useModelStore } from './catalogs.ts'
 import { EffortPicker } from './effort-picker.tsx'
 import { effortsFor } from './tables.ts'
-
-Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })
 
 let optionsFor: ReturnType<typeof useModelCatalogs> | undefined
 
@@ -19,7 +18,7 @@ function Probe() {
 test('pickers share one request, and keep the last list when a later one fails', async () => {
   const models = [{ value: 'opus-9', label: 'Opus 9', title: '' }]
   const modelsList = vi.fn().mockResolvedValueOnce({ models, source: 'cli', updatedAt: 1, checkedAt: 1 })
-  globalThis.yelto = { modelsList } as unknown as Yelto
+  fakeBridge({ modelsList })
   await Promise.all([refreshModels('claude'), refreshModels('claude')])
   expect(modelsList).toHaveBeenCalledTimes(1)
   modelsList.mockRejectedValueOnce(new Error('нет связи'))
@@ -31,26 +30,21 @@ test('pickers share one request, and keep the last list when a later one fails',
 })
 
 test('a chosen model stays in the list that lacks it', async () => {
-  const root = createRoot(document.createElement('div'))
-  await act(async () => root.render(createElement(Probe)))
+  await renderPage(createElement(Probe))
   expect(optionsFor?.('codex').map(({ value }) => value)).toEqual([''])
   expect(optionsFor?.('codex', 'gpt-old').at(-1)).toMatchObject({ value: 'gpt-old', label: 'gpt-old' })
   expect(optionsFor?.('shell')).toEqual([])
-  await act(async () => root.unmount())
 })
 
 test('a bar sets its effort, the same bar again takes it back', async () => {
-  const place = document.createElement('div')
   const onChange = vi.fn()
-  const root = createRoot(place)
   const draw = (value: string) =>
-    act(async () => root.render(createElement(EffortPicker, { value, onChange, steps: effortsFor('codex') })))
-  await draw('medium')
+    renderPage(createElement(EffortPicker, { value, onChange, steps: effortsFor('codex') }))
+  const place = await draw('medium')
   const bars = [...place.querySelectorAll('button')]
   expect(bars).toHaveLength(6)
   expect(bars.filter((bar) => bar.dataset.lit)).toHaveLength(2)
   bars[5]?.click()
   bars[1]?.click()
   expect(onChange.mock.calls).toEqual([['ultra'], ['']])
-  await act(async () => root.unmount())
 })

@@ -1,11 +1,8 @@
 import type { IconName } from '#pages/kit/icons'
-import { OPENCODE_KIND, PANE_KINDS, type PaneKind } from '#pages/workspaces/views'
-import { type ModelOption, modelsFor } from '#shared/harness'
+import type { Option } from '#pages/kit/ui'
+import { PANE_KINDS, type PaneKind } from '#pages/model/panes'
+import { modelsFor } from '#shared/harness'
 import type { AgentKind } from '#shared/state'
-
-export interface Option extends ModelOption {
-  danger?: boolean
-}
 
 const option = (value: string, label: string, title: string): Option => ({ value, label, title })
 
@@ -69,7 +66,7 @@ const ORDER: readonly AgentKind[] = ['claude', 'codex', 'shell', 'browser', 'fil
 
 const face = ({ label, icon, color }: PaneKind) => ({ label, icon, color })
 
-export const AGENTS: readonly AgentMeta[] = ORDER.map((kind) => ({
+const AGENTS: readonly AgentMeta[] = ORDER.map((kind) => ({
   ...face(PANE_KINDS[kind]),
   ...(kind === 'community' && { label: 'Чат и игры' }),
   kind,
@@ -79,6 +76,3 @@ export const AGENTS: readonly AgentMeta[] = ORDER.map((kind) => ({
 const SHELL = AGENTS.find(({ kind }) => kind === 'shell')!
 
 export const agentMeta = (kind: string): AgentMeta => AGENTS.find((row) => row.kind === kind) ?? SHELL
-
-/** A custom pane that runs OpenCode. */
-export const OPENCODE_META: AgentMeta = { ...face(OPENCODE_KIND), kind: 'custom', tunable: false }

@@ -1,36 +1,29 @@
 // @vitest-environment happy-dom
+
 import { act } from 'react'
-import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { renderPage } from '#pages/kit/ui/testing'
 import { agentPullCount } from './gesture.ts'
 import { AgentPullButton } from './pull-button.tsx'
 import { AgentPullPins } from './pull-pins.tsx'
 import { useAgentPullQueue } from './queue.ts'
 
-Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })
-
 const onLaunch = vi.fn()
-let root: Root
 
 beforeEach(async () => {
-  document.body.innerHTML = '<div id="root"></div>'
-  root = createRoot(document.querySelector('#root')!)
   useAgentPullQueue.getState().clear('w')
-  await act(async () =>
-    root.render(
-      <>
-        <AgentPullButton agent="codex" workspaceId="w" onLaunch={onLaunch}>
-          Codex
-        </AgentPullButton>
-        <AgentPullPins workspaceId="w" />
-      </>,
-    ),
+  await renderPage(
+    <>
+      <AgentPullButton agent="codex" workspaceId="w" onLaunch={onLaunch}>
+        Codex
+      </AgentPullButton>
+      <AgentPullPins workspaceId="w" />
+    </>,
   )
   Object.defineProperty(button(), 'offsetWidth', { value: 80 })
 })
 
-afterEach(async () => {
-  await act(async () => root.unmount())
+afterEach(() => {
   vi.clearAllMocks()
 })
 

@@ -1,6 +1,6 @@
 import { create } from 'zustand'
+import { bumpQuickAction } from '#pages/model/actions'
 import { useStore } from '#pages/model/workspaces'
-import { bumpQuickAction } from '../quick/quick-actions.ts'
 
 export type PullAgent = 'claude' | 'codex'
 

@@ -1,5 +1,3 @@
-import { bridge } from '../bridge.ts'
-
 /** What the command palette offers for the conversation of the active pane. */
 export interface SessionCommand {
   id: string
@@ -27,7 +25,7 @@ const handoff = (to: string, label: string): SessionCommand => ({
   keywords: `${to} перенести handoff сессия беседа переключить`,
 })
 
-export const SESSION_COMMANDS: readonly SessionCommand[] = [
+const SESSION_COMMANDS: readonly SessionCommand[] = [
   handoff('codex', 'Codex'),
   handoff('claude', 'Claude'),
   handoff('opencode', 'OpenCode'),
@@ -60,7 +58,7 @@ export const SESSION_COMMANDS: readonly SessionCommand[] = [
   },
 ]
 
-export const hasSessionApi = (name: SessionOperation): boolean => typeof bridge()[name] === 'function'
+const hasSessionApi = (name: SessionOperation): boolean => typeof yelto[name] === 'function'
 
 export interface ResolvedSessionCommand extends SessionCommand {
   disabled: boolean

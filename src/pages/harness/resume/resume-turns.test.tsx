@@ -1,15 +1,13 @@
 // @vitest-environment happy-dom
+
 import { act } from 'react'
-import { createRoot, type Root } from 'react-dom/client'
-import { afterEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
 import { useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/state'
 import { ResumeTurns } from './resume-turns.tsx'
 import { fmtWhen } from './when.ts'
-
-vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
-let root: Root | undefined
-afterEach(() => act(async () => root?.unmount()))
 
 const panes = (from: number, to: number) =>
   Array.from({ length: to - from }, (_, i) => ({ id: `p${from + i}`, agent: 'claude', title: `Панель ${from + i}` }))
@@ -21,11 +19,10 @@ async function show(offered: number) {
   ] as unknown as Workspace[]
   useStore.setState({ workspaces })
   const turnResume = vi.fn(async () => 1)
-  const turnOffers = async () => Array.from({ length: offered }, (_, i) => ({ paneId: `p${i}`, at: 1000 + i }))
-  globalThis.yelto = { turnOffers, onTurnOffers: () => () => {}, turnResume } as unknown as typeof yelto
-  const place = document.body.appendChild(document.createElement('div'))
-  root = createRoot(place)
-  await act(async () => root?.render(<ResumeTurns />))
+  const turnOffers = async () =>
+    Array.from({ length: offered }, (_, i) => ({ paneId: `p${i}`, agent: 'claude' as const, at: 1000 + i }))
+  fakeBridge({ turnOffers, turnResume })
+  const place = await renderPage(<ResumeTurns />)
   return { place, turnResume }
 }
 

@@ -1,9 +1,8 @@
 import { useEffect, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { Button, tip } from '#pages/kit/ui'
-import { useStore } from '#pages/model/workspaces'
-import { gotoPane } from '#pages/workspaces/chrome'
-import { bridge, type TurnOffer } from '../bridge.ts'
+import { gotoPane, useStore } from '#pages/model/workspaces'
+import type { TurnOffer } from '#shared/harness'
 import { agentMeta } from '../options/tables.ts'
 import './resume-turns.css'
 import { fmtWhen } from './when.ts'
@@ -14,12 +13,12 @@ function useTurnOffers(): readonly TurnOffer[] {
   const [offers, setOffers] = useState<readonly TurnOffer[]>([])
   useEffect(() => {
     let told = false
-    const end = bridge().onTurnOffers?.((now) => {
+    const end = yelto.onTurnOffers?.((now) => {
       told = true
       setOffers(now)
     })
     // An event is newer than the answer that it overtook.
-    bridge()
+    yelto
       .turnOffers?.()
       .then((now) => told || setOffers(now))
       .catch((error) => console.error('[resume-turns]', error))
@@ -49,7 +48,7 @@ export function ResumeTurns() {
   const resume = async () => {
     setBusy(true)
     try {
-      await bridge().turnResume?.(rows.map(({ pane }) => pane.id))
+      await yelto.turnResume?.(rows.map(({ pane }) => pane.id))
     } catch (error) {
       console.error('[resume-turns]', error)
     } finally {
@@ -85,7 +84,7 @@ export function ResumeTurns() {
         <Button kind="primary" disabled={busy} onClick={resume} {...tip('Каждой панели уйдёт «Продолжай»')}>
           {busy ? 'Продолжаю…' : rows.length === 1 ? 'Продолжить' : 'Продолжить все'}
         </Button>
-        <Button disabled={busy} onClick={() => void bridge().turnDismiss?.()}>
+        <Button disabled={busy} onClick={() => void yelto.turnDismiss?.()}>
           Не надо
         </Button>
       </footer>

@@ -1,7 +1,6 @@
 import { tip } from '#pages/kit/ui'
-import type { StatusCounts } from '#pages/workspaces/chrome'
-import type { AgentStatus } from '#pages/workspaces/views'
-import { AGENT_STATUS_TITLES, workspaceTitle } from './workspace-status.ts'
+import { AGENT_STATUS_TITLES, type StatusCounts, workspaceTitle } from '#pages/model/statuses'
+import type { AgentStatus } from '#shared/harness'
 import './status-icon.css'
 
 /** So long a finish catches the eye. */

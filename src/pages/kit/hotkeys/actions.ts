@@ -3,8 +3,8 @@ import { inFileManagerLabel } from '#pages/kit/system'
 /** In the order of the settings page. */
 export const HOTKEY_GROUPS = ['Агенты и панели', 'Воркспейсы', 'Навигация', 'Вид', 'Голос'] as const
 
-export interface HotkeyAction {
-  id: string
+export interface HotkeyAction<Id = HotkeyActionId> {
+  id: Id
   label: string
   hint: string
   group: (typeof HOTKEY_GROUPS)[number]
@@ -18,8 +18,7 @@ export interface HotkeyAction {
   kind?: 'system' | 'hold'
 }
 
-/** Of two actions with the same combination, the earlier one runs. */
-export const HOTKEY_ACTIONS: readonly HotkeyAction[] = [
+const ROWS = [
   {
     id: 'new-claude',
     label: 'Новый Claude',
@@ -299,8 +298,13 @@ export const HOTKEY_ACTIONS: readonly HotkeyAction[] = [
     macDef: 'Ctrl+Shift+Space',
     kind: 'hold',
   },
-]
+] as const satisfies readonly HotkeyAction<string>[]
 
-const BY_ID = new Map(HOTKEY_ACTIONS.map((action) => [action.id, action]))
+export type HotkeyActionId = (typeof ROWS)[number]['id']
+
+/** Of two actions with the same combination, the earlier one runs. */
+export const HOTKEY_ACTIONS: readonly HotkeyAction[] = ROWS
+
+const BY_ID = new Map<string, HotkeyAction>(HOTKEY_ACTIONS.map((action) => [action.id, action]))
 
 export const hotkeyAction = (id: string): HotkeyAction | undefined => BY_ID.get(id)

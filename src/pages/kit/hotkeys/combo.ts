@@ -91,7 +91,7 @@ const NO_KEY = new Set(['', 'Dead', 'Unidentified', 'Control', 'Shift', 'Alt', '
 const FUNCTION_KEY = /^F\d{1,2}$/
 
 /** The physical key decides, so that combinations are the same on every keyboard layout. */
-export function keyFromEvent({ code, key }: Pick<KeyboardEvent, 'code' | 'key'>): string {
+function keyFromEvent({ code, key }: Pick<KeyboardEvent, 'code' | 'key'>): string {
   if (MODIFIER_CODE.test(code)) return ''
   const plain = /^(?:Key([A-Z])|Digit(\d)|Numpad(\d))$/.exec(code)
   if (plain) return plain[1] ?? plain[2] ?? `Num${plain[3]}`
@@ -108,7 +108,7 @@ const isOneCharacter = (text: string): boolean => [...text].length === 1
 
 type Modifiers = Pick<KeyboardEvent, 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey'>
 
-export const withMods = ({ ctrlKey, altKey, shiftKey, metaKey }: Modifiers, key: string): string =>
+const withMods = ({ ctrlKey, altKey, shiftKey, metaKey }: Modifiers, key: string): string =>
   [ctrlKey && 'Ctrl', altKey && 'Alt', shiftKey && 'Shift', metaKey && 'Meta', key].filter(Boolean).join('+')
 
 export function comboFromEvent(event: Pick<KeyboardEvent, 'code' | 'key'> & Modifiers): string {
@@ -125,7 +125,7 @@ const MOUSE_BY_BUTTON = new Map([
 const LAST_MOUSE_BUTTON = 19
 
 /** The primary and the secondary button belong to the views and never make a combination. */
-export function mouseButtonName(button: number): string {
+function mouseButtonName(button: number): string {
   const isExtra = Number.isInteger(button) && button > 4 && button <= LAST_MOUSE_BUTTON
   return MOUSE_BY_BUTTON.get(button) ?? (isExtra ? `Mouse${button + 1}` : '')
 }
@@ -135,7 +135,7 @@ export function comboFromMouse(event: Pick<MouseEvent, 'button'> & Modifiers): s
   return key && withMods(event, key)
 }
 
-export function normalizeKeyToken(written: string): string {
+function normalizeKeyToken(written: string): string {
   const token = written.trim()
   // Splitting at "+" leaves nothing of the plus key.
   if (token === '') return '+'

@@ -6,7 +6,6 @@ import {
   comboHint,
   formatCombo,
   fromAccelerator,
-  HOTKEY_ACTIONS,
   hasCommandModifier,
   hotkeyConflicts,
   hotkeyFor,
@@ -146,7 +145,6 @@ test('what AltGr types runs nothing, as far as the layout tells', async () => {
 })
 
 test.each([false, true])('no two defaults clash (macOS: %s)', (mac) => {
-  expect(HOTKEY_ACTIONS).toHaveLength(40)
   expect(resolveHotkeyMap(settings(), false, mac).size).toBe(38)
   expect(resolveHotkeyMap(settings(), true, mac).size).toBe(27)
   expect(resolveHotkeyMap(settings({}, false), false, mac).size).toBe(0)

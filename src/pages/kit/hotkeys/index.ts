@@ -1,5 +1,5 @@
 export { fromAccelerator, toAccelerator } from './accelerator.ts'
-export { HOTKEY_ACTIONS, HOTKEY_GROUPS, type HotkeyAction, hotkeyAction } from './actions.ts'
+export { HOTKEY_ACTIONS, HOTKEY_GROUPS, type HotkeyAction, type HotkeyActionId, hotkeyAction } from './actions.ts'
 export { hotkeyCaptureActive, setHotkeyCapture } from './capture.ts'
 export {
   comboFromEvent,
@@ -7,14 +7,10 @@ export {
   hasCommandModifier,
   isMouseCombo,
   isTypingKey,
-  keyFromEvent,
-  mouseButtonName,
   normalizeCombo,
-  normalizeKeyToken,
   platformDefault,
   splitCombo,
-  withMods,
 } from './combo.ts'
 export { comboHint, formatCombo } from './display.ts'
 export { isAltGrText, watchKeyboardLayout } from './keyboard-layout.ts'
-export { hotkeyConflicts, hotkeyFor, isHotkeyCustom, platformDefaultFor, resolveHotkeyMap } from './resolve.ts'
+export { hotkeyConflicts, hotkeyFor, isHotkeyCustom, resolveHotkeyMap } from './resolve.ts'

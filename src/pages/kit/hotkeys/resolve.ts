@@ -5,7 +5,7 @@ import { normalizeCombo, platformDefault } from './combo.ts'
 
 type Overrides = Pick<AppSettings, 'hotkeys'>
 
-export const platformDefaultFor = (action: HotkeyAction, mac: boolean): string =>
+const platformDefaultFor = (action: HotkeyAction, mac: boolean): string =>
   mac ? (action.macDef ?? platformDefault(action.def, mac)) : action.def
 
 const defaultFor = (id: string, mac: boolean): string => {

@@ -4,9 +4,8 @@ import { Icon, PATHS } from './index.ts'
 
 const draw = (props: Parameters<typeof Icon>[0]) => renderToStaticMarkup(<Icon {...props} />)
 
-test('all 70 icons draw something, the brand marks in their own colours', () => {
+test('all icons draw something, the brand marks in their own colours', () => {
   const names = Object.keys(PATHS)
-  expect(names).toHaveLength(70)
   for (const name of names) expect(draw({ name }), name).toMatch(/<(path|circle|rect) /)
   expect(draw({ name: 'claude' })).toContain('viewBox="0 0 24 24" fill="#D97757" stroke="none"')
   expect(draw({ name: 'bell' })).toContain('fill="none" stroke="currentColor" stroke-width="1.5"')

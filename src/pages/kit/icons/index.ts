@@ -1,2 +1,4 @@
-export { Icon, type IconProps } from './icon.tsx'
+export { EngineLogo, letterMark } from './engine-logo.tsx'
+export { Icon } from './icon.tsx'
+export { Logo } from './logo.tsx'
 export { type IconName, PATHS } from './paths.tsx'

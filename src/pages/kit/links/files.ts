@@ -1,4 +1,4 @@
-import { IMAGE_EXTS, LOCAL_FILES } from '#shared/paths'
+import { IMAGE_EXTS } from '#shared/paths'
 
 const endsIn = (extensions: Iterable<string>): ((path: string) => boolean) => {
   const end = new RegExp(`\\.(?:${[...extensions].join('|')})$`, 'i')
@@ -11,11 +11,6 @@ export const isImagePath = endsIn(IMAGE_EXTS)
 export const isMediaPath = endsIn([
   ...['mp4', 'm4v', 'mov', 'webm', 'mkv', 'avi', 'wmv'],
   ...['mp3', 'm4a', 'wav', 'ogg', 'oga', 'flac', 'aac', 'opus'],
-])
-
-/** Files that a browser pane can show. */
-export const isBrowserViewable = endsIn([
-  ...['html', 'htm', 'pdf', 'svg', 'png', 'jpg', 'jpeg', 'gif', 'webp', 'avif', 'txt', 'log', 'json', 'xml'],
 ])
 
 export type ViewerKind = 'image' | 'video' | 'audio' | 'pdf'
@@ -40,6 +35,3 @@ function encodePath(path: string): string {
 
 /** The address of a file, for an absolute path of any system. */
 export const pathToFileUrl = (path: string): string => `file://${encodePath(path)}`
-
-/** Where this page itself finds the file, for its pictures, films, sounds and PDF frames. */
-export const pathToSource = (path: string): string => LOCAL_FILES + encodePath(path)

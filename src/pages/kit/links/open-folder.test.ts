@@ -1,14 +1,15 @@
 // @vitest-environment happy-dom
+
 import { act } from 'react'
 import { expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
 import { openFolder } from './open-folder.ts'
 
-vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
 const dialog = () => document.querySelector('[role="alertdialog"]')
 
 test('a folder that does not open says why, and one that opens says nothing', async () => {
   const openPath = vi.fn(async () => 'путь не найден')
-  globalThis.yelto = { openPath } as unknown as typeof yelto
+  fakeBridge({ openPath })
   await act(async () => void openFolder('/gone'))
   expect(openPath).toHaveBeenCalledWith('/gone')
   expect(dialog()?.querySelector('p')?.textContent).toBe('Папка «/gone» не открылась: путь не найден.')

@@ -31,7 +31,7 @@ function matchAt(pattern: RegExp, text: string, at: number): string {
 }
 
 /** Readings of a path that go on past the blank at its end, as folder names with blanks do. */
-export function pathAlts(text: string, start: number, end: number): PathReading[] {
+function pathAlts(text: string, start: number, end: number): PathReading[] {
   const readings: PathReading[] = []
   let at = end
   for (let step = 0; step < MAX_ALT_WORDS; step++) {

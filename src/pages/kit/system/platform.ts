@@ -1,5 +1,5 @@
-/** "win32", "darwin" or "linux"; empty in a page without the bridge. */
-export const platformId = (): string => globalThis.yelto?.platform ?? ''
+/** "win32", "darwin" or "linux". */
+export const platformId = (): string => yelto.platform ?? ''
 
 export const isMacPlatform = (): boolean => platformId() === 'darwin'
 
@@ -7,8 +7,6 @@ export const isMacPlatform = (): boolean => platformId() === 'darwin'
 export const modLabel = (): string => (isMacPlatform() ? '⌘' : 'Ctrl')
 
 export const inFileManagerLabel = (): string => (isMacPlatform() ? 'в Finder' : 'в проводнике')
-
-export const revealLabel = (): string => `Показать ${inFileManagerLabel()}`
 
 /** Command+Shift+4 is macOS's own screenshot and can't be taken over. */
 export const defaultShotHotkey = (platform: string): string =>

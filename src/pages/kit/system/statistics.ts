@@ -1,4 +1,4 @@
 /** Notes a step of the user for the local statistics; nobody waits for it. */
 export function record(event: string, payload: Record<string, unknown> = {}): void {
-  globalThis.yelto?.statsRecord?.(event, payload)
+  yelto.statsRecord?.(event, payload)
 }

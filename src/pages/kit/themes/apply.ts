@@ -18,7 +18,7 @@ export function isLightColor(color: string): boolean {
 }
 
 /** The text colour in force, thinned: follows the theme by itself. */
-export const inkLayer = (percent: number): string => `color-mix(in srgb, var(--ink) ${percent}%, transparent)`
+const inkLayer = (percent: number): string => `color-mix(in srgb, var(--ink) ${percent}%, transparent)`
 
 /** Text on a terminal card whose lightness is not the interface's. */
 const DARK_CARD = { text: '#d7dae0', dim: '#8b90a0', faint: '#6e7589', elev: '#1b1e2a', line: '#262a38' }

@@ -1,17 +1,20 @@
 import type { ComponentProps, MouseEvent, ReactNode } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { tip } from './tooltip.ts'
+import './button.css'
 
 export interface ButtonProps extends ComponentProps<'button'> {
   icon?: IconName
-  /** One primary button a view; "quiet" has no surface until the pointer is on it. */
-  kind?: 'plain' | 'primary' | 'danger' | 'quiet'
+  /** One primary button a view; "quiet" has no surface until the pointer is on it; "link" stands within text. */
+  kind?: 'plain' | 'primary' | 'danger' | 'quiet' | 'link'
+  /** "small" for chips and bars, "large" for screens that stand alone. */
+  size?: 'small' | 'large'
   children: ReactNode
 }
 
-export function Button({ icon, kind = 'plain', className = '', children, ...rest }: ButtonProps) {
+export function Button({ icon, kind = 'plain', size, className = '', children, ...rest }: ButtonProps) {
   return (
-    <button type="button" className={`ui-button ui-${kind} ${className}`} {...rest}>
+    <button type="button" className={`ui-button ui-${kind} ${className}`} data-size={size} {...rest}>
       {icon && <Icon name={icon} />}
       {children}
     </button>
@@ -37,9 +40,10 @@ export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'childre
   /** For a button that switches something on and off. */
   pressed?: boolean
   size?: number
+  stroke?: number
 }
 
-export function IconButton({ icon, label, hotkey, pressed, size, className = '', ...rest }: IconButtonProps) {
+export function IconButton({ icon, label, hotkey, pressed, size, stroke, className = '', ...rest }: IconButtonProps) {
   return (
     <button
       type="button"
@@ -49,7 +53,7 @@ export function IconButton({ icon, label, hotkey, pressed, size, className = '',
       {...tip(label, hotkey)}
       {...rest}
     >
-      <Icon name={icon} size={size} />
+      <Icon name={icon} size={size} stroke={stroke} />
     </button>
   )
 }

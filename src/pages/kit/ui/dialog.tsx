@@ -1,12 +1,17 @@
-import { type ReactNode, useId } from 'react'
+import { type ReactNode, useEffect } from 'react'
+import { Backdrop } from './backdrop.tsx'
 import { IconButton } from './button.tsx'
 import { useModalDialog } from './modal.ts'
 import { Overlay } from './overlay.tsx'
 
 export interface DialogProps {
   title: string
+  /** For screen readers, where it differs from the title. */
+  label?: string
   /** Escape, the cross and a press beside the dialog; it may decline while a request runs. */
   onClose(): void
+  /** Takes Escape over, in a dialog of several pages where it leads one page back. */
+  onEscape?(): void
   /** Beside the title: where the user is, or a few controls. */
   aside?: ReactNode
   /** The row of buttons at the foot, the one that carries on last. */
@@ -16,30 +21,45 @@ export interface DialogProps {
   children: ReactNode
 }
 
-export function Dialog({ title, onClose, aside, footer, width = 480, className = '', children }: DialogProps) {
-  const element = useModalDialog(onClose)
-  const titleId = useId()
+export function Dialog(props: DialogProps) {
+  const {
+    title,
+    label = title,
+    onClose,
+    onEscape = onClose,
+    aside,
+    footer,
+    width = 480,
+    className = '',
+    children,
+  } = props
+  const element = useModalDialog(onEscape)
+
+  // The control that had the focus may have gone with the page before.
+  useEffect(() => {
+    if (document.activeElement === document.body) element.current?.focus({ preventScroll: true })
+  })
+
   return (
     <Overlay>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard has Escape */}
-      <div className="ui-backdrop" onMouseDown={(event) => event.target === event.currentTarget && onClose()}>
+      <Backdrop onPress={onClose}>
         <div
           ref={element}
           className={`ui-dialog ${className}`}
           role="dialog"
           aria-modal="true"
-          aria-labelledby={titleId}
+          aria-label={label}
           style={{ width }}
         >
           <header className="ui-dialog-header">
-            <h2 id={titleId}>{title}</h2>
+            <h2>{title}</h2>
             {aside}
             <IconButton icon="close" label="Закрыть" onClick={onClose} />
           </header>
           <div className="ui-dialog-body">{children}</div>
           {footer && <footer className="ui-dialog-footer">{footer}</footer>}
         </div>
-      </div>
+      </Backdrop>
     </Overlay>
   )
 }

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type SyntheticEvent, useRef, useState } from 'react'
 import { tip } from './tooltip.ts'
+import './ui.css'
 
 export interface EditableLabelProps {
   value: string

@@ -1,9 +1,12 @@
-import { type ComponentProps, type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { type ComponentProps, type KeyboardEvent, type ReactNode, useState } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { Button, IconButton } from './button.tsx'
-import { focusables } from './focus.ts'
-import { type Anchor, Popover } from './popover.tsx'
+import { ListHeading, ListItem } from './list.tsx'
+import { itemsOf } from './list-keys.ts'
+import { ListPopover } from './list-popover.tsx'
+import type { PopoverProps } from './popover.tsx'
 import { tip } from './tooltip.ts'
+import { createTypeAhead } from './type-ahead.ts'
 
 export interface MenuItem {
   label: string
@@ -22,85 +25,45 @@ export interface MenuItem {
 
 export type MenuEntry = MenuItem | { heading: string } | 'separator'
 
-export interface MenuProps {
-  at: Anchor
+export interface MenuProps extends Pick<PopoverProps, 'at' | 'label' | 'align' | 'backdrop'> {
   /** Called before the chosen item runs. */
   onClose(): void
-  label: string
   entries: readonly MenuEntry[]
-  align?: 'start' | 'end'
 }
 
-/** Letters typed in a row look for one label. */
-const TYPE_AHEAD_MS = 700
-
-export function Menu({ at, onClose, label, entries, align }: MenuProps) {
-  const list = useRef<HTMLDivElement>(null)
-  const typed = useRef({ text: '', at: 0 })
-  const [opener] = useState(() => {
-    const element = document.activeElement
-    return { element, byKeyboard: element?.matches(':focus-visible') }
-  })
-
-  useLayoutEffect(() => {
-    if (opener.byKeyboard && list.current) focusables(list.current)[0]?.focus()
-  }, [opener])
+export function Menu({ onClose, entries, ...popover }: MenuProps) {
+  const [typeAhead] = useState(createTypeAhead)
+  const [opener] = useState(() => document.activeElement)
 
   function run(item: MenuItem) {
     // What the item opens remembers where the focus was: that must not be the menu, which is gone by then.
-    if (opener.element instanceof HTMLElement) opener.element.focus({ preventScroll: true })
+    if (opener instanceof HTMLElement) opener.focus({ preventScroll: true })
     onClose()
     item.run()
   }
 
   function onKeyDown(event: KeyboardEvent) {
-    const items = list.current ? focusables(list.current) : []
-    const here = items.indexOf(document.activeElement as HTMLElement)
-    const next = nextItem(event, items, here)
     if (event.key === 'Tab') onClose()
-    if (next === undefined) return
+    const items = itemsOf(event.currentTarget)
+    const labels = items.map((item) => item.querySelector('.ui-item-label')?.textContent ?? '')
+    const found = typeAhead(event, labels, items.indexOf(document.activeElement as HTMLElement))
+    if (found === undefined) return
     event.preventDefault()
-    items.at(next)?.focus()
+    items[found]?.focus()
   }
 
-  function nextItem({ key, timeStamp, ctrlKey, altKey, metaKey }: KeyboardEvent, items: HTMLElement[], here: number) {
-    if (key === 'ArrowDown') return (here + 1) % items.length
-    if (key === 'ArrowUp') return here <= 0 ? -1 : here - 1
-    if (key === 'Home') return 0
-    if (key === 'End') return -1
-    if (key.length !== 1 || key === ' ' || ctrlKey || altKey || metaKey) return undefined
-    const goesOn = timeStamp - typed.current.at < TYPE_AHEAD_MS
-    const text = (goesOn ? typed.current.text : '') + key.toLowerCase()
-    typed.current = { text, at: timeStamp }
-    const start = goesOn ? Math.max(0, here) : here + 1
-    const found = [...items.slice(start), ...items.slice(0, start)].find((item) =>
-      item.querySelector('.ui-menu-label')?.textContent?.toLowerCase().startsWith(text),
-    )
-    return found && items.indexOf(found)
-  }
-
-  const signs = entries.some((entry) => typeof entry === 'object' && ('icon' in entry || 'checked' in entry))
+  const signs = entries.some((entry) => typeof entry === 'object' && 'icon' in entry)
 
   return (
-    <Popover
-      at={at}
-      onClose={onClose}
-      label={label}
-      align={align}
-      role="menu"
-      className="ui-menu"
-      onKeyDown={onKeyDown}
-    >
-      <div ref={list}>
-        {entries.map((entry, index) => {
-          // biome-ignore-start lint/suspicious/noArrayIndexKey: entries of an open menu keep their places
-          if (entry === 'separator') return <hr key={index} />
-          if ('heading' in entry) return <h3 key={index}>{entry.heading}</h3>
-          return <MenuRow key={index} item={entry} signs={signs} run={run} onClose={onClose} />
-          // biome-ignore-end lint/suspicious/noArrayIndexKey: entries of an open menu keep their places
-        })}
-      </div>
-    </Popover>
+    <ListPopover {...popover} role="menu" onClose={onClose} onKeyDown={onKeyDown}>
+      {entries.map((entry, index) => {
+        // biome-ignore-start lint/suspicious/noArrayIndexKey: entries of an open menu keep their places
+        if (entry === 'separator') return <hr key={index} />
+        if ('heading' in entry) return <ListHeading key={index}>{entry.heading}</ListHeading>
+        return <MenuRow key={index} item={entry} signs={signs} run={run} onClose={onClose} />
+        // biome-ignore-end lint/suspicious/noArrayIndexKey: entries of an open menu keep their places
+      })}
+    </ListPopover>
   )
 }
 
@@ -115,13 +78,21 @@ interface MenuRowProps {
 function MenuRow({ item, signs, run, onClose }: MenuRowProps) {
   const { label, icon, hint, tooltip, checked, disabled, danger, drag } = item
   return (
-    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: only the role that takes it gets a value
-    <button
-      type="button"
+    <ListItem
       role={checked === undefined ? 'menuitem' : 'menuitemcheckbox'}
       aria-checked={checked}
       disabled={disabled}
-      className={danger ? 'ui-menu-item ui-menu-danger' : 'ui-menu-item'}
+      danger={danger}
+      sign={signs && <Icon name={icon ?? ''} />}
+      label={label}
+      aside={
+        (hint || checked) && (
+          <>
+            {hint}
+            {checked && <Icon name="check" className="ui-menu-tick" />}
+          </>
+        )
+      }
       onPointerMove={({ currentTarget }) => currentTarget.focus({ preventScroll: true })}
       onClick={() => run(item)}
       draggable={drag !== undefined}
@@ -134,38 +105,43 @@ function MenuRow({ item, signs, run, onClose }: MenuRowProps) {
         onClose()
       }}
       {...(tooltip && tip(tooltip))}
-    >
-      {signs && <Icon name={checked ? 'check' : (icon ?? '')} />}
-      <span className="ui-menu-label">{label}</span>
-      {hint && <span className="ui-menu-hint">{hint}</span>}
-    </button>
+    />
   )
 }
 
-export interface MenuButtonProps extends Omit<ComponentProps<'button'>, 'children' | 'title'> {
+export interface MenuButtonProps
+  extends Omit<ComponentProps<'button'>, 'children' | 'title'>,
+    Pick<MenuProps, 'align' | 'backdrop'> {
   label: string
   icon: IconName
   /** Text on the button; without it only the icon shows, with the label as its tooltip. */
   children?: ReactNode
-  /** Asked for when the menu opens. */
+  /** Asked for at each drawing while the menu is open, so that they follow what they show. */
   entries(): readonly MenuEntry[]
-  align?: 'start' | 'end'
 }
 
-export function MenuButton({ label, icon, children, entries, align, ...rest }: MenuButtonProps) {
-  const [menu, setMenu] = useState<{ at: Element; entries: readonly MenuEntry[] }>()
+export function MenuButton({ label, icon, children, entries, align, backdrop, ...rest }: MenuButtonProps) {
+  const [at, setAt] = useState<Element>()
   const button = {
     ...rest,
     icon,
     'aria-haspopup': 'menu' as const,
-    'aria-expanded': menu !== undefined,
-    onClick: ({ currentTarget }: { currentTarget: Element }) =>
-      setMenu(menu ? undefined : { at: currentTarget, entries: entries() }),
+    'aria-expanded': at !== undefined,
+    onClick: ({ currentTarget }: { currentTarget: Element }) => setAt(at ? undefined : currentTarget),
   }
   return (
     <>
       {children ? <Button {...button}>{children}</Button> : <IconButton {...button} label={label} />}
-      {menu && <Menu {...menu} label={label} align={align} onClose={() => setMenu(undefined)} />}
+      {at && (
+        <Menu
+          at={at}
+          entries={entries()}
+          label={label}
+          align={align}
+          backdrop={backdrop}
+          onClose={() => setAt(undefined)}
+        />
+      )}
     </>
   )
 }

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { Button, IconButton } from './button.tsx'
+import './ui.css'
 
 const SIGNS = { info: 'info', done: 'check', warn: 'bell', fail: 'info' } satisfies Record<string, IconName>
 

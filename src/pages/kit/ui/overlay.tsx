@@ -1,5 +1,6 @@
 import type { ReactNode, SyntheticEvent } from 'react'
 import { createPortal } from 'react-dom'
+import './ui.css'
 
 const keep = (event: SyntheticEvent) => event.stopPropagation()
 /** React hands events on to the view that drew the overlay: a press in a menu must not drag the pane below it. */

@@ -1,15 +1,10 @@
-import {
-  type AriaRole,
-  type KeyboardEventHandler,
-  type ReactNode,
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useState,
-} from 'react'
+import { type KeyboardEventHandler, type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
+import { Backdrop } from './backdrop.tsx'
+import { dismissAndForward } from './forward.ts'
 import { isTopLayer, useLayer } from './modal.ts'
 import { Overlay } from './overlay.tsx'
 import { type Place, place } from './place.ts'
+import './ui.css'
 
 /** An element that the popover belongs to, or a point of the window. */
 export type Anchor = Element | { x: number; y: number }
@@ -24,7 +19,9 @@ export interface PopoverProps {
   label: string
   /** Which edge of the anchor it keeps to. */
   align?: 'start' | 'end'
-  role?: AriaRole
+  role?: 'dialog' | 'menu'
+  /** A press beside it only closes it, and does not reach the control that lies there. */
+  backdrop?: boolean
   className?: string
   onKeyDown?: KeyboardEventHandler
   children: ReactNode
@@ -37,6 +34,7 @@ export function Popover({
   label,
   align = 'start',
   role = 'dialog',
+  backdrop,
   className = '',
   onKeyDown,
   children,
@@ -63,7 +61,7 @@ export function Popover({
 
   const onPress = useEffectEvent(({ target }: Event) => {
     // What was opened from here lies outside too, and has the press to itself.
-    if (!(target instanceof Node) || !isTopLayer(element)) return
+    if (backdrop || !(target instanceof Node) || !isTopLayer(element)) return
     // The button that opened the popover closes it itself.
     const atHome = element.current?.contains(target) || (at instanceof Element && at.contains(target))
     if (!atHome) onClose()
@@ -79,8 +77,8 @@ export function Popover({
   const home = at instanceof Element ? at.closest('[aria-modal]') : null
   return (
     <Overlay place={home ?? document.body}>
-      {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: each of its roles takes a label */}
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: it always has a role */}
+      {backdrop && <Backdrop clear onPress={(event) => dismissAndForward(event, onClose)} />}
+      {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole lint/a11y/noStaticElementInteractions: it always has a role, and each takes a label */}
       <div
         ref={element}
         className={`ui-popover ${className}`}

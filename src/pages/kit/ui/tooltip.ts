@@ -1,4 +1,5 @@
 import type { FocusEvent, PointerEvent } from 'react'
+import './ui.css'
 
 /** Long enough that a pointer on its way elsewhere shows nothing. */
 const DELAY_MS = 450

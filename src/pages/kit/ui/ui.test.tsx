@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
-import { act, type ReactNode, useState } from 'react'
-import { createRoot, type Root } from 'react-dom/client'
+
+import { act, useState } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import {
+  areaCovers,
   askUser,
   Dialog,
   EditableLabel,
@@ -10,27 +11,22 @@ import {
   IconButton,
   MenuButton,
   modalDepth,
+  occluderArea,
   Popover,
   pushOccluder,
   useOverlayStore,
 } from './index.ts'
-
-Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })
-
-let root: Root
+import { renderPage } from './testing.ts'
 
 beforeEach(() => {
-  document.body.innerHTML = '<button id="before">до</button><div id="page"></div>'
+  document.body.innerHTML = '<button id="before">до</button>'
   document.getElementById('before')?.focus()
-  root = createRoot(document.getElementById('page')!)
 })
 
 afterEach(() => {
-  act(() => root.unmount())
   vi.restoreAllMocks()
 })
 
-const show = (view: ReactNode) => act(async () => root.render(view))
 const press = (key: string, options: KeyboardEventInit = {}) =>
   act(async () => {
     const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...options })
@@ -62,7 +58,7 @@ test('only the upper dialog has the keyboard, and the focus goes back where it w
   const closeLower = vi.fn()
   const pageKeys = vi.fn()
   addEventListener('keydown', pageKeys)
-  await show(<Dialogs closeLower={closeLower} />)
+  await renderPage(<Dialogs closeLower={closeLower} />)
   expect([modalDepth(), useOverlayStore.getState().count]).toEqual([1, 1])
   button('открыть').focus()
   await act(async () => button('открыть').click())
@@ -85,12 +81,12 @@ test('only the upper dialog has the keyboard, and the focus goes back where it w
   expect(pageKeys).not.toHaveBeenCalled()
   removeEventListener('keydown', pageKeys)
 
-  await show(null)
+  await renderPage(null)
   expect([modalDepth(), useOverlayStore.getState().count, focused()]).toEqual([0, 0, 'до'])
 })
 
 test('from a heading that has the focus, Tab goes on to what follows it', async () => {
-  await show(
+  await renderPage(
     <Dialog title="Раздел" onClose={() => {}}>
       <button type="button">раньше</button>
       <h3 tabIndex={-1}>заголовок</h3>
@@ -104,17 +100,17 @@ test('from a heading that has the focus, Tab goes on to what follows it', async 
   heading?.focus()
   await press('Tab', { shiftKey: true })
   expect(focused()).toBe('раньше')
-  await show(null)
+  await renderPage(null)
 })
 
 test('a field that takes the focus keeps it, and gives it back', async () => {
-  await show(
+  await renderPage(
     <Dialog title="Имя" onClose={() => {}}>
       <input autoFocus aria-label="имя" />
     </Dialog>,
   )
   expect(focused()).toBe('имя')
-  await show(null)
+  await renderPage(null)
   expect(focused()).toBe('до')
 })
 
@@ -122,7 +118,7 @@ test('what the page wants to focus under a dialog gets the focus after it', asyn
   const below = document.body.appendChild(
     Object.assign(document.createElement('button'), { textContent: 'новая панель' }),
   )
-  await show(
+  await renderPage(
     <Dialog title="Вопрос" onClose={() => {}}>
       <button type="button">ответ</button>
     </Dialog>,
@@ -130,7 +126,7 @@ test('what the page wants to focus under a dialog gets the focus after it', asyn
   button('ответ').focus()
   below.focus()
   expect(focused()).toBe('ответ')
-  await show(null)
+  await renderPage(null)
   expect(focused()).toBe('новая панель')
   below.remove()
 })
@@ -140,7 +136,7 @@ test('a double click does not take the next item out as well', async () => {
   const close = (name: string) => (
     <IconButton icon="close" label={name} onClick={() => closed.push(name)} {...FIRST_CLICK_ONLY} />
   )
-  await show([close('первая'), close('вторая')])
+  await renderPage([close('первая'), close('вторая')])
   const click = (name: string, detail: number) =>
     act(async () => button(name).dispatchEvent(new MouseEvent('click', { bubbles: true, detail })))
   await click('первая', 1)
@@ -163,7 +159,7 @@ test('a menu is run with the keyboard, and what it opens gives the focus back to
       },
     },
   ]
-  await show(<MenuButton icon="more" label="Действия" entries={entries} />)
+  await renderPage(<MenuButton icon="more" label="Действия" entries={entries} />)
   button('Действия').focus()
   await act(async () => button('Действия').click())
   await press('Home')
@@ -183,7 +179,7 @@ test('a menu is run with the keyboard, and what it opens gives the focus back to
 
 test('Escape closes a menu in a dialog before the dialog', async () => {
   const close = vi.fn()
-  await show(
+  await renderPage(
     <Dialog title="Диалог" onClose={close}>
       <MenuButton icon="more" label="Действия" entries={() => [{ label: 'Копировать', run: () => {} }]} />
     </Dialog>,
@@ -198,7 +194,7 @@ test('Escape closes a menu in a dialog before the dialog', async () => {
 test('a press beside a popover closes it, one within the menu that it opened does not', async () => {
   const close = vi.fn()
   const run = vi.fn()
-  await show(
+  await renderPage(
     <Popover at={document.body.firstElementChild!} label="Панель" onClose={close}>
       <MenuButton icon="more" label="Действия" entries={() => [{ label: 'Копировать', run }]} />
     </Popover>,
@@ -212,7 +208,7 @@ test('a press beside a popover closes it, one within the menu that it opened doe
   expect(close).not.toHaveBeenCalled()
   await pressOn(button('до'))
   expect(close).not.toHaveBeenCalled()
-  await pressOn(document.getElementById('page')!)
+  await pressOn(document.body)
   expect(close).toHaveBeenCalledOnce()
 })
 
@@ -233,7 +229,7 @@ test.each([
   ['Escape', 'новое', []],
 ])('a label edited with %s after "%s" is submitted as %j', async (key, typed, submitted) => {
   const onSubmit = vi.fn()
-  await show(<EditableLabel value="старое" onSubmit={onSubmit} />)
+  await renderPage(<EditableLabel value="старое" onSubmit={onSubmit} />)
   const label = document.querySelector('.ui-label')!
   await act(async () => label.dispatchEvent(new MouseEvent('dblclick', { bubbles: true })))
   const field = document.querySelector('input')!
@@ -241,4 +237,14 @@ test.each([
   await press(key)
   expect(onSubmit.mock.calls.flat()).toEqual(submitted)
   expect(document.querySelector('input')).toBeNull()
+})
+
+test('a floating element covers what lies under it or close beside it, until it goes', () => {
+  const toast = document.createElement('div')
+  toast.getBoundingClientRect = () => new DOMRect(100, 100, 50, 50)
+  const release = occluderArea(toast)
+  const covers = (left: number) => areaCovers({ left, right: left + 100, top: 0, bottom: 400 })
+  expect([120, 170, 180].map(covers)).toEqual([true, true, false])
+  release()
+  expect(covers(120)).toBe(false)
 })

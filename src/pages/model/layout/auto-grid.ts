@@ -21,7 +21,7 @@ import { appendPane, collectPaneIds, type Direction, removePaneFromLayout, split
 type Tree = LayoutNode | null | undefined
 type Bounds = AreaBounds | null | undefined
 
-export const targetRows = (n: number, b: Bounds, m?: TermMetrics): number => chooseShape(n, b, m).length
+const targetRows = (n: number, b: Bounds, m?: TermMetrics): number => chooseShape(n, b, m).length
 
 /** Adds a pane to a grid and keeps the rows balanced; a tree that is no grid gets it where it fits best. */
 export function addToAutoGrid(
@@ -48,11 +48,11 @@ export function addToAutoGrid(
 }
 
 /** The share of the wanted terminal that a pane of this size holds. */
-export const rectFit = (w: number, h: number, m: TermMetrics): number =>
+const rectFit = (w: number, h: number, m: TermMetrics): number =>
   Math.min((w - m.chromeW) / m.cellW / WANT_COLS, (h - m.chromeH) / m.cellH / WANT_ROWS)
 
 /** The cut that leaves the two halves of a pane the better terminals. */
-export function bestCut(w: number, h: number, m: TermMetrics, gap: number): { direction: Direction; fit: number } {
+function bestCut(w: number, h: number, m: TermMetrics, gap: number): { direction: Direction; fit: number } {
   const beside = rectFit((w - gap) / 2, h, m)
   const stacked = rectFit(w, (h - gap) / 2, m)
   return beside >= stacked ? { direction: 'row', fit: beside } : { direction: 'column', fit: stacked }

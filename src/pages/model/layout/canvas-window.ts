@@ -1,5 +1,4 @@
-import type { AreaBounds, Rect } from './metrics.ts'
-import { usable } from './metrics.ts'
+import { type AreaBounds, type Rect, usable } from './metrics.ts'
 
 /** The handles of a canvas window, in drawing order: the corners lie above the edges. */
 export const RESIZE_HANDLES = ['n', 's', 'e', 'w', 'ne', 'nw', 'se', 'sw'] as const
@@ -9,8 +8,8 @@ export type ResizeHandle = (typeof RESIZE_HANDLES)[number]
 export const MIN_W = 56
 export const MIN_H = 36
 /** How much of a window stays on the canvas, so that it can be caught and dragged back. */
-export const GRAB_W = 120
-export const GRAB_H = 30
+const GRAB_W = 120
+const GRAB_H = 30
 
 /** A window dragged by a handle: the opposite edges stay, and the title bar can't leave the canvas at the top. */
 export function resizeRect(handle: ResizeHandle, o: Rect, dx: number, dy: number): Rect {

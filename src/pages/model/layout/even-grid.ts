@@ -29,7 +29,7 @@ function cellsOf(shape: RowsShape, b: AreaBounds, m: TermMetrics, gap: number): 
 }
 
 /** 1: the tightest pane holds exactly the wanted terminal; above 1 it holds more. */
-export function shapeFit(shape: RowsShape, b: AreaBounds, m: TermMetrics = termMetrics(), gap = GRID_GAP): number {
+function shapeFit(shape: RowsShape, b: AreaBounds, m: TermMetrics = termMetrics(), gap = GRID_GAP): number {
   if (shape.length === 0) return 1
   const { rows, cols } = cellsOf(shape, b, m, gap)
   return Math.min(rows / WANT_ROWS, ...cols.map((c) => c / WANT_COLS))
@@ -62,7 +62,7 @@ export function chooseShape(
   return best?.shape ?? []
 }
 
-export const gridShape = (n: number, b?: AreaBounds | null, m?: TermMetrics): RowsShape => chooseShape(n, b, m)
+const gridShape = (n: number, b?: AreaBounds | null, m?: TermMetrics): RowsShape => chooseShape(n, b, m)
 
 const leaf = (paneId: string): LayoutNode => ({ type: 'pane', paneId })
 
@@ -76,12 +76,12 @@ const evenSplit = (direction: 'row' | 'column', children: LayoutNode[]): LayoutN
   children,
 })
 
-export function rowNode(ids: string[]): LayoutNode {
+function rowNode(ids: string[]): LayoutNode {
   const leaves = ids.map(leaf)
   return leaves.length === 1 ? leaves[0]! : evenSplit('row', leaves)
 }
 
-export function gridFromRows(rows: string[][]): LayoutNode | null {
+function gridFromRows(rows: string[][]): LayoutNode | null {
   const nodes = rows.filter((row) => row.length > 0).map(rowNode)
   if (nodes.length <= 1) return nodes[0] ?? null
   return evenSplit('column', nodes)

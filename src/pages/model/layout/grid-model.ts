@@ -18,7 +18,7 @@ export interface GridModel {
 }
 
 /** `n` fractions that add up to 1: the given ones, or equal shares when any of them is missing or bad. */
-export function norm(sizes: readonly number[] | null | undefined, n: number): number[] {
+function norm(sizes: readonly number[] | null | undefined, n: number): number[] {
   if (n <= 0) return []
   const first = Array.from({ length: n }, (_, i) => sizes?.[i] ?? 0)
   if (first.some((size) => !Number.isFinite(size) || size <= 0)) return equalShares(n)
@@ -55,12 +55,12 @@ export function toTree(model: GridModel): LayoutNode | null {
 }
 
 /** A new entry takes an equal share; the others keep their proportions. */
-export function insertShare(sizes: readonly number[], at: number): number[] {
+function insertShare(sizes: readonly number[], at: number): number[] {
   const share = 1 / (sizes.length + 1)
   return sizes.map((size) => size * (1 - share)).toSpliced(at, 0, share)
 }
 
-export function removeShare(sizes: readonly number[], at: number): number[] {
+function removeShare(sizes: readonly number[], at: number): number[] {
   const rest = sizes.toSpliced(at, 1)
   const sum = rest.reduce((a, b) => a + b, 0)
   return sum > 0 ? rest.map((size) => size / sum) : equalShares(rest.length)
@@ -104,7 +104,7 @@ export function nearestRow(model: GridModel, length: number, pivot: number): num
 export const shortest = (model: GridModel): number => Math.min(...model.rows.map((row) => row.ids.length))
 
 /** Hands one pane to another row over their facing ends, so that the reading order stays. */
-export function moveOne(model: GridModel, from: number, to: number): void {
+function moveOne(model: GridModel, from: number, to: number): void {
   const source = model.rows[from]
   const target = model.rows[to]
   if (!source || !target || source.ids.length === 0) return

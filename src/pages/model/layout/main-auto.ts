@@ -78,7 +78,7 @@ export function nextSlots(
 }
 
 /** Other panes in the same places. */
-export function swapLeaves(tree: LayoutNode, swaps: ReadonlyMap<string, string>): LayoutNode {
+function swapLeaves(tree: LayoutNode, swaps: ReadonlyMap<string, string>): LayoutNode {
   if (tree.type === 'split') return mapChildren(tree, (child) => swapLeaves(child, swaps))
   const paneId = swaps.get(tree.paneId)
   return paneId === undefined || paneId === tree.paneId ? tree : { ...tree, paneId }

@@ -35,7 +35,7 @@ export function workspaceBlockRect(existing: readonly MainCanvasItem[], b?: Area
   return { x: p, y: p, w: length(b.width, MIN_BLOCK_W), h: length(b.height, MIN_BLOCK_H) }
 }
 
-export function coversExactly(tree: LayoutNode | null | undefined, ids: readonly string[]): tree is LayoutNode {
+function coversExactly(tree: LayoutNode | null | undefined, ids: readonly string[]): tree is LayoutNode {
   const held = collectPaneIds(tree)
   return (
     !!tree && held.length === ids.length && new Set(held).size === held.length && held.every((id) => ids.includes(id))

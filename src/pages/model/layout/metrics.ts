@@ -1,3 +1,5 @@
+import { useSettingsStore } from '#pages/model/settings'
+
 export interface TermMetrics {
   /** Width of a terminal column in px, a fraction. */
   cellW: number
@@ -45,14 +47,8 @@ export function termMetrics(fontSize?: number): TermMetrics {
   return { cellW: size * GLYPH_W, cellH: Math.ceil(size * GLYPH_H * LINE_HEIGHT), chromeW: 41, chromeH: 52 }
 }
 
-let readFontSize: () => number | undefined = () => undefined
-
-/** Tells the layouts where the terminal font size is read; it is asked at the moment of every layout. */
-export function provideFontSize(read: () => number | undefined): void {
-  readFontSize = read
-}
-
-export const layoutMetrics = (): TermMetrics => termMetrics(readFontSize())
+/** For the font size of this moment. */
+export const layoutMetrics = (): TermMetrics => termMetrics(useSettingsStore.getState().settings.fontSize)
 
 /** The pane that holds a terminal of so many cells. */
 export const paneSizeFor = (cols: number, rows: number, m: TermMetrics = termMetrics()): Size => ({

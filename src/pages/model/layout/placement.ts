@@ -139,7 +139,7 @@ function lattice(start: number, low: number, high: number): number[] {
 }
 
 /** The least covering place on a canvas of unknown size, the nearest to the anchor among equals. */
-export function placeUnbounded(existing: readonly Rect[], w: number, h: number, anchor?: Rect | null): Rect {
+function placeUnbounded(existing: readonly Rect[], w: number, h: number, anchor?: Rect | null): Rect {
   const edges = (start: number, at: (rect: Rect) => number, length: (rect: Rect) => number, own: number) =>
     new Set([
       start,

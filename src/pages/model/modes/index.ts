@@ -13,6 +13,7 @@ export {
   closeSettings,
   closeSettingsAndFlush,
   openSettings,
+  showCodeScreen,
   toggleSettings,
   useSettingsOpen,
 } from './settings-screen.ts'

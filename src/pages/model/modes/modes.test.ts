@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
+
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { Yelto } from '#bridge'
+import { fakeBridge } from '#bridge/testing'
 import { defaults } from '#shared/settings'
 
 const statsRecord = vi.fn()
@@ -18,7 +19,7 @@ async function openPage(kept: Record<string, string> = {}) {
 beforeEach(() => {
   vi.clearAllMocks()
   settingsSave.mockResolvedValue(defaults)
-  globalThis.yelto = { statsRecord, settingsSave } as Partial<Yelto> as Yelto
+  fakeBridge({ statsRecord, settingsSave })
 })
 
 test('a window starts as it was, and as new when what it kept makes no sense', async () => {

@@ -1,15 +1,6 @@
+import type { SessionRow } from '#shared/sessions'
 import type { Pane, Workspace } from '#shared/state'
 import { foldSpaces, UUID_RE } from './titles.ts'
-
-/** A row of a folder's session list. */
-export interface SessionRow {
-  provider: string
-  id: string
-  title?: string
-  cwd?: string
-  /** The same conversation in other agent programs. */
-  links?: { provider: string; sessionId: string }[]
-}
 
 export type ListSessions = (folder: string) => Promise<SessionRow[]>
 

@@ -1,4 +1,4 @@
-export { type ListSessions, recoverCodexPaneSessions, type SessionRow } from './codex-recovery.ts'
+export { recoverCodexPaneSessions } from './codex-recovery.ts'
 export { isFreshPane, markPaneLaunched, noteFreshPane } from './fresh-panes.ts'
 export {
   activePaneId,
@@ -9,13 +9,5 @@ export {
   reuse,
   reuseUnchangedWorkspaces,
 } from './records.ts'
-export {
-  ensureGeoms,
-  newPaneGeom,
-  normalizeWorkspaces,
-  pruneMainCanvas,
-  sameRect,
-  syncTiledCanvas,
-  withGeoms,
-} from './repair.ts'
+export { newPaneGeom, normalizeWorkspaces, pruneMainCanvas, sameRect, syncTiledCanvas, withGeoms } from './repair.ts'
 export { cleanCodexPaneTitle, codexPlaceholder, cutTitle, firstGrapheme, foldSpaces, UUID_RE } from './titles.ts'

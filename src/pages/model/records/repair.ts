@@ -12,7 +12,7 @@ import type { MainCanvasItem, Pane, PaneGeom, Workspace } from '#shared/state'
 import { cleanCodexPaneTitle, codexTitleFor } from './titles.ts'
 
 /** Panes without a canvas window get one in a cascade, in front of those before them. */
-export function ensureGeoms(panes: readonly Pane[]): (Pane & { geom: PaneGeom })[] {
+function ensureGeoms(panes: readonly Pane[]): (Pane & { geom: PaneGeom })[] {
   let top = 0
   return panes.map((pane, i) => {
     const geom = pane.geom ?? { ...seedRect(i), z: top + 1 }

@@ -1,4 +1,4 @@
-export const TITLE_LENGTH = 80
+const TITLE_LENGTH = 80
 
 const CONTROL_AND_INVISIBLE = /[\u0000-\u001f\u007f\u200b-\u200f\u202a-\u202e\u2060-\u206f]/g
 /** Codex shows its spinner at the end of the window title. */

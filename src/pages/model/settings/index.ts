@@ -1,2 +1,3 @@
 export * from './options.ts'
-export { RENDERER_DEFAULTS, usePaneAlphaKey, useSettingsStore } from './store.ts'
+export { useOwnBackgrounds, useOwnSounds } from './own-files.ts'
+export { followSettings, usePaneAlphaKey, useSettingsStore } from './store.ts'

@@ -1,36 +1,34 @@
 // @vitest-environment happy-dom
-import { beforeEach, expect, test, vi } from 'vitest'
-import type { Yelto } from '#bridge'
-import { type AppSettings, defaults } from '#shared/settings'
 
-const settingsSave = vi.fn<(change: Partial<AppSettings>) => Promise<AppSettings>>()
-let changedElsewhere: (settings: AppSettings) => void
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { type FakeBridge, fakeBridge } from '#bridge/testing'
+import { type AppSettings, defaults, type SettingsChange } from '#shared/settings'
+
+const settingsSave = vi.fn<(change: SettingsChange) => Promise<AppSettings>>()
 let stored: AppSettings
 
 async function openPage() {
   vi.resetModules()
-  const { useSettingsStore } = await import('./index.ts')
+  const { followSettings, useSettingsStore } = await import('./index.ts')
+  onTestFinished(followSettings())
   return useSettingsStore.getState
 }
 
 /** Answers as the main process does: merged, trimmed, clamped. */
-const save = async (change: Partial<AppSettings>) => {
-  stored = { ...stored, ...change }
+const save = async (change: SettingsChange) => {
+  stored = Object.assign({}, stored, change)
   return { ...stored, claudeCmd: stored.claudeCmd.trim(), notifyWidth: Math.min(stored.notifyWidth, 900) }
 }
+let main: FakeBridge
 
 beforeEach(() => {
   vi.useFakeTimers()
   stored = defaults
   settingsSave.mockReset().mockImplementation(save)
-  globalThis.yelto = {
+  main = fakeBridge({
     settingsSave,
     settingsLoad: async () => stored,
-    onSettingsChanged: (callback: typeof changedElsewhere) => {
-      changedElsewhere = callback
-      return () => {}
-    },
-  } as Yelto
+  })
 })
 
 test('quick changes are one save, and its answer is taken over but for texts as typed', async () => {
@@ -97,26 +95,29 @@ test('a failed save does not bring back a value that a later save has replaced',
 test('another window changes everything but what is being changed here', async () => {
   const state = await openPage()
   state().update({ fontSize: 14 })
-  changedElsewhere({ ...defaults, fontSize: 20, themeId: 'nord' })
+  main.emit('onSettingsChanged', { ...defaults, fontSize: 20, themeId: 'nord' })
   expect(state().settings).toMatchObject({ fontSize: 14, themeId: 'nord' })
 })
 
-test('a page that closes sends its last change at once, even behind a save that is still running', async () => {
+test('a page that closes sends its last changes at once, even behind a save that is still running', async () => {
   const state = await openPage()
   settingsSave.mockReturnValueOnce(new Promise(() => {}))
   state().update({ fontSize: 14 })
   state().flush()
   await vi.advanceTimersByTimeAsync(0)
+  // This one has left the debounce and waits for the first answer.
+  state().update({ soundVolume: 0.1, themeId: 'dracula' })
+  await vi.advanceTimersByTimeAsync(400)
   state().update({ themeId: 'nord' })
   dispatchEvent(new Event('pagehide'))
-  expect(settingsSave.mock.lastCall).toEqual([{ themeId: 'nord' }])
+  expect(settingsSave.mock.lastCall).toEqual([{ soundVolume: 0.1, themeId: 'nord' }])
 })
 
 test('a failed load says why and leaves the defaults', async () => {
   const state = await openPage()
-  globalThis.yelto = {
+  fakeBridge({
     settingsLoad: () => Promise.reject(new Error('Нет доступа')),
-  } as Yelto
+  })
   await expect(state().load()).rejects.toThrow('Нет доступа')
   expect(state()).toMatchObject({ loaded: false, settings: defaults })
 })

@@ -1,10 +1,11 @@
 import { create } from 'zustand'
 import { defaultShotHotkey, platformId } from '#pages/kit/system'
+import { serialQueue } from '#shared/async'
 import { type AppSettings, defaults } from '#shared/settings'
 import { messageOf } from '#shared/unknown'
 
 /** What views see until the settings have been loaded. */
-export const RENDERER_DEFAULTS: AppSettings = { ...defaults, shotHotkey: defaultShotHotkey(platformId()) }
+const RENDERER_DEFAULTS: AppSettings = { ...defaults, shotHotkey: defaultShotHotkey(platformId()) }
 
 /** Typing and dragging give one save, of the changed keys only. */
 const DEBOUNCE_MS = 400
@@ -27,14 +28,14 @@ interface SettingsState {
 let timer: ReturnType<typeof setTimeout> | undefined
 /** Changed and not yet sent. */
 let pending: Change = {}
+/** Changes whose saves wait for the answer to an earlier one, oldest first. */
+const queued = new Set<Change>()
 /** The last of the saves, which run one after another. */
-let inFlight: Promise<void> = Promise.resolve()
+const saves = serialQueue()
 /** Tells an answer whether the user has gone on meanwhile. */
 let editRevision = 0
 /** By key: the revision of its last change. */
 const editedAt = new Map<string, number>()
-
-const bridge = () => globalThis.yelto ?? {}
 
 /** The main process trims texts; what the user is typing must not lose its blanks. */
 const typedText = (change: Change): Change =>
@@ -42,7 +43,7 @@ const typedText = (change: Change): Change =>
 
 async function save(change: Change, revision: number): Promise<void> {
   try {
-    const answer = await bridge().settingsSave?.(change)
+    const answer = await yelto.settingsSave?.(change)
     if (!answer) throw new Error('Нет связи с приложением')
     const settings = { ...answer, ...typedText(change), ...pending }
     useSettingsStore.setState(revision === editRevision ? { settings, saveError: null } : { saveError: null })
@@ -65,11 +66,12 @@ function takePending(): Change {
 
 function persistPending(): Promise<void> {
   const change = takePending()
-  if (Object.keys(change).length === 0) return inFlight
+  if (Object.keys(change).length === 0) return saves.outcome()
   const revision = editRevision
-  const next = () => save(change, revision)
-  inFlight = inFlight.then(next, next)
-  return inFlight
+  queued.add(change)
+  return saves.run(async () => {
+    if (queued.delete(change)) await save(change, revision)
+  })
 }
 
 export const useSettingsStore = create<SettingsState>()((set) => ({
@@ -78,7 +80,7 @@ export const useSettingsStore = create<SettingsState>()((set) => ({
   saveError: null,
   async load() {
     try {
-      const settings = await bridge().settingsLoad?.()
+      const settings = await yelto.settingsLoad?.()
       if (!settings) throw new Error('Нет связи с приложением')
       set({ settings, loaded: true })
     } catch (error) {
@@ -103,10 +105,21 @@ export const useSettingsStore = create<SettingsState>()((set) => ({
 export const usePaneAlphaKey = (): 'alpha' | 'opaque' =>
   useSettingsStore(({ settings }) => ((settings.paneOpacity ?? 1) < 1 ? 'alpha' : 'opaque'))
 
-bridge().onSettingsChanged?.((settings) => useSettingsStore.setState({ settings: { ...settings, ...pending } }))
-
-addEventListener('pagehide', () => {
+function saveBeforeLeaving(): void {
   // A page that goes can't wait for an earlier answer; the main process keeps the order of what it receives.
-  const change = takePending()
+  const change: Change = Object.assign({}, ...queued, takePending())
+  queued.clear()
   if (Object.keys(change).length > 0) save(change, editRevision).catch(() => {})
-})
+}
+
+/** Takes over what other windows change, and saves the last change when the page goes. Returns what ends both. */
+export function followSettings(): () => void {
+  const end = yelto.onSettingsChanged?.((settings) =>
+    useSettingsStore.setState({ settings: { ...settings, ...pending } }),
+  )
+  addEventListener('pagehide', saveBeforeLeaving)
+  return () => {
+    end?.()
+    removeEventListener('pagehide', saveBeforeLeaving)
+  }
+}

@@ -1,3 +1,4 @@
+import { record } from '#pages/kit/system'
 import {
   areaBounds,
   buildGrid,
@@ -11,7 +12,6 @@ import {
 } from '#pages/model/layout'
 import { patchPane, sameRect, syncTiledCanvas, withGeoms } from '#pages/model/records'
 import { DEFAULT_H, DEFAULT_W, type Pane, type PaneGeom, type Workspace } from '#shared/state'
-import { record } from './bridge.ts'
 import { changeWorkspace, type GetStore, type SetStore, workspaceById } from './state.ts'
 
 export interface ArrangeActions {

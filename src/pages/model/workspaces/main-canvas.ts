@@ -1,3 +1,4 @@
+import { record } from '#pages/kit/system'
 import {
   type AreaBounds,
   areaBounds,
@@ -14,7 +15,6 @@ import {
   workspaceBlockRect,
 } from '#pages/model/layout'
 import { kindSize, type LayoutMode, type LayoutNode, type MainCanvasItem, type PaneGeom } from '#shared/state'
-import { record } from './bridge.ts'
 import { type GetStore, type SetStore, workspaceById } from './state.ts'
 
 export interface MainCanvasActions {

@@ -1,3 +1,4 @@
+import { record } from '#pages/kit/system'
 import {
   cleanCodexPaneTitle,
   cutTitle,
@@ -9,7 +10,6 @@ import {
 } from '#pages/model/records'
 import { harnessCaps, harnessOf, newOpencodeSessionId, OPENCODE_SESSION_RE } from '#shared/harness'
 import { type AgentKind, type BrowserTab, isTerminalKind, type Pane, type PaneMedia, uid } from '#shared/state'
-import { record } from './bridge.ts'
 import { announceFresh } from './pane-records.ts'
 import { changeWorkspace, type GetStore, type SetStore, workspaceById } from './state.ts'
 

@@ -1,4 +1,5 @@
 import { closePaneInLayout, firstPaneId } from '#pages/model/layout'
+import { suppressFinishSound } from '#pages/model/pane-runtime'
 import { markPaneLaunched, newPaneGeom, noteFreshPane, syncTiledCanvas } from '#pages/model/records'
 import { harnessOf, newOpencodeSessionId } from '#shared/harness'
 import {
@@ -12,8 +13,6 @@ import {
   uid,
   type Workspace,
 } from '#shared/state'
-import { bridge } from './bridge.ts'
-import { services } from './services.ts'
 
 /** How a new pane starts; what it leaves open comes from the last pane of the same program. */
 export interface LaunchSpec {
@@ -68,14 +67,14 @@ export function newSessionId(agent: AgentKind, harness: string | undefined): str
 /** The next launch of the pane starts a new session, whichever window it happens in. */
 export function announceFresh(paneId: string): void {
   noteFreshPane(paneId)
-  bridge().markPaneFresh?.(paneId)
+  yelto.markPaneFresh?.(paneId)
 }
 
 /** Lets go of what the page and the browser tabs hold for a pane that is being closed. */
 export function releasePane(pane: Pane): void {
   markPaneLaunched(pane.id)
-  services().suppressFinishSound(pane.id)
-  if (pane.agent === 'browser') bridge().browserClosePane?.(pane.id)
+  suppressFinishSound(pane.id)
+  if (pane.agent === 'browser') yelto.browserClosePane?.(pane.id)
 }
 
 /** The workspace without some of its panes; the others close up. */

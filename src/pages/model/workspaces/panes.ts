@@ -1,7 +1,8 @@
+import { record } from '#pages/kit/system'
 import { areaBounds, firstPaneId, insertEqualGrid, layoutMetrics, normalizeLayout } from '#pages/model/layout'
 import { newPaneGeom, patchWorkspace, syncTiledCanvas } from '#pages/model/records'
+import { useSettingsStore } from '#pages/model/settings'
 import { type AgentKind, cid, isTerminalKind, type Pane, type PaneBrowser, uid, type Workspace } from '#shared/state'
-import { bridge, record } from './bridge.ts'
 import {
   announceFresh,
   type LaunchSpec,
@@ -11,7 +12,6 @@ import {
   titleFor,
   withoutPanes,
 } from './pane-records.ts'
-import { services } from './services.ts'
 import { changeWorkspace, type GetStore, type SetStore, workspaceById } from './state.ts'
 
 /** Where the user asked for a pane; every mode lays out the same even grid. */
@@ -108,7 +108,7 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
       if (pane) releasePane(pane)
       close(workspaceId, new Set([paneId]))
       record('pane_removed', { agent: pane?.agent })
-      bridge().scrollbackDelete?.(paneId)
+      yelto.scrollbackDelete?.(paneId)
     },
 
     openAgentSession(workspaceId, provider, sessionId, title, conversationId, cwd) {
@@ -123,10 +123,7 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
         if (conversationId && !holder.conversationId) store.setPaneConversation(holder.id, conversationId)
         if (owner.archived) store.setWorkspaceArchived(owner.id, false)
         // A window that can't be raised is no reason to fail: the pane is there all the same.
-        if (store.poppedOut.includes(owner.id))
-          bridge()
-            .popoutWorkspace?.(owner.id)
-            .catch(() => {})
+        if (store.poppedOut.includes(owner.id)) yelto.popoutWorkspace?.(owner.id).catch(() => {})
         else store.setActiveWorkspace(owner.id)
         store.setActivePane(owner.id, holder.id)
         return holder.id
@@ -143,7 +140,7 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
         agentSessionId: sessionId,
       }
       if (provider === 'opencode') {
-        pane.customCommand = services().settings().opencodeCmd || 'opencode'
+        pane.customCommand = useSettingsStore.getState().settings.opencodeCmd || 'opencode'
         pane.engineId = 'opencode'
       }
       if (conversationId) pane.conversationId = conversationId
@@ -190,8 +187,8 @@ export function paneActions(set: SetStore, get: GetStore): PaneActions {
       if (victims.length === 0) return 0
       for (const pane of victims) {
         releasePane(pane)
-        bridge().ptyKill?.(pane.id)
-        bridge().scrollbackDelete?.(pane.id)
+        yelto.ptyKill?.(pane.id)
+        yelto.scrollbackDelete?.(pane.id)
       }
       close(workspaceId, new Set(victims.map((pane) => pane.id)))
       return victims.length

@@ -5,22 +5,21 @@ import {
   patchPane,
   patchWorkspace,
   recoverCodexPaneSessions,
-  type SessionRow,
 } from '#pages/model/records'
+import type { SessionRow } from '#shared/sessions'
 import type { Workspace } from '#shared/state'
-import { bridge } from './bridge.ts'
 import type { GetStore, SetStore } from './state.ts'
 
 const UNTITLED = '(без заголовка)'
 
 async function listSessions(folder: string): Promise<SessionRow[]> {
-  const list = await bridge().sessionList?.(folder)
+  const list = await yelto.sessionList?.(folder)
   return list?.sessions ?? []
 }
 
 /** Finds the sessions of Codex panes that lost their session ids. */
 export async function recoverSessionIds(loaded: Workspace[], set: SetStore, get: GetStore): Promise<void> {
-  if (!bridge().sessionList) return
+  if (!yelto.sessionList) return
   const recovered = await recoverCodexPaneSessions(
     loaded.filter((workspace) => !workspace.archived),
     listSessions,
@@ -48,7 +47,7 @@ const isSession = (session: SessionRow, id: string): boolean =>
 
 /** Names Codex panes that were saved without a real title after their sessions. */
 export function recoverTitles(saved: Workspace[], get: GetStore): void {
-  if (!bridge().sessionList) return
+  if (!yelto.sessionList) return
   for (const workspace of saved) {
     const untitled = workspace.panes.filter(
       (pane) => pane.agent === 'codex' && !pane.titleLocked && cleanCodexPaneTitle(pane.title ?? '') === null,

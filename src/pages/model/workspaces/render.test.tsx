@@ -1,14 +1,14 @@
 // @vitest-environment happy-dom
+
 import { act, Profiler } from 'react'
-import { createRoot } from 'react-dom/client'
-import { expect, it, vi } from 'vitest'
+import { expect, it } from 'vitest'
+import { renderPage } from '#pages/kit/ui/testing'
 import { usePane, useStore } from './store.ts'
 import { pane, workspace } from './testing.ts'
 
 const Title = ({ id }: { id: string }) => <b>{usePane('A', id)?.title}</b>
 
 it('draws one pane of fifty when one pane changed', async () => {
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
   const ids = Array.from({ length: 50 }, (_, i) => `p${i}`)
   const saved = {
     workspaces: [
@@ -20,15 +20,12 @@ it('draws one pane of fifty when one pane changed', async () => {
   }
   useStore.getState().applyExternalState(saved)
   const drawn: string[] = []
-  const root = createRoot(document.createElement('div'))
-  await act(async () =>
-    root.render(
-      ids.map((id) => (
-        <Profiler key={id} id={id} onRender={() => drawn.push(id)}>
-          <Title id={id} />
-        </Profiler>
-      )),
-    ),
+  await renderPage(
+    ids.map((id) => (
+      <Profiler key={id} id={id} onRender={() => drawn.push(id)}>
+        <Title id={id} />
+      </Profiler>
+    )),
   )
   expect(drawn).toHaveLength(50)
   drawn.length = 0
@@ -39,5 +36,4 @@ it('draws one pane of fifty when one pane changed', async () => {
   received.workspaces[0]!.panes[9]!.title = 'Тесты'
   await act(async () => useStore.getState().applyExternalState(received))
   expect(drawn).toEqual(['p7', 'p9'])
-  await act(async () => root.unmount())
 })

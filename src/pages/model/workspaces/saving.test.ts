@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
 import { buildGrid } from '#pages/model/layout'
 import type { StoredState } from '#shared/state'
 import { openWindow, pane, workspace } from './testing.ts'
@@ -38,10 +39,10 @@ it('reads odd values of the main canvas as the defaults', async () => {
 })
 
 it('saves nothing until a state was loaded', async () => {
-  const { useStore, replaceBridge } = await openWindow()
+  const { useStore } = await openWindow()
   useStore.setState({ loaded: false, workspaces: [] })
   const saveState = vi.fn()
-  replaceBridge({ saveState, loadState: () => Promise.reject(new Error('Нет доступа')) })
+  fakeBridge({ saveState, loadState: () => Promise.reject(new Error('Нет доступа')) })
   await expect(useStore.getState().init()).rejects.toThrow('Нет доступа')
   useStore.getState().persist()
   useStore.getState().renameWorkspace('A', 'x')

@@ -1,7 +1,6 @@
 import { isLayoutNode, normalizeAutoCount, prunePaneMap } from '#pages/model/layout'
 import { findPane, normalizeWorkspaces, pruneMainCanvas, reuse, reuseUnchangedWorkspaces } from '#pages/model/records'
 import type { StoredState, Workspace } from '#shared/state'
-import { bridge } from './bridge.ts'
 import { recoverSessionIds, recoverTitles } from './recovery.ts'
 import { firstLive, type GetStore, type SetStore, type StoreState } from './state.ts'
 import { mergeLatest, USE_SAVE_MS, USE_THROTTLE_MS } from './use-marks.ts'
@@ -36,12 +35,11 @@ export function savingActions(set: SetStore, get: GetStore): SavingActions {
 
   return {
     async init() {
-      const api = bridge()
-      if (!api.loadState) throw new Error('Не удалось загрузить проекты и настройки.')
-      const saved = await api.loadState()
+      if (!yelto.loadState) throw new Error('Не удалось загрузить проекты и настройки.')
+      const saved = await yelto.loadState()
       const workspaces = normalizeWorkspaces(saved.workspaces)
       for (const pane of workspaces.flatMap(({ panes }) => panes)) {
-        if (pane.agent === 'browser') api.browserDetach?.(pane.id)
+        if (pane.agent === 'browser') yelto.browserDetach?.(pane.id)
       }
       const known = workspaces.some(({ id, archived }) => id === saved.activeWorkspaceId && !archived)
       const activeWorkspaceId = known ? saved.activeWorkspaceId : firstLive(workspaces)
@@ -65,7 +63,7 @@ export function savingActions(set: SetStore, get: GetStore): SavingActions {
       clearTimeout(usageTimer)
       usageTimer = undefined
       const { workspaces } = state
-      bridge().saveState?.({
+      yelto.saveState?.({
         version: 1,
         workspaces,
         activeWorkspaceId: state.activeWorkspaceId,

@@ -1,5 +1,5 @@
-import { record } from './bridge.ts'
-import { services } from './services.ts'
+import { record } from '#pages/kit/system'
+import { showCodeScreen } from '#pages/model/modes'
 import type { GetStore, SetStore } from './state.ts'
 
 export interface ScreenActions {
@@ -20,7 +20,7 @@ export const screenActions = (set: SetStore, get: GetStore): ScreenActions => ({
     record('dashboard_opened')
   },
   openNewWorkspace() {
-    services().showCodeMode()
+    showCodeScreen()
     get().createWorkspace({ name: 'Новый воркспейс', root: '', panes: [] })
   },
   openLibrary() {
@@ -31,7 +31,7 @@ export const screenActions = (set: SetStore, get: GetStore): ScreenActions => ({
   openMessenger: () => set({ screen: 'messenger' }),
   openGames: () => set({ screen: 'games' }),
   openGlobalAgent() {
-    services().showCodeMode()
+    showCodeScreen()
     set({ screen: 'global-agent' })
   },
   openMainCanvas: () => set({ screen: 'canvas' }),

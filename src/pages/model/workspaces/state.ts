@@ -1,6 +1,12 @@
 import { patchWorkspace } from '#pages/model/records'
-import type { LayoutMode, LayoutNode, MainCanvasAutoCount, MainCanvasItem, Workspace } from '#shared/state'
-import { AUTO_DEFAULT_COUNT } from '#shared/state'
+import {
+  AUTO_DEFAULT_COUNT,
+  type LayoutMode,
+  type LayoutNode,
+  type MainCanvasAutoCount,
+  type MainCanvasItem,
+  type Workspace,
+} from '#shared/state'
 import type { ArrangeActions } from './arrange.ts'
 import type { MainCanvasActions } from './main-canvas.ts'
 import type { PaneOptionActions } from './pane-options.ts'

@@ -1,5 +1,6 @@
 import { vi } from 'vitest'
-import type { SessionRow } from '#pages/model/records'
+import { fakeBridge } from '#bridge/testing'
+import type { SessionRow } from '#shared/sessions'
 import type { Pane, SavedState, StoredState, Workspace } from '#shared/state'
 // Compiled with the test's file: on a busy machine that takes longer than one test may.
 import './index.ts'
@@ -28,8 +29,8 @@ export async function openWindow(saved: StoredState = {}, sessions: SessionRow[]
     sent.push(`${name} ${id}`)
   }
   const events: [string, unknown][] = []
-  store.replaceBridge({
-    loadState: async () => structuredClone(saved),
+  fakeBridge({
+    loadState: async () => ({ version: 1, workspaces: [], ...structuredClone(saved) }),
     saveState: (state) => {
       saves.push(JSON.parse(JSON.stringify(state)))
     },
@@ -38,14 +39,22 @@ export async function openWindow(saved: StoredState = {}, sessions: SessionRow[]
     scrollbackDelete: note('forget'),
     browserDetach: note('detach'),
     browserClosePane: note('closeBrowser'),
-    popoutWorkspace: async (id) => note('raise')(id),
-    sessionList: async () => ({ sessions }),
+    popoutWorkspace: async (id) => {
+      note('raise')(id)
+      return true
+    },
+    sessionList: async () => ({ exists: true, sessions }),
     statsRecord: (name, payload) => {
       events.push([name, payload])
     },
   })
   await store.useStore.getState().init()
-  const get = store.useStore.getState
+  const ownBridge = yelto
+  /** Windows of one test share the global scope, so the one that acts puts its own bridge there. */
+  const get = () => {
+    globalThis.yelto = ownBridge
+    return store.useStore.getState()
+  }
   return {
     ...store,
     model,

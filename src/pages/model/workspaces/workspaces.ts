@@ -1,4 +1,6 @@
+import { record } from '#pages/kit/system'
 import { areaBounds, buildGrid, geomsFromLayout, gridGeoms, layoutMetrics } from '#pages/model/layout'
+import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { firstGrapheme, patchWorkspace, withGeoms } from '#pages/model/records'
 import {
   type AgentKind,
@@ -10,9 +12,7 @@ import {
   uid,
   type Workspace,
 } from '#shared/state'
-import { bridge, record } from './bridge.ts'
 import { announceFresh, newSessionId, releasePane, titleFor } from './pane-records.ts'
-import { services } from './services.ts'
 import { changeWorkspace, firstLive, type GetStore, type SetStore, type StoreState, workspaceById } from './state.ts'
 
 export interface PaneSpec {
@@ -124,8 +124,8 @@ export function workspaceActions(set: SetStore, get: GetStore): WorkspaceActions
     removeWorkspace(id) {
       for (const pane of workspaceById(get(), id)?.panes ?? []) {
         releasePane(pane)
-        bridge().ptyKill?.(pane.id)
-        bridge().scrollbackDelete?.(pane.id)
+        yelto.ptyKill?.(pane.id)
+        yelto.scrollbackDelete?.(pane.id)
       }
       set((state) => {
         const rest = state.workspaces.filter((workspace) => workspace.id !== id)
@@ -140,8 +140,8 @@ export function workspaceActions(set: SetStore, get: GetStore): WorkspaceActions
       for (const pane of workspaceById(get(), id)?.panes ?? []) {
         if (archived) {
           releasePane(pane)
-          bridge().ptyKill?.(pane.id)
-        } else services().forgetExit(pane.id)
+          yelto.ptyKill?.(pane.id)
+        } else usePaneRuntimeStore.getState().clearExit(pane.id)
       }
       set((state) => {
         const workspaces = patchWorkspace(state.workspaces, id, (workspace) => ({

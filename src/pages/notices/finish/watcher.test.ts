@@ -1,13 +1,13 @@
 // @vitest-environment happy-dom
+
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { Yelto } from '#bridge'
+import { type FakeBridge, fakeBridge } from '#bridge/testing'
+import { suppressFinishSound } from '#pages/model/pane-runtime'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
-import type { HarnessId } from '#shared/harness'
+import type { AgentCompletion, AgentStatusEvent, HarnessId } from '#shared/harness'
 import { type AppSettings, defaults } from '#shared/settings'
 import type { Pane, Workspace } from '#shared/state'
-import type { Completion, StatusEvent } from '../status-event.ts'
-import { suppressFinishSound } from './suppressed.ts'
 import { completionForNotice, initFinishSounds } from './watcher.ts'
 
 const playSound = vi.hoisted(() => vi.fn())
@@ -25,43 +25,37 @@ const work: Workspace = {
   ...{ panes, activePaneId: 'agent' },
 }
 
-let hear: (event: StatusEvent) => void
-let exit: (event: { paneId: string }) => void
 let stop: () => void
 let now = 0
 const notifyShow = vi.fn()
 const termDebug = vi.fn()
 const lastResponse = vi.fn(async () => 'последние строки')
 
-const completion = (id: string, more: Partial<Completion> = {}): Completion => ({
+const completion = (id: string, more: Partial<AgentCompletion> = {}): AgentCompletion => ({
   id,
   text: 'Готово',
   agent: 'claude',
   ...more,
 })
-const turn = (paneId: string, id: string): StatusEvent => ({
-  ...{ paneId, status: 'idle', event: 'AgentTurnComplete' },
+const turn = (paneId: string, id: string): AgentStatusEvent => ({
+  ...{ paneId, status: 'idle', event: 'AgentTurnComplete', ts: 1 },
   completion: completion(id),
 })
 const set = (settings: Partial<AppSettings>) => useSettingsStore.setState({ settings: { ...defaults, ...settings } })
 const outcomes = () => termDebug.mock.calls.map(([{ why }]) => why)
+let main: FakeBridge
+const exit = (paneId: string) => main.emit('onPtyExit', { paneId, exitCode: 0 })
 
 beforeEach(() => {
   // What the page remembers of a pane outlives a test.
   now += 60_000
   vi.useFakeTimers({ now })
   vi.clearAllMocks()
-  globalThis.yelto = {
-    onAgentStatus: (listener: typeof hear) => {
-      hear = listener
-      return () => {}
-    },
-    onPtyExit: (listener: typeof exit) => {
-      exit = listener
-      return () => {}
-    },
-    ...{ notifyShow, termDebug, lastResponse },
-  } as unknown as Yelto
+  main = fakeBridge({
+    notifyShow,
+    termDebug,
+    lastResponse,
+  })
   useStore.setState({ loaded: true, workspaces: [work], activeWorkspaceId: 'w', screen: 'workspace' })
   set({ soundOnFinish: true, notifyOnFinish: true })
   vi.spyOn(document, 'hasFocus').mockReturnValue(false)
@@ -75,10 +69,10 @@ afterEach(() => {
 
 test('a finished turn sounds and makes a card once, however often it is told', async () => {
   set({ soundOnFinish: true, notifyOnFinish: true, notifyStickyUntilReply: true })
-  hear(turn('agent', 'a1'))
-  hear(turn('agent', 'a1'))
-  hear(turn('second', 'a1'))
-  hear(turn('agent', 'a2'))
+  main.emit('onAgentStatus', turn('agent', 'a1'))
+  main.emit('onAgentStatus', turn('agent', 'a1'))
+  main.emit('onAgentStatus', turn('second', 'a1'))
+  main.emit('onAgentStatus', turn('agent', 'a2'))
   await vi.runAllTimersAsync()
   expect(playSound.mock.calls).toEqual(Array(3).fill(['ding', 0.6]))
   expect(notifyShow.mock.calls.map(([{ paneId }]) => paneId)).toEqual(['agent', 'second', 'agent'])
@@ -97,20 +91,20 @@ test.each<[what: string, paneId: string, settings: Partial<AppSettings>, outcome
   ['all is on', 'agent', { soundOnFinish: true, notifyOnFinish: true }, 'played+card'],
 ])('when %s, the outcome is right', (what, paneId, settings, outcome) => {
   set(settings)
-  hear(turn(paneId, what))
+  main.emit('onAgentStatus', turn(paneId, what))
   expect(outcomes()).toEqual([outcome])
 })
 
 test('who looks at the pane hears less', () => {
   vi.spyOn(document, 'hasFocus').mockReturnValue(true)
-  hear(turn('agent', 'seen'))
+  main.emit('onAgentStatus', turn('agent', 'seen'))
   expect(playSound.mock.calls[0]![1]).toBeCloseTo(0.21)
 })
 
 test('the end of a shell is news with its last words, that of an agent or right after other news is none', async () => {
-  exit({ paneId: 'agent' })
-  exit({ paneId: 'shell' })
-  exit({ paneId: 'shell' })
+  exit('agent')
+  exit('shell')
+  exit('shell')
   await vi.runAllTimersAsync()
   expect(outcomes()).toEqual(['played+card', 'too-soon'])
   expect(notifyShow).toHaveBeenCalledExactlyOnceWith(
@@ -119,25 +113,24 @@ test('the end of a shell is news with its last words, that of an agent or right 
 })
 
 test('a pane that the user closes stays silent, also while its last words are fetched', async () => {
-  exit({ paneId: 'shell' })
+  exit('shell')
   suppressFinishSound('shell')
   await vi.advanceTimersByTimeAsync(4999)
   expect(notifyShow).not.toHaveBeenCalled()
-  exit({ paneId: 'shell' })
+  exit('shell')
   await vi.advanceTimersByTimeAsync(1)
-  exit({ paneId: 'shell' })
+  exit('shell')
   expect(outcomes()).toEqual(['played+card', 'closed-by-user', 'played+card'])
 })
 
 test('the window of one workspace tells nothing', () => {
   location.hash = 'popout=w'
-  const onAgentStatus = vi.fn()
-  globalThis.yelto = { onAgentStatus } as unknown as Yelto
+  main = fakeBridge()
   initFinishSounds()
-  expect(onAgentStatus).not.toHaveBeenCalled()
+  expect(main.listenerCount('onAgentStatus')).toBe(0)
 })
 
-test.each<[HarnessId | undefined, Partial<StatusEvent>, boolean]>([
+test.each<[HarnessId | undefined, Partial<AgentStatusEvent>, boolean]>([
   ['claude', {}, true],
   ['claude', { completion: completion('1', { agent: 'generic' }) }, false],
   ['aider', { completion: completion('1', { agent: 'generic' }) }, true],

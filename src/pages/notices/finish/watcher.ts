@@ -1,13 +1,12 @@
 import { isPopoutWindow } from '#pages/kit/system'
+import { isFinishSuppressed } from '#pages/model/pane-runtime'
 import { activePaneId, findPane } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
-import { type HarnessId, harnessOf } from '#shared/harness'
-import type { FinishNotice } from '../notice.ts'
+import { type AgentCompletion, type AgentStatusEvent, type HarnessId, harnessOf } from '#shared/harness'
+import type { FinishNotice } from '#shared/notices'
 import { isMutedPane, resolveSound } from '../sound/choice.ts'
 import { playSound } from '../sound/player.ts'
-import type { Completion, StatusEvent } from '../status-event.ts'
-import { isFinishSuppressed } from './suppressed.ts'
 
 /** The end of a program right after other news of its pane adds nothing. */
 const MIN_GAP_MS = 1500
@@ -26,14 +25,17 @@ const workspaces = () => useStore.getState().workspaces
 const programOf = (paneId: string) => harnessOf(findPane(workspaces(), paneId)?.pane)
 
 /** The event's answer, if it ends a turn of that program. */
-export function completionForNotice(event: StatusEvent, program: HarnessId | undefined): Completion | undefined {
+export function completionForNotice(
+  event: AgentStatusEvent,
+  program: HarnessId | undefined,
+): AgentCompletion | undefined {
   const { completion } = event
   if (event.event !== 'AgentTurnComplete' || event.status !== 'idle' || !program) return undefined
   if (!completion?.id || !completion.text.trim()) return undefined
   return completion.agent === (REPORTING.includes(program) ? program : 'generic') ? completion : undefined
 }
 
-export function isWatching(paneId: string): boolean {
+function isWatching(paneId: string): boolean {
   if (!document.hasFocus() || document.visibilityState !== 'visible') return false
   const { screen, activeWorkspaceId } = useStore.getState()
   const active = workspaces().find(({ id }) => id === activeWorkspaceId)
@@ -41,8 +43,7 @@ export function isWatching(paneId: string): boolean {
 }
 
 /** Posts the card of one finish; `finalText` is absent for a process that ended. */
-export async function notify(paneId: string, reason: Reason, finalText?: string): Promise<void> {
-  const { yelto = {} } = globalThis
+async function notify(paneId: string, reason: Reason, finalText?: string): Promise<void> {
   const place = findPane(workspaces(), paneId)
   if (!yelto.notifyShow || !place) return
   const { pane, workspace } = place
@@ -59,9 +60,9 @@ export async function notify(paneId: string, reason: Reason, finalText?: string)
 }
 
 /** Plays the sound and posts the card of one finish. */
-export function fire(paneId: string, reason: Reason, finalText?: string): void {
+function fire(paneId: string, reason: Reason, finalText?: string): void {
   const outcome = tell(paneId, reason, finalText)
-  globalThis.yelto?.termDebug?.({ pane: paneId, ev: 'sound', reason, ...outcome })
+  yelto.termDebug?.({ pane: paneId, ev: 'sound', reason, ...outcome })
 }
 
 /** Answers what became of it, for the pane's log. */
@@ -81,7 +82,7 @@ function tell(paneId: string, reason: Reason, finalText?: string): { why: string
   return choice ? { why: card ? 'played+card' : 'played', choice } : { why: 'card' }
 }
 
-function hearStatus(event: StatusEvent): void {
+function hearStatus(event: AgentStatusEvent): void {
   const { paneId } = event
   const completion = completionForNotice(event, programOf(paneId))
   if (!completion) return
@@ -95,9 +96,8 @@ function hearStatus(event: StatusEvent): void {
 /** Tells the user of finished agents. One window does, however many show the pane. */
 export function initFinishSounds(): () => void {
   if (isPopoutWindow()) return () => {}
-  const { yelto = {} } = globalThis
   const ends = [
-    yelto.onAgentStatus?.((event) => hearStatus(event as StatusEvent)),
+    yelto.onAgentStatus?.(hearStatus),
     yelto.onPtyExit?.(({ paneId }) => {
       if (!REPORTING.includes(programOf(paneId))) fire(paneId, 'exit')
     }),
@@ -105,4 +105,10 @@ export function initFinishSounds(): () => void {
   return () => {
     for (const end of ends) end?.()
   }
+}
+
+/** The sound that the user chose for the pane, whatever the occasion. */
+export function playFinishSound(paneId: string): void {
+  const { settings } = useSettingsStore.getState()
+  playSound(resolveSound(paneId, workspaces(), settings), settings.soundVolume)
 }

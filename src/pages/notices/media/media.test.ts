@@ -1,51 +1,42 @@
 // @vitest-environment happy-dom
+
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { Yelto } from '#bridge'
+import { type FakeBridge, fakeBridge } from '#bridge/testing'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
-import { connectTerminalNeighbours } from '#pages/terminal'
 import type { Workspace } from '#shared/state'
 import { shownCandidates } from './candidates.ts'
 import { initAgentMedia } from './watcher.ts'
 
 const files = new Map<string, number>()
-const showMedia = vi.fn()
-let hear: (event: object) => void
-let ask: (question: object) => void
+const showMedia = { files: vi.fn(), page: vi.fn() }
+let main: FakeBridge
 
 beforeEach(() => {
   files.clear()
-  showMedia.mockClear()
+  vi.clearAllMocks()
   location.hash = ''
-  globalThis.yelto = {
+  main = fakeBridge({
     platform: 'linux',
     pathResolve: async (text: string, folder: string) => {
       const path = text.startsWith('/') ? text : `${folder}/${text}`
       return { exists: files.has(path), isDir: false, path, mtimeMs: files.get(path) }
     },
-    onAgentStatus: (listener: typeof hear) => {
-      hear = listener
-      return () => {}
-    },
-    onAgentQuestion: (listener: typeof ask) => {
-      ask = listener
-      return () => {}
-    },
-  } as unknown as Yelto
-  connectTerminalNeighbours({ hasBrowser: () => true })
+  })
   const panes = [{ id: 'p', title: 'p', agent: 'claude' }]
   const workspace = { id: 'w', name: 'w', root: '/w', layout: null, createdAt: 1, updatedAt: 1, panes }
   useStore.setState({ loaded: true, workspaces: [workspace as Workspace], activeWorkspaceId: 'w' })
 })
 
-const answer = (id: string, text: string, agent = 'claude') =>
-  hear({
+const answer = (id: string, text: string, agent: 'claude' | 'generic' = 'claude') =>
+  main.emit('onAgentStatus', {
     paneId: 'p',
     status: 'idle',
     event: 'AgentTurnComplete',
+    ts: 1,
     completion: { id, text, agent },
   })
-const paths = () => showMedia.mock.calls.map(([, items]) => items.map(({ path }: { path: string }) => path))
+const paths = () => showMedia.files.mock.calls.map(([, items]) => items.map(({ path }: { path: string }) => path))
 
 test.each([
   ['Готово: out/cat.png.', [['media', 'out/cat.png']]],
@@ -68,15 +59,14 @@ test('each version of a file is shown once, beside the agent that named it', asy
   const end = initAgentMedia(showMedia)()
   answer('1', 'cat.png, gone.png и /w/site.html')
   await vi.waitFor(() => expect(paths()).toEqual([['/w/cat.png']]))
-  expect(showMedia).toHaveBeenCalledWith('w', expect.anything(), { nextTo: 'p' })
-  const added = useStore.getState().workspaces[0]?.panes.find(({ agent }) => agent === 'browser')
-  expect(added?.browser?.tabs).toEqual([{ url: 'file:///w/site.html' }])
+  expect(showMedia.files).toHaveBeenCalledWith('w', expect.anything(), { nextTo: 'p' })
+  expect(showMedia.page.mock.calls).toEqual([['file:///w/site.html', { paneId: 'p', workspaceId: 'w' }]])
 
   answer('1', 'cat.png')
   answer('2', 'cat.png')
   answer('3', 'cat.png', 'generic')
   files.set('/w/dog.mp4', 1)
-  ask({ paneId: 'p', id: '4', text: 'Оставить dog.mp4?' })
+  main.emit('onAgentQuestion', { paneId: 'p', id: '4', text: 'Оставить dog.mp4?' })
   await vi.waitFor(() => expect(paths()).toEqual([['/w/cat.png'], ['/w/dog.mp4']]))
   files.set('/w/cat.png', 2)
   answer('5', 'cat.png')
@@ -91,7 +81,7 @@ test('who switched it off sees nothing, not even what is being looked up', async
   const { settings } = useSettingsStore.getState()
   useSettingsStore.setState({ settings: { ...settings, autoShowAgentMedia: false } })
   await new Promise((resolve) => setTimeout(resolve, 20))
-  expect(showMedia).not.toHaveBeenCalled()
+  expect(showMedia.files).not.toHaveBeenCalled()
   useSettingsStore.setState({ settings })
   end()
 })

@@ -3,8 +3,7 @@ import { isPopoutWindow, platformId } from '#pages/kit/system'
 import { findPane } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
-import { openUrlInPane } from '#pages/terminal'
-import type { Completion, StatusEvent } from '../status-event.ts'
+import type { AgentCompletion, AgentStatusEvent } from '#shared/harness'
 import { type Candidate, type ShownKind, shownCandidates, shownKind } from './candidates.ts'
 
 export interface MediaItem {
@@ -13,18 +12,16 @@ export interface MediaItem {
   fromPaneId: string
 }
 
-/** Puts files into the media pane of a workspace, which opens beside the agent's pane when there is none. */
-export type ShowMedia = (workspaceId: string, items: readonly MediaItem[], place: { nextTo: string }) => void
+export interface ShowMedia {
+  /** Puts files into the media pane of a workspace, which opens beside the agent's pane when there is none. */
+  files(workspaceId: string, items: readonly MediaItem[], place: { nextTo: string }): void
+  /** Opens a web page in a browser pane, without taking the user there. */
+  page(url: string, place: { paneId: string; workspaceId: string }): void
+}
 
 interface Found {
   kind: ShownKind
   item: MediaItem
-}
-
-interface Question {
-  paneId: string
-  id: string
-  text: string
 }
 
 const MAX_HANDLED = 4096
@@ -44,13 +41,13 @@ const wanted = () => useSettingsStore.getState().settings.autoShowAgentMedia !==
 async function resolve({ kind, variants }: Candidate, folder: string, fromPaneId: string): Promise<Found | undefined> {
   for (const variant of variants) {
     // A name that can't be looked up is no file to show.
-    const file = await globalThis.yelto?.pathResolve?.(variant, folder).catch(() => undefined)
+    const file = await yelto.pathResolve?.(variant, folder).catch(() => undefined)
     if (!file?.exists || file.isDir || !file.path || shownKind(file.path) !== kind) continue
     return { kind, item: { path: file.path, fromPaneId, ...(file.mtimeMs && { mtimeMs: file.mtimeMs }) } }
   }
 }
 
-export async function resolveShown(candidates: readonly Candidate[], folder: string, paneId: string): Promise<Found[]> {
+async function resolveShown(candidates: readonly Candidate[], folder: string, paneId: string): Promise<Found[]> {
   const found = new Map<string, Found>()
   for (const candidate of candidates) {
     const file = await resolve(candidate, folder, paneId)
@@ -63,7 +60,7 @@ export async function resolveShown(candidates: readonly Candidate[], folder: str
 const placeOf = (paneId: string) => findPane(useStore.getState().workspaces, paneId)
 
 /** Shows the files that an agent names, each version once. */
-export async function showAgentMedia(paneId: string, text: string, showMedia: ShowMedia): Promise<void> {
+async function showAgentMedia(paneId: string, text: string, showMedia: ShowMedia): Promise<void> {
   const candidates = shownCandidates(text)
   const asked = placeOf(paneId)
   if (candidates.length === 0 || !asked) return
@@ -76,14 +73,14 @@ export async function showAgentMedia(paneId: string, text: string, showMedia: Sh
 
   const workspaceId = place.workspace.id
   const media = found.filter(({ kind }) => kind === 'media').map(({ item }) => item)
-  if (media.length > 0) showMedia(workspaceId, media, { nextTo: paneId })
+  if (media.length > 0) showMedia.files(workspaceId, media, { nextTo: paneId })
   for (const { kind, item } of found) {
-    if (kind === 'page') openUrlInPane(pathToFileUrl(item.path), { paneId, workspaceId, background: true })
+    if (kind === 'page') showMedia.page(pathToFileUrl(item.path), { paneId, workspaceId })
   }
 }
 
 /** A turn that its program reported; what was read off the screen is too vague. */
-export function agentAnswer({ event, status, completion }: StatusEvent): Completion | undefined {
+function agentAnswer({ event, status, completion }: AgentStatusEvent): AgentCompletion | undefined {
   const reported = completion && !completion.heuristic && completion.agent !== 'generic'
   const answers = event === 'AgentTurnComplete' && status === 'idle' && reported
   return answers && completion.id && completion.text.trim() ? completion : undefined
@@ -92,7 +89,6 @@ export function agentAnswer({ event, status, completion }: StatusEvent): Complet
 /** Follows what agents answer and ask. One window does, so that a file opens once. */
 export const initAgentMedia = (showMedia: ShowMedia) => (): (() => void) => {
   if (isPopoutWindow()) return () => {}
-  const { yelto = {} } = globalThis
   const handled = new Set<string>()
 
   function take(paneId: string, id: string, text: string): void {
@@ -104,15 +100,11 @@ export const initAgentMedia = (showMedia: ShowMedia) => (): (() => void) => {
   }
 
   const ends = [
-    yelto.onAgentStatus?.((received) => {
-      const event = received as StatusEvent
+    yelto.onAgentStatus?.((event) => {
       const answer = agentAnswer(event)
       if (answer) take(event.paneId, answer.id, answer.text)
     }),
-    yelto.onAgentQuestion?.((received) => {
-      const { paneId, id, text } = received as Question
-      take(paneId, `q:${id}`, text)
-    }),
+    yelto.onAgentQuestion?.(({ paneId, id, text }) => take(paneId, `q:${id}`, text)),
   ]
   return () => {
     for (const end of ends) end?.()

@@ -81,7 +81,7 @@ export async function playCustom(id: string, volume: number): Promise<void> {
   if (!audio) return
   let sound = decoded.get(id)
   if (!sound) {
-    const address = await globalThis.yelto?.soundsData?.(id)
+    const address = await yelto.soundsData?.(id)
     if (!address) return
     sound = await audio.decodeAudioData(await (await fetch(address)).arrayBuffer())
     decoded.set(id, sound)

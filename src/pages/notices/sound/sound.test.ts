@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
 import type { Workspace } from '#shared/state'
 import { isMutedPane, resolveSound, soundName } from './choice.ts'
 import type * as Player from './player.ts'
@@ -79,7 +80,7 @@ test('a knock has a burst of noise beside its tone', () => {
 
 test('an own sound is read and decoded once, until it is forgotten', async () => {
   const soundsData = vi.fn(async () => 'data:audio/wav;base64,AAAA')
-  vi.stubGlobal('yelto', { soundsData })
+  fakeBridge({ soundsData })
   await player.playCustom('x', 0.5)
   await player.playCustom('x', 0.5)
   expect(soundsData).toHaveBeenCalledOnce()

@@ -1,5 +1,6 @@
 import { type CSSProperties, type KeyboardEvent, type PointerEvent, useEffect, useRef } from 'react'
-import type { FinishNotice } from '../notice.ts'
+import { TextArea } from '#pages/kit/ui'
+import type { FinishNotice } from '#shared/notices'
 import { NoticeText } from './notice-text.tsx'
 import { canReply, setInteractive, useNotices } from './notices.ts'
 
@@ -22,7 +23,7 @@ export function NoticeCard({ notice, textHeight, onStretch }: Props) {
   const activate = () => {
     // In this order the main window gets the focus last.
     remove(id)
-    globalThis.yelto?.notifyActivate?.(paneId)
+    yelto.notifyActivate?.(paneId)
   }
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the heading does the same by keyboard
@@ -100,25 +101,22 @@ function Reply({ notice: { id, paneId } }: { notice: FinishNotice }) {
 
   const send = () => {
     if (!reply.trim()) return
-    globalThis.yelto?.notifyReply?.(paneId, reply)
+    yelto.notifyReply?.(paneId, reply)
     remove(id)
   }
-  const pressKey = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return
-    if (event.key === 'Escape') expand(undefined)
-    else if (event.key === 'Enter' && !event.shiftKey) {
-      event.preventDefault()
-      send()
-    }
+  const foldOnEscape = ({ key, nativeEvent }: KeyboardEvent) => {
+    if (key === 'Escape' && !nativeEvent.isComposing) expand(undefined)
   }
   return (
     <div className="notice-reply">
-      <textarea
+      <TextArea
+        label="Ответ агенту"
         ref={field}
         value={reply}
         placeholder="Ответить агенту… (Enter — отправить, Shift+Enter — новая строка)"
-        onChange={({ target }) => setReply(target.value)}
-        onKeyDown={pressKey}
+        onChange={setReply}
+        onEnter={send}
+        onKeyDown={foldOnEscape}
       />
       <button
         type="button"

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { FinishNotice } from '../notice.ts'
+import type { FinishNotice } from '#shared/notices'
 
 const MAX_CARDS = 4
 const TTL_MS = 12_000
@@ -19,10 +19,10 @@ interface NoticeStore {
   expire(now: number): void
 }
 
-export const canReply = (): boolean => Boolean(globalThis.yelto?.notifyReply && globalThis.yelto.notifyInteractive)
+export const canReply = (): boolean => Boolean(yelto.notifyReply && yelto.notifyInteractive)
 
 /** Asks for the keyboard, which the window has only while a card is open. */
-export const setInteractive = (on: boolean): void => globalThis.yelto?.notifyInteractive?.(on)
+export const setInteractive = (on: boolean): void => yelto.notifyInteractive?.(on)
 
 export const useNotices = create<NoticeStore>()((set, get) => {
   /** An open card that is gone takes its reply and the keyboard along. */
@@ -56,6 +56,3 @@ export const useNotices = create<NoticeStore>()((set, get) => {
     },
   }
 })
-
-// The first card comes as soon as the page has loaded, which may be before it is drawn. No other window gets any.
-globalThis.yelto?.onNotifyAdd?.((notice) => useNotices.getState().add(notice as FinishNotice))

@@ -1,6 +1,6 @@
 import { type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { applyUiTheme, getTheme } from '#pages/kit/themes'
-import { useSettingsStore } from '#pages/model/settings'
+import { followSettings, useSettingsStore } from '#pages/model/settings'
 import { clampInt } from '#shared/settings'
 import { NoticeCard } from './notice-card.tsx'
 import { useNotices } from './notices.ts'
@@ -15,6 +15,8 @@ interface Size {
 
 /** The root of the notice window: a stack of cards, which the window follows in size. */
 export function NotifyOverlay() {
+  useEffect(followSettings, [])
+  useEffect(() => yelto.onNotifyAdd?.(useNotices.getState().add), [])
   const cards = useNotices((store) => store.cards)
   const stack = useRef<HTMLElement>(null)
   const { size, startStretch } = useSize()
@@ -109,7 +111,7 @@ function useSizeReport(stack: React.RefObject<HTMLElement | null>, { width, text
     if (!element) return
     const report = () => {
       const height = Math.max(element.scrollHeight, Math.ceil(element.getBoundingClientRect().height))
-      globalThis.yelto?.notifyResize?.(cards.length > 0 ? height : 0, width)
+      yelto.notifyResize?.(cards.length > 0 ? height : 0, width)
     }
     report()
     const observer = new ResizeObserver(report)

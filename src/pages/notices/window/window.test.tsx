@@ -1,15 +1,12 @@
 // @vitest-environment happy-dom
+
 import { act } from 'react'
-import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { Yelto } from '#bridge'
+import { type FakeBridge, fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
+import type { FinishNotice } from '#shared/notices'
 import { defaults } from '#shared/settings'
-import type { FinishNotice } from '../notice.ts'
 
-Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })
-
-let root: Root
-let add: (notice: FinishNotice) => void
 const sent: unknown[][] = []
 const note =
   (name: string) =>
@@ -22,7 +19,7 @@ const notice = (paneId: string, more: Partial<FinishNotice> = {}): FinishNotice 
   ...{ reason: 'idle', sticky: false, ts: Date.now() },
   ...more,
 })
-const post = (...args: Parameters<typeof notice>) => act(async () => add(notice(...args)))
+const post = (...args: Parameters<typeof notice>) => act(async () => main.emit('onNotifyAdd', notice(...args)))
 const cards = () => [...document.querySelectorAll('article')]
 const titles = () => cards().map((card) => card.querySelector('.notice-title')?.textContent)
 const click = (selector: string) => act(async () => document.querySelector<HTMLElement>(selector)!.click())
@@ -40,16 +37,13 @@ const wait = (ms: number) => act(async () => vi.advanceTimersByTimeAsync(ms))
 const hover = (type: string) =>
   act(async () => document.querySelector('main')!.dispatchEvent(new PointerEvent(type, { bubbles: true })))
 const OPEN = '[aria-label^="Развернуть"]'
+let main: FakeBridge
 
 beforeEach(async () => {
   vi.useFakeTimers()
   vi.resetModules()
   sent.length = 0
-  globalThis.yelto = {
-    onNotifyAdd: (listener: typeof add) => {
-      add = listener
-      return () => {}
-    },
+  main = fakeBridge({
     settingsLoad: async () => defaults,
     settingsSave,
     notifyResize: (height: number, width: number) => void sent.push(['resize', height > 0, width]),
@@ -57,15 +51,12 @@ beforeEach(async () => {
     notifyReply: note('reply'),
     notifyInteractive: note('interactive'),
     notifyOpenLink: note('link'),
-  } as unknown as Yelto
+  })
   vi.spyOn(HTMLElement.prototype, 'scrollHeight', 'get').mockReturnValue(90)
-  document.body.innerHTML = '<div id="root"></div>'
   const { NotifyOverlay } = await import('./notify-overlay.tsx')
-  root = createRoot(document.getElementById('root')!)
-  await act(async () => root.render(<NotifyOverlay />))
+  await renderPage(<NotifyOverlay />)
 })
-afterEach(async () => {
-  await act(async () => root.unmount())
+afterEach(() => {
   vi.useRealTimers()
 })
 

@@ -1,20 +1,18 @@
-import { useEffect, useState } from 'react'
-import type { BackgroundItem } from '#bridge'
+import { useState } from 'react'
 import { record } from '#pages/kit/system'
 import { THEMES } from '#pages/kit/themes'
-import { IconButton } from '#pages/kit/ui'
-import { type Option, useSettingsStore } from '#pages/model/settings'
-import { BACKGROUND_NONE, BackgroundPicker, BUILTIN_BACKGROUNDS, backgroundName } from '#pages/workspaces/views'
-import { SettingToggle } from '../controls/bound.tsx'
-import { Field, Group, Hint } from '../controls/layout.tsx'
-import { Picker } from '../controls/picker.tsx'
-import { Slider } from '../controls/slider.tsx'
+import { Field, Group, Hint, IconButton, type Option, Picker, Row, Slider } from '#pages/kit/ui'
+import { shownQuickActions } from '#pages/model/actions'
+import { usePage } from '#pages/model/parts'
+import { useOwnBackgrounds, useSettingsStore } from '#pages/model/settings'
+import { BACKGROUND_NONE, BackgroundPicker, BUILTIN_BACKGROUNDS, backgroundName } from '#pages/workspaces'
+import type { BackgroundItem } from '#shared/media'
 import { works } from '../in-effect.ts'
+import { SettingToggle } from '../setting-controls.tsx'
 import { AppearancePreview } from './preview.tsx'
-import { shownQuickActions } from './quick-bar.ts'
 import { QuickBarGroup } from './quick-bar-group.tsx'
 
-const THEME_CHOICES: readonly Option[] = THEMES.map(({ id, name }) => ({ v: id, label: name }))
+const THEME_CHOICES: readonly Option[] = THEMES.map(({ id, name }) => ({ value: id, label: name }))
 
 export const AppearancePage = () => (
   <>
@@ -51,6 +49,7 @@ export const AppearancePage = () => (
 )
 
 function Preview() {
+  const page = usePage()
   const settings = useSettingsStore((store) => store.settings)
   return (
     <AppearancePreview
@@ -58,7 +57,7 @@ function Preview() {
       dim={settings.backgroundDim}
       blur={settings.backgroundBlur}
       opacity={settings.paneOpacity}
-      icons={shownQuickActions(settings).map(({ icon }) => icon)}
+      icons={shownQuickActions(page, settings).map(({ icon }) => icon)}
       gauges={works('limitsShow') && settings.limitsShow !== false}
       voice={works('quickBarVoice') && settings.quickBarVoice !== false}
     />
@@ -78,35 +77,21 @@ function ThemeField() {
   )
 }
 
-/** The user's own pictures; the list follows every import and deletion. */
-function usePictures(): readonly BackgroundItem[] {
-  const [pictures, setPictures] = useState<readonly BackgroundItem[]>([])
-  useEffect(() => {
-    const load = () => {
-      // Without an answer the built-in backgrounds are still there.
-      globalThis.yelto?.backgroundsList?.().then(setPictures, () => {})
-    }
-    load()
-    return globalThis.yelto?.onBackgroundsChanged?.(load)
-  }, [])
-  return pictures
-}
-
 function backgroundOptions(current: string, pictures: readonly BackgroundItem[]): Option[] {
   const options = [
-    { v: BACKGROUND_NONE, label: 'Без фона (точечная сетка)' },
-    ...BUILTIN_BACKGROUNDS.map(({ id, name }) => ({ v: id, label: name })),
-    ...pictures.map(({ id, name }) => ({ v: `custom:${id}`, label: `${name} (своя)` })),
+    { value: BACKGROUND_NONE, label: 'Без фона (точечная сетка)' },
+    ...BUILTIN_BACKGROUNDS.map(({ id, name }) => ({ value: id, label: name })),
+    ...pictures.map(({ id, name }) => ({ value: `custom:${id}`, label: `${name} (своя)` })),
   ]
-  if (options.some(({ v }) => v === current)) return options
-  return [{ v: current, label: backgroundName(current, pictures) }, ...options]
+  if (options.some(({ value }) => value === current)) return options
+  return [{ value: current, label: backgroundName(current, pictures) }, ...options]
 }
 
 function BackgroundFields() {
   const { backgroundId, backgroundDim, backgroundBlur, paneOpacity } = useSettingsStore(({ settings }) => settings)
   const { update } = useSettingsStore.getState()
   const [picking, setPicking] = useState(false)
-  const pictures = usePictures()
+  const { value: pictures = [] } = useOwnBackgrounds()
 
   function choose(background: string) {
     update({ backgroundId: background })
@@ -115,7 +100,7 @@ function BackgroundFields() {
 
   return (
     <>
-      <div className="settings-row">
+      <Row>
         <Picker
           value={backgroundId}
           options={backgroundOptions(backgroundId, pictures)}
@@ -123,7 +108,7 @@ function BackgroundFields() {
           onChange={choose}
         />
         <IconButton icon="image" label="Библиотека фонов и свои картинки" onClick={() => setPicking(true)} />
-      </div>
+      </Row>
       <Hint>
         Фон по умолчанию — сейчас {backgroundName(backgroundId, pictures)}. Отдельному воркспейсу можно задать свой в
         его меню ⋯ → «Фон воркспейса».

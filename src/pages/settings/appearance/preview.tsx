@@ -1,5 +1,5 @@
 import { Icon, type IconName } from '#pages/kit/icons'
-import { useBackgroundStyle } from '#pages/workspaces/views'
+import { useBackgroundStyle } from '#pages/workspaces'
 import './preview.css'
 
 interface PreviewProps {

@@ -1,19 +1,15 @@
-import type { QuickAction } from '#pages/harness'
 import { Icon } from '#pages/kit/icons'
-import { Button, IconButton, tip } from '#pages/kit/ui'
+import { Button, ConfirmButton, Group, Hint, IconButton, type Option, Segmented, Slider, tip } from '#pages/kit/ui'
+import { offeredQuickActions, type QuickAction, shownQuickActions } from '#pages/model/actions'
+import { usePage } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
-import { offeredQuickActions } from '#pages/palette'
 import type { AppSettings } from '#shared/settings'
-import { SettingToggle } from '../controls/bound.tsx'
-import { ConfirmButton } from '../controls/confirm-button.tsx'
-import { Group, Hint } from '../controls/layout.tsx'
-import { Slider } from '../controls/slider.tsx'
-import { shownQuickActions } from './quick-bar.ts'
+import { SettingToggle } from '../setting-controls.tsx'
 import './quick-bar.css'
 
-const MODES: readonly { id: AppSettings['quickBarMode']; label: string }[] = [
-  { id: 'manual', label: 'Собрать вручную' },
-  { id: 'auto', label: 'Самые частые' },
+const MODES: readonly Option<AppSettings['quickBarMode']>[] = [
+  { value: 'manual', label: 'Собрать вручную' },
+  { value: 'auto', label: 'Самые частые' },
 ]
 
 export function QuickBarGroup() {
@@ -24,18 +20,12 @@ export function QuickBarGroup() {
         Полоса над терминалами воркспейса. Любое действие из меню ⋯ можно вывести сюда кнопкой — или доверить это
         счётчику нажатий.
       </Hint>
-      <div className="settings-choice">
-        {MODES.map(({ id, label }) => (
-          <button
-            key={id}
-            type="button"
-            aria-pressed={id === mode}
-            onClick={() => useSettingsStore.getState().update({ quickBarMode: id })}
-          >
-            {label}
-          </button>
-        ))}
-      </div>
+      <Segmented
+        label="Как собирать панель"
+        value={mode}
+        options={MODES}
+        onChange={(quickBarMode) => useSettingsStore.getState().update({ quickBarMode })}
+      />
       {mode === 'auto' ? <AutoBar /> : <ManualBar />}
       <SettingToggle
         name="limitsShow"
@@ -58,7 +48,7 @@ const pressesOf = ({ id }: QuickAction, counts: Counts): string => (counts[id] ?
 function ManualBar() {
   const { quickBarItems: items, quickBarCounts: counts } = useSettingsStore(({ settings }) => settings)
   const setItems = (quickBarItems: string[]) => useSettingsStore.getState().update({ quickBarItems })
-  const offered = offeredQuickActions()
+  const offered = offeredQuickActions(usePage())
   const listed = items.flatMap((item) => offered.find(({ id }) => id === item) ?? [])
   const others = offered.filter(({ id }) => !items.includes(id))
 
@@ -76,14 +66,17 @@ function ManualBar() {
           <li key={action.id} {...tip(action.hint)}>
             <Icon name={action.icon} />
             <span>{action.label + pressesOf(action, counts)}</span>
-            <MoveButton
-              sign="↑"
+            <IconButton
+              icon="chevron-down"
+              size={12}
+              className="quick-up"
               label="Выше (левее в панели)"
               disabled={place === 0}
               onClick={() => exchange(action, listed[place - 1])}
             />
-            <MoveButton
-              sign="↓"
+            <IconButton
+              icon="chevron-down"
+              size={12}
               label="Ниже (правее в панели)"
               disabled={place === listed.length - 1}
               onClick={() => exchange(action, listed[place + 1])}
@@ -114,20 +107,8 @@ function ManualBar() {
   )
 }
 
-interface MoveButtonProps {
-  sign: string
-  label: string
-  disabled: boolean
-  onClick(): void
-}
-
-const MoveButton = ({ sign, label, ...button }: MoveButtonProps) => (
-  <button type="button" className="ui-icon-button" aria-label={label} {...tip(label)} {...button}>
-    {sign}
-  </button>
-)
-
 function AutoBar() {
+  const page = usePage()
   const { settings, update } = useSettingsStore()
   const { quickBarAutoCount: size, quickBarCounts: counts } = settings
   return (
@@ -142,7 +123,7 @@ function AutoBar() {
       />
       <h3>Сейчас в панели</h3>
       <ul className="quick-list">
-        {shownQuickActions(settings).map((action) => (
+        {shownQuickActions(page, settings).map((action) => (
           <li key={action.id} {...tip(action.hint)}>
             <Icon name={action.icon} />
             <span>{action.label + (pressesOf(action, counts) || ' · пока не нажимали')}</span>

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { comboFromEvent, comboFromMouse, formatCombo, setHotkeyCapture } from '#pages/kit/hotkeys'
-import { tip } from '#pages/kit/ui'
+import { Button, tip } from '#pages/kit/ui'
 
 const LEFT_BUTTON = 0
 
@@ -73,8 +73,7 @@ export function HotkeyCapture({ label, combo, onChange, clash, keyboardOnly, onN
   }, [recording])
 
   return (
-    <button
-      type="button"
+    <Button
       className="hotkey-capture"
       aria-label={`${label}: ${formatCombo(combo) || 'не назначено'}`}
       data-recording={recording || undefined}
@@ -88,6 +87,6 @@ export function HotkeyCapture({ label, combo, onChange, clash, keyboardOnly, onN
       onBlur={() => setRecording(false)}
     >
       {recording ? 'Нажмите сочетание…' : formatCombo(combo) || 'не назначено'}
-    </button>
+    </Button>
   )
 }

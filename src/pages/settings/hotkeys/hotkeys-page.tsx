@@ -7,26 +7,25 @@ import {
   hotkeyFor,
   isHotkeyCustom,
 } from '#pages/kit/hotkeys'
-import { type Option, useSettingsStore } from '#pages/model/settings'
-import { actionOffered, offeredHotkeys } from '#pages/palette'
+import { ConfirmButton, Field, Group, Hint, type Option, Picker, Toggle } from '#pages/kit/ui'
+import { actionOffered, offeredHotkeys } from '#pages/model/actions'
+import { type Page, usePage } from '#pages/model/parts'
+import { useSettingsStore } from '#pages/model/settings'
 import type { AppSettings } from '#shared/settings'
-import { ConfirmButton } from '../controls/confirm-button.tsx'
-import { Field, Group, Hint } from '../controls/layout.tsx'
-import { Picker } from '../controls/picker.tsx'
-import { Toggle } from '../controls/toggle.tsx'
 import { HotkeyRow } from './hotkey-row.tsx'
 import { ShotHotkey } from './shot-hotkey.tsx'
 import './hotkeys.css'
 
 const PTT_MODES: readonly Option<AppSettings['pushToTalkMode']>[] = [
-  { v: 'hold', label: 'Зажать и держать' },
-  { v: 'toggle', label: 'Нажал / нажал ещё раз' },
+  { value: 'hold', label: 'Зажать и держать' },
+  { value: 'toggle', label: 'Нажал / нажал ещё раз' },
 ]
 
 export function HotkeysPage() {
+  const page = usePage()
   const { hotkeys, hotkeysEnabled } = useSettingsStore(({ settings }) => settings)
   const { update } = useSettingsStore.getState()
-  const offered = HOTKEY_ACTIONS.filter(({ id }) => actionOffered(id))
+  const offered = HOTKEY_ACTIONS.filter(({ id }) => actionOffered(page, id))
   return (
     <>
       <Group>
@@ -73,13 +72,14 @@ export function HotkeysPage() {
 }
 
 /** The first other action with the same combination. */
-function clashOf(id: string, settings: Pick<AppSettings, 'hotkeys'>): string | undefined {
-  const claims = hotkeyConflicts({ hotkeys: offeredHotkeys(settings) }).get(hotkeyFor(settings, id))
+function clashOf(page: Page, id: string, settings: Pick<AppSettings, 'hotkeys'>): string | undefined {
+  const claims = hotkeyConflicts({ hotkeys: offeredHotkeys(page, settings) }).get(hotkeyFor(settings, id))
   const other = claims?.find((claim) => claim !== id)
   return other && hotkeyAction(other)?.label
 }
 
 function ActionRow({ action: { id, label, hint } }: { action: HotkeyAction }) {
+  const page = usePage()
   const settings = useSettingsStore((store) => store.settings)
   const { update } = useSettingsStore.getState()
   const { [id]: _own, ...others } = settings.hotkeys
@@ -91,7 +91,7 @@ function ActionRow({ action: { id, label, hint } }: { action: HotkeyAction }) {
       onChange={(combo) => update({ hotkeys: { ...others, [id]: combo } })}
       onReset={() => update({ hotkeys: others })}
       custom={isHotkeyCustom(settings, id)}
-      clash={clashOf(id, settings)}
+      clash={clashOf(page, id, settings)}
     />
   )
 }
@@ -107,9 +107,7 @@ function PushToTalkMode() {
         value={mode}
         options={PTT_MODES}
         label="Как работает клавиша голоса"
-        onChange={(next) =>
-          useSettingsStore.getState().update({ pushToTalkMode: next === 'toggle' ? 'toggle' : 'hold' })
-        }
+        onChange={(next) => useSettingsStore.getState().update({ pushToTalkMode: next })}
       />
     </Field>
   )

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { fromAccelerator, type HotkeyAction, toAccelerator } from '#pages/kit/hotkeys'
 import { isMacPlatform } from '#pages/kit/system'
-import { Button } from '#pages/kit/ui'
+import { Button, Row } from '#pages/kit/ui'
 import { useSettingsStore } from '#pages/model/settings'
 import { HotkeyRow } from './hotkey-row.tsx'
 
@@ -23,8 +23,8 @@ const stateText = (state: State): string =>
 /** Asks the system for the shortcut; what it says about the only one is the answer. */
 async function register(accelerator: string): Promise<State> {
   try {
-    const answer = await globalThis.yelto.shotHotkeys?.(accelerator ? [accelerator] : [])
-    const [first] = (answer ?? []) as { registered: boolean }[]
+    const answer = await yelto.shotHotkeys?.(accelerator ? [accelerator] : [])
+    const [first] = answer ?? []
     if (!accelerator || !answer) return 'unknown'
     return first?.registered ? 'ok' : 'busy'
   } catch {
@@ -34,7 +34,7 @@ async function register(accelerator: string): Promise<State> {
 
 async function tryOut(accelerator: string): Promise<State> {
   try {
-    return (await globalThis.yelto.shotVerifyHotkey?.(accelerator, CHECK_MS)) ? 'alive' : 'busy'
+    return (await yelto.shotVerifyHotkey?.(accelerator, CHECK_MS)) ? 'alive' : 'busy'
   } catch {
     return 'unknown'
   }
@@ -53,7 +53,7 @@ export function ShotHotkey({ action: { label, hint } }: { action: HotkeyAction }
   }
 
   async function check() {
-    if (!accelerator || !globalThis.yelto.shotVerifyHotkey) return
+    if (!accelerator || !yelto.shotVerifyHotkey) return
     setState('checking')
     setState(await tryOut(accelerator))
   }
@@ -61,10 +61,10 @@ export function ShotHotkey({ action: { label, hint } }: { action: HotkeyAction }
   return (
     <>
       <HotkeyRow label={label} hint={hint} combo={fromAccelerator(accelerator)} onChange={change} keyboardOnly />
-      <div className="settings-row">
+      <Row>
         <Button onClick={check}>Проверить</Button>
         <small role="status">{stateText(state)}</small>
-      </div>
+      </Row>
     </>
   )
 }

@@ -28,7 +28,7 @@ export const FeaturesStep = ({ onNext }: { onNext(): void }) => (
         </li>
       ))}
     </ul>
-    <Button kind="primary" onClick={onNext}>
+    <Button kind="primary" size="large" onClick={onNext}>
       Создать первый проект
       <Icon name="arrow-right" />
     </Button>

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { Icon } from '#pages/kit/icons'
 import { DEFAULT_THEME, themeVars } from '#pages/kit/themes'
-import { useModalDialog } from '#pages/kit/ui'
+import { Button, useModalDialog } from '#pages/kit/ui'
 import { FeaturesStep } from './features-step.tsx'
 import { Mark } from './mark.tsx'
 import { ProjectStep } from './project-step.tsx'
@@ -20,7 +20,7 @@ const twoDigits = (step: number): string => String(step).padStart(2, '0')
 export function Onboarding({ onDone }: { onDone(): void }) {
   const [step, setStep] = useState(0)
   const programs = usePrograms()
-  const project = useFirstProject(programs.rows, onDone)
+  const project = useFirstProject(programs.value, onDone)
   const { picking } = project
   const finish = () => picking || onDone()
   const dialog = useModalDialog(finish)
@@ -43,10 +43,10 @@ export function Onboarding({ onDone }: { onDone(): void }) {
       <header>
         <Mark size={24} />
         <strong>YeltoCode</strong>
-        <button type="button" className="onboarding-link" disabled={picking} onClick={finish}>
+        <Button kind="quiet" className="onboarding-link" disabled={picking} onClick={finish}>
           Пропустить знакомство
           <Icon name="arrow-right" />
-        </button>
+        </Button>
       </header>
       <main key={step} ref={content}>
         {step === 0 && <WelcomeStep onNext={() => setStep(1)} onProject={() => setStep(LAST)} />}
@@ -56,10 +56,10 @@ export function Onboarding({ onDone }: { onDone(): void }) {
       <footer>
         <span>
           {step > 0 && (
-            <button type="button" className="onboarding-link" disabled={picking} onClick={() => setStep(step - 1)}>
+            <Button kind="quiet" className="onboarding-link" disabled={picking} onClick={() => setStep(step - 1)}>
               <Icon name="arrow-left" />
               Назад
-            </button>
+            </Button>
           )}
         </span>
         <nav aria-label="Шаги">

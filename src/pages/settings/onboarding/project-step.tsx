@@ -1,6 +1,7 @@
-import type { ProgramCheck } from '#bridge'
 import { Icon } from '#pages/kit/icons'
-import { Button } from '#pages/kit/ui'
+import { Button, CopyButton, Notice, Progress } from '#pages/kit/ui'
+import type { ProgramCheck } from '#shared/engines'
+import { hintParts } from './hint-parts.ts'
 import { Lines, StepText } from './step.tsx'
 import type { FirstProject } from './use-first-project.ts'
 import type { Programs } from './use-programs.ts'
@@ -27,18 +28,14 @@ export const ProjectStep = ({ programs, project: { picking, error, start }, onSk
     />
     <ProgramBlock programs={programs} disabled={picking} />
     <div className="onboarding-buttons">
-      <Button kind="primary" icon="folder" disabled={picking} onClick={start}>
+      <Button kind="primary" size="large" icon="folder" disabled={picking} onClick={start}>
         {picking ? 'Открываем…' : 'Выбрать папку и начать'}
       </Button>
-      <Button disabled={picking} onClick={onSkip}>
+      <Button size="large" disabled={picking} onClick={onSkip}>
         Открыть без проекта
       </Button>
     </div>
-    {error && (
-      <p className="settings-fail" role="alert">
-        {error}
-      </p>
-    )}
+    {error && <Notice kind="fail">{error}</Notice>}
     <small>
       <Lines
         text={['Проекты хранятся на твоём компьютере.', 'Для работы ИИ-агентов может потребоваться вход в их сервисы.']}
@@ -48,7 +45,7 @@ export const ProjectStep = ({ programs, project: { picking, error, start }, onSk
 )
 
 function ProgramBlock({ programs, disabled }: { programs: Programs; disabled: boolean }) {
-  const { rows = [], checking, error, check } = programs
+  const { value: rows = [], loading: checking, error, reload: check } = programs
   const note = noteOn(rows)
   return (
     <section className="onboarding-programs" aria-label="Проверка инструментов" aria-busy={checking}>
@@ -59,17 +56,17 @@ function ProgramBlock({ programs, disabled }: { programs: Programs; disabled: bo
         </Button>
       </header>
       {error ? (
-        <p className="settings-fail" role="alert">
-          {error}
-        </p>
+        <Notice kind="fail">{error}</Notice>
       ) : checking ? (
-        <p>Ищем установленные инструменты…</p>
+        <Progress>Ищем установленные инструменты…</Progress>
       ) : (
         <>
-          {rows.map((row) => (
-            <ProgramRow key={row.name} row={row} />
-          ))}
-          {note && <p className="settings-warn">{note}</p>}
+          <div className="onboarding-program-rows">
+            {rows.map((row) => (
+              <ProgramRow key={row.name} row={row} />
+            ))}
+          </div>
+          {note && <p className="onboarding-note">{note}</p>}
         </>
       )}
     </section>
@@ -91,10 +88,23 @@ function noteOn(rows: readonly ProgramCheck[]): string | undefined {
 const ProgramRow = ({ row: { label, hint, found, required } }: { row: ProgramCheck }) => (
   <div className="onboarding-program" data-state={found ? 'found' : required ? 'needed' : 'optional'}>
     <Icon name={found ? 'check' : 'info'} />
-    <div>
-      <strong>{label}</strong>
-      {hint && <small>{hint}</small>}
-    </div>
+    <strong>{label}</strong>
     <span>{found ? 'Готово' : required ? 'Нужно установить' : 'Не установлен'}</span>
+    {hint && <InstallHint hint={hint} />}
   </div>
+)
+
+const InstallHint = ({ hint }: { hint: string }) => (
+  <small>
+    {hintParts(hint).map(({ text, command }) =>
+      command ? (
+        <span key={text} className="onboarding-command">
+          <code>{text}</code>
+          <CopyButton compact text={text} />
+        </span>
+      ) : (
+        text
+      ),
+    )}
+  </small>
 )

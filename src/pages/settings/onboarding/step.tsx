@@ -1,5 +1,4 @@
-import type { ReactNode } from 'react'
-import { Fragment } from 'react'
+import { Fragment, type ReactNode } from 'react'
 
 /** Text whose lines stay apart. */
 export const Lines = ({ text }: { text: readonly string[] }) =>

@@ -1,8 +1,8 @@
 import { useState } from 'react'
-import type { ProgramCheck } from '#bridge'
 import { record } from '#pages/kit/system'
+import { showCodeScreen } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
-import { showCodeScreen } from '#pages/workspaces/chrome'
+import type { ProgramCheck } from '#shared/engines'
 import type { AgentKind } from '#shared/state'
 
 const FIRST_AGENTS: readonly { program: string; agent: AgentKind; command?: string }[] = [
@@ -40,7 +40,7 @@ export function useFirstProject(programs: readonly ProgramCheck[] | undefined, o
     setPicking(true)
     setError('')
     try {
-      const folder = await globalThis.yelto?.pickFolder?.()
+      const folder = await yelto.pickFolder?.()
       if (!folder) return
       const { agent, command } = firstAgent(programs)
       // The first steps can be taken again from the settings, which would cover the project.

@@ -1,4 +1,5 @@
-import { Icon, type IconName } from '#pages/kit/icons'
+import type { ReactNode } from 'react'
+import { EngineLogo, Icon, type IconName } from '#pages/kit/icons'
 import { Button } from '#pages/kit/ui'
 import { Mark } from './mark.tsx'
 import { StepText } from './step.tsx'
@@ -17,26 +18,30 @@ export const WelcomeStep = ({ onNext, onProject }: WelcomeStepProps) => (
       description={['Любимые ИИ-агенты, голос и браузер.', 'В одном пространстве, где идеи становятся проектами.']}
     />
     <div className="onboarding-buttons">
-      <Button kind="primary" onClick={onNext}>
+      <Button kind="primary" size="large" onClick={onNext}>
         Начать знакомство
         <Icon name="arrow-right" />
       </Button>
-      <Button onClick={onProject}>Сразу к проекту</Button>
+      <Button size="large" onClick={onProject}>
+        Сразу к проекту
+      </Button>
     </div>
     <small>Claude · Codex · OpenCode и другие</small>
   </div>
 )
 
-/** Letters stand for programs whose sign the icon set lacks. */
-const MARKS: readonly { name: string; tint: string; icon?: IconName; letters?: string }[] = [
-  { name: 'Claude', tint: '#dc9278', icon: 'claude' },
-  { name: 'Codex', tint: '#eeeef4', icon: 'codex' },
-  { name: 'Gemini', tint: '#86aaff', letters: 'Ge' },
-  { name: 'Терминал', tint: '#a4adb9', icon: 'terminal' },
-  { name: 'OpenCode', tint: '#eeeef4', icon: 'opencode' },
-  { name: 'GitHub Copilot', tint: '#c6b5f8', letters: 'Co' },
-  { name: 'Голосовой ввод', tint: '#96c9ba', icon: 'mic' },
-  { name: 'Cursor', tint: '#eeeef4', letters: 'Cu' },
+const SIGN = 20
+const icon = (name: IconName) => <Icon name={name} size={SIGN} />
+
+const MARKS: readonly { name: string; tint: string; sign: ReactNode }[] = [
+  { name: 'Claude', tint: '#dc9278', sign: icon('claude') },
+  { name: 'Codex', tint: '#eeeef4', sign: icon('codex') },
+  { name: 'Gemini', tint: '#86aaff', sign: <EngineLogo name="gemini" size={SIGN} /> },
+  { name: 'Терминал', tint: '#a4adb9', sign: icon('terminal') },
+  { name: 'OpenCode', tint: '#eeeef4', sign: icon('opencode') },
+  { name: 'GitHub Copilot', tint: '#c6b5f8', sign: <EngineLogo name="copilot" size={SIGN} /> },
+  { name: 'Голосовой ввод', tint: '#96c9ba', sign: icon('mic') },
+  { name: 'Cursor', tint: '#eeeef4', sign: <EngineLogo name="cursor" size={SIGN} /> },
 ]
 
 const RADIUS = 41
@@ -52,9 +57,9 @@ function place(index: number) {
 const AgentOrbit = () => (
   <div className="orbit" aria-hidden="true">
     <Mark size={56} />
-    {MARKS.map(({ name, tint, icon, letters }, index) => (
+    {MARKS.map(({ name, tint, sign }, index) => (
       <span key={name} style={{ ...place(index), color: tint, animationDelay: `${index * DELAY_MS}ms` }}>
-        {icon ? <Icon name={icon} size={20} /> : letters}
+        {sign}
       </span>
     ))}
   </div>

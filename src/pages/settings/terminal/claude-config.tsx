@@ -1,8 +1,8 @@
 import { record } from '#pages/kit/system'
-import { EFFORT_OPTIONS, MODEL_OPTIONS, type Option, PERMISSION_OPTIONS, THEME_OPTIONS } from '#pages/model/settings'
-import { Field, Group, Hint } from '../controls/layout.tsx'
-import { Picker } from '../controls/picker.tsx'
-import { type ClaudeConfig, type ClaudeConfigPatch, useClaudeConfig } from './use-claude-config.ts'
+import { Field, Group, Hint, Loaded, Notice, type Option, Picker, useLoad } from '#pages/kit/ui'
+import { EFFORT_OPTIONS, MODEL_OPTIONS, PERMISSION_OPTIONS, THEME_OPTIONS } from '#pages/model/settings'
+import type { ClaudeConfig, ClaudeConfigPatch } from '#shared/settings'
+import { loadClaudeConfig, useClaudeConfig } from './use-claude-config.ts'
 
 interface Row {
   key: keyof ClaudeConfigPatch
@@ -51,22 +51,26 @@ const ROWS: readonly Row[] = [
 
 /** Edits the settings file of Claude Code itself. */
 export const ClaudeConfigGroup = () =>
-  globalThis.yelto?.claudeConfigLoad && (
+  yelto.claudeConfigLoad && (
     <Group title="Claude Code (конфиг агента)">
       <Editor />
     </Group>
   )
 
 function Editor() {
-  const { config, loadError, saveError, saving, save } = useClaudeConfig()
-  if (loadError) {
-    return (
-      <p className="settings-fail" role="alert">
-        Не удалось прочитать конфиг Claude: {loadError}
-      </p>
-    )
-  }
-  if (!config) return <p>Загружаю настройки…</p>
+  return (
+    <Loaded
+      load={useLoad(loadClaudeConfig, { otherwise: 'не удалось прочитать конфиг' })}
+      waiting="Загружаю настройки…"
+      failed="Не удалось прочитать конфиг Claude"
+    >
+      {(loaded) => <Fields loaded={loaded} />}
+    </Loaded>
+  )
+}
+
+function Fields({ loaded }: { loaded: ClaudeConfig }) {
+  const { config, saveError, saving, save } = useClaudeConfig(loaded)
   if (!config.exists) return <Missing config={config} />
 
   function choose({ key, event, field }: Row, value: string) {
@@ -89,11 +93,7 @@ function Editor() {
       <Hint>
         {saving ? 'Сохраняю…' : 'Пишем в'} <code>{config.path}</code>
       </Hint>
-      {saveError && (
-        <p className="settings-fail" role="alert">
-          Не сохранилось: {saveError}
-        </p>
-      )}
+      {saveError && <Notice kind="fail">Не сохранилось: {saveError}</Notice>}
     </>
   )
 }

@@ -1,14 +1,13 @@
 import { inFileManagerLabel, isMacPlatform, modLabel } from '#pages/kit/system'
-import { LINK_TARGET_OPTIONS, type Option, useSettingsStore } from '#pages/model/settings'
+import { Field, Group, Hint, NumInput, type Option, Row, Toggle } from '#pages/kit/ui'
+import { LINK_TARGET_OPTIONS, useSettingsStore } from '#pages/model/settings'
 import type { AppSettings } from '#shared/settings'
-import { SettingNumber, SettingPicker, SettingText, SettingToggle } from '../controls/bound.tsx'
-import { Field, Group, Hint } from '../controls/layout.tsx'
-import { NumInput } from '../controls/num-input.tsx'
+import { SettingNumber, SettingPicker, SettingText, SettingToggle } from '../setting-controls.tsx'
 
 const RENDERERS: readonly Option<AppSettings['renderer']>[] = [
-  { v: 'dom', label: 'DOM (совместимый)' },
-  { v: 'canvas', label: 'Canvas (GPU, рекомендуется)' },
-  { v: 'webgl', label: 'WebGL (GPU, максимум)' },
+  { value: 'dom', label: 'DOM (совместимый)' },
+  { value: 'canvas', label: 'Canvas (GPU, рекомендуется)' },
+  { value: 'webgl', label: 'WebGL (GPU, максимум)' },
 ]
 
 const UNLIMITED = 0
@@ -81,7 +80,7 @@ function Scrollback() {
       label="История (строк)"
       hintText="Глубина прокрутки терминала, максимум 50 000. Цена: каждая панель держит историю дважды (окно и фон), около 1,7 КБ на строку при 140 колонках, то есть ~80 МБ на панель при 50 000 и изменение размера пересчитывает всю историю (50 000 строк — до 0,5 с). Для комфорта хватает 10 000. «Неограниченно» = 50 000. Применяется сразу."
     >
-      <div className="settings-row">
+      <Row>
         <NumInput
           value={unlimited ? '' : lines}
           placeholder="∞"
@@ -92,15 +91,12 @@ function Scrollback() {
           label="История (строк)"
           onCommit={setLines}
         />
-        <label className="settings-check">
-          <input
-            type="checkbox"
-            checked={unlimited}
-            onChange={({ target }) => setLines(target.checked ? UNLIMITED : DEFAULT_SCROLLBACK)}
-          />
-          Неограниченно
-        </label>
-      </div>
+        <Toggle
+          label="Неограниченно"
+          checked={unlimited}
+          onChange={(on) => setLines(on ? UNLIMITED : DEFAULT_SCROLLBACK)}
+        />
+      </Row>
     </Field>
   )
 }

@@ -6,7 +6,7 @@ const PREVIEW_CHARS = 72
 /** Right of the pointer and below it. */
 const GHOST_OFFSET = { x: 14, y: 16 }
 
-export function previewText(text: string): string {
+function previewText(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim()
   return line.length > PREVIEW_CHARS ? `${line.slice(0, PREVIEW_CHARS - 1)}…` : line
 }

@@ -5,6 +5,11 @@ type Size = [width: number, height: number]
 /** Pictures whose files stay at hand, so that a click shows them at full size. */
 const ORIGINALS_KEPT = 32
 
+/** The add-on makes room for a picture line by line, and a sender may ask for one of a million lines. */
+const MAX_HEIGHT_PX = 8192
+/** A large screen's worth. The page stands still while it scales a picture, also one of a single pixel, to that size. */
+const MAX_PIXELS = 4_000_000
+
 /** The size of a picture in the box that its sender asked for; nothing without a whole box. */
 export function fitIipBox(
   width: number,
@@ -44,7 +49,9 @@ export function fitImagesIntoBox(addon: object, originals: Map<number, Blob>): v
 
   handler._resize = (width, height) => {
     pending = fileOf(handler)
-    return sizeInBox(handler, [width, height]) ?? ownSize(width, height)
+    const [w, h] = sizeInBox(handler, [width, height]) ?? ownSize(width, height)
+    const factor = Math.min(1, MAX_HEIGHT_PX / h, Math.sqrt(MAX_PIXELS / (w * h)))
+    return [w * factor, h * factor]
   }
   storage.addImage = (image) => {
     const file = pending

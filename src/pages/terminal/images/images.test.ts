@@ -1,15 +1,15 @@
 // @vitest-environment happy-dom
+
 import headless from '@xterm/headless'
 import type { Terminal } from '@xterm/xterm'
 import { act } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
 import { fitIipBox, fitImagesIntoBox } from './fit-box.ts'
 import { installTerminalImages, terminalImageUrl } from './install.ts'
 import { imageLayerContextAttrs } from './layer.ts'
 import { baseName, openImageLightbox } from './lightbox.tsx'
 import { clearIipBox, rewriteImagePlaceholders } from './placeholders.ts'
-
-vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
 
 test.each([
   ['one text', ['a\u2800\u0305\u0305\u2800\u030db'], 'a\x1b[2Cb'],
@@ -53,7 +53,7 @@ test.each([
   expect(fitIipBox(width, height, boxWidth, boxHeight, ratio)).toEqual(size)
 })
 
-test('the files of the last 32 pictures stay at hand', () => {
+test('the files of the last 32 pictures stay at hand, and no picture is drawn huge', () => {
   const storage = {
     _lastId: 0,
     addImage() {
@@ -78,6 +78,11 @@ test('the files of the last 32 pictures stay at hand', () => {
   expect([originals.size, originals.has(1), originals.get(33)?.type]).toEqual([32, false, 'image/jpeg'])
   storage.addImage()
   expect(originals.has(34)).toBe(false)
+
+  handler._header = { width: '1', height: '819200', preserveAspectRatio: 0 }
+  expect(resize(1, 1)[1]).toBe(8192)
+  handler._header = { width: '400', height: '200', preserveAspectRatio: 0 }
+  expect(resize(1, 1)).toEqual([2000, 2000])
 })
 
 // The emulator without a window takes no pictures: what is around them works all the same.
@@ -119,10 +124,11 @@ test('the layer of pictures lets the text through', () => {
 
 test('the viewer shows one picture at a time, says why one is missing, and closes by Escape', async () => {
   const imageRead = vi.fn(async () => ({ ok: false as const, error: 'Файл больше 50 МБ' }))
-  await act(async () => openImageLightbox('/work/a b.png', { imageRead }))
+  fakeBridge({ imageRead })
+  await act(async () => openImageLightbox('/work/a b.png'))
   expect(document.querySelector('[role=status]')?.textContent).toBe('Файл больше 50 МБ')
   const source = await terminalImageUrl({ blob: new Blob(['x'], { type: 'image/png' }) })
-  await act(async () => openImageLightbox('Картинка', {}, source))
+  await act(async () => openImageLightbox('Картинка', source))
   expect(document.querySelectorAll('.lightbox')).toHaveLength(1)
   expect(document.querySelector('img')?.src).toBe('data:image/png;base64,eA==')
   const key = new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true })

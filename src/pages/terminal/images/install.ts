@@ -27,7 +27,7 @@ function loadAddon(term: Terminal, originals: Map<number, Blob>): ImageAddon | u
     fitImagesIntoBox(addon, originals)
     return addon
   } catch (error) {
-    console.warn('[terminal] no pictures in the output:', error)
+    console.warn('[terminal] картинки в выводе недоступны:', error)
   }
 }
 

@@ -1,8 +1,6 @@
 import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
-import type { Yelto } from '#bridge'
-import { tip, useModalDialog } from '#pages/kit/ui'
-import { showOverPage } from '../over-page.tsx'
+import { Backdrop, IconButton, showOverPage, tip, useModalDialog } from '#pages/kit/ui'
 import './lightbox.css'
 
 /** The last part of a path of any system. */
@@ -17,16 +15,15 @@ export function baseName(path: string): string {
 interface LightboxProps {
   /** Only a name to show when there is a source. */
   path: string
-  api: Yelto
   /** The picture as a data address; without it the file is read. */
   source?: string
   onClose(): void
 }
 
-async function readPicture(path: string, api: Yelto): Promise<{ url: string } | { failure: string }> {
+async function readPicture(path: string): Promise<{ url: string } | { failure: string }> {
   try {
     // 0: at its full size.
-    const answer = await api.imageRead?.(path, 0)
+    const answer = await yelto.imageRead?.(path, 0)
     if (answer?.ok && answer.dataUrl) return { url: answer.dataUrl }
     return { failure: (answer && !answer.ok && answer.error) || 'Не удалось прочитать файл' }
   } catch {
@@ -34,7 +31,7 @@ async function readPicture(path: string, api: Yelto): Promise<{ url: string } | 
   }
 }
 
-function Lightbox({ path, api, source, onClose }: LightboxProps) {
+function Lightbox({ path, source, onClose }: LightboxProps) {
   const viewer = useModalDialog(onClose)
   const [url, setUrl] = useState(source)
   const [loaded, setLoaded] = useState(false)
@@ -43,7 +40,7 @@ function Lightbox({ path, api, source, onClose }: LightboxProps) {
   useEffect(() => {
     if (source) return
     let closed = false
-    void readPicture(path, api).then((picture) => {
+    void readPicture(path).then((picture) => {
       if (closed) return
       if ('url' in picture) setUrl(picture.url)
       else setStatus(picture.failure)
@@ -51,13 +48,8 @@ function Lightbox({ path, api, source, onClose }: LightboxProps) {
     return () => {
       closed = true
     }
-  }, [path, api, source])
+  }, [path, source])
 
-  const button = (symbol: string, label: string, run: () => void) => (
-    <button type="button" aria-label={label} onClick={run} {...tip(label)}>
-      {symbol}
-    </button>
-  )
   const name = source ? path : baseName(path)
   return createPortal(
     <div ref={viewer} className="lightbox" role="dialog" aria-modal="true" aria-label={name}>
@@ -67,17 +59,13 @@ function Lightbox({ path, api, source, onClose }: LightboxProps) {
         </span>
         {!source && (
           <>
-            {button('🗂', 'Показать в папке', () => api.showItemInFolder?.(path))}
-            {button('📋', 'Копировать путь', () => void api.clipboardWrite?.(path))}
+            <IconButton icon="folder" label="Показать в папке" onClick={() => yelto.showItemInFolder?.(path)} />
+            <IconButton icon="copy" label="Копировать путь" onClick={() => void yelto.clipboardWrite?.(path)} />
           </>
         )}
-        {button('✕', 'Закрыть (Esc)', onClose)}
+        <IconButton icon="close" label="Закрыть (Esc)" onClick={onClose} />
       </header>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard has Escape */}
-      <div
-        className="lightbox-stage"
-        onMouseDown={({ target, currentTarget }) => target === currentTarget && onClose()}
-      >
+      <Backdrop className="lightbox-stage" onPress={onClose}>
         {url && (
           <img
             src={url}
@@ -88,7 +76,7 @@ function Lightbox({ path, api, source, onClose }: LightboxProps) {
           />
         )}
         {!loaded && <p role="status">{status}</p>}
-      </div>
+      </Backdrop>
     </div>,
     document.body,
   )
@@ -97,7 +85,7 @@ function Lightbox({ path, api, source, onClose }: LightboxProps) {
 let closeOpenLightbox = (): void => {}
 
 /** Shows a picture over the whole window: a file, or with `source` the picture itself. */
-export function openImageLightbox(path: string, api: Yelto, source?: string): void {
+export function openImageLightbox(path: string, source?: string): void {
   closeOpenLightbox()
-  closeOpenLightbox = showOverPage((close) => <Lightbox path={path} api={api} source={source} onClose={close} />)
+  closeOpenLightbox = showOverPage((close) => <Lightbox path={path} source={source} onClose={close} />)
 }

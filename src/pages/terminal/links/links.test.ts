@@ -1,18 +1,15 @@
 // @vitest-environment happy-dom
+
 import headless from '@xterm/headless'
 import type { ILink, ILinkProvider, Terminal } from '@xterm/xterm'
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
 import { useSettingsStore } from '#pages/model/settings'
-import { useStore } from '#pages/model/workspaces'
-import type { Pane } from '#shared/state'
-import { neighbours } from '../neighbours.ts'
 import { createDocWatcher, docCandidates } from './doc-watcher.ts'
-import { isBlankTab, openLink } from './open-link.ts'
+import { openLink } from './open-link.ts'
 import { oscLinkMismatch } from './osc-link.ts'
 import { registerTerminalLinks } from './provider.ts'
-
-vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
 
 const bridge = {
   pathResolve: vi.fn(),
@@ -20,9 +17,6 @@ const bridge = {
   openExternal: vi.fn(),
   showItemInFolder: vi.fn(),
   clipboardWrite: vi.fn(async () => {}),
-  browserOpenTab: vi.fn(),
-  browserCloseTab: vi.fn(),
-  browserNavigate: vi.fn(),
 }
 
 /** Folders end in a slash. */
@@ -38,8 +32,8 @@ const linkSettings = (change: object): void =>
 
 beforeEach(() => {
   vi.clearAllMocks()
-  Object.assign(globalThis, { yelto: bridge })
-  linkSettings({ linkTarget: 'external', autoOpenAgentDocs: false, browserHomepage: '' })
+  fakeBridge(bridge)
+  linkSettings({ autoOpenAgentDocs: false })
   filesAre()
 })
 afterEach(() => vi.useRealTimers())
@@ -55,8 +49,7 @@ async function linksIn(rows: string[], cols = 40) {
       return { dispose() {} }
     },
   }) as unknown as Terminal
-  const context = { paneId: 'p', workspaceId: 'w', cwd: () => '/work' }
-  registerTerminalLinks(windowed, document.body, yelto, context)
+  registerTerminalLinks(windowed, () => '/work')
   await new Promise<void>((done) => term.write([...rows, '$ src/main.ts'].join('\r\n'), done))
   const ask = (line: number) =>
     new Promise<ILink[]>((answer) => provider?.provideLinks(line, (links) => answer(links ?? [])))
@@ -131,51 +124,9 @@ test.each([
   expect(oscLinkMismatch(text, uri)).toBe(host)
 })
 
-const terminal: Pane = { id: 'p', title: 'Сборка', agent: 'shell' }
-const workspaceWith = (...panes: Pane[]) => {
-  const workspace = { id: 'w', name: 'w', root: '/work', panes: [terminal, ...panes], layout: null }
-  useStore.setState({ workspaces: [{ ...workspace, createdAt: 0, updatedAt: 0 }], activeWorkspaceId: 'w' })
-}
-const browser = (): Pane | undefined =>
-  useStore.getState().workspaces[0]?.panes.find(({ agent }) => agent === 'browser')
-
-test('addresses open where the settings say, or in the other place', () => {
-  workspaceWith()
-  openLink('ya.ru', { paneId: 'p', workspaceId: 'w' })
-  expect(bridge.openExternal).toHaveBeenCalledWith('https://ya.ru')
-  openLink('javascript:alert(1)', {})
-  expect(bridge.openExternal).toHaveBeenCalledOnce()
-
-  openLink('ya.ru', { paneId: 'p', workspaceId: 'w', invert: true })
-  expect(browser()).toBeUndefined()
-  expect(bridge.openExternal).toHaveBeenCalledTimes(2)
-  vi.spyOn(neighbours, 'hasBrowser').mockReturnValue(true)
-  openLink('ya.ru', { paneId: 'p', workspaceId: 'w', invert: true })
-  expect(browser()).toMatchObject({
-    title: 'Браузер · Сборка',
-    browser: { scope: 'pane', boundPaneId: 'p', tabs: [{ url: 'https://ya.ru' }] },
-  })
-})
-
-test('an open browser pane gets a new tab, or shows the address in its blank one', () => {
-  linkSettings({ linkTarget: 'internal', browserHomepage: 'https://home.ru/' })
-  workspaceWith({ id: 'b', title: 'Браузер', agent: 'browser' })
-  vi.spyOn(neighbours, 'hasBrowser').mockReturnValue(true)
-  const state = vi.spyOn(neighbours, 'browserStateOf')
-  state.mockReturnValue({ tabs: [{ id: 't', url: 'https://home.ru' }], activeTabId: 't' })
-  openLink('ya.ru', { paneId: 'p' })
-  expect(bridge.browserNavigate).toHaveBeenCalledWith('b', 'https://ya.ru')
-  openLink('ya.ru', { paneId: 'p', background: true })
-  expect(bridge.browserOpenTab).toHaveBeenCalledWith('b', 'https://ya.ru')
-  expect(bridge.browserCloseTab).toHaveBeenCalledWith('b', 't')
-
-  state.mockReturnValue(undefined)
-  for (const url of ['ya.ru', 'ya.ru', 'go.dev']) openLink(url, { background: true })
-  expect(browser()?.browser).toMatchObject({
-    tabs: [{ url: 'https://ya.ru' }, { url: 'https://go.dev' }],
-    activeIndex: 1,
-  })
-  expect([isBlankTab(''), isBlankTab('About:Blank'), isBlankTab('https://home.ru/x')]).toEqual([true, true, false])
+test('only web addresses are opened', () => {
+  for (const text of ['ya.ru', 'javascript:alert(1)']) openLink(text)
+  expect(bridge.openExternal.mock.calls).toEqual([['https://ya.ru']])
 })
 
 test('documents that an agent names are proposed once, after a pause and only when wanted', async () => {

@@ -1,95 +1,10 @@
-import { useSettingsStore } from '#pages/model/settings'
-import { useStore } from '#pages/model/workspaces'
+import { record } from '#pages/kit/system'
 import { normalizeUrl } from '#shared/paths'
-import type { Pane, Workspace } from '#shared/state'
-import { neighbours } from '../neighbours.ts'
-import type { OpenLinkContext } from '../support/types.ts'
 
-const withoutSlashes = (url: string): string => url.replace(/\/+$/, '')
-
-/** A tab that shows nothing yet, or only the home page: the next address may take its place. */
-export function isBlankTab(url: string | undefined): boolean {
-  if (!url || url.toLowerCase() === 'about:blank') return true
-  const home = useSettingsStore.getState().settings.browserHomepage
-  return !!home && withoutSlashes(url) === withoutSlashes(home)
-}
-
-/** The terminal's own browser, else the workspace's, else any. */
-function browserPaneFor({ panes }: Workspace, paneId: string | undefined): Pane | undefined {
-  const browsers = panes.filter(({ agent }) => agent === 'browser')
-  return (
-    (paneId && browsers.find(({ browser }) => browser?.boundPaneId === paneId)) ||
-    browsers.find(({ browser }) => (browser?.scope ?? 'workspace') === 'workspace') ||
-    browsers[0]
-  )
-}
-
-function openInBackground(workspaceId: string, { id, browser }: Pane, url: string): void {
-  const live = neighbours.browserStateOf(id)
-  const tabs = live?.tabs ?? browser?.tabs ?? []
-  if (tabs.some((tab) => tab.url === url)) return
-  if (!live) {
-    useStore.getState().setPaneBrowserTabs(workspaceId, id, [...(browser?.tabs ?? []), { url }], tabs.length)
-    return
-  }
-  const active = live.tabs.find((tab) => tab.id === live.activeTabId) ?? live.tabs[0]
-  yelto.browserOpenTab?.(id, url)
-  if (active && isBlankTab(active.url)) yelto.browserCloseTab?.(id, active.id)
-}
-
-function openInForeground(workspaceId: string, { id }: Pane, url: string): void {
-  useStore.getState().setActivePane(workspaceId, id)
-  const live = neighbours.browserStateOf(id)
-  const active = live?.tabs.find((tab) => tab.id === live.activeTabId) ?? live?.tabs[0]
-  if (isBlankTab(active?.url)) yelto.browserNavigate?.(id, url)
-  else yelto.browserOpenTab?.(id, url)
-}
-
-/** Adds a browser pane beside a terminal, bound to it. */
-export function addBrowserBeside(
-  { id, browserProfileId: profileId }: Workspace,
-  source: Pane | undefined,
-  { url, background = false }: { url?: string; background?: boolean } = {},
-): void {
-  const scope = source ? ({ scope: 'pane', boundPaneId: source.id } as const) : ({ scope: 'workspace' } as const)
-  useStore
-    .getState()
-    .addPane(
-      id,
-      'browser',
-      'row',
-      undefined,
-      source ? `Браузер · ${source.title}` : 'Браузер',
-      { ...scope, ...(url && { tabs: [{ url }], activeIndex: 0 }), ...(profileId && { profileId }) },
-      { nextTo: source?.id, activate: !background },
-    )
-}
-
-/** Opens a normalised address in a browser pane of the workspace; false when there is no place for one. */
-export function openInAppBrowser(url: string, { workspaceId, paneId, background }: OpenLinkContext): boolean {
-  const { workspaces, activeWorkspaceId } = useStore.getState()
-  const workspace = workspaces.find(({ id }) => id === (workspaceId ?? activeWorkspaceId))
-  if (!workspace || !neighbours.hasBrowser()) return false
-  const target = browserPaneFor(workspace, paneId)
-  if (!target) {
-    const source = workspace.panes.find(({ id }) => id === paneId)
-    addBrowserBeside(workspace, source, { url, background })
-  } else if (background) openInBackground(workspace.id, target, url)
-  else openInForeground(workspace.id, target, url)
-  return true
-}
-
-export function openUrlInPane(rawUrl: string, context: OpenLinkContext): boolean {
-  const url = normalizeUrl(rawUrl)
-  return url !== '' && openInAppBrowser(url, context)
-}
-
-/** Opens an address where the settings say, or in the other place with `invert`. */
-export function openLink(rawUrl: string, context: OpenLinkContext): void {
+/** Opens an address from a terminal's output in the user's own browser. */
+export function openLink(rawUrl: string): void {
   const url = normalizeUrl(rawUrl)
   if (!url) return
-  const inApp = (useSettingsStore.getState().settings.linkTarget === 'internal') !== !!context.invert
-  const opened = inApp && openInAppBrowser(url, context)
-  if (!opened) yelto.openExternal?.(url)
-  yelto.statsRecord?.('link_opened', { target: opened ? 'internal' : 'external' })
+  yelto.openExternal?.(url)
+  record('link_opened', { target: 'external' })
 }

@@ -1,5 +1,3 @@
-import type { Yelto } from '#bridge'
-
 export interface PathInfo {
   exists: boolean
   isDir: boolean
@@ -15,15 +13,15 @@ export interface PathCache {
   resolve(text: string, cwd: string): Promise<PathInfo>
 }
 
-async function ask(api: Yelto, text: string, cwd: string): Promise<PathInfo> {
-  const answer = api.pathResolve ? await api.pathResolve(text, cwd) : await api.pathInfo?.(text)
+async function ask(text: string, cwd: string): Promise<PathInfo> {
+  const answer = yelto.pathResolve ? await yelto.pathResolve(text, cwd) : await yelto.pathInfo?.(text)
   if (!answer) return MISS
   const path = 'path' in answer && typeof answer.path === 'string' && answer.path ? answer.path : text
   return { exists: !!answer.exists, isDir: !!answer.isDir, path }
 }
 
 /** Asks the main process which paths exist; each question once while its answer is under way or fresh. */
-export function makeCache(api: Yelto): PathCache {
+export function makeCache(): PathCache {
   const known = new Map<string, { at: number; info: PathInfo }>()
   const asked = new Map<string, Promise<PathInfo>>()
 
@@ -35,7 +33,7 @@ export function makeCache(api: Yelto): PathCache {
       known.delete(key)
       const running = asked.get(key)
       if (running) return running
-      const question = ask(api, text, cwd)
+      const question = ask(text, cwd)
         .then(
           (info) => {
             known.set(key, { at: performance.now(), info })

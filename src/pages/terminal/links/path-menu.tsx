@@ -1,11 +1,7 @@
 import { useEffect } from 'react'
-import type { Yelto } from '#bridge'
-import { isBrowserViewable, isImagePath, pathToFileUrl } from '#pages/kit/links'
-import { Menu, type MenuItem } from '#pages/kit/ui'
+import { isImagePath } from '#pages/kit/links'
+import { Menu, type MenuItem, showOverPage } from '#pages/kit/ui'
 import { openImageLightbox } from '../images/lightbox.tsx'
-import { showOverPage } from '../over-page.tsx'
-import type { LinkContext } from '../support/types.ts'
-import { openUrlInPane } from './open-link.ts'
 
 export interface PathMenu {
   show(x: number, y: number, path: string, isDir: boolean): void
@@ -15,33 +11,26 @@ export interface PathMenu {
 /** Of the one menu that the page has open. */
 let closeOpenMenu = (): void => {}
 
-function entriesFor(api: Yelto, { paneId, workspaceId }: LinkContext, path: string, isDir: boolean): MenuItem[] {
+function entriesFor(path: string, isDir: boolean): MenuItem[] {
   async function open(): Promise<void> {
-    const failure = await api.openPath?.(path)
+    const failure = await yelto.openPath?.(path)
     if (failure) console.warn('[terminal-links] не удалось открыть путь:', failure)
   }
   const item = (label: string, run: () => void, event?: string): MenuItem => ({
     label,
     run() {
-      if (event) api.statsRecord?.(event)
+      if (event) yelto.statsRecord?.(event)
       run()
     },
   })
-  const preview = item('🔍 Открыть превью', () => openImageLightbox(path, api), 'image_preview_opened')
-  const inBrowser = item('🌐 Открыть в браузере YeltoCode', () => {
-    if (!openUrlInPane(pathToFileUrl(path), { paneId, workspaceId })) void open()
-  })
+  const preview = item('🔍 Открыть превью', () => openImageLightbox(path), 'image_preview_opened')
   const opening = isDir
     ? [item('📂 Открыть папку', open, 'open_path_explorer')]
-    : [
-        ...(isImagePath(path) ? [preview] : []),
-        item('📄 Открыть файл', open, 'open_path_explorer'),
-        ...(isBrowserViewable(path) ? [inBrowser] : []),
-      ]
+    : [...(isImagePath(path) ? [preview] : []), item('📄 Открыть файл', open, 'open_path_explorer')]
   return [
     ...opening,
-    item('🗂 Показать в папке', () => api.showItemInFolder?.(path), 'open_path_explorer'),
-    item('📋 Копировать путь', () => void api.clipboardWrite?.(path)),
+    item('🗂 Показать в папке', () => yelto.showItemInFolder?.(path), 'open_path_explorer'),
+    item('📋 Копировать путь', () => void yelto.clipboardWrite?.(path)),
   ]
 }
 
@@ -64,12 +53,12 @@ function OpenMenu({ at, entries, onClose }: OpenMenuProps) {
 }
 
 /** The menu of a path in a terminal's output. */
-export function createMenuController(api: Yelto, context: LinkContext): PathMenu {
+export function createMenuController(): PathMenu {
   let closeOwn = (): void => {}
   return {
     show(x, y, path, isDir) {
       closeOpenMenu()
-      const entries = entriesFor(api, context, path, isDir)
+      const entries = entriesFor(path, isDir)
       closeOwn = showOverPage((close) => <OpenMenu at={{ x, y }} entries={entries} onClose={close} />)
       closeOpenMenu = closeOwn
     },

@@ -1,6 +1,5 @@
 import type { ILink, Terminal } from '@xterm/xterm'
-import type { Yelto } from '#bridge'
-import type { Ended, LinkContext } from '../support/types.ts'
+import type { Ended } from '../support/types.ts'
 import { computeCandidates, type LinkCandidate, type LinkVariant } from './candidates.ts'
 import { openLink } from './open-link.ts'
 import { makeCache, type PathCache } from './path-cache.ts'
@@ -49,10 +48,9 @@ function inputRows(term: Terminal): RowGroup {
 }
 
 /** Makes the addresses and the existing paths in a terminal's output clickable. */
-export function registerTerminalLinks(term: Terminal, _host: HTMLElement, api: Yelto, context: LinkContext): Ended {
-  const { paneId, workspaceId } = context
-  const cache = makeCache(api)
-  const menu = createMenuController(api, context)
+export function registerTerminalLinks(term: Terminal, cwd: () => string): Ended {
+  const cache = makeCache()
+  const menu = createMenuController()
   let disposed = false
 
   const linkOf = ({ variant, file }: Winner): ILink => ({
@@ -64,16 +62,16 @@ export function registerTerminalLinks(term: Terminal, _host: HTMLElement, api: Y
       if (term.hasSelection()) return
       event.preventDefault()
       if (file) menu.show(event.clientX, event.clientY, file.path, file.isDir)
-      else openLink(variant.text, { paneId, workspaceId, invert: event.ctrlKey || event.metaKey })
+      else openLink(variant.text)
     },
   })
 
   async function linksOf(lineNumber: number): Promise<ILink[]> {
     const input = inputRows(term)
     if (lineNumber - 1 >= input.from && lineNumber - 1 <= input.to) return []
-    const cwd = context.cwd()
+    const folder = cwd()
     const candidates = computeCandidates(lineNumber, term, input)
-    const winners = await Promise.all(candidates.map((candidate) => settle(candidate, cache, cwd)))
+    const winners = await Promise.all(candidates.map((candidate) => settle(candidate, cache, folder)))
     return withoutOverlaps(winners.filter((winner) => winner !== undefined))
       .filter(({ variant }) => variant.here)
       .map(linkOf)

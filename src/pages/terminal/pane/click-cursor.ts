@@ -1,4 +1,5 @@
-import { cellAt, type ScreenCell } from '../support/widget-inside.ts'
+import { clickMoveSeq } from '../composer/region.ts'
+import { cellAt, type ScreenCell, screenOf } from '../support/widget-inside.ts'
 import type { PaneCore } from './core.ts'
 
 /** A click with a hand that shakes a little is still no drag. */
@@ -27,21 +28,25 @@ function halvesBetween({ cols, isHalf }: ClickScene, from: ScreenCell, to: Scree
   return halves
 }
 
-export type ClickMove = { delta: number } | { bail: string }
+/** The distance or why there is none, and for the debug record the box's first and last row and the cells of a row. */
+type ClickMove = { bail?: string; delta?: number; box?: [top: number, bottom: number]; stride?: number }
 
-const isRule = (text: string): boolean => /^[─━═]{3,}$/.test(text.trim())
+/** A named session has its name in the upper rule. */
+const isRule = (text: string): boolean => /^[─━═]{3,}$|\S ─+$/.test(text.trim())
 
 /** How many characters the program's cursor has to move to get to the clicked cell. */
 export function clickDistance(scene: ClickScene, { col, row }: ScreenCell): ClickMove {
   const { cols, rows, cursor, text, isWrapped } = scene
   let stride = cols
+  let box: ClickMove['box']
   if (row !== cursor.row) {
     let top = cursor.row
     while (top > 0 && !isRule(text(top - 1))) top--
     let bottom = cursor.row
     while (bottom < rows - 1 && !isRule(text(bottom + 1))) bottom++
     if (top > 0 && bottom < rows - 1) {
-      if (row < top || row > bottom) return { bail: 'outsideBox' }
+      box = [top, bottom]
+      if (row < top || row > bottom) return { bail: 'outsideBox', box }
       // Wrapped text in the box runs from its indent to the right edge.
       const indent = bottom > top ? (/^ */.exec(text(top + 1))?.[0].length ?? 0) : 0
       if (indent < cols) stride = cols - indent
@@ -56,7 +61,8 @@ export function clickDistance(scene: ClickScene, { col, row }: ScreenCell): Clic
   const clicked = { col: target, row }
   const delta =
     cells < 0 ? cells + halvesBetween(scene, clicked, cursor) : cells - halvesBetween(scene, cursor, clicked)
-  return delta === 0 || Math.abs(delta) > MAX_CLICK_ARROWS ? { bail: 'delta' } : { delta }
+  const moves = delta !== 0 && Math.abs(delta) <= MAX_CLICK_ARROWS
+  return { ...(!moves && { bail: 'delta' }), delta, box, stride }
 }
 
 /** The shape of a row without what it says: the log must not hold prompts. */
@@ -64,46 +70,61 @@ const masked = (text: string): string => text.trimEnd().replace(/\p{L}/gu, 'x').
 
 /** A plain click inside an agent's input box moves the program's cursor there. */
 export function moveCursorByClick(core: PaneCore, isDragging: () => boolean): void {
-  const { host, page, signal, widget, support, input, inputBox, debug } = core
+  const { host, page, signal, widget, input, inputBox, debug } = core
   const { term } = widget
   let press: { x: number; y: number } | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   core.onEnd(() => clearTimeout(timer))
 
-  const move = (event: MouseEvent): Record<string, unknown> => {
+  const sceneNow = (): ClickScene => {
+    const { active } = term.buffer
+    const lineAt = (row: number) => active.getLine(active.baseY + row)
+    return {
+      cols: term.cols,
+      rows: term.rows,
+      cursor: { col: active.cursorX, row: active.cursorY },
+      text: (row) => lineAt(row)?.translateToString(true) ?? '',
+      isWrapped: (row) => lineAt(row)?.isWrapped ?? false,
+      isHalf: (row, col) => lineAt(row)?.getCell(col)?.getWidth() === 0,
+    }
+  }
+
+  const move = (scene: ClickScene, cell: ScreenCell | undefined): ClickMove & { sent?: string | number } => {
     const { active } = term.buffer
     const { mouseTrackingMode } = term.modes
     const isCodex = page.pane().agent === 'codex'
     // The click belongs to the program.
     if (mouseTrackingMode !== 'none') return { bail: `mouseMode=${mouseTrackingMode}` }
     if (term.hasSelection()) return { bail: 'hasSelection' }
-    const under = cellAt(term, event)
-    if (!under) return { bail: 'noScreen' }
-    const cell = { col: Math.max(0, Math.min(under.col, term.cols - 1)), row: under.row }
+    if (!screenOf(term)) return { bail: 'noScreen' }
     if (active.type === 'alternate' && !isCodex) return { bail: `bufType=${active.type}` }
     if (active.viewportY !== active.baseY) return { bail: 'scrolled' }
+    if (!cell) return { bail: 'size' }
     if (cell.row < 0 || cell.row >= term.rows) return { bail: 'vrowOob' }
 
     if (isCodex) {
       const region = inputBox.region()
-      const keys = region?.agent ? support.clickMoveSeq(region, active.baseY + cell.row, cell.col) : ''
-      if (!keys) return { bail: 'outsideInputOrNoMove', ...cell }
+      const keys = region?.agent ? clickMoveSeq(region, active.baseY + cell.row, cell.col) : ''
+      if (!keys) return { bail: 'outsideInputOrNoMove' }
       input.sendInput(keys)
-      return { sent: keys.length / RIGHT.length, ...cell }
+      return { sent: keys.length / RIGHT.length }
     }
 
-    const cursor = { col: active.cursorX, row: active.cursorY }
-    const lineAt = (row: number) => active.getLine(active.baseY + row)
-    const text = (row: number): string => lineAt(row)?.translateToString(true) ?? ''
-    const isWrapped = (row: number): boolean => lineAt(row)?.isWrapped ?? false
-    const isHalf = (row: number, col: number): boolean => lineAt(row)?.getCell(col)?.getWidth() === 0
-    const result = clickDistance({ cols: term.cols, rows: term.rows, cursor, text, isWrapped, isHalf }, cell)
-    const around = [-2, -1, 0, 1, 2].map((offset) => masked(text(cursor.row + offset)).slice(0, 40))
-    const geometry = { ...cell, cursor, baseY: active.baseY, around }
-    if ('bail' in result) return { ...result, ...geometry }
-    const { delta } = result
+    const result = clickDistance(scene, cell)
+    const { bail, delta = 0 } = result
+    if (bail) return result
     input.sendInput((delta > 0 ? RIGHT : LEFT).repeat(Math.abs(delta)))
-    return { sent: `${delta > 0 ? 'R' : 'L'}${Math.abs(delta)}`, ...geometry }
+    return { sent: `${delta > 0 ? 'R' : 'L'}${Math.abs(delta)}`, ...result }
+  }
+
+  const takeClick = (event: MouseEvent): void => {
+    const scene = sceneNow()
+    const under = cellAt(term, event)
+    const cell = under && { col: Math.max(0, Math.min(under.col, term.cols - 1)), row: under.row }
+    const { cursor, text } = scene
+    const { viewportY, baseY } = term.buffer.active
+    const around = [-2, -1, 0, 1, 2].map((offset) => masked(text(cursor.row + offset)).slice(0, 40))
+    debug({ ev: 'click', button: event.button, ...move(scene, cell), viewportY, baseY, cursor, ...cell, around })
   }
 
   host.addEventListener(
@@ -124,7 +145,7 @@ export function moveCursorByClick(core: PaneCore, isDragging: () => boolean): vo
       if (!(event.target instanceof Node) || !host.contains(event.target)) return
       // After the widget's own handling of the release.
       timer = setTimeout(() => {
-        if (!isDragging()) debug({ ev: 'click', button: event.button, ...move(event) })
+        if (!isDragging()) takeClick(event)
       }, 0)
     },
     { capture: true, signal },

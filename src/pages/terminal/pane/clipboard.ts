@@ -1,3 +1,5 @@
+import { tellUser } from '#pages/kit/ui'
+import { withDeadline } from '#shared/async'
 import type { PaneCore } from './core.ts'
 import { PASTE_END, PASTE_START, PasteDedup, sanitizePaste, TerminalClipboardQueue } from './paste.ts'
 
@@ -7,6 +9,7 @@ export type PasteSource = 'ctrl-v' | 'shift-insert' | 'contextmenu' | 'menu'
 const MENU_ECHO_MS = 1000
 /** Keys wait for the text that is pasted before them; the program that holds the clipboard may never give it out. */
 const CLIPBOARD_MS = 3000
+const NOT_PASTED = 'Вставить не удалось: программа, из которой скопировано, не отвечает. Скопируйте ещё раз.'
 
 export interface Clipboard {
   pasteText(text: string): void
@@ -16,6 +19,8 @@ export interface Clipboard {
   cut(erase: string): void
   /** A text that the pane itself is pasting, or has just pasted. */
   isOwnPaste(text: string): boolean
+  /** How many of the pane's own pastes still wait for the clipboard. */
+  pastesInFlight(): number
 }
 
 export function createClipboard(core: PaneCore): Clipboard {
@@ -59,7 +64,10 @@ export function createClipboard(core: PaneCore): Clipboard {
       let text = ''
       try {
         const given = state.disposed ? '' : (known ?? clipboardText())
-        text = await Promise.race([given, new Promise<string>((late) => setTimeout(late, CLIPBOARD_MS, ''))])
+        text = await withDeadline(given, CLIPBOARD_MS, () => Promise.reject(new Error('the clipboard does not answer')))
+      } catch (error) {
+        if (!state.disposed) void tellUser(NOT_PASTED)
+        throw error
       } finally {
         fillPlace(() => {
           if (state.disposed || !text) return
@@ -136,6 +144,7 @@ export function createClipboard(core: PaneCore): Clipboard {
         core.input.noteEdit()
       })
     },
+    pastesInFlight: () => pastesInFlight,
     isOwnPaste: (text) => pastesInFlight > 0 || dedup.isDuplicate(text, performance.now()),
   }
 }

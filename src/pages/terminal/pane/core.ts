@@ -1,7 +1,8 @@
 import type { Terminal } from '@xterm/xterm'
 import type { AppSettings } from '#shared/settings'
 import type { Pane } from '#shared/state'
-import type { PaneSupport, TerminalImages, TerminalViewport } from '../support/index.ts'
+import type { ProgramEnd } from '#shared/terminals'
+import type { TerminalImages, TerminalViewport } from '../support/types.ts'
 import type { Clipboard } from './clipboard.ts'
 import type { Fitting } from './fitting.ts'
 import type { Input } from './input.ts'
@@ -15,7 +16,7 @@ import type { Starting } from './starting.ts'
 /** What the component draws over the terminal. It changes a few times in a process's life, never with its output. */
 export interface PaneView {
   /** Null while a program runs, starts or sleeps. */
-  exitCode: number | null
+  ended: ProgramEnd | null
   /** When the start overlay appeared. */
   startingAt: number | null
   /** Size of the long conversation that is being loaded, in MB; 0: none. */
@@ -25,7 +26,7 @@ export interface PaneView {
   heldPreview: string
 }
 
-export const QUIET_VIEW: PaneView = { exitCode: null, startingAt: null, bigChatMb: 0, sleep: null, heldPreview: '' }
+export const QUIET_VIEW: PaneView = { ended: null, startingAt: null, bigChatMb: 0, sleep: null, heldPreview: '' }
 
 /** The component around the terminal, as it stands at the moment of each call. */
 export interface PanePage {
@@ -77,7 +78,6 @@ export interface PaneCore {
   readonly host: HTMLElement
   readonly widget: Widget
   readonly page: PanePage
-  readonly support: PaneSupport
   readonly state: PaneState
   /** Ends every listener of the page's elements. */
   readonly signal: AbortSignal

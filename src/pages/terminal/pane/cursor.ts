@@ -5,6 +5,9 @@ import type { PaneCore } from './core.ts'
 /** On bars and lists: a press there does its work, and the active terminal has the keyboard again. */
 export const YIELDS_KEYBOARD = { 'data-yields-keyboard': true }
 
+/** On a view that shares the window with terminals: one that comes into view doesn't take the keyboard from it. */
+export const KEEPS_KEYBOARD = { 'data-keeps-keyboard': true }
+
 /**
  * While anything on the page is animated, the echo of a key is not drawn before the screen's next tick. So the cursor
  * stands still as long as keys follow each other: for the half of its beat in which it shows anyway.
@@ -18,11 +21,15 @@ let activeTerm: Terminal | undefined
 /** Gives the keyboard back to the terminal that had it before something covered the page. */
 export const focusActiveTerminal = (): void => activeTerm?.focus()
 
-/** What is being typed outside the terminals goes on there. */
+/** The keyboard is in a field outside the terminals, or in the settings beside them: it stays there. */
 export function isTypingElsewhere(): boolean {
   const focused = document.activeElement
   if (!(focused instanceof HTMLElement) || focused === document.body || focused.closest('.xterm')) return false
-  return focused.isContentEditable || focused.matches('input, textarea, select')
+  return (
+    focused.isContentEditable ||
+    focused.matches('input, textarea, select') ||
+    !!focused.closest('[data-keeps-keyboard]')
+  )
 }
 
 /** Focus and blinking of the active pane. Returns what takes a change of it. */

@@ -1,5 +1,5 @@
+import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import type { PtyDataEvent, PtyExitEvent } from '#shared/terminals'
-import { usePaneRuntimeStore } from './runtime-store.ts'
 
 // One subscription for the whole page, shared out by pane: the main process sends each event once a window.
 
@@ -56,15 +56,15 @@ export function onPaneExit(paneId: string, listener: Listener<PtyExitEvent>): ()
 }
 
 /** Exits of panes that no view of this window shows. */
-export function onUnmountedPaneExit(listener: Listener<PtyExitEvent>): () => void {
+function onUnmountedPaneExit(listener: Listener<PtyExitEvent>): () => void {
   followExits()
   unmountedExitListeners.add(listener)
   return () => unmountedExitListeners.delete(listener)
 }
 
-if (globalThis.yelto?.onPtyExit) {
-  onUnmountedPaneExit(({ paneId, exitCode }) => usePaneRuntimeStore.getState().noteExit(paneId, exitCode))
-}
+/** So that a pane shows how its program ended when it comes into view; the returned function ends it. */
+export const rememberUnmountedExits = (): (() => void) =>
+  onUnmountedPaneExit(({ paneId, ...end }) => usePaneRuntimeStore.getState().noteExit(paneId, end))
 
 /** How many views show each pane: a view built anew may come before the old one has gone. */
 const watchers = new Map<string, number>()

@@ -17,7 +17,7 @@ function isUrgent(urgent: () => boolean): boolean {
 }
 
 /** Runs one fit, the first urgent one or else the oldest, and comes back while some remain. */
-export function pumpFit(): void {
+function pumpFit(): void {
   pumping = false
   const [next] = [...waiting].find(([, urgent]) => isUrgent(urgent)) ?? [...waiting][0] ?? []
   if (!next) return

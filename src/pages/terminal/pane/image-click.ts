@@ -1,10 +1,12 @@
+import { terminalImageUrl } from '../images/install.ts'
+import { openImageLightbox } from '../images/lightbox.tsx'
 import type { PaneCore } from './core.ts'
 
 const IMAGE_TITLE = 'Картинка из терминала'
 
 /** A press on a picture in the output opens it. */
 export function openImages(core: PaneCore): void {
-  const { host, signal, support, widget } = core
+  const { host, signal, widget } = core
   const { images, term } = widget
 
   const imageUnder = ({ clientX, clientY, target }: MouseEvent) =>
@@ -18,9 +20,9 @@ export function openImages(core: PaneCore): void {
       if (!hit) return
       event.preventDefault()
       event.stopImmediatePropagation()
-      support.terminalImageUrl(hit).then(
-        (url) => url && support.openImageLightbox(IMAGE_TITLE, yelto, url),
-        (error) => console.warn('[terminal] picture not readable:', error),
+      terminalImageUrl(hit).then(
+        (url) => url && openImageLightbox(IMAGE_TITLE, url),
+        (error) => console.warn('[terminal] картинка не читается:', error),
       )
     },
     { capture: true, signal },

@@ -1,7 +1,9 @@
 import { harnessOf } from '#shared/harness'
+import { detectInputRegion } from '../composer/detect.ts'
+import { eraseSeq, indexAt, regionText } from '../composer/region.ts'
 import { gridLine } from '../support/grid-line.ts'
-import type { GridView, InputRegion } from '../support/index.ts'
 import { regionStart, selectionLength } from '../support/input-box-marks.ts'
+import type { GridView, InputRegion } from '../support/types.ts'
 import type { PaneCore } from './core.ts'
 
 export interface RegionSpan {
@@ -28,7 +30,7 @@ export interface InputBox {
 }
 
 export function createInputBox(core: PaneCore): InputBox {
-  const { page, support, widget } = core
+  const { page, widget } = core
   const { term } = widget
 
   const gridView = (): GridView => {
@@ -49,7 +51,7 @@ export function createInputBox(core: PaneCore): InputBox {
   }
 
   const region = (): InputRegion | undefined => {
-    const found = support.detectInputRegion(gridView())
+    const found = detectInputRegion(gridView())
     // What looks like a prompt in a full-screen program is part of its picture.
     return found?.agent || term.buffer.active.type === 'normal' ? found : undefined
   }
@@ -61,12 +63,12 @@ export function createInputBox(core: PaneCore): InputBox {
     if (!selected || !first || found.total === 0 || selected.end.y < first.y) return
     return {
       region: found,
-      from: support.indexAt(found, selected.start.y, selected.start.x),
-      to: support.indexAt(found, selected.end.y, selected.end.x),
+      from: indexAt(found, selected.start.y, selected.start.x),
+      to: indexAt(found, selected.end.y, selected.end.x),
     }
   }
 
-  const spanText = ({ region, from, to }: RegionSpan): string => support.regionText(region, gridView(), from, to)
+  const spanText = ({ region, from, to }: RegionSpan): string => regionText(region, gridView(), from, to)
 
   return {
     gridView,
@@ -75,7 +77,7 @@ export function createInputBox(core: PaneCore): InputBox {
     spanText,
     selectionEraseSeq() {
       const span = selectionSpan()
-      return span ? support.eraseSeq(span.region, span.from, span.to) : ''
+      return span ? eraseSeq(span.region, span.from, span.to) : ''
     },
     selectedText() {
       const span = selectionSpan()

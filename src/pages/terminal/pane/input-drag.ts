@@ -1,3 +1,5 @@
+import { startInputDrag } from '../composer/input-drag.ts'
+import { eraseSeq, regionJoinedText } from '../composer/region.ts'
 import { cellAt } from '../support/widget-inside.ts'
 import { INPUT_DRAG_PRESS_MS, INPUT_DRAG_SLOP_PX } from './constants.ts'
 import type { PaneCore } from './core.ts'
@@ -5,7 +7,7 @@ import { inputDrops } from './registries.ts'
 
 /** Holding a press on the typed text picks it up, to be dropped on another terminal. Returns whether that goes on. */
 export function dragInput(core: PaneCore): () => boolean {
-  const { paneId, host, page, signal, support, widget, input, inputBox, debug } = core
+  const { paneId, host, page, signal, widget, input, inputBox, debug } = core
   const { term } = widget
   let timer: ReturnType<typeof setTimeout> | undefined
   let press: PointerEvent | undefined
@@ -30,13 +32,13 @@ export function dragInput(core: PaneCore): () => boolean {
 
   const typedText = (): string => {
     const region = inputBox.region()
-    return region && region.total > 0 ? support.regionJoinedText(region, inputBox.gridView()) : ''
+    return region && region.total > 0 ? regionJoinedText(region, inputBox.gridView()) : ''
   }
 
   const eraseTyped = (text: string): void => {
     const region = inputBox.region()
     if (!region || typedText() !== text) return
-    input.sendInput(support.eraseSeq(region, 0, region.total))
+    input.sendInput(eraseSeq(region, 0, region.total))
     input.noteEdit()
   }
 
@@ -49,7 +51,7 @@ export function dragInput(core: PaneCore): () => boolean {
     target?.dispatchEvent(new MouseEvent('mouseup', { bubbles: true, button: 0, clientX, clientY }))
     term.clearSelection()
     debug({ ev: 'input-drag-start', len: text.length, rows: inputBox.region()?.rows.length })
-    cancelDrag = support.startInputDrag({
+    cancelDrag = startInputDrag({
       sourcePaneId: paneId,
       text,
       x: clientX,

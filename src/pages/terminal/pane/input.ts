@@ -1,5 +1,6 @@
 import { codexPlaceholder, findPane } from '#pages/model/records'
 import { useStore } from '#pages/model/workspaces'
+import { regionText } from '../composer/region.ts'
 import type { PaneCore } from './core.ts'
 import { isBinaryReport, isMouseReport, isTerminalReport } from './terminal-data.ts'
 import { TypingOrder } from './typing-order.ts'
@@ -35,6 +36,8 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
   let recentAt = Number.NEGATIVE_INFINITY
   let chars = 0
   let enters = 0
+  /** Runs only while there is something to report: the timers of twenty idle panes would keep the page awake. */
+  let statsTimer: ReturnType<typeof setTimeout> | undefined
 
   const sendInput = (data: string): void => {
     if (!isTerminalReport(data)) revision++
@@ -51,20 +54,19 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
     if (data.startsWith('\x1b')) return
     enters += data.match(/[\r\n]/g)?.length ?? 0
     chars += data.match(/[^\x00-\x1f\x7f]/g)?.length ?? 0
+    statsTimer ??= setTimeout(reportTyped, STATS_EVERY_MS)
   }
 
   const reportTyped = (): void => {
+    clearTimeout(statsTimer)
+    statsTimer = undefined
     if (chars > 0 || enters > 0) {
       yelto.statsRecord?.('typed', { chars, enters, agent: page.pane().agent, ts: Date.now() })
     }
     chars = 0
     enters = 0
   }
-  const statsTimer = setInterval(reportTyped, STATS_EVERY_MS)
-  core.onEnd(() => {
-    clearInterval(statsTimer)
-    reportTyped()
-  })
+  core.onEnd(reportTyped)
 
   /** A new Codex pane is called after its first prompt, read while it still stands in the box. */
   const nameCodexPane = (): void => {
@@ -73,7 +75,7 @@ export function createInput(core: PaneCore, onSpaces: (count: number) => void): 
     if (!place || place.pane.titleLocked || !codexPlaceholder(place.pane.title, place.workspace.name)) return
     const region = core.inputBox.region()
     if (!region || region.cursorIdx <= 0) return
-    const prompt = core.support.regionText(region, core.inputBox.gridView(), 0, region.total).trim()
+    const prompt = regionText(region, core.inputBox.gridView(), 0, region.total).trim()
     if (prompt && !prompt.startsWith('/')) useStore.getState().autoTitlePane(place.workspace.id, paneId, prompt)
   }
 

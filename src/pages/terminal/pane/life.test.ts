@@ -1,29 +1,18 @@
 // @vitest-environment happy-dom
+
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
 import { noteFreshPane } from '#pages/model/records'
-import type { PtyDataEvent, PtyExitEvent, PtySnapshot } from '#shared/terminals'
+import type { PtyExitEvent, PtySnapshot } from '#shared/terminals'
 
 // The page subscribes once to both events when its first terminal opens.
-let sendData: (event: PtyDataEvent) => void = () => {}
-let sendExit: (event: PtyExitEvent) => void = () => {}
-vi.hoisted(() => {
-  globalThis.yelto = {}
-})
-Object.assign(globalThis.yelto, {
-  onPtyData: (listener: typeof sendData) => {
-    sendData = listener
-  },
-  onPtyExit: (listener: typeof sendExit) => {
-    sendExit = listener
-  },
-})
+const main = fakeBridge()
 
 const { openTestPane } = await import('./testing.ts')
 const { respawnPane, wakeSleepingPane } = await import('./registries.ts')
-const { usePaneRuntimeStore } = await import('./runtime-store.ts')
+const { usePaneRuntimeStore } = await import('#pages/model/pane-runtime')
 type PaneFixture = import('./testing.ts').PaneFixture
 
-const INPUT_BOX = { rows: [], total: 0, cursorIdx: 0, agent: true }
 let closing: (() => void)[] = []
 
 /** Lets timers, frames, parsing and requests go on for a while. */
@@ -37,11 +26,11 @@ async function open(fixture?: PaneFixture) {
 }
 
 const print = async (data: string, seq?: number) => {
-  sendData({ paneId: 'p1', data, seq })
+  main.emit('onPtyData', { paneId: 'p1', data, seq })
   await pass(20)
 }
 const exit = async (exitCode: number, more: Partial<PtyExitEvent> = {}) => {
-  sendExit({ paneId: 'p1', exitCode, ...more })
+  main.emit('onPtyExit', { paneId: 'p1', exitCode, ...more })
   await pass(20)
 }
 
@@ -122,10 +111,10 @@ describe('what a pane finds when it opens', () => {
   })
 
   test('an ended program: its history and exit code, and nothing starts', async () => {
-    usePaneRuntimeStore.getState().noteExit('p1', 0)
+    usePaneRuntimeStore.getState().noteExit('p1', { exitCode: 0 })
     const { bridge, text, view } = await open({ bridge: { scrollbackLoad: async () => 'before' } })
     expect(text()).toBe('before\n— процесс завершён (код 0) —')
-    expect(view().exitCode).toBe(0)
+    expect(view().ended).toEqual({ exitCode: 0 })
     expect(bridge.ptySpawn).not.toHaveBeenCalled()
   })
 
@@ -133,8 +122,8 @@ describe('what a pane finds when it opens', () => {
     const { text } = await open({
       bridge: {
         ptySpawn() {
-          sendData({ paneId: 'p1', data: 'refused' })
-          sendExit({ paneId: 'p1', exitCode: 1 })
+          main.emit('onPtyData', { paneId: 'p1', data: 'refused' })
+          main.emit('onPtyExit', { paneId: 'p1', exitCode: 1 })
         },
       },
     })
@@ -143,12 +132,18 @@ describe('what a pane finds when it opens', () => {
 
   test('a program that ends while the pane asks for it: its exit, and nothing starts', async () => {
     const ptyHas = async () => {
-      sendExit({ paneId: 'p1', exitCode: 2 })
+      main.emit('onPtyExit', { paneId: 'p1', exitCode: 2 })
       return false
     }
     const { bridge, text, view } = await open({ bridge: { ptyHas } })
-    expect([text(), view().exitCode]).toEqual(['\n— процесс завершён (код 2) —', 2])
+    expect([text(), view().ended?.exitCode]).toEqual(['\n— процесс завершён (код 2) —', 2])
     expect(bridge.ptySpawn).not.toHaveBeenCalled()
+  })
+
+  test('a program that a signal ended: the line names the signal', async () => {
+    const { text } = await open({ bridge: live() })
+    await exit(137, { signal: 'SIGKILL' })
+    expect(text()).toContain('— процесс завершён сигналом SIGKILL —')
   })
 
   test('a program that was woken out of sight: its next sleep is noticed', async () => {
@@ -172,8 +167,8 @@ describe('what a pane finds when it opens', () => {
 describe('output', () => {
   test('batches of one turn are acknowledged together, notes never', async () => {
     const { bridge } = await open()
-    for (let seq = 1; seq <= 10; seq++) sendData({ paneId: 'p1', data: 'x', seq })
-    sendData({ paneId: 'p1', data: 'note' })
+    for (let seq = 1; seq <= 10; seq++) main.emit('onPtyData', { paneId: 'p1', data: 'x', seq })
+    main.emit('onPtyData', { paneId: 'p1', data: 'note' })
     await pass(20)
     expect(bridge.ptyAck).toHaveBeenCalledExactlyOnceWith('p1', 10)
   })
@@ -242,14 +237,14 @@ describe('input without a program', () => {
     await exit(3)
     expect(text()).toContain('— процесс завершён (код 3) —')
     for (const key of ['\x1b[A', '\r', 'e', 'c', 'h', 'o', 'x', '\x7f']) type(key)
-    expect(view()).toMatchObject({ exitCode: 3, heldPreview: 'echo' })
+    expect(view()).toMatchObject({ ended: { exitCode: 3 }, heldPreview: 'echo' })
     type('\r')
     await pass()
     expect(text()).toContain('─── перезапуск ───')
     expect(bridge.ptySpawn).toHaveBeenCalledTimes(2)
     expect(bridge.paneSubmit).toHaveBeenCalledExactlyOnceWith('p1', 'echo')
     expect(bridge.ptyInput).not.toHaveBeenCalled()
-    expect(view()).toMatchObject({ exitCode: null, heldPreview: '', sleep: null })
+    expect(view()).toMatchObject({ ended: null, heldPreview: '', sleep: null })
   })
 
   test('what is typed while the pane wakes follows in order, the draft unsubmitted', async () => {
@@ -295,9 +290,9 @@ describe('input without a program', () => {
     type('one\r')
     await pass(20)
     await exit(1)
-    expect(view()).toMatchObject({ exitCode: 1, heldPreview: 'one', sleep: null })
+    expect(view()).toMatchObject({ ended: { exitCode: 1 }, heldPreview: 'one', sleep: null })
     bridge.paneAwaitReady = vi.fn(async () => true)
-    Object.assign(globalThis.yelto, bridge)
+    Object.assign(yelto, bridge)
     type('\r')
     await pass()
     expect(bridge.paneSubmit).toHaveBeenCalledExactlyOnceWith('p1', 'one')
@@ -350,11 +345,10 @@ describe('the start overlay', () => {
     { why: 'quiet after enough characters', output: 'x'.repeat(40), wait: 260, ends: true },
     { why: 'a full-screen program', output: '\x1b[?1049h', ends: true },
     { why: 'a note of the application', output: 'x'.repeat(600), note: true, ends: false },
-    { why: 'the agent’s input box', output: 'x', box: true, ends: true },
-  ])('of an agent: $why', async ({ output, wait = 0, note, box, ends }) => {
+    { why: 'the agent’s input box', output: '❯ x', ends: true },
+  ])('of an agent: $why', async ({ output, wait = 0, note, ends }) => {
     const { view } = await open({
       pane: { agent: 'claude' },
-      support: { detectInputRegion: () => (box ? INPUT_BOX : undefined) },
     })
     await print(output, note ? undefined : output.length)
     await pass(wait)

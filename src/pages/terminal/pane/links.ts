@@ -1,15 +1,11 @@
 import type { ILinkHandler, Terminal } from '@xterm/xterm'
 import { askUser } from '#pages/kit/ui'
-import type { PaneSupport } from '../support/index.ts'
-import type { PanePage } from './core.ts'
+import { openLink } from '../links/open-link.ts'
+import { oscLinkMismatch } from '../links/osc-link.ts'
+import { visibleRangeText } from '../links/rows.ts'
 
 /** Links that a program marks in its output itself; their text may say anything. */
-export function markedLinks(
-  paneId: string,
-  page: PanePage,
-  support: PaneSupport,
-  term: () => Terminal | undefined,
-): ILinkHandler {
+export function markedLinks(term: () => Terminal | undefined): ILinkHandler {
   const setTooltip = (text: string): void => {
     const element = term()?.element
     if (element) element.title = text
@@ -18,17 +14,16 @@ export function markedLinks(
     allowNonHttpProtocols: false,
     hover: (_event, uri) => setTooltip(uri),
     leave: () => setTooltip(''),
-    async activate(event, uri, range) {
+    async activate(_event, uri, range) {
       const widget = term()
       // The click ended a selection.
       if (!widget || widget.hasSelection()) return
-      const otherHost = support.oscLinkMismatch(support.visibleRangeText(widget, range), uri)
+      const otherHost = oscLinkMismatch(visibleRangeText(widget, range), uri)
       if (otherHost) {
         const text = `Ссылка в выводе ведёт на другой адрес:\n${uri}\n\nОткрыть ${otherHost}?`
         if (!(await askUser({ text, confirm: 'Открыть' }))) return
       }
-      const invert = event.ctrlKey || event.metaKey
-      support.openLink(uri, { paneId, workspaceId: page.workspaceId(), invert })
+      openLink(uri)
     },
   }
 }

@@ -1,6 +1,7 @@
 import { useStore } from '#pages/model/workspaces'
 import { codexTerminalSessionId } from '#shared/harness'
-import type { PaneSupport } from '../support/index.ts'
+import { createDocWatcher } from '../links/doc-watcher.ts'
+import { registerTerminalLinks } from '../links/provider.ts'
 import { moveCursorByClick } from './click-cursor.ts'
 import { createClipboard } from './clipboard.ts'
 import type { PaneCore, PanePage, PaneState, Widget } from './core.ts'
@@ -27,7 +28,6 @@ export interface PaneSetup {
   host: HTMLElement
   widget: Widget
   page: PanePage
-  support: PaneSupport
   /** The pane's workspace is on screen. */
   shown: boolean
 }
@@ -86,7 +86,7 @@ function listenToWidget(core: PaneCore): void {
   })
 }
 
-export function openPane({ paneId, host, widget, page, support, shown }: PaneSetup): OpenPane {
+export function openPane({ paneId, host, widget, page, shown }: PaneSetup): OpenPane {
   const ends: (() => void)[] = []
   const listening = new AbortController()
   const state: PaneState = {
@@ -105,7 +105,6 @@ export function openPane({ paneId, host, widget, page, support, shown }: PaneSet
     host,
     widget,
     page,
-    support,
     state,
     signal: listening.signal,
     onEnd: (end: () => void) => void ends.push(end),
@@ -117,12 +116,8 @@ export function openPane({ paneId, host, widget, page, support, shown }: PaneSet
     Object.assign(core, { [name]: part })
   }
 
-  const links = support.registerTerminalLinks(widget.term, host, yelto, {
-    paneId,
-    workspaceId: page.workspaceId(),
-    cwd: page.cwd,
-  })
-  const docs = support.createDocWatcher(page.cwd, page.pane().agent !== 'shell')
+  const links = registerTerminalLinks(widget.term, page.cwd)
+  const docs = createDocWatcher(page.cwd, page.pane().agent !== 'shell')
   ends.push(
     () => links.dispose(),
     () => docs.dispose(),

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import headless from '@xterm/headless'
 import type { Terminal } from '@xterm/xterm'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { parseInTurns } from './output-turns.ts'
 
 const PIECE = 'a line of a flood\r\n'.repeat(1700)
@@ -15,7 +15,7 @@ test('terminals take turns, the one with the keyboard first, and each keeps its 
     const textarea = document.createElement('textarea')
     document.body.append(textarea)
     const term = Object.assign(new headless.Terminal({ allowProposedApi: true }), { textarea }) as unknown as Terminal
-    const end = parseInTurns(term, () => {})
+    const { dispose: end } = parseInTurns(term)
     let count = 0
     const write = (text: string) => {
       const label = `${name}${count++}`
@@ -38,4 +38,25 @@ test('terminals take turns, the one with the keyboard first, and each keeps its 
   // Neither flood waits for the end of the other.
   expect(parsed.indexOf('r0')).toBeLessThan(parsed.indexOf('l5'))
   expect(parsed.indexOf('l0')).toBeLessThan(parsed.indexOf('r5'))
+})
+
+test('after a key the other terminals wait for its echo, or for 20 ms when none comes', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const open = () => {
+    const term = new headless.Terminal({ allowProposedApi: true }) as unknown as Terminal
+    const turns = parseInTurns(term)
+    onTestFinished(turns.dispose)
+    return { turns, write: (text: string) => new Promise<void>((done) => term.write(text, done)) }
+  }
+  const [typed, flooded] = [open(), open()]
+  for (const end of [typed.turns.noteDrawn, () => vi.advanceTimersByTime(20)]) {
+    const before = flooded.turns.progress.parsed
+    typed.turns.noteKey()
+    const flood = flooded.write('flood')
+    await typed.write('x')
+    expect(flooded.turns.progress.parsed).toBe(before)
+    end()
+    await flood
+  }
 })

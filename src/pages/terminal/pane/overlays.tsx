@@ -1,9 +1,11 @@
 import { useEffect, useState } from 'react'
+import { Button } from '#pages/kit/ui'
 import type { AgentKind } from '#shared/state'
+import type { ProgramEnd } from '#shared/terminals'
 
 const PROGRAMS: Partial<Record<AgentKind, string>> = { claude: 'Claude', codex: 'Codex', shell: 'терминал' }
 
-export const startingLabel = (agent: AgentKind): string => PROGRAMS[agent] ?? 'команду'
+const startingLabel = (agent: AgentKind): string => PROGRAMS[agent] ?? 'команду'
 
 function ElapsedSeconds({ since }: { since: number }) {
   const [now, setNow] = useState(Date.now)
@@ -47,25 +49,25 @@ export function SleepBadge({ waking, preview, restart }: { waking: boolean; prev
   )
 }
 
-export function ExitBar({ code, heldPreview, onRestart }: { code: number; heldPreview: string; onRestart(): void }) {
+export function ExitBar({ end, heldPreview, onRestart }: { end: ProgramEnd; heldPreview: string; onRestart(): void }) {
   const hint = heldPreview
     ? ` · Enter — перезапущу и отправлю: ${heldPreview}`
     : ' · напишите и нажмите Enter — перезапущу'
   return (
     <div className="terminal-exit">
       <span className="terminal-exit-text">
-        Процесс завершён{code !== 0 && ` (код ${code})`}
+        Процесс завершён{end.signal ? ` сигналом ${end.signal}` : end.exitCode !== 0 && ` (код ${end.exitCode})`}
         {hint}
       </span>
-      <button
-        type="button"
+      <Button
+        size="small"
         onClick={(event) => {
           event.stopPropagation()
           onRestart()
         }}
       >
         ↻ Перезапустить
-      </button>
+      </Button>
     </div>
   )
 }

@@ -1,17 +1,15 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { isPaneRuntimeStale, usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import type { Pane } from '#shared/state'
 import type { PtyExitEvent } from '#shared/terminals'
-
-const bridge = vi.hoisted(() => {
-  const made = { ptyWatch: vi.fn(), ptyUnwatch: vi.fn(), onPtyExit: vi.fn(), onPtyData: vi.fn() }
-  globalThis.yelto = made
-  return made
-})
-
-import { onPaneExit, unwatchPane, watchPane } from './fan-out.ts'
+import { rememberUnmountedExits } from './fan-out.ts'
 import { dropFit, queueFit } from './fit-queue.ts'
 import { freeSlot, GL_MAX, type GpuSlot, liveSlots, pickLineHeight } from './gpu-slots.ts'
-import { isPaneRuntimeStale, usePaneRuntimeStore } from './runtime-store.ts'
+
+const bridge = { ptyWatch: vi.fn(), ptyUnwatch: vi.fn() }
+const main = fakeBridge(bridge)
+const { onPaneExit, unwatchPane, watchPane } = await import('./fan-out.ts')
 
 test('a window watches a pane as long as one view shows it', () => {
   watchPane('p')
@@ -24,18 +22,19 @@ test('a window watches a pane as long as one view shows it', () => {
 })
 
 test('an exit reaches the view of its pane, or is remembered when there is none', () => {
+  rememberUnmountedExits()
   const exited = vi.fn()
   const stop = onPaneExit('shown', exited)
-  expect(bridge.onPtyExit).toHaveBeenCalledOnce()
-  const send: (event: PtyExitEvent) => void = bridge.onPtyExit.mock.calls[0]?.[0]
+  expect(main.listenerCount('onPtyExit')).toBe(1)
+  const send = (event: PtyExitEvent) => main.emit('onPtyExit', event)
   send({ paneId: 'shown', exitCode: 1 })
   send({ paneId: 'hidden', exitCode: 2 })
   expect(exited).toHaveBeenCalledOnce()
   stop()
   stop()
-  expect(usePaneRuntimeStore.getState().exited).toEqual({ hidden: 2 })
+  expect(usePaneRuntimeStore.getState().exited).toEqual({ hidden: { exitCode: 2 } })
   send({ paneId: 'shown', exitCode: 3 })
-  expect(usePaneRuntimeStore.getState().exited).toEqual({ hidden: 2, shown: 3 })
+  expect(usePaneRuntimeStore.getState().exited).toEqual({ hidden: { exitCode: 2 }, shown: { exitCode: 3 } })
 })
 
 test('the runtime store tells nobody of changes that are none', () => {

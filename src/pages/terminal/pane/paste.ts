@@ -1,3 +1,5 @@
+import { serialQueue } from '#shared/async'
+
 export const PASTE_START = '\x1b[200~'
 export const PASTE_END = '\x1b[201~'
 
@@ -39,7 +41,7 @@ export class PasteDedup {
 
 /** Runs the clipboard actions of one terminal strictly one after another. */
 export class TerminalClipboardQueue {
-  private last: Promise<void> = Promise.resolve()
+  private readonly actions = serialQueue()
   private readonly onError: (error: unknown) => void
 
   constructor(onError: (error: unknown) => void) {
@@ -47,6 +49,6 @@ export class TerminalClipboardQueue {
   }
 
   run(action: () => unknown): void {
-    this.last = this.last.then(action).then(() => {}, this.onError)
+    this.actions.run(action).catch(this.onError)
   }
 }

@@ -1,10 +1,9 @@
+import { suppressFinishSound, usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { isFreshPane, markPaneLaunched } from '#pages/model/records'
 import { harnessOf } from '#shared/harness'
-import { type PtyExitEvent, RESTORED_SEPARATOR, untagSnapshot } from '#shared/terminals'
+import { type ProgramEnd, type PtyExitEvent, RESTORED_SEPARATOR, untagSnapshot } from '#shared/terminals'
 import { BIG_CHAT_BYTES, RESUMABLE, START_OVERLAY_MAX_MS } from './constants.ts'
 import type { PaneCore, Size } from './core.ts'
-import { usePaneRuntimeStore } from './runtime-store.ts'
-import { services } from './services.ts'
 
 /** A killed process is looked for after this time, and then again and again until it is gone. */
 const RESPAWN_CHECK_MS = 4000
@@ -12,7 +11,8 @@ const RESPAWN_RECHECK_MS = 1000
 
 export const dimLine = (text: string): string => `\r\n\x1b[2m─── ${text} ───\x1b[0m\r\n`
 const greyLine = (text: string): string => `\r\n\x1b[90m— ${text} —\x1b[0m\r\n`
-const exitLine = (code: number): string => greyLine(`процесс завершён (код ${code})`)
+const exitLine = ({ exitCode, signal }: ProgramEnd): string =>
+  greyLine(signal ? `процесс завершён сигналом ${signal}` : `процесс завершён (код ${exitCode})`)
 const INTERRUPTED_LINE = greyLine('сессия прервана, «Перезапуск» продолжит беседу')
 const RESPAWN_LINE = dimLine('перезапуск агента')
 /**
@@ -119,7 +119,7 @@ export function createProcess(core: PaneCore): Process {
       return
     }
     core.sleep.leaveSleep()
-    page.show({ exitCode: null })
+    page.show({ ended: null })
     output.say(RESPAWN_LINE)
     doSpawn()
   }
@@ -134,12 +134,11 @@ export function createProcess(core: PaneCore): Process {
   const respawn = (): void => {
     if (respawnTimer !== undefined) return
     respawnTimer = setTimeout(checkRespawn, RESPAWN_CHECK_MS)
-    services().suppressFinishSound(paneId)
+    suppressFinishSound(paneId)
     yelto.ptyKill?.(paneId)
   }
 
   const handleExit = (event: PtyExitEvent): void => {
-    const { exitCode, interrupted } = event
     if (state.replaying) {
       // Its line belongs below the output that still waits, which may tell the reason.
       earlyExit = event
@@ -154,11 +153,11 @@ export function createProcess(core: PaneCore): Process {
       finishRespawn()
       return
     }
-    output.say(interrupted ? INTERRUPTED_LINE : exitLine(exitCode))
+    output.say(event.interrupted ? INTERRUPTED_LINE : exitLine(event))
     state.exited = true
     state.liveFrame = false
-    page.show({ exitCode })
-    runtime().noteExit(paneId, exitCode)
+    page.show({ ended: event })
+    runtime().noteExit(paneId, event)
   }
 
   /** Resolves once the widget has parsed everything written so far. */
@@ -210,13 +209,13 @@ export function createProcess(core: PaneCore): Process {
     runtime().noteLaunch(paneId, launch ?? { model, effort, accountId })
   }
 
-  const showEnded = async (exitCode: number): Promise<void> => {
+  const showEnded = async (ended: ProgramEnd): Promise<void> => {
     const saved = await loadHistory()
     if (state.disposed) return
     writeHistory(saved)
-    term.write(exitLine(exitCode))
+    term.write(exitLine(ended))
     state.exited = true
-    page.show({ exitCode })
+    page.show({ ended })
     await settle()
   }
 
@@ -270,10 +269,10 @@ export function createProcess(core: PaneCore): Process {
       starting.traceMark('has')
       if (alive) return attachToLive()
       // It ended between the mount and the question.
-      if (earlyExit && respawnTimer === undefined) runtime().noteExit(paneId, earlyExit.exitCode)
+      if (earlyExit && respawnTimer === undefined) runtime().noteExit(paneId, earlyExit)
       earlyExit = undefined
-      const exitCode = runtime().exited[paneId]
-      if (exitCode !== undefined) return showEnded(exitCode)
+      const ended = runtime().exited[paneId]
+      if (ended) return showEnded(ended)
       const asleep = await sleeps()
       if (state.disposed) return
       return asleep ? showAsleep() : startNew()
@@ -285,7 +284,7 @@ export function createProcess(core: PaneCore): Process {
         core.sleep.startWake()
         return
       }
-      page.show({ exitCode: null })
+      page.show({ ended: null })
       doSpawn()
     },
     handleExit,

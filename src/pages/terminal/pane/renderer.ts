@@ -1,6 +1,8 @@
 import { CanvasAddon } from '@xterm/addon-canvas'
 import type { AppSettings } from '#shared/settings'
-import type { WebglController } from '../support/index.ts'
+import { terminalTheme } from '../renderer/terminal-theme.ts'
+import { createWebglController } from '../renderer/webgl-controller.ts'
+import type { WebglController } from '../support/types.ts'
 import type { PaneCore } from './core.ts'
 import { pickLineHeight } from './gpu-slots.ts'
 import { isSeeThrough, scrollbackLines, usableFontSize } from './widget.ts'
@@ -26,7 +28,7 @@ const effectiveRenderer = (settings: AppSettings): Kind =>
   settings.renderer === 'webgl' && isSeeThrough(settings) ? 'canvas' : settings.renderer
 
 export function createRenderer(core: PaneCore): Renderer {
-  const { page, state, support, widget } = core
+  const { page, state, widget } = core
   const { term } = widget
   let kind: Kind
   let gpu: WebglController | undefined
@@ -38,13 +40,13 @@ export function createRenderer(core: PaneCore): Renderer {
       term.loadAddon(addon)
       return addon
     } catch (error) {
-      console.warn('[terminal] no canvas renderer, drawing with elements:', error)
+      console.warn('[terminal] canvas недоступен, рисуем без него:', error)
     }
   }
 
   const setUp = (): void => {
     kind = effectiveRenderer(page.settings())
-    if (kind === 'webgl') gpu = support.createWebglController(term, state.shown)
+    if (kind === 'webgl') gpu = createWebglController(term, state.shown)
     if (kind === 'canvas') canvas = loadCanvas()
     term.options.lineHeight = pickLineHeight(kind, canvas !== undefined, state.shown ? gpu?.active() : undefined)
   }
@@ -103,7 +105,7 @@ export function createRenderer(core: PaneCore): Renderer {
       if (!swaps && !repaints) return
       if (swaps) takeDown()
       term.options.allowTransparency = now.seeThrough
-      term.options.theme = support.terminalTheme(now.themeId, now.seeThrough, now.agent)
+      term.options.theme = terminalTheme(now.themeId, now.seeThrough, now.agent)
       term.options.fontSize = usableFontSize(now.fontSize)
       if (swaps) setUp()
       redraw()

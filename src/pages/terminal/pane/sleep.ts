@@ -1,7 +1,7 @@
+import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import type { PaneCore, PaneView } from './core.ts'
 import { sanitizePaste } from './paste.ts'
 import { dimLine, PROGRAM_GONE } from './process.ts'
-import { usePaneRuntimeStore } from './runtime-store.ts'
 import { emptyTyped, feedTyped, type TypedState, typedPreview, wakesPane } from './typed-input.ts'
 
 const WAKE_LINE = dimLine('панель проснулась')
@@ -83,7 +83,7 @@ export function createSleep(core: PaneCore): Sleep {
     held = undefined
     wakeGen++
     usePaneRuntimeStore.getState().clearAsleep(paneId)
-    page.show({ exitCode: null, heldPreview: '' })
+    page.show({ ended: null, heldPreview: '' })
     showWaking()
     output.say(line ?? (wakeRestart ? RESTART_LINE : WAKE_LINE))
     core.process.doSpawn()

@@ -2,7 +2,6 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useSettingsStore } from '#pages/model/settings'
 import type { Pane } from '#shared/state'
 import { useWorkspaceVisible } from '../pool/visibility.ts'
-import { support } from '../support/index.ts'
 import { type PanePage, QUIET_VIEW } from './core.ts'
 import { markedLinks } from './links.ts'
 import { type OpenPane, openPane } from './open-pane.ts'
@@ -49,10 +48,9 @@ function TerminalView({ pane, cwd, workspaceId, active, onFocus }: TerminalPaneP
       host: element,
       settings: page.settings(),
       agent: () => page.pane().agent,
-      links: markedLinks(paneId, page, support, () => widget.term),
-      support,
+      links: markedLinks(() => widget.term),
     })
-    const terminal = openPane({ paneId, host: element, widget, page, support, shown: latest.current.visible })
+    const terminal = openPane({ paneId, host: element, widget, page, shown: latest.current.visible })
     opened.current = terminal
     return () => {
       opened.current = undefined
@@ -65,7 +63,7 @@ function TerminalView({ pane, cwd, workspaceId, active, onFocus }: TerminalPaneP
   // biome-ignore lint/correctness/useExhaustiveDependencies: the terminal reads the new values itself
   useEffect(() => opened.current?.applySettings(), [look, pane.agent])
 
-  const { exitCode, startingAt, bigChatMb, sleep, heldPreview } = view
+  const { ended, startingAt, bigChatMb, sleep, heldPreview } = view
   return (
     // Capturing: a press that belongs to a program's own mouse handling goes no further than the widget.
     <div
@@ -76,13 +74,9 @@ function TerminalView({ pane, cwd, workspaceId, active, onFocus }: TerminalPaneP
       onFocusCapture={() => active || onFocus()}
     >
       <div ref={host} className="terminal-host" />
-      {startingAt !== null && exitCode === null && (
-        <StartOverlay agent={pane.agent} since={startingAt} bigChatMb={bigChatMb} />
-      )}
-      {sleep && exitCode === null && <SleepBadge {...sleep} />}
-      {exitCode !== null && (
-        <ExitBar code={exitCode} heldPreview={heldPreview} onRestart={() => opened.current?.restart()} />
-      )}
+      {startingAt !== null && !ended && <StartOverlay agent={pane.agent} since={startingAt} bigChatMb={bigChatMb} />}
+      {sleep && !ended && <SleepBadge {...sleep} />}
+      {ended && <ExitBar end={ended} heldPreview={heldPreview} onRestart={() => opened.current?.restart()} />}
     </div>
   )
 }

@@ -4,7 +4,6 @@ import { vi } from 'vitest'
 import type { Yelto } from '#bridge'
 import { defaults } from '#shared/settings'
 import type { Pane } from '#shared/state'
-import { type PaneSupport, support } from '../support/index.ts'
 import { type PaneView, QUIET_VIEW, type Size } from './core.ts'
 import { openPane } from './open-pane.ts'
 
@@ -32,7 +31,6 @@ function headlessWidget() {
 export interface PaneFixture {
   pane?: Partial<Pane>
   bridge?: Partial<Yelto>
-  support?: Partial<PaneSupport>
   settings?: Partial<typeof defaults>
   shown?: boolean
   /** The grid that fits the host. */
@@ -58,7 +56,7 @@ export function openTestPane(fixture: PaneFixture = {}) {
     paneSubmit: vi.fn(async () => true),
     ...fixture.bridge,
   }
-  Object.assign(globalThis.yelto, bridge)
+  Object.assign(yelto, bridge)
   Object.assign(document, { fonts: Object.assign(new EventTarget(), { load: async () => [], ready: undefined }) })
   const host = document.createElement('div')
   Object.defineProperties(host, { clientWidth: { value: 800 }, clientHeight: { value: 500 } })
@@ -85,7 +83,6 @@ export function openTestPane(fixture: PaneFixture = {}) {
         view = { ...view, ...change }
       },
     },
-    support: { ...support, ...fixture.support },
     shown,
   })
   return {

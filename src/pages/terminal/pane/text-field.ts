@@ -28,16 +28,19 @@ export function watchTextField(core: PaneCore): TextField {
   let duplicates = 0
   let keysToLog = KEYS_LOGGED
   let spaces = { ...NO_SPACES }
+  let logTimer: ReturnType<typeof setTimeout> | undefined
 
   const countSpace = (kind: SpaceCount, count = 1): void => {
     spaces[kind] += count
+    logTimer ??= setTimeout(logSpaces, LOG_EVERY_MS)
   }
-  const logTimer = setInterval(() => {
+  const logSpaces = (): void => {
+    logTimer = undefined
     const { pasteSp: _, ...telling } = spaces
     if (Object.values(telling).some((count) => count > 0)) debug({ ev: 'spaces', ...spaces })
     spaces = { ...NO_SPACES }
-  }, LOG_EVERY_MS)
-  core.onEnd(() => clearInterval(logTimer))
+  }
+  core.onEnd(() => clearTimeout(logTimer))
 
   if (!field) return { composing, countSpace }
 
@@ -69,7 +72,8 @@ export function watchTextField(core: PaneCore): TextField {
       return
     }
     if (core.clipboard.isOwnPaste(text)) {
-      if (++duplicates <= DUPLICATES_LOGGED) debug({ ev: 'paste-dup', len: text.length })
+      const inFlight = core.clipboard.pastesInFlight()
+      if (++duplicates <= DUPLICATES_LOGGED) debug({ ev: 'paste-dup', len: text.length, inFlight })
       return
     }
     countSpace('paste')

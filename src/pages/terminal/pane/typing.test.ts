@@ -207,23 +207,25 @@ describe('a click in the input box', () => {
   })
 
   test.each([
-    { why: 'two rows down', row: 4, col: 5, move: { delta: 2 * 18 + 5 - 4 } },
+    { why: 'two rows down', row: 4, col: 5, move: { delta: 2 * 18 + 5 - 4, box: [2, 4], stride: 18 } },
     { why: 'left of the text', row: 3, col: 0, move: { delta: 18 + 2 - 4 } },
     { why: 'on the cursor', row: 2, col: 4, move: { bail: 'delta' } },
     { why: 'outside', row: 6, col: 4, move: { bail: 'outsideBox' } },
   ])('$why', ({ row, col, move }) => {
-    expect(clickDistance(scene(screen, { col: 4, row: 2 }), { col, row })).toEqual(move)
+    expect(clickDistance(scene(screen, { col: 4, row: 2 }), { col, row })).toMatchObject(move)
   })
 
   test('a wide character is one step', () => {
     const row = `$ a 日${HALF}本${HALF} end`
-    expect(clickDistance(scene([row], { col: 12, row: 0 }), { col: 2, row: 0 })).toEqual({ delta: -8 })
-    expect(clickDistance(scene([row], { col: 2, row: 0 }), { col: 9, row: 0 })).toEqual({ delta: 5 })
+    expect(clickDistance(scene([row], { col: 12, row: 0 }), { col: 2, row: 0 })).toMatchObject({ delta: -8 })
+    expect(clickDistance(scene([row], { col: 2, row: 0 }), { col: 9, row: 0 })).toMatchObject({ delta: 5 })
   })
 
   test('without a box only wrapped rows belong together', () => {
     const rows = ['$ a long command tha', 't wraps', 'other']
-    expect(clickDistance(scene(rows, { col: 3, row: 1 }, [1]), { col: 10, row: 0 })).toEqual({ delta: -13 })
-    expect(clickDistance(scene(rows, { col: 3, row: 1 }, [1]), { col: 1, row: 2 })).toEqual({ bail: 'rowMismatch' })
+    expect(clickDistance(scene(rows, { col: 3, row: 1 }, [1]), { col: 10, row: 0 })).toMatchObject({ delta: -13 })
+    expect(clickDistance(scene(rows, { col: 3, row: 1 }, [1]), { col: 1, row: 2 })).toMatchObject({
+      bail: 'rowMismatch',
+    })
   })
 })

@@ -1,3 +1,4 @@
+import { trackTerminalMouseEncoding } from '../composer/mouse-encoding.ts'
 import { cellAt, screenOf } from '../support/widget-inside.ts'
 import type { PaneCore } from './core.ts'
 
@@ -15,9 +16,9 @@ const JUMP_LINES = 2
 
 /** The pane scrolls itself: in halves for a wheel that clicks, at once for a touchpad, by keys where programs do it. */
 export function takeWheel(core: PaneCore): void {
-  const { host, widget, input, support, debug } = core
+  const { host, widget, input, debug } = core
   const { term } = widget
-  const encoding = support.trackTerminalMouseEncoding(term)
+  const encoding = trackTerminalMouseEncoding(term)
   /** Part of a line that the wheel has turned and the screen has not. */
   let rest = 0
   let toScroll = 0
@@ -80,15 +81,15 @@ export function takeWheel(core: PaneCore): void {
   const handleWheel = (event: WheelEvent): void => {
     rest += wheelToLines(event)
     const whole = Math.trunc(rest)
-    if (whole === 0) return
     rest -= whole
     if (term.buffer.active.type === 'alternate') {
-      scrollAltScreen(event, whole)
+      if (whole !== 0) scrollAltScreen(event, whole)
       return
     }
     const most = Math.max(1, term.rows - 1)
     const lines = Math.max(-most, Math.min(most, whole))
     logBurst(event, lines)
+    if (lines === 0) return
     const clicks = event.deltaMode === WheelEvent.DOM_DELTA_LINE || Math.abs(event.deltaY) >= CLICK_DELTA_PX
     if (!clicks || Math.abs(lines) < CLICK_LINES) {
       stopAnimation()

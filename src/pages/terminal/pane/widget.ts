@@ -4,8 +4,14 @@ import { type ILinkHandler, type ITerminalOptions, Terminal } from '@xterm/xterm
 import { isMacPlatform, platformId } from '#pages/kit/system'
 import type { AppSettings } from '#shared/settings'
 import type { AgentKind } from '#shared/state'
-import { CONPTY_DLL_BUILD } from '#shared/terminals'
-import type { PaneSupport } from '../support/index.ts'
+import { CONPTY_DLL_BUILD, limitOutputCost } from '#shared/terminals'
+import { installTerminalImages } from '../images/install.ts'
+import { guardCodexColorQueries } from '../renderer/codex-queries.ts'
+import { guardSelectionRedraw } from '../renderer/selection-redraw.ts'
+import { terminalTheme } from '../renderer/terminal-theme.ts'
+import { pinTerminalDpr } from '../renderer/ui-scale.ts'
+import { terminalViewport } from '../renderer/viewport.ts'
+import { joinColorChanges } from '../support/widget-inside.ts'
 import { TERM_MAX_SCROLLBACK } from './constants.ts'
 import type { Widget } from './core.ts'
 import { spaceFloodPictures } from './flood-pictures.ts'
@@ -27,10 +33,10 @@ export const isSeeThrough = ({ paneOpacity }: Pick<AppSettings, 'paneOpacity'>):
 /** The shipped pseudo-console passes output through: the widget rewraps lines itself on a resize. */
 const windowsPty = (): ITerminalOptions['windowsPty'] =>
   platformId() === 'win32'
-    ? { backend: 'conpty', buildNumber: Math.max(globalThis.yelto.windowsBuild ?? 0, CONPTY_DLL_BUILD) }
+    ? { backend: 'conpty', buildNumber: Math.max(yelto.windowsBuild ?? 0, CONPTY_DLL_BUILD) }
     : {}
 
-const widgetOptions = (settings: AppSettings, agent: AgentKind, support: PaneSupport): ITerminalOptions => ({
+const widgetOptions = (settings: AppSettings, agent: AgentKind): ITerminalOptions => ({
   fontFamily: isMacPlatform() ? MAC_FONTS : FONTS,
   fontSize: usableFontSize(settings.fontSize),
   lineHeight: 1.2,
@@ -40,7 +46,7 @@ const widgetOptions = (settings: AppSettings, agent: AgentKind, support: PaneSup
   allowProposedApi: true,
   // A transparent widget draws noticeably slower.
   allowTransparency: isSeeThrough(settings),
-  theme: support.terminalTheme(settings.themeId, isSeeThrough(settings), agent),
+  theme: terminalTheme(settings.themeId, isSeeThrough(settings), agent),
   minimumContrastRatio: 4.5,
   scrollback: scrollbackLines(settings.scrollback),
   // The widget counts mouse reports as input; the pane scrolls down itself when something is typed.
@@ -57,7 +63,6 @@ export interface WidgetSetup {
   /** The kind of the pane's program at this moment. */
   agent(): AgentKind
   links: ILinkHandler
-  support: PaneSupport
 }
 
 /** Agents would turn the cursor into a block, which hides the character under it. */
@@ -68,34 +73,38 @@ const guardCursorStyle = (term: Terminal, agent: () => AgentKind) =>
     return true
   })
 
-export function createWidget({ host, settings, agent, links, support }: WidgetSetup): Widget {
-  const term = new Terminal({ ...widgetOptions(settings, agent(), support), linkHandler: links })
+export function createWidget({ host, settings, agent, links }: WidgetSetup): Widget {
+  const term = new Terminal({ ...widgetOptions(settings, agent()), linkHandler: links })
+  limitOutputCost(term)
   const fit = new FitAddon()
   term.loadAddon(fit)
-  const images = support.installTerminalImages(term, () => agent() === 'claude')
-  const colorQueries = support.guardCodexColorQueries(term, platformId() === 'win32' && agent() === 'codex')
+  const images = installTerminalImages(term, () => agent() === 'claude')
+  const colorQueries = guardCodexColorQueries(term, platformId() === 'win32' && agent() === 'codex')
   guardCursorStyle(term, agent)
   try {
     term.loadAddon(new Unicode11Addon())
     term.unicode.activeVersion = '11'
   } catch (error) {
-    console.warn('[terminal] the widget keeps its own character widths:', error)
+    console.warn('[terminal] ширина новых знаков Unicode неизвестна:', error)
   }
   term.open(host)
   // The browser makes every box that scrolls a stop for Tab, and on this one nothing shows it.
   host.querySelector('.xterm-viewport')?.setAttribute('tabindex', '-1')
-  const unpin = support.pinTerminalDpr(term)
-  support.guardSelectionRedraw(term)
-  const pictures = spaceFloodPictures(term)
-  const dropOutput = parseInTurns(term, pictures.noteParsed)
-  const viewport = support.terminalViewport(term, host)
+  const unpin = pinTerminalDpr(term)
+  guardSelectionRedraw(term)
+  joinColorChanges(term)
+  const turns = parseInTurns(term)
+  const pictures = spaceFloodPictures(term, turns)
+  term.element?.addEventListener('keydown', turns.noteKey, true)
+  term.onRender(turns.noteDrawn)
+  const viewport = terminalViewport(term, host)
   return {
     term,
     proposeSize: () => fit.proposeDimensions(),
     viewport,
     images,
     dispose() {
-      dropOutput()
+      turns.dispose()
       pictures.dispose()
       viewport.dispose()
       images.dispose()

@@ -24,7 +24,7 @@ export interface BubbleRule {
 }
 
 /** The event as a handler of `element` expects it. */
-export const retarget = <Event extends SyntheticEvent>(event: Event, element: Element): Event =>
+const retarget = <Event extends SyntheticEvent>(event: Event, element: Element): Event =>
   new Proxy(event, {
     get(target, name) {
       if (name === 'currentTarget') return element

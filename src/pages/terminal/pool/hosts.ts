@@ -7,7 +7,7 @@ const DROP_DELAY_MS = 50
 let park: HTMLElement | undefined
 
 /** Where terminals wait that no slot shows: unseen, but with a real size, so that they stay measurable. */
-export function parkRoot(): HTMLElement {
+function parkRoot(): HTMLElement {
   if (!park?.isConnected) {
     park = document.createElement('div')
     park.className = 'terminal-pool-park'
@@ -41,7 +41,7 @@ function scrolledTo(viewport: Element, scrollTop: number): boolean {
 }
 
 /** Moves a terminal's host; scroll position and keyboard focus stay. */
-export function moveHost(host: HTMLElement, target: HTMLElement): void {
+function moveHost(host: HTMLElement, target: HTMLElement): void {
   if (host.parentElement === target) return
   const viewport = viewportOf(host)
   const scrollTop = owedScroll.get(host) ?? viewport?.scrollTop ?? 0

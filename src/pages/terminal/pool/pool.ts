@@ -11,7 +11,7 @@ export interface PaneSlotProps {
   visible: boolean
 }
 
-export const sameProps = (a: PaneSlotProps, b: PaneSlotProps): boolean =>
+const sameProps = (a: PaneSlotProps, b: PaneSlotProps): boolean =>
   a.pane === b.pane &&
   a.cwd === b.cwd &&
   a.workspaceId === b.workspaceId &&

@@ -1,6 +1,6 @@
 import { memo, type SyntheticEvent, useMemo } from 'react'
+import { ErrorBoundary } from '#pages/kit/ui'
 import { usePaneAlphaKey } from '#pages/model/settings'
-import { ErrorBoundary } from '#pages/workspaces/chrome'
 import { TerminalPane } from '../pane/terminal-pane.tsx'
 import { BUBBLE_EVENTS, type BubbleEvent, bubble } from './bubble.ts'
 import { terminalPool } from './hosts.ts'

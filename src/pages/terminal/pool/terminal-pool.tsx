@@ -1,12 +1,14 @@
 import { useEffect, useSyncExternalStore } from 'react'
 import { createPortal } from 'react-dom'
+import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { useSettingsStore } from '#pages/model/settings'
-import { usePaneRuntimeStore } from '../pane/runtime-store.ts'
+import { rememberUnmountedExits } from '../pane/fan-out.ts'
 import { terminalPool } from './hosts.ts'
 import { PooledTerminal } from './pooled-terminal.tsx'
 
 /** Draws every terminal of the window; its root mounts it once. */
 export function TerminalPool() {
+  useEffect(rememberUnmountedExits, [])
   const items = useSyncExternalStore(terminalPool.subscribe, terminalPool.items)
   const asleep = usePaneRuntimeStore((state) => state.asleep)
   const mayShowSleep = useSettingsStore(({ settings }) => settings.paneSleepVisible !== false)

@@ -1,5 +1,5 @@
 import type { Terminal } from '@xterm/xterm'
-import type { PageScale } from '#bridge'
+import type { PageScale } from '#shared/shell'
 import { browserServiceOf } from '../support/widget-inside.ts'
 
 let current: PageScale = { on: false, scale: 1, dsf: 0 }
@@ -22,7 +22,7 @@ export function applyInfo(info: Partial<PageScale> | null | undefined): void {
 }
 
 // Terminals are made before any question could be answered.
-applyInfo(globalThis.yelto?.uiScaleInitial)
+applyInfo(yelto.uiScaleInitial)
 
 /** Follows the window's scale; the returned function ends that. */
 export function initUiScale(): () => void {

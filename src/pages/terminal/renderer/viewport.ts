@@ -1,6 +1,6 @@
 import type { IMarker, Terminal } from '@xterm/xterm'
 import type { TerminalViewport } from '../support/types.ts'
-import { ignoreScroll } from '../support/widget-inside.ts'
+import { ignoreScroll, syncScrollBar } from '../support/widget-inside.ts'
 
 /** Keys that may move the view; all others at most lead it to the bottom. */
 const MOVES_VIEW = /^(Page(Up|Down)|Home|End|Arrow(Up|Down))$/
@@ -47,6 +47,15 @@ export function terminalViewport(term: Terminal, host: HTMLElement): TerminalVie
   }
   host.addEventListener('scroll', noticePush, early)
 
+  // A terminal that is moved while it is hidden loses its scrollTop, and nobody can read that beforehand.
+  let hidden = false
+  const sizes = new ResizeObserver(([entry]) => {
+    const wasHidden = hidden
+    hidden = entry?.contentRect.height === 0
+    if (wasHidden && !hidden) syncScrollBar(term)
+  })
+  sizes.observe(host)
+
   const restore = (position: Position | undefined): void => {
     if (!position) return
     const { atBottom, top } = position
@@ -74,6 +83,9 @@ export function terminalViewport(term: Terminal, host: HTMLElement): TerminalVie
         restore(position)
       }
     },
-    dispose: () => listening.abort(),
+    dispose() {
+      listening.abort()
+      sizes.disconnect()
+    },
   }
 }

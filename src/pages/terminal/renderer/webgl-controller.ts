@@ -46,7 +46,7 @@ export function createWebglController(
       liveSlots.add(slot)
     } catch (error) {
       failed = true
-      if (!told) console.warn('[terminal] no GPU renderer, drawing with elements:', (error as Error).message)
+      if (!told) console.warn('[terminal] WebGL недоступен, рисуем без него:', (error as Error).message)
       told = true
     }
   }

@@ -1,6 +1,3 @@
-import type { IBufferRange, ITheme, Terminal } from '@xterm/xterm'
-import type { Yelto } from '#bridge'
-
 export interface Ended {
   dispose(): void
 }
@@ -69,21 +66,6 @@ export interface InputDragOptions {
 
 // ── Links ──
 
-export interface LinkContext {
-  paneId: string
-  workspaceId: string
-  /** The pane's working folder at this moment. */
-  cwd(): string
-}
-
-export interface OpenLinkContext {
-  paneId?: string
-  workspaceId?: string
-  /** Opens where the setting doesn't say. */
-  invert?: boolean
-  background?: boolean
-}
-
 export interface DocWatcher extends Ended {
   feed(output: string): void
 }
@@ -106,39 +88,4 @@ export type ImageHit = { blob: Blob } | { canvas: HTMLCanvasElement }
 
 export interface TerminalImages extends Ended {
   imageAt(clientX: number, clientY: number): ImageHit | undefined
-}
-
-/** What a terminal pane uses around its widget. */
-export interface PaneSupport {
-  registerTerminalLinks(term: Terminal, host: HTMLElement, api: Yelto, context: LinkContext): Ended
-  createDocWatcher(cwd: () => string, enabled: boolean): DocWatcher
-  openLink(url: string, context: OpenLinkContext): void
-  /** The host that a link leads to, when its visible text names another one. */
-  oscLinkMismatch(visibleText: string, uri: string): string | undefined
-  visibleRangeText(term: Terminal, range: IBufferRange): string
-
-  detectInputRegion(grid: GridView): InputRegion | undefined
-  indexAt(region: InputRegion, y: number, x: number): number
-  /** Keys that lead the program's cursor to a cell; empty when none do. */
-  clickMoveSeq(region: InputRegion, y: number, x: number): string
-  /** Keys that erase a part of the typed text; empty when none do. */
-  eraseSeq(region: InputRegion, from: number, to: number): string
-  regionText(region: InputRegion, grid: GridView, from: number, to: number): string
-  /** The whole text as one line. */
-  regionJoinedText(region: InputRegion, grid: GridView): string
-  /** Returns the function that cancels the drag. */
-  startInputDrag(options: InputDragOptions): () => void
-  trackTerminalMouseEncoding(term: Terminal): Ended & { readonly sgr: boolean }
-
-  /** Returns the function that unpins. */
-  pinTerminalDpr(term: Terminal): () => void
-  terminalTheme(themeId: string, seeThrough: boolean, agent: string): ITheme
-  createWebglController(term: Terminal, visible: boolean): WebglController
-  terminalViewport(term: Terminal, host: HTMLElement): TerminalViewport
-  guardCodexColorQueries(term: Terminal, enabled: boolean): Ended
-  guardSelectionRedraw(term: Terminal): boolean
-
-  installTerminalImages(term: Terminal, answersAsIterm: () => boolean): TerminalImages
-  terminalImageUrl(hit: ImageHit): Promise<string>
-  openImageLightbox(path: string, api: Yelto, source?: string): void
 }

@@ -124,12 +124,39 @@ export function drawingOf(term: Terminal): Drawing | undefined {
   }
 }
 
+/**
+ * The widget builds its styles or glyphs anew for each colour that a program sets, and one sequence may set thousands.
+ * From now on it does so once for all changes of a task; questions for a colour get the new one at once, as before.
+ */
+export function joinColorChanges(term: Terminal): void {
+  const { _themeService: service } = coreOf(term)
+  const event = isRecord(service) && service._onChangeColors
+  if (!isRecord(event) || typeof event.fire !== 'function') return
+  const fire = event.fire.bind(event)
+  let planned = false
+  // The argument is the same object at each change.
+  Reflect.set(event, 'fire', (colors: unknown) => {
+    if (planned) return
+    planned = true
+    queueMicrotask(() => {
+      planned = false
+      fire(colors)
+    })
+  })
+}
+
 /** The scroll event that the widget is about to get moves no text. */
 export function ignoreScroll(term: Terminal): void {
   const { viewport } = coreOf(term)
   if (isRecord(viewport) && typeof viewport._ignoreNextScrollEvent === 'boolean') {
     Object.assign(viewport, { _ignoreNextScrollEvent: true })
   }
+}
+
+/** Puts the scroll bar where the text is, with the next picture. */
+export function syncScrollBar(term: Terminal): void {
+  const { viewport } = coreOf(term)
+  if (isRecord(viewport) && typeof viewport._refresh === 'function') viewport._refresh(false)
 }
 
 /** Moves the cursor to a row of the screen without the program's doing. */

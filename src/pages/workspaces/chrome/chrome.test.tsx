@@ -1,13 +1,19 @@
 // @vitest-environment happy-dom
-import { act, type ReactNode } from 'react'
-import { createRoot, type Root } from 'react-dom/client'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { Yelto } from '#bridge'
-import { useStore } from '#pages/model/workspaces'
-import type { Pane, Workspace } from '#shared/state'
-import { connectFrame, ErrorBoundary, gotoPane, Sidebar, TitleBar } from './index.ts'
 
-Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true })
+import { screen } from '@testing-library/react'
+import { act } from 'react'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { ErrorBoundary } from '#pages/kit/ui'
+import { renderPage } from '#pages/kit/ui/testing'
+import type { PagePart } from '#pages/model/parts'
+import { withParts } from '#pages/model/parts/testing'
+import { useAgentStatusStore } from '#pages/model/statuses'
+import { gotoPane, useStore } from '#pages/model/workspaces'
+import type { Pane, Workspace } from '#shared/state'
+import { workspacesPart } from '../part.ts'
+import { Sidebar } from './sidebar/sidebar.tsx'
+import { TitleBar } from './title-bar/title-bar.tsx'
 
 const initial = useStore.getState()
 const bridge = {
@@ -16,7 +22,6 @@ const bridge = {
   crashReport: vi.fn(),
   saveState: vi.fn(),
 }
-let root: Root
 
 const workspace = (id: string, more: Partial<Workspace> = {}): Workspace => ({
   id,
@@ -29,39 +34,57 @@ const workspace = (id: string, more: Partial<Workspace> = {}): Workspace => ({
   ...more,
 })
 
-const draw = (view: ReactNode) => act(async () => root.render(view))
 const query = (selector: string) => document.querySelector<HTMLElement>(selector)!
 const click = (selector: string, more: MouseEventInit = {}) =>
   act(async () => query(selector).dispatchEvent(new MouseEvent('click', { bubbles: true, ...more })))
 
 beforeEach(() => {
   localStorage.clear()
-  document.body.innerHTML = '<div id="root"></div>'
-  root = createRoot(query('#root'))
-  globalThis.yelto = bridge as unknown as Yelto
+  fakeBridge(bridge)
   const workspaces = [workspace('a'), workspace('b'), workspace('c', { archived: true })]
   useStore.setState({ ...initial, loaded: true, workspaces, activeWorkspaceId: 'a', screen: 'workspace' }, true)
 })
 
-afterEach(async () => {
-  await act(async () => root.unmount())
+afterEach(() => {
   vi.clearAllMocks()
 })
 
-test('only what the page has is in the sidebar', async () => {
-  await draw(<Sidebar />)
+test('only what the page has is in the sidebar, in the order that the parts ask for', async () => {
+  const { sidebarSections } = workspacesPart
+  await renderPage(withParts(<Sidebar />, { sidebarSections }))
   expect(query('.sidebar-nav').textContent).toBe('')
-  expect(document.querySelector('.sidebar-search')).toBeNull()
-  await act(async () => root.unmount())
-  connectFrame({ has: (view) => view === 'canvas' || view === 'palette' })
-  root = createRoot(query('#root'))
-  await draw(<Sidebar />)
-  expect(query('.sidebar-nav').textContent).toBe('Главный холст')
-  expect(query('.sidebar-search').textContent).toContain('Найти или запустить')
+  const more: PagePart = {
+    sidebarSections: {
+      first: { order: 0, shownIn: ['code'], View: () => 'сверху' },
+      threads: { order: 1, shownIn: ['chat'], View: () => 'треды' },
+    },
+  }
+  await renderPage(withParts(<Sidebar />, workspacesPart, more))
+  expect(query('.sidebar').textContent).toMatch(/^сверхуГлавный холст/)
+})
+
+test('a workspace whose agent works goes to the archive only after the question', async () => {
+  useAgentStatusStore.getState().apply({ paneId: 'a1', status: 'working', event: 'UserPromptSubmit', ts: 1 })
+  onTestFinished(() => useAgentStatusStore.getState().clear('a1'))
+  const archived = () => useStore.getState().workspaces[0]?.archived ?? false
+  await renderPage(withParts(<Sidebar />, workspacesPart))
+  await click('.ws-actions [aria-label^="В архив"]')
+  expect(archived()).toBe(false)
+  await click('.ui-question .ui-danger')
+  expect(archived()).toBe(true)
+})
+
+test('the open menu of a workspace follows its changes', async () => {
+  await renderPage(withParts(<TitleBar />, workspacesPart))
+  await click('[aria-label="Действия воркспейса"]')
+  const opensFolder = () => screen.getByRole<HTMLButtonElement>('menuitem', { name: 'Открыть папку проекта' })
+  expect(opensFolder().disabled).toBe(false)
+  await act(async () => useStore.setState({ workspaces: [workspace('a', { root: '' })] }))
+  expect(opensFolder().disabled).toBe(true)
 })
 
 test('a row shows its workspace, its toggle only the panes', async () => {
-  await draw(<Sidebar />)
+  await renderPage(withParts(<Sidebar />, workspacesPart))
   await click('.ws-group:nth-of-type(2) .ws-toggle')
   expect(useStore.getState().activeWorkspaceId).toBe('a')
   expect(localStorage.getItem('yelto.wsExpanded')).toBe('["b"]')
@@ -76,14 +99,14 @@ test('a row shows its workspace, its toggle only the panes', async () => {
 })
 
 test('the keyboard stays in the list when the row under it goes', async () => {
-  await draw(<Sidebar />)
+  await renderPage(withParts(<Sidebar />, workspacesPart))
   query('.ws-actions [aria-label^="В архив"]').focus()
   await click('.ws-actions [aria-label^="В архив"]')
   expect(document.activeElement?.getAttribute('aria-label')).toBe('Проект b')
 })
 
 test('a double click archives one workspace, not its neighbour too', async () => {
-  await draw(<Sidebar />)
+  await renderPage(withParts(<Sidebar />, workspacesPart))
   const archived = () => useStore.getState().workspaces.flatMap((one) => (one.archived ? one.id : []))
   await click('.ws-actions [aria-label^="В архив"]', { detail: 1 })
   await click('.ws-actions [aria-label^="В архив"]', { detail: 2 })
@@ -93,7 +116,7 @@ test('a double click archives one workspace, not its neighbour too', async () =>
 })
 
 test('a workspace is deleted only after the question', async () => {
-  await draw(<Sidebar />)
+  await renderPage(withParts(<Sidebar />, workspacesPart))
   const names = () => useStore.getState().workspaces.map(({ id }) => id)
   await click('.ws-delete')
   expect(query('.ui-question').textContent).toContain('Удалить воркспейс «Проект a»?')
@@ -115,12 +138,12 @@ test('going to a pane raises the window that has it, or takes its workspace out 
 })
 
 test('the title bar names the place, and nothing for an archived workspace', async () => {
-  await draw(<TitleBar />)
+  await renderPage(withParts(<TitleBar />, workspacesPart))
   expect(query('.title-place').textContent).toBe('Проект a')
   await act(async () => useStore.setState({ activeWorkspaceId: 'c' }))
   expect(document.querySelector('.title-place')).toBeNull()
   expect(document.querySelector('.title-actions')).toBeNull()
-  await draw(<TitleBar popout={null} />)
+  await renderPage(withParts(<TitleBar popout={null} />, workspacesPart))
   expect(query('.title-center').textContent).toBe('YeltoCode')
   expect(document.querySelector('.title-sidebar')).toBeNull()
 })
@@ -135,7 +158,7 @@ test('a region that fails leaves the others alone and can be drawn again', async
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const onClose = vi.fn()
   broken = true
-  await draw(
+  await renderPage(
     <>
       <b>рядом</b>
       <ErrorBoundary label="Окно дало сбой" onClose={onClose}>
@@ -149,7 +172,7 @@ test('a region that fails leaves the others alone and can be drawn again', async
   expect(document.body.textContent).toBe('рядомОкно дало сбойнет данных↻ ПовторитьЗакрыть')
   expect(bridge.crashReport).toHaveBeenCalledTimes(2)
   broken = false
-  await click('.region-failure .ui-primary')
+  await click('[role=alert] .ui-primary')
   expect(query('i').textContent).toBe('готово')
   expect(onClose).not.toHaveBeenCalled()
 })

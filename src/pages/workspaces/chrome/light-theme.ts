@@ -33,5 +33,5 @@ export function toggleLightTheme(): void {
     theme = THEMES.find(({ id }) => isLightTheme(id))?.id ?? 'light'
   }
   update({ themeId: theme })
-  globalThis.yelto?.statsRecord?.('app_theme_changed', { theme })
+  yelto.statsRecord?.('app_theme_changed', { theme })
 }

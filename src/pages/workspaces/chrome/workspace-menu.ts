@@ -1,11 +1,12 @@
 import type { IconName } from '#pages/kit/icons'
 import type { MenuEntry, MenuItem } from '#pages/kit/ui'
+import { actionOffered, bumpQuickAction, quickActionOffered, quickWorkspaceAction } from '#pages/model/actions'
 import { type DrawerTab, openDrawer, useChromeStore } from '#pages/model/modes'
+import type { Page } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
+import { soundName } from '#pages/notices'
 import type { Workspace } from '#shared/state'
-import { around } from '../views/around.ts'
-import { backgroundName } from '../views/index.ts'
-import { frame } from './frame.ts'
+import { backgroundName } from '../views/backgrounds/choice.ts'
 
 const ADDED: readonly [label: string, icon: IconName, action: string, tooltip: string][] = [
   ['Claude', 'claude', 'add-claude', 'Запустить claude в папке проекта'],
@@ -27,35 +28,17 @@ const DRAWERS: readonly [label: string, tab: DrawerTab][] = [
   ['Расход токенов', 'usage'],
 ]
 
-/** No entry for an action whose view the page lacks. */
-const quick = (label: string, icon: IconName, action: string, more?: Partial<MenuItem>): MenuItem[] =>
-  frame.quickActionOffered(action) ? [{ label, icon, run: () => frame.quickAction(action), ...more }] : []
-
-function drawerItem([label, tab]: (typeof DRAWERS)[number]): MenuItem[] {
+function drawerItem([label, tab]: (typeof DRAWERS)[number]): MenuItem {
   const run = () => {
-    frame.countQuickAction(tab)
+    bumpQuickAction(tab)
     openDrawer(tab)
   }
-  return frame.has(tab) ? [{ label, icon: tab, checked: useChromeStore.getState().drawer === tab, run }] : []
-}
-
-function taskBoxItem(workspace: Workspace, on: boolean): MenuItem[] {
-  const { toggleTaskBox } = frame
-  if (!toggleTaskBox) return []
-  return [
-    {
-      label: 'Строка YeltoAgent',
-      icon: 'compass',
-      tooltip: 'Поле задачи YeltoAgent внизу воркспейса: задача по линии уплывает в нужный терминал',
-      checked: on,
-      run: () => toggleTaskBox(workspace.id),
-    },
-  ]
+  return { label, icon: tab, checked: useChromeStore.getState().drawer === tab, run }
 }
 
 /** Without working copies its tick would promise that agents can't spoil each other's work. */
-function parallelItem({ id, parallel }: Workspace): MenuItem[] {
-  if (!frame.quickActionOffered('worktree')) return []
+function parallelItem(page: Page, { id, parallel }: Workspace): MenuItem[] {
+  if (!actionOffered(page, 'worktree')) return []
   return [
     {
       label: 'Окна не мешают друг другу',
@@ -69,7 +52,10 @@ function parallelItem({ id, parallel }: Workspace): MenuItem[] {
 }
 
 /** Every action on a workspace, for the menu in the title bar. */
-export function workspaceMenu(workspace: Workspace, popout: boolean, taskBoxOn: boolean): MenuEntry[] {
+export function workspaceMenu(page: Page, workspace: Workspace, popout: boolean): MenuEntry[] {
+  /** No entry for an action that the page lacks. */
+  const quick = (label: string, icon: IconName, action: string, more?: Partial<MenuItem>): MenuItem[] =>
+    quickActionOffered(page, action) ? [{ label, icon, run: () => quickWorkspaceAction(page, action), ...more }] : []
   const { id, panes, layoutMode = 'split', sound, background } = workspace
   const { setLayoutMode } = useStore.getState()
   const settings = popout
@@ -92,17 +78,16 @@ export function workspaceMenu(workspace: Workspace, popout: boolean, taskBoxOn: 
     ...quick('Агент в своей ветке…', 'branch', 'worktree', {
       tooltip: 'Несколько рабочих копий репозитория — по терминалу в каждой ветке, параллельно',
     }),
-    ...parallelItem(workspace),
+    ...parallelItem(page, workspace),
     'separator',
     ...quick(popout ? 'Встроить обратно' : 'Отдельное окно', popout ? 'dock' : 'popout', 'popout'),
     ...quick('Открыть папку проекта', 'folder', 'folder', { disabled: !workspace.root }),
     'separator',
     { heading: 'Панели' },
-    ...DRAWERS.flatMap(drawerItem),
-    ...taskBoxItem(workspace, taskBoxOn),
+    ...DRAWERS.filter(([, tab]) => actionOffered(page, tab)).map(drawerItem),
     ...quick('Промпты', 'prompt', 'prompts'),
     ...quick('Звук воркспейса', sound === 'off' ? 'sound-off' : 'sound', 'sound', {
-      hint: sound ? around.soundName(sound) : 'наследует',
+      hint: sound ? soundName(sound) : 'наследует',
       tooltip: 'Звук, когда терминал этого воркспейса закончил работу (панель может переопределить)',
     }),
     ...quick('Фон воркспейса', 'image', 'background', {

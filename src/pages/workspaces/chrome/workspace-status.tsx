@@ -1,7 +1,8 @@
+import { AgentStatusIcon } from '#pages/harness'
 import { tip } from '#pages/kit/ui'
+import { type StatusCounts, useWorkspaceStatus } from '#pages/model/statuses'
+import type { AgentStatus } from '#shared/harness'
 import type { Workspace } from '#shared/state'
-import type { AgentStatus } from '../views/index.ts'
-import { frame, type StatusCounts } from './frame.ts'
 
 /** In the order of their weight for the user. */
 const STATUSES: readonly [status: AgentStatus, one: string, more: string][] = [
@@ -22,21 +23,18 @@ export const hasStatus = ({ waiting, working, idle }: StatusCounts): boolean => 
 
 /** How many agents wait, work and have finished. */
 export function WsStatus({ counts, title, finishedAt }: { counts: StatusCounts; title: string; finishedAt?: number }) {
-  const { StatusIcon } = frame
   if (!hasStatus(counts)) return null
   return (
     <span className="ws-status" {...tip(title)}>
       {STATUSES.filter(([status]) => counts[status] > 0).map(([status]) => (
         <span key={status} className={`ws-status-${status}`}>
-          {StatusIcon && (
-            <StatusIcon
-              status={status}
-              scope="workspace"
-              size={10}
-              counts={counts}
-              finishedAt={status === 'idle' ? finishedAt : undefined}
-            />
-          )}
+          <AgentStatusIcon
+            status={status}
+            scope="workspace"
+            size={10}
+            counts={counts}
+            finishedAt={status === 'idle' ? finishedAt : undefined}
+          />
           {counts[status]}
         </span>
       ))}
@@ -45,6 +43,6 @@ export function WsStatus({ counts, title, finishedAt }: { counts: StatusCounts; 
 }
 
 export function WorkspaceStatusBadge({ workspace }: { workspace: Workspace }) {
-  const { counts, finishedAt } = frame.useWorkspaceStatus(workspace)
+  const { counts, finishedAt } = useWorkspaceStatus(workspace)
   return <WsStatus counts={counts} title={statusTitle(counts)} finishedAt={finishedAt} />
 }

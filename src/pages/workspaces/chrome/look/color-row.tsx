@@ -1,7 +1,7 @@
 import { Icon } from '#pages/kit/icons'
 import { tip } from '#pages/kit/ui'
 
-export const WS_PALETTE = [
+const WS_PALETTE = [
   '#e06c75',
   '#e5924f',
   '#e5c07b',

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Icon } from '#pages/kit/icons'
-import { Button, Popover, tip } from '#pages/kit/ui'
+import { Button, List, ListEmpty, ListHeading, Popover, TextInput, tip } from '#pages/kit/ui'
 import { firstGrapheme } from '#pages/model/records'
 import { ColorRow } from './color-row.tsx'
 import { readRecent, rememberEmoji, searchEmoji } from './emoji-search.ts'
@@ -54,14 +54,13 @@ export function EmojiPicker({ anchor, value, title = 'Выбор значка', 
       )}
       <div className="emoji-head">
         <Icon name="search" />
-        <input
+        <TextInput
           type="search"
-          // biome-ignore lint/a11y/noAutofocus: the picker was opened to find something
           autoFocus
           value={query}
           placeholder="Поиск: ракета, баг, кот…"
-          aria-label="Поиск значка"
-          onChange={({ target }) => setQuery(target.value)}
+          label="Поиск значка"
+          onChange={setQuery}
         />
         {value && (
           <Button kind="quiet" {...tip('Снять значок — вернуть цветную точку')} onClick={() => choose('')}>
@@ -69,26 +68,26 @@ export function EmojiPicker({ anchor, value, title = 'Выбор значка', 
           </Button>
         )}
       </div>
-      <div className="emoji-body">
+      <List grid label="Значки" className="emoji-body">
         {query.trim() ? (
           found.length > 0 ? (
             grid(found)
           ) : (
-            <p>Ничего не нашлось. Можно вставить любой эмодзи в поле поиска — он появится здесь.</p>
+            <ListEmpty>Ничего не нашлось. Можно вставить любой эмодзи в поле поиска — он появится здесь.</ListEmpty>
           )
         ) : (
           <>
-            {recent.length > 0 && <h3>Недавние</h3>}
+            {recent.length > 0 && <ListHeading>Недавние</ListHeading>}
             {recent.length > 0 && grid(recent)}
             {EMOJI_GROUPS.map(({ id, title: heading, items }) => (
               <section key={id}>
-                <h3>{heading}</h3>
+                <ListHeading>{heading}</ListHeading>
                 {grid(items)}
               </section>
             ))}
           </>
         )}
-      </div>
+      </List>
     </Popover>
   )
 }

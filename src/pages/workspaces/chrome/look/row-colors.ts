@@ -9,7 +9,7 @@ export function hexChannels(hex: string): string | undefined {
   return pairs.map((pair) => Number.parseInt(pair, 16)).join(', ')
 }
 
-export function tint(hex: string, alpha: number): string | undefined {
+function tint(hex: string, alpha: number): string | undefined {
   const channels = hexChannels(hex)
   return channels && `rgba(${channels}, ${alpha})`
 }

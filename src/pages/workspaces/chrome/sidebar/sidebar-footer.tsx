@@ -1,23 +1,11 @@
 import { useEffect, useState } from 'react'
 import { comboHint } from '#pages/kit/hotkeys'
-import { IconButton, Menu, type MenuEntry, type MenuItem, tip } from '#pages/kit/ui'
+import { IconButton, Menu, type MenuEntry, tip } from '#pages/kit/ui'
+import { openSettings } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
 import { openProfiles, useProfileStore } from '#pages/profiles'
+import type { Account } from '#shared/limits'
 import { isLightTheme, toggleLightTheme } from '../light-theme.ts'
-
-/** What the page opens from here; an absent function has no entry. */
-export interface SidebarFooterProps {
-  onOpenSettings?(): void
-  onOpenAccount?(): void
-  onOpenAchievements?(): void
-  /** Shows the first steps again, with their check of the programs. */
-  onCheckPrograms?(): void
-}
-
-interface Account {
-  displayName?: string
-  email?: string
-}
 
 /** The signed-in account; a guest has neither name nor address. Asked again whenever `moment` changes. */
 function useAccount(moment: unknown): Account {
@@ -25,7 +13,7 @@ function useAccount(moment: unknown): Account {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the moment is what the answer depends on
   useEffect(() => {
     let gone = false
-    const asked = globalThis.yelto?.accountGet?.() as Promise<Account | null> | undefined
+    const asked = yelto.accountGet?.()
     asked?.then(
       (answer) => !gone && setAccount(answer ?? {}),
       () => {}, // The card keeps what it shows.
@@ -37,8 +25,7 @@ function useAccount(moment: unknown): Account {
   return account
 }
 
-export function SidebarFooter(actions: SidebarFooterProps) {
-  const { onOpenSettings } = actions
+export function SidebarFooter() {
   const [menuAt, setMenuAt] = useState<Element>()
   const { displayName, email } = useAccount(menuAt)
   const profile = useProfileStore(({ active }) => active)
@@ -63,12 +50,7 @@ export function SidebarFooter(actions: SidebarFooterProps) {
         </span>
       </button>
       {menuAt && (
-        <Menu
-          at={menuAt}
-          label="Аккаунт"
-          entries={accountMenu(actions, profileName)}
-          onClose={() => setMenuAt(undefined)}
-        />
+        <Menu at={menuAt} label="Аккаунт" entries={accountMenu(profileName)} onClose={() => setMenuAt(undefined)} />
       )}
       <IconButton
         icon={light ? 'moon' : 'sun'}
@@ -76,17 +58,13 @@ export function SidebarFooter(actions: SidebarFooterProps) {
         aria-label="Переключить тему"
         onClick={toggleLightTheme}
       />
-      {onOpenSettings && <IconButton icon="gear" label="Настройки" onClick={onOpenSettings} />}
+      <IconButton icon="gear" label="Настройки" onClick={() => openSettings()} />
     </footer>
   )
 }
 
-function accountMenu(actions: SidebarFooterProps, profileName: string | undefined): MenuEntry[] {
-  const { onOpenAccount, onOpenAchievements, onOpenSettings, onCheckPrograms } = actions
-  const item = (run: (() => void) | undefined, entry: Omit<MenuItem, 'run'>): MenuEntry[] =>
-    run ? [{ ...entry, run }] : []
+function accountMenu(profileName: string | undefined): MenuEntry[] {
   return [
-    ...item(onOpenAccount, { label: 'Аккаунт YeltoCode', icon: 'user' }),
     {
       label: 'Профили',
       icon: 'user',
@@ -94,20 +72,21 @@ function accountMenu(actions: SidebarFooterProps, profileName: string | undefine
       tooltip: 'Отдельные наборы настроек, воркспейсов и скиллов на одной машине',
       run: openProfiles,
     },
-    ...item(onOpenAchievements, { label: 'Достижения', icon: 'trophy', tooltip: 'Достижения и статистика' }),
-    ...item(onCheckPrograms, {
+    {
       label: 'Проверка зависимостей',
       icon: 'refresh',
       tooltip: 'Проверить зависимости снова',
-    }),
+      // The first steps end with that check.
+      run: () => useSettingsStore.getState().update({ onboarded: false }),
+    },
     'separator',
     {
       label: 'Полный экран',
       icon: 'fullscreen',
       hint: comboHint('F11'),
       tooltip: 'Полноэкранный режим (F11)',
-      run: () => void globalThis.yelto?.toggleFullscreen?.(),
+      run: () => void yelto.toggleFullscreen?.(),
     },
-    ...item(onOpenSettings, { label: 'Настройки', icon: 'gear' }),
+    { label: 'Настройки', icon: 'gear', run: () => openSettings() },
   ]
 }

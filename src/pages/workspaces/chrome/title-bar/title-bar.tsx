@@ -1,19 +1,18 @@
 import { memo } from 'react'
+import { Logo } from '#pages/kit/icons'
 import { Button, IconButton, tip } from '#pages/kit/ui'
+import { useHotkey } from '#pages/model/actions'
 import { useChromeStore, useSettingsOpen } from '#pages/model/modes'
+import { usePage } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
 import { YIELDS_KEYBOARD } from '#pages/terminal'
 import type { Workspace } from '#shared/state'
-import { around } from '../../views/around.ts'
-import { ModeSwitch, NotifyBell } from '../../views/index.ts'
-import { frame } from '../frame.ts'
+import { ModeSwitch } from '../../views/attention/mode-switch.tsx'
+import { NotifyBell } from '../../views/attention/notify-bell.tsx'
 import { useRegionKeys } from '../region-keys.ts'
-import { useHotkey } from '../use-hotkey.ts'
-import { Logo } from './logo.tsx'
 import { type Place, usePlace } from './place.ts'
 import { WorkspaceActions } from './workspace-actions.tsx'
 import { WorkspaceTitle } from './workspace-title.tsx'
-import { YeltOrb } from './yelt-orb.tsx'
 import './title-bar.css'
 
 interface Props {
@@ -39,7 +38,6 @@ export const TitleBar = memo(function TitleBar({ popout }: Props) {
       </div>
       <div className="title-right">
         <PlaceActions place={place} popout={isPopout} />
-        {frame.has('global-agent') && <YeltOrb />}
         {!isPopout && <NotifyBell />}
       </div>
     </header>
@@ -70,14 +68,14 @@ function PlaceTitle({ place, popout }: { place: Place; popout: boolean }) {
 }
 
 function Center({ popout }: Props) {
+  const { screens } = usePage()
   const settingsOpen = useSettingsOpen(({ open }) => open)
   if (popout !== undefined) return popout ? null : 'YeltoCode'
   if (settingsOpen) return 'Настройки'
-  return frame.has('agent') || frame.has('chat') ? <ModeSwitch /> : null
+  return screens.agent || screens.chat ? <ModeSwitch /> : null
 }
 
 function PlaceActions({ place, popout }: { place: Place; popout: boolean }) {
-  const { LimitGauges } = around
   switch (place.kind) {
     case 'canvas':
       return <div id="main-canvas-actions" className="title-actions" />
@@ -86,7 +84,6 @@ function PlaceActions({ place, popout }: { place: Place; popout: boolean }) {
     case 'dashboard':
       return (
         <div className="title-actions">
-          {LimitGauges && <LimitGauges />}
           <Button icon="plus" {...tip('Создать новый воркспейс')} onClick={useStore.getState().openNewWorkspace}>
             Воркспейс
           </Button>

@@ -1,13 +1,18 @@
 import { type MouseEvent, useEffect } from 'react'
+import { AddAgentButton, AgentPullButton, launchAgentBatch, useEnginesStore, useLaptopEngine } from '#pages/harness'
 import { Icon } from '#pages/kit/icons'
 import { Button, IconButton, MenuButton, tip } from '#pages/kit/ui'
+import {
+  actionOffered,
+  type QuickAction,
+  quickWorkspaceAction,
+  shownQuickActions,
+  useHotkey,
+} from '#pages/model/actions'
 import { useChromeStore } from '#pages/model/modes'
-import { activePaneId } from '#pages/model/records'
+import { usePage } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
 import type { Workspace } from '#shared/state'
-import { around } from '../../views/around.ts'
-import { frame, type QuickItem } from '../frame.ts'
-import { useHotkey } from '../use-hotkey.ts'
 import { workspaceMenu } from '../workspace-menu.ts'
 
 interface Props {
@@ -15,27 +20,16 @@ interface Props {
   popout: boolean
 }
 
-/** More folders than this make the list of sessions slow and tell nothing new. */
-const MAX_FOLDERS = 12
-
-function prefetchSessions({ root, panes }: Workspace): void {
-  const folders = new Set(panes.flatMap(({ cwd }) => (cwd && cwd !== root ? [cwd] : [])))
-  frame.prefetchSessions(root, [...folders].sort().slice(0, MAX_FOLDERS))
-}
-
 export function WorkspaceActions({ workspace, popout }: Props) {
-  const { VoiceControl, AddAgentButton } = frame
-  const { LimitGauges } = around
   const settings = useSettingsStore((store) => store.settings)
-  const laptop = frame.useLaptopEngine()
-  const taskBoxOn = around.useTaskBox(workspace.id)
-  const quickBar = frame.quickBar(settings, popout, frame.quickActionOffered)
+  const laptop = useLaptopEngine()
+  const page = usePage()
+  const quickBar = shownQuickActions(page, settings, popout)
 
-  useEffect(() => frame.detectEngines(), [])
+  useEffect(() => void useEnginesStore.getState().detect(), [])
 
   return (
     <div className="title-actions">
-      {LimitGauges && <LimitGauges />}
       {laptop && (
         <Button
           kind="quiet"
@@ -49,29 +43,24 @@ export function WorkspaceActions({ workspace, popout }: Props) {
           <span>Pro · ноутбук</span>
         </Button>
       )}
-      {VoiceControl && settings.quickBarVoice !== false && <VoiceControl paneId={activePaneId(workspace)} />}
       {quickBar.map((item) => (
         <QuickButton key={item.id} item={item} workspace={workspace} />
       ))}
-      {frame.has('sessions') && !quickBar.some(({ id }) => id === 'sessions') && (
-        <SessionsButton workspace={workspace} />
-      )}
+      {actionOffered(page, 'sessions') && !quickBar.some(({ id }) => id === 'sessions') && <SessionsButton />}
       <MenuButton
         icon="more"
         label="Действия воркспейса"
         align="end"
-        entries={() => {
-          prefetchSessions(workspace)
-          return workspaceMenu(workspace, popout, taskBoxOn)
-        }}
+        backdrop
+        entries={() => workspaceMenu(page, workspace, popout)}
       />
-      {AddAgentButton && <AddAgentButton workspace={workspace} />}
+      <AddAgentButton workspace={workspace} />
     </div>
   )
 }
 
-function QuickButton({ item, workspace }: { item: QuickItem; workspace: Workspace }) {
-  const { AgentPullButton } = frame
+function QuickButton({ item, workspace }: { item: QuickAction; workspace: Workspace }) {
+  const page = usePage()
   const { id, icon, short, hint } = item
   const shown = useChromeStore(({ drawer, promptsOpen }) => drawer === id || (id === 'prompts' && promptsOpen))
   const face = (
@@ -81,14 +70,15 @@ function QuickButton({ item, workspace }: { item: QuickItem; workspace: Workspac
     </>
   )
   const agent = id === 'add-claude' ? 'claude' : id === 'add-codex' ? 'codex' : undefined
-  if (agent && AgentPullButton) {
+  if (agent) {
     return (
       <AgentPullButton
         agent={agent}
+        className="ui-button ui-quiet title-quick"
         workspaceId={workspace.id}
         title={hint}
         disabled={!workspace.root}
-        onLaunch={(count) => frame.launchAgents(workspace.id, agent, count)}
+        onLaunch={(count) => launchAgentBatch(workspace.id, agent, count)}
       >
         {face}
       </AgentPullButton>
@@ -102,22 +92,21 @@ function QuickButton({ item, workspace }: { item: QuickItem; workspace: Workspac
       aria-pressed={shown || undefined}
       {...tip(hint)}
       data-forward-click={id === 'sessions' || undefined}
-      onMouseEnter={id === 'sessions' ? () => prefetchSessions(workspace) : undefined}
-      onClick={() => frame.quickAction(id)}
+      onClick={() => quickWorkspaceAction(page, id)}
     >
       {face}
     </Button>
   )
 }
 
-function SessionsButton({ workspace }: { workspace: Workspace }) {
+function SessionsButton() {
+  const page = usePage()
   const shown = useChromeStore(({ drawer }) => drawer === 'sessions')
   const hotkey = useHotkey('sessions')
-  const prefetch = () => prefetchSessions(workspace)
 
   function toggle({ detail }: MouseEvent) {
     // A double click would open the drawer and close it again.
-    if (detail <= 1) frame.quickAction('sessions')
+    if (detail <= 1) quickWorkspaceAction(page, 'sessions')
   }
 
   return (
@@ -128,8 +117,6 @@ function SessionsButton({ workspace }: { workspace: Workspace }) {
       hotkey={hotkey}
       pressed={shown}
       data-forward-click
-      onMouseEnter={prefetch}
-      onFocusCapture={prefetch}
       onClick={toggle}
     />
   )

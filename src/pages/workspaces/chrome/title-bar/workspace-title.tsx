@@ -2,7 +2,7 @@ import { useRef, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { openFolder } from '#pages/kit/links'
 import { inFileManagerLabel } from '#pages/kit/system'
-import { EditableLabel, IconButton, Popover, tip } from '#pages/kit/ui'
+import { EditableLabel, IconButton, ListHeading, ListItem, ListPopover, tip } from '#pages/kit/ui'
 import { useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/state'
 import { WorkspaceStatusBadge } from '../workspace-status.tsx'
@@ -31,9 +31,9 @@ export function WorkspaceTitle({ workspace, popout }: { workspace: Workspace; po
         />
       )}
       {open && title.current && (
-        <Popover at={title.current} label="Воркспейсы" className="ui-menu" onClose={() => setOpen(false)}>
+        <ListPopover at={title.current} label="Воркспейсы" onClose={() => setOpen(false)}>
           <Switcher current={workspace} onClose={() => setOpen(false)} />
-        </Popover>
+        </ListPopover>
       )}
     </div>
   )
@@ -50,35 +50,29 @@ function Switcher({ current, onClose }: { current: Workspace; onClose(): void })
   return (
     <>
       {current.root && (
-        <button
-          type="button"
-          className="ui-menu-item"
+        <ListItem
+          sign={<Icon name="folder" />}
+          label={current.root}
           {...tip(`Открыть папку ${inFileManagerLabel()}`)}
           onClick={() => {
             onClose()
             void openFolder(current.root)
           }}
-        >
-          <Icon name="folder" />
-          <span className="ui-menu-label">{current.root}</span>
-        </button>
+        />
       )}
       {current.root && <hr />}
-      <h3>Воркспейсы</h3>
+      <ListHeading>Воркспейсы</ListHeading>
       {workspaces
         .filter(({ archived }) => !archived)
         .map((workspace) => (
-          <button
+          <ListItem
             key={workspace.id}
-            type="button"
-            className="ui-menu-item"
+            sign={<span className="ws-dot" style={{ background: workspace.selColor || workspace.color }} />}
+            label={workspace.name}
+            aside={<WorkspaceStatusBadge workspace={workspace} />}
             aria-current={workspace.id === current.id}
             onClick={() => choose(workspace)}
-          >
-            <span className="ws-dot" style={{ background: workspace.selColor || workspace.color }} />
-            <span className="ui-menu-label">{workspace.name}</span>
-            <WorkspaceStatusBadge workspace={workspace} />
-          </button>
+          />
         ))}
     </>
   )

@@ -1,9 +1,9 @@
 import { type DragEvent, useState } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
-import { tip } from '#pages/kit/ui'
+import { Badge, tip } from '#pages/kit/ui'
+import { usePage } from '#pages/model/parts'
 import { type Screen, useStore } from '#pages/model/workspaces'
-import { hasCanvasPaneDrag, readCanvasPaneDrag } from '../../views/index.ts'
-import { frame } from '../frame.ts'
+import { hasCanvasPaneDrag, readCanvasPaneDrag } from '../../views/drag/payload.ts'
 
 interface Entry {
   screen: Screen
@@ -88,13 +88,13 @@ export function Navigation() {
   const onCanvas = useStore(({ mainCanvasAuto, mainCanvasAutoSlots, mainCanvas }) =>
     mainCanvasAuto ? mainCanvasAutoSlots.length : mainCanvas.length,
   )
-  const unread = frame.useUnreadChats()
+  const { screens } = usePage()
   const drop = useCanvasDrop()
-  const counts: Partial<Record<Screen, number>> = { canvas: onCanvas, messenger: unread }
+  const counts: Partial<Record<Screen, number>> = { canvas: onCanvas }
 
   return (
     <nav className="sidebar-nav" aria-label="Экраны">
-      {ENTRIES.filter((entry) => frame.has(entry.screen)).map((entry) => {
+      {ENTRIES.filter((entry) => entry.screen in screens).map((entry) => {
         const count = counts[entry.screen] ?? 0
         return (
           <button
@@ -108,7 +108,7 @@ export function Navigation() {
           >
             <Icon name={entry.icon} />
             <span>{entry.name}</span>
-            {count > 0 && <span className="sidebar-count">{count > MAX_COUNT ? `${MAX_COUNT}+` : count}</span>}
+            {count > 0 && <Badge>{count > MAX_COUNT ? `${MAX_COUNT}+` : count}</Badge>}
           </button>
         )
       })}

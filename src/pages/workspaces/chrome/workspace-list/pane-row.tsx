@@ -1,11 +1,13 @@
 import type { DragEvent, MouseEvent } from 'react'
+import { AgentStatusIcon } from '#pages/harness'
 import { Icon } from '#pages/kit/icons'
 import { IconButton, tip } from '#pages/kit/ui'
+import { kindOf } from '#pages/model/panes'
+import { usePaneFinishedAt, usePaneStatus } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import type { Pane, Workspace } from '#shared/state'
-import { around } from '../../views/around.ts'
-import { closePane, dragUnlessOwnPress, kindOf } from '../../views/index.ts'
-import { frame } from '../frame.ts'
+import { closePane } from '../../views/panes/actions.ts'
+import { dragUnlessOwnPress } from '../../views/panes/own-press.ts'
 
 interface Props {
   workspace: Workspace
@@ -17,7 +19,7 @@ interface Props {
 }
 
 /** The host of the page that a browser pane shows. */
-export function browserHint({ browser }: Pane): string {
+function browserHint({ browser }: Pane): string {
   const tab = browser?.tabs?.[browser.activeIndex ?? 0] ?? browser?.tabs?.[0]
   return tab && URL.canParse(tab.url) ? new URL(tab.url).host : ''
 }
@@ -35,9 +37,8 @@ export function PaneRow({ workspace, pane, selected, onChoose, onDragStart, onDr
     ({ screen, activeWorkspaceId }) =>
       screen === 'workspace' && activeWorkspaceId === workspace.id && workspace.activePaneId === id,
   )
-  const status = around.usePaneStatus(id)
-  const finishedAt = frame.usePaneFinishedAt(id)
-  const { StatusIcon } = frame
+  const status = usePaneStatus(id)
+  const finishedAt = usePaneFinishedAt(id)
   const { icon, color } = kindOf(pane)
   const host = browserHint(pane)
   return (
@@ -62,7 +63,7 @@ export function PaneRow({ workspace, pane, selected, onChoose, onDragStart, onDr
         <Icon name={icon} size={13} style={{ color }} />
         <span className="pane-row-title">{title}</span>
         {host && <small>{host}</small>}
-        {StatusIcon && status && <StatusIcon status={status} scope="pane" finishedAt={finishedAt} size={10} />}
+        {status && <AgentStatusIcon status={status} scope="pane" finishedAt={finishedAt} size={10} />}
       </button>
       <IconButton
         icon="close"

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { FIRST_CLICK_ONLY, IconButton } from '#pages/kit/ui'
+import { Badge, FIRST_CLICK_ONLY, IconButton } from '#pages/kit/ui'
 
 interface Props {
   title: ReactNode
@@ -13,7 +13,7 @@ interface Props {
 export const SidebarSection = ({ title, count = 0, addTitle, onAdd, addDisabled }: Props) => (
   <header className="sidebar-section">
     <h2>{title}</h2>
-    {count > 0 && <span className="sidebar-count">{count}</span>}
+    {count > 0 && <Badge>{count}</Badge>}
     <IconButton icon="plus" size={14} label={addTitle} disabled={addDisabled} onClick={onAdd} {...FIRST_CLICK_ONLY} />
   </header>
 )

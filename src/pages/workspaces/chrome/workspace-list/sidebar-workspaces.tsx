@@ -1,16 +1,10 @@
 import { type DragEvent, type MouseEvent, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
-import { tip, useOccluder } from '#pages/kit/ui'
-import { useStore } from '#pages/model/workspaces'
+import { Badge, List, ListEmpty, tip, useOccluder } from '#pages/kit/ui'
+import { gotoPane, useStore } from '#pages/model/workspaces'
 import type { Pane, Workspace } from '#shared/state'
-import {
-  draggedPanes,
-  type PaneSelection,
-  selectSidebarPanes,
-  useWorkspaceReorder,
-  writePanesDrag,
-} from '../../views/index.ts'
-import { gotoPane } from '../goto-pane.ts'
+import { writePanesDrag } from '../../views/drag/payload.ts'
+import { draggedPanes, type PaneSelection, selectSidebarPanes, useWorkspaceReorder } from '../../views/drag/sidebar.ts'
 import { EmojiPicker } from '../look/emoji-picker.tsx'
 import { useExpanded } from './expanded.ts'
 import { useKeptFocus } from './kept-focus.ts'
@@ -61,12 +55,11 @@ export function SidebarWorkspaces() {
           onHandleDragEnd={reorder.onHandleDragEnd}
         />
         {open && (
-          // biome-ignore lint/a11y/useSemanticElements: a fieldset is for forms
-          <div role="group" aria-label={`Панели «${name}»`}>
+          <List items=".pane-row-open" label={`Панели «${name}»`}>
             {workspace.panes.map((pane) => (
               <PaneRow key={pane.id} workspace={workspace} pane={pane} {...panes.rowProps(workspace, pane)} />
             ))}
-          </div>
+          </List>
         )}
       </div>
     )
@@ -83,11 +76,11 @@ export function SidebarWorkspaces() {
       />
       <div className="ws-list" {...keptFocus} {...rowClicks}>
         {loaded && active.length === 0 && (
-          <p className="sidebar-hint">
+          <ListEmpty>
             Пока пусто.
             <br />
             Жми «+» выше — соберём первый воркспейс.
-          </p>
+          </ListEmpty>
         )}
         {active.map(group)}
         {archived.length > 0 && (
@@ -100,7 +93,7 @@ export function SidebarWorkspaces() {
           >
             <Icon name="archive" />
             <span>Архив</span>
-            <span className="sidebar-count">{archived.length}</span>
+            <Badge>{archived.length}</Badge>
           </button>
         )}
         {archiveOpen && archived.map(group)}

@@ -1,9 +1,9 @@
 import { type DragEvent, type KeyboardEvent, type MouseEvent, type SyntheticEvent, useEffect, useRef } from 'react'
 import { Icon } from '#pages/kit/icons'
-import { askUser, EditableLabel, IconButton, tip } from '#pages/kit/ui'
+import { askUser, Badge, EditableLabel, IconButton, tip } from '#pages/kit/ui'
+import { confirmArchive, useWorkspaceStatus } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/state'
-import { frame } from '../frame.ts'
 import { wsRowVars } from '../look/row-colors.ts'
 import { WsEmoji } from '../look/ws-emoji.tsx'
 import { hasStatus, statusTitle, WsStatus } from '../workspace-status.tsx'
@@ -44,7 +44,7 @@ export function WorkspaceRow(props: Props) {
   const row = useRef<HTMLDivElement>(null)
   const active = useStore(({ screen, activeWorkspaceId }) => screen === 'workspace' && activeWorkspaceId === id)
   const poppedOut = useStore((store) => store.poppedOut.includes(id))
-  const { counts, finishedAt } = frame.useWorkspaceStatus(workspace)
+  const { counts, finishedAt } = useWorkspaceStatus(workspace)
   const busy = hasStatus(counts)
 
   // A new one stands at the end, and keys and the palette lead to rows out of sight.
@@ -127,7 +127,7 @@ export function WorkspaceRow(props: Props) {
         </span>
       )}
       <span className="ws-info">
-        {panes.length > 0 && !open && !busy && <span className="sidebar-count">{panes.length}</span>}
+        {panes.length > 0 && !open && !busy && <Badge>{panes.length}</Badge>}
         <WsStatus counts={counts} title={statusTitle(counts)} finishedAt={finishedAt} />
       </span>
       <Actions workspace={workspace} poppedOut={poppedOut} />
@@ -170,10 +170,10 @@ function Actions({ workspace, poppedOut }: { workspace: Workspace; poppedOut: bo
   const { setWorkspaceArchived, removeWorkspace } = useStore.getState()
 
   async function archive() {
-    if (!(await frame.confirmArchive(workspace))) return
+    if (!(await confirmArchive(workspace))) return
     setWorkspaceArchived(id, true)
     // Its own window would go on showing programs that have ended.
-    if (poppedOut) void globalThis.yelto?.dockWorkspace?.(id)
+    if (poppedOut) void yelto.dockWorkspace?.(id)
   }
 
   async function remove() {
@@ -198,14 +198,14 @@ function Actions({ workspace, poppedOut }: { workspace: Workspace; poppedOut: bo
               icon="dock"
               size={13}
               label="Вернуть в это окно"
-              onClick={() => void globalThis.yelto?.dockWorkspace?.(id)}
+              onClick={() => void yelto.dockWorkspace?.(id)}
             />
           ) : (
             <IconButton
               icon="popout"
               size={13}
               label="Открыть в отдельном окне"
-              onClick={() => void globalThis.yelto?.popoutWorkspace?.(id)}
+              onClick={() => void yelto.popoutWorkspace?.(id)}
             />
           )}
           <IconButton

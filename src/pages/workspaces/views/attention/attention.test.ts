@@ -1,10 +1,12 @@
 // @vitest-environment happy-dom
+
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { type FakeBridge, fakeBridge } from '#bridge/testing'
 import { useChromeStore } from '#pages/model/modes'
+import type { Activity } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
+import { pane, workspace } from '#pages/model/workspaces/testing'
 import type { AttentionItem } from '#shared/harness'
-import { pane, workspace } from '../../../model/workspaces/testing.ts'
-import { type Activity, connectViews } from '../around.ts'
 import { gotoAttention, initAttention, useAttention } from './list.ts'
 import { bellGroups } from './notify-bell.tsx'
 
@@ -20,59 +22,52 @@ const item = (id: string, more: Partial<AttentionItem> = {}): AttentionItem => (
   ...more,
 })
 
-let announce: (items: AttentionItem[]) => void
 const attentionAck = vi.fn(async () => {})
-const went: string[] = []
+let main: FakeBridge
 
 beforeEach(() => {
-  went.length = 0
   attentionAck.mockClear()
   useAttention.setState({ items: [], loaded: false })
-  vi.stubGlobal('yelto', {
+  main = fakeBridge({
     attentionAck,
     attentionList: async () => [item('first')],
-    onAttentionChanged: (callback: typeof announce) => {
-      announce = callback
-      return () => went.push('ended')
-    },
   })
-  connectViews({
-    gotoPane: (workspaceId, paneId) => went.push(`pane ${workspaceId} ${paneId}`),
-    openAgentChat: (agentId, chatId) => went.push(`agent ${agentId} ${chatId}`),
-    openThread: (chatId) => went.push(`thread ${chatId}`),
-  })
-  useStore.setState({ workspaces: [workspace('w', [pane('p')])] })
+  useStore.setState({ workspaces: [workspace('w', [pane('p')])], activeWorkspaceId: undefined })
 })
 afterEach(() => vi.unstubAllGlobals())
 
 it('follows the list with one subscription, and an early change beats the first answer', async () => {
   const end = initAttention()
   expect(initAttention()).toBe(end)
-  announce([item('newer')])
+  main.emit('onAttentionChanged', [item('newer')])
   await Promise.resolve()
   await Promise.resolve()
   expect(useAttention.getState().items.map(({ id }) => id)).toEqual(['newer'])
   useAttention.getState().ack('newer')
   expect([useAttention.getState().items[0]?.seen, attentionAck.mock.calls]).toEqual([true, [['newer']]])
   end()
-  expect(went).toEqual(['ended'])
+  expect(main.listenerCount('onAttentionChanged')).toBe(0)
 })
 
 it('stays empty without the main process', () => {
-  vi.stubGlobal('yelto', {})
+  fakeBridge()
   initAttention()()
   expect(useAttention.getState().loaded).toBe(false)
 })
 
 it.each([
-  [{ kind: 'pane', refId: 'p' }, 'code', ['pane w p'], ''],
-  [{ id: 'i', kind: 'pane', refId: 'gone' }, 'code', [], 'i'],
-  [{ id: 'i', kind: 'chat', refId: 'c', agentId: 'a' }, 'agent', ['agent a c'], 'i'],
-  [{ id: 'i', kind: 'chat', refId: 'c' }, 'chat', ['thread c'], 'i'],
-] as const)('leads from %j to mode %s', (target, mode, places, acked) => {
+  [{ kind: 'pane', refId: 'p' }, 'code', 'w', ''],
+  [{ id: 'i', kind: 'pane', refId: 'gone' }, 'code', undefined, 'i'],
+  [{ id: 'i', kind: 'chat', refId: 'c', agentId: 'a' }, 'agent', undefined, 'i'],
+  [{ id: 'i', kind: 'chat', refId: 'c' }, 'chat', undefined, 'i'],
+] as const)('leads from %j to mode %s', (target, mode, shown, acked) => {
   useChromeStore.setState({ mode: mode === 'code' ? 'chat' : 'code' })
   gotoAttention(target)
-  expect([useChromeStore.getState().mode, went, attentionAck.mock.calls]).toEqual([mode, places, [[acked]]])
+  expect([useChromeStore.getState().mode, useStore.getState().activeWorkspaceId, attentionAck.mock.calls]).toEqual([
+    mode,
+    shown,
+    [[acked]],
+  ])
 })
 
 it('groups who waits, works and has finished', () => {

@@ -2,10 +2,8 @@ import { create } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import { setUiMode } from '#pages/model/modes'
 import { findPane } from '#pages/model/records'
-import { useStore } from '#pages/model/workspaces'
+import { gotoPane, useStore } from '#pages/model/workspaces'
 import type { AttentionItem } from '#shared/harness'
-import { around } from '../around.ts'
-import { bridge } from '../bridge.ts'
 
 /** What the main process sends along when the user presses a system notice has no id. */
 export type AttentionTarget = Pick<AttentionItem, 'kind' | 'refId' | 'agentId' | 'workspaceId'> & { id?: string }
@@ -26,9 +24,7 @@ export const useAttention = create<AttentionList>()((set) => ({
   ack(id) {
     set(({ items }) => ({ items: items.map((item) => (item.id === id ? { ...item, seen: true } : item)) }))
     // The main process sends the new list to every window; without its answer the item comes back unseen.
-    bridge()
-      .attentionAck?.(id)
-      .catch(() => {})
+    yelto.attentionAck?.(id).catch(() => {})
   },
   clear: () => set({ items: [] }),
 }))
@@ -41,7 +37,7 @@ let end: (() => void) | undefined
 /** Keeps the page's list in step with the main process. */
 export function initAttention(): () => void {
   if (end) return end
-  const { attentionList, onAttentionChanged } = bridge()
+  const { attentionList, onAttentionChanged } = yelto
   if (!attentionList || !onAttentionChanged) return () => {}
   const take = (items: unknown): void => {
     if (Array.isArray(items)) useAttention.getState().setAll(items as AttentionItem[])
@@ -72,12 +68,6 @@ export function gotoAttention({ id = '', kind, refId, agentId, workspaceId }: At
   if (kind === 'pane') {
     setUiMode('code')
     const home = workspaceId ?? findPane(useStore.getState().workspaces, refId)?.workspace.id
-    if (home) around.gotoPane(home, refId)
-  } else if (agentId) {
-    setUiMode('agent')
-    around.openAgentChat(agentId, refId)
-  } else {
-    setUiMode('chat')
-    around.openThread(refId)
-  }
+    if (home) gotoPane(home, refId)
+  } else setUiMode(agentId ? 'agent' : 'chat')
 }

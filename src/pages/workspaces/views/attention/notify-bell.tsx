@@ -1,11 +1,13 @@
 import { type ReactNode, useEffect, useReducer, useState } from 'react'
+import { fmtSince } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
-import { IconButton, Popover, tip } from '#pages/kit/ui'
+import { IconButton, ListEmpty, ListHeading, ListItem, ListPopover, tip } from '#pages/kit/ui'
 import { openSettings } from '#pages/model/modes'
+import { kindOf } from '#pages/model/panes'
 import { useSettingsStore } from '#pages/model/settings'
+import { type Activity, useActivityTexts, useAgentActivity } from '#pages/model/statuses'
+import { gotoPane } from '#pages/model/workspaces'
 import type { AttentionItem, AttentionReason } from '#shared/harness'
-import { type Activity, around } from '../around.ts'
-import { kindOf } from '../pane-kinds.ts'
 import { gotoAttention, useChatAttention } from './list.ts'
 import './attention.css'
 
@@ -53,15 +55,20 @@ interface RowFrameProps {
 }
 
 const RowFrame = ({ kind, sign, name, text, hint, since, onClick }: RowFrameProps) => (
-  <button type="button" className={`bell-row bell-${kind}`} onClick={onClick} {...(hint ? tip(hint) : {})}>
-    <span className="bell-dot" />
-    {sign}
-    <span className="bell-text">
-      <span>{name}</span>
-      {text && <small>{text}</small>}
-    </span>
-    <small>{around.fmtSince(since)}</small>
-  </button>
+  <ListItem
+    className={`bell-${kind}`}
+    sign={
+      <>
+        <span className="bell-dot" />
+        {sign}
+      </>
+    }
+    label={name}
+    detail={text}
+    aside={fmtSince(since)}
+    onClick={onClick}
+    {...(hint && tip(hint))}
+  />
 )
 
 interface ChatRowProps {
@@ -70,7 +77,7 @@ interface ChatRowProps {
   onLeave(): void
 }
 
-export function ChatRow({ item, kind, onLeave }: ChatRowProps) {
+function ChatRow({ item, kind, onLeave }: ChatRowProps) {
   const [sign, word] = item.agentId
     ? [
         <span key="agent" className="bell-agent">
@@ -103,7 +110,7 @@ interface RowProps {
   onGo(workspaceId: string, paneId: string): void
 }
 
-export function Row({ entry: { workspace, pane, since }, text = '', kind, onGo }: RowProps) {
+function Row({ entry: { workspace, pane, since }, text = '', kind, onGo }: RowProps) {
   const { icon, color } = kindOf(pane)
   return (
     <RowFrame
@@ -120,7 +127,7 @@ export function Row({ entry: { workspace, pane, since }, text = '', kind, onGo }
 
 /** Who waits for the user, who works and who has finished. */
 export function NotifyBell() {
-  const activity = around.useAgentActivity()
+  const activity = useAgentActivity()
   const chats = useChatAttention()
   const notifies = useSettingsStore(({ settings }) => settings.notifyOnFinish || settings.notifySystem)
   const [anchor, setAnchor] = useState<Element>()
@@ -144,9 +151,9 @@ export function NotifyBell() {
         onClick={({ currentTarget }) => setAnchor(anchor ? undefined : currentTarget)}
       />
       {anchor && (
-        <Popover at={anchor} align="end" label="Уведомления" className="ui-menu bell-panel" onClose={close}>
+        <ListPopover at={anchor} align="end" label="Уведомления" className="bell-panel" onClose={close}>
           <BellPanel groups={groups} notifies={notifies} onLeave={close} />
-        </Popover>
+        </ListPopover>
       )}
     </>
   )
@@ -160,7 +167,7 @@ interface BellPanelProps {
 
 function BellPanel({ groups, notifies, onLeave }: BellPanelProps) {
   const { waiting, working, finished, chatWaits, finishedChats, waitCount, total } = groups
-  const texts = around.useActivityTexts([...waiting, ...finished])
+  const texts = useActivityTexts([...waiting, ...finished])
   const [, redraw] = useReducer((count: number) => count + 1, 0)
   useEffect(() => {
     const timer = setInterval(redraw, REDRAW_MS)
@@ -169,7 +176,7 @@ function BellPanel({ groups, notifies, onLeave }: BellPanelProps) {
 
   const go = (workspaceId: string, paneId: string): void => {
     onLeave()
-    around.gotoPane(workspaceId, paneId)
+    gotoPane(workspaceId, paneId)
   }
   const panes = (list: readonly Activity[], kind: RowProps['kind']) =>
     list.map((entry) => (
@@ -183,10 +190,10 @@ function BellPanel({ groups, notifies, onLeave }: BellPanelProps) {
     ))
   return (
     <>
-      {total === 0 && <p className="bell-quiet">Пока тихо: ни один агент не ждёт ответа и никто не работает.</p>}
+      {total === 0 && <ListEmpty>Пока тихо: ни один агент не ждёт ответа и никто не работает.</ListEmpty>}
       {waitCount > 0 && (
         <section>
-          <h3>Ждут вас · {waitCount}</h3>
+          <ListHeading>Ждут вас · {waitCount}</ListHeading>
           {chatWaits.map((item) => (
             <ChatRow key={item.id} item={item} kind="wait" onLeave={onLeave} />
           ))}
@@ -195,13 +202,13 @@ function BellPanel({ groups, notifies, onLeave }: BellPanelProps) {
       )}
       {working.length > 0 && (
         <section>
-          <h3>Работают · {working.length}</h3>
+          <ListHeading>Работают · {working.length}</ListHeading>
           {panes(working, 'work')}
         </section>
       )}
       {finished.length + finishedChats.length > 0 && (
         <section>
-          <h3>Закончили</h3>
+          <ListHeading>Закончили</ListHeading>
           {finishedChats.map((item) => (
             <ChatRow key={item.id} item={item} kind={item.reason === 'error' ? 'fail' : 'done'} onLeave={onLeave} />
           ))}
@@ -209,18 +216,15 @@ function BellPanel({ groups, notifies, onLeave }: BellPanelProps) {
         </section>
       )}
       <hr />
-      <button
-        type="button"
-        className="bell-row"
+      <ListItem
+        sign={<Icon name="gear" />}
+        label="Настройки уведомлений…"
+        aside={notifies ? 'вкл' : 'выкл'}
         onClick={() => {
           onLeave()
           openSettings('notifications')
         }}
-      >
-        <Icon name="gear" />
-        <span className="bell-text">Настройки уведомлений…</span>
-        <small>{notifies ? 'вкл' : 'выкл'}</small>
-      </button>
+      />
     </>
   )
 }

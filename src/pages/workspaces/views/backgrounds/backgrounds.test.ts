@@ -1,4 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
 import { BUILTIN_BACKGROUNDS } from './builtin.ts'
 import { backgroundBlur, backgroundDim, backgroundName, resolveBackground } from './choice.ts'
 import {
@@ -44,13 +45,9 @@ it('has a size and a repeat for every layer that names its own', () => {
 })
 
 it('asks for a picture once and again after a change of the library', async () => {
-  let announce = () => {}
   const backgroundsData = vi.fn(async (id: string) => (id === 'bad' ? Promise.reject(new Error('gone')) : `data:${id}`))
-  vi.stubGlobal('yelto', {
+  const main = fakeBridge({
     backgroundsData,
-    onBackgroundsChanged: (callback: () => void) => {
-      announce = callback
-    },
   })
   const heard = vi.fn()
   const stop = subscribeBackgrounds(heard)
@@ -62,7 +59,7 @@ it('asks for a picture once and again after a change of the library', async () =
   expect(backgroundCss('custom:a')?.image).toBe('url("data:a")')
 
   const version = getVersion()
-  announce()
+  main.emit('onBackgroundsChanged')
   expect([getVersion() > version, customPicture('a')]).toEqual([true, undefined])
   loadCustomBackground('a')
   forgetCustomBackground('a')

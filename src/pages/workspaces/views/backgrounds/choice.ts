@@ -8,7 +8,7 @@ export type BackgroundChoice = string | undefined
 export const BACKGROUND_NONE = 'none'
 const CUSTOM = 'custom:'
 
-export const isCustomBackground = (choice: BackgroundChoice): boolean => !!choice?.startsWith(CUSTOM)
+const isCustomBackground = (choice: BackgroundChoice): boolean => !!choice?.startsWith(CUSTOM)
 
 export const customBackgroundId = (choice: BackgroundChoice): string =>
   isCustomBackground(choice) ? choice!.slice(CUSTOM.length) : ''

@@ -1,9 +1,8 @@
-import { type CSSProperties, useCallback, useEffect, useState } from 'react'
-import type { BackgroundItem } from '#bridge'
-import { Button, Dialog, IconButton, tip } from '#pages/kit/ui'
-import { useSettingsStore } from '#pages/model/settings'
+import { type CSSProperties, useEffect, useState } from 'react'
+import { Button, Dialog, Hint, IconButton, List, ListHeading, Notice, Slider, tip } from '#pages/kit/ui'
+import { useOwnBackgrounds, useSettingsStore } from '#pages/model/settings'
+import type { BackgroundItem } from '#shared/media'
 import { messageOf } from '#shared/unknown'
-import { bridge } from '../bridge.ts'
 import { type Background, BUILTIN_BACKGROUNDS } from './builtin.ts'
 import { BACKGROUND_NONE, type BackgroundChoice, customBackground } from './choice.ts'
 import { backgroundThumb, forgetCustomBackground, loadBackgroundThumb, useBackgroundsVersion } from './pictures.ts'
@@ -34,20 +33,11 @@ const previewOf = ({ image, size, repeat }: Background): CSSProperties => ({
 const thumbOf = (url: string | undefined): CSSProperties | undefined =>
   url ? { backgroundImage: `url("${url}")`, backgroundSize: 'cover' } : undefined
 
-/** The own pictures, as long as a picker is open. */
+const NO_PICTURES: readonly BackgroundItem[] = []
+
+/** The own pictures with their thumbnails, as long as a picker is open. */
 function usePictures() {
-  const [pictures, setPictures] = useState<readonly BackgroundItem[]>([])
-  const refresh = useCallback(async () => {
-    // Without an answer the list stays as it was; built-in backgrounds don't need it.
-    const list = await bridge()
-      .backgroundsList?.()
-      .catch(() => undefined)
-    if (list) setPictures(list)
-  }, [])
-  useEffect(() => {
-    refresh()
-    return bridge().onBackgroundsChanged?.(refresh)
-  }, [refresh])
+  const { value: pictures = NO_PICTURES, reload: refresh } = useOwnBackgrounds()
 
   const version = useBackgroundsVersion()
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new version may have emptied the cache
@@ -76,7 +66,7 @@ export function BackgroundPicker({ target, value, onChange, onClose, inheritHint
 
   async function importOwn() {
     setError('')
-    const { backgroundsImport } = bridge()
+    const { backgroundsImport } = yelto
     if (!backgroundsImport) {
       setError('Обнови приложение — эта версия не умеет загружать свои фоны')
       return
@@ -97,7 +87,7 @@ export function BackgroundPicker({ target, value, onChange, onClose, inheritHint
 
   async function remove(id: string) {
     try {
-      await bridge().backgroundsDelete?.(id)
+      await yelto.backgroundsDelete?.(id)
     } catch (failure) {
       setError(messageOf(failure))
       return
@@ -108,9 +98,9 @@ export function BackgroundPicker({ target, value, onChange, onClose, inheritHint
   }
 
   return (
-    <Dialog title="Фон рабочей области" onClose={onClose} width={640}>
+    <Dialog title="Фон рабочей области" label="Фон области" className="bg-picker" onClose={onClose} width={640}>
       <p className="bg-hint">{target}</p>
-      <div className="bg-tiles">
+      <List grid label="Без картинки" className="bg-tiles">
         {!noInherit && (
           <Tile
             label={inheritHint ? `Наследовать · ${inheritHint}` : 'Наследовать'}
@@ -127,9 +117,9 @@ export function BackgroundPicker({ target, value, onChange, onClose, inheritHint
           pattern="bg-dots"
           onPick={() => onChange(BACKGROUND_NONE)}
         />
-      </div>
-      <h3 className="bg-group">Встроенные</h3>
-      <div className="bg-tiles">
+      </List>
+      <ListHeading>Встроенные</ListHeading>
+      <List grid label="Встроенные" className="bg-tiles">
         {BUILTIN_BACKGROUNDS.map((background) => (
           <Tile
             key={background.id}
@@ -139,9 +129,9 @@ export function BackgroundPicker({ target, value, onChange, onClose, inheritHint
             onPick={() => onChange(background.id)}
           />
         ))}
-      </div>
-      <h3 className="bg-group">Свои изображения</h3>
-      <div className="bg-tiles">
+      </List>
+      <ListHeading>Свои изображения</ListHeading>
+      <List grid items=".bg-pick, .bg-upload" label="Свои изображения" className="bg-tiles">
         {pictures.map(({ id, name, w, h }) => (
           <div key={id} className="bg-tile">
             <Tile
@@ -169,18 +159,12 @@ export function BackgroundPicker({ target, value, onChange, onClose, inheritHint
         >
           Загрузить
         </Button>
-      </div>
+      </List>
       {pictures.length === 0 && (
-        <p className="bg-note">
-          Картинка ужимается и хранится в ~/.yeltocode/backgrounds — оригинал остаётся на месте.
-        </p>
+        <Hint>Картинка ужимается и хранится в ~/.yeltocode/backgrounds — оригинал остаётся на месте.</Hint>
       )}
       {noInherit && <DrawingSliders />}
-      {error && (
-        <p className="bg-error" role="alert">
-          {error}
-        </p>
-      )}
+      {error && <Notice kind="fail">{error}</Notice>}
     </Dialog>
   )
 }
@@ -193,7 +177,7 @@ function DrawingSliders() {
   const opacity = Math.round(paneOpacity * 100)
   return (
     <>
-      <h3 className="bg-group">Как показывать</h3>
+      <ListHeading>Как показывать</ListHeading>
       <Slider
         label={`Затемнение — ${dim}%`}
         min={0}
@@ -215,25 +199,10 @@ function DrawingSliders() {
         value={opacity}
         onChange={(position) => update({ paneOpacity: position / 100 })}
       />
-      <p className="bg-note">
+      <Hint>
         Размытие работает только для своих картинок. У картинок затемнение не опускается ниже 35% — иначе вывод
         терминалов перестаёт читаться.
-      </p>
+      </Hint>
     </>
   )
 }
-
-interface SliderProps {
-  label: string
-  min: number
-  max: number
-  value: number
-  onChange(position: number): void
-}
-
-const Slider = ({ label, onChange, ...range }: SliderProps) => (
-  <label className="bg-slider">
-    {label}
-    <input type="range" step={1} {...range} onChange={({ target }) => onChange(target.valueAsNumber)} />
-  </label>
-)

@@ -1,5 +1,4 @@
 import { useSyncExternalStore } from 'react'
-import { bridge } from '../bridge.ts'
 
 /** Data URLs by picture id; without a value while loading and after a failure, which is not tried again. */
 type Cache = Map<string, string | undefined>
@@ -29,8 +28,8 @@ function load(cache: Cache, id: string, ask: ((id: string) => Promise<string | n
     })
 }
 
-export const loadCustomBackground = (id: string): void => load(pictures, id, bridge().backgroundsData)
-export const loadBackgroundThumb = (id: string): void => load(thumbs, id, bridge().backgroundsThumb)
+export const loadCustomBackground = (id: string): void => load(pictures, id, yelto.backgroundsData)
+export const loadBackgroundThumb = (id: string): void => load(thumbs, id, yelto.backgroundsThumb)
 
 export const customPicture = (id: string): string | undefined => pictures.get(id)
 export const backgroundThumb = (id: string): string | undefined => thumbs.get(id)
@@ -44,7 +43,7 @@ export function forgetCustomBackground(id: string): void {
 export function subscribeBackgrounds(listener: () => void): () => void {
   if (!wired) {
     wired = true
-    bridge().onBackgroundsChanged?.(() => {
+    yelto.onBackgroundsChanged?.(() => {
       pictures.clear()
       thumbs.clear()
       changed()

@@ -1,13 +1,15 @@
 // @vitest-environment happy-dom
+
 import { act } from 'react'
-import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { replaceBridge, useStore, useWorkspace } from '#pages/model/workspaces'
+import { fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
+import { withParts } from '#pages/model/parts/testing'
+import { useStore, useWorkspace } from '#pages/model/workspaces'
+import { pane, workspace } from '#pages/model/workspaces/testing'
 import type { PaneGeom } from '#shared/state'
-import { pane, workspace } from '../../../model/workspaces/testing.ts'
 import { CanvasView } from './canvas-view.tsx'
 
-let root: Root
 const saveState = vi.fn()
 
 const Shown = () => <CanvasView workspace={useWorkspace('w')!} />
@@ -34,23 +36,16 @@ const saved = (id: string) => useStore.getState().workspaces[0]?.panes.find((one
 beforeEach(async () => {
   // A press leaves a use mark, whose delayed save must not come between those that are counted.
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
-  vi.stubGlobal('yelto', {})
-  replaceBridge({ saveState })
+  fakeBridge({ saveState })
   const panes = [pane('a', { geom: at(10, 20, 1) }), pane('b', { geom: at(50, 60, 2) })]
   useStore.setState({
     loaded: true,
     workspaces: [workspace('w', panes, { layoutMode: 'canvas', canvasArranged: false, activePaneId: 'a' })],
   })
-  const place = document.createElement('div')
-  document.body.append(place)
-  root = createRoot(place)
-  await act(async () => root.render(<Shown />))
+  await renderPage(withParts(<Shown />))
   saveState.mockClear()
 })
-afterEach(async () => {
-  await act(async () => root.unmount())
-  document.body.replaceChildren()
+afterEach(() => {
   vi.unstubAllGlobals()
   vi.useRealTimers()
 })
@@ -89,6 +84,6 @@ it('neither moves by a button nor while maximised', async () => {
 it('saves a gesture that the window does not outlive', async () => {
   await fire(frame('a').querySelector('.pane-title')!, 'pointerdown', 0, 0)
   await fire(window, 'pointermove', 30, 30)
-  await act(async () => root.render(null))
+  await renderPage(null)
   expect([saved('a')?.x, saveState.mock.calls.length]).toEqual([40, 1])
 })

@@ -35,7 +35,6 @@ const STEPS: Record<Side, [number, number]> = {
 }
 
 interface FloatingWindowOptions {
-  paneId: string
   /** Where the window stands when no hand is on it. */
   geom: PaneGeom
   /** Maximised or in a split cell: the geometry waits, and no hand moves the window. */
@@ -51,7 +50,7 @@ interface FloatingWindowOptions {
 /** A window on a canvas: its hand works on the element itself, and the store hears of the result. */
 export function useFloatingWindow(
   element: RefObject<HTMLElement | null>,
-  { paneId, geom, fills, native, onFocus, onCommit, onEnd }: FloatingWindowOptions,
+  { geom, fills, native, onFocus, onCommit, onEnd }: FloatingWindowOptions,
 ) {
   const drag = usePointerDrag()
   const held = useRef(false)
@@ -75,7 +74,6 @@ export function useFloatingWindow(
     held.current = true
     drag({
       cursor,
-      panes: native ? [paneId] : [],
       onMove(move) {
         last = step(move.clientX - clientX, move.clientY - clientY)
         if (element.current) putBox(element.current, last)

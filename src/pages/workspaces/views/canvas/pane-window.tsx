@@ -1,9 +1,10 @@
 import { memo, useCallback, useMemo, useRef } from 'react'
 import { IconButton } from '#pages/kit/ui'
 import type { AreaBounds } from '#pages/model/layout'
+import { hasOwnBar, isNative } from '#pages/model/panes'
+import { usePage } from '#pages/model/parts'
 import { usePane, useStore } from '#pages/model/workspaces'
 import { usePaneDropTarget } from '../drag/drop-target.ts'
-import { hasOwnBar, isNative } from '../pane-kinds.ts'
 import { closePane, mainCanvasItem } from '../panes/actions.ts'
 import { PaneCard } from '../panes/pane-card.tsx'
 import { CloseButton, PaneFolder } from '../panes/pane-head.tsx'
@@ -18,6 +19,7 @@ interface PaneWindowProps {
 }
 
 export const PaneWindow = memo(function PaneWindow({ workspaceId, paneId, bounds }: PaneWindowProps) {
+  const page = usePage()
   const pane = usePane(workspaceId, paneId)
   const { root, active, maximized, canMaximize } = usePanePlace(workspaceId, paneId)
   const element = useRef<HTMLElement>(null)
@@ -32,7 +34,6 @@ export const PaneWindow = memo(function PaneWindow({ workspaceId, paneId, bounds
     [focus, drop],
   )
   const { startMove, onArrow, handles } = useFloatingWindow(element, {
-    paneId,
     geom: shownGeom(pane?.geom ?? FALLBACK_GEOM, bounds),
     fills: maximized,
     native: !!pane && isNative(pane),
@@ -44,7 +45,7 @@ export const PaneWindow = memo(function PaneWindow({ workspaceId, paneId, bounds
 
   const sizeHint = maximized
     ? 'Вернуть окно к прежнему размеру'
-    : hasOwnBar(pane)
+    : hasOwnBar(page, pane)
       ? 'Развернуть на весь холст'
       : 'Развернуть на весь холст (остальные окна остаются под ним)'
   return (

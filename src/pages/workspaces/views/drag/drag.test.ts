@@ -1,13 +1,16 @@
+// @vitest-environment happy-dom
+
 import { describe, expect, it } from 'vitest'
+import { pane, workspace } from '#pages/model/workspaces/testing'
 import type { Pane } from '#shared/state'
-import { pane, workspace } from '../../../model/workspaces/testing.ts'
-import { dropSideAt, paneAcceptsDrop } from './drop-target.ts'
+import { dropSideAt } from './drop-target.ts'
 import {
   currentPaneDrag,
   endPaneDrag,
   hasCanvasPaneDrag,
   PANE_MIME,
   PANES_MIME,
+  paneAcceptsDrop,
   readCanvasPaneDrag,
   readPaneDrag,
   writePaneDrag,

@@ -1,9 +1,8 @@
 import { type DragEvent, useMemo, useRef, useState } from 'react'
 import type { Side } from '#pages/model/layout'
 import type { Pane } from '#shared/state'
-import { around } from '../around.ts'
-import { kindOf } from '../pane-kinds.ts'
-import { currentPaneDrag, hasPaneDrag, type PaneRef, readPaneDrag } from './payload.ts'
+import { currentPaneDrag, hasPaneDrag, type PaneRef, paneAcceptsDrop, readPaneDrag } from './payload.ts'
+import { requestTransfer } from './transfer.tsx'
 
 /** An edge takes a quarter of its target, but never less than a hand can hit nor more than the eye expects. */
 const BAND_SHARE = 4
@@ -28,9 +27,6 @@ export function dropSideAt({ left, top, width, height }: Box, x: number, y: numb
   const [side, depth] = depths.reduce((least, next) => (next[1] < least[1] ? next : least))
   return depth < 1 ? side : undefined
 }
-
-export const paneAcceptsDrop = (target: Pane, source?: PaneRef): boolean =>
-  !kindOf(target).fixed && source?.paneId !== target.id
 
 export interface DropHandlers {
   onDragEnter(event: DragEvent): void
@@ -101,7 +97,7 @@ export function usePaneDropTarget(
         const source = readPaneDrag(event.dataTransfer)
         if (!source || source.paneId === target.id) return
         if (side && source.workspaceId === workspaceId) input.current.move?.(source, side)
-        else around.requestTransfer({ from: source, to: { workspaceId, paneId: target.id } })
+        else requestTransfer({ from: source, to: { workspaceId, paneId: target.id } })
       },
     }
   }, [workspaceId])

@@ -1,3 +1,6 @@
+import { kindOf } from '#pages/model/panes'
+import type { Pane } from '#shared/state'
+
 export interface PaneRef {
   workspaceId: string
   paneId: string
@@ -69,3 +72,6 @@ export function readCanvasPaneDrag(data: Drag): PaneRef[] {
   }
   return [...panes.values()]
 }
+
+export const paneAcceptsDrop = (target: Pane, source?: PaneRef): boolean =>
+  !kindOf(target).fixed && source?.paneId !== target.id

@@ -3,8 +3,7 @@ import { Button, Dialog } from '#pages/kit/ui'
 import { findPane } from '#pages/model/records'
 import { useStore } from '#pages/model/workspaces'
 import { focusActiveTerminal } from '#pages/terminal'
-import { paneAcceptsDrop } from './drop-target.ts'
-import type { PaneTransfer } from './payload.ts'
+import { type PaneTransfer, paneAcceptsDrop } from './payload.ts'
 import './transfer.css'
 
 const useTransfer = create<{ transfer: PaneTransfer | null }>()(() => ({ transfer: null }))

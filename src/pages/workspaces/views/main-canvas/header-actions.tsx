@@ -1,8 +1,7 @@
 import { useState } from 'react'
-import { Button, Popover, tip } from '#pages/kit/ui'
+import { Button, ListPopover, Toggle, tip } from '#pages/kit/ui'
 import type { AreaBounds } from '#pages/model/layout'
 import { useStore } from '#pages/model/workspaces'
-import { around } from '../around.ts'
 import { ImportPicker } from './import-picker.tsx'
 import type { ShownItem } from './items.ts'
 import { MainCanvasMenu } from './main-canvas-menu.tsx'
@@ -19,23 +18,22 @@ interface HeaderActionsProps {
 export function HeaderActions({ items, onTile, areaSize, onImportedBlock }: HeaderActionsProps) {
   const auto = useStore((state) => state.mainCanvasAuto)
   const [picker, setPicker] = useState<Element>()
-  const { LimitGauges } = around
   const close = (): void => setPicker(undefined)
   return (
     <>
-      {LimitGauges && <LimitGauges />}
       <MainCanvasMenu />
-      <label
-        className="ui-button ui-quiet"
-        {...tip(
-          auto
-            ? 'Авторежим включён: холст сам показывает панели, которыми вы пользовались последними. Нажмите, чтобы вернуть свой набор окон'
-            : 'Авторежим: холст сам покажет панели, которыми вы пользовались последними, из всех воркспейсов',
-        )}
-      >
-        <input type="checkbox" checked={auto} onChange={() => useStore.getState().setMainCanvasAuto(!auto)} />
-        Последние
-      </label>
+      <span className="main-canvas-auto">
+        <Toggle
+          label="Последние"
+          tooltip={
+            auto
+              ? 'Авторежим включён: холст сам показывает панели, которыми вы пользовались последними. Нажмите, чтобы вернуть свой набор окон'
+              : 'Авторежим: холст сам покажет панели, которыми вы пользовались последними, из всех воркспейсов'
+          }
+          checked={auto}
+          onChange={useStore.getState().setMainCanvasAuto}
+        />
+      </span>
       {items.length > 0 && (
         <Button
           kind="quiet"
@@ -60,9 +58,9 @@ export function HeaderActions({ items, onTile, areaSize, onImportedBlock }: Head
         {auto ? 'Показать панель' : 'Импорт терминала'}
       </Button>
       {picker && (
-        <Popover at={picker} align="end" label="Панели воркспейсов" className="ui-menu import-picker" onClose={close}>
+        <ListPopover at={picker} align="end" label="Панели воркспейсов" className="import-picker" onClose={close}>
           <ImportPicker items={items} areaSize={areaSize} onImportedBlock={onImportedBlock} onClose={close} />
-        </Popover>
+        </ListPopover>
       )}
     </>
   )

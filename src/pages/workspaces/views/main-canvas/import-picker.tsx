@@ -1,10 +1,10 @@
 import { Icon } from '#pages/kit/icons'
 import { record } from '#pages/kit/system'
-import { Button, tip } from '#pages/kit/ui'
+import { Button, ListEmpty, ListHeading, ListItem, tip } from '#pages/kit/ui'
 import type { AreaBounds } from '#pages/model/layout'
+import { kindOf } from '#pages/model/panes'
 import { useStore } from '#pages/model/workspaces'
 import type { Pane, Workspace } from '#shared/state'
-import { kindOf } from '../pane-kinds.ts'
 import { availableWorkspaces, panesCounted, type ShownItem } from './items.ts'
 
 interface ImportPickerProps {
@@ -41,13 +41,13 @@ export function ImportPicker({ items, areaSize, onImportedBlock, onClose }: Impo
   }
 
   if (groups.length === 0) {
-    return <p className="import-none">{auto ? 'Все панели уже на холсте' : 'Все терминалы уже на холсте'}</p>
+    return <ListEmpty>{auto ? 'Все панели уже на холсте' : 'Все терминалы уже на холсте'}</ListEmpty>
   }
   return groups.map(({ workspace, panes }) => (
     <section key={workspace.id}>
       <header className="import-group">
         <span className="import-dot" style={{ background: workspace.selColor || workspace.color || 'var(--accent)' }} />
-        <h3>{workspace.name}</h3>
+        <ListHeading>{workspace.name}</ListHeading>
         <Button
           kind="quiet"
           onClick={() => importAll(workspace)}
@@ -61,10 +61,12 @@ export function ImportPicker({ items, areaSize, onImportedBlock, onClose }: Impo
         </Button>
       </header>
       {panes.map((pane) => (
-        <button key={pane.id} type="button" className="ui-menu-item" onClick={() => importPane(workspace, pane)}>
-          <Icon name={kindOf(pane).icon} style={{ color: kindOf(pane).color }} />
-          <span className="ui-menu-label">{pane.title}</span>
-        </button>
+        <ListItem
+          key={pane.id}
+          sign={<Icon name={kindOf(pane).icon} style={{ color: kindOf(pane).color }} />}
+          label={pane.title}
+          onClick={() => importPane(workspace, pane)}
+        />
       ))}
     </section>
   ))

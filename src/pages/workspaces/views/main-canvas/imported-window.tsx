@@ -2,10 +2,11 @@ import { memo, useCallback, useMemo, useRef } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { record } from '#pages/kit/system'
 import { tip } from '#pages/kit/ui'
+import { hasOwnBar, isNative } from '#pages/model/panes'
+import { usePage } from '#pages/model/parts'
 import { usePane, useStore } from '#pages/model/workspaces'
 import type { PaneGeom } from '#shared/state'
 import { useFloatingWindow } from '../canvas/floating-window.tsx'
-import { hasOwnBar, isNative } from '../pane-kinds.ts'
 import { PaneCard } from '../panes/pane-card.tsx'
 import { CloseButton } from '../panes/pane-head.tsx'
 import type { AreaDrop } from './area-drop.ts'
@@ -40,6 +41,7 @@ export const ImportedWindow = memo(function ImportedWindow({
   split = false,
   auto = false,
 }: ImportedWindowProps) {
+  const page = usePage()
   const pane = usePane(workspaceId, paneId)
   const workspaceName = useStore(({ workspaces }) => workspaces.find(({ id }) => id === workspaceId)?.name ?? '')
   const root = useStore(({ workspaces }) => workspaces.find(({ id }) => id === workspaceId)?.root ?? '')
@@ -60,7 +62,6 @@ export const ImportedWindow = memo(function ImportedWindow({
     [focus, areaDrop],
   )
   const { startMove, onArrow, handles } = useFloatingWindow(element, {
-    paneId,
     geom,
     fills: split,
     native: !!pane && isNative(pane),
@@ -75,7 +76,7 @@ export const ImportedWindow = memo(function ImportedWindow({
 
   const openWorkspace = (): void => useStore.getState().setActiveWorkspace(workspaceId)
   const openLabel = `Открыть воркспейс «${workspaceName}»`
-  const ownBar = hasOwnBar(pane)
+  const ownBar = hasOwnBar(page, pane)
   const stays = ownBar ? 'панель остаётся в воркспейсе' : 'терминал и процесс остаются в воркспейсе'
   const untilUsed = 'Убрать с холста, пока снова не воспользуетесь панелью'
   return (

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { collectPaneIds } from '#pages/model/layout'
+import { pane, workspace } from '#pages/model/workspaces/testing'
 import type { PaneGeom } from '#shared/state'
-import { pane, workspace } from '../../../model/workspaces/testing.ts'
 import { shownGeom } from '../canvas/shown-geom.ts'
 import { autoItems, manualItems, manualTree, panesCounted, type ShownItem, tiledGeoms, topItem } from './items.ts'
 

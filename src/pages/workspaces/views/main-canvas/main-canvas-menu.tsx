@@ -1,14 +1,17 @@
 import { useState } from 'react'
-import { Button, IconButton, Popover, tip } from '#pages/kit/ui'
+import { Button, IconButton, ListHeading, type Option, Picker, Popover, Toggle } from '#pages/kit/ui'
+import { offeredKinds, PANE_KINDS } from '#pages/model/panes'
+import { usePage } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
 import { type AgentKind, AUTO_COUNTS, type LayoutMode } from '#shared/state'
-import { offeredKinds, PANE_KINDS } from '../pane-kinds.ts'
 import { availableWorkspaces } from './items.ts'
 
 const FORMS: [LayoutMode, string][] = [
   ['split', 'Сплиты'],
   ['canvas', 'Холст'],
 ]
+
+const NO_WORKSPACE: Option = { value: '', label: 'Сначала создайте воркспейс' }
 
 /** How the main canvas arranges its windows, and new panes for it. */
 export function MainCanvasMenu() {
@@ -34,6 +37,7 @@ export function MainCanvasMenu() {
 }
 
 function MenuContent({ onClose }: { onClose(): void }) {
+  const page = usePage()
   const auto = useStore((state) => state.mainCanvasAuto)
   const count = useStore((state) => state.mainCanvasAutoCount)
   const mode = useStore((state) => state.mainCanvasLayoutMode)
@@ -57,19 +61,14 @@ function MenuContent({ onClose }: { onClose(): void }) {
 
   return (
     <>
-      <label
-        className="main-menu-auto"
-        {...tip(
-          'Холст сам показывает панели, которыми вы пользовались последними, из всех воркспейсов. Свой набор окон вернётся, когда выключите',
-        )}
-      >
-        <input type="checkbox" checked={auto} onChange={() => store.setMainCanvasAuto(!auto)} />
-        <span>
-          Авто: последние панели
-          <small>холст сам собирает их из всех воркспейсов</small>
-        </span>
-      </label>
-      <h3>{auto ? 'Сколько окон' : 'Раскладка'}</h3>
+      <Toggle
+        label="Авто: последние панели"
+        hintText="холст сам собирает их из всех воркспейсов"
+        tooltip="Холст сам показывает панели, которыми вы пользовались последними, из всех воркспейсов. Свой набор окон вернётся, когда выключите"
+        checked={auto}
+        onChange={store.setMainCanvasAuto}
+      />
+      <ListHeading>{auto ? 'Сколько окон' : 'Раскладка'}</ListHeading>
       <div className="main-menu-row">
         {auto
           ? AUTO_COUNTS.map((number) => (
@@ -99,22 +98,16 @@ function MenuContent({ onClose }: { onClose(): void }) {
             ))}
       </div>
       <hr />
-      <h3>Добавить окно в проект</h3>
-      <select
-        aria-label="Проект для нового окна"
+      <ListHeading>Добавить окно в проект</ListHeading>
+      <Picker
+        label="Проект для нового окна"
         value={target ?? ''}
+        options={target ? available.map(({ id, name }) => ({ value: id, label: name })) : [NO_WORKSPACE]}
         disabled={!target}
-        onChange={(event) => setChosen(event.target.value)}
-      >
-        {available.map(({ id, name }) => (
-          <option key={id} value={id}>
-            {name}
-          </option>
-        ))}
-        {!target && <option value="">Сначала создайте воркспейс</option>}
-      </select>
+        onChange={setChosen}
+      />
       <div className="main-menu-kinds">
-        {offeredKinds().map((kind) => (
+        {offeredKinds(page).map((kind) => (
           <Button key={kind} kind="quiet" icon={PANE_KINDS[kind].icon} disabled={!target} onClick={() => add(kind)}>
             {PANE_KINDS[kind].label}
           </Button>

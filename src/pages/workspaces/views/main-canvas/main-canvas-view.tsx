@@ -1,6 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { record } from '#pages/kit/system'
+import { EmptyState } from '#pages/kit/ui'
 import { boundsOf, buildGrid, layoutMetrics, updateSplitSizes } from '#pages/model/layout'
 import { useSettingsOpen } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
@@ -180,15 +181,11 @@ const splitWorkspace = (items: readonly ShownItem[], layout: LayoutNode): Worksp
 })
 
 const Hero = ({ auto }: { auto: boolean }) => (
-  <div className="area-hero">
-    <span className="main-canvas-sign">⊞</span>
-    <h2>{auto ? 'Здесь появятся последние панели' : 'Главный холст пуст'}</h2>
-    <p>
-      {auto
-        ? 'Холст сам собирает панели, с которыми вы работали: печатали, кликали, отправляли задачу, или где агент ждёт ответа. Поработайте в любом воркспейсе — окна встанут сюда сами.'
-        : 'Выдели панели слева через Ctrl (⌘ на Mac) или диапазон через Shift и перетащи сюда. Можно также нажать «Импорт терминала». Процессы остаются в своих проектах.'}
-    </p>
-  </div>
+  <EmptyState icon="grid" title={auto ? 'Здесь появятся последние панели' : 'Главный холст пуст'}>
+    {auto
+      ? 'Холст сам собирает панели, с которыми вы работали: печатали, кликали, отправляли задачу, или где агент ждёт ответа. Поработайте в любом воркспейсе — окна встанут сюда сами.'
+      : 'Выдели панели слева через Ctrl (⌘ на Mac) или диапазон через Shift и перетащи сюда. Можно также нажать «Импорт терминала». Процессы остаются в своих проектах.'}
+  </EmptyState>
 )
 
 interface FreeCanvasProps extends Pick<React.ComponentProps<typeof ImportedWindow>, 'topZ' | 'onFocus' | 'areaDrop'> {

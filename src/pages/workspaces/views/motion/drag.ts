@@ -1,11 +1,8 @@
 import { useCallback, useEffect, useRef } from 'react'
 import { beginGesture } from '#pages/model/layout'
-import { around } from '../around.ts'
 
 interface PointerDrag {
   cursor: string
-  /** Panes whose native views have to keep up. */
-  panes: readonly string[]
   onMove(event: PointerEvent): void
   onEnd(): void
 }
@@ -19,10 +16,9 @@ function shieldPage(cursor: string): HTMLElement {
   return shield
 }
 
-function beginDrag({ cursor, panes, onMove, onEnd }: PointerDrag): () => void {
+function beginDrag({ cursor, onMove, onEnd }: PointerDrag): () => void {
   // Only with the first step: a press that never moves is a click, or half of a double click.
   let shield: HTMLElement | undefined
-  around.setPanesInteracting(panes, true)
   return beginGesture(
     (event) => {
       shield ??= shieldPage(cursor)
@@ -30,7 +26,6 @@ function beginDrag({ cursor, panes, onMove, onEnd }: PointerDrag): () => void {
     },
     () => {
       shield?.remove()
-      around.setPanesInteracting(panes, false)
       onEnd()
     },
   )

@@ -2,7 +2,7 @@ import { type RefObject, useLayoutEffect, useRef } from 'react'
 import { reduceMotion } from '#pages/kit/ui'
 import { gestureActive, type Rect } from '#pages/model/layout'
 
-export const MOVE_MS = 170
+const MOVE_MS = 170
 export const ENTER_MS = 180
 export const EXIT_MS = 140
 export const EASE = 'cubic-bezier(.2,.8,.2,1)'

@@ -1,15 +1,14 @@
 import type { MenuEntry, MenuItem } from '#pages/kit/ui'
 import type { Side } from '#pages/model/layout'
+import type { Page } from '#pages/model/parts'
 import { useStore, type WorkspaceStore } from '#pages/model/workspaces'
 import type { Pane } from '#shared/state'
-import { around } from '../around.ts'
-import { bridge } from '../bridge.ts'
 import { endPaneDrag, writePaneDrag } from '../drag/payload.ts'
 import { neighbourAt } from './neighbour.ts'
 
 export function closePane(workspaceId: string, paneId: string): void {
   // The process first: a pane that is gone can't be asked for it any more.
-  bridge().ptyKill?.(paneId)
+  yelto.ptyKill?.(paneId)
   useStore.getState().removePane(workspaceId, paneId)
 }
 
@@ -49,8 +48,10 @@ export const splitItems = (workspaceId: string, paneId: string): MenuItem[] => [
   { label: 'Разделить вниз', icon: 'split-h', run: () => splitPane(workspaceId, paneId, 'column') },
 ]
 
-/** What other subsystems offer for the pane, then the views' own entries. */
-export function paneEntries(workspaceId: string, pane: Pane, own: readonly MenuEntry[]): MenuEntry[] {
-  const others = around.paneActions(workspaceId, pane)
+/** What the features contribute for the pane, then the views' own entries. */
+export function paneEntries(page: Page, workspaceId: string, pane: Pane, own: readonly MenuEntry[]): MenuEntry[] {
+  const workspace = useStore.getState().workspaces.find(({ id }) => id === workspaceId)
+  const groups = Object.values(page.paneMenu).sort((a, b) => a.order - b.order)
+  const others = workspace ? groups.flatMap(({ items }) => items(workspace, pane)) : []
   return others.length > 0 ? [...others, 'separator', ...own] : [...own]
 }

@@ -1,7 +1,8 @@
+import { ErrorBoundary } from '#pages/kit/ui'
+import { kindOf, paneBody } from '#pages/model/panes'
+import { type PaneBodyProps, usePage } from '#pages/model/parts'
 import { type BubbleRule, TerminalSlot } from '#pages/terminal'
 import { isTerminalKind } from '#shared/state'
-import { around } from '../around.ts'
-import { kindOf, type PaneBodyProps, paneBody } from '../pane-kinds.ts'
 
 /** How a place takes part in a terminal that it shows. */
 export interface PaneBodyPlace {
@@ -13,11 +14,10 @@ export interface PaneBodyPlace {
 
 export function PaneBody({ priority, bubble, ...props }: PaneBodyProps & PaneBodyPlace) {
   const { pane, root, workspaceId, active, onFocus } = props
-  const Body = paneBody(pane.agent)
-  const { ErrorBoundary } = around
+  const Body = paneBody(usePage(), pane.agent)
   return (
     <div className="pane-body">
-      <ErrorBoundary compact>
+      <ErrorBoundary>
         {isTerminalKind(pane.agent) ? (
           <TerminalSlot
             pane={pane}

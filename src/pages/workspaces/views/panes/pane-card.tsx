@@ -1,11 +1,13 @@
 import type { ComponentProps, PointerEvent, ReactNode, Ref } from 'react'
+import { PaneAddButton } from '#pages/harness'
 import type { MenuItem } from '#pages/kit/ui'
 import type { Side } from '#pages/model/layout'
+import { hasOwnBar } from '#pages/model/panes'
+import { type PaneBodyProps, usePage } from '#pages/model/parts'
+import { usePaneStatus } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import { YIELDS_KEYBOARD } from '#pages/terminal'
 import { isTerminalKind, type Pane } from '#shared/state'
-import { around } from '../around.ts'
-import { hasOwnBar, type PaneBodyProps } from '../pane-kinds.ts'
 import { paneEntries } from './actions.ts'
 import { isOwnPress } from './own-press.ts'
 import { PaneBody, type PaneBodyPlace } from './pane-body.tsx'
@@ -55,15 +57,14 @@ export function PaneCard({
   ...shown
 }: PaneCardProps) {
   const { workspaceId, pane, active } = shown
-  const status = around.usePaneStatus(pane.id)
-  const touched = around.usePaneTouched(pane.id)
-  const ownBar = hasOwnBar(pane)
+  const status = usePaneStatus(pane.id)
+  const page = usePage()
+  const ownBar = hasOwnBar(page, pane)
   const classes = [
     'pane-frame',
     isTerminalKind(pane.agent) && 'holds-terminal',
     active && 'active',
     status && `status-${status}`,
-    touched && 'yelt-touch',
     ...marks,
   ]
   return (
@@ -81,7 +82,7 @@ export function PaneCard({
           pane={pane}
           status={status}
           note={note}
-          menu={() => paneEntries(workspaceId, pane, entries())}
+          menu={() => paneEntries(page, workspaceId, pane, entries())}
           onGripPress={onGripPress}
           onArrow={onArrow}
           onPointerDown={(event) => !isOwnPress(event) && onBarPointerDown?.(event)}
@@ -110,15 +111,14 @@ export function PaneCard({
 }
 
 function AddBeside({ workspaceId }: { workspaceId: string }) {
-  const { PaneAddButton } = around
   const workspace = useStore(({ workspaces }) => workspaces.find(({ id }) => id === workspaceId))
-  return PaneAddButton && workspace && <PaneAddButton workspace={workspace} className="pane-add" />
+  return workspace && <PaneAddButton workspace={workspace} className="pane-add" />
 }
 
 const STATUS_WORDS = { working: 'работает', waiting: 'ждёт вас' } as const
 
 /** What the pane's agent does, in a word; nothing while it rests. */
 export function PaneStatusWord({ pane }: { pane: Pane }) {
-  const status = around.usePaneStatus(pane.id)
+  const status = usePaneStatus(pane.id)
   return status && status !== 'idle' && <span className={`pane-status ${status}`}>{STATUS_WORDS[status]}</span>
 }

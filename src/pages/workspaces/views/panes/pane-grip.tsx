@@ -2,11 +2,10 @@ import type { KeyboardEvent } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { tip } from '#pages/kit/ui'
 import type { Side } from '#pages/model/layout'
+import { kindOf } from '#pages/model/panes'
+import type { AgentStatus } from '#shared/harness'
 import type { Pane } from '#shared/state'
-import type { AgentStatus } from '../around.ts'
-import { bridge } from '../bridge.ts'
 import { endPaneDrag, writePaneDrag } from '../drag/payload.ts'
-import { kindOf } from '../pane-kinds.ts'
 
 const STATUS_TITLES: Record<AgentStatus, string> = {
   working: 'Агент работает',
@@ -15,7 +14,7 @@ const STATUS_TITLES: Record<AgentStatus, string> = {
 }
 
 const dragHint = (): string =>
-  bridge().sessionTransfer
+  yelto.sessionTransfer
     ? 'Перетащи на другой терминал — там откроется копия этой беседы. На «Главный холст» в сайдбаре — панель встанет на холст.'
     : 'Перетащи на «Главный холст» в сайдбаре — панель встанет на холст.'
 

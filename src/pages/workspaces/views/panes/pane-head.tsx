@@ -1,11 +1,11 @@
 import { type ComponentProps, type ReactNode, type SyntheticEvent, useRef } from 'react'
+import { relativeFolder } from '#pages/kit/format'
 import { EditableLabel, FIRST_CLICK_ONLY, IconButton, MenuButton, type MenuEntry, tip } from '#pages/kit/ui'
 import type { Side } from '#pages/model/layout'
 import { useStore } from '#pages/model/workspaces'
+import type { AgentStatus } from '#shared/harness'
 import type { Pane } from '#shared/state'
-import { type AgentStatus, around } from '../around.ts'
 import { PaneGrip } from './pane-grip.tsx'
-import { relativeFolder } from './place.ts'
 
 const keep = (event: SyntheticEvent) => event.stopPropagation()
 
@@ -34,7 +34,6 @@ export function PaneHead({
   children,
   ...rest
 }: PaneHeadProps) {
-  const { PaneCopyBadge } = around
   const head = useRef<HTMLElement>(null)
   const rename = (): void => {
     // The label opens its field by itself; the menu is the keyboard's way to it.
@@ -51,7 +50,6 @@ export function PaneHead({
         onSubmit={(title) => useStore.getState().renamePane(workspaceId, pane.id, title)}
       />
       {note}
-      {PaneCopyBadge && <PaneCopyBadge pane={pane} />}
       <div className="pane-tools">
         <MenuButton
           icon="more"

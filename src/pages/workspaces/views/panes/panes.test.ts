@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
+import { relativeFolder } from '#pages/kit/format'
 import type { LayoutNode } from '#shared/state'
 import { neighbourAt } from './neighbour.ts'
-import { relativeFolder } from './place.ts'
 
 const leaf = (paneId: string): LayoutNode => ({ type: 'pane', paneId })
 const split = (direction: 'row' | 'column', sizes: number[], ...children: LayoutNode[]): LayoutNode => ({

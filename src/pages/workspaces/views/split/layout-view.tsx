@@ -10,9 +10,9 @@ import {
   useState,
 } from 'react'
 import { collectPaneIds, collectResizers, type ResizerId } from '#pages/model/layout'
+import { isNative } from '#pages/model/panes'
 import type { LayoutNode, Workspace } from '#shared/state'
 import { usePointerDrag } from '../motion/drag.ts'
-import { isNative } from '../pane-kinds.ts'
 import { PaneFrame } from '../panes/pane-frame.tsx'
 import { SplitArea } from './split-area.ts'
 import { SplitCorners } from './split-corners.tsx'
@@ -84,9 +84,9 @@ export function LayoutView({ node, workspace, renderPane, onSplitSizes }: Layout
         />
       ))}
       {bars.map(({ id, axis }) => (
-        <Bar key={id} area={area} id={id} axis={axis} nativePanes={native} />
+        <Bar key={id} area={area} id={id} axis={axis} />
       ))}
-      <SplitCorners area={area} root={root} nativePanes={native} />
+      <SplitCorners area={area} root={root} />
     </div>
   )
 }
@@ -123,10 +123,9 @@ const Cell = memo(function Cell({ area, paneId, workspaceId, maximized, renderPa
 
 interface BarProps extends ResizerId {
   area: SplitArea
-  nativePanes: readonly string[]
 }
 
-const Bar = memo(function Bar({ area, id, axis, nativePanes }: BarProps) {
+const Bar = memo(function Bar({ area, id, axis }: BarProps) {
   const drag = usePointerDrag()
   const upright = axis === 'x'
 
@@ -136,7 +135,6 @@ const Bar = memo(function Bar({ area, id, axis, nativePanes }: BarProps) {
     if (!move) return
     drag({
       cursor: upright ? 'col-resize' : 'row-resize',
-      panes: nativePanes,
       onMove: ({ clientX, clientY }) => move(upright ? clientX : clientY),
       onEnd: () => area.releaseBars(),
     })

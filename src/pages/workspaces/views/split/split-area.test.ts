@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
+
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
 import { discreteRelayoutRecent } from '#pages/model/layout'
-import { replaceBridge, useStore } from '#pages/model/workspaces'
+import { useStore } from '#pages/model/workspaces'
+import { pane, workspace } from '#pages/model/workspaces/testing'
 import type { LayoutNode, SavedState } from '#shared/state'
-import { pane, workspace } from '../../../model/workspaces/testing.ts'
 import { flipFrames } from '../motion/flip.ts'
 import { SplitArea, type SplitInput } from './split-area.ts'
 
@@ -57,7 +59,7 @@ beforeEach(() => {
   vi.useFakeTimers({ toFake: ['performance'] })
   saves.length = 0
   played.length = 0
-  replaceBridge({ saveState: (state) => saves.push(structuredClone(state)) })
+  fakeBridge({ saveState: (state) => saves.push(structuredClone(state)) })
   useStore.setState({
     loaded: true,
     workspaces: [

@@ -21,11 +21,10 @@ const signature = (corners: readonly Corner[]): string =>
 interface SplitCornersProps {
   area: SplitArea
   root: RefObject<HTMLElement | null>
-  nativePanes: readonly string[]
 }
 
 /** Handles where bars meet: they move the splits of both axes together. */
-export function SplitCorners({ area, root, nativePanes }: SplitCornersProps) {
+export function SplitCorners({ area, root }: SplitCornersProps) {
   const [corners, setCorners] = useState<Corner[]>([])
   const dragging = useRef(false)
   const drag = usePointerDrag()
@@ -56,7 +55,6 @@ export function SplitCorners({ area, root, nativePanes }: SplitCornersProps) {
     dragging.current = true
     drag({
       cursor: 'nwse-resize',
-      panes: nativePanes,
       onMove(step) {
         for (const move of moves) move(step)
       },

@@ -1,5 +1,5 @@
-import { inputDrops, usePaneRuntimeStore, wrapPaste } from '#pages/terminal'
-import { bridge } from '../bridge.ts'
+import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
+import { inputDrops, wrapPaste } from '#pages/terminal'
 
 /** Types a saved prompt into a pane, without sending it off. */
 export function insertPrompt(paneId: string, text: string): void {
@@ -7,5 +7,5 @@ export function insertPrompt(paneId: string, text: string): void {
   const held = paneId in exited || paneId in asleep ? inputDrops.get(paneId) : undefined
   // Without a process the input would be lost; the pane itself keeps it until one runs.
   if (held) held.drop(text)
-  else bridge().ptyInput?.(paneId, wrapPaste(text))
+  else yelto.ptyInput?.(paneId, wrapPaste(text))
 }

@@ -1,15 +1,14 @@
 import { memo, useEffect } from 'react'
 import { useShallow } from 'zustand/react/shallow'
+import { AgentPullPins, LaunchGrid } from '#pages/harness'
 import { useChromeStore } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
 import { WorkspaceVisibility } from '#pages/terminal'
 import type { Workspace } from '#shared/state'
-import { around } from '../around.ts'
 import { resolveBackground } from '../backgrounds/choice.ts'
 import { useBackgroundStyle } from '../backgrounds/style.ts'
 import { CanvasView } from '../canvas/canvas-view.tsx'
 import { LayoutView } from '../split/layout-view.tsx'
-import { EmptyWorkspace } from './empty-workspace.tsx'
 import { WorkspaceDialogs } from './workspace-dialogs.tsx'
 import '../backgrounds/backgrounds.css'
 import './workspace.css'
@@ -34,8 +33,6 @@ export const WorkspaceView = memo(function WorkspaceView({ workspace, visible = 
     settings.backgroundDim,
     settings.backgroundBlur,
   )
-  const taskBox = around.useTaskBox(id)
-  const { AgentPullPins, WorkspaceTask } = around
 
   useEffect(() => {
     // Only on becoming hidden: several hidden views are mounted while the one on screen opens its dialogs.
@@ -50,7 +47,7 @@ export const WorkspaceView = memo(function WorkspaceView({ workspace, visible = 
   return (
     <WorkspaceVisibility value={visible}>
       <div className="workspace-view" hidden={!visible} aria-hidden={!visible}>
-        {visible && AgentPullPins && <AgentPullPins workspaceId={id} />}
+        {visible && <AgentPullPins workspaceId={id} />}
         <div
           className={`terminals-area backdrop mode-${mode} ${maximized ? 'has-max' : ''}`}
           data-workspace-area={id}
@@ -58,7 +55,6 @@ export const WorkspaceView = memo(function WorkspaceView({ workspace, visible = 
         >
           <Panes workspace={workspace} />
         </div>
-        {panes.length > 0 && taskBox && WorkspaceTask && <WorkspaceTask workspace={workspace} docked />}
         {visible && <WorkspaceDialogs workspace={workspace} />}
       </div>
     </WorkspaceVisibility>
@@ -66,10 +62,7 @@ export const WorkspaceView = memo(function WorkspaceView({ workspace, visible = 
 })
 
 function Panes({ workspace }: { workspace: Workspace }) {
-  if (workspace.panes.length === 0) {
-    const { LaunchGrid = EmptyWorkspace } = around
-    return <LaunchGrid workspace={workspace} />
-  }
+  if (workspace.panes.length === 0) return <LaunchGrid workspace={workspace} />
   if (workspace.layoutMode === 'canvas') return <CanvasView workspace={workspace} />
   return workspace.layout && <LayoutView node={workspace.layout} workspace={workspace} />
 }

@@ -1,16 +1,19 @@
 // @vitest-environment happy-dom
+
 import { act } from 'react'
-import { createRoot, type Root } from 'react-dom/client'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
 import { collectPaneIds } from '#pages/model/layout'
 import { useChromeStore } from '#pages/model/modes'
+import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
+import { withParts } from '#pages/model/parts/testing'
 import { useStore } from '#pages/model/workspaces'
-import { inputDrops, usePaneRuntimeStore } from '#pages/terminal'
+import { pane, workspace } from '#pages/model/workspaces/testing'
+import { inputDrops } from '#pages/terminal'
 import type { AgentKind, LayoutNode } from '#shared/state'
-import { pane, workspace } from '../../../model/workspaces/testing.ts'
-import { connectViews } from '../around.ts'
 import { endPaneDrag } from '../drag/payload.ts'
-import { requestTransfer, TransferHost } from '../drag/transfer.tsx'
+import { TransferHost } from '../drag/transfer.tsx'
 import { insertPrompt } from './insert-prompt.ts'
 import { WorkspaceDeck } from './workspace-deck.tsx'
 
@@ -22,13 +25,17 @@ const row = (...ids: string[]): LayoutNode => ({
   children: ids.map((paneId) => ({ type: 'pane', paneId })),
 })
 
-let root: Root
-const drawn: string[] = []
+/** The panes whose frames were drawn: each asks for its status. */
+const drawn = vi.hoisted((): string[] => [])
+vi.mock(import('#pages/model/statuses'), async (original) => ({
+  ...(await original()),
+  usePaneStatus: (id: string) => void drawn.push(id),
+}))
 const killed: string[] = []
 
 const show = (activeId: string | undefined, poppedOut: string[] = []) =>
-  act(async () =>
-    root.render(
+  renderPage(
+    withParts(
       <>
         <WorkspaceDeck activeId={activeId} poppedOut={poppedOut} />
         <TransferHost />
@@ -43,15 +50,7 @@ const mounted = () =>
 const frame = (id: string) => document.querySelector<HTMLElement>(`[data-pane-id="${id}"]`)!
 
 beforeEach(() => {
-  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true)
-  vi.stubGlobal('yelto', { ptyKill: (id: string) => killed.push(id) })
-  connectViews({
-    requestTransfer,
-    usePaneStatus(id) {
-      drawn.push(id)
-      return undefined
-    },
-  })
+  fakeBridge({ ptyKill: (id: string) => killed.push(id) })
   useStore.setState({
     workspaces: [
       workspace('w1', [pane('a'), pane('b'), pane('c')], { layout: row('a', 'b', 'c') }),
@@ -59,13 +58,8 @@ beforeEach(() => {
       workspace('w3'),
     ],
   })
-  const place = document.createElement('div')
-  document.body.append(place)
-  root = createRoot(place)
 })
-afterEach(async () => {
-  await act(async () => root.unmount())
-  document.body.replaceChildren()
+afterEach(() => {
   drawn.length = killed.length = 0
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
@@ -87,7 +81,7 @@ it('keeps opened workspaces mounted and shows the active one', async () => {
   await show('w1', ['w1'])
   expect(mounted()).toEqual([['w2', true]])
   await show('w3')
-  expect(document.querySelector('.area-hero')?.textContent).toContain('Терминал')
+  expect(document.querySelector('.launch')?.textContent).toContain('Терминал')
 })
 
 it('draws only the frame whose pane changed', async () => {
@@ -191,10 +185,10 @@ it('keeps a corner working when the grid is built anew at the same places', asyn
 it('gives a prompt to the program, or to the pane when none runs', () => {
   const ptyInput = vi.fn()
   const drop = vi.fn()
-  vi.stubGlobal('yelto', { ptyInput })
+  fakeBridge({ ptyInput })
   inputDrops.set('a', { host: document.body, drop })
   insertPrompt('a', 'Проверь')
-  usePaneRuntimeStore.getState().noteExit('a', 0)
+  usePaneRuntimeStore.getState().noteExit('a', { exitCode: 0 })
   insertPrompt('a', 'Проверь ещё')
   expect([ptyInput.mock.calls, drop.mock.calls]).toEqual([[['a', 'Проверь']], [['Проверь ещё']]])
 })

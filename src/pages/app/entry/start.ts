@@ -1,0 +1,41 @@
+import type { ComponentType } from 'react'
+import { isNotifyWindow, isPopoutWindow, isShotWindow, reportCrash } from '#pages/kit/system'
+import { lastTheme, wearTheme } from '#pages/kit/themes'
+import './page.css'
+
+interface WindowKind {
+  /** Whether this window is of the kind. */
+  fits(): boolean
+  load(): Promise<{ View: ComponentType; installControlBridge?(): void }>
+}
+
+/** A file dropped beside every view that takes files must not replace the page. */
+function ignoreStrayDrops() {
+  for (const type of ['dragover', 'drop']) addEventListener(type, (event) => event.preventDefault())
+}
+
+/** Loads and shows the first kind that fits the window. Never rejects: a failure goes to the crash log. */
+export async function startPage(kinds: readonly WindowKind[]): Promise<void> {
+  addEventListener('error', ({ error, message }) => reportCrash('error', error?.stack ? error : message))
+  addEventListener('unhandledrejection', ({ reason }) => reportCrash('unhandledrejection', reason))
+  ignoreStrayDrops()
+  // Before the first drawing: only the cards of a notice window may show, never its background.
+  document.documentElement.classList.toggle('notify-window', isNotifyWindow())
+  try {
+    // At once: the window appears when this page has loaded, which is before the settings have.
+    if (!isNotifyWindow() && !isShotWindow()) wearTheme(lastTheme())
+    const kind = kinds.find(({ fits }) => fits())
+    if (!kind) throw new Error('The page has no view for this window')
+    // React is imported here, not above, so that it loads beside the window's script and not before it.
+    const [{ View, installControlBridge }, { draw }] = await Promise.all([kind.load(), import('./draw.tsx')])
+    try {
+      // One window answers for the workspaces; two answers to one command would undo each other.
+      if (!isPopoutWindow() && !isNotifyWindow() && !isShotWindow()) installControlBridge?.()
+    } catch (error) {
+      reportCrash('control-bridge', error)
+    }
+    draw(View)
+  } catch (error) {
+    reportCrash('render', error)
+  }
+}

@@ -1,0 +1,95 @@
+import { useSettingsStore } from '#pages/model/settings'
+import { useStore } from '#pages/model/workspaces'
+import { normalizeUrl } from '#shared/paths'
+import type { Pane, Workspace } from '#shared/state'
+
+interface LinkPlace {
+  /** The terminal that the address comes from. */
+  paneId?: string
+  workspaceId?: string
+  background?: boolean
+  /** What a browser pane shows now; nothing while no window has it open. */
+  stateOf(paneId: string): LiveTabs | undefined
+}
+
+interface LiveTabs {
+  tabs: readonly { id: string; url: string }[]
+  activeTabId?: string
+}
+
+const withoutSlashes = (url: string): string => url.replace(/\/+$/, '')
+
+/** A tab that shows nothing yet, or only the home page: the next address may take its place. */
+export function isBlankTab(url: string | undefined): boolean {
+  if (!url || url.toLowerCase() === 'about:blank') return true
+  const home = useSettingsStore.getState().settings.browserHomepage
+  return !!home && withoutSlashes(url) === withoutSlashes(home)
+}
+
+/** The terminal's own browser, else the workspace's, else any. */
+function browserPaneFor({ panes }: Workspace, paneId: string | undefined): Pane | undefined {
+  const browsers = panes.filter(({ agent }) => agent === 'browser')
+  return (
+    (paneId && browsers.find(({ browser }) => browser?.boundPaneId === paneId)) ||
+    browsers.find(({ browser }) => (browser?.scope ?? 'workspace') === 'workspace') ||
+    browsers[0]
+  )
+}
+
+function openInBackground(workspaceId: string, { id, browser }: Pane, url: string, live: LiveTabs | undefined): void {
+  const tabs = live?.tabs ?? browser?.tabs ?? []
+  if (tabs.some((tab) => tab.url === url)) return
+  if (!live) {
+    useStore.getState().setPaneBrowserTabs(workspaceId, id, [...(browser?.tabs ?? []), { url }], tabs.length)
+    return
+  }
+  const active = live.tabs.find((tab) => tab.id === live.activeTabId) ?? live.tabs[0]
+  yelto.browserOpenTab?.(id, url)
+  if (active && isBlankTab(active.url)) yelto.browserCloseTab?.(id, active.id)
+}
+
+function openInForeground(workspaceId: string, { id }: Pane, url: string, live: LiveTabs | undefined): void {
+  useStore.getState().setActivePane(workspaceId, id)
+  const active = live?.tabs.find((tab) => tab.id === live.activeTabId) ?? live?.tabs[0]
+  if (isBlankTab(active?.url)) yelto.browserNavigate?.(id, url)
+  else yelto.browserOpenTab?.(id, url)
+}
+
+/** Adds a browser pane beside a terminal, bound to it. */
+export function addBrowserBeside(
+  { id, browserProfileId: profileId }: Workspace,
+  source: Pane | undefined,
+  { url, background = false }: { url?: string; background?: boolean } = {},
+): void {
+  const scope = source ? ({ scope: 'pane', boundPaneId: source.id } as const) : ({ scope: 'workspace' } as const)
+  useStore
+    .getState()
+    .addPane(
+      id,
+      'browser',
+      'row',
+      undefined,
+      source ? `Браузер · ${source.title}` : 'Браузер',
+      { ...scope, ...(url && { tabs: [{ url }], activeIndex: 0 }), ...(profileId && { profileId }) },
+      { nextTo: source?.id, activate: !background },
+    )
+}
+
+/** Opens a normalised address in a browser pane of the workspace; false when there is no place for one. */
+function openInAppBrowser(url: string, { workspaceId, paneId, background, stateOf }: LinkPlace): boolean {
+  const { workspaces, activeWorkspaceId } = useStore.getState()
+  const workspace = workspaces.find(({ id }) => id === (workspaceId ?? activeWorkspaceId))
+  if (!workspace) return false
+  const target = browserPaneFor(workspace, paneId)
+  if (!target) {
+    const source = workspace.panes.find(({ id }) => id === paneId)
+    addBrowserBeside(workspace, source, { url, background })
+  } else if (background) openInBackground(workspace.id, target, url, stateOf(target.id))
+  else openInForeground(workspace.id, target, url, stateOf(target.id))
+  return true
+}
+
+export function openUrlInPane(rawUrl: string, context: LinkPlace): boolean {
+  const url = normalizeUrl(rawUrl)
+  return url !== '' && openInAppBrowser(url, context)
+}

@@ -1,0 +1,147 @@
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { Icon, type IconName } from '#pages/kit/icons'
+import { Button, EmptyState, FailedState, IconButton, List, ListItem, TextInput, Toggle } from '#pages/kit/ui'
+import type { ChooserView, FolderEntry, Listing, Place } from '#shared/dialogs'
+import { call, close } from './calls.ts'
+import { EntryList } from './entry-list.tsx'
+import { NewFolder } from './new-folder.tsx'
+
+const PLACE_ICONS: Record<Place['kind'], IconName> = { home: 'home', folder: 'folder', disk: 'server' }
+
+const isHidden = ({ name }: FolderEntry) => name.startsWith('.')
+
+function NoEntries({ listing, folders }: { listing: Listing; folders: boolean }) {
+  if (listing.error) {
+    return (
+      <FailedState icon="alert" title="Эту папку открыть нельзя">
+        Причина: {listing.error}.
+        <br />
+        Исправьте путь или выберите место слева.
+      </FailedState>
+    )
+  }
+  return (
+    <EmptyState icon="folder" title={folders ? 'Вложенных папок нет' : 'Подходящих файлов нет'}>
+      {folders ? 'Выберите эту папку или создайте в ней новую.' : 'Откройте другую папку.'}
+    </EmptyState>
+  )
+}
+
+export function Chooser({ view }: { view: ChooserView }) {
+  const [listing, setListing] = useState(view.first)
+  const [typed, setTyped] = useState(listing.folder)
+  const [selectedPath, setSelectedPath] = useState<string>()
+  const [showsHidden, setShowsHidden] = useState(false)
+  const [creating, setCreating] = useState(false)
+  const list = useRef<HTMLDivElement>(null)
+  const lastOpening = useRef(0)
+
+  const entries = useMemo(
+    () => listing.entries.filter((entry) => showsHidden || !isHidden(entry)),
+    [listing, showsHidden],
+  )
+  const selected = entries.findIndex(({ path }) => path === selectedPath)
+  const entry = entries[selected]
+  const edited = typed !== listing.folder
+  const canChoose = entry !== undefined || edited || (view.folders && !listing.error)
+
+  useEffect(() => list.current?.focus(), [])
+
+  /** The folder that is shown now, if it could be read. `select`: the path of the row to stand on. */
+  async function open(path: string, select?: string): Promise<string | undefined> {
+    const opening = ++lastOpening.current
+    const found = await call('open', listing.folder, path)
+    // A slow disk must not replace what was asked for later.
+    if (opening !== lastOpening.current) return
+    if ('file' in found) return void close({ text: found.file })
+    setListing(found)
+    setTyped(found.folder)
+    setSelectedPath(select)
+    setCreating(false)
+    if (found.entries.some((each) => each.path === select && isHidden(each))) setShowsHidden(true)
+    if (found.error) return
+    list.current?.scrollTo({ top: 0 })
+    list.current?.focus()
+    return found.folder
+  }
+
+  function goUp() {
+    if (listing.parent !== undefined) void open(listing.parent, listing.folder)
+  }
+
+  async function choose() {
+    if (!canChoose) return
+    if (entry?.folder && !view.folders) await open(entry.path)
+    else if (entry || !edited) close({ text: entry?.path ?? listing.folder })
+    else {
+      const folder = await open(typed)
+      if (folder && view.folders) close({ text: folder })
+    }
+  }
+
+  return (
+    <div className="chooser">
+      <List className="chooser-places" label="Места">
+        {view.places.map(({ kind, name, path }) => (
+          <ListItem
+            key={name}
+            sign={<Icon name={PLACE_ICONS[kind]} size={16} />}
+            label={name}
+            aria-current={path === listing.folder}
+            onClick={() => open(path)}
+          />
+        ))}
+      </List>
+      <header>
+        <IconButton icon="arrow-up" label="Папка выше" disabled={listing.parent === undefined} onClick={goUp} />
+        <TextInput
+          label="Путь"
+          value={typed}
+          onChange={(text) => {
+            setTyped(text)
+            setSelectedPath(undefined)
+          }}
+          onEnter={() => open(typed)}
+        />
+        {view.folders && (
+          <Button icon="plus" kind="quiet" disabled={Boolean(listing.error)} onClick={() => setCreating(true)}>
+            Новая папка
+          </Button>
+        )}
+      </header>
+      <section>
+        {creating && (
+          <NewFolder
+            inside={listing.folder}
+            onCreated={(path) => open(listing.folder, path)}
+            onCancel={() => {
+              setCreating(false)
+              list.current?.focus()
+            }}
+          />
+        )}
+        <EntryList
+          ref={list}
+          label={view.title}
+          entries={entries}
+          selected={selected}
+          onSelect={(row) => setSelectedPath(row?.path)}
+          onOpen={(row) => (row?.folder ? open(row.path) : choose())}
+          onUp={goUp}
+        >
+          <NoEntries listing={listing} folders={view.folders} />
+        </EntryList>
+      </section>
+      <footer>
+        <Toggle label="Показывать скрытые" checked={showsHidden} onChange={setShowsHidden} />
+        <span className="chooser-choice">
+          <bdi>{view.folders ? canChoose && (entry?.path ?? typed) : view.filterName}</bdi>
+        </span>
+        <Button onClick={() => close({})}>Отмена</Button>
+        <Button kind="primary" disabled={!canChoose} onClick={choose}>
+          {view.folders ? 'Выбрать папку' : 'Открыть'}
+        </Button>
+      </footer>
+    </div>
+  )
+}

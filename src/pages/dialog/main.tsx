@@ -1,0 +1,23 @@
+// The page of a dialog window: a message box, or a chooser of a folder or a file.
+import { flushSync } from 'react-dom'
+import { createRoot } from 'react-dom/client'
+import { applyUiTheme, lastTheme } from '#pages/kit/themes'
+import { Box } from './box.tsx'
+import { call, close } from './calls.ts'
+import { Chooser } from './chooser.tsx'
+import './dialog.css'
+
+const theme = lastTheme()
+applyUiTheme(theme)
+addEventListener('keydown', ({ key, defaultPrevented }) => {
+  if (key === 'Escape' && !defaultPrevented) close({})
+})
+
+const view = await call('view')
+document.title = view.title
+const place = document.body.appendChild(document.createElement('main'))
+flushSync(() => createRoot(place).render(view.kind === 'box' ? <Box view={view} /> : <Chooser view={view} />))
+// A layout makes the page ask for its fonts; the height counts only with them.
+place.getBoundingClientRect()
+await document.fonts.ready
+await call('ready', { background: theme.ui.bg, height: view.kind === 'box' ? place.offsetHeight : undefined })

@@ -1,0 +1,2 @@
+export { baseName, relativeFolder } from './folders.ts'
+export { fmtSince } from './times.ts'

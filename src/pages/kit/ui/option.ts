@@ -1,0 +1,10 @@
+/** One choice of a picker, a segmented control or a row of chips. */
+export interface Option<T extends string = string> {
+  /** What is stored. */
+  value: T
+  label: string
+  /** Its tooltip. */
+  title?: string
+  /** Choosing it takes a protection away. */
+  danger?: boolean
+}

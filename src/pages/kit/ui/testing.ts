@@ -1,0 +1,17 @@
+import { act, type RenderResult, render } from '@testing-library/react'
+import type { ReactNode } from 'react'
+
+let page: RenderResult | undefined
+
+/**
+ * Renders the view into the document and lets its effects and the bridge's answers settle. A further call in the same
+ * test renders in its place, as a parent would; `null` unmounts it. Gives the element that holds it, which
+ * is removed after each test.
+ */
+export async function renderPage(view: ReactNode): Promise<HTMLElement> {
+  await act(async () => {
+    if (page?.container.isConnected) page.rerender(view)
+    else page = render(view)
+  })
+  return page!.container
+}

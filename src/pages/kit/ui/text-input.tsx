@@ -1,0 +1,46 @@
+import type { ComponentProps, KeyboardEvent } from 'react'
+import './fields.css'
+
+interface TextProps {
+  value: string
+  /** For screen readers. */
+  label: string
+  onChange(text: string): void
+  /** Enter without Shift, and not the one that ends an IME composition. */
+  onEnter?(): void
+}
+
+type Props<Tag extends 'input' | 'textarea'> = TextProps & Omit<ComponentProps<Tag>, keyof TextProps>
+
+function attributes<T extends HTMLInputElement | HTMLTextAreaElement>(
+  label: string,
+  onChange: TextProps['onChange'],
+  onEnter: TextProps['onEnter'],
+  onKeyDown?: (event: KeyboardEvent<T>) => void,
+) {
+  return {
+    'aria-label': label,
+    spellCheck: false,
+    onChange: ({ target }: { target: T }) => onChange(target.value),
+    onKeyDown(event: KeyboardEvent<T>) {
+      onKeyDown?.(event)
+      if (!onEnter || event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+      event.preventDefault()
+      onEnter()
+    },
+  }
+}
+
+export const TextInput = ({ label, onChange, onEnter, onKeyDown, className = '', ...rest }: Props<'input'>) => (
+  <input
+    type="text"
+    className={`ui-input ${className}`}
+    {...attributes(label, onChange, onEnter, onKeyDown)}
+    {...rest}
+  />
+)
+
+/** Several lines; with `onEnter`, Shift+Enter makes a new one. */
+export const TextArea = ({ label, onChange, onEnter, onKeyDown, ...rest }: Props<'textarea'>) => (
+  <textarea {...attributes(label, onChange, onEnter, onKeyDown)} {...rest} />
+)

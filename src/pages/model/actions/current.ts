@@ -1,0 +1,42 @@
+import { getPopoutWorkspaceId, isPopoutWindow } from '#pages/kit/system'
+import { showCodeScreen, useChromeStore, useSettingsOpen } from '#pages/model/modes'
+import { activePaneId } from '#pages/model/records'
+import { useStore } from '#pages/model/workspaces'
+import type { Workspace } from '#shared/state'
+
+/** The workspace that this window works on. */
+export function currentWorkspace(): Workspace | undefined {
+  const { workspaces, activeWorkspaceId } = useStore.getState()
+  const current = getPopoutWorkspaceId() ?? activeWorkspaceId
+  return workspaces.find(({ id, archived }) => id === current && !archived)
+}
+
+function workspaceOnScreen(): boolean {
+  if (isPopoutWindow()) return true
+  const { open, peek } = useSettingsOpen.getState()
+  return useStore.getState().screen === 'workspace' && useChromeStore.getState().mode === 'code' && (!open || peek)
+}
+
+/** The same, while the user sees it: nobody closes a pane or dictates into one that isn't shown. */
+const visibleWorkspace = (): Workspace | undefined => (workspaceOnScreen() ? currentWorkspace() : undefined)
+
+function revealWorkspace({ id }: Workspace): void {
+  if (isPopoutWindow()) return
+  showCodeScreen()
+  const { screen, activeWorkspaceId, setActiveWorkspace } = useStore.getState()
+  if (screen !== 'workspace' || activeWorkspaceId !== id) setActiveWorkspace(id)
+}
+
+/** Brings the window's workspace into view and works on it. */
+export const inCurrent = (act: (workspace: Workspace) => void) => () => {
+  const workspace = currentWorkspace()
+  if (!workspace) return
+  revealWorkspace(workspace)
+  act(workspace)
+}
+
+/** Works on the workspace that the user sees, and on its active pane. */
+export const onVisible = (act: (workspace: Workspace, paneId: string | undefined) => void) => () => {
+  const workspace = visibleWorkspace()
+  if (workspace) act(workspace, activePaneId(workspace))
+}

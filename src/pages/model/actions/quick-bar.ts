@@ -1,0 +1,117 @@
+import { comboHint } from '#pages/kit/hotkeys'
+import type { IconName } from '#pages/kit/icons'
+import { inFileManagerLabel } from '#pages/kit/system'
+import { useSettingsStore } from '#pages/model/settings'
+import type { AppSettings } from '#shared/settings'
+
+/** An action on the workspace that the title bar can have a button for. */
+export interface QuickAction {
+  id: string
+  icon: IconName
+  /** On the button; empty for one that shows only its icon. */
+  short: string
+  /** In menus and settings. */
+  label: string
+  hint: string
+  /** Makes no sense in a window of one workspace. */
+  mainOnly?: true
+}
+
+const row = (id: string, icon: IconName, short: string, label: string, hint: string): QuickAction => ({
+  id,
+  icon,
+  short,
+  label,
+  hint,
+})
+
+/** Between equally used actions, the automatic bar keeps to this order. */
+export const QUICK_ACTIONS: readonly QuickAction[] = [
+  row('add-claude', 'claude', 'Claude', 'Добавить Claude', 'Запустить claude в папке проекта'),
+  row('add-codex', 'codex', 'Codex', 'Добавить Codex', 'Запустить codex в папке проекта'),
+  row('add-opencode', 'opencode', 'OpenCode', 'Добавить OpenCode', 'Запустить opencode в папке проекта'),
+  row('add-shell', 'terminal', 'Терминал', 'Добавить терминал', 'Чистая оболочка в папке проекта'),
+  row(
+    'add-browser',
+    'browser',
+    'Браузер',
+    'Браузер воркспейса',
+    'Встроенный браузер проекта: свои логины, отдельный профиль. Один на воркспейс.',
+  ),
+  row('add-phone', 'phone', 'Телефон', 'Телефон', 'Экран iPhone или Android: управление мышью, агенты ведут его сами'),
+  row(
+    'worktree',
+    'branch',
+    'Worktree',
+    'Worktree…',
+    'Несколько рабочих копий репозитория — по терминалу в каждой ветке',
+  ),
+  row('layout', 'layout', 'Раскладка', 'Переключить раскладку', 'Сплиты ⇄ холст'),
+  row(
+    'tile',
+    'grid',
+    'Поровну',
+    'Разложить поровну',
+    'Ровная сетка панелей под размер окна (сбрасывает натянутые доли)',
+  ),
+  row('sessions', 'sessions', 'Сессии', 'Сессии', 'Панель прошлых бесед этого проекта — во всех CLI сразу'),
+  row('memory', 'memory', 'Память', 'Память', 'Панель памяти проекта'),
+  row('usage', 'usage', 'Расход', 'Расход токенов', 'Панель расхода токенов и стоимости'),
+  row('prompts', 'book', 'Промпты', 'Библиотека промптов', 'Свои заготовки — вставляются в активный терминал'),
+  row('sound', 'bell', 'Звук', 'Звук воркспейса', 'Звук, когда терминал этого воркспейса закончил работу'),
+  row('background', 'image', 'Фон', 'Фон воркспейса', 'Фон рабочей области именно этого воркспейса'),
+  row(
+    'command',
+    'compass',
+    '',
+    'YeltoAgent',
+    `Строка YeltoAgent (${comboHint('Ctrl+Shift+K')}): «новый воркспейс, claude и codex на одной задаче»`,
+  ),
+  row('popout', 'popout', 'Окно', 'Отдельное окно', 'Вынести воркспейс в своё окно (или вернуть обратно)'),
+  row('folder', 'folder', 'Папка', 'Открыть папку проекта', `Показать корень воркспейса ${inFileManagerLabel()}`),
+  { ...row('settings', 'gear', '', 'Настройки', 'Открыть настройки приложения'), mainOnly: true },
+]
+
+const DEFAULT_QUICK_BAR: readonly string[] = ['command']
+const DEFAULT_AUTO_COUNT = 4
+
+const quickAction = (id: string): QuickAction | undefined => QUICK_ACTIONS.find((action) => action.id === id)
+
+type Counts = Readonly<Record<string, number>>
+
+/** The ids of the actions that the user runs most. */
+export function pickAutoQuick(
+  counts: Counts,
+  count: number,
+  available: readonly QuickAction[] = QUICK_ACTIONS,
+): string[] {
+  const weight = ({ id }: QuickAction) => (Number.isFinite(counts[id]) ? Math.max(0, counts[id]!) : 0)
+  return available
+    .toSorted((a, b) => weight(b) - weight(a))
+    .slice(0, Math.max(0, Math.round(count)))
+    .map(({ id }) => id)
+}
+
+type BarSettings = Partial<Pick<AppSettings, 'quickBarMode' | 'quickBarItems' | 'quickBarAutoCount' | 'quickBarCounts'>>
+
+/** What the title bar shows, in order. An action that isn't `offered` takes no place in it. */
+export function resolveQuickBar(
+  settings: BarSettings,
+  popout = false,
+  offered: (id: string) => boolean = () => true,
+): QuickAction[] {
+  const available = QUICK_ACTIONS.filter(({ id, mainOnly }) => !(popout && mainOnly) && offered(id))
+  const ids =
+    settings.quickBarMode === 'auto'
+      ? pickAutoQuick(settings.quickBarCounts ?? {}, settings.quickBarAutoCount ?? DEFAULT_AUTO_COUNT, available)
+      : (settings.quickBarItems ?? DEFAULT_QUICK_BAR)
+  return [...new Set(ids)].flatMap((id) => available.find((action) => action.id === id) ?? [])
+}
+
+/** Counts one run, wherever in the page the user started it. */
+export function bumpQuickAction(id: string): void {
+  if (!quickAction(id)) return
+  const { settings, update } = useSettingsStore.getState()
+  const { quickBarCounts } = settings
+  update({ quickBarCounts: { ...quickBarCounts, [id]: (quickBarCounts?.[id] ?? 0) + 1 } })
+}

@@ -1,0 +1,20 @@
+import { hotkeyAction } from '#pages/kit/hotkeys'
+import { isPopoutWindow, record } from '#pages/kit/system'
+import type { ActionId, Page } from '#pages/model/parts'
+
+/** Whether this application can do it at all; a window of one workspace may still refuse. */
+export const actionOffered = ({ actions }: Page, id: ActionId): boolean =>
+  // The main process itself hears the screenshot key, also while no window has the focus.
+  id === 'shot' ? yelto.shotHotkeys !== undefined : id in actions
+
+/** Answers whether the action ran, which it also does when it finds nothing to act on. */
+export function runAction({ actions }: Page, id: ActionId): boolean {
+  const run = actions[id]
+  if (!run || (hotkeyAction(id)?.mainOnly && isPopoutWindow())) return false
+  run()
+  return true
+}
+
+export function runHotkeyAction(page: Page, id: ActionId): void {
+  if (runAction(page, id)) record('hotkey_used', { id })
+}

@@ -1,0 +1,2 @@
+export { isPaneRuntimeStale, type PaneRuntime, usePaneRuntime, usePaneRuntimeStore } from './store.ts'
+export { isFinishSuppressed, suppressFinishSound } from './suppressed.ts'

@@ -1,0 +1,61 @@
+import { create } from 'zustand'
+import type { Pane } from '#shared/state'
+import type { ProgramEnd } from '#shared/terminals'
+
+/** The launch options of a pane's running program, as far as this window knows. */
+export interface PaneRuntime {
+  model?: string
+  effort?: string
+  permissionMode?: string
+  accountId?: string
+}
+
+type ByPane<T> = Readonly<Record<string, T>>
+
+interface PaneRuntimeStore {
+  runtime: ByPane<PaneRuntime>
+  /** Programs that ended and were not started again. */
+  exited: ByPane<ProgramEnd>
+  asleep: ByPane<true>
+  noteLaunch(paneId: string, launch: PaneRuntime): void
+  /** The running program took another effort without a restart. */
+  noteEffort(paneId: string, effort: string): void
+  noteExit(paneId: string, end: ProgramEnd): void
+  clearExit(paneId: string): void
+  noteAsleep(paneId: string): void
+  clearAsleep(paneId: string): void
+}
+
+function without<T>(map: ByPane<T>, paneId: string): ByPane<T> {
+  const { [paneId]: _, ...rest } = map
+  return rest
+}
+
+/** What outlives the terminal views of a window: how each pane's program was started, ended or put to sleep. */
+export const usePaneRuntimeStore = create<PaneRuntimeStore>()((set) => ({
+  runtime: {},
+  exited: {},
+  asleep: {},
+  noteLaunch: (paneId, { model, effort, permissionMode, accountId }) =>
+    set(({ runtime }) => ({ runtime: { ...runtime, [paneId]: { model, effort, permissionMode, accountId } } })),
+  noteEffort: (paneId, effort) =>
+    set((state) => {
+      const known = state.runtime[paneId]
+      return known ? { runtime: { ...state.runtime, [paneId]: { ...known, effort } } } : state
+    }),
+  noteExit: (paneId, end) => set(({ exited }) => ({ exited: { ...exited, [paneId]: end } })),
+  clearExit: (paneId) => set((state) => (paneId in state.exited ? { exited: without(state.exited, paneId) } : state)),
+  noteAsleep: (paneId) =>
+    set((state) => (state.asleep[paneId] ? state : { asleep: { ...state.asleep, [paneId]: true } })),
+  clearAsleep: (paneId) => set((state) => (state.asleep[paneId] ? { asleep: without(state.asleep, paneId) } : state)),
+}))
+
+export const usePaneRuntime = (paneId: string): PaneRuntime | undefined =>
+  usePaneRuntimeStore(({ runtime }) => runtime[paneId])
+
+/** The pane was given other options than its program runs with; a restart applies them. */
+export const isPaneRuntimeStale = (runtime: PaneRuntime | undefined, pane: Pane): boolean =>
+  runtime !== undefined &&
+  (['model', 'effort', 'accountId', 'permissionMode'] as const).some(
+    (option) => (runtime[option] ?? '') !== (pane[option] ?? ''),
+  )

@@ -1,0 +1,82 @@
+import type { ComponentType, ReactNode } from 'react'
+import type { HotkeyActionId } from '#pages/kit/hotkeys'
+import type { MenuItem } from '#pages/kit/ui'
+import type { UiMode } from '#pages/model/modes'
+import type { Screen } from '#pages/model/workspaces'
+import type { FixedKind, Pane, Workspace } from '#shared/state'
+
+type List<Key extends string, Entry> = Readonly<Partial<Record<Key, Entry>>>
+
+/** What the features of the page contribute. Whatever would lead to a missing entry is not offered to the user. */
+export interface Page {
+  /** What fills the main window; workspaces have a place of their own beside it. */
+  screens: List<Exclude<Screen, 'workspace'> | 'agent' | 'chat' | 'settings', ComponentType>
+  layers: Readonly<Record<string, Layer>>
+  /** For the kinds of panes that are no terminals. */
+  paneBodies: List<FixedKind, ComponentType<PaneBodyProps>>
+  paneMenu: Readonly<Record<string, PaneMenuGroup>>
+  sidebarSections: Readonly<Record<string, SidebarSection>>
+  /** By the id of their section in the settings' navigation. */
+  settingsPages: List<string, ComponentType<SettingsPageProps>>
+  /** What hotkeys, the palette, the quick bar and the workspace menu run. */
+  actions: List<ActionId, () => void>
+  /** Start in every window with workspaces, before anything is loaded; each returns the function that ends it. */
+  watchers: Readonly<Record<string, () => () => void>>
+}
+
+/** What one feature contributes, in its `part.ts`. */
+export type PagePart = Partial<Page>
+
+/** The actions with a hotkey, and those that only the quick bar and the menus have. */
+export type ActionId = HotkeyActionId | 'sound' | 'background' | 'command'
+
+/** Something that lies beside or over the screens: a drawer, a dock, the host of a dialog. */
+export interface Layer {
+  View: ComponentType
+  /** In the row of the sidebar and the screen; else above the page. */
+  beside?: true
+  /** Shown before workspaces and settings are there. */
+  early?: true
+  /** Also in the windows of single workspaces. */
+  popout?: true
+  /** The heading when it fails; without one, a failed layer goes without a word. */
+  failure?: string
+}
+
+export interface PaneBodyProps {
+  pane: Pane
+  workspaceId: string
+  /** The folder that the pane works in. */
+  root: string
+  active: boolean
+  onFocus(): void
+  /** Drawn beside the pane's own place in its workspace. */
+  mirror?: boolean
+  /** For a kind with a bar of its own: what stands at its ends and in its menu, and what a press beside them does. */
+  lead?: ReactNode
+  trail?: ReactNode
+  paneMenu?: readonly MenuItem[]
+  onBarPointerDown?(event: React.PointerEvent): void
+}
+
+/** Entries at the top of a pane's menu. */
+export interface PaneMenuGroup {
+  /** Lower numbers stand higher. */
+  order: number
+  /** Empty for a pane that the feature has nothing for. */
+  items(workspace: Workspace, pane: Pane): readonly MenuItem[]
+}
+
+export interface SidebarSection {
+  /** Lower numbers stand higher. */
+  order: number
+  /** While the settings are open, the sidebar shows theirs in every mode. */
+  shownIn: readonly (UiMode | 'settings')[]
+  View: ComponentType
+}
+
+export interface SettingsPageProps {
+  /** Closes the screen once everything is saved. */
+  onClose(): void
+  onSection(section: string): void
+}

@@ -1,0 +1,9 @@
+export { type Activity, useActivityTexts, useAgentActivity } from './activity.ts'
+export { initAgentStatuses, useAgentStatusStore, usePaneFinishedAt, usePaneStatus } from './store.ts'
+export {
+  AGENT_STATUS_TITLES,
+  confirmArchive,
+  type StatusCounts,
+  useWorkspaceStatus,
+  workspaceTitle,
+} from './workspace-status.ts'

@@ -1,0 +1,54 @@
+import { create } from 'zustand'
+import type { AgentStatus, AgentStatusEvent } from '#shared/harness'
+
+interface AgentStatusStore {
+  statuses: Readonly<Record<string, AgentStatusEvent>>
+  /** When the panes last turned idle; lost with the page. */
+  finishedAt: Readonly<Record<string, number>>
+  apply(event: AgentStatusEvent): void
+  applyAll(events: readonly AgentStatusEvent[]): void
+  clear(paneId: string): void
+}
+
+function without<T>(map: Readonly<Record<string, T>>, key: string): Readonly<Record<string, T>> {
+  const { [key]: _gone, ...rest } = map
+  return rest
+}
+
+export const useAgentStatusStore = create<AgentStatusStore>()((set) => ({
+  statuses: {},
+  finishedAt: {},
+  apply: (event) =>
+    set((store) => {
+      const { paneId, status, ts = Date.now() } = event
+      const last = store.statuses[paneId]
+      const repeats = last?.status === status && last.error === event.error
+      if (repeats && !event.completion && event.event !== 'UserPromptSubmit') return store
+      const statuses = { ...store.statuses, [paneId]: event }
+      const finishes = status === 'idle' && last?.status !== 'idle'
+      return finishes ? { statuses, finishedAt: { ...store.finishedAt, [paneId]: ts } } : { statuses }
+    }),
+  applyAll: (events) =>
+    set({ statuses: Object.fromEntries(events.map((event) => [event.paneId, event])), finishedAt: {} }),
+  clear: (paneId) =>
+    set((store) => {
+      if (!(paneId in store.statuses) && !(paneId in store.finishedAt)) return store
+      return { statuses: without(store.statuses, paneId), finishedAt: without(store.finishedAt, paneId) }
+    }),
+}))
+
+/** Follows the agents of all panes; the returned function ends it. */
+export function initAgentStatuses(): () => void {
+  const { apply, applyAll, clear } = useAgentStatusStore.getState()
+  const ends = [yelto.onAgentStatus?.(apply), yelto.onPtyExit?.(({ paneId }) => clear(paneId))]
+  yelto.agentStatuses?.().then(applyAll, (error) => console.error('[agents] статусы не получены:', error))
+  return () => {
+    for (const end of ends) end?.()
+  }
+}
+
+export const usePaneStatus = (paneId: string): AgentStatus | undefined =>
+  useAgentStatusStore(({ statuses }) => statuses[paneId]?.status)
+
+export const usePaneFinishedAt = (paneId: string): number | undefined =>
+  useAgentStatusStore(({ finishedAt }) => finishedAt[paneId])

@@ -1,0 +1,1 @@
+export { NotifyOverlay as View } from './notify-overlay.tsx'

@@ -1,2 +1,0 @@
-export { support } from '../pane-support.ts'
-export type * from './types.ts'
