@@ -15,15 +15,13 @@ interface Asking {
 
 /** The least that a page can do to ask a program outside the browser. */
 async function connectBare({ devtools, page }: BareBrowser): Promise<Asking> {
-  const { targetInfos } = await devtools.send<{ targetInfos: { targetId: string; type: string }[] }>(
-    'Target.getTargets',
-  )
+  const { targetInfos } = await devtools.send('Target.getTargets')
   const { targetId } = targetInfos.find(({ type }) => type === 'page')!
-  const { sessionId } = await devtools.send<{ sessionId: string }>('Target.attachToTarget', { targetId, flatten: true })
+  const { sessionId } = await devtools.send('Target.attachToTarget', { targetId, flatten: true })
   const session = devtools.session(sessionId)
   await session.send('Runtime.enable')
   await session.send('Runtime.addBinding', { name: 'ask' })
-  session.on<{ payload: string }>('Runtime.bindingCalled', ({ payload }) => {
+  session.on('Runtime.bindingCalled', ({ payload }) => {
     void session.send('Runtime.evaluate', { expression: `answer(${payload})` })
   })
   await page.evaluate(() => {

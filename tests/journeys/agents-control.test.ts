@@ -7,7 +7,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { AgentRun } from '../agents/home.ts'
 import { createAgentUser, followStatuses, statusOf } from './support/agents.ts'
-import { launch, until } from './support/application.ts'
+import { until } from './support/application.ts'
 import { screenOf, screenShows } from './support/terminal.ts'
 
 const SETTINGS = '.claude/settings.json'
@@ -65,7 +65,7 @@ test('hooks stand beside those of the user, report in order, and go without a tr
   }
 
   await user.quit()
-  const cleanUp = launch({ ...user.launch, args: ['--cleanup-integrations'] })
+  const cleanUp = user.launch('--cleanup-integrations')
   expect(await once(cleanUp.child, 'exit')).toEqual([0, null])
   expect(user.read(SETTINGS)).toEqual(own)
   expect(statSync(user.path(SETTINGS)).mode & 0o777).toBe(0o600)

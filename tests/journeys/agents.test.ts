@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { createAgentUser, followStatuses, statusOf } from './support/agents.ts'
 import { until } from './support/application.ts'
-import { screenShows, typeLine } from './support/terminal.ts'
+import { screenOf, screenShows, typeLine } from './support/terminal.ts'
 
 const user = createAgentUser()
 
@@ -30,4 +30,23 @@ test.each([
   await user.start()
   const next = await until('the resumed program', () => user.sessions(program)[1])
   expect(next.args.join(' ')).toMatch(new RegExp(`(resume|--session) ${sessionId}`))
+})
+
+test('Escape leaves the settings that were moved aside, and the agent beside them works on', async () => {
+  const page = await user.start()
+  await page.locator('.launch').getByRole('button', { name: /Codex/ }).first().click()
+  const paneId = await until('the pane', () => page.locator('[data-pane-id]').first().getAttribute('data-pane-id'))
+  await screenShows(page, paneId, '›')
+  await typeLine(page, paneId, 'думай 60')
+  await until('work', async () => (await statusOf(page, paneId)) === 'working')
+
+  await page.keyboard.press('Control+Comma')
+  await page.getByRole('button', { name: 'Не заслонять' }).click()
+  await page.locator('.workspace-view:not([hidden]) .xterm').waitFor()
+  await page.keyboard.press('Escape')
+  await page.locator('.settings').waitFor({ state: 'detached' })
+  // The keyboard is back in the terminal; an Escape that had gone there would have come before these letters.
+  await page.keyboard.type('дальше')
+  await screenShows(page, paneId, 'дальше')
+  expect(await screenOf(page, paneId)).not.toContain('interrupted')
 })

@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { cp, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Browser, Page } from 'playwright-core'
@@ -53,6 +53,8 @@ beforeAll(async () => {
   port = await freePort()
   vi.stubEnv('DISPLAY', display.name)
   vi.stubEnv('YELTO_TEST_PORT', String(port))
+  // Dialogs are a page of the application's own.
+  await cp(new URL('../../dist/pages', import.meta.url), folder, { recursive: true })
   await writeFile(join(folder, 'index.html'), PAGE)
   await writeFile(join(folder, 'page.js'), PAGE_SCRIPT)
   await writeFile(join(folder, 'bridge.js'), BRIDGE)
@@ -87,6 +89,10 @@ afterAll(async () => {
   vi.unstubAllEnvs()
 })
 
+/** The window layer carries any event; only the application is bound to the bridge's table. */
+const sendAny = (...event: [channel: string, ...values: unknown[]]) =>
+  Reflect.apply(window.page.send, window.page, event)
+
 test('a window shows its page, which has the transport and nothing else of ours', async () => {
   const page = await attach('Проба')
   expect(await page.evaluate(() => [document.body.dataset.found, isSecureContext])).toEqual(['', true])
@@ -105,7 +111,7 @@ test('answers and events come in the order in which they were sent', async () =>
     ]),
   )
   await page.evaluate('heard.length = 0')
-  for (let n = 0; n < 1000; n++) window.page.send('n', n)
+  for (let n = 0; n < 1000; n++) sendAny('n', n)
   await soon(async () => expect(await page.evaluate('heard.length')).toBe(1000))
   expect(await page.evaluate(`heard.every(([kind, channel, [n]], at) => kind === 'e' && n === at)`)).toBe(true)
 })
@@ -113,19 +119,18 @@ test('answers and events come in the order in which they were sent', async () =>
 test('short output of one stream overtakes the flood of another, and nothing else', async () => {
   const page = await attach('Проба')
   await page.evaluate('heard.length = 0')
-  const { send } = window.page
   const flood = Array.from({ length: 20 }, (_, n) => `a${n}`)
-  for (const name of flood) send('output', 'a', `${name}:${'x'.repeat(40_000)}`)
-  // By now the first pieces are on their way, and end within the fourth text.
+  for (const name of flood) sendAny('output', 'a', `${name}:${'x'.repeat(40_000)}`)
+  // By now the first pieces are on their way, and end within the third text.
   await Promise.resolve()
-  for (const name of ['b0', 'a20', 'b1']) send('output', name[0], name)
-  send('other', 'answer')
-  send('output', 'b', 'b2')
+  for (const name of ['b0', 'a20', 'b1']) sendAny('output', name[0], name)
+  sendAny('other', 'answer')
+  sendAny('output', 'b', 'b2')
   await soon(async () => expect(await page.evaluate('heard.length')).toBe(25))
   expect(await page.evaluate(`heard.map(([, , args]) => args.at(-1).split(':')[0])`)).toEqual([
-    ...flood.slice(0, 4),
+    ...flood.slice(0, 3),
     ...['b0', 'b1'],
-    ...flood.slice(4),
+    ...flood.slice(3),
     ...['a20', 'answer', 'b2'],
   ])
 })
@@ -143,7 +148,7 @@ test('a long text arrives whole in both directions', async () => {
   messages.length = 0
   const text = 'ж😀"\\\\\r\n'.repeat(50_000) + '/* ж */ \ud83d `$`'.repeat(10_000)
   await page.evaluate('heard.length = 0')
-  window.page.send('text', text)
+  sendAny('text', text)
   await soon(async () => expect(await page.evaluate('heard.length')).toBe(1))
   await page.evaluate(`transport.post(JSON.stringify(['m', 0, 'text', heard[0][2]]))`)
   await soon(() => expect(messages).toHaveLength(1))

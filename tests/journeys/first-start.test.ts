@@ -1,43 +1,15 @@
 import { once } from 'node:events'
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
-import {
-  attachTo,
-  createPlace,
-  freePort,
-  launch,
-  type Place,
-  type RunningApplication,
-  startApplication,
-  until,
-  windowGone,
-} from './support/application.ts'
-import { startDisplay, type TestDisplay } from './support/display.ts'
+import { expect, test } from 'vitest'
+import { attachTo, freePort, until, windowGone } from './support/application.ts'
+import { createJourney } from './support/journey.ts'
 
-let display: TestDisplay
-let place: Place
-let application: RunningApplication | undefined
+// Smaller than the window would like to be.
+const journey = createJourney({ screen: '1280x800' })
 
-beforeAll(async () => {
-  // Smaller than the window would like to be.
-  display = await startDisplay('1280x800x24')
-})
-afterAll(() => display.close())
-beforeEach(() => {
-  place = createPlace()
-})
-afterEach(async () => {
-  await application?.quit()
-  application = undefined
-  place.remove()
-})
-
-const start = async (env = {}) => {
-  application = await startApplication({ place, display: display.name, env })
-  return application
-}
-const instance = () => JSON.parse(readFileSync(join(place.data, 'instance.json'), 'utf8'))
+const { start } = journey
+const instance = () => JSON.parse(readFileSync(join(journey.place.data, 'instance.json'), 'utf8'))
 
 test('a first start marks the profile as running and writes nothing that the user did not make', async () => {
   const { page, process } = await start()
@@ -52,39 +24,43 @@ test('a first start marks the profile as running and writes nothing that the use
     pid: process.pid,
     version: expect.stringMatching(/^\d+\.\d+/),
   })
-  expect(readdirSync(join(place.data, 'app'))).not.toContain('settings.json')
-  expect(readdirSync(join(place.data, 'app'))).not.toContain('state.json')
+  expect(readdirSync(join(journey.place.data, 'app'))).not.toContain('settings.json')
+  expect(readdirSync(join(journey.place.data, 'app'))).not.toContain('state.json')
 
   const asked = Date.now()
-  expect(await application?.quit()).toBe(0)
+  expect(await journey.application.quit()).toBe(0)
   expect(Date.now() - asked).toBeLessThan(4000)
-  expect(existsSync(join(place.data, 'instance.json'))).toBe(false)
-  application = undefined
+  expect(existsSync(join(journey.place.data, 'instance.json'))).toBe(false)
 })
 
 test('a second start shows the first window and ends by itself; a killed process hinders nobody', async () => {
   const first = await start()
   const { pid } = instance()
-  const second = launch({ place, display: display.name })
+  const second = journey.launch()
   expect(await once(second.child, 'exit')).toEqual([0, null])
   expect(instance().pid).toBe(pid)
 
-  const other = launch({ place, display: display.name, env: { YELTO_PROFILE: 'work' } })
-  await until('the second profile', () => existsSync(join(place.data, 'instances/work/instance.json')))
-  expect(readdirSync(join(place.data, 'profiles/work')).sort()).toEqual(['agents', 'app', 'claude', 'codex', 'yelto'])
+  const other = journey.launch({ env: { YELTO_PROFILE: 'work' } })
+  await until('the second profile', () => existsSync(join(journey.place.data, 'instances/work/instance.json')))
+  expect(readdirSync(join(journey.place.data, 'profiles/work')).sort()).toEqual([
+    'agents',
+    'app',
+    'claude',
+    'codex',
+    'yelto',
+  ])
   other.child.kill()
   await once(other.child, 'exit')
 
   await first.crash()
-  application = undefined
   const next = await start()
   expect(instance().pid).toBe(next.process.pid)
 })
 
 test('without a place for its files the application says so and ends', async () => {
-  mkdirSync(join(place.data, 'app/instance.lock'), { recursive: true })
+  mkdirSync(join(journey.place.data, 'app/instance.lock'), { recursive: true })
   const port = await freePort()
-  const { child, log } = launch({ place, display: display.name, env: { YELTO_TEST_PORT: String(port) } })
+  const { child, log } = journey.launch({ env: { YELTO_TEST_PORT: String(port) } })
   const ended = once(child, 'exit')
   const { page: box } = await attachTo(port, 'the box', (page) => page.url().endsWith('/dialog'))
   await box.getByText('Не удаётся записать файлы в папку данных').waitFor()

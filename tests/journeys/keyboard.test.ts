@@ -1,28 +1,16 @@
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { createPlace, type Place, type RunningApplication, startApplication } from './support/application.ts'
-import { startDisplay, type TestDisplay } from './support/display.ts'
+import { expect, test } from 'vitest'
+import { createJourney } from './support/journey.ts'
 import { SETTLED, savedState, screenShows, shellPane, workspace } from './support/terminal.ts'
 
-let display: TestDisplay
-let place: Place
-let application: RunningApplication | undefined
-
-beforeAll(async () => {
-  display = await startDisplay()
-})
-afterAll(() => display.close())
-afterEach(async () => {
-  await application?.quit()
-  application = undefined
-  place.remove()
-})
+const journey = createJourney()
 
 test('after a press on a bar, the next keys reach the active terminal', async () => {
-  place = createPlace()
-  place.write('app/settings.json', SETTLED)
-  place.write('app/state.json', savedState(workspace('w1', place.home, [shellPane('t1'), shellPane('t2')])))
-  application = await startApplication({ place, display: display.name })
-  const { page } = application
+  journey.place.write('app/settings.json', SETTLED)
+  journey.place.write(
+    'app/state.json',
+    savedState(workspace('w1', journey.place.home, [shellPane('t1'), shellPane('t2')])),
+  )
+  const { page } = await journey.start()
   const typedInto = async (paneId: string, word: string) => {
     await page.keyboard.type(word)
     await screenShows(page, paneId, word)

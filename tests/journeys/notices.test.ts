@@ -1,37 +1,23 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type AgentHome, createAgentHome } from '../agents/home.ts'
-import { createPlace, type Place, type RunningApplication, startApplication, until } from './support/application.ts'
-import { startDisplay, type TestDisplay } from './support/display.ts'
+import { beforeAll, expect, test } from 'vitest'
+import { until } from './support/application.ts'
+import { createJourney } from './support/journey.ts'
 import { SETTLED, savedState, screenShows, typeLine, workspace } from './support/terminal.ts'
 
 const SCREEN = { width: 1400, height: 900 }
 const MARGIN = 16
 
-let display: TestDisplay
-let agents: AgentHome
-let place: Place
-let app: RunningApplication
+const journey = createJourney({ screen: `${SCREEN.width}x${SCREEN.height}`, shared: true })
 
 beforeAll(async () => {
-  display = await startDisplay(`${SCREEN.width}x${SCREEN.height}x24`)
-  agents = createAgentHome()
-  place = createPlace()
   // A card that waits for its answer also waits for a busy machine.
   const notices = { soundOnFinish: true, notifyOnFinish: true, notifyStickyUntilReply: true }
-  place.write('app/settings.json', { ...SETTLED, ...notices })
+  journey.place.write('app/settings.json', { ...SETTLED, ...notices })
   const pane = { id: 't1', agent: 'codex', title: 'Агент' }
-  place.write('app/state.json', savedState(workspace('w1', agents.project, [pane])))
-  app = await startApplication({ place, display: display.name, env: agents.env })
-  await showTrueFocus(app.page)
-  await until('the focus of the main window', () => app.page.evaluate(() => document.hasFocus()))
-})
-
-afterAll(async () => {
-  await app?.quit()
-  agents?.remove()
-  place?.remove()
-  await display?.close()
+  journey.place.write('app/state.json', savedState(workspace('w1', journey.agents.project, [pane])))
+  const { page } = await journey.start({ env: journey.agents.env })
+  await showTrueFocus(page)
+  await until('the focus of the main window', () => page.evaluate(() => document.hasFocus()))
 })
 
 /** Tests drive pages as if all had the focus; here it matters which one has it. */
@@ -82,21 +68,22 @@ const corner = (page: Page) =>
   page.evaluate(() => ({ width: innerWidth, right: screenX + innerWidth, bottom: screenY + innerHeight }))
 
 test('a finished turn reaches the user who is away, and the reply reaches the agent', async () => {
-  await listen(app.page)
-  await screenShows(app.page, 't1', '›')
-  await typeLine(app.page, 't1', 'ответь Тесты зелёные')
-  await screenShows(app.page, 't1', '• Тесты зелёные')
+  const { page } = journey.application
+  await listen(page)
+  await screenShows(page, 't1', '›')
+  await typeLine(page, 't1', 'ответь Тесты зелёные')
+  await screenShows(page, 't1', '• Тесты зелёные')
   // Who looks at the pane hears only a hint.
-  await until('the sound of the first turn', async () => (await heard(app.page)).loud)
-  expect((await heard(app.page)).volumes).toEqual([0.21])
-  expect(app.pages().filter((page) => page.url().includes('#notify'))).toEqual([])
+  await until('the sound of the first turn', async () => (await heard(page)).loud)
+  expect((await heard(page)).volumes).toEqual([0.21])
+  expect(journey.application.pages().filter((page) => page.url().includes('#notify'))).toEqual([])
 
-  await typeLine(app.page, 't1', 'думай 2; ответь Залить?')
-  await leave(app.page)
-  const notice = await app.pageWith('#notify')
+  await typeLine(page, 't1', 'думай 2; ответь Залить?')
+  await leave(page)
+  const notice = await journey.application.pageWith('#notify')
   await showTrueFocus(notice)
   await notice.getByText('Залить?').waitFor()
-  expect((await heard(app.page)).volumes).toEqual([0.21, 0.6])
+  expect((await heard(page)).volumes).toEqual([0.21, 0.6])
   await until('the corner of the screen', async () => {
     const { right, bottom } = await corner(notice)
     return right === SCREEN.width - MARGIN && bottom === SCREEN.height - MARGIN
@@ -109,12 +96,28 @@ test('a finished turn reaches the user who is away, and the reply reaches the ag
   )
   await notice.keyboard.insertText('ответь Залито')
   await notice.keyboard.press('Enter')
-  await screenShows(app.page, 't1', '• Залито')
+  await screenShows(page, 't1', '• Залито')
   await until('the next notice', () => notice.getByText('Залито').isVisible())
 })
 
 test('the cards are as wide as the settings allow', async () => {
-  await app.page.evaluate(() => yelto.settingsSave?.({ notifyWidth: 5000 }))
-  const notice = await app.pageWith('#notify')
+  const { page } = journey.application
+  await page.evaluate(() => yelto.settingsSave?.({ notifyWidth: 5000 }))
+  const notice = await journey.application.pageWith('#notify')
   await until('a width of 900', async () => (await corner(notice)).width === 900)
+})
+
+/** The bytes of all scripts that the page has loaded. */
+const scriptBytes = (page: Page) =>
+  page.evaluate(() =>
+    (performance.getEntriesByType('resource') as PerformanceResourceTiming[])
+      .filter(({ name }) => name.endsWith('.js'))
+      .reduce((sum, { decodedBodySize }) => sum + decodedBodySize, 0),
+  )
+
+test('the notice window loads less than a third of the script of the main window', async () => {
+  const notice = await scriptBytes(await journey.application.pageWith('#notify'))
+  const main = await scriptBytes(journey.application.page)
+  expect(notice).toBeGreaterThan(0)
+  expect(notice).toBeLessThan(main / 3)
 })

@@ -1,27 +1,21 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import { createPlace, type Place, type RunningApplication, startApplication, until } from './support/application.ts'
+import { beforeEach, expect, test } from 'vitest'
+import { type RunningApplication, until } from './support/application.ts'
+import { createJourney } from './support/journey.ts'
 import { SETTLED, savedState, workspace } from './support/terminal.ts'
 
-let place: Place
-let app: RunningApplication
+const journey = createJourney({ screen: false })
 
 beforeEach(async () => {
-  place = createPlace()
-  place.write('app/settings.json', SETTLED)
-  place.write('app/state.json', savedState(workspace('w', place.home, [])))
-  app = await startApplication({ place })
-  await app.page.locator('.workspace-view').waitFor()
+  journey.place.write('app/settings.json', SETTLED)
+  journey.place.write('app/state.json', savedState(workspace('w', journey.place.home, [])))
+  await journey.start()
+  await journey.application.page.locator('.workspace-view').waitFor()
 })
 
-afterEach(async () => {
-  await app.quit()
-  place.remove()
-})
-
-const file = () => join(place.data, 'app/settings.json')
+const file = () => join(journey.place.data, 'app/settings.json')
 const stored = () => JSON.parse(readFileSync(file(), 'utf8'))
 const fontSize = (page: Page) => page.getByRole('spinbutton', { name: 'Размер шрифта' })
 
@@ -42,25 +36,25 @@ async function openTerminalSettings({ page }: RunningApplication) {
 }
 
 test('a change made by keyboard alone is on disk and in every window', async () => {
-  await openTerminalSettings(app)
-  await app.page.evaluate(() => globalThis.yelto.popoutWorkspace?.('w'))
-  const other = await app.pageWith('popout=')
+  await openTerminalSettings(journey.application)
+  await journey.application.page.evaluate(() => globalThis.yelto.popoutWorkspace?.('w'))
+  const other = await journey.application.pageWith('popout=')
   await other.waitForFunction(() => 'yelto' in globalThis)
   const told = await other.evaluateHandle(() => {
     const sizes: number[] = []
     globalThis.yelto.onSettingsChanged?.((settings) => sizes.push(settings.fontSize))
     return sizes
   })
-  await fontSize(app.page).fill('5000')
-  await app.page.keyboard.press('Enter')
-  expect(await fontSize(app.page).inputValue()).toBe('32')
+  await fontSize(journey.application.page).fill('5000')
+  await journey.application.page.keyboard.press('Enter')
+  expect(await fontSize(journey.application.page).inputValue()).toBe('32')
   await until('the file', () => stored().fontSize === 32)
   await until('the other window', () => told.evaluate((sizes) => sizes.at(-1) === 32))
 })
 
 test('what could not be saved is told, and one click saves it', async () => {
-  const { page } = app
-  await openTerminalSettings(app)
+  const { page } = journey.application
+  await openTerminalSettings(journey.application)
   // Nobody can move a file over a folder, not even root.
   rmSync(file())
   mkdirSync(join(file(), 'in the way'), { recursive: true })

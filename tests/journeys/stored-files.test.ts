@@ -1,66 +1,44 @@
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { openKeychain } from '#desktop'
 import { createKeyStore } from '#main/platform'
 import { createAgentHome } from '../agents/home.ts'
-import {
-  createPlace,
-  type Place,
-  type RunningApplication,
-  startApplication,
-  until,
-  windowGone,
-} from './support/application.ts'
-import { startDisplay, type TestDisplay } from './support/display.ts'
+import { until, windowGone } from './support/application.ts'
+import { createJourney } from './support/journey.ts'
 import { startKeyring } from './support/keyring.ts'
 import { SETTLED, savedState, shellPane, workspace } from './support/terminal.ts'
 
-let display: TestDisplay
-let place: Place
-let application: RunningApplication | undefined
+const journey = createJourney({ screen: '1920x1200' })
 
-beforeAll(async () => {
-  display = await startDisplay('1920x1200x24')
-})
-afterAll(() => display.close())
 beforeEach(() => {
-  place = createPlace()
-  place.write('app/settings.json', SETTLED)
-})
-afterEach(async () => {
-  await stop()
-  place.remove()
+  journey.place.write('app/settings.json', SETTLED)
 })
 
 const start = async (env = {}) => {
-  application = await startApplication({ place, display: display.name, env })
-  return application.page
+  await journey.start({ env })
+  return journey.application.page
 }
-const stop = async () => {
-  const code = await application?.quit()
-  application = undefined
-  return code
-}
-const text = (file: string) => readFileSync(join(place.data, file), 'utf8')
+const stop = () => journey.application.quit()
+const text = (file: string) => readFileSync(join(journey.place.data, file), 'utf8')
 const settings = () => JSON.parse(text('app/settings.json'))
 
 /** Waits for a message box and closes it. */
 async function closeBox(message: string) {
   const showing = async (page: Page) => (await page.getByText(message).count()) > 0
   const box = await until(`the box "${message}"`, async () => {
-    for (const page of application?.pages() ?? []) if (await showing(page).catch(() => false)) return page
+    for (const page of journey.application.pages()) if (await showing(page).catch(() => false)) return page
   })
   await box.getByRole('button', { name: 'Закрыть' }).click().catch(windowGone)
 }
 
 test('damaged files: the user is told, the good copies serve, and nothing is thrown away', async () => {
-  const state = (id: string) => savedState(workspace(id, place.home, [shellPane(`${id}-pane`)]))
-  place.write('app/settings.json', '[]')
-  place.write('app/settings.json.bak', { ...SETTLED, fontSize: 17 })
-  place.write('app/state.json', '{"workspaces": [')
-  place.write('app/state.json.bak', state('kept'))
+  const state = (id: string) => savedState(workspace(id, journey.place.home, [shellPane(`${id}-pane`)]))
+  journey.place.write('app/settings.json', '[]')
+  journey.place.write('app/settings.json.bak', { ...SETTLED, fontSize: 17 })
+  journey.place.write('app/state.json', '{"workspaces": [')
+  journey.place.write('app/state.json.bak', state('kept'))
   const page = await start()
   await closeBox('Настройки восстановлены из резервной копии')
   await closeBox('Проекты восстановлены из резервной копии')
@@ -71,7 +49,7 @@ test('damaged files: the user is told, the good copies serve, and nothing is thr
   await page.evaluate((next) => yelto.saveState?.(next as never), state('next'))
   expect(await stop()).toBe(0)
   expect(text('app/state.json')).toContain('next')
-  const kept = readdirSync(join(place.data, 'app')).filter((name) => /\.json\.broken-\d{13}$/.test(name))
+  const kept = readdirSync(join(journey.place.data, 'app')).filter((name) => /\.json\.broken-\d{13}$/.test(name))
   expect(new Set(kept.map((name) => text(`app/${name}`)))).toEqual(new Set(['[]', '{"workspaces": [']))
 })
 
@@ -80,8 +58,10 @@ test('keys are sealed with the key ring of the desktop, and reach the programs',
   const agents = createAgentHome()
   try {
     vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', keyring.env.DBUS_SESSION_BUS_ADDRESS)
-    createKeyStore({ folder: place.data, keychain: await openKeychain() }).rememberSecrets('lib', { LIB: 'lib-67890' })
-    place.write('app/state.json', savedState(workspace('w1', agents.project, [])))
+    createKeyStore({ folder: journey.place.data, keychain: await openKeychain() }).rememberSecrets('lib', {
+      LIB: 'lib-67890',
+    })
+    journey.place.write('app/state.json', savedState(workspace('w1', agents.project, [])))
     const env = { ...agents.env, ...keyring.env }
     const first = await start(env)
     await first.evaluate(() => yelto.settingsSave?.({ yeltVoiceKey: 'sek-12345' }))
@@ -108,7 +88,9 @@ test('keys are sealed with the key ring of the desktop, and reach the programs',
     agents.remove()
     await keyring.close()
   }
-  const files = readdirSync(place.data, { recursive: true, encoding: 'utf8' }).map((name) => join(place.data, name))
+  const files = readdirSync(journey.place.data, { recursive: true, encoding: 'utf8' }).map((name) =>
+    join(journey.place.data, name),
+  )
   const secrets = ['sek-12345', 'lib-67890'].flatMap((key) => [key, Buffer.from(key).toString('base64')])
   const telling = files.filter((file) => {
     try {
@@ -121,15 +103,15 @@ test('keys are sealed with the key ring of the desktop, and reach the programs',
     }
   })
   expect(telling).toEqual([])
-  expect(statSync(join(place.data, 'secrets.bin')).mode & 0o777).toBe(0o600)
+  expect(statSync(join(journey.place.data, 'secrets.bin')).mode & 0o777).toBe(0o600)
 })
 
 test('profiles are made, opened side by side and deleted; programs of the login shell are found', async () => {
-  const tools = join(place.home, 'tools')
+  const tools = join(journey.place.home, 'tools')
   mkdirSync(tools)
   writeFileSync(join(tools, 'claude'), '#!/bin/sh\necho "2.1.3 (Claude Code)"\n')
   chmodSync(join(tools, 'claude'), 0o755)
-  writeFileSync(join(place.home, '.bash_profile'), `echo Привет\nexport PATH="$HOME/tools:$PATH"\n`)
+  writeFileSync(join(journey.place.home, '.bash_profile'), `echo Привет\nexport PATH="$HOME/tools:$PATH"\n`)
   const page = await start({ PATH: '/usr/bin:/bin' })
   const [claude] = (await page.evaluate(() => yelto.depsCheck?.())) ?? []
   expect(claude).toEqual({ name: 'claude', label: 'Claude Code', found: true, required: true, version: '2.1.3' })
@@ -144,7 +126,7 @@ test('profiles are made, opened side by side and deleted; programs of the login 
   await dialog.getByRole('button', { name: 'Создать и войти' }).click()
   await dialog.getByText('Профиль открыт в отдельном окне.').waitFor({ timeout: 40_000 })
   const { pid } = JSON.parse(text('instances/dlya-video/instance.json'))
-  expect(pid).not.toBe(application?.process.pid)
+  expect(pid).not.toBe(journey.application.process.pid)
   expect(JSON.parse(text('profiles/dlya-video/app/settings.json'))).toMatchObject(SETTLED)
 
   const card = dialog.getByRole('region', { name: 'Для видео' })
@@ -153,12 +135,12 @@ test('profiles are made, opened side by side and deleted; programs of the login 
   await card.getByRole('button', { name: 'Удалить' }).click()
   await dialog.getByRole('button', { name: 'Удалить навсегда' }).click()
   await dialog.getByText('Профиль «Для видео» удалён вместе с данными.').waitFor()
-  expect(existsSync(join(place.data, 'profiles/dlya-video'))).toBe(false)
-  expect(existsSync(join(place.data, 'app/settings.json'))).toBe(true)
+  expect(existsSync(join(journey.place.data, 'profiles/dlya-video'))).toBe(false)
+  expect(existsSync(join(journey.place.data, 'app/settings.json'))).toBe(true)
 })
 
 test('a smaller window shows the same page reduced, also after a reload', async () => {
-  place.write('app/window-state.json', { x: 0, y: 0, width: 1600, height: 1000 })
+  journey.place.write('app/window-state.json', { x: 0, y: 0, width: 1600, height: 1000 })
   const page = await start()
   const session = await page.context().newCDPSession(page)
   const { windowId } = await session.send('Browser.getWindowForTarget')
@@ -172,7 +154,7 @@ test('a smaller window shows the same page reduced, also after a reload', async 
       const record = await page.evaluate(() => yelto.uiScale?.())
       return JSON.stringify(record) === JSON.stringify(wanted)
     })
-  await until('the reference size', () => existsSync(join(place.data, 'app/window-scale.json')))
+  await until('the reference size', () => existsSync(join(journey.place.data, 'app/window-scale.json')))
   expect(JSON.parse(text('app/window-scale.json'))).toEqual({ ref: { width: 1600, height: 1000 } })
 
   await change({ width: 800, height: 500 })

@@ -2,42 +2,29 @@ import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'no
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type AgentHome, createAgentHome } from '../agents/home.ts'
-import { createPlace, type Place, type RunningApplication, startApplication, until } from './support/application.ts'
-import { startDisplay, type TestDisplay } from './support/display.ts'
+import { beforeAll, expect, test } from 'vitest'
+import { until } from './support/application.ts'
+import { createJourney } from './support/journey.ts'
 import { SETTLED, savedState, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
 // What a user does in a pane, with real programs, the real clipboard and real files. Each test has panes of its own.
 
-let display: TestDisplay
-let place: Place
-let agents: AgentHome
-let application: RunningApplication
+const journey = createJourney({ shared: true })
 let page: Page
 
 beforeAll(async () => {
-  display = await startDisplay()
-  place = createPlace()
-  agents = createAgentHome()
   const shells = ['paste', 'select', 'exit', 'links', 'flood', 'clock'].map(shellPane)
   const sleeper = { id: 'sleeper', agent: 'claude', title: 'Claude', agentSessionId: crypto.randomUUID() }
-  place.write('app/settings.json', SETTLED)
-  place.write('app/state.json', savedState(workspace('w1', agents.project, [...shells, sleeper])))
-  place.write('asleep-panes.json', ['sleeper'])
-  place.write('scrollback/sleeper.ans', 'an answer of yesterday\r\n')
-  application = await startApplication({ place, display: display.name, env: agents.env })
-  page = application.page
+  journey.place.write('app/settings.json', SETTLED)
+  journey.place.write('app/state.json', savedState(workspace('w1', journey.agents.project, [...shells, sleeper])))
+  journey.place.write('asleep-panes.json', ['sleeper'])
+  journey.place.write('scrollback/sleeper.ans', 'an answer of yesterday\r\n')
+  await journey.start({ env: journey.agents.env })
+  page = journey.application.page
   for (const { id } of shells) await screenShows(page, id, /[$#]$/)
 })
-afterAll(async () => {
-  await application?.quit()
-  agents.remove()
-  place.remove()
-  await display.close()
-})
 
-const file = (name: string) => join(agents.project, name)
+const file = (name: string) => join(journey.agents.project, name)
 const textOf = (name: string) => (existsSync(file(name)) ? readFileSync(file(name), 'utf8') : '')
 const frame = (paneId: string) => page.locator(`.pane-frame[data-pane-id="${paneId}"]`)
 const focus = (paneId: string) => frame(paneId).locator('.xterm-helper-textarea').focus()
@@ -113,7 +100,7 @@ test('a sleeping agent keeps its screen, wakes by Enter and gets every line and 
   const badge = frame('sleeper').locator('.terminal-sleep')
   expect(await badge.textContent()).toBe('Спит · напишите и нажмите Enter — проснётся')
   expect(await shownIn('sleeper')).toContain('an answer of yesterday')
-  expect(agents.runs('claude')).toEqual([])
+  expect(journey.agents.runs('claude')).toEqual([])
   await focus('sleeper')
   await page.keyboard.press('ArrowUp')
   await page.keyboard.press('Enter')
@@ -124,7 +111,9 @@ test('a sleeping agent keeps its screen, wakes by Enter and gets every line and 
   await page.keyboard.press('Enter')
   await page.keyboard.type('черновик')
   await badge.waitFor({ state: 'detached', timeout: 30_000 })
-  const run = await until('the program', () => agents.runs('claude').find(({ args }) => !args.includes('--version')))
+  const run = await until('the program', () =>
+    journey.agents.runs('claude').find(({ args }) => !args.includes('--version')),
+  )
   const typed = () =>
     run
       .input()
@@ -151,6 +140,25 @@ test('only a path that exists is a link', async () => {
   await page.mouse.click(x + 20, y + 8)
   await page.getByRole('menuitem', { name: 'Копировать путь' }).click()
   await until('the path', async () => (await page.evaluate(() => yelto.clipboardRead?.())) === file('src/main.ts'))
+})
+
+test('the scroll bar of a terminal that was moved while hidden comes back to its text', async () => {
+  await typeLine(page, 'clock', 'seq 300')
+  const viewport = frame('clock').locator('.xterm-viewport')
+  const isAtEnd = () =>
+    viewport.evaluate(
+      ({ scrollTop, clientHeight, scrollHeight }) => scrollTop > 0 && scrollHeight - scrollTop - clientHeight < 2,
+    )
+  await screenShows(page, 'clock', /^300\n.*[$#]$/m)
+  await until('the end', isAtEnd)
+  await frame('clock').evaluate(async (pane) => {
+    const host = pane.querySelector('.terminal-pool-host')!
+    pane.style.display = 'none'
+    for (let frames = 0; frames < 5; frames++) await new Promise(requestAnimationFrame)
+    host.parentElement!.append(host)
+    pane.style.display = ''
+  })
+  await until('the end again', isAtEnd)
 })
 
 test('a page that stands still stops its program and nothing else, and loses no line', async () => {

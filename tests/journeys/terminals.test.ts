@@ -1,35 +1,26 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
-import { createPlace, type Place, type RunningApplication, startApplication, until } from './support/application.ts'
-import { startDisplay, type TestDisplay } from './support/display.ts'
+import { beforeEach, expect, test } from 'vitest'
+import { type RunningApplication, until } from './support/application.ts'
+import { createJourney } from './support/journey.ts'
 import { SETTLED, savedState, screenOf, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
 const SEPARATOR = '─── история прошлой сессии выше · перезапуск ───'
 
-let display: TestDisplay
-let place: Place
-let application: RunningApplication | undefined
+const journey = createJourney()
 
-beforeAll(async () => {
-  display = await startDisplay()
-})
-afterAll(() => display.close())
 beforeEach(() => {
-  place = createPlace()
-  place.write('app/settings.json', SETTLED)
-  place.write('app/state.json', savedState(workspace('w1', place.home, [shellPane('t1'), shellPane('t2')])))
-})
-afterEach(async () => {
-  await application?.quit()
-  application = undefined
-  place.remove()
+  journey.place.write('app/settings.json', SETTLED)
+  journey.place.write(
+    'app/state.json',
+    savedState(workspace('w1', journey.place.home, [shellPane('t1'), shellPane('t2')])),
+  )
 })
 
 const start = async () => {
-  application = await startApplication({ place, display: display.name })
-  await screenShows(application.page, 't1', /[$#]$/)
-  return application
+  await journey.start()
+  await screenShows(journey.application.page, 't1', /[$#]$/)
+  return journey.application
 }
 
 /** The number of the shell that runs in the pane. */
@@ -50,7 +41,6 @@ test('a shell outlives the reload of its window and the death of the application
   expect(await shellOf(first, 't1')).toBe(pid)
 
   await first.crash()
-  application = undefined
   const second = await start()
   expect(second.log()).toMatch(/усыновлены живые сессии: .*t1/)
   expect(await shellOf(second, 't1')).toBe(pid)
@@ -61,10 +51,9 @@ test('histories stand above the new prompt once, however often the application s
     const { page } = await start()
     await typeLine(page, 't1', `seq -f 'run${run}-%g' 40`)
     await screenShows(page, 't1', new RegExp(`^run${run}-40$`, 'm'))
-    expect(await application?.quit()).toBe(0)
-    application = undefined
+    expect(await journey.application.quit()).toBe(0)
   }
-  const saved = readFileSync(join(place.data, 'scrollback/t1.ans'), 'utf8')
+  const saved = readFileSync(join(journey.place.data, 'scrollback/t1.ans'), 'utf8')
   for (const run of [1, 2, 3]) expect(saved.split(`run${run}-7\r\n`)).toHaveLength(2)
   expect(saved.split(SEPARATOR)).toHaveLength(3)
 })
@@ -85,7 +74,7 @@ test('a flood goes on through reloads of the page and loses no line', async () =
 
 test('the daemon dies: the panes say so, and new programs start', async () => {
   const { page } = await start()
-  const { pid } = JSON.parse(readFileSync(join(place.data, 'ptyd.json'), 'utf8'))
+  const { pid } = JSON.parse(readFileSync(join(journey.place.data, 'ptyd.json'), 'utf8'))
   process.kill(pid, 'SIGKILL')
   await until('the end of the program', async () => !(await page.evaluate(() => yelto.ptyHas?.('t1'))))
   await page.locator('[data-pane-id="t1"] .xterm-helper-textarea').focus()

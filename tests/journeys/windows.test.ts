@@ -2,54 +2,30 @@ import { once } from 'node:events'
 import { chmodSync, existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
-import {
-  connectTo,
-  createPlace,
-  launch,
-  type Place,
-  pagesOf,
-  type RunningApplication,
-  startApplication,
-  until,
-  windowGone,
-} from './support/application.ts'
-import { startDisplay, type TestDisplay } from './support/display.ts'
+import { beforeEach, expect, test } from 'vitest'
+import { connectTo, pagesOf, until, windowGone } from './support/application.ts'
+import { createJourney } from './support/journey.ts'
 import { SETTLED, savedState, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
 const EXECUTABLE_SHOWN = 'исполняемый файл не открываем — показали его в проводнике'
 
-let display: TestDisplay
-let place: Place
-let application: RunningApplication | undefined
+const journey = createJourney()
 
-beforeAll(async () => {
-  display = await startDisplay()
-})
-afterAll(() => display.close())
 beforeEach(() => {
-  place = createPlace()
-  place.write('app/settings.json', SETTLED)
-  place.write('app/state.json', savedState(workspace('ws 1', place.home, [shellPane('t1')])))
-})
-afterEach(async () => {
-  await application?.quit()
-  application = undefined
-  place.remove()
+  journey.place.write('app/settings.json', SETTLED)
+  journey.place.write('app/state.json', savedState(workspace('ws 1', journey.place.home, [shellPane('t1')])))
 })
 
-const start = async () => {
-  application = await startApplication({ place, display: display.name })
-  return application
-}
+const { start } = journey
 /** Empty while there is no such file. */
 const inData = (file: string) => {
-  const path = join(place.data, file)
+  const path = join(journey.place.data, file)
   return existsSync(path) ? readFileSync(path, 'utf8') : ''
 }
 
-/** The window as the browser knows it. */
+/** The window as the browser knows it, once it has come to the screen. */
 async function windowOf(page: Page) {
+  await page.waitForFunction('screenX >= 0')
   const session = await page.context().newCDPSession(page)
   const { targetInfo } = await session.send('Target.getTargetInfo')
   const find = () => session.send('Browser.getWindowForTarget', { targetId: targetInfo.targetId })
@@ -126,14 +102,14 @@ test('a workspace in a window of its own comes back at its place, and not withou
   const placed = { left: 120, top: 90, width: 1100, height: 760 }
   await (await windowOf(popout)).change(placed)
   await until('the saved place', () => /"x": 120/.test(inData('app/popout-windows.json')))
-  await application?.quit()
+  await journey.application.quit()
 
   const again = await start()
   const { bounds } = await windowOf(await again.pageWith('popout'))
   await expect.poll(bounds, { timeout: 15_000 }).toMatchObject(placed)
   await again.quit()
 
-  place.write('app/state.json', savedState(workspace('ws 2', place.home, [shellPane('t1')])))
+  journey.place.write('app/state.json', savedState(workspace('ws 2', journey.place.home, [shellPane('t1')])))
   const without = await start()
   await until('the forgotten place', () => inData('app/popout-windows.json').trim() === '{}')
   expect(without.pages().filter((one) => one.url().includes('popout'))).toEqual([])
@@ -144,17 +120,17 @@ test('a second start brings the minimised window back', async () => {
   const window = await windowOf(page)
   await window.change({ windowState: 'minimized' })
   await until('the minimised window', async () => (await window.bounds()).windowState === 'minimized')
-  const second = launch({ place, display: display.name })
+  const second = journey.launch()
   expect(await once(second.child, 'exit')).toEqual([0, null])
   await until('the window', async () => (await window.bounds()).windowState === 'normal')
 })
 
 test('only harmless things are handed to other programs', async () => {
-  const opened = join(place.data, 'opened')
-  writeFileSync(join(place.home, '.bash_profile'), 'export PATH=$HOME:$PATH\n')
-  writeFileSync(join(place.home, 'xdg-open'), `#!/bin/sh\necho "$#:$*" >> '${opened}'\n`, { mode: 0o755 })
-  const script = join(place.home, 'x.sh')
-  const link = join(place.home, 'notes.md')
+  const opened = join(journey.place.data, 'opened')
+  writeFileSync(join(journey.place.home, '.bash_profile'), 'export PATH=$HOME:$PATH\n')
+  writeFileSync(join(journey.place.home, 'xdg-open'), `#!/bin/sh\necho "$#:$*" >> '${opened}'\n`, { mode: 0o755 })
+  const script = join(journey.place.home, 'x.sh')
+  const link = join(journey.place.home, 'notes.md')
   writeFileSync(script, 'echo')
   chmodSync(script, 0o755)
   symlinkSync(script, link)
@@ -174,5 +150,7 @@ test('only harmless things are handed to other programs', async () => {
     const found = inData('opened').trim().split('\n')
     return found.length === 3 && found
   })
-  expect(lines.sort()).toEqual([`1:${place.home}`, `1:${place.home}`, '1:https://example.com/a?b=1&c'].sort())
+  expect(lines.sort()).toEqual(
+    [`1:${journey.place.home}`, `1:${journey.place.home}`, '1:https://example.com/a?b=1&c'].sort(),
+  )
 })

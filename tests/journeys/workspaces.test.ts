@@ -1,50 +1,34 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import type { LayoutNode, SavedState } from '#shared/state'
-import {
-  createPlace,
-  type Place,
-  type RunningApplication,
-  startApplication,
-  until,
-  windowGone,
-} from './support/application.ts'
-import { startDisplay, type TestDisplay } from './support/display.ts'
+import { until, windowGone } from './support/application.ts'
+import { createJourney } from './support/journey.ts'
 import { SETTLED, savedState, screenOf, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
-let display: TestDisplay
-let place: Place
-let application: RunningApplication | undefined
+const journey = createJourney()
 
-beforeAll(async () => {
-  display = await startDisplay()
-})
-afterAll(() => display.close())
 beforeEach(() => {
-  place = createPlace()
   // Pixels are compared: the page has to have its own size.
-  place.write('app/settings.json', { ...SETTLED, scaleOnShrink: false })
-  place.write(
+  journey.place.write('app/settings.json', { ...SETTLED, scaleOnShrink: false })
+  journey.place.write(
     'app/state.json',
-    savedState(workspace('w1', place.home, ['a', 'b', 'c'].map(shellPane)), workspace('w2', place.home, [])),
+    savedState(
+      workspace('w1', journey.place.home, ['a', 'b', 'c'].map(shellPane)),
+      workspace('w2', journey.place.home, []),
+    ),
   )
-})
-afterEach(async () => {
-  await application?.quit()
-  application = undefined
-  place.remove()
 })
 
 async function start(): Promise<Page> {
-  application = await startApplication({ place, display: display.name })
-  for (const id of ['a', 'b', 'c']) await screenShows(application.page, id, /[$#]$/)
-  return application.page
+  await journey.start()
+  for (const id of ['a', 'b', 'c']) await screenShows(journey.application.page, id, /[$#]$/)
+  return journey.application.page
 }
 
 const savedWorkspace = () => {
-  const state: SavedState = JSON.parse(readFileSync(join(place.data, 'app/state.json'), 'utf8'))
+  const state: SavedState = JSON.parse(readFileSync(join(journey.place.data, 'app/state.json'), 'utf8'))
   return state.workspaces.find(({ id }) => id === 'w1')!
 }
 
@@ -146,7 +130,7 @@ test('panes are arranged by hand, and a restart brings all of it back', async ()
   expect(canvas.a!.slice(0, 2)).toEqual([split.a![0]! - 40, split.a![1]! + 80])
   await until('the saved window', () => savedWorkspace().canvasArranged)
 
-  await application?.quit()
+  await journey.application.quit()
   const again = await start()
   expect(await places(again)).toEqual(canvas)
   await chooseInMenu(again, 'Сплиты')
@@ -201,7 +185,7 @@ test('two windows share a workspace, and the archive gives it back', async () =>
   const page = await start()
   await page.getByRole('button', { name: 'Показать панели' }).click()
   await chooseInMenu(page, 'Отдельное окно')
-  const own = await application!.pageWith('popout=w1')
+  const own = await journey.application.pageWith('popout=w1')
   await own.locator('[data-pane-id="a"] .xterm').waitFor()
   await typeLine(own, 'a', 'echo in-own-window')
   await own.locator('[data-pane-id="a"] .xterm-helper-textarea').focus()

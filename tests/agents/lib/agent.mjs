@@ -4,13 +4,16 @@ import { setTimeout as sleep } from 'node:timers/promises'
 /** How long a turn works when its prompt asks for nothing else. */
 const TURN_MS = Number(process.env.AGENT_TURN_MS ?? 300)
 const SPINNER_MS = 500
-const KEYS = /\x1b\[[0-9;?]*[ -/]*[@-~]|\x1bO.|[\s\S]/gu
+const KEYS = /\x1b\[[0-9;?]*[ -/]*[@-~]|\x1bO.|\x1b\r|[\s\S]/gu
+const VERSION_REPLY = /\x1bP[^\x1b]*\x1b\\/g
 const UNFINISHED_KEY = /\x1b\[[0-9;?]*$/
 
 export const flagValue = (args, ...names) => {
   const at = args.findIndex((arg) => names.includes(arg))
   return at < 0 ? undefined : args[at + 1]
 }
+
+export const dim = (text) => `\x1b[2m${text}\x1b[22m`
 
 export const fail = (text) => {
   process.stderr.write(`${text}\n`)
@@ -20,7 +23,9 @@ export const fail = (text) => {
 /**
  * Runs one program on the terminal. `program` draws its rows (`box`, `question`, `echo`, `reply`) and is told what
  * happens (`started`, `tool`, `asked`, `answered`, `failed`, `ending`, `finished`, `interrupted`, `renamed`, `closing`).
- * `stopsAtSecondEsc`: the first one only asks for it.
+ * `stopsAtSecondEsc`: the first one only asks for it. `refusalStops`: a refused question ends the turn.
+ * `takesPromptBack`: a turn that is stopped before it did anything leaves its prompt in the box, and no mark.
+ * `questions`: further words that make it ask, each with the rows of its question.
  */
 export function runAgent(program, log) {
   const { stdin, stdout } = process
@@ -33,6 +38,7 @@ export function runAgent(program, log) {
   let carried = ''
   let turn
   let question
+  let lastPrompt = ''
   let failuresLeft = 0
   let stopping = false
 
@@ -43,20 +49,30 @@ export function runAgent(program, log) {
   const paint = () => {
     const width = stdout.columns || 80
     const live = question
-      ? program.question(question.text, width)
+      ? question.rows(width)
       : program.box(draft, { working: Boolean(turn), width, queue, stopping })
     const rows = [...history, ...live].flatMap((row) => row.split('\n'))
     stdout.write(`\x1b[?25l\x1b[H\x1b[2J${rows.slice(-(stdout.rows || 24)).join('\r\n')}`)
   }
 
-  const ask = async (text, signal) => {
-    await program.asked(text)
-    const allowed = await new Promise((resolve, reject) => {
-      question = { text, resolve }
-      signal.addEventListener('abort', () => reject(signal.reason), { once: true })
+  /** Shows the rows in place of the input box until a key chooses: true for the first choice, false for the last. */
+  const choose = (rows, signal) =>
+    new Promise((resolve, reject) => {
+      question = { rows, resolve }
+      signal?.addEventListener('abort', () => reject(signal.reason), { once: true })
+      paint()
+    }).finally(() => {
+      question = undefined
       paint()
     })
-    question = undefined
+
+  const ask = async (text, state, rows = program.question) => {
+    state.acted = true
+    await program.asked(text)
+    const allowed = await choose((width) => rows(text, width), state.signal)
+    if (!allowed && program.refusalStops) turn.abort()
+    const seconds = allowed ? Number(/sleep (\d+)/.exec(text)?.[1] ?? 0) : 0
+    await sleep(seconds * 1000, undefined, { signal: state.signal })
     await program.answered(allowed, text)
     paint()
   }
@@ -65,8 +81,11 @@ export function runAgent(program, log) {
   const steps = {
     __proto__: null,
     думай: (seconds, { signal }) => sleep(Number(seconds || 1) * 1000, undefined, { signal }),
-    спроси: (text, { signal }) => ask(text || 'npm test', signal),
-    инструмент: (text) => program.tool(text || 'ls'),
+    спроси: (text, state) => ask(text || 'npm test', state),
+    инструмент(text, state) {
+      state.acted = true
+      return program.tool(text || 'ls')
+    },
     назови: (title) => program.renamed(title),
     ответь(text, state) {
       state.answer = text
@@ -80,7 +99,12 @@ export function runAgent(program, log) {
     выйди: (code) => close(Number(code || 0)),
   }
 
+  for (const [word, rows] of Object.entries(program.questions ?? {}))
+    steps[word] = (text, state) => ask(text, state, rows)
+
   async function perform(prompt) {
+    const echoAt = history.length
+    lastPrompt = prompt
     turn = new AbortController()
     stopping = false
     const state = { signal: turn.signal, answer: `Готово: ${prompt.split('\n')[0]}`, limit: undefined }
@@ -108,8 +132,10 @@ export function runAgent(program, log) {
       }
     } catch (error) {
       if (!state.signal.aborted) throw error
-      question = undefined
-      print(...(await program.interrupted()))
+      if (program.takesPromptBack && !state.acted && !draft && queue.length === 0) {
+        history.length = echoAt
+        draft = prompt
+      } else print(...(await program.interrupted()))
     }
     turn = undefined
     paint()
@@ -137,11 +163,13 @@ export function runAgent(program, log) {
     } else if (pasting) {
       draft += key === '\r' ? '\n' : key
     } else if (question) {
-      if (['\r', '1', '2', 'y'].includes(key)) question.resolve(true)
+      if (key === '\x1b[A' || key === '\x1b[B') question.moved = true
+      if (key === '\r') question.resolve(!question.moved)
+      if (['1', '2', 'y'].includes(key)) question.resolve(true)
       if (['\x1b', '3', 'n'].includes(key)) question.resolve(false)
     } else if (key === '\r' && !glued) {
       submit().catch((error) => close(1, error))
-    } else if (key === '\r' || key === '\n') {
+    } else if (key === '\r' || key === '\n' || key === '\x1b\r') {
       draft += '\n' // an Enter in one piece with a paste is part of the text
     } else if (key === '\x03') {
       if (!turn && !draft) close(0)
@@ -150,6 +178,8 @@ export function runAgent(program, log) {
     } else if (key === '\x1b') {
       if (stopping || !program.stopsAtSecondEsc) turn?.abort()
       stopping = Boolean(turn)
+    } else if (key === '\x1b[A') {
+      draft ||= lastPrompt
     } else if (key === '\x7f') {
       draft = draft.slice(0, -1)
     } else if (key === '\x15') {
@@ -170,8 +200,9 @@ export function runAgent(program, log) {
   stdin.setRawMode(true)
   stdin.setEncoding('utf8')
   stdin.on('data', (data) => {
-    log.input(data)
-    const text = carried + data
+    const typed = data.replace(VERSION_REPLY, '')
+    if (typed) log.input(typed)
+    const text = carried + typed
     // a paste's end mark may arrive in two pieces
     carried = text.match(UNFINISHED_KEY)?.[0] ?? ''
     let glued = false
@@ -187,5 +218,5 @@ export function runAgent(program, log) {
   setInterval(() => turn && paint(), SPINNER_MS).unref()
   stdout.write('\x1b[?2004h')
   paint()
-  return { print, paint }
+  return { print, paint, choose, close }
 }

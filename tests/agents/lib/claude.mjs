@@ -2,12 +2,12 @@ import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { fail, flagValue, runAgent } from './agent.mjs'
+import { dim, fail, flagValue, runAgent } from './agent.mjs'
 import { openLog } from './log.mjs'
 
-const VERSION = '2.1.302'
+const VERSION = '2.1.358'
 /** The transcript's last record follows the Stop hook, not the other way round. */
 const COMMIT_MS = 100
 const TOOL_MS = 100
@@ -156,7 +156,36 @@ const title = (text) => {
   process.stdout.write(`\x1b]0;✳ ${text}\x07`)
 }
 
+/** The first letter stands under the cursor, which the program draws itself. */
+const hinted = (text) => text && `\x1b[7m${text[0]}\x1b[27m${dim(text.slice(1))}`
+let hint = process.env.CLAUDE_CODE_ENABLE_PROMPT_SUGGESTION === '1' ? 'Try "edit <filepath> to…"' : ''
+let sessionName = ''
+
+const dialog = (width, ...rows) => ['─'.repeat(width), ...rows.map((row) => row && ` ${row}`)]
+const permission = (width, title, subject, asks) =>
+  dialog(
+    width,
+    title,
+    '',
+    subject,
+    '',
+    asks,
+    '❯ 1. Yes',
+    '  2. Yes, always',
+    '  3. No',
+    '',
+    'tab to amend · esc to cancel',
+  )
+
+/** A long prompt came as a paste, and is recorded as one. */
+const recorded = (prompt) =>
+  prompt.split('\n').length >= 5 || prompt.length >= 900
+    ? `\n\n<pasted_content id="1a2b">\n${prompt}\n</pasted_content id="1a2b">\n`
+    : prompt
+
 const program = {
+  refusalStops: true,
+  takesPromptBack: true,
   echo: (prompt) => [`❯ ${prompt.replaceAll('\n', '\n  ')}`, ''],
   reply: (text) => [`● ${text}`, ''],
 
@@ -164,31 +193,34 @@ const program = {
     const rule = '─'.repeat(width)
     return [
       ...(working ? [`✻ Working… (${seconds()}s)`, ''] : []),
+      sessionName ? ` ${sessionName} ─`.padStart(width, '─') : rule,
+      `❯ ${draft.replaceAll('\n', '\n  ') || hinted(hint)}`,
       rule,
-      `❯ ${draft.replaceAll('\n', '\n  ')}`,
-      rule,
-      working ? '  esc to interrupt' : '  ? for shortcuts',
+      `  ⏸ manual mode on${draft ? '' : working ? ' · esc to interrupt' : ' · ? for shortcuts'}`,
     ]
   },
 
-  question: (text, width) => [
-    '─'.repeat(width),
-    ' Bash command',
-    '',
-    `   ${text}`,
-    '',
-    ' Do you want to proceed?',
-    ' ❯ 1. Yes',
-    `   2. Yes, and don't ask again for: ${text}`,
-    '   3. No, and tell Claude what to do differently (esc)',
-    '',
-    ' Esc to cancel',
-  ],
+  question: (command, width) => permission(width, 'Bash command', command, 'Do you want to proceed?'),
+  questions: {
+    запиши: (file, width) => permission(width, 'Overwrite file', file, `Do you want to overwrite ${basename(file)}?`),
+    уточни: (text, width) =>
+      dialog(
+        width,
+        'Ask · Выбор',
+        '',
+        text,
+        '❯ 1. Да',
+        '  2. Нет',
+        '',
+        '↑/↓ to navigate · enter to select · esc to cancel',
+      ),
+  },
 
   async started(prompt) {
     startedAt = Date.now()
+    hint = ''
     await fire('UserPromptSubmit', { prompt })
-    hear(prompt)
+    hear(recorded(prompt))
     if (!titled) title(prompt.split('\n')[0].slice(0, 40))
     titled = true
   },
@@ -206,16 +238,11 @@ const program = {
     openCall = callTool('Bash', { command })
     await fire('PreToolUse', call)
     await fire('PermissionRequest', call)
-    await fire('Notification', {
-      message: 'Claude needs your permission to use Bash',
-      notification_type: 'permission_prompt',
-    })
   },
 
-  async answered(allowed, command) {
-    toolDone(openCall, allowed ? 'ok' : 'The user rejected this tool use', !allowed)
-    const call = { tool_name: 'Bash', tool_input: { command } }
-    await fire(allowed ? 'PostToolUse' : 'PermissionDenied', call)
+  async answered(_allowed, command) {
+    toolDone(openCall, 'ok')
+    await fire('PostToolUse', { tool_name: 'Bash', tool_input: { command } })
   },
 
   async failed(kind, resets) {
@@ -225,6 +252,7 @@ const program = {
         : ['unknown', 'API Error: Unable to connect to API (ConnectionRefused)']
     say([{ type: 'text', text }], 'stop_sequence', { isApiErrorMessage: true, error })
     await fire('StopFailure', { error, last_assistant_message: text })
+    hint = 'Send a message to try again'
     return [`  ⎿  ${text}`, '']
   },
 
@@ -246,6 +274,15 @@ const program = {
   closing: () => {},
 
   commands: {
+    '/rename'(name) {
+      sessionName = name
+      return [`  ⎿  Session renamed to: ${name}`, '']
+    },
+    async '/model'() {
+      const footer = '↑/↓ to navigate · enter to save · esc to cancel'
+      await terminal.choose((width) => dialog(width, 'Select model', '', '❯ 1. Default', '  2. Opus', '', footer))
+      return [`  ⎿  Kept model as ${model}`, '']
+    },
     async '/clear'() {
       sessionId = randomUUID()
       transcript = join(projects, folderKey(cwd), `${sessionId}.jsonl`)
@@ -257,5 +294,15 @@ const program = {
   },
 }
 
-runAgent(program, log).print(`Claude Code v${VERSION}`, `${model} · ${cwd}`, '')
+const terminal = runAgent(program, log)
+process.stdout.write('\x1b[>0q') // asks for the terminal's version
+
+const userFile = join(homedir(), '.claude.json')
+const project = existsSync(userFile) ? parsed(readFileSync(userFile, 'utf8')).projects?.[cwd] : undefined
+if (project?.hasTrustDialogAccepted === false) {
+  const choices = ['❯ No, exit', '  Yes, I trust this folder', '', 'enter to confirm · esc to cancel']
+  const exits = await terminal.choose((width) => dialog(width, 'Trust this folder?', '', cwd, '', ...choices))
+  if (exits) await terminal.close(1)
+}
+terminal.print(`Claude Code v${VERSION}`, `${model} · ${cwd}`, '')
 await fire('SessionStart', { source: resumed ? 'resume' : 'startup', model })

@@ -4,7 +4,7 @@ import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync } from
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import { parse } from 'smol-toml'
-import { fail, flagValue, runAgent } from './agent.mjs'
+import { dim, fail, flagValue, runAgent } from './agent.mjs'
 import { openLog } from './log.mjs'
 
 const VERSION = '0.177.3'
@@ -237,7 +237,7 @@ const program = {
     ...(queue.length > 0 ? [QUEUED, ...queue.map((prompt) => `  ↳ ${prompt}`)] : []),
     '',
     '─'.repeat(width),
-    `› ${draft.replaceAll('\n', '\n  ') || 'Ask Codex to do anything'}`,
+    `› ${draft.replaceAll('\n', '\n  ') || dim('Ask Codex to do anything')}`,
     '─'.repeat(width),
     `  ${model} ${effort} · ${cwd}`,
     draft ? '' : '  ← for agents · ? for shortcuts',

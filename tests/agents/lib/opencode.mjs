@@ -8,7 +8,24 @@ import { openLog } from './log.mjs'
 /** "1.18.18" makes it behave as the older program: other subcommands, other documents, no plugin. */
 const VERSION = process.env.AGENT_OPENCODE_VERSION ?? '2.0.29'
 const legacy = VERSION.startsWith('1.')
-const MODEL = { providerID: 'opencode', modelID: 'big-pickle' }
+/** The vendor's hosted model: the first of the list, and the one in use when no configuration names another. */
+const HOSTED_MODEL = 'opencode/big-pickle'
+
+const userFolder = join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'opencode')
+const namedFolder = process.env.OPENCODE_CONFIG_DIR
+/** 1.x adds the folder that the variable names to the user's own; 2.x reads it in its place. */
+const configFolders = namedFolder ? [...(legacy ? [userFolder] : []), namedFolder] : [userFolder]
+/** Of two models the later one counts; the lists of plugins add up. */
+const configs = [
+  ...configFolders
+    .map((folder) => join(folder, 'opencode.json'))
+    .filter(existsSync)
+    .map((file) => readFileSync(file, 'utf8')),
+  process.env.OPENCODE_CONFIG_CONTENT || '{}',
+].map((text) => JSON.parse(text))
+const modelName = configs.findLast(({ model }) => model)?.model ?? HOSTED_MODEL
+const [providerID, ...modelPath] = modelName.split('/')
+const MODEL = { providerID, modelID: modelPath.join('/') }
 
 /** The real program believes the variable rather than the folder it runs in. */
 const here = process.env.PWD || process.cwd()
@@ -47,7 +64,10 @@ function importFile(path, directory) {
   const document = JSON.parse(readFileSync(path, 'utf8'))
   const { id } = document.info
   const held = load(id)
-  if (held && !legacy) fail(`session ${id} exists`)
+  if (held && !legacy) {
+    console.error('Session already exists')
+    process.exit(0) // as the real program, although nothing was added
+  }
   const idOf = (message) => message.info?.id ?? message.id
   const known = new Set(held?.messages.map(idOf))
   const added = document.messages.filter((message) => !known.has(idOf(message)))
@@ -84,7 +104,7 @@ const listed = () =>
 const OLD_COMMANDS = {
   'session list': listed,
   export: () => exported(args.at(-1)),
-  models: () => `${MODEL.providerID}/${MODEL.modelID}`,
+  models: () => [...new Set([HOSTED_MODEL, modelName])].join('\n'),
   import: () => importFile(args.at(-1), here),
   'session delete': () => removed(args.at(-1)),
 }
@@ -140,13 +160,23 @@ async function* subscribe({ signal }) {
   subscribers.delete(deliver)
 }
 
+function pluginFiles() {
+  const found = configFolders
+    .map((folder) => join(folder, 'plugins'))
+    .filter(existsSync)
+    .flatMap((folder) => readdirSync(folder).map((name) => join(folder, name)))
+  // a path in a configuration must be a folder: a file is passed over
+  const named = configs.flatMap(({ plugin = [], plugins = [] }) => [...plugin, ...plugins])
+  return [...found.filter((file) => file.endsWith('.js')), ...named.map((folder) => join(folder, 'index.js'))].filter(
+    existsSync,
+  )
+}
+
 async function loadPlugins() {
-  const folder = join(process.env.OPENCODE_CONFIG_DIR || join(homedir(), '.config/opencode'), 'plugins')
-  const names = !legacy && existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith('.js')) : []
   return Promise.all(
-    names.map(async (name) => {
+    (legacy ? [] : pluginFiles()).map(async (file) => {
       // the real program takes every plugin as a module, whatever package its folder belongs to
-      const source = readFileSync(join(folder, name)).toString('base64')
+      const source = readFileSync(file).toString('base64')
       const { default: plugin } = await import(`data:text/javascript;base64,${source}`)
       log.note('plugin', { id: plugin.id })
       return plugin.setup({ options: {}, event: { subscribe } })
@@ -207,7 +237,7 @@ const program = {
     if (!session.info.title) renamed(prompt.split('\n')[0].slice(0, 40))
   },
   tool: () => {},
-  asked: (text) => emit('permission.asked', { action: 'bash', resources: [text] }),
+  asked: (text) => emit('permission.asked', { action: 'shell', resources: [text] }),
   answered: (allowed) => emit(allowed ? 'permission.replied' : 'permission.rejected'),
 
   async failed(kind) {

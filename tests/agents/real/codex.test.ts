@@ -73,6 +73,7 @@ test('trusts the hooks, which tell each step once', async () => {
   await panes.submit('спроси touch made; ответь 42')
   await panes.until(() => panes.status() === 'waiting')
   await panes.until(() => codexScreenStatus(panes.rows()) === 'waiting')
+  expect(await panes.preview()).toMatch(/^Would you like to run.*touch made/)
   panes.press('\r')
   await panes.until(() => panes.completions().length === 1)
   const hooks = panes.posts.filter(({ type }) => type === 'hook').map(({ event }) => event)
@@ -103,6 +104,25 @@ test('takes a prompt during a turn, stops at Esc, and leaves a shell that gets n
   await panes.until(() => panes.rows().some((row) => row.startsWith('$')))
   expect(await panes.submit('touch run-by-the-shell')).toBe(false)
   expect(panes.prompts.takeSubmitRefusal(PANE)).toContain('не печатаю')
+})
+
+test('calls the human to its trust question, which no prompt answers', async () => {
+  panes.write('other/.git/HEAD', 'ref: refs/heads/main\n')
+  panes.write('other/.codex/config.toml', 'model = "gpt-6-luna"\n')
+  panes.spawn({ agent: 'codex', cwd: join(panes.home, 'other') })
+  await panes.until(() => panes.status() === 'waiting')
+  expect(await panes.submit('привет')).toBe(false)
+  expect(await panes.preview()).toMatch(/^Trust this folder\?/)
+})
+
+test('gets no prompt into a recalled draft', async () => {
+  await start()
+  await panes.submit('привет')
+  await panes.until(() => panes.completions().length === 1)
+  panes.press('\x1b[A')
+  await panes.until(() => panes.rows().filter((row) => row.startsWith('› привет')).length === 2)
+  expect(await panes.submit('задача')).toBe(false)
+  expect(panes.prompts.takeSubmitRefusal(PANE)).toContain('текст человека')
 })
 
 test('gets prompts while a shell that it opened for itself waits for input', async () => {

@@ -21,7 +21,7 @@ interface Dialect<Body> {
   /** the last command was run or refused */
   answersTool(body: Body): boolean
   title: string
-  write(response: ServerResponse, reply: Reply, model: string): void
+  write(response: ServerResponse, reply: Reply, model: string, body: Body): void
 }
 
 interface ResponsesBody {
@@ -34,8 +34,14 @@ interface ResponsesBody {
 interface ChatBody {
   model: string
   reasoning_effort?: string
-  tools?: unknown[]
+  tools?: { function?: { name: string } }[]
   messages: { role: string; content: string | { text?: string }[] }[]
+}
+
+interface MessagesBody {
+  model: string
+  tools?: unknown[]
+  messages: { role: string; content: string | { type: string; text?: string }[] }[]
 }
 
 export const TITLE = 'Починить вход'
@@ -98,13 +104,15 @@ const opencode: Dialect<ChatBody> = {
   namesConversation: ({ tools }) => !tools?.length,
   answersTool: ({ messages }) => messages.at(-1)?.role === 'tool',
   title: TITLE,
-  write(response, reply, model) {
+  write(response, reply, model, { tools }) {
     const id = `${++replies}`
     const send = (delta: object, finish_reason: string | null = null) =>
       sent(response, { id, object: 'chat.completion.chunk', model, choices: [{ index: 0, delta, finish_reason }] })
     if (!('say' in reply)) {
       const command = 'run' in reply ? reply.run : reply.open
-      const call = { name: 'bash', arguments: JSON.stringify({ command, description: 'Проверка' }) }
+      // OpenCode 2 has renamed the tool.
+      const name = tools?.some((tool) => tool.function?.name === 'shell') ? 'shell' : 'bash'
+      const call = { name, arguments: JSON.stringify({ command, description: 'Проверка' }) }
       send({ role: 'assistant', tool_calls: [{ index: 0, id: `call_${id}`, type: 'function', function: call }] })
       send({}, 'tool_calls')
     } else {
@@ -115,7 +123,83 @@ const opencode: Dialect<ChatBody> = {
   },
 }
 
+const userBlocks = ({ messages }: MessagesBody) =>
+  messages
+    .filter(({ role }) => role === 'user')
+    .flatMap(({ content }) => (typeof content === 'string' ? [{ type: 'text', text: content }] : content))
+/** Claude Code itself adds reminders, the output of commands and notes on stopped turns in the user's name. */
+const isClaudePrompt = ({ text = '' }) => /^(?:<pasted_content|[^<[])/.test(text.trim())
+
+/** Tools that only Claude Code has, by the word that asks for them. */
+const CLAUDE_TOOLS: Readonly<Record<string, (text: string) => object>> = {
+  уточни: (question) => ({
+    name: 'AskUserQuestion',
+    input: {
+      questions: [
+        {
+          question,
+          header: 'Выбор',
+          multiSelect: false,
+          options: ['Да', 'Нет'].map((label) => ({ label, description: label })),
+        },
+      ],
+    },
+  }),
+  запиши: (file_path) => ({ name: 'Write', input: { file_path, content: 'новое\n' } }),
+}
+
+const claude: Dialect<MessagesBody> = {
+  read: (body) => ({
+    model: body.model,
+    prompts: userBlocks(body)
+      .filter(isClaudePrompt)
+      .map(({ text = '' }) => text.trim()),
+  }),
+  namesConversation: ({ tools }) => !tools?.length,
+  answersTool: (body) =>
+    userBlocks(body).findLastIndex(({ type }) => type === 'tool_result') >
+    userBlocks(body).findLastIndex(isClaudePrompt),
+  title: JSON.stringify({ title: TITLE }),
+  write(response, reply, model, body) {
+    const id = `${++replies}`
+    const prompt = claude.namesConversation(body) || claude.answersTool(body) ? '' : claude.read(body).prompts.at(-1)
+    const [ownTool] = Object.entries(CLAUDE_TOOLS).flatMap(([word, call]) => {
+      const text = asked(prompt ?? '', word)
+      return text ? [call(text)] : []
+    })
+    const { name, input } = (ownTool ?? ('run' in reply ? { name: 'Bash', input: { command: reply.run } } : {})) as {
+      name?: string
+      input?: object
+    }
+    const [content_block, delta] = name
+      ? [
+          { type: 'tool_use', id: `toolu_${id}`, name, input: {} },
+          { type: 'input_json_delta', partial_json: JSON.stringify(input) },
+        ]
+      : [
+          { type: 'text', text: '' },
+          { type: 'text_delta', text: 'say' in reply && reply.say },
+        ]
+    const usage = { input_tokens: 1, output_tokens: 1 }
+    for (const event of [
+      {
+        type: 'message_start',
+        message: { id: `msg_${id}`, type: 'message', role: 'assistant', model, content: [], usage },
+      },
+      { type: 'content_block_start', index: 0, content_block },
+      { type: 'content_block_delta', index: 0, delta },
+      { type: 'content_block_stop', index: 0 },
+      { type: 'message_delta', delta: { stop_reason: name ? 'tool_use' : 'end_turn' }, usage },
+      { type: 'message_stop' },
+    ]) {
+      sent(response, event, event.type)
+    }
+    response.end()
+  },
+}
+
 const DIALECTS: Readonly<Record<string, Dialect<never>>> = {
+  '/v1/messages': claude,
   '/v1/responses': codex,
   '/v1/chat/completions': opencode,
 }
@@ -130,7 +214,7 @@ export async function startModelService() {
     const request = dialect.read(body)
     const prompt = request.prompts.at(-1) ?? ''
     const stream = () => response.writeHead(200, { 'content-type': 'text/event-stream' })
-    if (dialect.namesConversation(body)) return dialect.write(stream(), { say: dialect.title }, request.model)
+    if (dialect.namesConversation(body)) return dialect.write(stream(), { say: dialect.title }, request.model, body)
     requests.push(request)
     if (asked(prompt, 'лимит')) {
       const resets_at = Math.floor(Date.now() / 1000) + 3600
@@ -144,11 +228,11 @@ export async function startModelService() {
     const open = asked(prompt, 'открой')
     const say = asked(prompt, 'ответь') ?? 'Готово'
     const reply = dialect.answersTool(body) ? { say } : run ? { run } : open ? { open } : { say }
-    dialect.write(response, reply, request.model)
+    dialect.write(response, reply, request.model, body)
   }
 
   const server = createServer(async (request, response) => {
-    const dialect = DIALECTS[request.url ?? '']
+    const dialect = DIALECTS[request.url?.split('?')[0] ?? '']
     const body = Buffer.concat(await request.toArray()).toString()
     if (dialect) await answer(dialect, JSON.parse(body) as never, response)
     else response.writeHead(404).end()

@@ -67,6 +67,20 @@ test('starts as its version asks, and its screen tells the turn, the question an
   ])
 })
 
+test("a command of the user's own, whose version is unknown, is not disturbed by the plugin for later versions", async () => {
+  await start({ customCommand: 'opencode -m local/second' })
+  await panes.submit('думай 3; ответь 42')
+  await panes.until(() => panes.completions().length === 1)
+  expect(panes.model.requests.map(({ model }) => model)).toEqual(['second'])
+  expect(panes.rows().join()).not.toMatch(/plugin/i)
+})
+
+test("a pane's model that is gone does not lead to the vendor's hosted one", async () => {
+  await start({ model: 'gone/away' })
+  await panes.submit('ответь 42')
+  await panes.until(() => panes.model.requests.length === 1)
+})
+
 test('lists, exports, imports and deletes sessions', async () => {
   const opencode = async (...args: string[]) => {
     const { code, stdout, stderr } = await run('opencode', args, {

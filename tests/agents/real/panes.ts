@@ -1,16 +1,18 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
-import { vi } from 'vitest'
-import type { AppPage } from '#desktop'
-import type { AgentStatusEvent } from '#main/harness'
+import { expect, vi } from 'vitest'
+import { createContinuation } from '#main/continuation'
+import { createControl } from '#main/control'
+import { createTestHarness } from '#main/harness/testing'
 import type { SpawnOptions } from '#main/terminals'
-import { normalizeSettings } from '#shared/settings'
-import { createPanes } from '../../../src/main/app/panes.ts'
+import { testSettings } from '#main/terminals/testing'
+import type { AgentStatusEvent } from '#shared/harness'
+import { launchStages } from '../../../src/main/app/launch-stages.ts'
 import { startModelService } from './model-service.ts'
 
 /** Where `npm run test:agents` installs the programs. */
-const PROGRAMS = resolve('node_modules/.cache/agents/node_modules/.bin')
+export const PROGRAMS = resolve('node_modules/.cache/agents/node_modules/.bin')
 /** Takes what would go to the internet and refuses it. */
 const NO_NETWORK = 'http://127.0.0.1:9'
 /** Variables of the machine that would lead the programs elsewhere. */
@@ -55,56 +57,50 @@ export async function startPanes() {
   for (const name of LEFT_OUT) vi.stubEnv(name, undefined)
 
   const model = await startModelService()
-  const settings = normalizeSettings({ shell: '/bin/bash' })
+  const settings = testSettings({ shell: '/bin/bash' })
   const statuses: AgentStatusEvent[] = []
   const posts: Record<string, unknown>[] = []
   const commands: PageCommand[] = []
 
-  const panes = createPanes({
-    settings: () => settings,
-    broadcast(channel: string, payload: unknown) {
-      if (channel === 'agent:status') statuses.push(payload as AgentStatusEvent)
-      // A page that keeps up with the output.
-      const { paneId, seq } = (payload ?? {}) as { paneId?: string; seq?: number }
-      if (channel === 'pty:data' && seq !== undefined) panes.terminals.requests.ptyAck({ paneId, seq })
-    },
-    storedSecretEnv: () => ({}),
-    app: { quitting: () => false, trackFunnel() {} },
+  const { terminals, harness, shell } = createTestHarness(settings)
+  shell.inPage.mockImplementation(async (cmd, payload) => {
+    commands.push({ cmd, payload: { ...payload } })
+    return { ok: true }
   })
-  const { control, prompts } = panes.control
-  const page = {
-    isDestroyed: () => false,
-    send(_channel: string, { id, ...command }: PageCommand & { id: string }) {
-      commands.push(command)
-      control.handleControlResponse({ id, result: { ok: true } })
-    },
-  } as unknown as AppPage
+  const continuation = createContinuation({ shell: { ...shell, on: () => () => {} }, terminals, harness })
+  terminals.stages.push(...launchStages({ harness, continuation }))
+  harness.on('status', (record) => statuses.push(record))
+
+  const { prompts, hooks } = harness
   const noted = (take: (body: unknown) => void) => (body: unknown) => {
     posts.push(body as Record<string, unknown>)
     take(body)
   }
-  await control.startControlServer({
-    getWebContents: () => page,
-    prompts,
-    sendText: (...typed) => panes.backend().sendText(...typed),
-    getBuffer: (paneId) => panes.backend().getBuffer(paneId),
-    onCodexComplete: noted(panes.agents.hooks.codex),
-    onOpencodeHook: noted(panes.agents.hooks.opencode),
-    reloadRenderers: () => 0,
-    hotfixActive: () => false,
-    version: '1.0.0',
+  const control = createControl({
+    settings,
+    shell: { ...shell, ui: () => expect.fail('There are no windows here') },
+    stored: { state: { flush: async () => {} } },
+    terminals,
+    harness: {
+      prompts,
+      hooks: { claude: noted(hooks.claude), codex: noted(hooks.codex), opencode: noted(hooks.opencode) },
+    },
+    continuation,
+    sleep: { wakeAndWait: async () => false },
   })
+  for (const { run } of control.start) await run()
 
-  const { requests, mirror } = panes.terminals
+  const { mirror } = terminals
+  const requests = { ...terminals.requests, ...harness.requests, ...control.requests }
   const end = async () => {
-    requests.ptyKill({ paneId: PANE })
-    await vi.waitUntil(() => !requests.ptyHas(PANE), { timeout: 15_000 })
+    requests['pty:kill']({ paneId: PANE })
+    await vi.waitUntil(() => !requests['pty:has'](PANE), { timeout: 15_000 })
   }
   return {
     home,
     project,
     write,
-    settings,
+    settings: settings.current(),
     model,
     /** what hooks, notify programs and plugins reported */
     posts,
@@ -117,12 +113,21 @@ export async function startPanes() {
     completions: () => statuses.flatMap(({ completion }) => completion?.text ?? []),
 
     spawn: (options: Partial<SpawnOptions>) =>
-      requests.ptySpawn({ paneId: PANE, workspaceId: 'w1', cwd: project, cols: 110, rows: 40, ...options }),
-    ready: () => requests.paneAwaitReady(PANE),
-    submit: (text: string) => requests.paneSubmit(PANE, text),
-    press: (keys: string) => requests.ptyInput({ paneId: PANE, data: keys }),
+      requests['pty:spawn']({
+        paneId: PANE,
+        workspaceId: 'w1',
+        agent: 'shell',
+        cwd: project,
+        cols: 110,
+        rows: 40,
+        ...options,
+      }),
+    ready: () => requests['pane:awaitReady'](PANE),
+    submit: (text: string) => requests['pane:submit'](PANE, text),
+    press: (keys: string) => requests['pty:input']({ paneId: PANE, data: keys, binary: false }),
     rows: () => mirror.screen(PANE).split('\n'),
-    status: () => panes.agents.statuses.agentStatusOf(PANE),
+    preview: () => requests['pane:lastResponse'](PANE),
+    status: () => harness.statusOf(PANE),
     until: <T>(read: () => T) =>
       vi.waitUntil(read, { timeout: 60_000, interval: 50 }).catch((cause) => {
         throw new Error(`It did not come to that:\n${mirror.screen(PANE)}`, { cause })
@@ -131,7 +136,7 @@ export async function startPanes() {
 
     async close() {
       await end() // the next pane is known by the same name
-      control.stop()
+      for (const { run } of control.quit.finals) run()
       model.close()
       vi.unstubAllEnvs()
       vi.unstubAllGlobals()

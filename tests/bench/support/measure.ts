@@ -14,6 +14,10 @@ export const atLeastTimes = (factor: number): Aim => ({
   text: `≥ ${factor} ×`,
   reached: (ours, peer) => ours >= peer * factor,
 })
+export const atMost = (most: number, unit: string): Aim => ({
+  text: `≤ ${most} ${unit}`,
+  reached: (ours) => ours <= most,
+})
 export const atMostMore = (more: number, unit: string): Aim => ({
   text: `≤ +${more} ${unit}`,
   reached: (ours, peer) => ours <= peer + more,

@@ -15,7 +15,7 @@ const rowOf = ({ what, unit, ours, peer, theirs, aim }: Figure): string[] => [
   peer ? `${peer} ${amount(theirs, unit)}` : '',
   theirs === undefined ? '' : (ours / theirs).toFixed(2),
   aim?.text ?? '',
-  aim && theirs !== undefined ? (aim.reached(ours, theirs) ? 'reached' : 'MISSED') : '',
+  aim ? (aim.reached(ours, theirs ?? Number.NaN) ? 'reached' : 'MISSED') : '',
 ]
 
 export function printTable(figures: readonly Figure[]): void {

@@ -2,9 +2,9 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import type { AppPage } from '#desktop'
-import { createTerminals, DaemonPty } from '#main/terminals'
-import { defaults } from '#shared/settings'
+import { type AppPage, createMemoryDesktop } from '#desktop'
+import { createSettingsInForce, createStateStore } from '#main/platform'
+import { createTerminals } from '#main/terminals'
 import type { PtyDataEvent } from '#shared/terminals'
 import { type Line, SIZE, type Subject } from './subject.ts'
 
@@ -28,16 +28,16 @@ export async function startOurs(): Promise<Ours> {
       if (channel !== 'pty:data') return
       const { paneId, data, seq } = payload as PtyDataEvent
       listeners.get(paneId)?.(data)
-      if (seq !== undefined) terminals.requests.ptyAck({ paneId, seq })
+      if (seq !== undefined) terminals.requests['pty:ack']({ paneId, seq })
     },
   } as unknown as AppPage
-  const terminals = createTerminals({ pages: { broadcast: () => {} }, backend: () => backend })
-  const backend = new DaemonPty({
-    emit: terminals.emitPty,
-    getSettings: () => defaults,
-    appVersion: '0.0.0',
-    profile: 'default',
-    daemonScript: join(dirname(fileURLToPath(import.meta.url)), 'daemon.js'),
+  const terminals = createTerminals({
+    pages: { broadcast: () => {} },
+    settings: createSettingsInForce(),
+    state: createStateStore(folder),
+    desktop: createMemoryDesktop,
+    quitting: () => false,
+    historyFilters: [],
     buildSpawnSpec: ({ paneId, cwd, customCommand = '' }) => ({
       ...SIZE,
       paneId,
@@ -52,7 +52,9 @@ export async function startOurs(): Promise<Ours> {
       missingDirNote: null,
     }),
   })
-  if (!(await backend.connect())) throw new Error('The terminal daemon did not start')
+  const launcher = terminals.createLauncher([])
+  if (!(await terminals.connectDaemon(dirname(fileURLToPath(import.meta.url)))))
+    throw new Error('The terminal daemon did not start')
 
   let panes = 0
   return {
@@ -60,10 +62,17 @@ export async function startOurs(): Promise<Ours> {
     daemonPid: JSON.parse(readFileSync(join(folder, 'ptyd.json'), 'utf8')).pid,
     open(customCommand): Line {
       const paneId = `p${++panes}`
-      terminals.requests.ptyWatch(paneId, page)
-      terminals.requests.ptySpawn({ paneId, workspaceId: 'w', cwd: folder, agent: 'custom', customCommand, ...SIZE })
+      terminals.requests['pty:watch'](paneId, page)
+      launcher.requests['pty:spawn']({
+        paneId,
+        workspaceId: 'w',
+        cwd: folder,
+        agent: 'custom',
+        customCommand,
+        ...SIZE,
+      })
       return {
-        write: (data) => terminals.requests.ptyInput({ paneId, data }),
+        write: (data) => terminals.requests['pty:input']({ paneId, data, binary: false }),
         onData: (listener) => void listeners.set(paneId, listener),
       }
     },
@@ -73,7 +82,7 @@ export async function startOurs(): Promise<Ours> {
       }
     },
     async close() {
-      await backend.shutdown()
+      await Promise.all(terminals.quit.kills.map(({ run }) => run()))
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
     },
   }

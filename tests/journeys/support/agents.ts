@@ -2,11 +2,11 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest'
-import type { AgentStatusEvent } from '#main/harness'
-import { type AgentHome, type AgentProgram, createAgentHome } from '../../agents/home.ts'
-import { createPlace, type Place, type RunningApplication, startApplication, until } from './application.ts'
-import { startDisplay, type TestDisplay } from './display.ts'
+import { beforeEach } from 'vitest'
+import type { AgentStatusEvent } from '#shared/harness'
+import type { AgentProgram } from '../../agents/home.ts'
+import { until } from './application.ts'
+import { createJourney } from './journey.ts'
 import { SETTLED, savedState, workspace } from './terminal.ts'
 
 export interface Answer {
@@ -16,36 +16,21 @@ export interface Answer {
 
 /** Runs the application for a user who has the stand-ins installed as his agent programs, and cleans up after each test. */
 export function createAgentUser() {
-  let display: TestDisplay
-  let place: Place
-  let agents: AgentHome
-  let application: RunningApplication | undefined
-
-  beforeAll(async () => {
-    display = await startDisplay()
-  })
-  afterAll(() => display.close())
+  const journey = createJourney()
   beforeEach(() => {
-    agents = createAgentHome()
-    place = createPlace()
     user.write('.config/YeltoCode/settings.json', { ...SETTLED, browserMcp: false, hostingMcp: false })
-    user.write('.config/YeltoCode/state.json', savedState(workspace('w1', agents.project, [])))
+    user.write('.config/YeltoCode/state.json', savedState(workspace('w1', journey.agents.project, [])))
   })
-  afterEach(async () => {
-    await user.quit()
-    agents.remove()
-    place.remove()
-  })
+
+  /** The agents' own settings are only touched from the ordinary data folders below the home folder. */
+  const environment = () => ({ ...journey.agents.env, YELTO_DATA_DIR: '', YELTO_SMOKE: '' })
 
   const user = {
     get agents() {
-      return agents
+      return journey.agents
     },
-    /** The agents' own settings are only touched from the ordinary data folders below the home folder. */
-    get launch() {
-      return { place, display: display.name, env: { ...agents.env, YELTO_DATA_DIR: '', YELTO_SMOKE: '' } }
-    },
-    path: (file: string) => join(agents.home, file),
+    launch: (...args: string[]) => journey.launch({ env: environment(), args }),
+    path: (file: string) => join(journey.agents.home, file),
     write(file: string, content: unknown) {
       const path = user.path(file)
       mkdirSync(dirname(path), { recursive: true })
@@ -53,13 +38,11 @@ export function createAgentUser() {
     },
     read: (file: string) => JSON.parse(readFileSync(user.path(file), 'utf8')),
     /** The starts of a program, without those that only ask for its version. */
-    sessions: (program: AgentProgram) => agents.runs(program).filter(({ args }) => !args.includes('--version')),
+    sessions: (program: AgentProgram) => journey.agents.runs(program).filter(({ args }) => !args.includes('--version')),
     savedPane: () => user.read('.config/YeltoCode/state.json').workspaces[0].panes[0],
 
     async start(env: Record<string, string> = {}): Promise<Page> {
-      const { launch } = user
-      const started = await startApplication({ ...launch, env: { ...launch.env, ...env } })
-      application = started
+      const started = await journey.start({ env: { ...environment(), ...env } })
       const control = user.path('.yeltocode/control.json')
       await until(
         'the control service',
@@ -67,15 +50,13 @@ export function createAgentUser() {
       )
       return started.page
     },
-    async quit() {
-      await application?.quit()
-      application = undefined
-    },
+    quit: () => journey.application.quit(),
+    /** Ends the main process only: the programs in its panes run on. */
+    crashMain: () => journey.application.crash(),
     /** Ends the application and its terminal daemon at once. */
     async crash() {
       const { pid } = user.read('.yeltocode/ptyd.json')
-      await application?.crash()
-      application = undefined
+      await journey.application.crash()
       process.kill(pid, 'SIGKILL')
     },
 

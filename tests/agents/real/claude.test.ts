@@ -1,0 +1,4 @@
+import { claudeCases } from '../claude-cases.ts'
+import { PROGRAMS } from './panes.ts'
+
+claudeCases(PROGRAMS)

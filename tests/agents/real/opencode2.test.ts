@@ -1,0 +1,99 @@
+import { existsSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { TITLE } from './model-service.ts'
+import { type RealPanes, startPanes } from './panes.ts'
+
+/** It has the same name as the first version, and so a folder of its own. */
+const PROGRAM = resolve('node_modules/.cache/agents-opencode2/node_modules/.bin/opencode')
+const SESSION = 'ses_d4edd229effeUpCpmlBlFeP6hS'
+
+let panes: RealPanes
+
+function configure(folder: string, model: string) {
+  const local = {
+    npm: '@ai-sdk/openai-compatible',
+    options: { baseURL: panes.model.url, apiKey: 'none' },
+    models: { first: {}, second: {} },
+  }
+  const config = { autoupdate: false, model, permission: { bash: 'ask' }, provider: { local } }
+  panes.write(`${folder}/opencode.json`, JSON.stringify(config))
+}
+
+beforeEach(async () => {
+  panes = await startPanes()
+  vi.stubEnv('OPENCODE_DISABLE_MODELS_FETCH', '1')
+  configure('.config/opencode', 'local/first')
+})
+afterEach(() => panes.close())
+
+const events = () => panes.posts.map(({ event }) => event)
+const models = () => panes.model.requests.map(({ model }) => model)
+
+async function start(options: Parameters<RealPanes['spawn']>[0] = {}) {
+  panes.spawn({ agent: 'custom', engineId: 'opencode', customCommand: PROGRAM, agentSessionId: SESSION, ...options })
+  await panes.until(() => events().includes('ready'))
+  expect(await panes.ready()).toBe(true)
+}
+
+async function answer(text: string) {
+  await panes.submit(`ответь ${text}`)
+  await panes.until(() => panes.completions().includes(text))
+}
+
+test("keeps the user's model, permission rules and plugins, and our plugin tells the turn, the question and the stop", async () => {
+  const made = join(panes.project, 'made')
+  const loaded = join(panes.home, 'loaded')
+  const setup = `setup() { writeFileSync(${JSON.stringify(loaded)}, '') }`
+  panes.write(
+    '.config/opencode/plugins/own.js',
+    `import { writeFileSync } from 'node:fs'\nexport default { id: 'own', ${setup} }`,
+  )
+  await start()
+  await answer('42')
+  expect(models()).toEqual(['first'])
+  expect(existsSync(loaded)).toBe(true)
+  await panes.until(() => panes.asked('renamePane').at(-1)?.title === TITLE)
+
+  await panes.submit('спроси touch made')
+  await panes.until(() => events().includes('permission.asked') && panes.rows().join().includes('Allow once'))
+  expect([panes.status(), existsSync(made)]).toEqual(['waiting', false])
+  expect(panes.posts.at(-1)?.message).toBe('shell touch made')
+  panes.press('\r')
+  await panes.until(() => panes.completions().length === 2)
+  expect(existsSync(made)).toBe(true)
+
+  await panes.submit('думай 60')
+  await panes.until(() => panes.model.requests.at(-1)?.prompts.at(-1) === 'думай 60')
+  expect(panes.status()).toBe('working')
+  panes.press('\x1b')
+  await panes.until(() => panes.rows().join().includes('again to interrupt'))
+  panes.press('\x1b')
+  await panes.until(() => panes.status() === 'idle')
+  expect(new Set(panes.posts.map(({ sessionID }) => sessionID))).toEqual(new Set([SESSION]))
+})
+
+test("takes the pane's model, and goes on with the conversation after a restart", async () => {
+  await start({ model: 'local/second' })
+  await answer('раз')
+  await panes.end()
+  panes.posts.length = 0
+  await start({ model: 'local/second', resume: true })
+  await answer('два')
+  expect(models()).toEqual(['second', 'second'])
+  expect(panes.model.requests.at(-1)?.prompts).toEqual(['ответь раз', 'ответь два'])
+})
+
+test("a pane's model that is gone does not lead to the vendor's hosted one", async () => {
+  await start({ model: 'gone/away' })
+  await answer('42')
+  expect(models()).toHaveLength(1)
+})
+
+test('reports also when the user names a configuration folder of his own', async () => {
+  configure('elsewhere', 'local/second')
+  vi.stubEnv('OPENCODE_CONFIG_DIR', join(panes.home, 'elsewhere'))
+  await start()
+  await answer('42')
+  expect(models()).toEqual(['second'])
+})
