@@ -60,11 +60,25 @@ export function faultsOf(file, source) {
   })
 }
 
+/**
+ * A subsystem of the main process that is made without `add` compiles, but its requests and its start and quit steps
+ * would be dropped. `wiring` is the source of `main/app/subsystems.ts`.
+ */
+export function notAdded(file, source, wiring) {
+  if (!/^main\/[^/]+\/subsystem\.ts$/.test(file)) return []
+  return [...source.matchAll(/^export (?:function|const) (create\w+)/gm)]
+    .filter(([, name]) => !new RegExp(`^(?!\\s*//).*\\badd\\(\\s*${name}\\(`, 'm').test(wiring))
+    .map(([, name]) => `${file}: main/app/subsystems.ts has no add(${name}(…))`)
+}
+
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   const src = fileURLToPath(new URL('../src', import.meta.url))
+  const read = (file) => readFileSync(join(src, file), 'utf8')
+  const wiring = read('main/app/subsystems.ts')
   const faults = readdirSync(src, { recursive: true })
     .filter((file) => /\.tsx?$/.test(file))
-    .flatMap((file) => faultsOf(file.replaceAll(sep, '/'), readFileSync(join(src, file), 'utf8')))
+    .map((file) => [file.replaceAll(sep, '/'), read(file)])
+    .flatMap(([file, source]) => [...faultsOf(file, source), ...notAdded(file, source, wiring)])
   for (const fault of faults) console.error(fault)
   if (faults.length > 0) process.exit(1)
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { faultsOf } from './check-imports.mjs'
+import { faultsOf, notAdded } from './check-imports.mjs'
 
 test.each([
   ['pages/kit/ui/menu.tsx', "import { readFileSync } from 'node:fs'", 'needs Node'],
@@ -25,4 +25,14 @@ test.each([
   ['main/main.ts', "import { runMain } from '#main/app'"],
 ])('%s may: %s', (file, source) => {
   expect(faultsOf(file, source)).toEqual([])
+})
+
+test.each([
+  ['const sleep = add(createSleep({ shell }))', 0],
+  ['const sleep = add(\n  createSleep({ shell }),\n)', 0],
+  ['const sleep = createSleep({ shell })', 1],
+  ['  // add(createSleep({ shell }))', 1],
+  ['add(createSleeper())', 1],
+])('a subsystem that is wired as %j has %i faults', (wiring, count) => {
+  expect(notAdded('main/sleep/subsystem.ts', 'export function createSleep() {}', wiring)).toHaveLength(count)
 })

@@ -81,7 +81,7 @@ const named = (parameters: Parameter[]): [name: string, form: AnyForm][] =>
 
 const sentOf = (form: AnyForm, value: unknown) => (form.sent ? form.sent(value) : value)
 
-/** One after the other. What the page passes beyond them (the event of a click, say) stays in the page. */
+/** Positional arguments. What the page passes beyond them (the event of a click, say) stays in the page. */
 export function list<Ps extends Parameter[]>(...parameters: Ps) {
   const forms = named(parameters).map(([, form]) => form)
   return {

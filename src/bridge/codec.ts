@@ -1,8 +1,8 @@
 import { fromBase64, toBase64 } from './bytes.ts'
 
-/** Stands before texts that hold marks; no JSON text begins with it, so plain ones need no second look. */
+/** Prefixes encoded values that contain marks. No JSON begins with it, so plain JSON is decoded in one pass. */
 const MARKED = '~'
-/** A record with this key is a mark: its value names what the record stands for. */
+/** An object with this key is a mark: a placeholder for a value that JSON cannot hold. */
 const MARK = '$'
 
 /** From this length on a text may travel beside the JSON text, which spares it the escaping. */
@@ -14,7 +14,7 @@ type Mark =
   | { [MARK]: 'bytes' | 'buffer'; value: string }
   /** The place of a long text in the list beside. */
   | { [MARK]: 'text'; value: number }
-  /** A record that has the mark's key itself. */
+  /** An ordinary object that happens to have the mark's key. */
   | { [MARK]: 'record'; value: Record<string, unknown> }
 
 /**

@@ -26,7 +26,7 @@ test.each<[keyof Yelto, unknown[], unknown[]]>([
   ['scrollbackDelete', ['../state'], ['']],
   [
     'ptySpawn',
-    [{ paneId: '../../canary', cols: 1e9, rows: 0, env: {} }],
+    [{ paneId: 7, cols: 1e9, rows: 0, env: {} }],
     [{ paneId: '', workspaceId: '', cwd: '', agent: 'shell', resume: false, freshSession: false, cols: 2000 }],
   ],
   ['enginesDetect', [], [{ force: false }]],

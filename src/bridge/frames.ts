@@ -11,10 +11,10 @@ export type MainFrame =
   /** The answer of the request with this id, or the error's text. */
   ['a', id: number, ok: boolean, valueOrError: unknown] | ['e', channel: string, args: unknown[]]
 
-/** The road to the main process, as the window layer gives it to the script in each page. */
+/** The transport to the main process, which the window layer gives to the bridge script in each page. */
 export interface BridgeTransport {
   post(text: string): void
-  /** Holds the page up until the answer is there; throws when there is none. */
+  /** Synchronous: blocks the page until the answer is there; throws when there is none. */
   ask(text: string): string
   onFrame(listener: (text: string, beside: readonly string[]) => void): void
   /** Path on disk of a dropped, pasted or chosen file; empty for one that lives only in memory. */

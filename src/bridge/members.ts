@@ -42,13 +42,13 @@ function itself<Row>(this: Row): Row {
 
 const none = list()
 
-/** Answered by the main process. */
+/** A call whose promise the main process resolves. */
 export const request = <const Channel extends string, Args extends Arguments = typeof none>(
   channel: Channel,
   args?: Args,
 ) => ({ kind: 'request', channel, args: args ?? none, answers: itself }) as RequestRow<Channel, Args, Untyped>
 
-/** Never answered. */
+/** A one-way call without an answer. */
 export const message = <const Channel extends string, Args extends Arguments = typeof none>(
   channel: Channel,
   args?: Args,
@@ -63,12 +63,12 @@ export const event = <const Channel extends string, const Watch extends string =
 /** An event that only says that something happened: it is sent with null, and its callbacks get nothing. */
 export const signal = <const Channel extends string>(channel: Channel) => event(channel, { values: 0 }).carries<null>()
 
-/** Asked once while the page waits; the member is the answer, or null when there was none. */
+/** One synchronous request at the page's load; the member is the answer, or null when there was none. */
 export const ask = <const Channel extends string>(channel: Channel) => ({
   answers: <Answer>(): { kind: 'ask'; channel: Channel } & Holds<Answer> => ({ kind: 'ask', channel }),
 })
 
-/** Known without a question. */
+/** A constant that comes with the bridge script. */
 export const value = <Type>(): { kind: 'value' } & Holds<Type> => ({ kind: 'value' })
 
 /** A function that never reaches the main process. */

@@ -16,7 +16,7 @@ for (const row of Object.values<Member>(bridgeTable)) {
   if (row.kind === 'event' && row.skipsAuxiliary) notForAuxiliary.add(row.channel)
 }
 
-/** The handler behind its row's forms: the result takes the arguments as a page sent them. */
+/** Wraps a handler: the wrapper takes a page's raw arguments and converts them by the row's forms. */
 export function withForms<Sender>(channel: string, handler: (...args: never[]) => unknown) {
   const args = argumentsByChannel.get(channel)
   if (!args) throw new Error(`The bridge has no row for the channel "${channel}"`)

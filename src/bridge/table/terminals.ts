@@ -20,7 +20,8 @@ const cols = countUpTo(2000)
 const rows = countUpTo(1000)
 
 const options = fields<SpawnOptions>({
-  paneId,
+  // Checked by the launch, which needs an invalid id too: to tell that pane why nothing starts.
+  paneId: textOrEmpty,
   workspaceId: textOrEmpty,
   cwd: textOrEmpty,
   agent: (value) => textOnly(value) ?? 'shell',

@@ -1,11 +1,11 @@
 /**
- * Characters of one message. Longer texts are laid out apart from the others in memory, which makes each character cost
+ * Characters of one message. V8 keeps longer strings in its large-object space, which makes each character cost
  * up to thirty times as much on every step of the way; escape sequences still have room to grow in the JSON.
  */
 const MAX_MESSAGE = 32768
 
 /**
- * Gathers pieces of output and sends them joined, once a window. After a quiet window the next piece leaves
+ * Gathers pieces of output and sends them joined, once per interval. After a quiet one the next piece leaves
  * on the next turn of the event loop, so that the echo of a key never waits for a timer.
  */
 export class OutputBatch {

@@ -1,4 +1,4 @@
-/** The question for the terminal's kind that a pseudo-console can ask when it starts, and a VT102's answer. */
+/** The device attributes query (DA1) that ConPTY can send when it starts, and a VT102's answer. */
 const DA1_QUERY = '\x1b[c'
 const DA1_REPLY = '\x1b[?1;2c'
 

@@ -20,7 +20,7 @@ const EXIT_DELAY_MS = 100
 interface Client {
   socket: Socket
   profile: string
-  /** It has asked to shut down, so its loss is no accident. */
+  /** The client asked to shut down, so its disconnect is expected. */
   leaving: boolean
 }
 
@@ -78,7 +78,7 @@ export class TerminalDaemon {
     const client: Client = { socket, profile, leaving: false }
     this.clients.add(client)
     this.active()
-    // A returning application starts without the holds of its earlier life.
+    // Resumes the output that the profile's previous connection had paused.
     this.release((session) => session.profile === profile && session.resume())
     if (this.graces.has(profile)) {
       clearTimeout(this.graces.get(profile))
@@ -180,7 +180,7 @@ export class TerminalDaemon {
         continue
       }
       frame ??= Buffer.from(encodeFrame(event))
-      // A long frame is answered with false even when the system took all of it.
+      // `write` returns false for a long message even when the kernel took all of it.
       if (!socket.write(frame) && socket.writableLength > 0) taken = false
     }
     return taken

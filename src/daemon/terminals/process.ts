@@ -13,7 +13,7 @@ import { readToTheEnd, TerminalInput } from './unix-terminal.ts'
 
 const TERMINAL_TYPE = 'xterm-256color'
 
-/** What the package's handle has beside its published face. */
+/** Members of node-pty's terminal that its types do not declare. */
 type Handle = IPty & {
   fd: number
   _socket: ReadStream
@@ -23,7 +23,7 @@ type Handle = IPty & {
 
 const conptyDllProcesses = new WeakSet<PtyProcess>()
 
-/** The process runs on the package's own pseudo-console library (Windows). */
+/** The process runs on node-pty's bundled ConPTY library (Windows). */
 export const usesConptyDll = (process: PtyProcess): boolean => conptyDllProcesses.has(process)
 
 /** Starts a pane's program; throws a text for the user when it cannot be started. */
@@ -62,7 +62,7 @@ function spawnOnUnix(spec: PtySpawnSpec): PtyProcess {
   }
 }
 
-/** The package reports the code 0 beside the number of the signal. */
+/** For a program killed by a signal node-pty reports exit code 0 and the signal's number. */
 function endBy(signal: number): ProgramEnd {
   const [name] = Object.entries(system.signals).find(([, number]) => number === signal) ?? [String(signal)]
   return { exitCode: 128 + signal, signal: name }

@@ -1,7 +1,7 @@
 /** What a pane keeps of its output for a page that attaches late. */
 export const MAX_BUFFER = 262144
 
-/** Joining is paid once per this many pieces, not once per piece. */
+/** Chunks are joined once per this many, not at every chunk. */
 const COMPACT_CHUNKS = 1024
 
 /** How far into a cut buffer a line break is sought, so that it starts with a whole line. */

@@ -7,7 +7,7 @@ import { SizeMarks } from './size-marks.ts'
 import type { PtySpawnSpec } from './spec.ts'
 import { TermModeTracker } from './term-modes.ts'
 
-/** Short enough that nobody sees it, long enough to spare a message for every read of a busy terminal. */
+/** Output is batched for this long: too short to notice, but a busy terminal needs far fewer messages. */
 const BATCH_MS = 2
 
 export interface SessionEvents {
@@ -101,7 +101,7 @@ export class DaemonSession {
     this.applyPause()
   }
 
-  /** Lifts the hold of a client; of whichever client it is when none is named. */
+  /** Resumes output that this client paused; without an argument, whichever client paused it. */
   resume(client = this.pausedBy): void {
     if (client !== this.pausedBy) return
     this.pausedBy = undefined

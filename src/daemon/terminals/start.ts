@@ -79,7 +79,7 @@ async function claimSocket(): Promise<boolean> {
   return true
 }
 
-/** A folder where every user may write: nobody else may have put ours there. */
+/** The parent folder is writable by every user: the socket's folder must be our own. */
 function ownFolder(path: string): void {
   mkdirSync(path, { recursive: true, mode: PRIVATE_FOLDER })
   const { uid, mode } = lstatSync(path)

@@ -1,13 +1,13 @@
 import { readSync, writeSync } from 'node:fs'
 import type { ReadStream } from 'node:tty'
 
-// What the pseudo-terminal package leaves to be wished for on macOS and Linux: it types through a thread pool and spins
+// Works around two faults of node-pty on macOS and Linux: it writes through the thread pool and spins
 // while a program does not read, and it can lose what a program printed last.
 
-/** A program that does not read its input is asked again after this time. */
+/** A write that fails with EAGAIN is retried after this time. */
 const INPUT_RETRY_MS = 5
 
-/** More than a terminal holds: a background program that keeps printing cannot put its end off. */
+/** Limits the last read (more than a terminal buffers): a printing background job cannot delay the exit. */
 const MAX_LAST_OUTPUT = 256 * 1024
 
 /** Types into the terminal behind a non-blocking descriptor, in order. */

@@ -6,7 +6,7 @@ import { socketTmpdir } from '#shared/platform'
 import { messageOf } from '#shared/unknown'
 import type { ApplicationPlace } from './subsystems.ts'
 
-/** Without a place for its files there is no application; who started it from an icon sees no log. */
+/** Says in a dialog that the data folder cannot be written: a user who started from an icon sees no log. */
 export async function tellOfBlockedFolder({ dist, userData }: ApplicationPlace, error: unknown): Promise<void> {
   const message = 'Не удаётся записать файлы в папку данных'
   const detail = `${userData}\n\nПроверьте место на диске и права доступа, затем запустите YeltoCode снова.`

@@ -10,7 +10,7 @@ export interface QuitPlan {
   saves: readonly QuitStep[]
   /** Kill what is left over. */
   sweep: readonly QuitStep[]
-  /** Remove markers and coordinate files, one after the other. */
+  /** Remove the instance marker and the servers' port files, one after the other. */
   finals: readonly QuitStep[]
   exit(code: number): void
   log?(step: string, error: unknown): void

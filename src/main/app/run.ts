@@ -8,7 +8,7 @@ import { isTimingWarning } from '#shared/terminals'
 import { type Application, startApplication } from './application.ts'
 import { tellOfBlockedFolder } from './blocked-folder.ts'
 
-/** Where programs of this system keep their own files. */
+/** The operating system's usual folder for an application's data. */
 function defaultUserData(): string {
   if (process.platform === 'win32') return join(process.env.APPDATA ?? join(homedir(), 'AppData/Roaming'), 'YeltoCode')
   if (process.platform === 'darwin') return join(homedir(), 'Library/Application Support/YeltoCode')
@@ -54,7 +54,7 @@ export function runMain(dist: string) {
       .then(() => process.exit(1))
     return
   }
-  // The first process of the profile comes to the front; this one ends when that has been told.
+  // Another process holds the lock: it is asked to come to the front, and then this one exits.
   if (!lock) return
 
   application = startApplication({ dist, userData }, () => {

@@ -39,7 +39,7 @@ export function createContinuation({ shell, terminals, harness }: ContinuationDe
     if (isTurnAgent(agent)) turns.status(paneId, status, agent)
   })
   terminals.on('spawned', (launch) => continuation.resume(launch.options, locate.transcriptLost(launch)))
-  // Its turn was never cut off.
+  // An adopted pane's program kept running, so its turn was not interrupted.
   terminals.on('adopted', (paneId) => turns.drop(paneId))
   terminals.on('input', (paneId, _data, typesText) => typesText && continuation.userInput(paneId))
   terminals.on('exited', ({ paneId, interrupted }) => {

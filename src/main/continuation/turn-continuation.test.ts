@@ -73,11 +73,11 @@ test('accepted turns go on where they are, or raise their panes', async () => {
   pending.clear()
   continuation.resume(pane, false)
   pending.set('p', 'claude')
-  expect(await continuation.resumeOfferedTurns(['p', 7, 'watched', 'hidden'])).toBe(3)
+  expect(await continuation.resumeOfferedTurns(['p', 'watched', 'hidden'])).toBe(3)
   expect(raised).toEqual(['hidden'])
   await wait(5000)
   expect(typed).toEqual(['Продолжай'])
-  expect(await continuation.resumeOfferedTurns('p')).toBe(0)
+  expect(await continuation.resumeOfferedTurns([])).toBe(0)
 })
 
 test.each([

@@ -45,7 +45,7 @@ export class TurnContinuation {
     const agent = isTurnAgent(harness) ? harness : options.agent
     const resumed = !transcriptLost && agentSessionId && isTurnAgent(agent) ? agent : undefined
     this.turnAgents.set(paneId, resumed)
-    // The turn is taken in any case: what can't go on now never will.
+    // The interrupted turn is removed in any case: if it cannot be continued now, it cannot later either.
     const interrupted = this.deps.turns.take(paneId, agent)
     if (interrupted && resumed) this.continueTurn(paneId, resumed)
   }
@@ -65,9 +65,8 @@ export class TurnContinuation {
   }
 
   /** The user accepted the offers of these panes. Answers how many go on. */
-  async resumeOfferedTurns(chosen: unknown): Promise<number> {
+  async resumeOfferedTurns(paneIds: readonly string[]): Promise<number> {
     const { turns, terminals, isWatched } = this.deps
-    const paneIds = Array.isArray(chosen) ? chosen.filter((id): id is string => typeof id === 'string') : []
     let count = 0
     for (const paneId of turns.accept(paneIds)) {
       if (terminals.has(paneId)) count += this.resumeRunning(paneId) ? 1 : 0

@@ -99,7 +99,7 @@ export class ControlService {
     const { pathname: path, searchParams: query } = new URL(request.url ?? '/', `http://${LOOPBACK}`)
     const method = request.method ?? 'GET'
     const host = header(request, 'host').split(':')[0]
-    // A page of the web whose name was pointed at this machine still sends its own name.
+    // Against DNS rebinding: a web page whose name resolves to this machine still sends that name as Host.
     if (host && !OWN_NAMES.includes(host)) return fault(403, 'недопустимый Host')
     if (!this.knowsToken(header(request, 'x-yelto-token'))) return fault(401, 'неверный токен')
 

@@ -5,7 +5,7 @@ import { type Answer, type Call, fault, ok, type Route } from './types.ts'
 
 const ERROR_LENGTH = 500
 
-/** The release queue speaks to a script, which prints the text and ends with the code. */
+/** The caller is a script, which prints the answer's text and exits with its code. */
 export async function parallelRoute({ deps, path, body, callerPane }: Call): Promise<Answer> {
   if (!deps.parallel) {
     return { status: 503, value: { text: 'Очередь выпуска недоступна в этой версии YeltoCode.', code: 1 } }

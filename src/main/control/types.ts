@@ -55,7 +55,7 @@ export interface ControlDeps {
 
 type Body = Readonly<Record<string, unknown>>
 
-/** A request that passed the door. */
+/** A request whose Host and token were accepted. */
 export interface Call {
   deps: ControlDeps
   agents: AgentRegistry

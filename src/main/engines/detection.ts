@@ -32,14 +32,14 @@ const ENGINES: readonly Engine[] = [
   plain('droid', 'Factory Droid', 'D'),
 ]
 
-/** Each look starts every program that is installed; a new one is rarely there within a minute. */
+/** Results are cached for a minute: each detection starts every installed program. */
 const DETECT_TTL_MS = 60_000
 
 export interface EngineDetectionDeps {
   settings(): Settings
   now?(): number
   locate?(program: string): Promise<string | null>
-  /** Of the program at this path; nothing when it doesn't tell. */
+  /** The version of the program at this path; undefined when it prints none. */
   version?(path: string): Promise<string | undefined>
   laptop?(): Promise<string | undefined>
 }

@@ -3,7 +3,7 @@ import { hostname } from 'node:os'
 import { join, win32 } from 'node:path'
 import { platform } from '#shared/platform'
 
-/** It becomes part of a command line. */
+/** The launcher's path goes into a command line, so it must hold no quote or line break. */
 const isLauncher = (path: unknown): path is string =>
   typeof path === 'string' && win32.isAbsolute(path) && !/["\r\n]/.test(path) && /\.ps1$/i.test(path)
 

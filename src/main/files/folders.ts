@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { FsEntry } from '#shared/files'
 import { assertPlainPath, insideRoot } from './plain-path.ts'
 
-/** Nobody opens these from a list of project files. */
+/** Left out of the list of project files. */
 const SKIP_DIRS = new Set(['.git'])
 
 const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })

@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises'
 import { isAbsolute, relative, resolve, sep } from 'node:path'
 import { isNetworkPath } from '#shared/paths'
 
-/** The absolute form of a path that a page sent; a share of the network would be asked for our password. */
+/** The absolute form of a path that a page sent; network (UNC) paths are refused: they would get our credentials. */
 export function assertPlainPath(value: unknown): string {
   const path = typeof value === 'string' ? value.trim() : ''
   if (!path) throw new Error('пустой путь')

@@ -24,9 +24,9 @@ import { CompletionGate } from './transcripts/completion-gate.ts'
 import { fullText, plainTail } from './transcripts/plain-text.ts'
 
 const ATTENTION_TEXT = 300
-/** Of a program that reported no answer: what its screen held. */
+/** How many lines of output stand in for the answer of a program that reported none. */
 const LAST_LINES = 40
-/** By then the screen of a pane that was found running is drawn. */
+/** After this delay the mirror has parsed the screen of an adopted pane. */
 const CATCH_UP_MS = 3000
 
 export interface AgentServiceDeps {
@@ -62,7 +62,7 @@ export function createAgentService(deps: AgentServiceDeps) {
     alive,
     rows: (paneId) => mirror.rows(paneId),
     notePane: terminals.notePane,
-    // The status of Codex stands on its screen.
+    // The status of Codex is read from its screen.
     trackMirror: (paneId, harness) => mirror.scanOften(paneId, harness === 'codex'),
     publish(record, { harness, message }) {
       publish(record, harness, message)
@@ -118,7 +118,7 @@ export function createAgentService(deps: AgentServiceDeps) {
     bindSession: titles.codexSession,
     onStatus: onCodexStatus,
     onCompletion(record, text) {
-      // the screen tells of failures only: without this they would all count as one series
+      // Resets the count of network failures; the screen reports only failures, never a success.
       autoContinue.completed(record.paneId)
       publish(record, 'codex')
       events.emit('answered', record.paneId, text, clock.now())
@@ -185,7 +185,7 @@ export function createAgentService(deps: AgentServiceDeps) {
       opencode: (body: unknown) => runtime.opencodeHook((body ?? {}) as Record<string, unknown>),
     },
 
-    /** The pane's last answer, or what is left of one. */
+    /** The pane's last answer; without one, the question that it asks or its last output. */
     async lastResponse(paneId: string): Promise<string> {
       const transcript = statuses.getTranscriptPath(paneId)
       return (

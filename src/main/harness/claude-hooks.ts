@@ -57,7 +57,7 @@ const ASYNC_EVENTS: readonly HookEvent[] = [
 /** So frequent that outside our panes they must not even start a process. */
 const PREFILTER_EVENTS: readonly HookEvent[] = ['PreToolUse', 'PostToolUse', 'PostToolUseFailure']
 
-/** Tells our commands from the user's. */
+/** Distinguishes our hook commands from the user's. */
 const HOOK_MARKER = 'yelto-hook.mjs'
 
 export const hookScriptPath = (): string => globalPath(HOOK_MARKER)

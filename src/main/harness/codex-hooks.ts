@@ -19,7 +19,7 @@ export const codexHookStatus = (event: string): AgentStatus | undefined =>
 /** Without apostrophes, which an argument in single quotes could not hold. */
 export const tomlStr = (text: string): string => JSON.stringify(text).replaceAll("'", '\\u0027')
 
-/** The mark by which Codex knows a hook that its user has trusted. Its records have their keys in order. */
+/** The hash by which Codex recognises a trusted hook. The keys of the hashed objects must be sorted. */
 function codexHookHash(key: string, command: string): string {
   const hook = { async: false, command, timeout: 600, type: 'command' }
   const identity = JSON.stringify({ event_name: key, hooks: [hook] })

@@ -7,7 +7,7 @@ import { tomlStr } from './codex-hooks.ts'
 import { installScript } from './installed-script.ts'
 import notifyScript from './scripts/codex-notify.mjs?raw'
 
-/** The notify program that holds without us: the last override that names one, else that of the user's file. */
+/** The user's own notify program: the last override that names one, else that of the user's file. */
 export function chainedCodexNotify(configText: string, overrides: readonly string[]): string[] {
   const named = [configText, ...overrides].map((text) => parse(text).notify).filter((notify) => notify !== undefined)
   const notify = named.at(-1) ?? []

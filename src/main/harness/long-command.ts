@@ -13,13 +13,13 @@ const TYPED_BYTES = 4000
 /** The command as it can be typed: a long one goes into a file that only its owner reads, which the shell runs. */
 export function typeable(command: string, paneId: string, shell: ShellKind): string {
   if (Buffer.byteLength(command) <= TYPED_BYTES) return command
-  // It stays: the shell's history leads back to it.
+  // The file is not deleted: the user may run it again from the shell's history.
   const file = paneFile(globalPath('launch'), paneId, '.sh')
   if (!file) return command
   try {
     mkdirSync(dirname(file), { recursive: true, mode: PRIVATE_FOLDER })
     writeFileSync(file, `${command}\n`, { mode: PRIVATE_FILE })
-    chmodSync(file, PRIVATE_FILE) // the mode above does not reach a file that exists already
+    chmodSync(file, PRIVATE_FILE) // the mode above applies only to a new file
     return `. ${quoted(file, shell).text}`
   } catch (error) {
     console.warn('[spawn] длинная команда запуска вводится целиком:', error)

@@ -126,7 +126,7 @@ export function createOpenCodeConnection({
   const changes = serialQueue()
 
   const read = () => (existsSync(path) ? parseConnection(readFileSync(path, 'utf8')) : undefined)
-  // The file names the user's provider and holds a sealed key: nobody else's business.
+  // The file names the user's provider and holds an encrypted key: only its owner may read it.
   const write = (record: ConnectionRecord) => writeJsonAtomic(path, record, { backup: false, mode: 0o600 })
 
   function view(): OpenCodeConnectionView {

@@ -1,5 +1,10 @@
 import { randomUUID } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
 import { opencodeProfileEnv } from '#main/platform'
+import { opencodeHome } from '#main/sessions'
+import { textOrEmpty } from '#shared/forms'
 import { isRecord } from '#shared/unknown'
 import { opencodePluginDir, syncOpencodePlugin } from './opencode-plugin.ts'
 
@@ -25,14 +30,32 @@ const ROUTER_MODEL = 'yelto-router/'
 const VENDOR = 'opencode'
 const MODEL_NAME = /^[^\s/]+\/\S+$/
 
-/** Nothing for a text that is no JSON object; OpenCode may still read it, since it allows comments. */
+/** Texts in quotes come first, and stay. */
+const COMMENTS = /("(?:[^"\\]|\\.)*")|\/\/.*|\/\*[\s\S]*?\*\//g
+const LAST_COMMAS = /("(?:[^"\\]|\\.)*")|,(?=\s*[}\]])/g
+
+/** OpenCode's JSON may hold comments and last commas. Nothing for a text that is no object even without them. */
 function readConfig(text = ''): JsonObject | undefined {
   try {
-    const config: unknown = JSON.parse(text.trim() || '{}')
+    const config: unknown = JSON.parse(text.replace(COMMENTS, '$1').replace(LAST_COMMAS, '$1').trim() || '{}')
     return isRecord(config) ? config : undefined
   } catch {
     return undefined
   }
+}
+
+function readFile(path: string): JsonObject | undefined {
+  try {
+    return readConfig(readFileSync(path, 'utf8'))
+  } catch {
+    return undefined // most users have no such file
+  }
+}
+
+/** The default model in the user's own configuration folder. */
+function usersModel(env: Env): unknown {
+  const folder = env.OPENCODE_CONFIG_DIR || join(env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'opencode')
+  return readFile(join(folder, 'opencode.jsonc'))?.model ?? readFile(join(folder, 'opencode.json'))?.model
 }
 
 /** The status plugin, our browser tools and the pane's model, as far as the pane gets them. */
@@ -52,9 +75,13 @@ function additionsTo(config: JsonObject, { legacy, browserUrl, model }: Opencode
   return added
 }
 
-/** 1.x has no switch for the vendor's free models: none of the vendor's is listed. */
-function withoutVendorModels({ provider }: JsonObject): JsonObject {
-  return { ...(isRecord(provider) && provider), [VENDOR]: { whitelist: [] } }
+/**
+ * 1.x has no switch for the vendor's free models, so none of the vendor's is listed, unless the user has an account
+ * there. 2.x ignores this list, so it also serves a program of unknown version.
+ */
+function withoutVendorModels({ provider }: JsonObject, env: Env): JsonObject {
+  if (env.OPENCODE_API_KEY || readFile(join(opencodeHome(env), 'auth.json'))?.[VENDOR]) return {}
+  return { provider: { ...(isRecord(provider) && provider), [VENDOR]: { whitelist: [] } } }
 }
 
 /**
@@ -65,17 +92,22 @@ function withoutVendorModels({ provider }: JsonObject): JsonObject {
 export function opencodePaneEnv(options: OpencodePaneOptions): Env {
   const { legacy, sessionId, baseEnv } = options
   const env: Env = opencodeProfileEnv()
+  const ownLogins = 'XDG_DATA_HOME' in env
   if (!legacy && sessionId) env.YELTO_OC_SESSION = sessionId
   const config = readConfig(baseEnv.OPENCODE_CONFIG_CONTENT)
-  // What we cannot read stays as the user wrote it; the screen then gives the pane's status.
-  if (!config) return env
-  const added = additionsTo(config, options)
+  const added = config ? additionsTo(config, options) : {}
   if (added.plugin) env.YELTO_OC_OWNER = randomUUID()
-  // The pane's model hides the user's default; when it is mistyped or gone, the vendor must not get the prompt.
-  if (typeof added.model === 'string' && !added.model.startsWith(`${VENDOR}/`)) {
-    if (legacy) added.provider = withoutVendorModels(config)
-    else env.OPENCODE_DISABLE_FREE_MODELS = '1'
+  // The user's model may be out of reach through us: the pane's model hides it, and may be mistyped or gone; another
+  // profile lacks the login for it. The vendor must not get the prompt then.
+  if (added.model || ownLogins) {
+    const chosen = textOrEmpty(added.model ?? config?.model ?? usersModel(baseEnv))
+    if (!chosen.startsWith(`${VENDOR}/`)) {
+      env.OPENCODE_DISABLE_FREE_MODELS = '1'
+      if (config) Object.assign(added, withoutVendorModels(config, { ...baseEnv, ...env }))
+    }
   }
+  // What we cannot read stays as the user wrote it; the screen then gives the pane's status.
+  if (!config) console.warn('[opencode] OPENCODE_CONFIG_CONTENT не разобран: панель без плагина статуса и своей модели')
   if (Object.keys(added).length > 0) env.OPENCODE_CONFIG_CONTENT = JSON.stringify({ ...config, ...added })
   return env
 }

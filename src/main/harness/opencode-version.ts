@@ -6,7 +6,7 @@ import { asCommand, parseOpencodeCommand } from './opencode-command.ts'
 
 const ANSWER_MS = 3000
 
-/** An OpenCode of the first version refuses what the second is started with, so it is asked before its pane starts. */
+/** OpenCode 1.x rejects the options of 2.x, so its version is asked before its pane starts. */
 export async function awaitOpencodeVersion(options: SpawnOptions): Promise<undefined> {
   if (harnessOf(options) !== 'opencode') return
   const command = parseOpencodeCommand(options.customCommand ?? '', { trusted: options.engineId === 'opencode' })

@@ -1,6 +1,6 @@
-import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Keychain } from '#desktop'
 import { createOpenCodeConnection } from './opencode-connection.ts'
@@ -33,9 +33,30 @@ describe('the environment of a pane', () => {
     expect(paneEnv({ legacy: true, sessionId: 'ses_12345678' })).toEqual({})
   })
 
-  it('leaves a configuration with comments as it is', () => {
-    const baseEnv = { OPENCODE_CONFIG_CONTENT: '{ /* at work */ "model": "local/first" }' }
-    expect(paneEnv({ browserUrl: 'u', baseEnv })).toEqual({})
+  it('reads a configuration with comments and last commas, and leaves an unreadable one as it is', () => {
+    const given = (OPENCODE_CONFIG_CONTENT: string) =>
+      paneEnv({ legacy: true, model: 'opencode/m', baseEnv: { OPENCODE_CONFIG_CONTENT } }).OPENCODE_CONFIG_CONTENT
+    const commented = '{ /* "at" work */ "url": "http://a/*b*/\\",]", // mine\n "list": [1, ], }'
+    expect(JSON.parse(given(commented)!)).toEqual({ url: 'http://a/*b*/",]', list: [1], model: 'opencode/m' })
+    expect(given('{ "port": {env:PORT} }')).toBeUndefined()
+  })
+
+  const LOGINS = 'profiles/work/xdg-data/opencode/auth.json'
+  it.each([
+    ['default', 'opencode/opencode.json', '{"model":"openai/m"}', undefined, false],
+    ['work', 'opencode/opencode.json', '{"model":"openai/m"}', '1', true],
+    ['work', 'opencode/opencode.json', '{}', '1', true],
+    ['work', 'opencode/opencode.jsonc', '{"model":"opencode/m"} // free', undefined, false],
+    ['work', LOGINS, '{"opencode":{"type":"api"}}', '1', false],
+  ])("the vendor's models in the profile %s with %s: %s", async (profile, file, text, freeOff, unlisted) => {
+    mkdirSync(dirname(join(folder, file)), { recursive: true })
+    writeFileSync(join(folder, file), text)
+    vi.stubEnv('YELTO_PROFILE', profile)
+    vi.resetModules() // a process keeps its first profile
+    const fresh = await import('./opencode-env.ts')
+    const env = fresh.opencodePaneEnv({ legacy: false, baseEnv: { XDG_CONFIG_HOME: folder } })
+    expect(env.OPENCODE_DISABLE_FREE_MODELS).toBe(freeOff)
+    expect(env.OPENCODE_CONFIG_CONTENT?.includes('"opencode":{"whitelist":[]}')).toBe(unlisted)
   })
 
   it.each([

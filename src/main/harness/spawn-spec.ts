@@ -25,7 +25,7 @@ import { preparePtyLaunch } from './shell-launch.ts'
 type Env = Record<string, string>
 
 const DEFAULT_SIZE = { cols: 80, rows: 24 }
-/** The repair gave way to Codex itself; the session is sound and can be resumed. */
+/** The repair failed because Codex itself uses the file; the session is sound and can be resumed. */
 const REPAIR_CONFLICT = /locked|busy|changed during/i
 
 const missingFolderNote = (wanted: string, used: string): string =>

@@ -21,7 +21,7 @@ import { claudeInputEmpty } from './screens/claude.ts'
 import { AgentStatuses } from './status/statuses.ts'
 import { createPaneTitles } from './titles/pane-titles.ts'
 
-/** A launch may still be prepared when a page asks whether the agent is ready. */
+/** `pane:awaitReady` polls for the process: its launch may still be under way. */
 const PROCESS_POLL_MS = 100
 const PROCESS_POLLS = 150
 
@@ -62,7 +62,7 @@ export function createHarness({ settings, shell, stored, terminals }: HarnessDep
   const syncHooks = () =>
     syncClaudeHooks(settings.current().agentStatusHooks).catch((error) => console.error('[hooks]', error))
   settings.on('saved', (now, before) => now.agentStatusHooks !== before.agentStatusHooks && syncHooks())
-  // Their programs may have outlived the last run.
+  // The programs of saved panes may have outlived the last run.
   stored.on('workspacesLoaded', ({ workspaces }) => {
     for (const pane of workspaces.flatMap(({ panes }) => panes)) {
       runtime.attach(pane.id, pane)

@@ -24,7 +24,7 @@ export interface NoticeWindowDeps {
 /** The small window in the corner of the screen that shows cards when agents finish. */
 export interface NoticeWindow {
   showFinishNotice(notice: FinishNotice): void
-  /** The page's own measure; a height of 0 stands for no cards, a width of 0 for no wish. */
+  /** The size that the page measured; a height of 0 means no cards, a width of 0 keeps the present width. */
   resizeNotify(height: number, width: number): void
   /** Gives the window the keyboard while a reply is typed in it, and then gives it back. */
   setNotifyInteractive(on: boolean): void

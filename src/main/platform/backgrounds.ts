@@ -26,7 +26,7 @@ const CACHE_LIMIT = 6
 /** The user's own workspace backgrounds, reduced before a page sees them. */
 export function createBackgrounds({ folder, dialogs }: { folder: string; dialogs: Dialogs }) {
   const library = createMediaLibrary<{ w?: number; h?: number }>(join(folder, 'backgrounds'), BACKGROUNDS, dialogs)
-  /** Data URLs, the one used last at the end. */
+  /** An LRU cache of data URLs: the most recently used is last. */
   const cache = new Map<string, string>()
 
   const remember = (key: string, url: string) => {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -25,6 +25,9 @@ test('a first save makes the file and nothing else', async () => {
   expect(await saveClaudeConfig({ permissionMode: 'plan' })).toMatchObject({ exists: true, permissionMode: 'plan' })
   expect(saved()).toEqual({ permissions: { defaultMode: 'plan' } })
   expect(existsSync(`${file}.yelto-bak`)).toBe(false)
+  // It is Claude Code's file, not one of our private ones.
+  writeFileSync(`${file}.usual`, '')
+  expect(statSync(file).mode).toBe(statSync(`${file}.usual`).mode)
 })
 
 test('a save changes its values only and keeps the original once', async () => {

@@ -12,7 +12,7 @@ export type CopyItem = { from: Place } & (
       kind: 'file'
       /** holds values sealed with the system's keychain */
       sealed?: true
-      /** a running profile keeps the coordinates of its server under the same name: those are no user data */
+      /** a running profile keeps its server's port and token under the same name: that is not user data */
       sharedWithServer?: true
     }
   | { kind: 'dir'; skipTokens?: true }

@@ -5,7 +5,7 @@ import { renameWithRetry } from '#shared/platform'
 import { isRecord } from '#shared/unknown'
 import { type JsonObject, parseJsonObject, reviseJson } from './json-object.ts'
 
-// Each copier answers whether the source had anything to give.
+// Each copy function returns whether there was anything to copy.
 
 /** Refresh tokens are single-use: a copied sign-in would sign one of the two profiles out. */
 const LOGIN_FILES = new Set(['auth.json', '.credentials.json'])
@@ -67,7 +67,7 @@ async function copyTree(tree: Tree, from: string, to: string): Promise<void> {
   for (const name of await readdir(from)) {
     const path = join(from, name)
     const real = await orMissing(realpath(path))
-    if (!real) continue // a link to nothing
+    if (!real) continue // a dangling symlink
     if (tree.skipTokens && (isLoginFile(path) || isLoginFile(real))) continue
 
     const target = join(to, name)

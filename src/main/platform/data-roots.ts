@@ -44,7 +44,7 @@ export const profilesFile = (): string => globalPath('profiles.json')
 export const profilesDir = (): string => globalPath('profiles')
 export const profileRoot = (id: string): string => join(profilesDir(), safeProfileId(id))
 
-/** An id that is safe as one folder name. The order of the steps decides what "a/../b" becomes. */
+/** An id that is safe as one folder name. The order of the replacements matters for ids like "a/../b". */
 export function safeProfileId(id: string): string {
   const safe = id
     .replace(/[^A-Za-z0-9._-]/g, '_')
@@ -148,7 +148,7 @@ function closeDataFolders(): void {
     if (dataDirOverride()) closeChosenDataFolder(globalDir())
     else closeToOthers(globalDir())
   } catch (error) {
-    // Whoever writes there first tells the user.
+    // The first write into the folder fails too, and reports that to the user.
     console.error('[data] папка данных недоступна:', error)
   }
   closeToOthers(pathsFor(DEFAULT_PROFILE_ID).app)
@@ -183,7 +183,7 @@ export const claudeHome = (): string => activeRoots().claude
 export const codexHome = (): string => activeRoots().codex
 export const agentsHome = (): string => activeRoots().agents
 
-/** Where the processes of a profile leave their marker and the coordinates of their servers. */
+/** Where the processes of a profile leave their marker and the ports and tokens of their servers. */
 export const instanceDirOf = (id: string): string => (isDefault(id) ? globalDir() : globalPath('instances', id))
 export const instanceDir = (): string => instanceDirOf(activeProfileId())
 export const instancePath = (...parts: string[]): string => join(instanceDir(), ...parts)

@@ -50,7 +50,7 @@ export function markInstanceAlive(version: string): void {
 export const clearInstanceMark = (): void => cleanupInstanceJson(MARK)
 
 /**
- * Publishes the coordinates of a local server of this profile. Programs that don't know their profile read the
+ * Publishes port and token of a local server of this profile. Programs that don't know their profile read the
  * copy in the global folder, which belongs to the first live process that wrote it.
  */
 export function writeInstanceJson(name: string, data: object): void {
@@ -70,7 +70,7 @@ function writeOwnerOnly(path: string, text: string): void {
   mkdirSync(dirname(path), { recursive: true, mode: PRIVATE_FOLDER })
   const file = openSync(path, 'w', PRIVATE_FILE)
   try {
-    fchmodSync(file, PRIVATE_FILE) // the mode given above does not reach a file that exists already
+    fchmodSync(file, PRIVATE_FILE) // the mode given above applies only to a new file
     writeFileSync(file, text)
   } finally {
     closeSync(file)

@@ -24,18 +24,19 @@ export async function reviseJson(
   path: string,
   read: () => Promise<JsonObject>,
   revise: (current: JsonObject) => JsonObject | undefined,
+  { holdsSecrets = false } = {},
 ): Promise<boolean> {
   for (let pass = 1; ; pass++) {
     const seen = await versionOf(path)
     const next = revise(await read())
     if (!next) return false
     if (pass < MERGE_PASSES && (await versionOf(path)) !== seen) continue
-    await writeJsonAtomic(path, next, { backup: false })
+    await writeJsonAtomic(path, next, { backup: false, foreign: !holdsSecrets })
     return true
   }
 }
 
-/** The time alone is too coarse: two writes within some milliseconds have the same. */
+/** The modification time alone is too coarse: two writes within some milliseconds share one. */
 async function versionOf(path: string): Promise<string> {
   try {
     const { mtimeMs, size, ino } = await stat(path)

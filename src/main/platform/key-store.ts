@@ -29,14 +29,14 @@ interface Store {
 export interface KeyStore {
   secretsPath(): string
   initSecrets(): void
-  /** The installer's way: replaces what is stored. False when nothing could be written; fails without a keychain. */
+  /** For installs: replaces what is stored. False when nothing could be written; fails without a keychain. */
   rememberSecrets(itemId: string, env: Environment): boolean
   /** Removes an item's variables, except those that another item needs too. */
   forgetSecrets(itemId: string): void
   storedSecretEnv(): Environment
   /** Fails when `rememberSecureSecrets` would. */
   checkSecureSecrets(env: Environment): void
-  /** The way of automatic discovery: never replaces another value. */
+  /** For automatic discovery: never replaces another value. */
   rememberSecureSecrets(itemId: string, env: Environment): void
 }
 
@@ -59,7 +59,7 @@ function parseStore(text: string): Store {
   }
 }
 
-/** For the one writer that must not lose or replace anything: no part of the file may be odd. */
+/** The strict read, for the writer that must lose nothing: fails when any part of the file is malformed. */
 function parseStrictly(text: string): Store {
   const file: unknown = JSON.parse(text)
   const sound =

@@ -15,7 +15,7 @@ export interface LibraryKind {
   maxMiB: number
   dialogTitle: string
   filterName: string
-  /** For a file whose name says nothing. */
+  /** The title for a file whose name gives none. */
   fallbackName: string
 }
 
@@ -54,7 +54,7 @@ export function createMediaLibrary<Details extends object>(folder: string, kind:
     try {
       return parseManifest(await readFile(manifest, 'utf8'))
     } catch {
-      return [] // nothing to show; a change of the library looks closer before it writes
+      return [] // shown as empty; a change of the library reads the manifest strictly before it writes
     }
   }
 

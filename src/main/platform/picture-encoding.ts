@@ -1,6 +1,6 @@
 /** Tried in this order until the picture is small enough. */
 const JPEG_QUALITIES = [82, 62, 45]
-/** Base64 makes a third more of the bytes; the rest is margin. */
+/** Base64 is a third longer than its bytes; the rest is margin. */
 const DATA_URL_GROWTH = 1.37
 
 export interface EncodedPicture {

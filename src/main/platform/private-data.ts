@@ -24,7 +24,7 @@ function sameFolder(one: string, other: string): boolean {
   try {
     return realpathSync(one) === realpathSync(other)
   } catch {
-    return false // a missing folder is no other's name
+    return false // a path that does not exist equals no other
   }
 }
 

@@ -6,7 +6,7 @@ const UP_POLL_MS = 250
 /** A cold start behind a virus scanner takes this long. */
 const UP_TIMEOUT_MS = 25_000
 
-/** Meant for this process alone: the user asked for a window. */
+/** Variables that the new process must not inherit: it has to open a visible window. */
 const OWN_VARIABLES = { YELTO_BACKGROUND: undefined }
 
 /**

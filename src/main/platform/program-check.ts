@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import type { ProgramCheck } from '#shared/engines'
 import { platform } from '#shared/platform'
 
-/** For finding a program and for asking its version, each. */
+/** The time limit for finding a program, and again for asking its version. */
 const EXEC_TIMEOUT = 5_000
 /** No version text is longer; a program that ignores the argument may print without end. */
 const OUTPUT_LIMIT = 1_048_576
@@ -45,7 +45,7 @@ async function checkOne({ name, label, required }: ProgramSpec): Promise<Program
   return { name, label, found: true, required, hint: 'Найден, но не удалось определить версию.' }
 }
 
-/** What the program at this path says of itself. */
+/** The version that the program at this path prints. */
 export async function programVersion(path: string): Promise<string | undefined> {
   try {
     const { out, err } = await outputOf(path, ['--version'])

@@ -9,7 +9,7 @@ import { isRecord } from '#shared/unknown'
 import type { JsonObject } from './json-object.ts'
 import { openText, sealText } from './sealing.ts'
 
-/** The file's name for the sealed speech key; `yeltVoiceKey` itself never stands there. */
+/** The JSON field of the encrypted speech key; `yeltVoiceKey` is never written in plain text. */
 const SEALED_KEY = 'yeltVoiceKeySealed'
 const NOT_EXTRA = new Set<string>([...SETTINGS_KEYS, SEALED_KEY])
 
@@ -21,7 +21,7 @@ export interface SettingsFile {
   settingsPath(): string
   /** Reads the file again each time; rejects only when it is there and cannot be read. */
   loadSettings(): Promise<AppSettings>
-  /** Merges the change into what the file holds now and resolves with the whole new record. */
+  /** Merges the change into what the file holds now and resolves with the complete new settings. */
   saveSettings(change: SettingsChange): Promise<AppSettings>
   /** How a load of this process got past a damaged file: with the backup, or with the defaults. */
   settingsRecoveryState(): 'bak' | 'defaults' | undefined
@@ -77,7 +77,7 @@ export function createSettingsFile({ folder, keychain }: { folder: string; keych
       if (!file) await keepDamaged(backup, text)
       return file
     } catch {
-      return undefined // no backup, then
+      return undefined // there is no usable backup
     }
   }
 
@@ -156,7 +156,7 @@ export function createSettingsFile({ folder, keychain }: { folder: string; keych
   }
 }
 
-/** The lock file is the first thing that a read-only folder refuses. Errors of the save itself have their words already. */
+/** The lock file is the first thing that a read-only folder refuses. Errors of the save have a message already. */
 function explainLockFailure(error: NodeJS.ErrnoException): never {
   throw error.syscall ? new Error(NOT_WRITTEN, { cause: error }) : error
 }

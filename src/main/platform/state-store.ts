@@ -47,7 +47,7 @@ const isWorkspace = (value: unknown) =>
   Array.isArray(value.panes) &&
   value.panes.every(isPane)
 
-/** Only the outline is tested: the pages own the rest. */
+/** Checks only the basic structure: the pages normalise the rest. */
 const validState = (value: unknown): value is LoadedState =>
   isRecord(value) && Array.isArray(value.workspaces) && value.workspaces.every(isWorkspace)
 
@@ -74,7 +74,7 @@ export function createStateStore(folder: string): StateStore {
       const value: unknown = JSON.parse(await readTextRetry(file))
       return validState(value) ? { ...value, version: STATE_VERSION } : undefined
     } catch {
-      return undefined // the next copy decides
+      return undefined // the caller tries the next backup
     }
   }
 

@@ -2,14 +2,14 @@ import { join } from 'node:path'
 import type { DesktopWindow, Displays, Rect } from '#desktop'
 import { atomicJsonFile } from '#shared/platform'
 
-/** A drag of a window ends in one write. */
+/** Debounces saves, so that dragging a window causes one write. */
 export const GEOMETRY_SAVE_DELAY_MS = 800
 
 const MIN_W = 320
 const MIN_H = 200
 const POPOUT_MIN_W = 640
 const POPOUT_MIN_H = 480
-/** So much of a tall window is enough to take hold of it. */
+/** This much of a tall window must be on a display, so that the user can grab it. */
 const VISIBLE_HEIGHT = 200
 
 interface Placed {
@@ -112,7 +112,7 @@ export function createWindowPlaces({ folder, displays }: { folder: string; displ
         last = { ...window.normalBounds(), maximized: window.isMaximized(), fullScreen: window.isFullScreen() }
         mainFile.save(last)
       }
-      // A closed window cannot be asked any more: the last event has to know everything.
+      // A closed window cannot be asked any more: its last event must have recorded the geometry.
       const events = ['resize', 'move', 'maximize', 'unmaximize', 'enterFullScreen', 'leaveFullScreen'] as const
       for (const event of events) window.on(event, snapshot)
       window.on('closed', () => {

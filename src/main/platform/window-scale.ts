@@ -105,7 +105,7 @@ export function createWindowScale({ folder, displays }: { folder: string; displa
     const dsf = display.scaleFactor || 1
     if (scale === page.scale && dsf === page.dsf && on === page.on) return
     entry.page = { on, scale, dsf }
-    // The page hears of it first, so that its terminals never draw at the old density.
+    // The page hears of it first, so that its terminals never draw at the old pixel ratio.
     window.page.send('ui:scale', entry.page)
     window.page.setZoom(scale)
   }

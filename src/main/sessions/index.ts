@@ -11,6 +11,7 @@ export {
   findCodexRollout,
 } from './codex/rollouts.ts'
 export { agentHomes } from './homes.ts'
+export { opencodeHome } from './opencode/command.ts'
 export { opencodeCliMajor, opencodeMajorSync } from './opencode/version.ts'
 export * from './registry.ts'
 export { readTailText } from './scan.ts'

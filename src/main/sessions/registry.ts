@@ -22,7 +22,7 @@ const DEFAULT_COMMANDS: Readonly<Record<ProviderId, string>> = {
 
 const NO_CONVERSATION = ['browser', 'files', 'phone', 'media', 'community', 'shell']
 
-/** The keeper of a pane's conversation; nothing for a kind of pane that is unknown. */
+/** The program that stores a pane's conversation; undefined for a kind of pane that is unknown. */
 export function providerForAgent(agent: string, customCommand = ''): ProviderId | undefined {
   if (NO_CONVERSATION.includes(agent)) throw new Error(`у панели «${agent}» нет беседы: переносить нечего`)
   if (agent === 'claude' || agent === 'codex') return agent

@@ -6,7 +6,7 @@ export type SqliteDatabase = Database.Database
 
 const require = createRequire(import.meta.url)
 
-/** `busyMs`: how long a lock of the other program is waited for. The engine is loaded with the first database. */
+/** `busyMs`: how long a lock of the other program is waited for. SQLite is loaded at the first call. */
 export function openDatabase(path: string, { readonly = false, busyMs = 0 } = {}): SqliteDatabase {
   const Sqlite = require('better-sqlite3') as typeof Database
   return new Sqlite(path, { readonly, fileMustExist: true, timeout: busyMs })

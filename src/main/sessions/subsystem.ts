@@ -8,7 +8,7 @@ export function createSessions() {
   return {
     requests: {
       'claude:sessions': (folder) => listClaudeSessions(folder),
-      // A session that can't be measured is not known to be long.
+      // 0 when the size cannot be read: the page then does not treat the session as long.
       'claude:transcriptSize': (sessionId, cwd) =>
         claudeTranscriptSize(sessionId, cwd, agentHomes().CLAUDE_CONFIG_DIR).catch(() => 0),
     },

@@ -1,4 +1,4 @@
-/** An agent program as the keeper of its own sessions. */
+/** An agent program that stores its own sessions. */
 export type ProviderId = 'claude' | 'codex' | 'opencode' | 'generic'
 
 /** What a program's sessions can be used for; pages decide by it, never by the program's name. */

@@ -1,6 +1,6 @@
 import type { DesktopWindow, Power, WindowHost } from '#desktop'
 
-/** A hand-over of the focus between two of our windows is no departure. */
+/** Focus that moves between two of our windows within this time does not count as leaving. */
 const BLUR_SETTLE_MS = 200
 /** The desktop gives the focus back a moment after unlocking. */
 const UNLOCK_SETTLE_MS = 500

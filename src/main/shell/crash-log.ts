@@ -12,7 +12,7 @@ export type LogCrash = (tag: string, info: unknown) => void
 
 export interface CrashLog {
   log: LogCrash
-  /** Moves a grown log aside; called once, early in a start. */
+  /** Rotates a log that has grown too large; called once, early in a start. */
   rotate(): Promise<void>
 }
 

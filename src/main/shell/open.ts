@@ -4,7 +4,7 @@ import type { SystemOpener } from '#desktop'
 import { isDocPath, isNetworkPath } from '#shared/paths'
 import { pathCandidates } from './path-candidates.ts'
 
-/** A document opens by itself only while it is news. */
+/** Only a document modified within this time opens automatically. */
 const DOC_FRESH_MS = 600_000
 /** An agent that writes many documents must not flood the screen with windows. */
 const AUTO_OPEN_BURST = 3

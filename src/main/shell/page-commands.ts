@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import type { AppPage } from '#desktop'
 import type { ControlInvoke } from '#shared/shell'
 
-/** The page waits as long for its workspaces. */
+/** The time limit of a command; the page waits equally long for its workspaces to load. */
 const TIMEOUT_MS = 15_000
 
 export interface ControlResponse {

@@ -27,7 +27,7 @@ export function createPages({ windows, hotfix, openExternalSafe }: PagesDeps): P
   const kinds = new WeakMap<AppPage, WindowKind>()
 
   const load = (window: DesktopWindow, kind: WindowKind = '') => {
-    // The cards of a notice have a way of their own for their links.
+    // The notice window opens its links through `notify:link` instead.
     if (!kinds.has(window.page) && kind !== 'notify') window.page.on('leaving', openExternalSafe)
     kinds.set(window.page, kind)
     const replacement = hotfix.folder()

@@ -1,6 +1,6 @@
 import { createPublicKey, verify } from 'node:crypto'
 
-/** What Node wants before the 32 raw bytes of an Ed25519 key. */
+/** The DER (SPKI) prefix that Node needs before the 32 raw bytes of an Ed25519 key. */
 const ED25519_SPKI = Buffer.from('302a300506032b6570032100', 'hex')
 const KEY_BYTES = 32
 

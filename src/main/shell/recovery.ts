@@ -1,7 +1,7 @@
 import type { DesktopWindow, Dialogs } from '#desktop'
 import type { Hotfix } from './hotfix.ts'
 
-/** More crashes than this within a minute are no accident: the user decides. */
+/** After more crashes than this within a minute the page is not reloaded automatically: the user is asked. */
 const CRASHES_RELOADED = 3
 const CRASH_WINDOW_MS = 60_000
 const CRASH_RELOAD_STEP_MS = 500
@@ -12,7 +12,7 @@ export interface RecoveryDeps {
   dialogs: Dialogs
   hotfix: Hotfix
   quitting(): boolean
-  /** Loads the page again in its own kind. */
+  /** Reloads the page with the same window kind. */
   reload(window: DesktopWindow): void
   now?: () => number
 }

@@ -13,7 +13,7 @@ import { windowRequests } from './requests/windows.ts'
 import { createUi, type Ui, windowTitle } from './ui.ts'
 import { DEFAULT_CHROME } from './windows.ts'
 
-/** Asking keeps the graphics card busy for a moment, which the first terminals need more. */
+/** The GPU query is delayed: it blocks the graphics card for a moment, which the first terminals need. */
 const RENDERER_LOG_MS = 5_000
 
 export interface ShellDeps {
@@ -68,7 +68,7 @@ export function createShell({ dist, userData, settings, life }: ShellDeps) {
 
   /** Tells from a log whether slow terminals were drawn without the graphics card. */
   async function logRenderer() {
-    // A browser that cannot answer knows of none.
+    // A failed query is logged as "unknown".
     const renderer = await ui()
       .desktop.graphicsRenderer()
       .catch(() => undefined)

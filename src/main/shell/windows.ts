@@ -10,11 +10,11 @@ const MAIN_MINIMUM = { width: 900, height: 600 }
 const POPOUT_MINIMUM = { width: 640, height: 480 }
 const POPOUT_DEFAULT = { width: 1100, height: 760 }
 const POPOUT_LARGEST = { width: 1280, height: 860 }
-/** Air between a pop-out window and the corner of the second display. */
+/** The margin between a pop-out window and the corner of the second display. */
 const POPOUT_INSET = 24
 
 const HEX_COLOR = /^#[0-9a-f]{6}$/i
-/** Until a page names the colours of its theme. */
+/** The window's colours until its page reports those of its theme. */
 export const DEFAULT_CHROME = { color: '#0a0a0a', symbolColor: '#a1a1a1' }
 
 export interface SavedMainWindow {
@@ -69,7 +69,7 @@ export interface AppWindows {
   /** True once a main window existed in this process. */
   booted(): boolean
   openMain(): void
-  /** Shows what is there; the answer to a second start of the same profile. */
+  /** Brings the main window to the front, when the same profile is started a second time. */
   raiseMain(): void
   openPopout(workspaceId: string, restored?: SavedPopout): void
   closePopout(workspaceId: string): void

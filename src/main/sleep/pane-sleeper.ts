@@ -122,7 +122,7 @@ export class PaneSleeper {
     }
   }
 
-  /** The mark comes first, so that the end of the process is known for what it is. */
+  /** Marks the pane as asleep before its process is killed. */
   private async putToSleep(paneId: string): Promise<boolean> {
     this.asleep.add(paneId)
     this.settling.add(paneId)

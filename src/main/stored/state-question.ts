@@ -48,7 +48,7 @@ export interface RecoveryDeps extends Omit<StateQuestionDeps, 'exit'> {
   settings: SettingsFile
 }
 
-/** Says what is not quite as the user left it. */
+/** Warns when settings or workspaces were restored from a backup, or reset. */
 export async function warnOfRecovery({ settings, state, dialogs, system, folder }: RecoveryDeps) {
   const recovery = settings.settingsRecoveryState()
   const warnings: { message: string; detail: string }[] = []

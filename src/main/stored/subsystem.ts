@@ -79,7 +79,7 @@ export function createStored({ userData, settings, shell, life }: StoredDeps) {
       })
     },
 
-    /** Takes the user's time when they cannot be read. */
+    /** Waits for the user's answer to a dialog when they cannot be read. */
     async loadWorkspaces() {
       const loaded = await loadStateOrAsk({ ...questionDeps(), exit: () => life.leave() })
       if (!loaded) return

@@ -26,7 +26,7 @@ import {
 } from './daemon-link.ts'
 import { DAEMON_GIVE_UP_NOTE, DAEMON_RESTARTED_NOTE, spawnFailureNote } from './notes.ts'
 
-/** For a new daemon to listen, for an old one to close, and between two starts of a daemon. */
+/** How long to wait for a new daemon to listen, for an old one to close, and between two starts. */
 const SPAWN_CONNECT_DEADLINE_MS = 5000
 const SPAWN_POLL_MS = 150
 
@@ -251,7 +251,7 @@ export class DaemonPty implements PtyBackend {
     this.stableTimer = setTimeout(() => this.forgetRespawns(), STABLE_DAEMON_MS).unref()
     socket.once('close', () => this.lost(socket))
     listen((message) => this.handle(message))
-    // The daemon has lifted the holds of the earlier connection; the flows must not believe in them.
+    // The daemon has resumed the panes that the lost connection paused; the flows must forget those pauses.
     for (const flow of this.flows.values()) flow.resetFlow()
   }
 
@@ -402,7 +402,7 @@ export class DaemonPty implements PtyBackend {
     if (!link) return this.restartDaemon()
     this.attach(link)
     const listed = await this.listSessions((sessions) => this.reconcile(sessions))
-    if (!listed) link.socket.destroy() // its loss leads to the next try
+    if (!listed) link.socket.destroy() // the 'close' handler reconnects
   }
 
   private restartDaemon(): void {

@@ -23,6 +23,6 @@ async function append(line: string) {
     (file) => file.size,
     () => 0,
   )
-  if (size > TERM_DEBUG_MAX) await rename(path, `${path}.1`).catch(() => {}) // the log grows on
+  if (size > TERM_DEBUG_MAX) await rename(path, `${path}.1`).catch(() => {}) // then the log keeps growing
   await appendFile(path, line, { mode: PRIVATE_FILE })
 }

@@ -7,7 +7,7 @@ export const DEFAULT_SIZE = { cols: 120, rows: 30 }
 
 export interface Emulator {
   term: Terminal
-  /** Parses at once; the public way parses later, in slices that no one can steer. */
+  /** Parses synchronously; xterm's public `write` parses later, in time slices that we cannot control. */
   parse(text: string): void
   /** The history lines asked for, the screen and the cursor, without terminal modes. */
   serialize(options: { scrollback: number; excludeAltBuffer: boolean }): string
@@ -37,7 +37,7 @@ export function createEmulator({
   try {
     term.loadAddon(new unicode11.Unicode11Addon() as unknown as ITerminalAddon)
     term.unicode.activeVersion = '11'
-  } catch {} // the emulator keeps its own widths, which differ only for newer signs
+  } catch {} // the emulator keeps its own widths, which differ only for newer Unicode characters
   const { _core: core } = term as unknown as { _core: { writeSync(text: string): void } }
   return {
     term,

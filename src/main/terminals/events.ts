@@ -19,6 +19,6 @@ export interface TerminalEvents {
   exited: [exit: PtyExitEvent]
   /** In place of `exited` after `suspend`: the pane will go on later, and pages hear of no exit. */
   suspended: [paneId: string]
-  /** What was taken for the pane's program can be given back: follows `exited`, and a launch that was refused. */
+  /** Resources held for the pane's program can be freed. Follows `exited`, and a launch that was refused. */
   released: [paneId: string]
 }

@@ -1,4 +1,5 @@
 import type { Events } from '#shared/events'
+import { paneId as asPaneId } from '#shared/forms'
 import { messageOf } from '#shared/unknown'
 import type { PtyBackend, SpawnExtras, SpawnOptions } from './backend.ts'
 import { DEFAULT_SIZE } from './emulator.ts'
@@ -15,6 +16,8 @@ import { SpawnTrace } from './spawn-trace.ts'
 const UNMEASURED_SIZE = { cols: 80, rows: 24 }
 /** A program starts late rather than never when the mirror still reads old output. */
 const FRESH_SCREEN_WAIT_MS = 150
+/** Only a state file that was written by hand or by another program holds such a pane. */
+const INVALID_ID = 'Не удалось запустить панель: у неё недопустимый идентификатор. Закройте её и откройте новую.'
 
 /** One start of a pane's program. Stages amend `options` and `extras` in place. */
 export interface Launch {
@@ -60,6 +63,7 @@ export class Launcher {
   async spawn(options: SpawnOptions, background: boolean): Promise<void> {
     const { backend, events } = this.deps
     const { paneId, agent, resume = false, freshSession = false, cols = 0, rows = 0 } = options
+    if (!asPaneId(paneId)) return this.showFailure(paneId, INVALID_ID)
     if (backend().has(paneId)) return
     const info = { agent, bg: background, resume, fresh: freshSession, size: `${cols}x${rows}` }
     const trace = new SpawnTrace(paneId, info)
@@ -115,9 +119,13 @@ export class Launcher {
   }
 
   private refuse(paneId: string, reason: string) {
-    const { pages, events } = this.deps
+    this.showFailure(paneId, reason)
+    this.deps.events.emit('released', paneId)
+  }
+
+  private showFailure(paneId: string, reason: string) {
+    const { pages } = this.deps
     pages.broadcast('pty:data', { paneId, data: ownLine(reason) })
     pages.broadcast('pty:exit', { paneId, exitCode: 1 })
-    events.emit('released', paneId)
   }
 }

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { withForms } from '#bridge'
 import type { PtyDataEvent, PtyExitEvent } from '#shared/terminals'
 import { appendTermDebug } from './debug-log.ts'
 import { until } from './test-daemon.ts'
@@ -158,6 +159,19 @@ test.each([
   expect(terminals.has('t1')).toBe(false)
   expect(later).not.toHaveBeenCalled()
   expect(released).toHaveBeenCalledExactlyOnceWith('t1')
+})
+
+test('a saved pane whose id is not a safe file name is told why it does not start', () => {
+  const page = new TestPage()
+  terminals = createTestTerminals([page])
+  const launching = vi.fn()
+  terminals.on('launching', launching)
+  withForms('pty:spawn', terminals.requests['pty:spawn'])([command('../t1', 'echo RAN')], page.page)
+  expect(page.sent).toEqual([
+    ['pty:data', { paneId: '../t1', data: expect.stringContaining('недопустимый идентификатор') }],
+    ['pty:exit', { paneId: '../t1', exitCode: 1 }],
+  ])
+  expect(launching).not.toHaveBeenCalled()
 })
 
 test('each stage sees what the earlier ones amended, and the program starts with all of it', async () => {

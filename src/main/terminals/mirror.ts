@@ -10,13 +10,13 @@ const DEFAULT_SCROLLBACK = 5000
 const MIN_SCROLLBACK = 200
 /** Also the depth when the user asks for no limit: deeper ones would take the memory of many panes. */
 const MIRROR_MAX_SCROLLBACK = 50_000
-/** Serialising stops the main process: what a save in passing or a reattaching window gets is bounded. */
+/** Serialising stops the main process: what a periodic save or a reattaching window gets is bounded. */
 const PERIODIC_SCROLLBACK = 10_000
 const REATTACH_SCROLLBACK = 10_000
 const SCREEN_SCAN_MS = 1000
 /** For a program whose status is read from its screen. */
 const OFTEN_SCAN_MS = 250
-/** A pane that takes 50 ms to serialise is left alone by saves in passing for 15 s. */
+/** A pane that takes 50 ms to serialise is skipped by periodic saves for 15 s. */
 const PERIODIC_COST_FACTOR = 300
 /** Blank rows between the old screen and the new process's. */
 const FRESH_MARGIN = 4
@@ -54,7 +54,7 @@ interface MirrorEntry extends Emulator {
   queue: ParseQueue
   /** the last batch of the running program that is parsed */
   seq: number
-  /** fed since the last save in passing took the pane */
+  /** fed since the pane's last periodic save */
   dirty: boolean
   scanAt: number
   scanTimer?: NodeJS.Timeout
@@ -72,7 +72,7 @@ interface MirrorEntry extends Emulator {
   resizeQueued?: ResizeTarget
   /** the running process has drawn on the screen */
   liveFrame: boolean
-  /** saves in passing leave the pane alone until then */
+  /** periodic saves skip the pane until then */
   pacedUntil: number
 }
 
@@ -251,7 +251,7 @@ export class ScrollbackMirror {
     )
   }
 
-  /** The same, only when it differs from what was saved last; `paced` for saves in passing. */
+  /** The same, only when it differs from what was saved last; `paced` for periodic saves. */
   async serializeIfChanged(paneId: string, paced = false): Promise<SavedHistory | undefined> {
     const entry = this.panes.get(paneId)
     if (!entry) return
@@ -405,7 +405,7 @@ export class ScrollbackMirror {
   }
 }
 
-/** Saved history without the colours that its program was drawing with, closed for a new one. */
+/** Saved history, followed by a colour reset and the separator line. */
 export const endedHistory = (text: string): string => `${text}\x1b[0m${RESTORED_SEPARATOR}`
 
 /** From the last row, so that every line feed moves one row into the history; then the cursor goes home. */

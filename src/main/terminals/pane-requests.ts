@@ -22,7 +22,7 @@ export interface PaneRequestDeps {
   events: Events<TerminalEvents>
 }
 
-// An id that is none arrives as the empty text.
+// An invalid pane id arrives as the empty string; only a spawn brings it unchanged, for the launcher to refuse.
 
 /** How pages start and end the programs of panes. */
 export function launchRequests(launcher: Launcher, backend: () => PtyBackend) {

@@ -83,7 +83,7 @@ export class ScrollbackFiles {
     }
   }
 
-  /** Saves every pane that changed, the ones that printed last first, and stops the saves in passing for good. */
+  /** Saves every pane that changed, the ones that printed last first, and stops the periodic saves for good. */
   async saveOnQuit(budgetMs: number): Promise<void> {
     const deadline = Date.now() + budgetMs
     this.periodicStopped = true
@@ -135,7 +135,7 @@ export class ScrollbackFiles {
 
   async remove(paneId: string): Promise<void> {
     const file = fileOf(paneId)
-    if (file) await this.accesses.run(paneId, () => rm(file, { force: true })).catch(() => {}) // swept once it is old
+    if (file) await this.accesses.run(paneId, () => rm(file, { force: true })).catch(() => {}) // swept up later
   }
 
   /** Removes old files of panes that no longer exist. */

@@ -1,7 +1,7 @@
 import type { SpawnTimings } from './backend.ts'
 import { appendTermDebug } from './debug-log.ts'
 
-/** A program that shows no text for so long is written down as it is. */
+/** The trace is written after this time even if the program has printed no text. */
 const TRACE_MAX_MS = 15_000
 
 /** Times the steps between a page's request and the first text of the pane's program. */

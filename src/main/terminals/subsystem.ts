@@ -16,7 +16,7 @@ import { launchRequests, paneRequests } from './pane-requests.ts'
 import { PtyManager } from './pty-manager.ts'
 import { type HistoryFilter, ScrollbackFiles } from './scrollback-files.ts'
 
-/** Histories reach the disk in passing, so that a crash costs a minute at most. */
+/** Histories are saved periodically, so that a crash costs a minute at most. */
 const SCROLLBACK_SAVE_MS = 60_000
 /** Quitting leaves this much of its time for writing the files that the histories go to. */
 const SAVE_RESERVE_MS = 300
@@ -39,7 +39,7 @@ export function createTerminals(deps: TerminalsDeps) {
   const events = createEvents<TerminalEvents>('terminals')
   const backend = () => current
   const mirror = new ScrollbackMirror()
-  // What the last page had not drawn yet would hold the program back.
+  // When the last page leaves a pane, its unacknowledged output would keep the program paused.
   const watchers = new PageWatchers((paneId) => backend().resetFlow(paneId))
   const output = new PaneOutput({ backend, mirror, watchers, pages, events, quitting })
   const backendDeps: BackendDeps = { emit: output.emitPty, getSettings: settings.current, buildSpawnSpec }

@@ -23,7 +23,7 @@ export async function bundlePrograms(input: Record<string, string>) {
   return { path: (name: string) => join(outDir, `${name}.js`), remove: () => rmSync(outDir, { recursive: true }) }
 }
 
-/** Points this process at a data folder of its own; the answer ends its daemon and removes it. */
+/** Points this process at a data folder of its own; the returned function ends its daemon and removes it. */
 export function ownDataDir(name = ''): () => Promise<void> {
   const before = process.env.YELTO_DATA_DIR
   const dir = mkdtempSync(join(tmpdir(), 'yelto-'))

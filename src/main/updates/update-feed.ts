@@ -11,10 +11,10 @@ import type { DownloadProgress } from '#shared/shell'
 const FEED_MS = 15_000
 const PROGRESS_MS = 500
 
-/** The record `<channel>.json` of a feed of release files. */
+/** The content of `<channel>.json` in the update feed. */
 export interface Release {
   version: string
-  /** Name of the installer beside the record. */
+  /** File name of the installer, in the same folder of the feed. */
   file: string
   /** SHA-512 of the installer in base64. */
   sha512: string

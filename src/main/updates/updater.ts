@@ -5,7 +5,7 @@ import { checkInstallerSignature } from './update-signature.ts'
 
 const RECHECK_MS = 21_600_000
 
-/** Notes are one text, or a list of texts and of records with a `note`. */
+/** Notes are one text, or a list of texts and of objects with a `note`. */
 function notesText(notes: unknown): string | undefined {
   if (typeof notes === 'string') return notes
   if (!Array.isArray(notes)) return

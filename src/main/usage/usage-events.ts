@@ -82,7 +82,7 @@ export function createUsageEvents(deps: UsageDeps): UsageEvents {
 
   return {
     trackFunnel(event) {
-      // A lost event is nobody's loss, and the user is never bothered with one.
+      // Losing a usage event is harmless, so the failure is not reported.
       reports.run(() => report(event)).catch(() => {})
     },
   }

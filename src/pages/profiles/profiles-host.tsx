@@ -1,7 +1,6 @@
-import { ErrorBoundary, lazyView } from '#pages/kit/ui'
+import { ErrorBoundary } from '#pages/kit/ui'
+import { ProfilesModal } from './profiles-modal.tsx'
 import { useProfileStore } from './store.ts'
-
-const ProfilesModal = lazyView(async () => (await import('./profiles-modal.tsx')).ProfilesModal)
 
 const close = (): void => useProfileStore.getState().setModal(false)
 

@@ -1,7 +1,5 @@
-import { lazyView } from '#pages/kit/ui'
 import { useSettingsStore } from '#pages/model/settings'
-
-const Onboarding = lazyView(async () => (await import('./onboarding/onboarding.tsx')).Onboarding)
+import { Onboarding } from './onboarding/onboarding.tsx'
 
 /** Shows the onboarding until the user has been through it. */
 export function FirstSteps() {

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { Button, IconButton, modalDepth, tip } from '#pages/kit/ui'
+import { Button, ErrorBoundary, IconButton, modalDepth, tip } from '#pages/kit/ui'
 import { closeSettingsAndFlush, useSettingsOpen } from '#pages/model/modes'
 import { type Page, usePage } from '#pages/model/parts'
 import { focusActiveTerminal, KEEPS_KEYBOARD } from '#pages/terminal'
@@ -99,9 +99,12 @@ export function SettingsView() {
         <IconButton icon="close" label="Закрыть (Esc)" aria-label="Закрыть" onClick={close} />
       </header>
       <div key={id} className="settings-body">
-        <div className="settings-page">
-          <View onClose={close} onSection={setSection} />
-        </div>
+        {/* A page that fails, or whose script doesn't load, leaves Escape and the other sections working. */}
+        <ErrorBoundary label="Настройки дали сбой">
+          <div className="settings-page">
+            <View onClose={close} onSection={setSection} />
+          </div>
+        </ErrorBoundary>
       </div>
     </section>
   )

@@ -153,18 +153,24 @@ function replaceFileSync(path: string, fill: (temp: string) => void) {
 export const copyFileAtomic = (from: string, to: string): Promise<void> =>
   replaceFile(to, (temp) => copyFile(from, temp, constants.COPYFILE_FICLONE))
 
-export async function writeJsonAtomic(path: string, value: unknown, options: WriteOptions = {}): Promise<void> {
+export async function writeJsonAtomic(
+  path: string,
+  value: unknown,
+  /** `foreign`: the file is another program's, so a new one and its folders get the usual permissions */
+  options: WriteOptions & { foreign?: boolean } = {},
+): Promise<void> {
   const text = serialise(value, options.pretty)
   const target = await linkTarget(path)
-  await mkdir(dirname(target), { recursive: true, mode: PRIVATE_FOLDER })
+  const fresh = options.foreign ? {} : { folder: PRIVATE_FOLDER, file: PRIVATE_FILE }
+  await mkdir(dirname(target), { recursive: true, mode: fresh.folder })
   if (options.backup !== false) await keepBackup(path, options.normalize)
   const replaced = await stat(target).catch(() => null)
-  const mode = options.mode ?? (replaced ? replaced.mode & PERMISSIONS : PRIVATE_FILE)
+  const mode = options.mode ?? (replaced ? replaced.mode & PERMISSIONS : fresh.file)
   await replaceFile(target, async (temp) => {
     const file = await open(temp, 'w', mode)
     try {
       // The process's mask may have taken bits away.
-      if (((await file.stat()).mode & PERMISSIONS) !== mode) await file.chmod(mode)
+      if (mode !== undefined && ((await file.stat()).mode & PERMISSIONS) !== mode) await file.chmod(mode)
       await file.writeFile(text)
       await file.sync()
     } finally {

@@ -75,11 +75,15 @@ test("a command of the user's own, whose version is unknown, is not disturbed by
   expect(panes.rows().join()).not.toMatch(/plugin/i)
 })
 
-test("a pane's model that is gone does not lead to the vendor's hosted one", async () => {
-  await start({ model: 'gone/away' })
-  await panes.submit('ответь 42')
-  await panes.until(() => panes.model.requests.length === 1)
-})
+// The version of the second command is unknown.
+test.each(['opencode', 'opencode .'])(
+  "%s: a pane's model that is gone does not lead to the vendor's hosted one",
+  async (customCommand) => {
+    await start({ customCommand, model: 'gone/away' })
+    await panes.submit('ответь 42')
+    await panes.until(() => panes.model.requests.length === 1)
+  },
+)
 
 test('lists, exports, imports and deletes sessions', async () => {
   const opencode = async (...args: string[]) => {

@@ -90,6 +90,13 @@ test("a pane's model that is gone does not lead to the vendor's hosted one", asy
   expect(models()).toHaveLength(1)
 })
 
+test('reports also when the environment holds a configuration with comments', async () => {
+  vi.stubEnv('OPENCODE_CONFIG_CONTENT', '{ "model": "local/second", /* at work */ }')
+  await start()
+  await answer('42')
+  expect(models()).toEqual(['second'])
+})
+
 test('reports also when the user names a configuration folder of his own', async () => {
   configure('elsewhere', 'local/second')
   vi.stubEnv('OPENCODE_CONFIG_DIR', join(panes.home, 'elsewhere'))

@@ -5,7 +5,7 @@ import { stripNestedSessionMarkers } from '../nested-session.ts'
 import { DIALOGUES } from './dialogues.ts'
 
 const TIMEOUT_MS = 25_000
-/** What the program gets to end by itself once its input is closed. */
+/** How long the program may take to exit once its stdin is closed. */
 const GRACE_MS = 1000
 
 const MISSING: Readonly<Record<ModelProvider, string>> = {

@@ -3,7 +3,7 @@ import { isModelId } from './options.ts'
 
 type Entry = Readonly<Record<string, unknown>>
 
-/** Where each program's list has what we show. */
+/** The names of the fields that we show, in each program's list. */
 const FIELDS = {
   claude: { value: ['value'], label: ['displayName', 'label'] },
   codex: { value: ['model', 'id'], label: ['displayName'] },

@@ -10,7 +10,7 @@ const READY_CEILING_MS = 20_000
 const PROMPT_STABLE_MS = 600
 const POLL_MS = 300
 const QUIET_MS = 1200
-/** Output that never changed may not have begun yet. */
+/** A longer pause when the output has not grown since the wait began: the program may still be starting. */
 const QUIET_UNCHANGED_MS = 2 * QUIET_MS
 /** Agent programs take an Enter that follows at once for a part of the paste. */
 const SUBMIT_DELAY_MS = 450
@@ -120,7 +120,7 @@ export class PromptDelivery {
     const prompt = withoutControls(text)
     if (!prompt) return false
     if (!options.skipWait && !(await this.waitForReady(paneId))) {
-      // A screen that can't tell shows no reason to hold the prompt back any longer.
+      // An unreadable screen does not hold the prompt back.
       if (!this.promptSeen.has(paneId) && this.shownReady(paneId) === false) return false
     }
     const refusal = (await this.shellRefusal(paneId)) ?? (await this.inputRefusal(paneId))
@@ -172,7 +172,7 @@ export class PromptDelivery {
     return false
   }
 
-  /** The first of: an event of the program, output that fell quiet, the end of our patience. */
+  /** Waits for whichever comes first: an event of the program, a pause in its output, the time-out. */
   private signal(paneId: string): Promise<boolean> {
     if (this.ready.has(paneId)) return Promise.resolve(true)
     return new Promise((resolve) => {

@@ -27,7 +27,7 @@ export const createReadinessProbe = ({ rows, undimmed, statusOf, readBuffer }: P
     asksHuman: (paneId) => isOpenQuestion(statusOf(paneId)) || (read(paneId, asksHuman) ?? false),
     offScreen: (paneId) => read(paneId, offScreen) ?? false,
     readBuffer,
-    // In a pane that was made as a shell the user means the shell.
+    // In a shell pane the text is meant for the shell.
     agentEnded: async (paneId) => paneHarness(paneId) !== undefined && (await shellTakesInput(paneId)),
   }
 }

@@ -10,7 +10,7 @@ const CEILING_MS = 60_000
 
 export interface PromptWatch {
   screen(): Rows
-  /** The wait is of use still. */
+  /** False once the wait is cancelled. */
   alive(): boolean
   clock: Clock
 }

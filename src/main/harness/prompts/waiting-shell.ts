@@ -5,7 +5,7 @@ import { promisify } from 'node:util'
 import { instancePath } from '#main/platform'
 import { platform } from '#shared/platform'
 
-/** Without an answer the prompt is typed, perhaps into a shell: a busy machine gets its time. */
+/** Generous for a busy machine: after a time-out the prompt is typed unchecked, perhaps into a shell. */
 const PS_MS = 10_000
 const SHELL = /^-?(?:ba|da|z|k|mk|tc|c|fi|a)?sh$|^-?(?:nu|xonsh|elvish|pwsh)$/
 
@@ -14,7 +14,7 @@ interface Row {
   parent: number
   terminal: string
   group: number
-  /** the process group that its terminal listens to */
+  /** the foreground process group of its terminal */
   foreground: number
   name: string
 }
@@ -49,7 +49,7 @@ function terminalOwner(rows: readonly Row[], { parent, terminal }: Row): number 
   return above?.terminal === terminal ? terminalOwner(rows, above) : parent
 }
 
-/** The panes of a copied profile have the same ids: only the application's own file tells them apart. */
+/** The panes of a copied profile have the same ids: only `YELTO_CONTROL_FILE` tells them apart. */
 async function belongsTo(pid: number, paneId: string): Promise<boolean> {
   const marks = [`YELTO_PANE_ID=${paneId}`, `YELTO_CONTROL_FILE=${instancePath('control.json')}`]
   const [environment, gap] = platform.isMac

@@ -3,17 +3,17 @@ import { type NetFailureKind, netFailureKind } from '../screens/net-failure.ts'
 import { RESUME_TEXT } from './turn-resume.ts'
 
 const PROBE_MS = 3000
-/** The check may be wrong about the network: after so long the agent program finds out itself. */
+/** The online check may be wrong: after this time the turn is continued regardless. */
 const BLIND_AFTER_MS = 120_000
 const MAX_MID_STREAM = 5
 const MAX_UNREACHABLE = 10
 const UNREACHABLE_WINDOW_MS = 30 * 60_000
 const MAX_SERIES = 10
-/** A prompt reported so soon after ours is ours. */
+/** A prompt reported within this time after our continue is taken to be that continue. */
 const OWN_ECHO_MS = 15_000
 
 const SETTLE_MS = 1500
-/** Before the first, second … continue of a series; the last holds for all that follow. */
+/** The delays before the first, second … continue of a series; the last one repeats. */
 const BACKOFF_MS = [SETTLE_MS, SETTLE_MS, SETTLE_MS, 30_000, 120_000, 120_000, 600_000]
 
 const UNREACHABLE_STOP = `Связи с API нет уже ${MAX_UNREACHABLE} раз подряд - автопродолжение остановлено. Проверьте сеть или прокси и напишите «${RESUME_TEXT}».`

@@ -28,7 +28,7 @@ export interface TurnFile {
 }
 
 export interface TurnStore {
-  /** What lies in the file, in whatever state it is. */
+  /** The file's content, not validated. */
   read(): unknown
   write(file: TurnFile): void
   remove(): void
@@ -149,7 +149,7 @@ export class TurnResume {
     return new Set([...this.working.keys(), ...this.pending.keys()]).size
   }
 
-  /** The application quits: the ends of its panes that follow are no ends of turns. */
+  /** The application quits: pane exits from now on do not count as finished turns. */
   close(): void {
     this.write()
     this.closed = true

@@ -7,7 +7,7 @@ export interface VendorOnlineDeps {
   networkUp(): boolean
   /** Requests on the network route of the program. */
   fetchForProvider(harness: HarnessId, address: string, init: RequestInit): Promise<unknown>
-  /** Any answer of these shows that the program's model service can be reached. */
+  /** Any HTTP response from these addresses shows that the program's model service can be reached. */
   endpoints: Partial<Record<HarnessId, string>>
 }
 

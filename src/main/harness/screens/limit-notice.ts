@@ -26,7 +26,7 @@ interface Line {
 }
 
 const TEXT_LENGTH = 300
-/** A time of day that has passed reads as tomorrow's: so far ahead, the notice is from before the reset. */
+/** A time of day that has passed is parsed as tomorrow's: a reset this far ahead has in fact happened. */
 const STALE_SCREEN_RESET_MS = 6 * 60 * 60 * 1000
 
 const DECOR = /^[\s│┃╭╰╮╯─┆⎿●•■✕×!⚠]+/

@@ -1,7 +1,7 @@
 /** The service was not reached, or it went away in the middle of an answer. */
 export type NetFailureKind = 'unreachable' | 'mid-stream'
 
-/** Certificates don't mend themselves: trying again would fail alike. */
+/** Certificate errors are permanent: a retry would fail too. */
 const CERTIFICATE = /\b(?:ssl|certificate|self[- ]signed|NODE_EXTRA_CA_CERTS)\b/i
 const CUT_OFF = /(?:the response above may be incomplete|(?:before a|no) response was produced\. try again)\.?$/i
 const UNREACHABLE =

@@ -23,7 +23,7 @@ const end = () => process.exit(0)
 // A busy machine may let a limit pass while this script stands still: what is ready by then is still read and sent.
 const giveUp = (action) => () => setImmediate(action)
 
-// Runs without a screen, which the pane's agent starts by itself, inherit the pane's name.
+// Headless runs that the pane's agent starts inherit the pane's id, and must not report for it.
 if (!event || !paneId || CLAUDE_CODE_ENTRYPOINT?.startsWith('sdk-')) end()
 
 function readControl() {

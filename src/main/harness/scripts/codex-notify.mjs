@@ -75,7 +75,7 @@ function report() {
   post.end(JSON.stringify(body))
 }
 
-// Neither may keep the other from its work, nor disturb Codex.
+// A failure of the user's program or of our report must stop neither the other nor Codex.
 for (const step of [runPrior, report]) {
   try {
     step()

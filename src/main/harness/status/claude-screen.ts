@@ -11,7 +11,7 @@ import { shownQuestion } from '../screens/question.ts'
 import type { Rows } from '../screens/rows.ts'
 import { isOpenQuestion } from './statuses.ts'
 
-/** So long after an Esc or a Ctrl+C a turn that has stopped is taken for its effect. */
+/** A turn that stops within this time after Esc or Ctrl+C counts as interrupted by that key. */
 const CLAUDE_INTERRUPT_WINDOW_MS = 10_000
 /** An answered dialog leaves the screen a moment after the key; one that stays was not answered by it. */
 const CLAUDE_ANSWER_SETTLE_MS = 300
@@ -75,7 +75,7 @@ export class ClaudeScreenStatus {
     if (claudeInputBox(rows)) {
       const status = statusOf(paneId)
       if (status?.event === START_QUESTION) record(paneId, 'idle', 'ClaudeScreen')
-      // The mouse answers too, and that is no key.
+      // A dialog can also be answered with the mouse, which sends no key.
       else if (pane.asks && !pane.watch && isOpenQuestion(status)) this.watch(paneId, CLAUDE_ANSWER_WINDOW_MS)
       pane.started = true
       pane.asks = false

@@ -1,13 +1,13 @@
 import type { AgentStatus } from '#shared/harness'
 import type { Clock } from '../clock.ts'
 
-/** A program at work draws something every second. */
+/** A working program prints every second; after this much silence its process is looked for. */
 const QUIET_MS = 3000
 
 export interface LostProgramsDeps {
   clock: Clock
   statusOf(paneId: string): AgentStatus | undefined
-  /** The pane is only the shell again from which its program was started. */
+  /** The pane's agent program has exited, and only its shell is left. */
   isGone(paneId: string): Promise<boolean>
   /** The program is gone, and its pane still counts as busy. */
   onLost(paneId: string): void

@@ -36,7 +36,7 @@ export interface HarnessRuntimeDeps {
 
 /** Knows which agent program each live pane runs and draws its status from everything but Claude Code's hooks. */
 export class HarnessRuntime {
-  /** the newest post of the plugin; its number orders those of one millisecond */
+  /** the newest post of the plugin; `seq` orders posts of the same millisecond */
   private readonly opencodeAt = new Map<string, { at: number; seq: number }>()
   private readonly titles = new Map<string, string>()
   private readonly screen: HarnessScreenStatus
@@ -88,7 +88,7 @@ export class HarnessRuntime {
     if (this.deps.alive(paneId) && !paneHarness(paneId)) this.track(paneId, { agent: 'claude' })
   }
 
-  /** The pane's program outlived the application: what Claude Code reported until then is forgotten, its screen isn't. */
+  /** For a Claude Code that outlived the last run: its hook reports are lost, so its screen gives the status. */
   catchUp(paneId: string, rows: Rows): void {
     if (paneHarness(paneId) !== 'claude' || this.deps.statuses.agentStatusOf(paneId)) return
     const status = claudeBusy(rows)
@@ -110,7 +110,7 @@ export class HarnessRuntime {
     if (title) this.pushTitle(paneId, title)
   }
 
-  /** The program ended without a word. */
+  /** The program died without reporting the end of its turn. */
   programLost(paneId: string): void {
     this.record(paneId, 'idle', 'ProgramLost')
   }

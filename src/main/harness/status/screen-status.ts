@@ -4,12 +4,12 @@ import { genericPromptReady, screenTail } from '../screens/generic.ts'
 import { opencodeScreenStatus } from '../screens/opencode.ts'
 import type { Rows } from '../screens/rows.ts'
 
-/** Output that comes later after an Enter belongs to no turn. */
+/** Output starts a turn only within this time after an Enter. */
 const ARM_MS = 15_000
-/** So long a program is silent when it is done: less with an input line on the screen, more without. */
+/** The silence after which a turn counts as done: shorter when the screen shows an input line. */
 const QUIET_MS = 3500
 const QUIET_NO_PROMPT_MS = 9000
-/** What ends sooner was no answer: an echo, a menu, a refused command. */
+/** A turn shorter than this is not an answer: an echo, a menu, a refused command. */
 const MIN_TURN_MS = 2000
 
 export interface ScreenAnswer {

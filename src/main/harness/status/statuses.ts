@@ -51,7 +51,7 @@ export class AgentStatuses {
     return this.transcripts.get(paneId)
   }
 
-  /** Posts overtake each other; one that was fired before the newest of its pane is of no interest. */
+  /** Hook posts arrive out of order; one that was fired before the pane's newest is stale. */
   isStaleHook({ paneId, firedAt }: Pick<ClaudeHookPost, 'paneId' | 'firedAt'>): boolean {
     return firedAt > 0 && firedAt < (this.hookAt.get(paneId) ?? 0)
   }

@@ -1,6 +1,6 @@
 import { type NetFailureKind, netFailureKind } from '../screens/net-failure.ts'
 
-/** Our router's own limit, over in a minute, as it words it in an answer. */
+/** The error text of our model router's rate limit, which ends within a minute. */
 const ROUTER_RATE_LIMIT = 'Yelto Router ограничил частоту'
 const ROUTER_BALANCE = 'Баланс Yelto Router закончился'
 

@@ -9,7 +9,7 @@ interface Delivery<T> {
   trying: boolean
 }
 
-/** Brings a value of a pane to a window that may not answer yet: again and again, the newest value only. */
+/** Sends a pane's value to the main window, and retries with backoff. A newer value replaces an older one. */
 export class TitleDelivery<T = string> {
   private readonly pending = new Map<string, Delivery<T>>()
   private timer?: NodeJS.Timeout

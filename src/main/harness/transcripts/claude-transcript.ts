@@ -4,7 +4,7 @@ import { isRecord } from '#shared/unknown'
 import { fullText } from './plain-text.ts'
 
 const TAIL_BYTES = 512 * 1024
-/** Answers with long results before them reach further back. */
+/** A larger tail of the file is read when long tool results push the answer out of the smaller one. */
 const TURN_TAIL_BYTES = 1024 * 1024
 
 /** A record or a block as Claude Code writes it; every field may be missing. */

@@ -73,7 +73,7 @@ export async function claudeIndex(home = claudeHome(), maxAgeMs = INDEX_TTL_MS):
       return index
     })
     const index = await slot.building
-    // sessions were written meanwhile, perhaps behind the build's back
+    // sessions were written during the build, which may have missed them
     if (generation === started) return index
   }
 }

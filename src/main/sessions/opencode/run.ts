@@ -3,7 +3,7 @@ import { pickEnv, platform } from '#shared/platform'
 import { messageOf } from '#shared/unknown'
 import type { Env } from './command.ts'
 
-/** For questions; an answer that takes longer is not coming. */
+/** The time limit of commands that only read. */
 export const LIST_TIMEOUT_MS = 15_000
 const OUTPUT_LIMIT = 64 * 1024 * 1024
 
@@ -35,13 +35,13 @@ export function run(bin: string, args: readonly string[], { cwd, env, timeout }:
       const plan = platform.spawnPlan(bin, args, pickEnv(env, 'ComSpec'))
       const child = spawn(plan.bin, plan.args, {
         cwd,
-        // OpenCode believes this variable rather than the folder it runs in
+        // OpenCode takes its working directory from this variable
         env: { ...env, PWD: cwd } as NodeJS.ProcessEnv,
         stdio: ['ignore', 'pipe', 'pipe'],
         windowsHide: true,
         windowsVerbatimArguments: plan.verbatim,
       })
-      // The program is often the child of a script, which alone would die.
+      // Kills the whole process tree: the program is often the child of a wrapper script.
       const stop = (reason: string) => {
         child.stdout.destroy()
         child.stderr.destroy()

@@ -15,7 +15,7 @@ export interface OpencodeVersion {
 const versions = new Map<string, OpencodeVersion>()
 const inflight = new Map<string, Promise<OpencodeVersion>>()
 
-/** A program that was replaced has another key. */
+/** The cache key changes when the executable is replaced. */
 function versionKey(bin: string, leadWords: readonly string[]): string {
   let mtime = 0
   try {

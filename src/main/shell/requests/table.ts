@@ -37,7 +37,7 @@ export function createRequestTable(): RequestTable {
       }
     },
     ask: (page, channel, args) => handlerOf(channel)(args, page),
-    // The echo of a key in one pane does not wait for the flood of another.
+    // Each pane's output is a stream of its own, so that a key's echo can overtake another pane's output.
     streamOf: (channel, [event]) => (channel === 'pty:data' ? (event as PtyDataEvent).paneId : undefined),
   }
 }

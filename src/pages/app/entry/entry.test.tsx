@@ -79,6 +79,12 @@ test('a page that cannot draw itself says so, and the crash log gets the reason'
   expect(browserHideAll).toHaveBeenCalledOnce()
 })
 
+test('a window whose script does not load is not left blank', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await act(async () => startPage([{ fits: () => true, load: () => Promise.reject(new Error('нет файла')) }]))
+  expect(document.querySelector('[role=alert]')?.textContent).toMatch(/нет файла.*Перезагрузить/s)
+})
+
 test('errors outside of drawing are reported, and a stray drop does not leave the page', async () => {
   await act(async () => startPage([{ fits: () => true, load: async () => ({ View: Main }) }]))
   crashReport.mockClear()

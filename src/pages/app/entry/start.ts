@@ -3,16 +3,28 @@ import { isNotifyWindow, isPopoutWindow, isShotWindow, reportCrash } from '#page
 import { lastTheme, wearTheme } from '#pages/kit/themes'
 import './page.css'
 
+interface Loaded {
+  View: ComponentType
+  installControlBridge?(): void
+}
+
 interface WindowKind {
   /** Whether this window is of the kind. */
   fits(): boolean
-  load(): Promise<{ View: ComponentType; installControlBridge?(): void }>
+  load(): Promise<Loaded>
 }
 
 /** A file dropped beside every view that takes files must not replace the page. */
 function ignoreStrayDrops() {
   for (const type of ['dragover', 'drop']) addEventListener(type, (event) => event.preventDefault())
 }
+
+/** A window whose script didn't load says so and offers a reload, like one that fails while rendering. */
+const failedKind = (error: unknown): Loaded => ({
+  View() {
+    throw error
+  },
+})
 
 /** Loads and shows the first kind that fits the window. Never rejects: a failure goes to the crash log. */
 export async function startPage(kinds: readonly WindowKind[]): Promise<void> {
@@ -27,7 +39,7 @@ export async function startPage(kinds: readonly WindowKind[]): Promise<void> {
     const kind = kinds.find(({ fits }) => fits())
     if (!kind) throw new Error('The page has no view for this window')
     // React is imported here, not above, so that it loads beside the window's script and not before it.
-    const [{ View, installControlBridge }, { draw }] = await Promise.all([kind.load(), import('./draw.tsx')])
+    const [{ View, installControlBridge }, { draw }] = await Promise.all([kind.load().catch(failedKind), import('./draw.tsx')])
     try {
       // One window answers for the workspaces; two answers to one command would undo each other.
       if (!isPopoutWindow() && !isNotifyWindow() && !isShotWindow()) installControlBridge?.()

@@ -3,6 +3,7 @@ import { type ComponentType, useEffect, useState } from 'react'
 /**
  * A view whose script loads when it is first shown; until then it draws nothing, and a failure reaches the error
  * boundary around it. React's own `lazy` would do the same, but keeps a fallback on screen for at least 300 ms.
+ * Not for a dialog as a whole: keys would go to the terminal below until it has loaded. Load its content instead.
  */
 export function lazyView<Props extends object>(load: () => Promise<ComponentType<Props>>): ComponentType<Props> {
   let loaded: ComponentType<Props> | undefined
