@@ -12,6 +12,7 @@ import { connectX } from './protocol/x11.ts'
 import { createClipboard } from './system/clipboard.ts'
 import { ASSUMED_SIZE, createDisplays, DISPLAY_LOOK_MS, displayOf } from './system/displays.ts'
 import { connectNotifications } from './system/notifications.ts'
+import { createPolling } from './system/polling.ts'
 import { watchPower } from './system/power.ts'
 import { refusePendingRead } from './system/x11-clipboard.ts'
 import { readScreens } from './system/x11-screens.ts'
@@ -92,7 +93,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const forgetHelper = () => {
     opened = undefined
   }
-  /** There is one from the first window on. */
+  /** Works once the first window has opened. */
   const helper = () => {
     opened ??= currentEngine()
       .then((engine) => openHelper(engine, forgetHelper))
@@ -140,7 +141,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     revival
       .then(() => Promise.all(windows.map(openSafely)))
       .catch((error) => {
-        // One that died while it started has its own successor.
+        // A browser that died while it started has caused a new revival already.
         if (running === revival) giveUp(error)
       })
   }
@@ -167,7 +168,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const displays = createDisplays(screens)
 
   const lookAtScreens = async () => {
-    if (windows.length === 0) return
+    if (closing || windows.length === 0) return
     try {
       const { session } = await helper()
       const { screenInfos } = await session.send('Emulation.getScreenInfos')
@@ -176,8 +177,11 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       // No window stands yet, or the browser is on its way back.
     }
   }
-  const looking = setInterval(lookAtScreens, DISPLAY_LOOK_MS)
-  looking.unref()
+  const looking = createPolling(lookAtScreens, DISPLAY_LOOK_MS)
+  // With X11 no screen or work area changes without an event of the root window; the browser may hear of it after us.
+  const watchScreens = () => looking.continueFor(x ? DISPLAY_LOOK_MS : Number.POSITIVE_INFINITY)
+  x?.onEvent(watchScreens)
+  watchScreens()
 
   const dialogs = createDialogs({
     engine: currentEngine,
@@ -246,7 +250,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     graphicsRenderer: async () => (await helper()).run(readRenderer),
     async close() {
       closing = true
-      clearInterval(looking)
+      looking.stop()
       await (await running)?.close()
       x?.close()
     },

@@ -20,7 +20,7 @@ export interface Desktop {
   readonly clipboard: Clipboard
   readonly notifications: Notifications
   readonly power: Power
-  /** What draws with WebGL; nothing when pages have none. */
+  /** The name of the WebGL renderer; undefined when pages have no WebGL. */
   graphicsRenderer(): Promise<string | undefined>
   /** Ends every window and the program that draws them. */
   close(): Promise<void>
@@ -59,7 +59,7 @@ export interface WindowHostEvents {
   allClosed: []
   /** Focus moved between windows, or to or from other programs. */
   focusChanged: [focused: DesktopWindow | undefined]
-  /** A helper process of the page engine ended. */
+  /** A helper process of the browser ended. */
   helperGone: [details: Record<string, unknown>]
 }
 
@@ -92,12 +92,12 @@ export interface DesktopWindow {
   /** Asks for the user's attention without taking the focus; false when the desktop offers no such sign. */
   flash(on: boolean): boolean
 
-  /** The outer frame as it stands now. */
+  /** The window's position and size now. */
   bounds(): Rect
-  /** The frame that the window returns to from the maximised or full-screen state. */
+  /** The bounds that the window returns to from the maximised or full-screen state. */
   normalBounds(): Rect
   contentSize(): { width: number; height: number }
-  /** Height of what the desktop draws above the frame; 0 until it is known. */
+  /** Height of the desktop's title bar above the bounds; 0 until it is known. */
   titleBarHeight(): number
   isVisible(): boolean
   isMinimized(): boolean
@@ -250,7 +250,7 @@ export interface Clipboard {
   /** Reading rejects when the program that holds the clipboard does not answer. */
   readText(): Promise<string>
   writeText(text: string): Promise<void>
-  /** PNG bytes, or undefined when the clipboard holds no picture. */
+  /** PNG bytes, or undefined when the clipboard holds no image. */
   readImage(): Promise<Uint8Array | undefined>
   writeImage(png: Uint8Array): Promise<void>
 }

@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createAgentUser, followStatuses, statusOf } from '../journeys/support/agents.ts'
 import { until } from '../journeys/support/application.ts'
-import { screenOf, screenShows, typeLine } from '../journeys/support/terminal.ts'
+import { screenOf, screenShows } from '../journeys/support/terminal.ts'
 import { startModelService } from './real/model-service.ts'
 
 const SETTINGS = '.config/YeltoCode/settings.json'
@@ -114,6 +114,8 @@ export function claudeCases(programs: string): void {
     expect(await attention()).toMatchObject([{ title: 'Claude Code', text: expect.stringContaining('Trust this') }])
     const given = page.getByRole('dialog', { name: 'Задача не отправлена' })
     expect(await given.getByRole('textbox').inputValue({ timeout: 60_000 })).toBe('Собери отчёт')
+    await page.mouse.click(5, 400) // a click meant for a pane must not throw the task away
+    expect(await given.isVisible()).toBe(true)
     await page.keyboard.press('Escape')
     await refusesPrompt()
 
@@ -169,7 +171,7 @@ export function claudeCases(programs: string): void {
 
   test('no prompt joins a draft: after Shift+Enter, recalled, or older than the application', async () => {
     await startPane()
-    await typeLine(page, paneId, '/rename my-task')
+    expect(await submit('/rename my-task')).toBe(true)
     await shows(/my-task ─$/)
     expect(await submit('ответь 42')).toBe(true)
     await answers('42')
@@ -184,6 +186,7 @@ export function claudeCases(programs: string): void {
     await boxIsEmpty(false)
     await refusesPrompt()
     await press('Control+C')
+    await boxIsEmpty(true)
 
     expect(await submit('думай 100')).toBe(true)
     await becomes('working')

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type AppPage, type Desktop, type DesktopWindow, startDesktop } from '#desktop'
 import { attachTo, freePort, windowGone } from './support/application.ts'
 import { startDisplay, type TestDisplay } from './support/display.ts'
+import { onScreen } from './support/screen.ts'
 
 const PAGE = `<!doctype html><title>Страница</title><a id=out href="https://example.com/a?b=1&c">out</a><script type=module src=./page.js></script>`
 const PAGE_SCRIPT = `document.body.dataset.found = Object.getOwnPropertyNames(window).filter((name) => /yelto|receiver_/i.test(name))`
@@ -189,6 +190,16 @@ test('a folder is chosen by its typed path, once it is there', async () => {
   expect(await answer).toBe(folder)
 })
 
+test('a dialog whose page does not load comes to the screen all the same, where it can be closed', async () => {
+  await writeFile(join(folder, 'dialog.html'), '<title>Пусто</title>')
+  const answer = desktop.dialogs.openFolder({ title: 'Пусто' }, window)
+  await soon(async () =>
+    expect(await onScreen(display.name, 'xdotool', 'getactivewindow', 'getwindowname')).toBe('Пусто'),
+  )
+  await onScreen(display.name, 'xdotool', 'key', 'alt+F4')
+  expect(await answer).toBeUndefined()
+})
+
 test('a page that crashes says so and can be loaded again', async () => {
   const gone = new Promise((done) => window.page.on('gone', done))
   window.page.end()
@@ -214,6 +225,13 @@ test('the clipboard outlives the processes of all pages', async () => {
 test('when the browser dies every window comes back with its page and its place', async () => {
   const second = desktop.windows.create({ title: 'Вторая', width: 500, height: 400, backgroundColor: '#101012' })
   await second.page.load({ file: 'index.html', fragment: 'popout=1' })
+  // It opens without a position, and the user moves it.
+  second.show()
+  const moved = await soon(() => onScreen(display.name, 'xdotool', 'search', '--onlyvisible', '--name', 'Вторая'))
+  await soon(async () => {
+    await onScreen(display.name, 'xdotool', 'windowmove', moved, '333', '222')
+    expect(second.bounds().x).toBe(333)
+  })
   const died = new Promise<Record<string, unknown>>((done) => desktop.windows.on('helperGone', done))
   const session = await browser.newBrowserCDPSession()
   const { processInfo } = await session.send('SystemInfo.getProcessInfo')
@@ -232,5 +250,6 @@ test('when the browser dies every window comes back with its page and its place'
   expect(desktop.windows.list()).toEqual([window, second])
   await soon(() => expect(window.bounds()).toEqual({ x: 90, y: 70, width: 700, height: 500 }))
   const page = await attach('Вторая')
+  await soon(async () => expect(await page.evaluate('screenX')).toBe(333))
   expect(page.url()).toContain('#popout=1')
 })

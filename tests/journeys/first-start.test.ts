@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { attachTo, freePort, until, windowGone } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
+import { onScreen } from './support/screen.ts'
 
 // Smaller than the window would like to be.
 const journey = createJourney({ screen: '1280x800' })
@@ -55,6 +56,14 @@ test('a second start shows the first window and ends by itself; a killed process
   await first.crash()
   const next = await start()
   expect(instance().pid).toBe(next.process.pid)
+})
+
+test('two profiles that start at the same moment each get their window', async () => {
+  for (const YELTO_PROFILE of ['one', 'two']) journey.launch({ env: { YELTO_PROFILE } })
+  await until('both windows', async () => {
+    const list = await onScreen(journey.display, 'xprop', '-root', '_NET_CLIENT_LIST')
+    return list.match(/0x/g)?.length === 2
+  })
 })
 
 test('without a place for its files the application says so and ends', async () => {

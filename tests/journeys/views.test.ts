@@ -34,13 +34,19 @@ test('an ask box opened again while it folds is whole and has the keyboard', asy
   await page.getByRole('button', { name: 'Codex: запустить с запросом' }).press('Enter')
   const box = page.getByRole('dialog', { name: 'Запрос для Codex' })
   await box.waitFor()
-  // Time stands still for animations, so that the second Enter is sure to meet the folding box.
-  const session = await page.context().newCDPSession(page)
-  await session.send('Animation.setPlaybackRate', { playbackRate: 0 })
+  // The closing animations are paused, so that the second Enter is sure to meet the folding box. DevTools' playback
+  // rate of 0 won't do: an animation that starts under it may get a start time hours ahead.
+  await page.evaluate(() => {
+    const { animate } = Element.prototype
+    Element.prototype.animate = function (...args) {
+      const animation = animate.apply(this, args)
+      if (animation.effect?.getTiming().fill === 'forwards') animation.pause()
+      return animation
+    }
+  })
   await page.keyboard.press('Escape')
   await page.locator('.launch-ask[inert]').waitFor({ state: 'attached' })
   await page.keyboard.press('Enter')
-  await session.send('Animation.setPlaybackRate', { playbackRate: 1 })
 
   await page.keyboard.type('задача')
   expect(await box.getByRole('textbox').inputValue()).toBe('задача')

@@ -23,9 +23,8 @@ const inData = (file: string) => {
   return existsSync(path) ? readFileSync(path, 'utf8') : ''
 }
 
-/** The window as the browser knows it, once it has come to the screen. */
+/** The window as the browser knows it. */
 async function windowOf(page: Page) {
-  await page.waitForFunction('screenX >= 0')
   const session = await page.context().newCDPSession(page)
   const { targetInfo } = await session.send('Target.getTargetInfo')
   const find = () => session.send('Browser.getWindowForTarget', { targetId: targetInfo.targetId })

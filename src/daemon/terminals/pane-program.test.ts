@@ -35,13 +35,14 @@ function run(command: string, onOutput?: (program: PaneProgram) => void): Promis
 
 it('hands out what a program printed last though its output was held back at the end', async () => {
   let held = false
-  const seen = await run('echo first; sleep 0.1; head -c 12000 /dev/zero | tr "\\0" x; exit 7', (program) => {
+  // More than one read of a terminal, and well below what it buffers: a program that filled it would never end.
+  const seen = await run('echo first; sleep 0.1; head -c 6000 /dev/zero | tr "\\0" x; exit 7', (program) => {
     if (held) return
     held = true
     program.process.pause()
   })
   expect(seen.at(-1)).toBe(7)
-  expect(seen.slice(0, -1).join('')).toBe(`first\r\n${'x'.repeat(12000)}`)
+  expect(seen.slice(0, -1).join('')).toBe(`first\r\n${'x'.repeat(6000)}`)
 })
 
 it('hands out all that a program printed before it ended at once', async () => {

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { createHash } from 'node:crypto'
 import { readlinkSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
@@ -24,7 +25,9 @@ const FLAGS = [
   '--disable-default-apps',
   '--disable-sync',
   '--disable-breakpad',
-  '--disable-features=Translate,MediaRouter,CalculateNativeWinOcclusion',
+  // The hang watcher only gathers statistics; it and the memory reclaimer would wake every process every few seconds.
+  '--disable-features=Translate,MediaRouter,CalculateNativeWinOcclusion,EnableHangWatcher',
+  '--enable-features=PartitionAllocMemoryReclaimer:interval/30s',
   '--force_high_performance_gpu',
   `--disk-cache-size=${256 * 1024 * 1024}`,
   '--deny-permission-prompts',
@@ -40,11 +43,11 @@ const FLAGS = [
 ]
 
 const ENVIRONMENT = {
-  // Without keys of its own a Chromium puts a notice about them above the first page.
+  // Without API keys Chromium shows an infobar about them above the first page.
   GOOGLE_API_KEY: 'no',
   GOOGLE_DEFAULT_CLIENT_ID: 'no',
   GOOGLE_DEFAULT_CLIENT_SECRET: 'no',
-  // Its few own texts, such as the menu of a text field.
+  // The language of the browser's own texts.
   LANGUAGE: 'ru',
 }
 
@@ -56,7 +59,7 @@ export interface Target {
   sessionId: string
   /** Nothing has run in the page yet; it waits for `resume`. */
   session: Session
-  /** Its window, which nobody has seen yet. Nothing where that is not one of an X server: there it is on the screen. */
+  /** Its X11 window, held off screen. Undefined without X11, where the window is visible already. */
   held: Promise<HeldWindow | undefined>
   /** A page that is told where to go before it runs need not draw its first document. */
   resume(): Promise<void>
@@ -72,6 +75,7 @@ export interface FirstLook {
   backgroundColor: string
 }
 
+/** The running Chromium process. */
 export interface Engine {
   readonly devtools: DevTools
   readonly pid: number
@@ -109,6 +113,10 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     console.warn(`[desktop] включён YELTO_TEST_PORT=${testPort}: окнами может управлять любой пользователь компьютера`)
   }
   const { dataFolder, release } = await takeProfile(options.dataFolder)
+  // The browser makes a window's first WM_CLASS of its address. Other profiles open windows on the same display.
+  const profileTag = createHash('sha256').update(dataFolder).digest('hex').slice(0, 8)
+  const markOf = ({ name }: FirstLook) => `yelto-${profileTag}-${name}-`
+  const addressOf = (look: FirstLook) => firstDocument(look, markOf(look))
   const env = { ...process.env, ...ENVIRONMENT, TMPDIR: socketTmpdir() }
   const flags = [
     ...FLAGS,
@@ -120,11 +128,11 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     program,
     [
       ...flags,
-      first && visible ? `--app=${firstDocument(first)}` : '--no-startup-window',
+      first && visible ? `--app=${addressOf(first)}` : '--no-startup-window',
       '--remote-debugging-pipe=cbor',
       ...(testPort ? [`--remote-debugging-port=${testPort}`] : []),
     ],
-    // Its own group: an interrupt typed in the starting terminal is for the application, which ends the browser itself.
+    // Its own process group: Ctrl+C in the starting terminal is for the application, which ends the browser itself.
     { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env, detached: true },
   )
   if (child.pid) noteBrowser(dataFolder, child.pid)
@@ -148,13 +156,13 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
   const coming = new Map<string, ComingWindow>()
   const expected = new Map<string, (target: Protocol.Target.AttachedToTargetEvent) => void>()
   const expectWindow = (look: FirstLook) => {
-    const url = firstDocument(look)
+    const url = addressOf(look)
     const attached = new Promise<Protocol.Target.AttachedToTargetEvent>((resolve, reject) => {
       expected.set(url, resolve)
       ended.then(() => reject(new Error('the browser is gone')))
     })
     attached.catch(() => {})
-    coming.set(url, { attached, claim: holdWindow(windowMark(look.name)) })
+    coming.set(url, { attached, claim: holdWindow(markOf(look)) })
   }
   if (first && visible) expectWindow(first)
 
@@ -189,9 +197,9 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
       flatten: true,
       filter: [{ type: 'page' }],
     })
-    // The pipe breaks first; why it did is known a moment later.
+    // The pipe breaks before the exit code is known, which makes the better message.
     .catch(() => failed)
-  // Long done before a page asks for any of them.
+  // Not awaited: it is done long before a page needs a permission.
   devtools
     .send('Browser.grantPermissions', {
       origin: ORIGIN,
@@ -211,7 +219,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     pid: child.pid ?? 0,
 
     async open(look) {
-      const url = firstDocument(look)
+      const url = addressOf(look)
       if (!coming.has(url)) {
         expectWindow(look)
         if (visible) openVisible(url)
@@ -229,7 +237,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
         id: targetInfo.targetId,
         sessionId,
         session,
-        // A browser that can name the window has made it; one that cannot has lost it again.
+        // Once the browser answers, the X11 window exists (or is closed already), so the wait for it can end.
         held: devtools.send('Browser.getWindowForTarget', { targetId: targetInfo.targetId }).then(claim, claim),
         async resume() {
           await session.send('Runtime.runIfWaitingForDebugger')
@@ -252,26 +260,22 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
 
     async close() {
       devtools.send('Browser.close').catch(() => {})
-      const timer = setTimeout(() => child.pid && killBrowser(child.pid), CLOSE_TIMEOUT_MS)
+      await withDeadline(ended, CLOSE_TIMEOUT_MS, () => child.pid && killBrowser(child.pid))
       await ended
-      clearTimeout(timer)
     },
   }
 }
 
-/** A document of its own address, so that the browser asks nobody for it; the name tells its window from others. */
-function firstDocument({ name, title, backgroundColor }: FirstLook): string {
-  const html = `<title>${title.replaceAll('<', '')}</title><body bgcolor="${backgroundColor}"><!--${windowMark(name)}-->`
+/** A data: URL, so that the browser makes no request for it; the mark tells its window from all others. */
+function firstDocument({ title, backgroundColor }: FirstLook, mark: string): string {
+  const html = `<title>${title.replaceAll('<', '')}</title><body bgcolor="${backgroundColor}"><!--${mark}-->`
   return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`
 }
-
-/** The browser makes the window's first WM_CLASS of its address, and so of this. */
-const windowMark = (name: string) => `yelto-${name}-`
 
 /** Asks the running browser for a window the way a second start of it would, without the half second that one takes. */
 function handOver(dataFolder: string, command: string[]): Promise<void> {
   return new Promise((resolve, reject) => {
-    // The link leads to a short path: those of sockets may not be long.
+    // Connects to the symlink's target: the link's own path may be too long for a socket.
     const socket = connect(readlinkSync(join(dataFolder, 'SingletonSocket')))
     socket.on('error', reject)
     socket.on('data', (answer) => {

@@ -2,7 +2,7 @@ import type { Session } from '../protocol/devtools.ts'
 import type { Engine } from './engine.ts'
 import { answerRequests, ORIGIN } from './origin.ts'
 
-/** A page without a window that lends the main process what only pages have. */
+/** A hidden page through which the main process uses web APIs: the clipboard, WebGL, the list of screens. */
 export interface Helper {
   /** Runs the function in the page; it must not refer to anything outside itself. */
   run<Args extends unknown[], Result>(
@@ -17,7 +17,7 @@ export async function openHelper(engine: Engine, onLost: () => void): Promise<He
   const { session, targetId } = await engine.openHelper()
   session.on('Inspector.targetCrashed', () => {
     onLost()
-    // Closing it refuses what it still owes. The browser may have gone with it.
+    // Closing it rejects its pending calls. The browser may have gone with it.
     engine.devtools.send('Target.closeTarget', { targetId }).catch(() => {})
   })
   await answerRequests(session, targetId, async () => ({ type: 'text/html', body: '<!doctype html>' }))

@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 
-/** A process that holds something, as a file names it. */
+/** The process that a lock file or pid file names. */
 export interface Holder {
   pid: number
-  /** Tells the holder from a later process that got its number. */
+  /** Tells the holder from a later process that got the same pid. */
   startedAt: string
 }
 
@@ -14,7 +14,7 @@ function startOf(pid: number): string {
       const stat = readFileSync(`/proc/${pid}/stat`, 'latin1')
       // The program's name stands in brackets and may itself hold spaces and brackets.
       const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ')
-      // One that has ended stays listed until its parent takes note.
+      // A zombie is still listed, but has ended.
       return fields[0] === 'Z' ? '' : (fields[19] ?? '')
     }
     if (process.platform === 'darwin')

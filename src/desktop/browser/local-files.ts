@@ -3,7 +3,7 @@ import { basename } from 'node:path'
 import { isNetworkPath, LOCAL_FILES } from '#shared/paths'
 import { type PageAnswer, type PageRequest, typeOf } from './origin.ts'
 
-/** A player asks for the next part when it needs it; a film must not go through memory in one piece. */
+/** A player asks for the next part when it needs it; a video must not go through memory in one piece. */
 const PART_BYTES = 4 * 1024 * 1024
 
 /**

@@ -44,13 +44,13 @@ export const typeOf = (path: string): string => TYPES[extname(path).toLowerCase(
 
 export interface PageRequest {
   url: string
-  /** What the page wants it for, in the browser's words: "Image", "Script", "Document", … */
+  /** The browser's resource type: "Image", "Script", "Document", … */
   kind: string
-  /** The part that is asked for, as in the header of that name; empty for the whole. */
+  /** The Range header; empty without one. */
   range: string
-  /** A document that is to take the place of the page itself. */
+  /** A navigation of the top frame. */
   navigation: boolean
-  /** Sent by the page itself, not by a frame in it. */
+  /** Sent by the page itself, not by an iframe. */
   topFrame: boolean
   body: string
 }

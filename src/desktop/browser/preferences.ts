@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord } from '#shared/unknown'
 
-/** What makes a browser an application. An empty record replaces whatever the browser has noted there. */
+/** What makes a browser an application. An empty object replaces whatever the browser has stored under that key. */
 const OURS = {
   translate: { enabled: false },
   credentials_enable_service: false,

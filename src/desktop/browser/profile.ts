@@ -14,7 +14,7 @@ export const browserFolder = (userData: string) => join(userData, 'browser')
 
 const noteIn = (dataFolder: string) => join(dataFolder, 'process.json')
 
-/** The browser's own mark in its folder comes late: one that is just starting would be overlooked. */
+/** Writes a pid file: the browser's own SingletonLock comes late, and one that is just starting would be overlooked. */
 export function noteBrowser(dataFolder: string, pid: number) {
   try {
     writeFileSync(noteIn(dataFolder), JSON.stringify(holderOf(pid)))
@@ -56,9 +56,9 @@ export function killBrowser(pid: number) {
  */
 export async function freeDataFolder(dataFolder: string) {
   const holder = readHolder(noteIn(dataFolder))
-  // Where no time of its start is known, the number may by now belong to any program.
+  // Without a start time the pid may by now belong to any program.
   if (holder?.startedAt) {
-    // So may that of a group whose leader is gone: such a one is only waited for.
+    // So may the id of a group whose leader is gone: that is waited for, never killed.
     const ours = isAlive(holder)
     if (!(await hasEnded(holder)) && ours) {
       killBrowser(holder.pid)

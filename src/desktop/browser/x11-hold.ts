@@ -7,6 +7,7 @@ export const OUT_OF_SIGHT = -10_000
 /** Bits of ChangeWindowAttributes and ConfigureWindow. */
 const OVERRIDE_REDIRECT = 1 << 9
 const LEFT_ONLY = 0b1
+const PLACE = 0b1111
 const PLACE_AND_ON_TOP = 0b1001111
 const ON_TOP = 0
 /** In the answer to GetWindowAttributes; 0 is unmapped. */
@@ -18,13 +19,13 @@ export interface HeldWindow {
   readonly id: number
   /** In device pixels; also brings it above all others. */
   place(bounds: Rect): void
-  /** Takes it off the screen and ends the hold: when it is mapped again, the window manager takes it for a new one. */
-  release(): void
+  /** Unmaps it, moves it to `bounds` and ends the hold: mapped again, it is a new window to the window manager. */
+  release(bounds: Rect): void
 }
 
 /**
  * Holds the next window whose WM_CLASS contains the mark. Call the result once the browser has opened that window:
- * it ends the wait, and gives nothing when the window is not one of the X server (Wayland).
+ * it ends the wait, and gives undefined when that is no X11 window (Wayland).
  */
 export type HoldWindow = (mark: string) => () => Promise<HeldWindow | undefined>
 
@@ -50,7 +51,8 @@ export function holdWindows(x: XDisplay): HoldWindow {
       void readName(window)
     } else if (event[0] === XEvent.property && unnamed.has(event.readUInt32LE(4))) void readName(event.readUInt32LE(4))
   })
-  x.listenTo(x.root, XMask.children)
+  // One mask serves the whole connection: the root's own size and properties are for those who follow the screens.
+  x.listenTo(x.root, XMask.children | XMask.structure | XMask.properties)
   // Asked for now, so that no round trip is spent on it while the browser is about to map a window.
   x.atom('WM_CLASS').catch(() => {})
 
@@ -117,9 +119,11 @@ function hold(x: XDisplay, id: number): HeldWindow {
       // The browser's own request may have gone to the window manager, which dropped it on finding the window held.
       x.tell(XRequest.mapWindow, [id])
     },
-    release() {
+    release(last) {
       stopListening()
       x.tell(XRequest.unmapWindow, [id])
+      // While still held: a slow window manager would leave it at OUT_OF_SIGHT long enough for that to be saved.
+      x.tell(XRequest.configureWindow, [id, PLACE, last.x, last.y, last.width, last.height])
       x.tell(XRequest.changeWindowAttributes, [id, OVERRIDE_REDIRECT, 0])
     },
   }

@@ -10,7 +10,7 @@ import {
 import type { Engine } from '../browser/engine.ts'
 import { answerFile, answerRequests, ORIGIN } from '../browser/origin.ts'
 import type { DesktopWindow, Displays, Rect } from '../types.ts'
-import { whenDrawn } from '../windows/drawn.ts'
+import { LOAD_MS, whenDrawn } from '../windows/drawn.ts'
 import { guardPage } from '../windows/guards.in-page.ts'
 import { type NativeWindow, nativeWindowOf } from '../windows/x11-windows.ts'
 
@@ -73,7 +73,7 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
   })
   const cancel = () => close({})
   target.onGone(cancel)
-  // Unseen as it may still be, it would never be answered.
+  // Nobody could answer it, and it may still be off screen.
   session.on('Inspector.targetCrashed', cancel)
   if (signal?.aborted) cancel()
   signal?.addEventListener('abort', cancel)
@@ -102,15 +102,25 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
     }
     native.resizeUnseen(fitted)
     await Promise.all([native.limitSize(minimum ?? fitted), whenDrawn(session)])
-    const bounds = boundsOf(fitted, owner, deps.displays, native.titleBar)
+    const bounds = boundsOf(fitted, owner, deps.displays, native.titleBar())
     await native.appear({ bounds, placed: true, state: 'normal', background })
     raise()
+  }
+  /** Set when the page took too long, and the window was shown without it. */
+  let shownEarly: Promise<void> | undefined
+  const loadTimer = setTimeout(() => {
+    shownEarly = appear(backgroundColor).catch(fail)
+  }, LOAD_MS)
+  const onReady = async (background: string, height = size.height) => {
+    clearTimeout(loadTimer)
+    await shownEarly
+    await (shownEarly && (await prepared) ? moveTo({ ...size, height: Math.ceil(height) }) : appear(background, height))
   }
 
   const calls: Partial<Served<DialogCalls>> = {
     ...dialog.calls,
     view: () => view,
-    ready: ({ background, height }) => appear(background, height).catch(fail),
+    ready: ({ background, height }) => onReady(background, height).catch(fail),
     close,
   }
   const serve = async (body: string) => {
@@ -133,6 +143,7 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
   Promise.all([prepared, load()]).catch(fail)
 
   return answered.finally(() => {
+    clearTimeout(loadTimer)
     stopRaising?.()
     signal?.removeEventListener('abort', cancel)
     // The user may have closed it already.

@@ -1,6 +1,6 @@
 /**
  * The part of CBOR that the browser speaks on its pipe. Against JSON it spares both sides the escaping of every
- * control character, and terminal output is full of them. Records and lists stand in an envelope that tells their
+ * control character, and terminal output is full of them. Objects and arrays stand in an envelope that tells their
  * length; whole numbers have 32 bits at most.
  */
 const ENVELOPE = [0xd8, 0x18, 0x5a] as const

@@ -121,7 +121,7 @@ export function encode(signature: string, values: readonly unknown[]): Buffer {
   return Buffer.from(bytes)
 }
 
-/** `from` counts in the whole message, whose start all places are aligned to. */
+/** `from` is an offset in the whole message: alignment counts from its start. */
 export function decode(signature: string, message: Buffer, from = 0): unknown[] {
   let at = from
   const align = (to: number) => {

@@ -24,7 +24,7 @@ export type Tell = <M extends keyof Commands>(method: M, ...params: ParamsOf<Com
 
 export interface DevTools extends Session {
   session(id: string): Session
-  /** Forgets a page that is gone; what it still owed is refused. */
+  /** Forgets a page that is gone; its pending calls are rejected. */
   drop(sessionId: string): void
 }
 
@@ -64,7 +64,7 @@ export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): Dev
     }
   }
 
-  /** What has come of the next messages, and how many bytes the first of them needs. */
+  /** The bytes that are not parsed yet, and how many the next message needs. */
   let parts: Buffer[] = []
   let come = 0
   let needed = HEAD_BYTES

@@ -66,7 +66,7 @@ export interface XDisplay {
   extension(name: string, request: number, words: number[]): Promise<Buffer | undefined>
   /** A request of the protocol itself that has an answer; `detail` is the byte beside its code. */
   ask(code: number, words: number[], detail?: number): Promise<Buffer>
-  /** One that has none. */
+  /** A request without an answer. */
   tell(code: number, words: number[], detail?: number): void
   /** The event's words, its kind first; with the mask 0 it goes to the program that made the window. */
   sendEvent(window: number, mask: number, event: number[]): void
@@ -176,7 +176,7 @@ export async function connectX(address = process.env.DISPLAY ?? ''): Promise<XDi
     socket.destroy()
     throw error
   })
-  // What it broke is refused by `close`.
+  // The 'close' event that follows rejects the pending requests.
   socket.on('error', () => {})
 
   const vendorLength = Math.ceil(hello.readUInt16LE(24) / 4) * 4

@@ -1,4 +1,4 @@
-// Each function runs in the helper page and refers to nothing outside itself. Pictures travel as PNG in base64.
+// Each function runs in the helper page and refers to nothing outside itself. Images travel as PNG in base64.
 
 export const readText = () => navigator.clipboard.readText()
 

@@ -4,7 +4,7 @@ import type { Display, Displays, Rect } from '../types.ts'
 /** The browser does not tell of a monitor that comes or goes. */
 export const DISPLAY_LOOK_MS = 5_000
 
-/** Stands in until somebody has told what there is; the size of the commonest monitor. */
+/** Used until the real displays are known; the size of the commonest monitor. */
 export const ASSUMED_SIZE = { width: 1920, height: 1080 }
 
 /** What the browser knows of one screen. */

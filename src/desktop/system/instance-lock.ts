@@ -22,7 +22,7 @@ const lockOf = (folder: string) => join(folder, 'instance.lock')
 
 const readLock = (file: string) => readHolder<LockHolder>(file)
 
-/** Some process works in the folder, perhaps only to leave it. */
+/** Whether a live process holds the folder's lock, be it one that is quitting. */
 export function isFolderHeld(folder: string): boolean {
   const holder = readLock(lockOf(folder))
   return holder !== undefined && isAlive(holder)
@@ -128,7 +128,7 @@ export function takeInstanceLock(
   const claim = (): boolean => {
     for (;;) {
       try {
-        // A link appears with its whole content or not at all.
+        // Making a link is atomic: the lock never exists without its content.
         linkSync(own, file)
         return true
       } catch (error) {

@@ -9,7 +9,7 @@ async function topOfVolume(path: string): Promise<string> {
   return top
 }
 
-/** The desktop's trash: a folder of files beside a folder of notes that say where each came from. */
+/** The desktop's trash: a folder of files beside a folder of .trashinfo files that say where each came from. */
 async function moveInto(trash: string, path: string, writtenPath: string): Promise<void> {
   await mkdir(join(trash, 'files'), { recursive: true, mode: 0o700 })
   await mkdir(join(trash, 'info'), { recursive: true, mode: 0o700 })
@@ -19,7 +19,7 @@ async function moveInto(trash: string, path: string, writtenPath: string): Promi
     const name = copy === 1 ? basename(path) : `${basename(path)}.${copy}`
     const info = join(trash, 'info', `${name}.trashinfo`)
     try {
-      // The note reserves the name.
+      // The .trashinfo file reserves the name.
       await writeFile(info, note, { flag: 'wx' })
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue

@@ -4,7 +4,7 @@ import { type XDisplay, XEvent, XRequest } from '../protocol/x11.ts'
 /** The title of the unseen window through which a Chromium, Chrome or Edge asks for selections. */
 const REQUESTOR = 'Chromium clipboard'
 const SELECTIONS = ['CLIPBOARD', 'PRIMARY']
-/** Every form in which the browser asks for a selection. */
+/** Every target (format) in which the browser asks for a selection. */
 const TARGETS = [
   'TARGETS',
   'UTF8_STRING',
@@ -20,7 +20,7 @@ const TARGETS = [
 ]
 /** In the answer to QueryTree. */
 const CHILDREN_AT = 32
-/** A read that is refused asks again in other forms, one after another. */
+/** A read that is refused asks again in other formats, one after another. */
 const ROUNDS = 15
 const ROUND_MS = 20
 

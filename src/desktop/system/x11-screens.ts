@@ -33,7 +33,7 @@ async function monitors(x: XDisplay): Promise<{ primary: boolean; bounds: Rect }
   return found.length > 0 ? found : whole
 }
 
-/** The user's pixel density, as desktops write it down for programs. */
+/** The scale factor, from the Xft.dpi resource. */
 async function scaleFactor(x: XDisplay): Promise<number> {
   const resources = (await x.property(x.root, 'RESOURCE_MANAGER')).toString('latin1')
   const dpi = Number(/^Xft\.dpi:\s*([\d.]+)/m.exec(resources)?.[1])

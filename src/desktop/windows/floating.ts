@@ -4,8 +4,8 @@ import type { EngineWindow } from './window.ts'
 import { type FreeWindow, freeWindow } from './x11-free.ts'
 
 /**
- * Makes a window float, before it opens: the browser only draws it; place, sight and focus are set past the browser
- * and the window manager. A window that is not held stays an ordinary one. `scale`: device pixels for each of the page's.
+ * Makes a window float, before it opens: the browser only draws it; position, visibility and focus are set through X11,
+ * bypassing the window manager. A window that is not held stays an ordinary one. `scale`: the device pixel ratio.
  */
 export function floatWindow(window: EngineWindow, scale: () => number): void {
   const ordinary = { ...window }

@@ -3,17 +3,22 @@ import type { Session } from '../protocol/devtools.ts'
 import type { PageEvents } from '../types.ts'
 
 const PULSE_MS = 4_000
-/** A single missed pulse may only have slept through a closed lid. */
+/** One missed answer proves nothing: the machine may have been suspended. */
 const MISSED_PULSES = 3
+/** A page that has sent nothing for so long is not in use, and is asked only this often. */
+const QUIET_MS = 20_000
 
 /** Asks the page for a sign of life now and then: the browser does not report a page that hangs. */
 export function watchPulse(session: Session, emit: Events<PageEvents>['emit'], onMissed: () => void): () => void {
   let waiting = false
   let questionOpen = false
   let missed = 0
+  let askedAt = 0
+  let heardAt = performance.now()
 
   const ask = () => {
     waiting = true
+    askedAt = performance.now()
     session
       .send('Runtime.evaluate', { expression: '0', silent: true })
       .catch(() => {})
@@ -34,9 +39,14 @@ export function watchPulse(session: Session, emit: Events<PageEvents>['emit'], o
   session.on('Inspector.targetCrashed', () => {
     missed = 0
   })
+  session.on('Runtime.bindingCalled', () => {
+    heardAt = performance.now()
+  })
   const timer = setInterval(() => {
-    if (!waiting) ask()
-    else if (!questionOpen) {
+    if (!waiting) {
+      const now = performance.now()
+      if (now - heardAt < QUIET_MS || now - askedAt >= QUIET_MS) ask()
+    } else if (!questionOpen) {
       onMissed()
       if (++missed === MISSED_PULSES) emit('unresponsive')
     }

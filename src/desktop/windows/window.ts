@@ -1,24 +1,24 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { serialQueue } from '#shared/async'
 import { createEvents } from '#shared/events'
+import { messageOf } from '#shared/unknown'
 import type { FirstLook, Target } from '../browser/engine.ts'
 import type { Session, Tell } from '../protocol/devtools.ts'
+import { createPolling } from '../system/polling.ts'
 import type { DesktopWindow, Displays, Rect, WindowEvents, WindowOptions } from '../types.ts'
-import { whenDrawn } from './drawn.ts'
+import { LOAD_MS, whenDrawn } from './drawn.ts'
 import { createPage, type EnginePage, type PageDeps, type PageState } from './page.ts'
 import type { Frame } from './transport.in-page.ts'
 import { type NativeWindow, nativeWindowOf, type SizeLimits, type WindowState } from './x11-windows.ts'
 
-/** The browser reports no moves; a window that somebody drags is asked for its place this often. */
+/** The browser reports no moves, so the bounds are polled this often. */
 const LOOK_MS = 500
-/** Where the X server tells of changes, the asking ends so long after the last one: it is most of an idle window's cost. */
+/** With X11 the polling stops this long after the window's last event. */
 const STILL_MS = 5000
 
-/** A window manager takes its time over a change; what it shows meanwhile is no news. */
+/** A window manager takes its time over a change; the bounds that it reports meanwhile are ignored. */
 const SETTLE_MS = 300
 const SETTLE_STEP_MS = 20
-
-/** A page that has not loaded by then is shown as it is: the user must be able to see and close its window. */
-const LOAD_MS = 5_000
 
 interface BrowserBounds {
   left: number
@@ -43,7 +43,7 @@ export interface EngineWindow extends DesktopWindow {
   attach(target: Target, browser: Session): Promise<void>
   /** The browser died: the window waits for `attach`. */
   detach(): void
-  /** It is gone from the screen. */
+  /** The window has closed for good. */
   gone(): void
 }
 
@@ -73,13 +73,14 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
   let background = options.backgroundColor
   let limits: SizeLimits = { width: options.minWidth ?? 0, height: options.minHeight ?? 0 }
   let native: NativeWindow | undefined
-  /** The browser's number of a window that waits out of sight; `windowId` is 0 until it appears. */
+  /** The browser's id of a window that is held off screen; `windowId` is 0 until it appears. */
   let unseenId = 0
   let drawn = false
   /** `focus` was called while the window was unseen. */
   let wantsFocus = false
+  let closeAsked = false
   let loadTimer: NodeJS.Timeout | undefined
-  let timer: NodeJS.Timeout | undefined
+  const polling = createPolling(() => look(), LOOK_MS)
 
   const send: Tell = (method, ...params) => {
     browser?.send(method, ...params).catch((error) => {
@@ -98,22 +99,22 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
     if (windowId) await browser?.send('Browser.setWindowBounds', { windowId, bounds: wanted })
   }
 
-  /** Own changes run one after another; until the last has settled nobody asks where the window stands. */
-  let changes = Promise.resolve()
+  /** Our own changes run one after another; the bounds are not polled until the last has settled. */
+  const changes = serialQueue()
   let changing = 0
   const enqueue = (change: () => Promise<unknown>) => {
     changing++
-    changes = changes
-      .then(change)
-      .then(() => sleep(SETTLE_MS, undefined, { ref: false }))
-      .catch((error) => {
+    void changes.run(async () => {
+      try {
+        await change()
+        await sleep(SETTLE_MS, undefined, { ref: false })
+      } catch (error) {
         // Without a browser the window gets its place and state when it is back.
-        if (windowId) console.error('[desktop] окно:', error.message)
-      })
-      .then(() => {
-        changing--
-        void look()
-      })
+        if (windowId) console.error('[desktop] окно:', messageOf(error))
+      }
+      changing--
+      void look()
+    })
   }
 
   /** The browser leads from one special state to another only by way of the normal one. */
@@ -172,9 +173,12 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
     if (!windowId || changing > 0) return
     try {
       const found = await readBounds()
-      if (found && changing === 0) take(found)
+      if (!found || changing > 0) return
+      // Where the window manager or the user has put it is where it comes back after the browser's death.
+      placed ||= found.windowState === 'normal'
+      take(found)
     } catch {
-      // The window is closing; its end is reported apart.
+      // The window is closing; `onGone` reports that.
     }
   }
 
@@ -184,7 +188,7 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
   const tellPage: Tell = (method, ...params) => void target?.session.send(method, ...params).catch(() => {})
   const applyTitle = () =>
     tellPage('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(title)}`, silent: true })
-  /** Stands where the page has not drawn yet. */
+  /** The colour that shows where the page has not drawn yet. */
   const applyBackground = () => {
     const [r = 0, g = 0, b = 0] = [1, 3, 5].map((at) => Number.parseInt(background.slice(at, at + 2), 16))
     tellPage('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b, a: 1 } })
@@ -225,8 +229,10 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
     if (target !== opened) return
     if (unseen) {
       native = unseen
+      polling.continueFor(STILL_MS)
+      unseen.onEvent(() => native === unseen && polling.continueFor(STILL_MS))
       unseenId = found.windowId
-      keepInReach(unseen.titleBar)
+      keepInReach(unseen.titleBar())
       unseen.resizeUnseen(normal)
       applyLimits()
       appear()
@@ -244,8 +250,9 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
   /** The place of a window is that of its content: a title bar above the screen's edge could not be taken hold of. */
   const keepInReach = (titleBar: number) => {
     const area = displays.matching(normal).workArea
-    // A window made for a larger screen has its buttons and last lines beyond the edge.
-    const width = Math.max(limits.width, Math.min(normal.width, area.width))
+    // A window made for a larger screen is cut to fit; one that the user stretched over several displays stays wide.
+    const room = placed ? displays.list().reduce((sum, { workArea }) => sum + workArea.width, 0) : area.width
+    const width = Math.max(limits.width, Math.min(normal.width, room))
     const height = Math.max(limits.height, Math.min(normal.height, area.height - titleBar))
     const x = width < normal.width ? area.x : normal.x
     const y = height < normal.height ? area.y + titleBar : Math.max(normal.y, area.y + titleBar)
@@ -257,6 +264,8 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
   const appear = () => {
     const unseen = native
     if (!unseen || !unseenId || !visible || !drawn) return
+    // Again, for a window manager that was late with the height of its title bar.
+    keepInReach(unseen.titleBar())
     windowId = unseenId
     unseenId = 0
     // Queued: a state that is set right after `show` counts too.
@@ -317,7 +326,8 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
         window.gone()
         return
       }
-      // A busy machine takes seconds to close a page: its last changes are asked for first.
+      closeAsked = true
+      // A busy machine takes seconds to close a page: `pagehide` makes it send its unsaved changes now.
       tellPage('Runtime.evaluate', { expression: 'dispatchEvent(new PageTransitionEvent("pagehide"))', silent: true })
       tellPage('Page.close')
     },
@@ -355,7 +365,7 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
     normalBounds: () => normal,
     contentSize: () =>
       state === 'fullscreen' ? bounds : { width: bounds.width - frame.width, height: bounds.height - frame.height },
-    titleBarHeight: () => native?.titleBar ?? 0,
+    titleBarHeight: () => native?.titleBar() ?? 0,
     isVisible: () => visible,
     isMinimized: () => state === 'minimized',
     isMaximized: () => state === 'maximized',
@@ -371,15 +381,16 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
       target = opened
       browser = root
       opened.onGone((died) => {
-        if (!died) window.gone()
+        // The browser exits with its last window, at times before it has reported that window closed.
+        if (!died || closeAsked) window.gone()
       })
       applyBackground()
-      timer = setInterval(() => (native?.stillForMs() ?? 0) < STILL_MS && look(), LOOK_MS).unref()
+      polling.continueFor(Number.POSITIVE_INFINITY)
       loadTimer = setTimeout(noteDrawn, LOAD_MS).unref()
       await Promise.all([place(opened, root), window.page.attach(opened)])
     },
     detach() {
-      clearInterval(timer)
+      polling.stop()
       clearTimeout(loadTimer)
       target = undefined
       browser = undefined

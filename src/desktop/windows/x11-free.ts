@@ -1,3 +1,4 @@
+import { serialQueue } from '#shared/async'
 import type { HeldWindow } from '../browser/x11-hold.ts'
 import { XRequest } from '../protocol/x11.ts'
 
@@ -14,29 +15,29 @@ export interface FreeWindow extends Pick<HeldWindow, 'place'> {
 
 export function freeWindow({ x, id, place }: HeldWindow): FreeWindow {
   const setFocus = (to: number) => x.tell(XRequest.setInputFocus, [to, 0], THE_POINTERS_WINDOW)
-  /** Who had the focus: a window that the manager knows, else any. Settles when the focus has been taken. */
-  let before = Promise.resolve({ active: 0, focus: 0 })
-  const take = async (known: { active: number; focus: number }) => {
+  const changes = serialQueue()
+  /** Who had the focus: the window manager's active window, and the X server's. */
+  let before = { active: 0, focus: 0 }
+  const take = async () => {
     const [active, holder] = await Promise.all([
       x.property(x.root, '_NET_ACTIVE_WINDOW'),
       x.ask(XRequest.getInputFocus, []),
     ])
     const focus = holder.readUInt32LE(8)
     setFocus(id)
-    return focus === id ? known : { active: active.length >= 4 ? active.readUInt32LE(0) : 0, focus }
+    if (focus !== id) before = { active: active.length >= 4 ? active.readUInt32LE(0) : 0, focus }
+  }
+  const giveBack = async () => {
+    const { active, focus } = before
+    // First, in case that window is gone.
+    setFocus(THE_POINTERS_WINDOW)
+    if (active) await x.tellWindowManager(active, '_NET_ACTIVE_WINDOW', [BY_THE_USER, 0])
+    else if (focus) setFocus(focus)
   }
   return {
     place,
-    focus() {
-      before = before.then(take)
-      before.catch(() => {}) // Without an X server there is nothing to see either.
-    },
-    async blur() {
-      const { active, focus } = await before
-      // Also for the case that the window of before is gone.
-      setFocus(THE_POINTERS_WINDOW)
-      if (active) await x.tellWindowManager(active, '_NET_ACTIVE_WINDOW', [BY_THE_USER, 0])
-      else if (focus) setFocus(focus)
-    },
+    // It fails only when the X server is gone, and with it every window.
+    focus: () => void changes.run(take).catch(() => {}),
+    blur: () => changes.run(giveBack),
   }
 }

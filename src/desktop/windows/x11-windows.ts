@@ -11,7 +11,6 @@ const WM_CLASS = 'yeltocode\0YeltoCode\0'
 const WINDOW_MANAGER_MS = 250
 
 const BACKGROUND_PIXEL = 1 << 1
-const PLACE = 0b1111
 /** In WM_NORMAL_HINTS: which fields are given. With static gravity a position is that of the content, not of the frame. */
 const HAS_POSITION = 0b101
 const HAS_MINIMUM = 1 << 4
@@ -52,8 +51,8 @@ interface Appearance {
 /** What the X server and the window manager do for a window, and the browser cannot ask them for. Sizes are the page's. */
 export interface NativeWindow {
   readonly id: number
-  /** Height of what the window manager will draw above the window. */
-  readonly titleBar: number
+  /** Height of what the window manager draws above the window; 0 until it has told. */
+  titleBar(): number
   /** Lets the page lay itself out before anybody sees it. */
   resizeUnseen(size: Pick<Rect, 'width' | 'height'>): void
   /** Hands the window to the window manager, once. */
@@ -62,20 +61,20 @@ export interface NativeWindow {
   makeDialog(owner: NativeWindow | undefined): Promise<void>
   limitSize(limits: SizeLimits): Promise<void>
   attention(on: boolean): Promise<void>
-  /** Past the browser, which would show its own hint about leaving the full screen. */
+  /** Bypasses the browser, which would show its own hint about leaving the full screen. */
   setFullScreen(on: boolean): Promise<void>
   isFullScreen(): boolean
-  /** How long ago the X server last reported a move, a resize or a new state of the window. */
-  stillForMs(): number
+  /** The one listener hears when the X server reports a move, a resize or a new state of the window. */
+  onEvent(listener: () => void): void
 }
 
 const wordsOf = (bytes: Buffer) => [...new Uint32Array(new Uint8Array(bytes).buffer)]
 
-/** Nothing where windows are not those of an X server: there the browser has shown the window already. */
+/** Undefined without X11: there the browser has shown the window already. */
 export async function nativeWindowOf(target: Target, displays: Displays): Promise<NativeWindow | undefined> {
   const held = await target.held
   if (!held) return
-  // The browser's own factor, or a window would change its size at each start. Older browsers do not tell it.
+  // The browser's own scale factor, or a window would change its size at each start. Older browsers do not tell it.
   const screens = await target.session.send('Emulation.getScreenInfos').catch(() => undefined)
   return manage(held, screens?.screenInfos[0]?.devicePixelRatio ?? displays.primary().scaleFactor)
 }
@@ -83,10 +82,10 @@ export async function nativeWindowOf(target: Target, displays: Displays): Promis
 /** Follows the properties of a window; those that are set through `keep` are put back when the browser overwrites them. */
 function followProperties({ x, id }: HeldWindow) {
   const listeners = new Map<number, () => void>()
-  let heardAt = performance.now()
+  let heard = () => {}
   const stop = x.onEvent((event) => {
     if (event.readUInt32LE(4) !== id) return
-    heardAt = performance.now()
+    heard()
     if (event[0] === XEvent.destroyed) stop()
     else if (event[0] === XEvent.property) listeners.get(event.readUInt32LE(8))?.()
   })
@@ -105,12 +104,15 @@ function followProperties({ x, id }: HeldWindow) {
     })
     await write()
   }
-  return { onChange, keep, stillForMs: () => performance.now() - heardAt }
+  const onEvent = (listener: () => void) => {
+    heard = listener
+  }
+  return { onChange, keep, onEvent }
 }
 
 async function manage(held: HeldWindow, scale: number): Promise<NativeWindow> {
   const { x, id } = held
-  const { onChange, keep, stillForMs } = followProperties(held)
+  const { onChange, keep, onEvent } = followProperties(held)
   const pixels = (length: number) => Math.round(length * scale)
   const setState = async (name: string, on: boolean) =>
     x.tellWindowManager(id, '_NET_WM_STATE', [Number(on), await x.atom(name), 0, 1])
@@ -119,6 +121,7 @@ async function manage(held: HeldWindow, scale: number): Promise<NativeWindow> {
   let positioned = false
   let modal = false
   let fullScreen = false
+  let titleBar = 0
   const writeSizeHints = () => {
     const { width, height, aspect } = limits
     const flags = HAS_MINIMUM | HAS_GRAVITY | (aspect ? HAS_ASPECT : 0) | (positioned ? HAS_POSITION : 0)
@@ -147,9 +150,15 @@ async function manage(held: HeldWindow, scale: number): Promise<NativeWindow> {
     const [states, wanted] = await Promise.all([x.property(id, '_NET_WM_STATE'), x.atom(FULL_SCREEN)])
     fullScreen = wordsOf(states).includes(wanted)
   }
+  const readTitleBar = async () => {
+    const [, , top = 0] = wordsOf(await x.property(id, '_NET_FRAME_EXTENTS'))
+    // Maximised or in full screen it may have none; the normal window's counts.
+    if (top > 0) titleBar = Math.round(top / scale)
+  }
+  /** Resolves at the first answer. Some window managers answer late, or only once they show the window. */
   const askForFrame = () =>
     new Promise<void>((answered, reject) => {
-      onChange('_NET_FRAME_EXTENTS', answered)
+      onChange('_NET_FRAME_EXTENTS', () => void readTitleBar().then(answered, reject))
         .then(() => x.tellWindowManager(id, '_NET_REQUEST_FRAME_EXTENTS', []))
         .catch(reject)
     })
@@ -163,18 +172,22 @@ async function manage(held: HeldWindow, scale: number): Promise<NativeWindow> {
     // A window that is gone has no state.
     onChange('_NET_WM_STATE', () => void readFullScreen().catch(() => {})),
   ])
-  const [, , top = 0] = wordsOf(await x.property(id, '_NET_FRAME_EXTENTS'))
 
   return {
     id,
-    titleBar: Math.round(top / scale),
+    titleBar: () => titleBar,
     resizeUnseen: ({ width, height }) =>
       held.place({ x: OUT_OF_SIGHT, y: 0, width: pixels(width), height: pixels(height) }),
     async appear({ bounds, placed, state, background }) {
       positioned = placed
       const names = [...STATE_ATOMS[state], ...(modal ? ['_NET_WM_STATE_MODAL'] : [])]
       const states = await Promise.all(names.map(x.atom))
-      held.release()
+      held.release({
+        x: pixels(bounds.x),
+        y: pixels(bounds.y),
+        width: pixels(bounds.width),
+        height: pixels(bounds.height),
+      })
       await Promise.all([
         writeSizeHints(),
         x.setProperty(id, '_NET_WM_STATE', 'ATOM', states),
@@ -182,7 +195,6 @@ async function manage(held: HeldWindow, scale: number): Promise<NativeWindow> {
       ])
       // The upper byte is the opacity of a window that has one.
       x.tell(XRequest.changeWindowAttributes, [id, BACKGROUND_PIXEL, Number.parseInt(`ff${background.slice(1)}`, 16)])
-      x.tell(XRequest.configureWindow, [id, PLACE, ...[bounds.x, bounds.y, bounds.width, bounds.height].map(pixels)])
       x.tell(XRequest.mapWindow, [id])
     },
     async makeDialog(owner) {
@@ -200,6 +212,6 @@ async function manage(held: HeldWindow, scale: number): Promise<NativeWindow> {
     attention: (on) => setState('_NET_WM_STATE_DEMANDS_ATTENTION', on),
     setFullScreen: (on) => setState(FULL_SCREEN, on),
     isFullScreen: () => fullScreen,
-    stillForMs,
+    onEvent,
   }
 }

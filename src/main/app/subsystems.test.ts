@@ -7,10 +7,10 @@ import { decodeValue, encodeValue, type PageFrame, type Yelto } from '#bridge'
 import { bridgeTable, installBridge } from '#bridge/testing'
 import { type AppPage, createMemoryDesktop, type MemoryDesktop, type MemoryWindow, type PageMessages } from '#desktop'
 import { PromptDelivery, TurnResume } from '#main/harness'
-import { checkAllListed } from './launch-stages.ts'
+import type { LaunchStage } from '#main/terminals'
 import { runStart } from './start.ts'
 import { startPlan } from './start-plan.ts'
-import { createSubsystems, type Subsystems } from './subsystems.ts'
+import { checkAllListed, createSubsystems, type Subsystems } from './subsystems.ts'
 
 let folder: string
 let subsystems: Subsystems
@@ -96,7 +96,7 @@ test('every start step finds the steps that it waits for, and the window needs o
 
 test('a launch stage that is left out of the list stops the start', () => {
   const [, ...others] = subsystems.all.flatMap(({ stages = {} }) => Object.values(stages))
-  expect(() => checkAllListed(others, subsystems.all)).toThrow('"agentHomes"')
+  expect(() => checkAllListed(subsystems.all, others as LaunchStage[])).toThrow('"agentHomes"')
 })
 
 test.each([

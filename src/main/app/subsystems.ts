@@ -10,16 +10,24 @@ import { createShell } from '#main/shell'
 import { createSleep } from '#main/sleep'
 import { createStored } from '#main/stored'
 import type { Life, Subsystem } from '#main/subsystem'
-import { createTerminals } from '#main/terminals'
+import { createTerminals, type LaunchStage } from '#main/terminals'
 import { createUpdates } from '#main/updates'
 import { createUsage } from '#main/usage'
-import { checkAllListed, launchStages } from './launch-stages.ts'
 
 export interface ApplicationPlace {
   /** The folder of the built programs and pages. */
   dist: string
   /** The profile's folder of the application's own files. */
   userData: string
+}
+
+/** A stage may be a guard: the application must not run with one left out. */
+export function checkAllListed(subsystems: readonly Subsystem[], listed: LaunchStage[]): LaunchStage[] {
+  const missing = subsystems
+    .flatMap(({ stages = {} }) => Object.values(stages))
+    .find((stage) => !listed.some((known) => known === stage))
+  if (missing) throw new Error(`The launch stage "${missing.name}" is not in the list of stages`)
+  return listed
 }
 
 /** All subsystems of the main process, each after those that it uses. Listeners are called in this order too. */
@@ -55,8 +63,13 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   add(createUpdates({ userData, shell }))
   add(createUsage({ userData, settings, terminals }))
 
-  const stages = launchStages({ harness, continuation })
-  checkAllListed(stages, all)
+  // What happens before a pane's program starts, in this order. Each stage may amend the launch or refuse it.
+  const stages = checkAllListed(all, [
+    harness.stages.agentHomes,
+    continuation.stages.locate,
+    harness.stages.opencodeVersion,
+    harness.stages.attach,
+  ])
   add(terminals.createLauncher(stages))
 
   for (const { requests = {} } of all) shell.serve(requests)

@@ -2,36 +2,39 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type AppPage, createMemoryDesktop, type PageMessages } from '#desktop'
 import type { Harness } from '#main/harness'
 import { claudeHome, configuration, yeltoPath } from '#main/platform'
+import type { Sleep } from '#main/sleep'
+import { platform } from '#shared/platform'
 import type { PtyExitEvent, SpawnOptions } from '#shared/terminals'
 import { createSubsystems, type Subsystems } from './subsystems.ts'
 
 const PANE = 'p1'
 const SESSION = '11111111-2222-4333-8444-555555555555'
+const PAGE = {} as AppPage
+const MINUTE = 60_000
 const RULE = '─'.repeat(40)
 const CLAUDE_WORKS = ['✽ Sprouting…', RULE, '❯ ', RULE, ''].join('\r\n')
 
 let folder: string
 let app: Subsystems
 let harness: Harness
+let sleep: Sleep
 let table: PageMessages
-let page: AppPage
 /** the panes that have a process */
 const running = new Set<string>()
 
 async function start() {
   app = createSubsystems({ dist: folder, userData: folder }, { quitting: () => false, quit() {}, leave() {} })
   harness = app.all.find((subsystem): subsystem is Harness => 'hooks' in subsystem)!
-  const desktop = createMemoryDesktop()
+  sleep = app.all.find((subsystem): subsystem is Sleep => 'wakeAndWait' in subsystem)!
   await app.shell.openDesktop(async ({ messages }) => {
     table = messages
-    return desktop
+    return createMemoryDesktop()
   })
-  app.shell.openWindows(undefined)
-  page = desktop.windows.list()[0]!.page
   app.terminals.takeBackend({
     has: (paneId: string) => running.has(paneId),
     spawn: ({ paneId }: SpawnOptions) => running.add(paneId),
@@ -47,27 +50,30 @@ beforeEach(async () => {
   vi.stubEnv('HOME', folder)
   vi.stubEnv('YELTO_DATA_DIR', folder)
   vi.stubEnv('CLAUDE_CONFIG_DIR', '')
-  running.clear()
+  vi.useFakeTimers({ toFake: ['Date'] })
   await start()
 })
 afterEach(async () => {
   vi.useRealTimers()
-  await Promise.all([app.stored.flush(), app.shell.placesSaved()])
+  exit()
+  await app.stored.flush()
+  vi.restoreAllMocks()
   vi.unstubAllEnvs()
   vi.unstubAllGlobals()
   rmSync(folder, { recursive: true, force: true })
 })
 
-const ask = (channel: string, ...args: unknown[]) => table.request(page, channel, args)
+const ask = (channel: string, ...args: unknown[]) => table.request(PAGE, channel, args)
 const type = (data: string) => ask('pty:input', { paneId: PANE, data })
 const eventually = (check: () => void) => vi.waitFor(check, { timeout: 10_000 })
 const hook = (event: string) => harness.hooks.claude({ paneId: PANE, event })
 const parsed = () => new Promise<void>((resolve) => app.terminals.mirror.afterParsed(PANE, resolve))
-const fakeTimers = () => vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
 
-function spawn(options: Partial<SpawnOptions> = { agent: 'claude', agentSessionId: SESSION }) {
+async function spawn(options: Partial<SpawnOptions> = { agent: 'claude', agentSessionId: SESSION }) {
   const spawned = new Promise((resolve) => app.terminals.on('spawned', resolve))
-  return Promise.all([ask('pty:spawn', { paneId: PANE, cwd: folder, ...options }), spawned])
+  await ask('pty:spawn', { paneId: PANE, cwd: folder, ...options })
+  await spawned
+  await nextTurn()
 }
 
 function print(data: string) {
@@ -116,7 +122,8 @@ test.each(['before', 'after'])(
   async (order) => {
     const workspaces = [{ id: 'w1', root: folder, panes: [{ id: PANE, agent: 'claude' }] }]
     writeFileSync(app.stored.state.statePath(), JSON.stringify({ workspaces }))
-    fakeTimers()
+    vi.useRealTimers()
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
     if (order === 'after') await app.stored.loadWorkspaces()
     await adopt(CLAUDE_WORKS)
     await vi.advanceTimersByTimeAsync(5000)
@@ -139,6 +146,58 @@ test('a pane that sleeps keeps its status and its session, one that ends does no
   exit()
   expect([harness.statusOf(PANE), harness.sessionOf(PANE)]).toEqual([undefined, undefined])
   expect(forget).toHaveBeenCalledTimes(2)
+})
+
+/** Lets so many minutes pass, and answers whether the pane falls asleep then. It takes five by default. */
+async function fallsAsleepAfter(minutes: number) {
+  vi.spyOn(platform, 'processTable').mockResolvedValue([{ pid: 2, ppid: 1, cmd: `claude ${PANE}` }])
+  await sleep.tick()
+  vi.setSystemTime(Date.now() + minutes * MINUTE)
+  return (await sleep.tick()).includes(PANE)
+}
+
+test('typing keeps an idle agent awake', async () => {
+  await spawn()
+  hook('Stop')
+  expect(await fallsAsleepAfter(4)).toBe(false)
+  await type('x')
+  expect(await fallsAsleepAfter(4)).toBe(false)
+  expect(await fallsAsleepAfter(2)).toBe(true)
+})
+
+test.each(['slept', 'ended'])(
+  'after a program that %s, the next one sleeps only when its own hooks report',
+  async (how) => {
+    await spawn()
+    hook('SessionStart')
+    if (how === 'slept') expect(await fallsAsleepAfter(6)).toBe(true)
+    exit()
+    await spawn()
+    expect(await fallsAsleepAfter(6)).toBe(false)
+    hook('SessionStart')
+    expect(await fallsAsleepAfter(6)).toBe(true)
+  },
+)
+
+test('a turn that lost the network is left to the human once he types', async () => {
+  await spawn()
+  harness.hooks.claude({ paneId: PANE, event: 'StopFailure', error: 'server_error' })
+  expect(harness.willContinue(PANE)).toBe(true)
+  await type('x')
+  expect(harness.willContinue(PANE)).toBe(false)
+})
+
+test('a periodic save waits for a pause in the typing', async () => {
+  const serialize = vi.spyOn(app.terminals.mirror, 'serializeIfChanged')
+  await spawn({ agent: 'shell' })
+  await print('$ ')
+  await type('x')
+  const saved = app.terminals.files.savePeriodic()
+  await nextTurn()
+  expect(serialize).not.toHaveBeenCalled()
+  vi.setSystemTime(Date.now() + MINUTE)
+  await saved
+  expect(serialize).toHaveBeenCalledOnce()
 })
 
 test('a pane that slept through a restart is awake once a page starts it', async () => {

@@ -24,14 +24,14 @@ export async function reviseJson(
   path: string,
   read: () => Promise<JsonObject>,
   revise: (current: JsonObject) => JsonObject | undefined,
-  { holdsSecrets = false } = {},
+  { foreign = false } = {},
 ): Promise<boolean> {
   for (let pass = 1; ; pass++) {
     const seen = await versionOf(path)
     const next = revise(await read())
     if (!next) return false
     if (pass < MERGE_PASSES && (await versionOf(path)) !== seen) continue
-    await writeJsonAtomic(path, next, { backup: false, foreign: !holdsSecrets })
+    await writeJsonAtomic(path, next, { backup: false, foreign })
     return true
   }
 }

@@ -145,6 +145,9 @@ export function createWindowScale({ folder, displays }: { folder: string; displa
     /** Also for windows without scaling, such as the notice window. */
     scaleInfo: (window: DesktopWindow): PageScale => entries.get(window.id)?.page ?? UNSCALED,
 
+    /** Writes a reference size whose save is still delayed. */
+    scaleSaved: () => file.flush().catch((error) => console.error('[window-scale] не сохранён:', error)),
+
     refreshWindowScales,
     hookScreenChanges: (): Unsubscribe => displays.on('changed', refreshWindowScales),
   }

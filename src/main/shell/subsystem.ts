@@ -142,7 +142,7 @@ export function createShell({ dist, userData, settings, life }: ShellDeps) {
       await Promise.all(allWindows().map(closed))
     },
 
-    placesSaved: () => opened?.places.settled(),
+    placesSaved: () => Promise.all([opened?.places.settled(), opened?.scale.scaleSaved()]),
     closeDesktop: () => opened?.desktop.close(),
   }
 }

@@ -1,7 +1,7 @@
 import serialize from '@xterm/addon-serialize'
 import unicode11 from '@xterm/addon-unicode11'
 import headless, { type ITerminalAddon, type Terminal } from '@xterm/headless'
-import { CONPTY_DLL_BUILD, limitOutputCost } from '#shared/terminals'
+import { CONPTY_DLL_BUILD, limitOutputCost, speedUpPlainText } from '#shared/terminals'
 
 export const DEFAULT_SIZE = { cols: 120, rows: 30 }
 
@@ -11,6 +11,17 @@ export interface Emulator {
   parse(text: string): void
   /** The history lines asked for, the screen and the cursor, without terminal modes. */
   serialize(options: { scrollback: number; excludeAltBuffer: boolean }): string
+}
+
+/** What is used of xterm's private core. */
+interface EmulatorCore {
+  writeSync(text: string): void
+  buffers: {
+    alt: {
+      lines: { length: number; get(row: number): { resize(cols: number, fill: unknown): void } }
+      getNullCell(): unknown
+    }
+  }
 }
 
 export function createEmulator({
@@ -31,6 +42,7 @@ export function createEmulator({
     windowsPty: process.platform === 'win32' ? { backend: 'conpty', buildNumber: CONPTY_DLL_BUILD } : {},
   })
   limitOutputCost(term)
+  speedUpPlainText(term)
   // The add-ons are typed for the windowed emulator; they use only what both have.
   const serializer = new serialize.SerializeAddon()
   term.loadAddon(serializer as unknown as ITerminalAddon)
@@ -38,7 +50,12 @@ export function createEmulator({
     term.loadAddon(new unicode11.Unicode11Addon() as unknown as ITerminalAddon)
     term.unicode.activeVersion = '11'
   } catch {} // the emulator keeps its own widths, which differ only for newer Unicode characters
-  const { _core: core } = term as unknown as { _core: { writeSync(text: string): void } }
+  const { _core: core } = term as unknown as { _core: EmulatorCore }
+  // xterm leaves the lines of the alternate screen as long as they were: what is cut off would still be read and saved.
+  term.onResize(({ cols }) => {
+    const { alt } = core.buffers
+    for (let row = 0; row < alt.lines.length; row++) alt.lines.get(row).resize(cols, alt.getNullCell())
+  })
   return {
     term,
     parse: (text) => core.writeSync(text),

@@ -2,6 +2,7 @@ import headless from '@xterm/headless'
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { TermModeTracker } from '#daemon/terminals'
 import { untagSnapshot } from '#shared/terminals'
+import { screenRows } from './emulator.ts'
 import { ScrollbackMirror } from './mirror.ts'
 import { splitBySize } from './sized-output.ts'
 import { linesOf } from './testing.ts'
@@ -20,6 +21,16 @@ const numbered = (count: number, start = 1) =>
   Array.from({ length: count }, (_, index) => `line ${start + index}\r\n`).join('')
 
 afterEach(() => vi.useRealTimers())
+
+test('a full-screen program that was made narrower shows nothing beyond the new edge', async () => {
+  const mirror = new ScrollbackMirror()
+  mirror.resize('t1', 40, 5)
+  mirror.feed('t1', `\x1b[?1049h${'─'.repeat(20)} old hint\r\n❯`)
+  mirror.resize('t1', 20, 5)
+  const copy = await redraw((await mirror.snapshot('t1', () => 1))!.data)
+  const shown = ['─'.repeat(20), '❯', '', '', '']
+  expect([mirror.rows('t1'), screenRows(copy)]).toEqual([shown, shown])
+})
 
 describe('a snapshot', () => {
   const colours = 'plain \x1b[1;31mred\x1b[0m \x1b[48;5;22mпривет\x1b[0m 日本\r\n'

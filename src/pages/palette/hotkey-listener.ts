@@ -31,7 +31,7 @@ export function listenForHotkeys(page: Page, bindings: Bindings): () => void {
     const action = bindings.get(combo)
     if (!action || isAltGrText(event) || typingInField(event.target, combo)) return
     consume(event)
-    // A key that stays down does its work once.
+    // Auto-repeat of a held key runs nothing.
     if (!event.repeat) runHotkeyAction(page, action.id)
   }
 

@@ -36,7 +36,7 @@ function useFocus() {
     return () => {
       if (document.activeElement !== document.body) return
       if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
-      // The bar whose menu led here has been drawn anew since.
+      // The element that had the focus has been unmounted since.
       else focusActiveTerminal()
     }
   }, [before])

@@ -3,9 +3,10 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { ConfirmButton, NumInput, Picker } from '#pages/kit/ui'
+import { ConfirmButton, lazyView, NumInput, Picker } from '#pages/kit/ui'
 import { renderPage } from '#pages/kit/ui/testing'
 import { openSettings, useSettingsOpen } from '#pages/model/modes'
+import type { SettingsPageProps } from '#pages/model/parts'
 import { offering, withParts } from '#pages/model/parts/testing'
 import { useSettingsStore } from '#pages/model/settings'
 import { type AppSettings, defaults, type SettingsChange } from '#shared/settings'
@@ -133,6 +134,18 @@ test('a section without a page gives way to the first that has one', async () =>
   openSettings('account')
   await renderPage(withParts(<SettingsView />, settingsPart))
   expect(useSettingsOpen.getState()).toMatchObject({ section: 'appearance', peek: false })
+})
+
+test('a page that fails leaves the other sections and Escape working', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const terminal = lazyView<SettingsPageProps>(() => Promise.reject(new Error('нет файла')))
+  openSettings('terminal')
+  await renderPage(withParts(<SettingsView />, { settingsPages: { terminal, about: () => <p>версия</p> } }))
+  expect(find('.settings [role=alert]').textContent).toContain('Не удалось загрузить')
+  await act(async () => useSettingsOpen.getState().setSection('about'))
+  expect(find('.settings-body').textContent).toBe('версия')
+  await press({ key: 'Escape' })
+  expect(useSettingsOpen.getState().open).toBe(false)
 })
 
 // ── Pages ──

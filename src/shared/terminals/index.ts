@@ -2,6 +2,7 @@ export type { PaneLaunch, ProgramEnd, PtyActivityEvent, PtyDataEvent, PtyExitEve
 export { CONPTY_DLL_BUILD, resizeForFullRepaint } from './full-repaint-resize.ts'
 export { limitOutputCost } from './output-limits.ts'
 export { nextParseStep } from './parse-step.ts'
+export { speedUpPlainText } from './plain-print.ts'
 export { RESTORED_SEPARATOR, tagSnapshotSize, untagSnapshot } from './size-tag.ts'
 export type { SpawnOptions } from './spawn-options.ts'
 export { isTimingWarning } from './timing-warning.ts'

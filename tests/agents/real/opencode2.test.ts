@@ -41,6 +41,23 @@ async function answer(text: string) {
   await panes.until(() => panes.completions().includes(text))
 }
 
+test('no prompt joins a recalled draft, runs as a command or picks from a list', async () => {
+  await start()
+  await answer('42')
+  for (const [key, shown, undo] of [
+    ['\x1b[A', /┃ {2}ответь 42 *\n *┃\n *┃ {2}Build/, '\x03'],
+    ['!', /┃ {2}Shell/, '\x1b'],
+    ['\x10', /Search/, '\x1b'],
+  ] as const) {
+    panes.press(key)
+    await panes.until(() => shown.test(panes.rows().join('\n')))
+    expect(await panes.submit('INTRUDER')).toBe(false)
+    panes.press(undo)
+    await panes.until(() => !shown.test(panes.rows().join('\n')))
+  }
+  await answer('43')
+})
+
 test("keeps the user's model, permission rules and plugins, and our plugin tells the turn, the question and the stop", async () => {
   const made = join(panes.project, 'made')
   const loaded = join(panes.home, 'loaded')

@@ -8,7 +8,6 @@ import { createTestHarness } from '#main/harness/testing'
 import type { SpawnOptions } from '#main/terminals'
 import { testSettings } from '#main/terminals/testing'
 import type { AgentStatusEvent } from '#shared/harness'
-import { launchStages } from '../../../src/main/app/launch-stages.ts'
 import { startModelService } from './model-service.ts'
 
 /** Where `npm run test:agents` installs the programs. */
@@ -68,7 +67,8 @@ export async function startPanes() {
     return { ok: true }
   })
   const continuation = createContinuation({ shell: { ...shell, on: () => () => {} }, terminals, harness })
-  terminals.stages.push(...launchStages({ harness, continuation }))
+  const { agentHomes, opencodeVersion, attach } = harness.stages
+  terminals.stages.push(agentHomes, continuation.stages.locate, opencodeVersion, attach)
   harness.on('status', (record) => statuses.push(record))
 
   const { prompts, hooks } = harness

@@ -7,6 +7,8 @@ import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { type Browser, chromium, type Page } from 'playwright-core'
+import { OUT_OF_SIGHT } from '../../../src/desktop/browser/x11-hold.ts'
+import { connectX } from '../../../src/desktop/protocol/x11.ts'
 
 const PROGRAM = fileURLToPath(new URL('../../../dist/main.js', import.meta.url))
 const START_MS = 50_000
@@ -113,13 +115,29 @@ export function windowGone(error: Error): void {
   if (!/has been closed|Target closed/.test(error.message)) throw error
 }
 
+/**
+ * A window waits off screen until its page has drawn. Before that it cannot be moved, has no focus, and loses what is
+ * done to it when it appears.
+ */
+async function untilOnScreen(page: Page, display: string | undefined): Promise<void> {
+  // The notice window never goes to the window manager, and is off screen whenever it has no card.
+  const isManaged = (each: Page) => each.url().startsWith('https:') && !each.url().includes('#notify')
+  if (!display || !isManaged(page)) return
+  const x = await connectX(display)
+  await until('the window on the screen', async () => {
+    const managed = (await x.property(x.root, '_NET_CLIENT_LIST')).length / Uint32Array.BYTES_PER_ELEMENT
+    if (managed < page.context().pages().filter(isManaged).length) return false
+    return (await page.evaluate(() => screenX)) > OUT_OF_SIGHT
+  }).finally(x.close)
+}
+
 export interface RunningApplication {
   process: ChildProcess
   /** Where drivers attach. */
   port: number
   page: Page
   pages(): Page[]
-  /** The page whose address contains the text, as soon as there is one. */
+  /** The page whose address contains the text, as soon as its window is on the screen. */
   pageWith(part: string): Promise<Page>
   log(): string
   /** Asks it to quit; resolves with its exit code. */
@@ -162,13 +180,18 @@ export async function startApplication(options: StartOptions): Promise<RunningAp
   const { child, log } = launch({ ...options, env: { YELTO_TEST_PORT: String(port), ...options.env } })
   const ended = once(child, 'exit') as Promise<[number | null]>
 
-  const attached = attachTo(port, 'the main window', (page) => page.url().includes('index.html'))
+  const attached = attachTo(port, 'the main window', (page) => page.url().includes('index.html?w=main')).then(
+    async (found) => {
+      await found.page.waitForFunction(() => 'yelto' in globalThis)
+      await untilOnScreen(found.page, options.display)
+      return found
+    },
+  )
   const endedEarly = ended.then(([code]) => Promise.reject(new Error(`The application ended with ${code}`)))
   const { browser, page } = await Promise.race([attached, endedEarly]).catch((error) => {
     child.kill('SIGKILL')
     throw new Error(`${error.message}\n${log()}`)
   })
-  await page.waitForFunction(() => 'yelto' in globalThis)
   const pages = () => pagesOf(browser)
 
   return {
@@ -176,7 +199,11 @@ export async function startApplication(options: StartOptions): Promise<RunningAp
     port,
     page,
     pages,
-    pageWith: (part) => until(`a page "${part}"`, () => pages().find((each) => each.url().includes(part))),
+    async pageWith(part) {
+      const found = await until(`a page "${part}"`, () => pages().find((each) => each.url().includes(part)))
+      await untilOnScreen(found, options.display)
+      return found
+    },
     log,
     async quit() {
       child.kill('SIGTERM')

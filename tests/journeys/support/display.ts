@@ -15,6 +15,11 @@ async function end(child: ChildProcess) {
   await ended
 }
 
+async function failureOf(child: ChildProcess): Promise<never> {
+  const [code] = await once(child, 'exit')
+  throw new Error(`${child.spawnfile} ended with code ${code}`)
+}
+
 /** A screen of its own with a small window manager, so that windows are real and disturb nobody. */
 export async function startDisplay(size = '1400x900x24'): Promise<TestDisplay> {
   // The server looks for a free number itself and writes it to descriptor 3.
@@ -22,13 +27,14 @@ export async function startDisplay(size = '1400x900x24'): Promise<TestDisplay> {
     // It reports every number that was taken.
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
-  const failed = once(server, 'exit').then(([code]) => {
-    throw new Error(`Xvfb ended with code ${code}`)
-  })
-  failed.catch(() => {})
-  const [number] = await Promise.race([once(server.stdio[3] as Readable, 'data'), failed])
+  const [number] = await Promise.race([once(server.stdio[3] as Readable, 'data'), failureOf(server)])
   const name = `:${String(number).trim()}`
-  const manager = spawn('openbox', [], { stdio: 'ignore', env: { ...process.env, DISPLAY: name } })
+  const manager = spawn('openbox', ['--startup', 'echo ready'], {
+    stdio: ['ignore', 'pipe', 'ignore'],
+    env: { ...process.env, DISPLAY: name },
+  })
+  // A window that opens before its manager has no title bar and no focus.
+  await Promise.race([once(manager.stdout, 'data'), failureOf(manager)])
   return {
     name,
     async close() {

@@ -23,7 +23,7 @@ export interface Frame {
   color: string
 }
 
-/** Watches one row of the screen's pixels; `stop` gives every different picture that was seen, in order. */
+/** Watches one row of the screen's pixels; `stop` gives every different frame that was seen, in order. */
 export async function filmRow(display: string | undefined, y: number) {
   const x = await connectX(display)
   const readRow = async () => {

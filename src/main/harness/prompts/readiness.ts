@@ -1,6 +1,6 @@
 import { claudeBusy, claudeInputEmpty, claudeInputLine, claudePromptReady } from '../screens/claude.ts'
 import { codexInputEmpty, codexScreenStatus } from '../screens/codex.ts'
-import { opencodeScreenStatus } from '../screens/opencode.ts'
+import { opencodeInputEmpty, opencodeScreenStatus } from '../screens/opencode.ts'
 import { filled, type Rows } from '../screens/rows.ts'
 
 export type InputState = 'free' | 'draft' | 'blocked'
@@ -23,6 +23,7 @@ export const promptReadyFor = (harness: string | undefined, rows: Rows): boolean
 const INPUT_READERS: Readonly<Record<string, (rows: Rows, undimmed: Rows) => boolean | null>> = {
   claude: claudeInputEmpty,
   codex: codexInputEmpty,
+  opencode: opencodeInputEmpty,
 }
 
 /** What the program's input box holds; null when it can't be told. */

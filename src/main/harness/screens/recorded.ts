@@ -222,17 +222,19 @@ export const CODEX = {
   queueing: codexFrame('tab to queue message · esc to interrupt', '• Готово: думай'),
 }
 
-const opencode = (footer: string, ...above: string[]): string[] =>
+const opencodeBox = (text: string, mode: string, footer: string, ...above: string[]): string[] =>
   rows(`
 ${above.join('\n')}
 
   ┃
+  ┃${text}
   ┃
-  ┃
-  ┃  Build  big-pickle
+  ┃  ${mode}
   ╹▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀▀
    ${footer}
 `)
+const opencode = (footer: string, ...above: string[]) => opencodeBox('', 'Build  big-pickle', footer, ...above)
+const opencodeHolding = (text: string, mode = 'Build  big-pickle') => opencodeBox(`  ${text}`, mode, 'ctrl+p commands')
 
 export const OPENCODE = {
   ready: opencode(' ctrl+p commands', '  ┃ думай 1', '', '     Готово: думай 1'),
@@ -248,5 +250,13 @@ export const OPENCODE = {
 `),
   stopping: opencode('⬝⬝■■■■  esc again to interrupt    tab agents  ctrl+p commands', '  ┃ думай 1'),
   retrying: opencode('⬝⬝⬝⬝ Connection reset by server [retrying in 4s attempt #2]   esc interrupt', '  ┃ упади'),
+  placeholder: opencodeHolding('Ask anything… "Fix a\n  ┃  TODO"'),
+  sidePanel: opencodeHolding(`${' '.repeat(22)}0% used`),
+  draft: opencodeHolding('ответь 1'),
+  secondLine: opencodeHolding('раз\n  ┃'),
+  shellMode: opencodeHolding('', 'Shell'),
+  list: opencode('ctrl+p commands', '  ┃     Select model          esc', '', '  ┃     Search', '        first'),
+  narrow: opencode('~/my-   tab    ctrl+p\n   project agents commands'),
+  narrowWorking: opencode('⬝⬝■■■■⬝⬝ esc       tab\n            interrupt agents'),
   menu: ['  Commands', '  New session', '   ctrl+p commands'],
 }

@@ -11,7 +11,7 @@ import {
 import { codexInputEmpty, codexNetFailure, codexScreenStatus } from './codex.ts'
 import { genericPromptReady, screenTail } from './generic.ts'
 import { codexFailureKind, netFailureKind } from './net-failure.ts'
-import { opencodeScreenStatus, opencodeTerminalTitle } from './opencode.ts'
+import { opencodeInputEmpty, opencodeScreenStatus, opencodeTerminalTitle } from './opencode.ts'
 import { shownQuestion } from './question.ts'
 import { CLAUDE, CODEX, NEW_CLAUDE, OPENCODE } from './recorded.ts'
 
@@ -117,9 +117,24 @@ it.each([
   ['asking', 'waiting'],
   ['stopping', 'working'],
   ['retrying', 'working'],
+  ['narrow', 'idle'],
+  ['narrowWorking', 'working'],
   ['menu', undefined],
 ] as const)('OpenCode: %s is %s', (screen, status) => {
   expect(opencodeScreenStatus(OPENCODE[screen])).toBe(status)
+})
+
+it.each([
+  ['ready', true],
+  ['placeholder', true],
+  ['sidePanel', true],
+  ['draft', false],
+  ['secondLine', false],
+  ['shellMode', false],
+  ['list', null],
+  ['asking', null],
+] as const)('OpenCode: the box of %s is empty: %s', (screen, empty) => {
+  expect(opencodeInputEmpty(OPENCODE[screen])).toBe(empty)
 })
 
 test('a dialog blocks typing, an input line never does', () => {

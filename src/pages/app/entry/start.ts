@@ -31,7 +31,7 @@ export async function startPage(kinds: readonly WindowKind[]): Promise<void> {
   addEventListener('error', ({ error, message }) => reportCrash('error', error?.stack ? error : message))
   addEventListener('unhandledrejection', ({ reason }) => reportCrash('unhandledrejection', reason))
   ignoreStrayDrops()
-  // Before the first drawing: only the cards of a notice window may show, never its background.
+  // Before the first render: only the cards of a notice window may show, never its background.
   document.documentElement.classList.toggle('notify-window', isNotifyWindow())
   try {
     // At once: the window appears when this page has loaded, which is before the settings have.
@@ -39,7 +39,10 @@ export async function startPage(kinds: readonly WindowKind[]): Promise<void> {
     const kind = kinds.find(({ fits }) => fits())
     if (!kind) throw new Error('The page has no view for this window')
     // React is imported here, not above, so that it loads beside the window's script and not before it.
-    const [{ View, installControlBridge }, { draw }] = await Promise.all([kind.load().catch(failedKind), import('./draw.tsx')])
+    const [{ View, installControlBridge }, { draw }] = await Promise.all([
+      kind.load().catch(failedKind),
+      import('./draw.tsx'),
+    ])
     try {
       // One window answers for the workspaces; two answers to one command would undo each other.
       if (!isPopoutWindow() && !isNotifyWindow() && !isShotWindow()) installControlBridge?.()

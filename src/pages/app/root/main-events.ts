@@ -42,7 +42,7 @@ function showReturn({ since, awayMs }: { since: number; awayMs: number }): void 
 /** Acts on what the main process tells and no single view owns; the returned function ends it. */
 export function followMainProcess(): () => void {
   const store = useStore.getState()
-  // A change that comes before the answer to the first question is newer than it.
+  // An event that arrives before `listPopouts` answers is newer than that answer.
   let popoutsKnown = false
   let lastKeyAt = Number.NEGATIVE_INFINITY
   const noteKey = () => {
@@ -77,7 +77,7 @@ export function followMainProcess(): () => void {
   ]
   yelto.listPopouts?.().then(
     (ids) => popoutsKnown || store.setPoppedOut(ids),
-    () => {}, // The next change tells them.
+    () => {}, // The next event brings the list.
   )
   return () => {
     removeEventListener('keydown', noteKey, true)

@@ -28,7 +28,7 @@ export function SidebarResizer() {
     endDrag.current = beginGesture(
       (move) => {
         now = clamp(from + move.clientX - clientX)
-        // Straight into the style: the page is drawn again only at the end.
+        // Sets the style directly: React re-renders only when the drag ends.
         frame.style.setProperty('--sidebar-w', `${now}px`)
       },
       () => {

@@ -1,5 +1,5 @@
 export interface StatCard {
-  /** In the `display` record of the statistics; a value that is missing there shows as 0. */
+  /** In the `display` object of the statistics; a value that is missing there shows as 0. */
   key: string
   label: string
   /** Shown in the accent colour. */

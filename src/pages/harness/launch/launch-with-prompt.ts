@@ -15,7 +15,7 @@ export function launchWithPrompt(workspace: Workspace, engine: EngineCard, text:
   if (!paneId) return false
   if (kind !== 'custom') bumpQuickAction(`add-${kind}`)
   record('launch_with_prompt', { id })
-  const giveBack = () => showUndeliveredTask(engine.label, text)
+  const giveBack = () => showUndeliveredTask(engine.label, workspace.name, text)
   yelto.paneSubmit?.(paneId, text).then((delivered) => delivered || giveBack(), giveBack)
   return true
 }

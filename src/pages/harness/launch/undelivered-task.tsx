@@ -2,12 +2,13 @@ import { createRoot } from 'react-dom/client'
 import { Button, CopyButton, Dialog, Field, TextArea } from '#pages/kit/ui'
 
 /** Gives the user back a first task that its agent did not take. The launch screen is gone by then. */
-export function showUndeliveredTask(agent: string, text: string): void {
+export function showUndeliveredTask(agent: string, workspace: string, text: string): void {
   const root = createRoot(document.createElement('div'))
   const close = () => root.unmount()
   root.render(
     <Dialog
       title="Задача не отправлена"
+      sticky
       onClose={close}
       footer={
         <>
@@ -17,7 +18,7 @@ export function showUndeliveredTask(agent: string, text: string): void {
       }
     >
       <Field
-        label={`${agent} задаёт вопрос, не успел запуститься или завершился`}
+        label={`${agent} в воркспейсе «${workspace}» задаёт вопрос, не успел запуститься или завершился`}
         hintText="Скопируй задачу и вставь её в терминал, когда агент будет готов."
       >
         <TextArea label="Текст задачи" value={text} rows={6} readOnly onChange={() => {}} />

@@ -87,7 +87,7 @@ export function usePull({ agent, workspaceId, onLaunch }: Pull) {
       consume(event)
       cancel()
     },
-    // While one button is held, another press raises no pointer event.
+    // While one mouse button is held, pressing another fires no pointer event.
     mousedown(event) {
       const { current } = gesture
       if (event.button !== 2 || !current?.dragged || current.pinned || current.count < 1) return

@@ -57,7 +57,7 @@ export function ResumeTurns() {
   }
 
   return (
-    <section className="resume-turns" aria-label="Прерванная работа">
+    <section className="resume-turns" aria-label="Прерванная работа" data-key-region>
       <header>
         <span>Работа прервалась</span>
         <time>{fmtWhen(Math.max(...rows.map(({ at }) => at)))}</time>

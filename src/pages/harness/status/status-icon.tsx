@@ -40,7 +40,7 @@ export function AgentStatusIcon({ status, scope = 'pane', finishedAt, counts, si
   const title = scope === 'workspace' ? workspaceTitle(status, counts) : AGENT_STATUS_TITLES[status]
   const fresh = finishedAt !== undefined && Date.now() - finishedAt < FRESH_MS
   return (
-    // A key of its own lets the next finish play again.
+    // A new React key restarts the animation at the next finish.
     <span
       key={finishedAt}
       className={`agent-status agent-status-${status}`}

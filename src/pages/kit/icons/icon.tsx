@@ -9,7 +9,7 @@ export interface IconProps {
   stroke?: number
   className?: string
   style?: CSSProperties
-  /** Makes the picture speak for itself; without it, screen readers pass it by. */
+  /** The accessible name; without it, screen readers skip the icon. */
   title?: string
 }
 

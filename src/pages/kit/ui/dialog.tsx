@@ -12,6 +12,8 @@ export interface DialogProps {
   onClose(): void
   /** Takes Escape over, in a dialog of several pages where it leads one page back. */
   onEscape?(): void
+  /** A press beside the dialog does not close it: it opens unasked and holds what would be lost. */
+  sticky?: boolean
   /** Beside the title: where the user is, or a few controls. */
   aside?: ReactNode
   /** The row of buttons at the foot, the one that carries on last. */
@@ -27,6 +29,7 @@ export function Dialog(props: DialogProps) {
     label = title,
     onClose,
     onEscape = onClose,
+    sticky,
     aside,
     footer,
     width = 480,
@@ -42,7 +45,7 @@ export function Dialog(props: DialogProps) {
 
   return (
     <Overlay>
-      <Backdrop onPress={onClose}>
+      <Backdrop onPress={() => sticky || onClose()}>
         <div
           ref={element}
           className={`ui-dialog ${className}`}

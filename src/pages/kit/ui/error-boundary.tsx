@@ -4,7 +4,7 @@ import { Button } from './button.tsx'
 import { FailedState } from './states.tsx'
 
 interface Props {
-  /** An optional layer: it goes without a word. */
+  /** For an optional layer: a failure hides it and shows no message. */
   silent?: boolean
   label?: string
   /** Offers to close what failed. */
@@ -16,7 +16,7 @@ interface State {
   failure?: { error: unknown }
 }
 
-/** Keeps a failure while drawing inside one region of the page; the others go on. */
+/** Keeps a render error inside one region of the page; the others go on. */
 export class ErrorBoundary extends Component<Props, State> {
   override state: State = {}
 

@@ -26,7 +26,7 @@ export function cycleFocus(container: HTMLElement, event: KeyboardEvent): void {
   if (here >= 0 && here !== end) return
   event.preventDefault()
   const lies = (side: number) => (element: HTMLElement) => (from.compareDocumentPosition(element) & side) !== 0
-  // From a heading that only has the focus to be read, the way goes on from there.
+  // On a heading that was focused for screen readers, Tab continues from its position.
   const next = event.shiftKey
     ? (elements.findLast(lies(Node.DOCUMENT_POSITION_PRECEDING)) ?? elements.at(-1))
     : (elements.find(lies(Node.DOCUMENT_POSITION_FOLLOWING)) ?? elements[0])

@@ -1,4 +1,5 @@
 import { type ComponentType, useEffect, useState } from 'react'
+import { reportCrash } from '#pages/kit/system'
 
 /**
  * A view whose script loads when it is first shown; until then it draws nothing, and a failure reaches the error
@@ -10,7 +11,7 @@ export function lazyView<Props extends object>(load: () => Promise<ComponentType
   // biome-ignore lint/correctness/noComponentHookFactories: called once for each view, at the top of a module
   return function LazyView(props) {
     const [View, setView] = useState(() => loaded)
-    const [failure, setFailure] = useState<{ error: unknown }>()
+    const [failed, setFailed] = useState(false)
     useEffect(() => {
       if (View) return
       load().then(
@@ -18,10 +19,14 @@ export function lazyView<Props extends object>(load: () => Promise<ComponentType
           loaded = view
           setView(() => view)
         },
-        (error) => setFailure({ error }),
+        (error) => {
+          // The browser's own message is English and names an internal address: it is for the log.
+          reportCrash('lazy-view', error)
+          setFailed(true)
+        },
       )
     }, [View])
-    if (failure) throw failure.error
+    if (failed) throw new Error('Не удалось загрузить эту часть приложения.')
     return View ? <View {...props} /> : null
   }
 }

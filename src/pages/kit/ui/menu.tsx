@@ -116,7 +116,7 @@ export interface MenuButtonProps
   icon: IconName
   /** Text on the button; without it only the icon shows, with the label as its tooltip. */
   children?: ReactNode
-  /** Asked for at each drawing while the menu is open, so that they follow what they show. */
+  /** Called at each render while the menu is open, so that the entries stay current. */
   entries(): readonly MenuEntry[]
 }
 

@@ -27,7 +27,7 @@ function remove<T>(stack: T[], item: T): void {
 export function useLayer<T extends HTMLElement>(onClose: () => void, kind: 'dialog' | 'popover'): RefObject<T | null> {
   const container = useRef<T>(null)
   const close = useEffectEvent(onClose)
-  // Read while drawing: a field of the layer may take the focus before any effect runs.
+  // Read during render: a field of the layer may take the focus before any effect runs.
   const [focusedBefore] = useState(() => document.activeElement)
 
   useLayoutEffect(() => {

@@ -28,7 +28,7 @@ export function NumInput({ value, min, max, label, onCommit, ...input }: NumInpu
 
   useEffect(() => {
     const element = field.current
-    // The browser's own "change", which React doesn't pass on: after Enter, leaving, and each press of the arrows.
+    // The native "change" event, which React doesn't pass on: after Enter, leaving, and each press of the arrows.
     const listener = () => commit()
     element?.addEventListener('change', listener)
     return () => {

@@ -44,7 +44,7 @@ interface LoadedProps<T> {
   children(value: T): ReactNode
 }
 
-/** The three faces of a `useLoad`: progress, the failure with a retry, the content. */
+/** The three states of a `useLoad`: progress, the failure with a retry, the content. */
 export function Loaded<T>({ load: { value, error, reload }, waiting, failed, children }: LoadedProps<T>) {
   if (error) {
     return (

@@ -17,7 +17,7 @@ function workspaceOnScreen(): boolean {
   return useStore.getState().screen === 'workspace' && useChromeStore.getState().mode === 'code' && (!open || peek)
 }
 
-/** The same, while the user sees it: nobody closes a pane or dictates into one that isn't shown. */
+/** The current workspace, only while it is on screen: nobody closes a pane or dictates into one that isn't shown. */
 const visibleWorkspace = (): Workspace | undefined => (workspaceOnScreen() ? currentWorkspace() : undefined)
 
 function revealWorkspace({ id }: Workspace): void {

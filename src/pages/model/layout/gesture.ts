@@ -21,7 +21,7 @@ export function beginGesture(onMove: (event: PointerEvent) => void, onEnd: () =>
     else onMove(event)
   }
   running++
-  // Caught on the way down: widgets below may keep pointer events to themselves.
+  // In the capture phase: widgets below may keep pointer events to themselves.
   window.addEventListener('pointermove', move, true)
   window.addEventListener('pointerup', end, true)
   window.addEventListener('pointercancel', end, true)

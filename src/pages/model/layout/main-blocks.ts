@@ -74,7 +74,7 @@ function tiles(layout: LayoutNode | null, panes: readonly Pane[], block: Rect): 
   return rects.map(({ paneId, x, y, w, h }) => ({ id: paneId, x: block.x + x, y: block.y + y, w, h }))
 }
 
-/** The free windows scaled as one picture and centred in the block, the rearmost first. */
+/** The free windows scaled as one group and centred in the block, the rearmost first. */
 function scaledWindows(panes: readonly PlacedPane[], block: Rect): IdRect[] {
   const geoms = panes.map((pane) => pane.geom)
   const left = Math.min(...geoms.map((g) => g.x))

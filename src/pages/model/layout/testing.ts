@@ -13,7 +13,7 @@ const split = (direction: 'row' | 'column', id: string, children: LayoutNode[], 
 export const row = (id: string, children: LayoutNode[], sizes?: number[]) => split('row', id, children, sizes)
 export const column = (id: string, children: LayoutNode[], sizes?: number[]) => split('column', id, children, sizes)
 
-/** A grid from its picture: "ab/cd" is two rows of two panes. */
+/** A grid from its text form: "ab/cd" is two rows of two panes. */
 export function grid(picture: string): LayoutNode {
   const rows = picture.split('/').map((ids, i) => {
     const leaves = [...ids].map(leaf)
@@ -22,7 +22,7 @@ export function grid(picture: string): LayoutNode {
   return rows.length === 1 ? rows[0]! : column('c', rows)
 }
 
-/** The picture of a tree: rows of a column parted by "/", a deeper split in brackets. */
+/** The text form of a tree: rows of a column parted by "/", a deeper split in brackets. */
 export function picture(tree: LayoutNode | null, inner = false): string {
   if (!tree) return ''
   if (tree.type === 'pane') return tree.paneId

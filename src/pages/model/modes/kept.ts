@@ -15,6 +15,6 @@ export function writeKept(key: Key, value: string | null): void {
     if (value === null) localStorage.removeItem(`yelto.${key}`)
     else localStorage.setItem(`yelto.${key}`, value)
   } catch {
-    // The window works on; it only forgets.
+    // Without local storage the value is just not kept.
   }
 }

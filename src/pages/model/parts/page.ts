@@ -39,7 +39,7 @@ export interface Layer {
   early?: true
   /** Also in the windows of single workspaces. */
   popout?: true
-  /** The heading when it fails; without one, a failed layer goes without a word. */
+  /** The heading when it fails; without one, a failed layer is just hidden. */
   failure?: string
 }
 

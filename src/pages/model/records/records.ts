@@ -53,7 +53,7 @@ function reuseParts(previous: Workspace, next: Workspace): Workspace {
 const reuseList = <T>(previous: T[], next: T[]): T[] =>
   next.length === previous.length && next.every((item, i) => item === previous[i]) ? previous : next
 
-/** A list from another window in which every record that did not change is the object that this window has. */
+/** A list from another window, with this window's own objects for unchanged entries, so that those don't re-render. */
 export function reuseUnchangedWorkspaces(previous: Workspace[], next: Workspace[]): Workspace[] {
   const known = new Map(previous.map((workspace) => [workspace.id, workspace]))
   const list = next.map((workspace) => {

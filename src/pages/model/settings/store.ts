@@ -106,7 +106,7 @@ export const usePaneAlphaKey = (): 'alpha' | 'opaque' =>
   useSettingsStore(({ settings }) => ((settings.paneOpacity ?? 1) < 1 ? 'alpha' : 'opaque'))
 
 function saveBeforeLeaving(): void {
-  // A page that goes can't wait for an earlier answer; the main process keeps the order of what it receives.
+  // A page that is closing can't wait for an earlier answer; the main process keeps the order of what it receives.
   const change: Change = Object.assign({}, ...queued, takePending())
   queued.clear()
   if (Object.keys(change).length > 0) save(change, editRevision).catch(() => {})

@@ -57,7 +57,7 @@ export const cleanAnswer = (text: string): string =>
     .slice(0, MAX_LENGTH)
 
 async function load(key: string, paneId: string): Promise<void> {
-  // An answer that can't be had is no reason to ask on and on.
+  // A failed request is not repeated endlessly.
   const answer = await yelto.lastResponse!(paneId).catch(() => '')
   texts.set(key, cleanAnswer(answer ?? ''))
   if (texts.size > MAX_TEXTS) texts.delete(texts.keys().next().value!)

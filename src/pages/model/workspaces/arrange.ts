@@ -36,7 +36,7 @@ export const lastAgentPane = (workspaceId: string): string | undefined => lastAg
 
 /** Windows of a canvas whose centres lie in one band of this height read as one line. */
 const LINE_HEIGHT = 160
-/** Stacking numbers above this are counted anew, so that they never reach the page's other layers. */
+/** z-index values above this are renumbered, so that they never reach the page's other layers. */
 const MAX_Z = 1000
 
 function readingOrder({ panes, layout, layoutMode }: Workspace): string[] {

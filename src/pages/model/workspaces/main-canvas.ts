@@ -22,7 +22,7 @@ export interface MainCanvasActions {
   /** Puts all panes of a workspace on the canvas as one block; answers their number. */
   addWorkspaceToMainCanvas(workspaceId: string, bounds?: AreaBounds | null): number
   removeFromMainCanvas(paneId: string): void
-  /** For every step of a gesture, as is the next one: neither saves. */
+  /** This and the next action run at every step of a gesture, so neither saves. */
   bringMainItemToFront(paneId: string): void
   setMainItemGeom(paneId: string, geom: Partial<PaneGeom>): void
   applyMainGeoms(geoms: ReadonlyMap<string, Partial<PaneGeom>>): void

@@ -70,7 +70,7 @@ export function announceFresh(paneId: string): void {
   yelto.markPaneFresh?.(paneId)
 }
 
-/** Lets go of what the page and the browser tabs hold for a pane that is being closed. */
+/** Releases what the page and the browser tabs hold for a pane that is being closed. */
 export function releasePane(pane: Pane): void {
   markPaneLaunched(pane.id)
   suppressFinishSound(pane.id)

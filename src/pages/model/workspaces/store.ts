@@ -21,7 +21,7 @@ export const useStore = create<WorkspaceStore>()((set, get) => ({
   ...mainCanvasActions(set, get),
 }))
 
-/** One workspace: its view draws again only when this record changed. */
+/** One workspace: its view re-renders only when this object changed. */
 export const useWorkspace = (id: string): Workspace | undefined => useStore((state) => workspaceById(state, id))
 
 /** One pane: a change of its neighbours doesn't reach the view. */

@@ -48,7 +48,7 @@ async function notify(paneId: string, reason: Reason, finalText?: string): Promi
   if (!yelto.notifyShow || !place) return
   const { pane, workspace } = place
   const text = finalText ?? (await yelto.lastResponse?.(paneId).catch(() => '')) ?? ''
-  // Without its last words an ended process makes no card; the user may have closed the pane meanwhile.
+  // An ended process gets no card if its last output can't be read; the user may have closed the pane meanwhile.
   if (!text.trim() || isFinishSuppressed(paneId)) return
   const ts = Date.now()
   const sticky = reason === 'idle' && useSettingsStore.getState().settings.notifyStickyUntilReply

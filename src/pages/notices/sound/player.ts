@@ -22,7 +22,7 @@ function audioOutput(): AudioContext | undefined {
   } catch {
     return undefined
   }
-  // A context that can't go on plays nothing, and nobody waits for it.
+  // An audio context that can't resume just plays nothing.
   if (context.state === 'suspended') context.resume().catch(() => {})
   return context
 }

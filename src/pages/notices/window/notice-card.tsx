@@ -15,7 +15,7 @@ interface Props {
   onStretch(event: PointerEvent): void
 }
 
-/** Tips here are the browser's own: one drawn in the page would cover the card. */
+/** Tooltips here are native (`title`): one drawn in the page would cover the card. */
 export function NoticeCard({ notice, textHeight, onStretch }: Props) {
   const { id, paneId, title, workspace, text, reason, sticky } = notice
   const open = useNotices(({ expandedId }) => expandedId === id)

@@ -83,7 +83,7 @@ function useExpiry() {
   const empty = useNotices(({ cards }) => cards.length === 0)
   const hovered = useRef(false)
   useEffect(() => {
-    // A stack that is gone tells of no pointer that leaves it.
+    // A removed stack of cards fires no pointer-leave event.
     if (empty) hovered.current = false
   }, [empty])
   useEffect(() => {

@@ -43,7 +43,7 @@ export function useFirstProject(programs: readonly ProgramCheck[] | undefined, o
       const folder = await yelto.pickFolder?.()
       if (!folder) return
       const { agent, command } = firstAgent(programs)
-      // The first steps can be taken again from the settings, which would cover the project.
+      // The onboarding can be reopened from the settings, which would cover the project.
       showCodeScreen()
       useStore.getState().addWorkspace(projectName(folder), folder, agent, command)
       record('onboarding_workspace_created')

@@ -215,6 +215,11 @@ describe('a click in the input box', () => {
     expect(clickDistance(scene(screen, { col: 4, row: 2 }), { col, row })).toMatchObject(move)
   })
 
+  test('the rule that names a session closes the box too', () => {
+    const named = screen.with(1, '────────── my-task ─')
+    expect(clickDistance(scene(named, { col: 4, row: 2 }), { col: 5, row: 4 })).toMatchObject({ box: [2, 4] })
+  })
+
   test('a wide character is one step', () => {
     const row = `$ a 日${HALF}本${HALF} end`
     expect(clickDistance(scene([row], { col: 12, row: 0 }), { col: 2, row: 0 })).toMatchObject({ delta: -8 })

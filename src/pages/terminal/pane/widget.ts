@@ -4,7 +4,7 @@ import { type ILinkHandler, type ITerminalOptions, Terminal } from '@xterm/xterm
 import { isMacPlatform, platformId } from '#pages/kit/system'
 import type { AppSettings } from '#shared/settings'
 import type { AgentKind } from '#shared/state'
-import { CONPTY_DLL_BUILD, limitOutputCost } from '#shared/terminals'
+import { CONPTY_DLL_BUILD, limitOutputCost, speedUpPlainText } from '#shared/terminals'
 import { installTerminalImages } from '../images/install.ts'
 import { guardCodexColorQueries } from '../renderer/codex-queries.ts'
 import { guardSelectionRedraw } from '../renderer/selection-redraw.ts'
@@ -76,6 +76,7 @@ const guardCursorStyle = (term: Terminal, agent: () => AgentKind) =>
 export function createWidget({ host, settings, agent, links }: WidgetSetup): Widget {
   const term = new Terminal({ ...widgetOptions(settings, agent()), linkHandler: links })
   limitOutputCost(term)
+  speedUpPlainText(term)
   const fit = new FitAddon()
   term.loadAddon(fit)
   const images = installTerminalImages(term, () => agent() === 'claude')

@@ -19,7 +19,7 @@ export interface BubbleRule {
   /** Selector of that element: the nearest one from the slot upwards. */
   closest: string
   // A handler for drag events is given drag events; the names above say which is which.
-  // biome-ignore lint/suspicious/noExplicitAny: handlers of several event types share the record
+  // biome-ignore lint/suspicious/noExplicitAny: handlers of several event types share the object
   handlers: Partial<Record<BubbleEvent, (event: any) => void>>
 }
 

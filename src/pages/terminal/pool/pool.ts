@@ -102,7 +102,7 @@ export function createTerminalPool(env: TerminalPoolEnv) {
       return slot.id
     },
 
-    /** Called after every drawing of every slot; tells others only of what really changed. */
+    /** Called after every render of every slot; tells others only of what really changed. */
     update(slotId: number, props: PaneSlotProps, onFocus: () => void, bubble: readonly BubbleRule[] = []): void {
       const slot = slots.get(slotId)
       if (!slot) return

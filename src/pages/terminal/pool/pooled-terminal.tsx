@@ -12,7 +12,7 @@ function forward(paneId: string, name: BubbleEvent, event: SyntheticEvent): void
   if (owner) bubble(owner.bubble, owner.element, name, event)
 }
 
-/** One live terminal; it draws again only when what its owner claims it with has changed. */
+/** One live terminal; it re-renders only when the props of its owner's claim have changed. */
 export const PooledTerminal = memo(function PooledTerminal({
   paneId,
   props,

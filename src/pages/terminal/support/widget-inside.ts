@@ -90,26 +90,25 @@ export interface Drawing {
 
 export function drawingOf(term: Terminal): Drawing | undefined {
   const core = coreOf(term)
-  const { _renderService: service, _selectionService: selection, viewport } = core
+  const { _renderService: service, _onScroll: scrolled } = core
   const rows = isRecord(service) && service._renderDebouncer
   const held = new Set<() => void>()
   let holds = false
-  /** `whole`: the arguments with which one call does for all that were held back. A call that begins with true is urgent. */
+  /** `whole`: the arguments with which one call does for all that were held back. */
   const intercept = (owner: unknown, name: string, whole: (given: unknown[]) => unknown[] = (given) => given) => {
     const step = isRecord(owner) && owner[name]
     if (typeof step !== 'function') return false
     let last: unknown[] = []
     const run = () => step.apply(owner, last)
     return Reflect.set(owner as object, name, (...given: unknown[]) => {
-      if (!holds || given[0] === true) return step.apply(owner, given)
+      if (!holds) return step.apply(owner, given)
       last = whole(given)
       held.add(run)
     })
   }
   const fits =
     intercept(rows, 'refresh', ([, , count]) => [0, Number(count) - 1, count]) &&
-    intercept(viewport, 'syncScrollArea') &&
-    intercept(selection, 'refresh') &&
+    intercept(scrolled, 'fire') &&
     intercept(core, '_syncTextArea')
   if (!fits) return
   return {
@@ -153,7 +152,7 @@ export function ignoreScroll(term: Terminal): void {
   }
 }
 
-/** Puts the scroll bar where the text is, with the next picture. */
+/** Puts the scroll bar where the text is, in the next frame. */
 export function syncScrollBar(term: Terminal): void {
   const { viewport } = coreOf(term)
   if (isRecord(viewport) && typeof viewport._refresh === 'function') viewport._refresh(false)
@@ -165,7 +164,7 @@ export function setCursorRow(term: Terminal, row: number): void {
   if (isRecord(buffer) && typeof buffer.y === 'number') Object.assign(buffer, { y: row })
 }
 
-/** The picture whose part a cell shows. */
+/** The image whose part a cell shows. */
 export function imageIdAt(term: Terminal, line: number, column: number): number | undefined {
   const { buffer } = coreOf(term) as { buffer?: { lines?: { get?(line: number): Inner | undefined } } }
   const attributes = buffer?.lines?.get?.(line)?._extendedAttrs
@@ -173,7 +172,7 @@ export function imageIdAt(term: Terminal, line: number, column: number): number 
   return isRecord(cell) && typeof cell.imageId === 'number' && cell.imageId >= 0 ? cell.imageId : undefined
 }
 
-/** The image add-on's reader of inline pictures. */
+/** The image add-on's reader of inline images. */
 export interface InlineImageHandler {
   _header: { width?: string; height?: string; preserveAspectRatio?: number }
   _metrics: { mime?: string }
@@ -188,7 +187,7 @@ interface CellBox {
   height: number
 }
 
-/** Where the image add-on keeps its pictures, numbered from 1. */
+/** Where the image add-on keeps its images, numbered from 1. */
 export interface ImageStorage {
   readonly _lastId: number
   addImage(image: HTMLCanvasElement | ImageBitmap): void

@@ -12,6 +12,6 @@ export function writeList(key: string, list: readonly string[]): void {
   try {
     localStorage.setItem(key, JSON.stringify(list))
   } catch {
-    // Only a convenience is lost.
+    // Without local storage the list is just not kept.
   }
 }

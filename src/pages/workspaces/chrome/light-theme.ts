@@ -18,7 +18,7 @@ function rememberDarkTheme(themeId: string): void {
   try {
     localStorage.setItem(KEY, themeId)
   } catch {
-    // The way back then leads to the default theme.
+    // Switching back then uses the default theme.
   }
 }
 

@@ -8,6 +8,8 @@ const REGIONS = [
   '.split-bar',
   '.title-bar',
   '.sidebar',
+  // A card that asks something without taking the focus.
+  '[data-key-region]',
 ]
 
 const firstIn = (selector: string): HTMLElement | undefined => {

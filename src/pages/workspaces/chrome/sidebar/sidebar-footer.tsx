@@ -76,7 +76,7 @@ function accountMenu(profileName: string | undefined): MenuEntry[] {
       label: 'Проверка зависимостей',
       icon: 'refresh',
       tooltip: 'Проверить зависимости снова',
-      // The first steps end with that check.
+      // The onboarding ends with that check.
       run: () => useSettingsStore.getState().update({ onboarded: false }),
     },
     'separator',

@@ -56,7 +56,7 @@ export function useFloatingWindow(
   const held = useRef(false)
   const skip = useRef(false)
 
-  // On every drawing: a window that was let go outside the canvas has to come back even if its record didn't change.
+  // On every render: a window that was let go outside the canvas has to come back even if its saved geometry didn't change.
   useLayoutEffect(() => {
     const window = element.current
     if (!window) return

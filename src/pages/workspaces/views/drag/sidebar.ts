@@ -62,7 +62,7 @@ export function useWorkspaceReorder() {
   return {
     dragged,
     mark,
-    /** `row` is the picture under the pointer: the workspace without its panes. */
+    /** `row` is the drag image: the workspace without its panes. */
     onHandleDragStart(event: DragEvent, workspace: Workspace, row: Element): void {
       event.stopPropagation()
       if (workspace.archived) {
