@@ -174,7 +174,7 @@ function createMemoryWindow(id: number, options: WindowOptions, onFocus: () => v
     bounds: () => (state === 'maximized' || state === 'fullscreen' ? SCREEN : bounds),
     normalBounds: () => bounds,
     contentSize: () => ({ width: bounds.width, height: bounds.height }),
-    titleBarHeight: () => 0,
+    decorationSize: () => ({ width: 0, height: 0 }),
     isVisible: () => visible,
     isMinimized: () => state === 'minimized',
     isMaximized: () => state === 'maximized',

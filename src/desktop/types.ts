@@ -97,8 +97,8 @@ export interface DesktopWindow {
   /** The bounds that the window returns to from the maximised or full-screen state. */
   normalBounds(): Rect
   contentSize(): { width: number; height: number }
-  /** Height of the desktop's title bar above the bounds; 0 until it is known. */
-  titleBarHeight(): number
+  /** What the desktop's title bar and borders add to the bounds; 0 until it is known. */
+  decorationSize(): { width: number; height: number }
   isVisible(): boolean
   isMinimized(): boolean
   isMaximized(): boolean

@@ -59,7 +59,8 @@ async function copy(text: string) {
 
 beforeAll(async () => {
   const { place } = journey
-  place.write('app/settings.json', { ...SETTLED, themeId: 'light' })
+  // After a full screen the page would be drawn smaller, and the driver's clicks would miss.
+  place.write('app/settings.json', { ...SETTLED, themeId: 'light', scaleOnShrink: false })
   place.write('app/state.json', savedState(workspace('ws', place.home, [shellPane('t1')])))
   const { page, quit } = await journey.start()
   await page.locator('.light-ui .xterm').waitFor()

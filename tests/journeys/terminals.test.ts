@@ -46,6 +46,18 @@ test('a shell outlives the reload of its window and the death of the application
   expect(await shellOf(second, 't1')).toBe(pid)
 })
 
+test('output that asks for endless work holds up neither this start nor the one that adopts its pane', async () => {
+  const first = await start()
+  await typeLine(first.page, 't1', String.raw`printf 'x\033[2147483647%s' S T L M I Z b; echo; echo pas"sed"`)
+  await screenShows(first.page, 't1', /^passed$/m)
+  const pid = await shellOf(first, 't1')
+
+  await first.crash()
+  const second = await start()
+  await screenShows(second.page, 't1', /^passed$/m)
+  expect(await shellOf(second, 't1')).toBe(pid)
+})
+
 test('histories stand above the new prompt once, however often the application starts', async () => {
   for (let run = 1; run <= 3; run++) {
     const { page } = await start()

@@ -93,8 +93,7 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
     return native
   })
   const appear = async (background: string, height = size.height) => {
-    // Or the mouse's back button would lead to the window's blank first document.
-    const [native] = await Promise.all([prepared, session.send('Page.resetNavigationHistory')])
+    const native = await prepared
     const fitted = { width: size.width, height: Math.ceil(height) }
     if (!native) {
       const frame = await session.send('Runtime.evaluate', { expression: 'outerHeight - innerHeight' })
@@ -102,7 +101,7 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
     }
     native.resizeUnseen(fitted)
     await Promise.all([native.limitSize(minimum ?? fitted), whenDrawn(session)])
-    const bounds = boundsOf(fitted, owner, deps.displays, native.titleBar())
+    const bounds = boundsOf(fitted, owner, deps.displays, native.borders().top)
     await native.appear({ bounds, placed: true, state: 'normal', background })
     raise()
   }
@@ -113,7 +112,8 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
   }, LOAD_MS)
   const onReady = async (background: string, height = size.height) => {
     clearTimeout(loadTimer)
-    await shownEarly
+    // Or the mouse's back button would lead to the window's blank first document. Refused while a page is loading.
+    await Promise.all([session.send('Page.resetNavigationHistory'), shownEarly])
     await (shownEarly && (await prepared) ? moveTo({ ...size, height: Math.ceil(height) }) : appear(background, height))
   }
 

@@ -9,7 +9,7 @@ import type { DesktopWindow, Displays, Rect, WindowEvents, WindowOptions } from 
 import { LOAD_MS, whenDrawn } from './drawn.ts'
 import { createPage, type EnginePage, type PageDeps, type PageState } from './page.ts'
 import type { Frame } from './transport.in-page.ts'
-import { type NativeWindow, nativeWindowOf, type SizeLimits, type WindowState } from './x11-windows.ts'
+import { type Borders, type NativeWindow, nativeWindowOf, type SizeLimits, type WindowState } from './x11-windows.ts'
 
 /** The browser reports no moves, so the bounds are polled this often. */
 const LOOK_MS = 500
@@ -59,7 +59,10 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
   let bounds: Rect = { x: options.x ?? 0, y: options.y ?? 0, width: options.width, height: options.height }
   let placed = options.x !== undefined && options.y !== undefined
   let normal = bounds
-  /** Known from a page of full size: a reduced one is larger than its window. */
+  /**
+   * What the browser itself draws around the page, measured by a page at 100 %. Under X11 that is nothing, and this is
+   * not used: during a resize the page's outer and inner sizes disagree.
+   */
   let frame: Frame = { width: 0, height: 0 }
   let state: WindowState = 'normal'
   /** State to which a minimised window returns. */
@@ -232,7 +235,7 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
       polling.continueFor(STILL_MS)
       unseen.onEvent(() => native === unseen && polling.continueFor(STILL_MS))
       unseenId = found.windowId
-      keepInReach(unseen.titleBar())
+      keepInReach(unseen.borders())
       unseen.resizeUnseen(normal)
       applyLimits()
       appear()
@@ -248,14 +251,14 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
   }
 
   /** The place of a window is that of its content: a title bar above the screen's edge could not be taken hold of. */
-  const keepInReach = (titleBar: number) => {
+  const keepInReach = ({ left, right, top, bottom }: Borders) => {
     const area = displays.matching(normal).workArea
     // A window made for a larger screen is cut to fit; one that the user stretched over several displays stays wide.
     const room = placed ? displays.list().reduce((sum, { workArea }) => sum + workArea.width, 0) : area.width
-    const width = Math.max(limits.width, Math.min(normal.width, room))
-    const height = Math.max(limits.height, Math.min(normal.height, area.height - titleBar))
-    const x = width < normal.width ? area.x : normal.x
-    const y = height < normal.height ? area.y + titleBar : Math.max(normal.y, area.y + titleBar)
+    const width = Math.max(limits.width, Math.min(normal.width, room - left - right))
+    const height = Math.max(limits.height, Math.min(normal.height, area.height - top - bottom))
+    const x = width < normal.width ? area.x + left : normal.x
+    const y = height < normal.height ? area.y + top : Math.max(normal.y, area.y + top)
     normal = { x, y, width, height }
     if (state === 'normal') take({ left: x, top: y, width, height, windowState: state })
   }
@@ -264,8 +267,8 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
   const appear = () => {
     const unseen = native
     if (!unseen || !unseenId || !visible || !drawn) return
-    // Again, for a window manager that was late with the height of its title bar.
-    keepInReach(unseen.titleBar())
+    // Again, for a window manager that was late with its borders.
+    keepInReach(unseen.borders())
     windowId = unseenId
     unseenId = 0
     // Queued: a state that is set right after `show` counts too.
@@ -364,8 +367,13 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
     bounds: () => bounds,
     normalBounds: () => normal,
     contentSize: () =>
-      state === 'fullscreen' ? bounds : { width: bounds.width - frame.width, height: bounds.height - frame.height },
-    titleBarHeight: () => native?.titleBar() ?? 0,
+      native || state === 'fullscreen'
+        ? bounds
+        : { width: bounds.width - frame.width, height: bounds.height - frame.height },
+    decorationSize() {
+      const { left = 0, right = 0, top = 0, bottom = 0 } = native?.borders() ?? {}
+      return { width: left + right, height: top + bottom }
+    },
     isVisible: () => visible,
     isMinimized: () => state === 'minimized',
     isMaximized: () => state === 'maximized',

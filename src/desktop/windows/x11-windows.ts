@@ -39,6 +39,9 @@ export interface SizeLimits {
   aspect?: number
 }
 
+/** How thick the window manager's frame is on each side; `top` includes the title bar. */
+export type Borders = Record<'left' | 'right' | 'top' | 'bottom', number>
+
 interface Appearance {
   bounds: Rect
   /** False leaves the position to the window manager. */
@@ -51,8 +54,8 @@ interface Appearance {
 /** What the X server and the window manager do for a window, and the browser cannot ask them for. Sizes are the page's. */
 export interface NativeWindow {
   readonly id: number
-  /** Height of what the window manager draws above the window; 0 until it has told. */
-  titleBar(): number
+  /** All 0 until the window manager has told them. */
+  borders(): Borders
   /** Lets the page lay itself out before anybody sees it. */
   resizeUnseen(size: Pick<Rect, 'width' | 'height'>): void
   /** Hands the window to the window manager, once. */
@@ -121,7 +124,7 @@ async function manage(held: HeldWindow, scale: number): Promise<NativeWindow> {
   let positioned = false
   let modal = false
   let fullScreen = false
-  let titleBar = 0
+  let borders: Borders = { left: 0, right: 0, top: 0, bottom: 0 }
   const writeSizeHints = () => {
     const { width, height, aspect } = limits
     const flags = HAS_MINIMUM | HAS_GRAVITY | (aspect ? HAS_ASPECT : 0) | (positioned ? HAS_POSITION : 0)
@@ -150,15 +153,16 @@ async function manage(held: HeldWindow, scale: number): Promise<NativeWindow> {
     const [states, wanted] = await Promise.all([x.property(id, '_NET_WM_STATE'), x.atom(FULL_SCREEN)])
     fullScreen = wordsOf(states).includes(wanted)
   }
-  const readTitleBar = async () => {
-    const [, , top = 0] = wordsOf(await x.property(id, '_NET_FRAME_EXTENTS'))
-    // Maximised or in full screen it may have none; the normal window's counts.
-    if (top > 0) titleBar = Math.round(top / scale)
+  const readBorders = async () => {
+    const extents = wordsOf(await x.property(id, '_NET_FRAME_EXTENTS'))
+    const [left = 0, right = 0, top = 0, bottom = 0] = extents.map((side) => Math.round(side / scale))
+    // A window in full screen has none; those of the normal window count.
+    if (top > 0) borders = { left, right, top, bottom }
   }
   /** Resolves at the first answer. Some window managers answer late, or only once they show the window. */
   const askForFrame = () =>
     new Promise<void>((answered, reject) => {
-      onChange('_NET_FRAME_EXTENTS', () => void readTitleBar().then(answered, reject))
+      onChange('_NET_FRAME_EXTENTS', () => void readBorders().then(answered, reject))
         .then(() => x.tellWindowManager(id, '_NET_REQUEST_FRAME_EXTENTS', []))
         .catch(reject)
     })
@@ -175,7 +179,7 @@ async function manage(held: HeldWindow, scale: number): Promise<NativeWindow> {
 
   return {
     id,
-    titleBar: () => titleBar,
+    borders: () => borders,
     resizeUnseen: ({ width, height }) =>
       held.place({ x: OUT_OF_SIGHT, y: 0, width: pixels(width), height: pixels(height) }),
     async appear({ bounds, placed, state, background }) {
@@ -196,6 +200,8 @@ async function manage(held: HeldWindow, scale: number): Promise<NativeWindow> {
       // The upper byte is the opacity of a window that has one.
       x.tell(XRequest.changeWindowAttributes, [id, BACKGROUND_PIXEL, Number.parseInt(`ff${background.slice(1)}`, 16)])
       x.tell(XRequest.mapWindow, [id])
+      // Metacity follows held windows too, and deletes _NET_WM_STATE when it learns of the release.
+      await Promise.all(names.map((name) => setState(name, true)))
     },
     async makeDialog(owner) {
       modal = owner !== undefined

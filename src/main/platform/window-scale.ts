@@ -87,8 +87,8 @@ export function createWindowScale({ folder, displays }: { folder: string; displa
     const on = options.enabled()
     const content = window.contentSize()
     const display = displays.matching(window.bounds())
-    const { width, height } = display.workArea
-    const room = { width, height: height - window.titleBarHeight() }
+    const decoration = window.decorationSize()
+    const room = mapSize(display.workArea, (side, name) => side - decoration[name])
     const ref = on ? nextRef(before, content, room) : undefined
     entry.ref = ref
     if (options.persist && ref && !sameSize(ref, before)) file.save({ ref })

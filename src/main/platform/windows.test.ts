@@ -59,7 +59,7 @@ function fakeWindow(bounds: Rect) {
     bounds: () => now.bounds,
     normalBounds: () => now.bounds,
     contentSize: () => size(now.bounds.width, now.bounds.height),
-    titleBarHeight: () => now.titleBar,
+    decorationSize: () => ({ width: 0, height: now.titleBar }),
     isDestroyed: () => now.destroyed,
     isMinimized: () => now.minimized,
     isMaximized: () => now.maximized,

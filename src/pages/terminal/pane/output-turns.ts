@@ -94,7 +94,7 @@ export interface OutputTurns {
   readonly progress: { readonly written: number; readonly parsed: number }
   /** The user pressed a key in the terminal. */
   noteKey(): void
-  /** The terminal drew a picture. */
+  /** The terminal drew a frame. */
   noteDrawn(): void
   /** The user is typing in another terminal. */
   besideTyping(): boolean

@@ -14,7 +14,7 @@ import { terminalViewport } from '../renderer/viewport.ts'
 import { joinColorChanges } from '../support/widget-inside.ts'
 import { TERM_MAX_SCROLLBACK } from './constants.ts'
 import type { Widget } from './core.ts'
-import { spaceFloodPictures } from './flood-pictures.ts'
+import { spaceFloodFrames } from './flood-frames.ts'
 import { parseInTurns } from './output-turns.ts'
 
 // A symbol font is named so that the agents' status glyphs (⏵ ✻ ⏺ ⎿), which text fonts lack, come from one known
@@ -95,7 +95,7 @@ export function createWidget({ host, settings, agent, links }: WidgetSetup): Wid
   guardSelectionRedraw(term)
   joinColorChanges(term)
   const turns = parseInTurns(term)
-  const pictures = spaceFloodPictures(term, turns)
+  const frames = spaceFloodFrames(term, turns)
   term.element?.addEventListener('keydown', turns.noteKey, true)
   term.onRender(turns.noteDrawn)
   const viewport = terminalViewport(term, host)
@@ -106,7 +106,7 @@ export function createWidget({ host, settings, agent, links }: WidgetSetup): Wid
     images,
     dispose() {
       turns.dispose()
-      pictures.dispose()
+      frames.dispose()
       viewport.dispose()
       images.dispose()
       colorQueries.dispose()

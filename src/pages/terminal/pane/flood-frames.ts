@@ -1,0 +1,32 @@
+import type { Terminal } from '@xterm/xterm'
+import { drawingOf } from '../support/widget-inside.ts'
+import type { OutputTurns } from './output-turns.ts'
+
+/** Who prints so much between two frames prints faster than anyone reads; no program needs it to draw a screen. */
+const FLOOD_CHARACTERS = 65_536
+/** A frame costs as much as parsing 100,000 characters: a flood gets no more than thirty a second. */
+const FLOOD_FRAME_MS = 33
+/** An echo that meets a frame of another terminal waits for the next one: few frames while the user types. */
+const BESIDE_TYPING_FRAME_MS = 200
+
+/** Draws a terminal less often while it is flooded. */
+export function spaceFloodFrames(term: Terminal, { progress, besideTyping }: OutputTurns) {
+  const drawing = drawingOf(term)
+  let parsedAtFrame = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const drawn = term.onRender(() => {
+    // What still waits counts too: several floods share the thread, and each gets little parsed for one frame.
+    const flooded = progress.written - parsedAtFrame > FLOOD_CHARACTERS
+    parsedAtFrame = progress.parsed
+    if (!flooded || !drawing) return
+    drawing.hold()
+    clearTimeout(timer)
+    timer = setTimeout(drawing.release, besideTyping() ? BESIDE_TYPING_FRAME_MS : FLOOD_FRAME_MS)
+  })
+  return {
+    dispose() {
+      clearTimeout(timer)
+      drawn.dispose()
+    },
+  }
+}
