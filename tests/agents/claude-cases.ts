@@ -9,6 +9,7 @@ import { screenOf, screenShows } from '../journeys/support/terminal.ts'
 import { startModelService } from './real/model-service.ts'
 
 const SETTINGS = '.config/YeltoCode/settings.json'
+const ANSWER_MS = 10_000
 const KEY = 'local'
 const NO_NETWORK = 'http://127.0.0.1:9'
 
@@ -156,8 +157,11 @@ export function claudeCases(programs: string): void {
     await submit('спроси touch made && sleep 60')
     await shows(/Do you want to proceed/)
     await becomes('waiting')
-    await press('1')
-    await becomes('working')
+    // The program ignores a key that comes in the first moment of its question.
+    await until('the answer taken', async () => {
+      await press('1')
+      return until('working', async () => (await statusOf(page, paneId)) === 'working', ANSWER_MS).catch(() => false)
+    })
     await press('Control+C')
     await becomes('idle')
 

@@ -34,6 +34,8 @@ export async function startBrowser() {
         return route.fulfill({ body: readFileSync(join(dist, path)), contentType: TYPES[extname(path)] ?? '' })
       })
       await page.goto(`${ORIGIN}/index.html`)
+      // A font that comes late changes the grid, and Claude Code's pane then clears its screen for a repaint.
+      await page.evaluate(async () => void (await Promise.all([...document.fonts].map((face) => face.load()))))
       return page
     },
     async close() {
