@@ -3,14 +3,9 @@
 import { spawnSync } from 'node:child_process'
 import { readdirSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { BROWSER, ensureBuild, ensureModules, ensurePrograms, root } from './setup.mjs'
+import { ensureBuild, ensureModules, ensurePrograms, root, TEST_SCREEN } from './setup.mjs'
 
-const PROGRAMS = [
-  BROWSER,
-  { programs: ['Xvfb'], debian: 'xvfb' },
-  { programs: ['openbox'], debian: 'openbox' },
-  { programs: ['tmux'], debian: 'tmux' },
-]
+const PROGRAMS = [...TEST_SCREEN, { programs: ['tmux'], debian: 'tmux' }]
 
 ensureModules()
 ensurePrograms(PROGRAMS)

@@ -61,11 +61,18 @@ export function ensurePrograms(needed) {
   if (missing.length > 0) throw new Error(`Please install: ${missing.join(', ')}`)
 }
 
-export const BROWSER = {
+const BROWSER = {
   programs: ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge'],
   // The browser alone has no Cyrillic letters, no emoji, and opens no links in the user's own programs.
   debian: ['chromium', 'fonts-dejavu-core', 'fonts-noto-color-emoji', 'xdg-utils'],
 }
+
+/** What it takes to run the application in real windows on a screen of its own. */
+export const TEST_SCREEN = [
+  BROWSER,
+  { programs: ['Xvfb'], debian: 'xvfb' },
+  { programs: ['openbox'], debian: 'openbox' },
+]
 
 /** Only Linux keeps its browsers on PATH; on the others the window layer knows where they are installed. */
 export function ensureBrowser() {

@@ -3,7 +3,7 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { ensureBuild, ensureModules, root } from './setup.mjs'
+import { ensureBuild, ensureModules, ensurePrograms, root, TEST_SCREEN } from './setup.mjs'
 
 /** By folder: both versions of OpenCode bring the command `opencode`. */
 const PROGRAMS = {
@@ -22,6 +22,7 @@ function installed(folder, name) {
 }
 
 ensureModules()
+ensurePrograms(TEST_SCREEN)
 for (const [place, dependencies] of Object.entries(PROGRAMS)) {
   const folder = join(root, 'node_modules', '.cache', place)
   if (Object.entries(dependencies).every(([name, version]) => installed(folder, name) === version)) continue

@@ -1,12 +1,10 @@
 // `npm test`: everything that must hold before a change lands.
 import { spawnSync } from 'node:child_process'
-import { BROWSER, ensureBuild, ensureModules, installPrograms, root } from './setup.mjs'
+import { ensureBuild, ensureModules, installPrograms, root, TEST_SCREEN } from './setup.mjs'
 
 const JOURNEY_PROGRAMS = [
-  BROWSER,
+  ...TEST_SCREEN,
   { programs: ['xdg-open'], debian: 'xdg-utils' },
-  { programs: ['Xvfb'], debian: 'xvfb' },
-  { programs: ['openbox'], debian: 'openbox' },
   { programs: ['xdotool'], debian: 'xdotool' },
   { programs: ['xprop'], debian: 'x11-utils' },
   { programs: ['xmessage'], debian: 'x11-utils' },
