@@ -54,6 +54,8 @@ const ASYNC_EVENTS: readonly HookEvent[] = [
   'PermissionDenied',
   'SessionStart',
 ]
+export const runsInBackground = (event: string): boolean => ASYNC_EVENTS.some((known) => known === event)
+
 /** So frequent that outside our panes they must not even start a process. */
 const PREFILTER_EVENTS: readonly HookEvent[] = ['PreToolUse', 'PostToolUse', 'PostToolUseFailure']
 
@@ -71,7 +73,7 @@ const isYeltoCmd = (command: unknown): boolean =>
 export function yeltoHookEntry(event: HookEvent) {
   const run = `node "${hookScriptPath()}" ${event}`
   const command = PREFILTER_EVENTS.includes(event) ? `[ -z "$YELTO_PANE_ID" ] || ${run}` : run
-  return { hooks: [{ type: 'command', command, ...(ASYNC_EVENTS.includes(event) && { async: true }) }] }
+  return { hooks: [{ type: 'command', command, ...(runsInBackground(event) && { async: true }) }] }
 }
 
 /** The entries of one event without our commands; the user's keep their order and their place. */

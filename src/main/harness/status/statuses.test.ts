@@ -51,6 +51,19 @@ it('keeps the order in which hooks were fired', () => {
   expect(statuses.getTranscriptPath('p')).toBe('/t.jsonl')
 })
 
+it.each([
+  ['PreToolUse', 'PermissionRequest', 'waiting'],
+  ['PostToolUse', 'Stop', 'idle'],
+])('%s whose script started later than that of the next %s hides nothing', (tool, next, status) => {
+  const posts = [post(tool, 2030), post(next, 2000)]
+  for (const arriving of [posts, posts.toReversed()]) {
+    statuses = new AgentStatuses(() => now)
+    hook('UserPromptSubmit', 1000)
+    for (const report of arriving) statuses.handleAgentHook(report)
+    expect(statuses.agentStatusOf('p')).toBe(status)
+  }
+})
+
 it('lets no late hook bring back a pane whose process has ended', () => {
   hook('UserPromptSubmit', 99_000)
   statuses.clearAgentStatus('p')

@@ -1,9 +1,12 @@
 import type { AgentCompletion, AgentProvider, AgentStatus, AgentStatusEvent } from '#shared/harness'
-import type { ClaudeHookPost } from '../claude-hooks.ts'
+import { type ClaudeHookPost, runsInBackground } from '../claude-hooks.ts'
 import { isToolEvent, notificationNeedsHuman } from './hook-post.ts'
 import { stopFailureNeedsHuman } from './stop-failure.ts'
 
-/** Hooks that run in the background may report a tool from before a permission prompt after it. */
+/**
+ * The hooks of tools run in the background, and a script notes its time only once it has started. So the post of a tool
+ * may bear a later time than that of the permission prompt or the end of the turn which followed it.
+ */
 const WAITING_JITTER_MS = 1500
 const COMPLETION_LENGTH = 4000
 const COMPLETION_IDS = 4096
@@ -26,6 +29,8 @@ export class AgentStatuses {
   private readonly completedTexts = new Map<string, string>()
   private readonly completionIds = new Set<string>()
   private readonly hookAt = new Map<string, number>()
+  /** the newest of the hooks that Claude Code waits for: their times are in the true order */
+  private readonly awaitedHook = new Map<string, { at: number; endsTurn: boolean }>()
   private readonly waitingAt = new Map<string, number>()
 
   constructor(private readonly now: () => number = Date.now) {}
@@ -52,14 +57,21 @@ export class AgentStatuses {
   }
 
   /** Hook posts arrive out of order; one that was fired before the pane's newest is stale. */
-  isStaleHook({ paneId, firedAt }: Pick<ClaudeHookPost, 'paneId' | 'firedAt'>): boolean {
-    return firedAt > 0 && firedAt < (this.hookAt.get(paneId) ?? 0)
+  isStaleHook({ paneId, event, firedAt }: Pick<ClaudeHookPost, 'paneId' | 'event' | 'firedAt'>): boolean {
+    const newest = this.hookAt.get(paneId) ?? 0
+    const { at = 0, endsTurn = false } = this.awaitedHook.get(paneId) ?? {}
+    if (firedAt <= 0) return false
+    if (!runsInBackground(event)) return firedAt < Math.max(at, newest - WAITING_JITTER_MS)
+    return firedAt < newest || (endsTurn && isToolEvent(event) && firedAt < at + WAITING_JITTER_MS)
   }
 
   handleAgentHook(post: ClaudeHookPost): AgentStatusEvent | undefined {
     const { paneId, event, firedAt, subagent, transcriptPath } = post
     if (!paneId || !event || this.isStaleHook(post)) return undefined
-    if (firedAt > 0) this.hookAt.set(paneId, firedAt)
+    if (firedAt > (this.hookAt.get(paneId) ?? 0)) this.hookAt.set(paneId, firedAt)
+    if (firedAt > 0 && !runsInBackground(event)) {
+      this.awaitedHook.set(paneId, { at: firedAt, endsTurn: event === 'Stop' && !subagent })
+    }
     if (subagent && !isToolEvent(event) && event !== 'PermissionRequest') return undefined
     if (transcriptPath && !subagent) this.transcripts.set(paneId, transcriptPath)
 
@@ -112,6 +124,7 @@ export class AgentStatuses {
     this.completedTexts.delete(paneId)
     this.waitingAt.delete(paneId)
     this.hookAt.set(paneId, this.now())
+    this.awaitedHook.set(paneId, { at: this.now(), endsTurn: false })
   }
 
   private judge(post: ClaudeHookPost): Verdict | undefined {
