@@ -1,30 +1,53 @@
-import type { NetSnapshot } from '#shared/network'
-import { absentAs, list, untyped } from '../arguments.ts'
+import { fields, idOrNothing, oneOf, type Result, text, textOnly, unlessFalse } from '#shared/forms'
+import {
+  type AccountPatch,
+  type AddedProxies,
+  NET_MODES,
+  type NetPolicy,
+  type NetSnapshot,
+  type OstrelView,
+  type ProxyPreview,
+  type RouteCheck,
+  type Tunnel,
+} from '#shared/network'
+import { absentAs, list, optional } from '../arguments.ts'
 import { event, request } from '../members.ts'
+
+const id = text
+const flagOnly = oneOf([true, false], undefined)
+
+const policyPatch = fields<Partial<NetPolicy>>({
+  mode: oneOf(NET_MODES, undefined),
+  defaultProxyId: textOnly,
+  requireVpn: flagOnly,
+  claudeAccountId: textOnly,
+})
+const accountPatch = fields<AccountPatch>({ name: textOnly, proxyId: textOnly, strict: flagOnly })
+const provider = oneOf(['claude', 'codex'], 'claude')
 
 export const network = {
   netSnapshot: request('net:snapshot').answers<NetSnapshot>(),
   onNetChanged: event('net:changed').carries<NetSnapshot>(),
-  netPreview: request('net:preview', list('text')),
-  netAddProxies: request('net:addProxies', list('text', 'name')),
-  netRenameProxy: request('net:renameProxy', list('id', 'name')),
-  netRemoveProxy: request('net:removeProxy', list('id')),
-  netRevealProxy: request('net:revealProxy', list('id')),
-  netTestProxy: request('net:testProxy', list('id', { geo: absentAs(true, untyped) })),
-  netSetPolicy: request('net:setPolicy', list('patch')),
-  netCheck: request('net:check', list('proxyId')),
-  netAddAccount: request('net:addAccount', list('provider', 'name')),
-  netUpdateAccount: request('net:updateAccount', list('id', 'patch')),
-  netRemoveAccount: request('net:removeAccount', list('id')),
-  netSetAccountToken: request('net:setAccountToken', list('id', 'token')),
-  netLoginCommand: request('net:loginCommand', list('id')),
-  netEngineInstall: request('net:engineInstall'),
-  netEngineRemove: request('net:engineRemove'),
-  onNetEngineProgress: event('net:engineProgress'),
+  netPreview: request('net:preview', list({ text })).answers<ProxyPreview[]>(),
+  netAddProxies: request('net:addProxies', list({ text }, { name: optional(textOnly) })).answers<AddedProxies>(),
+  netRenameProxy: request('net:renameProxy', list({ id }, { name: text })).answers<boolean>(),
+  netRemoveProxy: request('net:removeProxy', list({ id })).answers<boolean>(),
+  netRevealProxy: request('net:revealProxy', list({ id })).answers<string | null>(),
+  netTestProxy: request('net:testProxy', list({ id }, { geo: absentAs(true, unlessFalse) })).answers<Tunnel | null>(),
+  netSetPolicy: request('net:setPolicy', list({ patch: policyPatch })).answers<NetPolicy>(),
+  netCheck: request('net:check', list({ proxyId: optional(idOrNothing) })).answers<RouteCheck>(),
+  netAddAccount: request('net:addAccount', list({ provider }, { name: text })).answers<string>(),
+  netUpdateAccount: request('net:updateAccount', list({ id }, { patch: accountPatch })).answers<boolean>(),
+  netRemoveAccount: request('net:removeAccount', list({ id })).answers<boolean>(),
+  netSetAccountToken: request('net:setAccountToken', list({ id }, { token: text })).answers<Result<object>>(),
+  netLoginCommand: request('net:loginCommand', list({ id })).answers<{ command: string; title: string } | null>(),
+  netEngineInstall: request('net:engineInstall').answers<Result<object>>(),
+  netEngineRemove: request('net:engineRemove').answers<Result<object>>(),
+  onNetEngineProgress: event('net:engineProgress').carries<number>(),
 
-  ostrelSnapshot: request('ostrel:snapshot'),
-  ostrelOrders: request('ostrel:orders'),
-  ostrelConnect: request('ostrel:connect', list('orderId', 'mode')),
-  ostrelCheck: request('ostrel:check'),
-  ostrelDisable: request('ostrel:disable'),
+  ostrelSnapshot: request('ostrel:snapshot').answers<OstrelView>(),
+  ostrelOrders: request('ostrel:orders').answers<never>(),
+  ostrelConnect: request('ostrel:connect', list({ orderId: text }, { mode: text })).answers<never>(),
+  ostrelCheck: request('ostrel:check').answers<OstrelView>(),
+  ostrelDisable: request('ostrel:disable').answers<OstrelView>(),
 }

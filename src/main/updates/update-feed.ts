@@ -1,15 +1,11 @@
-import { createHash } from 'node:crypto'
-import { createWriteStream } from 'node:fs'
-import { mkdir, rename, rm } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { Readable, Transform } from 'node:stream'
-import { pipeline } from 'node:stream/promises'
 import { textOnly } from '#shared/forms'
+import { downloadChecked } from '#shared/platform'
 import type { DownloadProgress } from '#shared/shell'
 
 /** A feed that stalls is tried again at the next check. */
 const FEED_MS = 15_000
-const PROGRESS_MS = 500
 
 /** The content of `<channel>.json` in the update feed. */
 export interface Release {
@@ -52,35 +48,12 @@ export async function downloadRelease(
   folder: string,
   onProgress: (progress: DownloadProgress) => void,
 ): Promise<string> {
-  const response = await fetch(`${feed.replace(/\/+$/, '')}/${release.file}`)
-  if (!response.ok || !response.body) throw new Error(`HTTP ${response.status}`)
   await mkdir(folder, { recursive: true })
   const path = join(folder, release.file)
-  const total = Number(response.headers.get('content-length') ?? 0)
-  const started = Date.now()
-  const hash = createHash('sha512')
-  let transferred = 0
-  let reported = 0
-  const meter = new Transform({
-    transform(piece: Buffer, _encoding, done) {
-      hash.update(piece)
-      transferred += piece.length
-      const now = Date.now()
-      if (now - reported >= PROGRESS_MS || transferred === total) {
-        reported = now
-        const bytesPerSecond = Math.round(transferred / Math.max(0.001, (now - started) / 1000))
-        onProgress({ percent: total ? (transferred / total) * 100 : 0, transferred, total, bytesPerSecond })
-      }
-      done(null, piece)
-    },
+  await downloadChecked(`${feed.replace(/\/+$/, '')}/${release.file}`, path, {
+    digest: { algorithm: 'sha512', encoding: 'base64', value: release.sha512 },
+    mismatch: 'Обновление скачалось с ошибкой',
+    onProgress,
   })
-  try {
-    await pipeline(Readable.from(response.body as AsyncIterable<Uint8Array>), meter, createWriteStream(`${path}.part`))
-    if (hash.digest('base64') !== release.sha512) throw new Error('Обновление скачалось с ошибкой')
-    await rename(`${path}.part`, path)
-  } catch (error) {
-    await rm(`${path}.part`, { force: true })
-    throw error
-  }
   return path
 }

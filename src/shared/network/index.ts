@@ -1,1 +1,1 @@
-export type * from './snapshot.ts'
+export * from './network.ts'

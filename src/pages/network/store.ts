@@ -1,5 +1,6 @@
+import { useEffect } from 'react'
 import { create } from 'zustand'
-import type { NetSnapshot, ProviderAccount, Tunnel } from '#shared/network'
+import { builtinAccountId, type NetSnapshot, type ProviderAccount, type Tunnel } from '#shared/network'
 
 interface NetStore {
   snapshot: NetSnapshot | undefined
@@ -12,8 +13,8 @@ let following = false
 let asked: Promise<void> | undefined
 
 export const useNetStore = create<NetStore>()((set, get) => {
-  const take = (snapshot: unknown): void => {
-    if (snapshot) set({ snapshot: snapshot as NetSnapshot, loaded: true })
+  const take = (snapshot: NetSnapshot | undefined): void => {
+    if (snapshot) set({ snapshot, loaded: true })
   }
   const ask = async (): Promise<void> => {
     try {
@@ -44,12 +45,17 @@ export const useNetStore = create<NetStore>()((set, get) => {
   }
 })
 
+export function useNetSnapshot(): NetSnapshot | undefined {
+  useEffect(() => void useNetStore.getState().load(), [])
+  return useNetStore(({ snapshot }) => snapshot)
+}
+
 export const accountsFor = (snapshot: NetSnapshot | undefined, provider: string): readonly ProviderAccount[] =>
   snapshot?.accounts.filter((account) => account.provider === provider) ?? []
 
 export function defaultAccountId(snapshot: NetSnapshot | undefined, provider: string): string {
   const own = provider === 'claude' ? snapshot?.policy.claudeAccountId : undefined
-  return own && accountsFor(snapshot, provider).some(({ id }) => id === own) ? own : `${provider}:default`
+  return own && accountsFor(snapshot, provider).some(({ id }) => id === own) ? own : builtinAccountId(provider)
 }
 
 export interface TunnelLabel {

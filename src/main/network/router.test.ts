@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { mergeOpenCodeContent, OPENCODE_ROUTER_KEY_ENV, ROUTER_DEFAULT_MODEL, routerOpenCodeConfig } from './router.ts'
+
+const many = Array.from({ length: 60 }, (_, place) => ({ id: `m${place}`, live: place > 0, context: 1000 }))
+const listed = (selected: string) =>
+  Object.keys(routerOpenCodeConfig(many, selected, '').provider['yelto-router'].models)
+
+test.each([
+  [ROUTER_DEFAULT_MODEL, 0],
+  ['m0', 0],
+  ['m7', 6],
+  ['m59', 39],
+])('the selected model %s is among the 40 that OpenCode gets', (selected, place) => {
+  expect([listed(selected).length, listed(selected).indexOf(selected)]).toEqual([40, place])
+})
+
+test("the user's own configuration stays beside the router's", () => {
+  const ours = routerOpenCodeConfig([], 'm', 'http://127.0.0.1:7/v1')
+  const theirs = { theme: 'x', model: 'own/a', provider: { own: {}, 'yelto-router': { name: 'old' } } }
+  expect(JSON.parse(mergeOpenCodeContent(JSON.stringify(theirs), ours))).toMatchObject({
+    theme: 'x',
+    model: 'yelto-router/m',
+    provider: {
+      own: {},
+      'yelto-router': { name: 'Yelto Router', options: { apiKey: `{env:${OPENCODE_ROUTER_KEY_ENV}}` } },
+    },
+  })
+  for (const junk of [undefined, '[1]', '{']) expect(JSON.parse(mergeOpenCodeContent(junk, ours))).toEqual(ours)
+})

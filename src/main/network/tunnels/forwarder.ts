@@ -1,0 +1,98 @@
+// An HTTP proxy on loopback whose only way out is the user's proxy. Agent programs speak no SOCKS, and this way the
+// proxy's password stays out of their environment.
+
+import { once } from 'node:events'
+import { createServer, type IncomingHttpHeaders, type IncomingMessage, request, type ServerResponse } from 'node:http'
+import type { Socket } from 'node:net'
+import { type Duplex, pipeline } from 'node:stream'
+import { type ParsedProxy, splitAddress, withoutBrackets } from '../links/proxy.ts'
+import { authorization, connectToProxy, dial, networkReason } from './dial.ts'
+import type { RunningTunnel } from './tunnel.ts'
+
+/** These describe one connection and are not passed on to the next. */
+const HOP_HEADERS = ['connection', 'keep-alive', 'proxy-connection', 'proxy-authorization', 'proxy-authenticate']
+
+const passedOn = (headers: IncomingHttpHeaders) =>
+  Object.fromEntries(Object.entries(headers).filter(([name]) => !HOP_HEADERS.includes(name)))
+
+/** A broken connection ends both of its sides, which is all that there is to do. */
+const ignore = () => {}
+
+/** Rejects with the system's error when the port cannot be had. */
+export async function startForwarder(proxy: ParsedProxy, port: number): Promise<RunningTunnel> {
+  const sockets = new Set<Duplex>()
+  let lastFailure: string | undefined
+
+  function keep(socket: Duplex) {
+    sockets.add(socket)
+    socket.on('error', ignore).once('close', () => sockets.delete(socket))
+  }
+
+  async function open(connect: () => Promise<Socket>, client: Duplex): Promise<Socket | undefined> {
+    try {
+      const upstream = await connect()
+      lastFailure = undefined
+      keep(upstream)
+      if (!client.destroyed) return upstream
+      upstream.destroy()
+    } catch (error) {
+      lastFailure = networkReason(error)
+    }
+  }
+
+  async function tunnel({ url = '' }: IncomingMessage, client: Duplex, head: Buffer) {
+    const upstream = await open(() => dial(proxy, splitAddress(url)), client)
+    if (!upstream) return void client.end('HTTP/1.1 502 Bad Gateway\r\n\r\n', () => client.destroy())
+    client.write('HTTP/1.1 200 Connection Established\r\n\r\n')
+    upstream.write(head)
+    pipeline(client, upstream, ignore)
+    pipeline(upstream, client, ignore)
+  }
+
+  async function forward(asked: IncomingMessage, answer: ServerResponse) {
+    const { url = '', method, headers } = asked
+    if (!url.startsWith('http://') || !URL.canParse(url)) return void answer.writeHead(400).end()
+    const { hostname, port: targetPort, pathname, search } = new URL(url)
+    // An HTTP proxy gets the request as it is: many allow tunnels to the port of HTTPS only.
+    const socks = proxy.kind === 'socks5'
+    const target = { host: withoutBrackets(hostname), port: Number(targetPort) || 80 }
+    const upstream = await open(() => (socks ? dial(proxy, target) : connectToProxy(proxy)), asked.socket)
+    if (!upstream) return void answer.writeHead(502).end()
+    answer.once('close', () => upstream.destroy())
+    const passed = request({
+      method,
+      path: socks ? pathname + search : url,
+      headers: { ...passedOn(headers), ...(!socks && authorization(proxy)) },
+      createConnection: () => upstream,
+    })
+    passed.on('error', () => answer.destroy())
+    passed.once('response', (response) => {
+      try {
+        answer.writeHead(response.statusCode ?? 502, passedOn(response.headers))
+        pipeline(response, answer, ignore)
+      } catch {
+        answer.destroy() // a status that HTTP does not have
+      }
+    })
+    asked.pipe(passed)
+  }
+
+  // No time limit for a request: uploads take as long as they take.
+  const server = createServer({ requestTimeout: 0 }, (asked, answer) =>
+    forward(asked, answer).catch(() => answer.destroy()),
+  )
+  server.on('connection', keep).on('connect', tunnel)
+  await once(server.listen(port, '127.0.0.1'), 'listening')
+  server.on('error', (error) => console.error('[network] forwarder:', error))
+
+  return {
+    mode: 'direct',
+    reach: async () => void (await connectToProxy(proxy)).destroy(),
+    lastFailure: () => lastFailure,
+    async stop() {
+      const closed = once(server.close(), 'close')
+      for (const socket of sockets) socket.destroy()
+      await closed
+    },
+  }
+}

@@ -1,0 +1,21 @@
+import { platform } from '#shared/platform'
+
+/** A local HTTP proxy that leads through one of the user's proxies. */
+export interface RunningTunnel {
+  mode: 'direct' | 'engine'
+  /** Rejects when the proxy's server does not answer; only where that can be told without a request. */
+  reach?(): Promise<void>
+  /** Why the last connection through it failed. */
+  lastFailure?(): string | undefined
+  stop(): Promise<void>
+}
+
+export const isPortUnusable = (code: unknown): boolean =>
+  ['EADDRINUSE', 'EACCES', 'EADDRNOTAVAIL'].some((known) => known === code)
+
+/** Sends a program's requests to the tunnel. Loopback stays direct: hooks and our own services live there. */
+export function proxyEnv(url: string, windows = platform.isWindows): Record<string, string> {
+  const upper = { HTTPS_PROXY: url, HTTP_PROXY: url, NO_PROXY: 'localhost,127.0.0.1,::1' }
+  const lower = Object.entries(upper).map(([name, value]) => [name.toLowerCase(), value])
+  return windows ? upper : { ...upper, ...Object.fromEntries(lower) }
+}

@@ -1,0 +1,1 @@
+export { accountsFor, defaultAccountId, useNetSnapshot } from './store.ts'

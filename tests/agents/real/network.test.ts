@@ -1,0 +1,93 @@
+import { realpathSync } from 'node:fs'
+import { request } from 'node:http'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { startSocks, startTarget } from '#main/network/testing'
+import { sessionRegistry } from '#main/sessions'
+import { type RealPanes, startPanes } from './panes.ts'
+
+let panes: RealPanes
+let socks: Awaited<ReturnType<typeof startSocks>>
+/** The model service, at an address that does not go round a proxy. */
+let vendor: Awaited<ReturnType<typeof startTarget>>
+
+beforeEach(async () => {
+  panes = await startPanes()
+  socks = await startSocks()
+  vendor = await startTarget((asked, answer) => {
+    const passed = request(new URL(asked.url ?? '', panes.model.url), { method: asked.method }, (response) =>
+      response.pipe(answer.writeHead(response.statusCode ?? 502, response.headers)),
+    )
+    asked.pipe(passed.on('error', () => answer.destroy()))
+  })
+  // Left alone, the programs would reach the service directly.
+  vi.stubEnv('NO_PROXY', new URL(vendor.url).hostname)
+  const { added } = await panes.network.requests['net:addProxies'](socks.link, '')
+  await panes.network.setPolicy({ mode: 'strict', defaultProxyId: added[0]?.id })
+})
+
+afterEach(async () => {
+  await panes.network.setPolicy({ mode: 'system' })
+  await Promise.all([socks.stop(), vendor.close()])
+  await panes.close()
+})
+
+const ways = () => [...new Set(vendor.seen.map((seen) => seen.split(' ')[0]))]
+
+const PROGRAMS = {
+  claude() {
+    vi.stubEnv('ANTHROPIC_BASE_URL', vendor.url)
+    vi.stubEnv('ANTHROPIC_API_KEY', 'local')
+    vi.stubEnv('CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC', '1')
+    vi.stubEnv('CLAUDE_CODE_MAX_RETRIES', '0')
+    const state = {
+      hasCompletedOnboarding: true,
+      customApiKeyResponses: { approved: ['local'], rejected: [] },
+      projects: { [realpathSync(panes.project)]: { hasTrustDialogAccepted: true } },
+    }
+    panes.write('.claude.json', JSON.stringify(state))
+    // The program's own settings win over its environment.
+    panes.write('.claude/settings.json', JSON.stringify({ env: { NO_PROXY: '*', no_proxy: '*' } }))
+    return /API Error/
+  },
+  codex() {
+    const config = `
+model = "gpt-6-sol"
+model_provider = "local"
+check_for_update_on_startup = false
+[model_providers.local]
+name = "Local"
+base_url = "${vendor.url}/v1"
+wire_api = "responses"
+request_max_retries = 0
+stream_max_retries = 0
+[projects."${panes.project}"]
+trust_level = "trusted"`
+    panes.write('.codex/config.toml', config)
+    return /502/
+  },
+}
+
+test.each(['claude', 'codex'] as const)('%s goes through the proxy or nowhere', async (agent) => {
+  const failure = PROGRAMS[agent]()
+  panes.spawn({ agent })
+  expect(await panes.ready()).toBe(true)
+  await panes.submit('ответь 42')
+  await panes.until(() => panes.rows().some((row) => /^[●•] 42/.test(row)))
+
+  await socks.stop()
+  await panes.submit('ответь 43')
+  await panes.until(() => failure.test(panes.rows().join()))
+  expect(panes.model.requests).toHaveLength(1)
+  expect(ways()).toEqual(['proxy'])
+})
+
+test.each([
+  ['up', ['proxy']],
+  ['down', []],
+])('OpenCode, asked for its sessions while the proxy is %s, fetches its models by %j', async (proxy, expected) => {
+  vi.stubEnv('OPENCODE_MODELS_URL', vendor.url)
+  if (proxy === 'down') await socks.stop()
+  const context = sessionRegistry.contextFor('opencode', { cwd: panes.project })
+  expect(await sessionRegistry.adapterFor('opencode').discover(context)).toEqual([])
+  expect(ways()).toEqual(expected)
+})
