@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest'
+import type { AdapterProbe, ProviderId } from '#shared/sessions'
 import { agentForProvider, contextFor, createSessionRegistry, providerForAgent } from './registry.ts'
-import type { AdapterProbe, ProviderId, SessionAdapter } from './types.ts'
+import type { SessionAdapter } from './types.ts'
 
 it('knows whose conversation a pane holds', () => {
   expect(providerForAgent('custom', '/usr/bin/OpenCode --standalone')).toBe('opencode')
@@ -31,7 +32,7 @@ it('gives a call its place', () => {
 
 it('asks all programs and takes a failure for an answer', async () => {
   const adapter = (provider: ProviderId, probe: () => Promise<AdapterProbe>) =>
-    ({ caps: { provider }, probe }) as unknown as SessionAdapter<never>
+    ({ caps: { provider }, probe }) as unknown as SessionAdapter
   const there = async () => ({ available: true })
   const { adapterFor, availableProviders, probeProviders } = createSessionRegistry({
     claude: adapter('claude', there),

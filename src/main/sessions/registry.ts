@@ -1,9 +1,14 @@
 import { claudeHome, codexHome } from '#main/platform'
+import type { AdapterCaps, ProviderId, ProviderProbe } from '#shared/sessions'
 import { messageOf } from '#shared/unknown'
-import { claudeTranscriptPath } from './claude/transcript-index.ts'
+import { claudeAdapter } from './claude/adapter.ts'
+import { locateTranscript } from './claude/listing.ts'
+import { codexAdapter } from './codex/adapter.ts'
 import { locateCodexRollout } from './codex/rollouts.ts'
+import { genericAdapter } from './generic.ts'
+import { opencodeAdapter } from './opencode/adapter.ts'
 import { opencodeHome } from './opencode/command.ts'
-import type { AdapterCaps, AdapterContext, ProviderId, ProviderProbe, SessionAdapter } from './types.ts'
+import type { AdapterContext, SessionAdapter } from './types.ts'
 
 /** Where a conversation is, as a pane, a link or a page knows it. */
 export interface ContextInput {
@@ -61,12 +66,12 @@ async function locateForPane(
   input: ContextInput,
 ): Promise<string | undefined> {
   const { home, cwd } = contextFor(provider, input)
-  if (provider === 'claude') return claudeTranscriptPath(home, cwd, sessionId)
+  if (provider === 'claude') return locateTranscript(home, cwd, sessionId, { shallow: true })
   return provider === 'codex' ? locateCodexRollout(sessionId, home) : undefined
 }
 
 /** The adapters of all programs, in the order in which pages list them. */
-export function createSessionRegistry<Session>(adapters: Readonly<Record<ProviderId, SessionAdapter<Session>>>) {
+export function createSessionRegistry(adapters: Readonly<Record<ProviderId, SessionAdapter>>) {
   async function probeProviders(input: ContextInput): Promise<ProviderProbe[]> {
     return Promise.all(
       (Object.keys(adapters) as ProviderId[]).map(async (provider) => {
@@ -83,7 +88,7 @@ export function createSessionRegistry<Session>(adapters: Readonly<Record<Provide
   return {
     ADAPTERS: adapters,
     /** What isn't known is handed over as a text. */
-    adapterFor: (provider: string): SessionAdapter<Session> =>
+    adapterFor: (provider: string): SessionAdapter =>
       Object.hasOwn(adapters, provider) ? adapters[provider as ProviderId] : adapters.generic,
     probeProviders,
     availableProviders: async (input: ContextInput): Promise<AdapterCaps[]> =>
@@ -94,3 +99,12 @@ export function createSessionRegistry<Session>(adapters: Readonly<Record<Provide
     locateForPane,
   }
 }
+
+export const sessionRegistry = createSessionRegistry({
+  claude: claudeAdapter,
+  codex: codexAdapter,
+  opencode: opencodeAdapter,
+  generic: genericAdapter,
+})
+
+export type SessionRegistry = ReturnType<typeof createSessionRegistry>

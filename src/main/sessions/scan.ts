@@ -1,5 +1,7 @@
-import { open } from 'node:fs/promises'
+import { type FileHandle, open, stat } from 'node:fs/promises'
+import type { SessionRef } from './types.ts'
 
+const STAT_CONCURRENCY = 32
 const ISO_TIME = /^\d{4}-\d{2}-\d{2}T/
 const TIMESTAMP = /"timestamp":"(\d{4}-\d{2}-\d{2}T[\d:.]+(?:Z|[+-]\d{2}:\d{2})?)"/g
 
@@ -33,21 +35,39 @@ export function singleFlight<T>(): (key: string, run: () => Promise<T>) => Promi
   }
 }
 
-export async function readRange(path: string, from: number, length: number): Promise<string> {
-  if (length <= 0) return ''
+export const latestFirst = (a: SessionRef, b: SessionRef): number =>
+  (b.activity ?? b.mtime) - (a.activity ?? a.mtime) || a.sessionId.localeCompare(b.sessionId)
+
+/** All of them when there is no limit. */
+export const firstOf = <T>(items: readonly T[], limit = 0): T[] => items.slice(0, limit > 0 ? limit : undefined)
+
+/** The file that was written to last, of those that hold anything. */
+export async function newestFile(paths: readonly string[]): Promise<string | undefined> {
+  const times = await mapLimit(paths, STAT_CONCURRENCY, async (path) => {
+    const file = await stat(path).catch(() => undefined)
+    return file?.isFile() && file.size > 0 ? file.mtimeMs : -1
+  })
+  return paths[times.indexOf(times.reduce((a, b) => Math.max(a, b), 0))]
+}
+
+export const readRange = async (path: string, from: number, length: number): Promise<string> =>
+  (await readBytes(path, from, length)).toString()
+
+export async function readBytes(path: string, from: number, length: number): Promise<Buffer> {
+  if (length <= 0) return Buffer.alloc(0)
   const file = await open(path, 'r')
-  try {
-    const buffer = Buffer.allocUnsafe(length)
-    let filled = 0
-    while (filled < length) {
-      const { bytesRead } = await file.read(buffer, filled, length - filled, Math.max(0, from) + filled)
-      if (bytesRead === 0) break
-      filled += bytesRead
-    }
-    return buffer.toString('utf8', 0, filled)
-  } finally {
-    await file.close()
+  return readOpenFile(file, Math.max(0, from), length).finally(() => file.close())
+}
+
+export async function readOpenFile(file: FileHandle, from: number, length: number): Promise<Buffer> {
+  const buffer = Buffer.allocUnsafe(length)
+  let filled = 0
+  while (filled < length) {
+    const { bytesRead } = await file.read(buffer, filled, length - filled, from + filled)
+    if (bytesRead === 0) break
+    filled += bytesRead
   }
+  return buffer.subarray(0, filled)
 }
 
 /** The end of a file; `cut` when it does not begin at the file's start. */
@@ -56,7 +76,7 @@ export async function readTailText(path: string, size: number, bytes: number): P
   return { text: await readRange(path, from, size - from), cut: from > 0 }
 }
 
-function isoMs(value: unknown): number | undefined {
+export function isoMs(value: unknown): number | undefined {
   const time = typeof value === 'string' && ISO_TIME.test(value) ? Date.parse(value) : Number.NaN
   return Number.isNaN(time) ? undefined : time
 }

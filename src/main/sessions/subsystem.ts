@@ -1,17 +1,33 @@
+import { homedir } from 'node:os'
+import type { SettingsInForce } from '#main/platform'
 import type { Subsystem } from '#main/subsystem'
 import { listClaudeSessions } from './claude/project-sessions.ts'
 import { claudeTranscriptSize, warmClaudeIndex } from './claude/transcript-index.ts'
+import { warmCodexSessionList } from './codex/heads.ts'
+import { codexHome } from './codex/rollouts.ts'
 import { agentHomes } from './homes.ts'
+import { sessionRegistry } from './registry.ts'
+
+/** By then the restored panes have started. */
+const WARM_CODEX_MS = 20_000
 
 /** Reads the session files of the agent programs. */
-export function createSessions() {
+export function createSessions({ settings }: { settings: SettingsInForce }) {
+  const warmCodex = () => warmCodexSessionList(codexHome(agentHomes()))
   return {
     requests: {
       'claude:sessions': (folder) => listClaudeSessions(folder),
       // 0 when the size cannot be read: the page then does not treat the session as long.
       'claude:transcriptSize': (sessionId, cwd) =>
         claudeTranscriptSize(sessionId, cwd, agentHomes().CLAUDE_CONFIG_DIR).catch(() => 0),
+      'session:providers': () => {
+        const { claudeCmd: claude, codexCmd: codex, opencodeCmd: opencode } = settings.current()
+        return sessionRegistry.probeProviders({ cwd: homedir(), env: agentHomes(), cmds: { claude, codex, opencode } })
+      },
     },
-    start: [{ name: 'session-index', after: ['window'], run: () => warmClaudeIndex() }],
+    start: [
+      { name: 'session-index', after: ['window'], run: () => warmClaudeIndex() },
+      { name: 'codex-sessions', after: ['window'], run: () => setTimeout(warmCodex, WARM_CODEX_MS).unref() },
+    ],
   } satisfies Subsystem
 }

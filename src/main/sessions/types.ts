@@ -1,26 +1,8 @@
-/** An agent program that stores its own sessions. */
-export type ProviderId = 'claude' | 'codex' | 'opencode' | 'generic'
+import type { CanonSession } from '#shared/canon'
+import type { AdapterCaps, AdapterProbe, LaunchPatch, ProviderId, ReadCursor } from '#shared/sessions'
+import type { OnProgress } from './stream/pacer.ts'
 
-/** What a program's sessions can be used for; pages decide by it, never by the program's name. */
-export interface AdapterCaps {
-  provider: ProviderId
-  /** the program resumes what is written for it, or gets a file and a first prompt that points to it */
-  level: 'native' | 'digest'
-  canDiscover: boolean
-  canRead: boolean
-  canWrite: boolean
-  /** an existing session can be continued by a write */
-  canAppend: boolean
-  /** we choose the id of a session that we write */
-  canAssignId: boolean
-  keepsToolCalls: boolean
-  keepsReasoning: boolean
-  /** what is written is bound to the folder that it was written from */
-  cwdSensitive: boolean
-  maxPromptChars?: number
-  /** the program version whose format was checked */
-  verifiedAgainst: string
-}
+export type { ReadCursor }
 
 /** Everything that one call of an adapter may know of its place. */
 export interface AdapterContext {
@@ -51,27 +33,6 @@ export interface SessionRef {
   background?: true
 }
 
-/** Where the last read or write of a session ended; each program fills what its store has. */
-export interface ReadCursor {
-  bytes?: number
-  lines?: number
-  mtime?: number
-  headHash?: string
-  lastNativeId?: string
-}
-
-export interface AdapterProbe {
-  available: boolean
-  version?: string
-  /** why not, or what is special */
-  note?: string
-}
-
-export interface ProviderProbe extends AdapterProbe {
-  provider: ProviderId
-  caps: AdapterCaps
-}
-
 export interface DiscoverOptions {
   /** of every folder, not only the context's */
   all?: boolean
@@ -81,20 +42,26 @@ export interface DiscoverOptions {
 export interface ReadOptions {
   /** keep the program's own records beside the messages; on when not given */
   keepRaw?: boolean
+  /** told in bytes while a session's file is read */
+  onProgress?: OnProgress
 }
 
-/** What a pane must change to open a session. */
-export interface LaunchPatch {
-  agent: 'claude' | 'codex' | 'custom'
-  engineId?: string
-  agentSessionId?: string
-  resume?: boolean
-  customCommand?: string
-  seedPrompt?: string
+export interface ReadResult {
+  session: CanonSession
+  cursor: ReadCursor
 }
 
-export interface AdapterWriteRequest<Session> {
-  session: Session
+export interface CodexWriteOptions {
+  /** tool calls stay calls instead of becoming texts; off when not given */
+  structuredTools?: boolean
+  /** Codex also shows the messages, beside sending them to the model; on when not given */
+  prettyTranscript?: boolean
+  /** Codex's own messages are written as the lines that they were read from; on when not given */
+  rawFirst?: boolean
+}
+
+export interface AdapterWriteRequest {
+  session: CanonSession
   ctx: AdapterContext
   mode: 'create' | 'append'
   /** the session to continue */
@@ -103,7 +70,9 @@ export interface AdapterWriteRequest<Session> {
   appendFrom: number
   /** stands in front of the written messages */
   handshake?: string
-  options?: { structuredTools?: boolean; prettyTranscript?: boolean; rawFirst?: boolean }
+  options?: CodexWriteOptions
+  /** told in messages while a session's file is written */
+  onProgress?: OnProgress
 }
 
 export interface AdapterWriteResult {
@@ -118,21 +87,16 @@ export interface AdapterWriteResult {
   patch?: LaunchPatch
 }
 
-/** The sessions of one program. `Session` is a conversation in the form that all programs share. Failures are thrown. */
-export interface SessionAdapter<Session> {
+/** The sessions of one program. Failures are thrown. */
+export interface SessionAdapter {
   caps: AdapterCaps
   /** Cheap: it runs whenever a list of sessions opens. */
   probe(ctx: AdapterContext): Promise<AdapterProbe>
   discover(ctx: AdapterContext, options?: DiscoverOptions): Promise<SessionRef[]>
   /** Finds a session's file without reading any. */
   locate?(sessionId: string, ctx: AdapterContext): Promise<string | undefined>
-  read(
-    ref: SessionRef,
-    ctx: AdapterContext,
-    since?: ReadCursor,
-    options?: ReadOptions,
-  ): Promise<{ session: Session; cursor: ReadCursor }>
-  write(request: AdapterWriteRequest<Session>): Promise<AdapterWriteResult>
+  read(ref: SessionRef, ctx: AdapterContext, since?: ReadCursor, options?: ReadOptions): Promise<ReadResult>
+  write(request: AdapterWriteRequest): Promise<AdapterWriteResult>
   resumeSpec(sessionId: string, ctx: AdapterContext): LaunchPatch
   existsSync(sessionId: string, ctx: AdapterContext): boolean
 }

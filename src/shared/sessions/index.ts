@@ -1,1 +1,2 @@
 export type * from './lists.ts'
+export type * from './providers.ts'

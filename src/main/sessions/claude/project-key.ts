@@ -15,5 +15,9 @@ export function projectKey(folder: string): string {
 export const projectsDir = (home = claudeHome()): string => join(home, 'projects')
 export const projectDir = (folder: string): string => join(projectsDir(), projectKey(folder))
 
+/** Where a session that began in the folder has its transcript. */
+export const standardPath = (home: string, folder: string, sessionId: string): string =>
+  join(projectsDir(home), projectKey(folder || '.'), `${sessionId}.jsonl`)
+
 /** An id becomes a file name; one that could lead out of its folder names no session. */
 export const isSessionName = (id: string): boolean => id !== '' && !/[\\/]/.test(id) && id !== '.' && id !== '..'

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { claudeHome } from '#main/platform'
 import { UUID } from '#shared/harness'
 import { mapLimit } from '../scan.ts'
-import { isSessionName, projectKey, projectsDir } from './project-key.ts'
+import { isSessionName, projectKey, projectsDir, standardPath } from './project-key.ts'
 
 const INDEX_CONCURRENCY = 32
 const INDEX_TTL_MS = 60_000
@@ -124,7 +124,7 @@ export function claudeSessionExists(cwd: string, sessionId: string, home = claud
 /** The transcript where a session of this folder has it; other folders are not searched. */
 export function claudeTranscriptPath(home: string, cwd: string, sessionId: string): string | undefined {
   const id = sessionId.trim()
-  const path = isSessionName(id) ? directPath(projectsDir(home), cwd || '.', id) : undefined
+  const path = isSessionName(id) ? standardPath(home, cwd, id) : undefined
   return path && existsSync(path) ? path : undefined
 }
 

@@ -1,3 +1,6 @@
+/** What we write for a message of which nothing can be carried, such as another program's instructions. */
+export const EMPTY_USER_TEXT = '(пустое сообщение)'
+
 const PASTE_TAG = /<\/?pasted_content\b[^>]*>/g
 
 /**

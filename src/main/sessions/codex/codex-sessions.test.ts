@@ -19,7 +19,7 @@ import { openDatabase } from '../sqlite.ts'
 import { flattenCall, flattenResult, parseMeta, readFlatCall, readFlatResult, sourceOf } from './format.ts'
 import { repairCodexProviderIndex, repairCodexSessionProvider, targetModelProvider } from './provider-repair.ts'
 import {
-  codexCliVersionSync,
+  codexCliVersion,
   codexHome,
   codexSessionIds,
   findCodexRollout,
@@ -91,12 +91,12 @@ it('finds a session by its id, moved or new', async () => {
   expect(await locateCodexRollout('../x', home)).toBeUndefined()
 })
 
-it('looks neither too deep nor through links, and takes the version from the newest session', () => {
-  expect(codexCliVersionSync(join(home, 'none'))).toBe('0.147.0')
+it('looks neither too deep nor through links, and takes the version from the newest session', async () => {
+  expect(await codexCliVersion(join(home, 'none'))).toBe('0.147.0')
   write(join(home, 'sessions/1/2/3/4/5/6', `rollout-${ID}.jsonl`), '')
   expect(findCodexRollout(ID, home)).toBeUndefined()
   rollout()
-  expect(codexCliVersionSync(home)).toBe('0.162.1')
+  expect(await codexCliVersion(home)).toBe('0.162.1')
 })
 
 it('reads tool calls that travelled as texts', () => {

@@ -16,8 +16,8 @@ import { join } from 'node:path'
 import { parse } from 'smol-toml'
 import { textOrEmpty } from '#shared/forms'
 import { renameWithRetrySync } from '#shared/platform'
+import { isOpenElsewhereSync } from '../open-files.ts'
 import { hasColumns, openDatabase, type SqliteDatabase } from '../sqlite.ts'
-import { isOpenElsewhere } from './open-files.ts'
 
 const HEADER_BYTES = 65_536
 const HEADER_MAX_BYTES = 1_048_576
@@ -100,7 +100,7 @@ function writeNew(path: string, parts: readonly (string | Buffer)[], mode: numbe
 }
 
 function refuseWhileOpen(path: string) {
-  if (isOpenElsewhere(path)) {
+  if (isOpenElsewhereSync(path)) {
     throw new Error('Codex session is busy: another process has its file open; retry after stopping it')
   }
 }

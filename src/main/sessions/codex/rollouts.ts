@@ -1,9 +1,9 @@
-import { closeSync, existsSync, openSync, readdirSync, readSync, statSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { access, readdir } from 'node:fs/promises'
 import { basename, join, sep } from 'node:path'
 import { codexHome as profileCodexHome } from '#main/platform'
 import { UUID } from '#shared/harness'
-import { mapLimit } from '../scan.ts'
+import { mapLimit, newestFile, readRange } from '../scan.ts'
 import { CODEX_VERIFIED_VERSION, parseMeta } from './format.ts'
 
 /** Year, month and day are levels 1 to 3; the rest is room for other layouts. */
@@ -13,7 +13,7 @@ const CACHE_TTL_MS = 5000
 const INDEX_TTL_MS = 5000
 const WALK_TTL_MS = 1500
 const VERSION_TTL_MS = 60_000
-const HEAD_BYTES = 65_536
+export const HEAD_BYTES = 65_536
 const ID_LENGTH = 36
 
 interface IndexedRollout {
@@ -33,7 +33,7 @@ const pathsById = new Map<string, string>()
 export const codexHome = (env?: Readonly<Record<string, string | undefined>>): string =>
   (env && 'CODEX_HOME' in env ? env : process.env).CODEX_HOME?.trim() || profileCodexHome()
 
-const codexSessionsDir = (home = codexHome()): string => join(home, 'sessions')
+export const codexSessionsDir = (home = codexHome()): string => join(home, 'sessions')
 
 const isRolloutName = (name: string, sessionId = ''): boolean =>
   /^rollout-.*\.jsonl$/i.test(name) && name.toLowerCase().includes(sessionId.toLowerCase())
@@ -94,6 +94,14 @@ export function findCodexRollout(sessionId: string, home = codexHome()): string 
   return path
 }
 
+/** The file of a session that was last known at `path`. */
+export const rolloutOf = async (home: string, sessionId: string, path?: string): Promise<string | undefined> =>
+  path && existsSync(path) ? path : locateCodexRollout(sessionId, home)
+
+/** A file whose first line was read: found without a walk. */
+export const noteRolloutPath = (sessionId: string, path: string): void =>
+  void pathsById.set(sessionId.toLowerCase(), path)
+
 /** A file that we have just written: found at once, whatever was missed before. */
 export function rememberCodexRollout(sessionId: string, home: string, path: string): void {
   const id = sessionId.toLowerCase()
@@ -112,7 +120,7 @@ async function collectRollouts(dir: string, depth = 0): Promise<string[]> {
 }
 
 /** All session files of a home, in no order. */
-function rolloutFiles(home: string): Promise<string[]> {
+export function rolloutFiles(home: string): Promise<string[]> {
   const known = walks.get(home)
   if (known && Date.now() - known.at < WALK_TTL_MS) return known.files
   const files = collectRollouts(codexSessionsDir(home))
@@ -140,42 +148,14 @@ export async function locateCodexRollout(sessionId: string, home = codexHome()):
   return path && (await canAccess(path)) ? path : undefined
 }
 
-/** The session file that was written to last. */
-function newestRollout(dir: string): string | undefined {
-  let newest: { path: string; mtime: number } | undefined
-  for (const { path } of indexRollouts(dir)) {
-    const mtime = mtimeOf(path)
-    if (mtime !== undefined && (!newest || mtime > newest.mtime)) newest = { path, mtime }
-  }
-  return newest?.path
-}
-
-function mtimeOf(path: string): number | undefined {
-  try {
-    return statSync(path).mtimeMs
-  } catch {
-    return undefined // removed since the folder was read
-  }
-}
-
-function readHeadSync(path: string, maxBytes: number): string {
-  const file = openSync(path, 'r')
-  try {
-    const buffer = Buffer.allocUnsafe(maxBytes)
-    return buffer.toString('utf8', 0, readSync(file, buffer, 0, maxBytes, 0))
-  } finally {
-    closeSync(file)
-  }
-}
-
 /** The version of Codex that wrote the newest session: asking the program itself would take too long. */
-export function codexCliVersionSync(home = codexHome()): string {
+export async function codexCliVersion(home: string): Promise<string> {
   const known = versions.get(home)
   if (known && Date.now() - known.at < VERSION_TTL_MS) return known.version
   let version = CODEX_VERIFIED_VERSION
   try {
-    const newest = newestRollout(codexSessionsDir(home))
-    const written = newest && parseMeta(readHeadSync(newest, HEAD_BYTES))?.cli_version
+    const newest = await newestFile(await rolloutFiles(home))
+    const written = newest && parseMeta(await readRange(newest, 0, HEAD_BYTES))?.cli_version
     if (written && typeof written === 'string') version = written
   } catch {} // it is being written or removed
   versions.set(home, { at: Date.now(), version })

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { pickEnv, platform } from '#shared/platform'
+import { comparablePath } from '../paths.ts'
 
 export type Env = Readonly<Record<string, string | undefined>>
 
@@ -32,10 +33,5 @@ export function opencodeHome(env: Env): string {
 }
 
 /** Whether two paths name one folder. */
-export function samePath(a: string, b: string): boolean {
-  const normal = (path: string) => {
-    const plain = path.replace(/[\\/]+/g, '/').replace(/\/+$/, '')
-    return platform.isWindows ? plain.toLowerCase() : plain
-  }
-  return a !== '' && b !== '' && normal(a) === normal(b)
-}
+export const samePath = (a: string, b: string): boolean =>
+  a !== '' && b !== '' && comparablePath(a) === comparablePath(b)

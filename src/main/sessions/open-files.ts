@@ -1,6 +1,7 @@
-import { execFileSync } from 'node:child_process'
+import { execFile, execFileSync } from 'node:child_process'
 import { readdirSync, readlinkSync, realpathSync } from 'node:fs'
 import { platform } from '#shared/platform'
+import { forEachPaced } from './stream/pacer.ts'
 
 const LSOF_TIMEOUT_MS = 3000
 
@@ -11,6 +12,9 @@ const listed = (dir: string): string[] => {
     return [] // ended meanwhile, or another user's
   }
 }
+
+const otherProcesses = (): string[] =>
+  listed('/proc').filter((name) => /^\d+$/.test(name) && name !== String(process.pid))
 
 function holdsOpen(pid: string, path: string): boolean {
   return listed(`/proc/${pid}/fd`).some((fd) => {
@@ -34,10 +38,26 @@ function openByLsof(path: string): boolean {
  * Whether another process has the file open. It would go on writing into a file that was replaced, unseen; Windows
  * refuses to replace an open file by itself.
  */
-export function isOpenElsewhere(path: string): boolean {
+export function isOpenElsewhereSync(path: string): boolean {
   if (platform.isWindows) return false
   if (platform.isMac) return openByLsof(path)
   const real = realpathSync(path)
-  const others = listed('/proc').filter((name) => /^\d+$/.test(name) && name !== String(process.pid))
-  return others.some((pid) => holdsOpen(pid, real))
+  return otherProcesses().some((pid) => holdsOpen(pid, real))
+}
+
+/** The same without holding up the process. `path` holds no links. */
+export async function isOpenElsewhere(path: string): Promise<boolean> {
+  if (platform.isWindows) return false
+  if (platform.isMac) {
+    return new Promise((resolve) => {
+      execFile('lsof', ['-t', '--', path], { timeout: LSOF_TIMEOUT_MS }, (error, pids) =>
+        resolve(pids !== '' || error?.killed === true),
+      )
+    })
+  }
+  let open = false
+  await forEachPaced(otherProcesses(), (pid) => {
+    open ||= holdsOpen(pid, path)
+  })
+  return open
 }

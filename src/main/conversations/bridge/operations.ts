@@ -1,0 +1,5 @@
+// Loaded with the first operation: most runs of the application move no conversation.
+export { transferCopy } from './copy.ts'
+export { handoff } from './handoff.ts'
+export { planHandoff } from './plan.ts'
+export { repairConversation, syncConversation } from './sync.ts'

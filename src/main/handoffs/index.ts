@@ -1,0 +1,1 @@
+export { createHandoffs } from './subsystem.ts'

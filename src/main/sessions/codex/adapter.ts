@@ -1,0 +1,28 @@
+import { platform } from '#shared/platform'
+import { CAPS } from '../caps.ts'
+import { firstOf } from '../scan.ts'
+import type { SessionAdapter } from '../types.ts'
+import { listCodexSessions } from './listing.ts'
+import { codexCliVersion, findCodexRollout, locateCodexRollout } from './rollouts.ts'
+
+function programOf(cmd: string): string {
+  const [, quoted, plain] = /^(?:"([^"]*)|(\S+))/.exec(cmd.trim()) ?? []
+  return quoted || plain || 'codex'
+}
+
+export const codexAdapter: SessionAdapter = {
+  caps: CAPS.codex,
+  async probe({ home, cmd }) {
+    const program = programOf(cmd)
+    const version = await codexCliVersion(home)
+    if (platform.findExecutable(program, process.env)) return { available: true, version }
+    return { available: false, version, note: `не нашёл «${program}» в PATH — перенос в Codex недоступен` }
+  },
+  discover: async ({ home, cwd }, { all, limit } = {}) =>
+    firstOf(await listCodexSessions(home, all ? undefined : cwd), limit),
+  locate: (sessionId, { home }) => locateCodexRollout(sessionId, home),
+  read: async (...call) => (await import('./reader.ts')).readRollout(...call),
+  write: async (request) => (await import('./writer.ts')).writeRollout(request),
+  resumeSpec: (agentSessionId) => ({ agent: 'codex', agentSessionId, resume: true }),
+  existsSync: (sessionId, { home }) => findCodexRollout(sessionId, home) !== undefined,
+}

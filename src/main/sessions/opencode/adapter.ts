@@ -1,0 +1,44 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { CAPS } from '../caps.ts'
+import { known } from '../fields.ts'
+import type { SessionAdapter } from '../types.ts'
+import { findOnPath, splitCmd } from './command.ts'
+import { listOpencodeSessions } from './listing.ts'
+import { checkedSessionId, envFor } from './program.ts'
+import { cliVersion } from './version.ts'
+
+const ERROR_CHARS = 200
+
+export const opencodeAdapter: SessionAdapter = {
+  caps: CAPS.opencode,
+  /** The program decides, not its store, which an import creates. */
+  async probe(ctx) {
+    const env = envFor(ctx)
+    const [program = 'opencode', ...leadWords] = splitCmd(ctx.cmd)
+    const bin = findOnPath(ctx.cmd, env)
+    if (!bin) return { available: false, note: `не найден в PATH: ${program}` }
+    const { code, stderr, text } = await cliVersion(bin, leadWords, { cwd: ctx.cwd, env, fresh: true })
+    if (code !== 0) {
+      return {
+        available: false,
+        note: `не запускается (${bin}): ${stderr.trim().slice(0, ERROR_CHARS) || `код ${code}`}`,
+      }
+    }
+    const store = join(ctx.home, 'opencode.db')
+    const note = existsSync(store) ? undefined : `стор ещё не создан (${store}) — бесед пока нет`
+    return known({ available: true, version: text || undefined, note })
+  },
+  discover: listOpencodeSessions,
+  read: async (...call) => (await import('./reader.ts')).readOpencodeSession(...call),
+  write: async (request) => (await import('./writer.ts')).writeOpencodeSession(request),
+  resumeSpec: (sessionId, { cmd }) => ({
+    agent: 'custom',
+    engineId: 'opencode',
+    agentSessionId: sessionId,
+    resume: false,
+    customCommand: `${cmd.trim() || 'opencode'} --session "${checkedSessionId(sessionId)}"`,
+  }),
+  // A launch cannot wait for the program's answer, and does not need it.
+  existsSync: () => false,
+}

@@ -1,0 +1,78 @@
+import { useEffect, useMemo, useState } from 'react'
+import { findPane } from '#pages/model/records'
+import { useStore } from '#pages/model/workspaces'
+import type { HandoffPlan, HandoffResult, PageHandoffRequest } from '#shared/conversations'
+import { messageOf } from '#shared/unknown'
+import { handoffConversation, transferConversation } from '../store/operations.ts'
+import { BRIDGE_UNAVAILABLE } from '../store/store.ts'
+import type { HandoffTarget } from './switch-pane.ts'
+
+export interface Handoff {
+  conversationId?: string
+  target: HandoffTarget
+  /** The pane that will run the target. */
+  paneId: string
+  /** With it, that pane's conversation is copied. */
+  fromPaneId?: string
+  accountId?: string
+  /** No result: the user goes on without history. Called also when the view has gone meanwhile. */
+  onDone(result?: HandoffResult): void
+}
+
+interface Planning {
+  /** Only one that is ok. */
+  plan?: HandoffPlan
+  loading?: boolean
+  note?: string
+}
+
+const NO_CONVERSATION = 'У этой панели ещё нет беседы YeltoCode — перенести можно только «без истории».'
+
+async function askForPlan(request: PageHandoffRequest): Promise<Planning> {
+  if (!request.conversationId && !request.fromPaneId) return { note: NO_CONVERSATION }
+  if (!yelto.sessionPlan) return { note: BRIDGE_UNAVAILABLE }
+  try {
+    const plan = await yelto.sessionPlan(request)
+    return plan.ok ? { plan } : { note: plan.error || 'Перенести эту беседу не вышло.' }
+  } catch (error) {
+    return { note: messageOf(error) }
+  }
+}
+
+/** Plans a hand-off or a copy, and runs it. */
+export function useHandoff({ conversationId = '', target, paneId, fromPaneId, accountId, onDone }: Handoff) {
+  const { provider } = target
+  const cwd = useStore(({ workspaces }) => {
+    const place = findPane(workspaces, paneId)
+    return place && (place.pane.cwd || place.workspace.root)
+  })
+  const request = useMemo(
+    () => provider && { conversationId, to: provider, paneId, fromPaneId, accountId, cwd },
+    [conversationId, provider, paneId, fromPaneId, accountId, cwd],
+  )
+  const [answer, setAnswer] = useState<Planning & { request: PageHandoffRequest }>()
+  const [running, setRunning] = useState(false)
+
+  useEffect(() => {
+    if (!request) return
+    let current = true
+    void askForPlan(request).then((planning) => current && setAnswer({ ...planning, request }))
+    return () => {
+      current = false
+    }
+  }, [request])
+
+  const planning: Planning = answer && answer.request === request ? answer : { loading: !!request }
+
+  async function carry(): Promise<void> {
+    if (!request) return
+    setRunning(true)
+    setAnswer({ plan: planning.plan, request })
+    const result = await (fromPaneId ? transferConversation : handoffConversation)(request)
+    setRunning(false)
+    if (result.ok) onDone(result)
+    else setAnswer({ plan: planning.plan, request, note: result.error || 'Перенести беседу не вышло.' })
+  }
+
+  return { ...planning, running, carry }
+}

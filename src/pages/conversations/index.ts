@@ -1,0 +1,8 @@
+export { HandoffDialog } from './handoff/handoff-dialog.tsx'
+export { requestTransfer } from './handoff/hosts.tsx'
+export { type HandoffTarget, switchPane, targetFor } from './handoff/switch-pane.ts'
+export { LaunchRecent } from './open/launch-recent.tsx'
+export { providerLabel } from './programs.ts'
+export { resolveSessionCommands } from './session-commands.ts'
+export { prefetchSessions } from './store/lists.ts'
+export { openSessionPicker, useSessionStore } from './store/store.ts'

@@ -1,0 +1,124 @@
+import { readKept, writeKept } from '#pages/model/modes'
+import { objectOrEmpty } from '#shared/forms'
+import type { Workspace } from '#shared/state'
+import { messageOf } from '#shared/unknown'
+import { samePath } from '../rows.ts'
+import { BRIDGE_UNAVAILABLE, useSessionStore, withoutKey } from './store.ts'
+
+/** A younger list is shown without asking again: that is what makes a prefetch worth its while. */
+const LIST_AGE_MS = 4000
+const MAX_EXTRA_ROOTS = 12
+
+export interface SessionPrefs {
+  onlyHere: boolean
+  background: boolean
+  /** "all", or the program whose rows are shown. */
+  filter: string
+}
+
+function storedPrefs(): unknown {
+  try {
+    return JSON.parse(readKept('sessions.prefs') ?? '{}')
+  } catch {
+    // The defaults will do.
+    return {}
+  }
+}
+
+export function readSessionPrefs(): SessionPrefs {
+  const { onlyHere, background, filter } = objectOrEmpty(storedPrefs())
+  return {
+    onlyHere: onlyHere !== false,
+    background: background === true,
+    filter: typeof filter === 'string' ? filter : 'all',
+  }
+}
+
+export const writeSessionPrefs = (prefs: SessionPrefs): void => writeKept('sessions.prefs', JSON.stringify(prefs))
+
+/** The other folders that a workspace's panes work in. */
+export function paneRootsOf({ root, panes }: Workspace): string[] {
+  const folders: string[] = []
+  for (const { cwd } of panes) {
+    if (cwd && ![root, ...folders].some((known) => samePath(known, cwd))) folders.push(cwd)
+  }
+  return folders.sort().slice(0, MAX_EXTRA_ROOTS)
+}
+
+export interface ListScope {
+  root: string
+  /** Of every project. */
+  all?: boolean
+  background?: boolean
+  extraRoots?: string[]
+}
+
+export const sessionListKey = ({ root, all, background }: ListScope): string =>
+  `${root}|${all ? 'all' : 'here'}${background ? '|bg' : ''}`
+
+interface Load {
+  done: Promise<void>
+  /** The lists were invalidated after it had been asked for. */
+  stale: boolean
+}
+
+const loads = new Map<string, Load>()
+
+async function askForList({ root, all = false, background = false, extraRoots = [] }: ListScope) {
+  if (!yelto.sessionList) throw new Error(BRIDGE_UNAVAILABLE)
+  const more = all || extraRoots.length === 0 ? {} : { extraRoots }
+  const {
+    sessions,
+    exists,
+    degraded,
+    failed = [],
+    hidden,
+  } = await yelto.sessionList(root, all, { background, ...more })
+  const counts = { hiddenBackground: hidden?.background ?? 0, unreadable: hidden?.unreadable ?? 0 }
+  return { sessions, exists, degraded, failed, ...counts }
+}
+
+/** Resolves when the list, or why there is none, is in the store. */
+export async function loadSessions(scope: ListScope, force = false): Promise<void> {
+  const key = sessionListKey(scope)
+  const { getState, setState } = useSessionStore
+  if (!force && Date.now() - (getState().lists[key]?.at ?? 0) < LIST_AGE_MS) return
+  const running = loads.get(key)
+  if (running) return running.stale ? running.done.then(() => loadSessions(scope)) : running.done
+
+  setState(({ listLoading, listError }) => ({
+    listLoading: { ...listLoading, [key]: true },
+    listError: withoutKey(listError, key),
+  }))
+  const load: Load = {
+    stale: false,
+    done: askForList(scope)
+      .then(
+        (list) =>
+          setState(({ lists }) => ({ lists: { ...lists, [key]: { ...list, at: load.stale ? 0 : Date.now() } } })),
+        (error) => setState(({ listError }) => ({ listError: { ...listError, [key]: messageOf(error) } })),
+      )
+      .finally(() => {
+        loads.delete(key)
+        setState(({ listLoading }) => ({ listLoading: withoutKey(listLoading, key) }))
+      }),
+  }
+  loads.set(key, load)
+  return load.done
+}
+
+/** The rows stay until they are replaced. With `bump` the open views ask again at once. */
+export function invalidateSessions(bump = false): void {
+  for (const load of loads.values()) load.stale = true
+  useSessionStore.setState(({ lists, listsEpoch }) => ({
+    lists: Object.fromEntries(Object.entries(lists).map(([key, entry]) => [key, { ...entry, at: 0 }])),
+    listsEpoch: listsEpoch + Number(bump),
+  }))
+}
+
+/** Warms the list that the panel would show. */
+export function prefetchSessions(workspace: Workspace): void {
+  if (!workspace.root) return
+  const { onlyHere, background } = readSessionPrefs()
+  void loadSessions({ root: workspace.root, all: !onlyHere, background, extraRoots: paneRootsOf(workspace) })
+}

@@ -1,0 +1,3 @@
+export * from './handoff.ts'
+export * from './links.ts'
+export * from './list.ts'

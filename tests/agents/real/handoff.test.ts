@@ -1,0 +1,106 @@
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type Conversations, createConversations } from '#main/conversations'
+import { contextFor, sessionRegistry } from '#main/sessions'
+import { conversationOf, said } from '#main/sessions/testing'
+import { type RealPanes, startPanes } from './panes.ts'
+import { createTurns, OPENCODE, type Program, stepsIn } from './turns.ts'
+
+// A road starts OpenCode a dozen times, each of which takes many seconds on a busy machine.
+vi.setConfig({ testTimeout: 600_000 })
+
+let panes: RealPanes
+let conversations: Conversations
+
+beforeEach(async () => {
+  panes = await startPanes()
+  conversations = createConversations({
+    sessionsDir: join(panes.home, 'conversations'),
+    settings: { current: () => panes.settings },
+    adapters: sessionRegistry,
+    isPaneAlive: () => false,
+    isLimitLine: () => false,
+  })
+})
+afterEach(async () => {
+  await conversations.flushLinks()
+  await panes.close()
+})
+
+/** A turn in each program of the road, with a hand-off between each two. Answers the session of each turn. */
+async function travel([first, ...others]: [Program, ...Program[]], opencodeMajor: 1 | 2 = 1): Promise<string[]> {
+  panes.settings.opencodeCmd = OPENCODE[opencodeMajor]
+  const turn = createTurns(panes, opencodeMajor)
+  const { sessionId } = await turn(first)
+  const sessions = [sessionId]
+  let source: object = { from: { provider: first, sessionId, cwd: panes.project } }
+  for (const to of others) {
+    const moved = await conversations.handoff({ ...source, to, cwd: panes.project })
+    expect(moved.error).toBeUndefined()
+    const { told, due, sessionId } = await turn(to, moved.sessionId)
+    expect(told, `turn ${sessions.length + 1}, in ${to}`).toEqual(due)
+    expect(sessionId).toBe(moved.sessionId)
+    if (to === 'opencode') expect(panes.model.requests.at(-1)?.model, 'the configured model').toBe('second')
+    sessions.push(sessionId)
+    source = { conversationId: moved.conversationId }
+  }
+  return sessions
+}
+
+test.each([1, 2] as const)(
+  'Claude Code, Codex, OpenCode %i and round again: each tells the model all earlier steps, once and in order',
+  async (major) => {
+    const sessions = await travel(['claude', 'codex', 'opencode', 'claude', 'codex', 'opencode', 'claude'], major)
+    // Each program goes on with its session, but for OpenCode 2, which cannot add to one.
+    expect(new Set(sessions).size).toBe(major === 1 ? 3 : 4)
+  },
+)
+
+test.each(['codex', 'opencode'] as const)(
+  'a session that %s began itself takes what was said elsewhere',
+  async (home) => {
+    const [first, , back] = await travel([home, 'claude', home, 'claude'])
+    expect(back).toBe(first)
+  },
+)
+
+test.each([
+  ['claude', 'codex', 1],
+  ['codex', 'claude', 1],
+  ['claude', 'opencode', 1],
+  ['claude', 'opencode', 2],
+] as const)(
+  'from %s, a pane of %s (OpenCode %i) shows the conversation and goes on with it',
+  async (provider, to, major) => {
+    panes.settings.opencodeCmd = OPENCODE[major]
+    const { sessionId } = await createTurns(panes, major)(provider)
+    const { patch } = await conversations.handoff({ from: { provider, sessionId, cwd: panes.project }, to })
+    panes.spawn({ ...patch })
+    await panes.until(() => panes.rows().some((row) => /(?<!ответь )answer-1/.test(row)))
+    expect(await panes.ready()).toBe(true)
+    const before = panes.model.bodies.length
+    expect(await panes.submit('дальше')).toBe(true)
+    const body = await panes.until(() => panes.model.bodies[before])
+    expect(stepsIn(body)).toEqual(['prompt-1', 'call-1', 'result-1', 'answer-1'])
+    if (to === 'opencode') expect(panes.model.requests.at(-1)?.model).toBe('second')
+  },
+)
+
+test('Codex takes tool calls as calls when the user asks for that', async () => {
+  panes.settings.sessionBridge.codexStructuredTools = true
+  await travel(['claude', 'codex'])
+  expect(panes.model.bodies.at(-1)).toContain('"type":"function_call_output"')
+})
+
+test.each([1, 2] as const)('OpenCode %i gives back the whole of a long conversation', async (major) => {
+  createTurns(panes, major)
+  const ctx = contextFor('opencode', { cwd: panes.project, cmds: { opencode: OPENCODE[major] } })
+  const { opencode } = sessionRegistry.ADAPTERS
+  const messages = Array.from({ length: 400 }, (_, at) =>
+    said(at % 2 ? 'assistant' : 'user', `${at} ${'я'.repeat(1500)}`),
+  )
+  await opencode.write({ session: conversationOf(messages), ctx, mode: 'create', appendFrom: 0 })
+  const [ref = expect.fail('not listed')] = await opencode.discover(ctx)
+  const { session } = await opencode.read(ref, ctx)
+  expect(session.messages.map(({ blocks }) => blocks)).toEqual(messages.map(({ blocks }) => blocks))
+})
