@@ -1,0 +1,71 @@
+import { mkdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import sharp from 'sharp'
+import { beforeEach, expect, test } from 'vitest'
+import { stageAttachments } from './attachments.ts'
+import { createDataFolder } from './testing.ts'
+
+let dir: string
+beforeEach(() => {
+  dir = createDataFolder()
+})
+
+const MIB = 1024 * 1024
+const stage = (...paths: string[]) => stageAttachments(join(dir, 'chat'), paths)
+
+/** A number makes an empty file of that size. */
+function file(name: string, content: string | Buffer | number = '') {
+  const path = join(dir, name)
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, typeof content === 'number' ? '' : content)
+  if (typeof content === 'number') truncateSync(path, content)
+  return path
+}
+
+test('a picture is scaled down, and its copy is what the program gets', async () => {
+  const wide = sharp({ create: { width: 4000, height: 1000, channels: 3, background: 'red' } })
+  const { refs, blocks, imagePaths } = await stage(file('снимок.JPG', await wide.jpeg().toBuffer()))
+  const copy = readFileSync(imagePaths[0]!)
+  expect(await sharp(copy).metadata()).toMatchObject({ width: 2000, height: 500 })
+  expect(refs).toEqual([{ name: 'снимок.JPG', path: imagePaths[0], mime: 'image/png', size: copy.length }])
+  expect(blocks).toEqual([
+    { type: 'image', source: { type: 'base64', media_type: 'image/png', data: copy.toString('base64') } },
+  ])
+})
+
+test.each([
+  { name: 'an empty one', content: '', sent: '' },
+  { name: 'a long one', content: 'я'.repeat(450_000), sent: `${'я'.repeat(204_800)}\n… (файл обрезан)` },
+  {
+    name: 'one cut inside an emoji',
+    content: `${'x'.repeat(204_799)}🙂`,
+    sent: `${'x'.repeat(204_799)}\ufffd\n… (файл обрезан)`,
+  },
+])('of text files, $name goes inline', async ({ content, sent }) => {
+  const path = file('a:b?.svg', content)
+  const { refs, blocks } = await stage(path)
+  expect(blocks).toEqual([{ type: 'text', text: `<file name="a_b_.svg" path="${path}">\n${sent}\n</file>` }])
+  expect(readFileSync(refs[0]!.path, 'utf8')).toBe(sent)
+})
+
+test('other files are named by their path, and copied unless they are huge', async () => {
+  const [secret, huge] = [file('.env', 'A=1'), file('big.zip', 60 * MIB)]
+  const { refs, blocks } = await stage(secret, huge)
+  expect(blocks).toMatchObject([
+    { text: `[вложение: .env, application/octet-stream, 3 байт, путь ${secret}]` },
+    { text: `[вложение: big.zip, application/octet-stream, ${60 * MIB} байт, не скопирован, путь ${huge}]` },
+  ])
+  expect(refs.map(({ path }) => dirname(path))).toEqual([join(dir, 'chat', 'attachments'), dir])
+})
+
+test('bad files become warnings, and files of one name get a copy each', async () => {
+  const namesakes = Array.from({ length: 8 }, (_, index) => file(`${index}/a.txt`, `${index}`))
+  const { refs, warnings } = await stage(' ', join(dir, '0'), join(dir, 'нет'), file('a.png', 60 * MIB), ...namesakes)
+  expect(warnings).toEqual([
+    'вложений больше 10 — лишние пропущены',
+    '0: не файл',
+    expect.stringMatching(/^нет: ENOENT/),
+    'a.png: картинка слишком большая',
+  ])
+  expect(refs.map(({ path }) => readFileSync(path, 'utf8')).join('')).toBe('0123456')
+})

@@ -1,0 +1,40 @@
+import type { ChatEngineConfig } from '../../engine.ts'
+
+/** All that a read-only chat may use. */
+export const CLAUDE_READ_TOOLS = ['Read', 'Glob', 'Grep', 'AskUserQuestion']
+
+const MODES = ['default', 'manual', 'auto', 'dontAsk', 'acceptEdits', 'plan', 'bypassPermissions']
+const EFFORTS = ['low', 'medium', 'high', 'xhigh', 'max']
+
+/** The last pair sends permission requests to us; the tools for questions and plans exist only with it. */
+const STREAMS = [
+  ...['-p', '--output-format', 'stream-json', '--input-format', 'stream-json'],
+  ...['--verbose', '--include-partial-messages', '--replay-user-messages', '--permission-prompt-tool', 'stdio'],
+]
+const READ_ONLY = [
+  ...['--safe-mode', '--restricted', '--tools', CLAUDE_READ_TOOLS.join(',')],
+  ...['--disable-slash-commands', '--strict-mcp-config'],
+]
+
+export const isModel = (model = ''): boolean => /^[\w.[\]/:-]{1,60}$/.test(model)
+
+export const modeOf = (mode = ''): string => (MODES.includes(mode) ? mode : 'default')
+
+const option = (name: string, value: string | false | undefined) => (value ? [name, value] : [])
+
+export function claudeChatArgs(config: ChatEngineConfig, sessionId: string, resume: boolean): string[] {
+  const { readOnly, model, effort = '', maxTurns = 0, addDirs = [] } = config
+  return [
+    ...STREAMS,
+    ...option('--permission-mode', readOnly ? 'plan' : modeOf(config.permissionMode)),
+    ...option('--model', isModel(model) && model),
+    ...option('--effort', EFFORTS.includes(effort) && effort),
+    ...option('--max-turns', maxTurns >= 1 && String(Math.floor(maxTurns))),
+    ...(readOnly ? READ_ONLY : config.bare ? ['--bare'] : []),
+    ...option('--append-system-prompt-file', config.systemPromptFile),
+    ...option('--settings', config.settingsFile),
+    ...option('--mcp-config', config.mcpConfigFile),
+    ...(readOnly ? [] : addDirs).flatMap((folder) => option('--add-dir', folder.trim() && folder)),
+    ...option(resume ? '--resume' : '--session-id', sessionId),
+  ]
+}

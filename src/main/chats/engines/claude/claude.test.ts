@@ -1,0 +1,178 @@
+import { expect, test } from 'vitest'
+import type { ChatEngineConfig } from '../../engine.ts'
+import { until, withStandIns } from '../test-chat.ts'
+import { claudeChatArgs } from './arguments.ts'
+import { createClaudeStreamParser } from './parser.ts'
+import { exitError } from './process.ts'
+
+const standIns = withStandIns()
+const STREAMS =
+  '-p --output-format stream-json --input-format stream-json --verbose --include-partial-messages --replay-user-messages --permission-prompt-tool stdio'
+const lastAnswer = () => standIns.sent('claude').findLast(({ type }) => type === 'control_response').response.response
+
+test('the first turn starts a new session and does not name it; later ones do', async () => {
+  const chat = standIns.open('claude')
+  await chat.turn('Привет\nмир')
+  await chat.turn('ещё')
+  const { sessionId } = chat.engine
+  const [{ args, env } = expect.fail()] = standIns.runs('claude')
+  expect(args.join(' ')).toBe(
+    `${STREAMS} --permission-mode default --append-system-prompt-file ${standIns.path('prompt.md')} --session-id ${sessionId}`,
+  )
+  expect(env.YELTO_CHAT_ID).toBe('c1')
+  expect(standIns.sent('claude')).toMatchObject([
+    { type: 'user', message: { role: 'user', content: [{ type: 'text', text: 'Привет\nмир' }] }, session_id: '' },
+    { session_id: sessionId },
+  ])
+})
+
+test('a session without a transcript is begun under its id, not resumed', async () => {
+  const sessionId = '11111111-1111-4111-8111-111111111111'
+  expect(await standIns.open('claude', { sessionId }).turn('привет')).toMatchObject({ status: 'ok' })
+  expect(standIns.runs('claude')[0]?.args.slice(-2)).toEqual(['--session-id', sessionId])
+})
+
+test.each<[Partial<ChatEngineConfig>, string]>([
+  [
+    {
+      model: 'opus[1m]',
+      effort: 'max',
+      maxTurns: 2.5,
+      bare: true,
+      settingsFile: 's',
+      mcpConfigFile: 'm',
+      addDirs: ['/a', ' '],
+    },
+    'default --model opus[1m] --effort max --max-turns 2 --bare --settings s --mcp-config m --add-dir /a',
+  ],
+  [{ model: 'a b', effort: 'ultra', permissionMode: 'all' }, 'default'],
+  [
+    { readOnly: true, bare: true, permissionMode: 'bypassPermissions', addDirs: ['/a'] },
+    'plan --safe-mode --restricted --tools Read,Glob,Grep,AskUserQuestion --disable-slash-commands --strict-mcp-config',
+  ],
+])('the command line for %j', (config, middle) => {
+  const args = claudeChatArgs(config as ChatEngineConfig, 'id', true)
+  expect(args.join(' ')).toBe(`${STREAMS} --permission-mode ${middle} --resume id`)
+})
+
+test('allowing for the session passes back only the rules that stay in the session', async () => {
+  const rules = ['session', 'localSettings', undefined].map((destination, at) => ({
+    type: 'addRules',
+    at,
+    destination,
+  }))
+  const chat = standIns.open('claude', { env: { AGENT_SUGGESTIONS: JSON.stringify(rules) } })
+  const { requestId } = await chat.card('спроси ls')
+  const statuses = [chat.view().status]
+  chat.engine.respond(requestId, { behavior: 'allow', forSession: true })
+  statuses.push(chat.view().status)
+  await chat.ended()
+  expect([...statuses, chat.view().status]).toEqual(['needs_you', 'working', 'idle'])
+  expect(lastAnswer()).toEqual({
+    behavior: 'allow',
+    updatedInput: { command: 'ls' },
+    updatedPermissions: [rules[0], rules[2]],
+  })
+})
+
+test('allowing for the session never widens the mode, and ends with a change of the mode', async () => {
+  const chat = standIns.open('claude')
+  chat.engine.respond((await chat.card('спроси ls')).requestId, { behavior: 'allow', forSession: true })
+  await chat.ended()
+  expect(lastAnswer()).toEqual({ behavior: 'allow', updatedInput: { command: 'ls' } })
+  await chat.engine.setOptions({ permissionMode: 'plan' })
+  expect(await chat.card('спроси ls')).toMatchObject({ detail: 'ls' })
+})
+
+test('a refused plan returns the remarks, and revisions count on over a restart', async () => {
+  const chat = standIns.open('claude')
+  const first = await chat.card('план Сначала тесты')
+  expect(first).toMatchObject({ kind: 'plan', plan: 'Сначала тесты', title: 'План готов' })
+  chat.engine.respond(first.requestId, { behavior: 'deny', message: ' короче ' })
+  await chat.ended()
+  expect(lastAnswer()).toEqual({ behavior: 'deny', message: 'короче' })
+  chat.engine.kill('idle')
+  await chat.card('план Тесты')
+  expect(chat.all('plan.revision').map(({ revision }) => revision)).toEqual([1, 2])
+})
+
+test.each([
+  [{ model: 'sonnet', permissionMode: 'plan' }, undefined],
+  [{ model: '' }, '--permission-mode default --append'],
+  [{ effort: 'low' }, '--effort low'],
+  [{ permissionMode: 'bypassPermissions' }, '--permission-mode bypassPermissions'],
+])('%j, set during a turn, holds for the next one', async (options, restartedWith) => {
+  const chat = standIns.open('claude', { model: 'opus' })
+  const { requestId } = await chat.card('спроси ls')
+  await chat.engine.setOptions(options)
+  chat.engine.respond(requestId, { behavior: 'allow' })
+  expect(await chat.ended()).toMatchObject({ status: 'ok' })
+  expect(await chat.turn('дальше')).toMatchObject({ status: 'ok' })
+  const restart = standIns.runs('claude')[1]?.args.join(' ')
+  if (restartedWith) expect(restart).toContain(restartedWith)
+  else expect([restart, chat.view()]).toMatchObject([undefined, options])
+})
+
+test("a turn of the program's own is waited out and shown nowhere", async () => {
+  const chat = standIns.open('claude')
+  await chat.turn('фон спроси ls')
+  // Its card is the only sign of it.
+  const { requestId } = await until(() => chat.all('permission.request')[0])
+  const sending = chat.send('ответь 42')
+  chat.engine.respond(requestId, { behavior: 'allow' })
+  await sending
+  expect(await chat.ended()).toMatchObject({ text: '42' })
+  expect(chat.items()).toMatchObject([{ kind: 'text', text: '42' }])
+})
+
+test('a program that does not answer the interrupt is killed', async () => {
+  standIns.replace('claude', 'exec sleep 600')
+  const chat = standIns.open('claude')
+  await chat.send('привет')
+  await chat.engine.stop()
+  expect(await chat.ended()).toMatchObject({ status: 'stopped', error: 'Остановлено' })
+})
+
+const stream = (event: object) => ({ type: 'stream_event', event })
+const assistant = (id: string, ...content: object[]) => ({ type: 'assistant', message: { id, content } })
+const STREAMED = [
+  stream({ type: 'message_start', message: { id: 'm' } }),
+  stream({ type: 'content_block_start', index: 0, content_block: { type: 'thinking' } }),
+  stream({ type: 'content_block_start', index: 1, content_block: { type: 'text' } }),
+]
+const TEXT = { type: 'text', text: 'да' }
+const EDIT = { type: 'tool_use', id: 'e', name: 'Edit', input: { file_path: 'a', old_string: 'x', new_string: 'y\nz' } }
+const failed = (fields: object) => ({ type: 'result', is_error: true, ...fields })
+
+test.each<[string, Record<string, unknown>[], object[]]>([
+  ['a text takes the id of its streamed block', [...STREAMED, assistant('m', TEXT)], [{ msgId: 'm#1' }]],
+  ['another message claims nothing', [...STREAMED, assistant('n', TEXT)], [{ msgId: 'n#0' }]],
+  [
+    'a thought that was not streamed comes whole',
+    [assistant('m', { type: 'redacted_thinking' }, { type: 'thinking', thinking: 'хм' })],
+    [{ type: 'thinking', msgId: 'm#1', text: 'хм', done: true, durationMs: 0 }],
+  ],
+  ['a sub-agent is not shown', [{ ...assistant('m', TEXT), parent_tool_use_id: 'task' }], []],
+  [
+    'an edit counts its lines',
+    [assistant('m', EDIT), { type: 'user', message: { content: [{ type: 'tool_result', tool_use_id: 'e' }] } }],
+    [{ verb: 'Правлю' }, { ok: true, diffStat: { add: 2, del: 1, file: 'a' } }],
+  ],
+  [
+    'the limit of turns fails the open tool',
+    [assistant('m', EDIT), failed({ subtype: 'error_max_turns' })],
+    [{}, { type: 'tool.finish', ok: false }, { status: 'max_turns', error: 'Достигнут предел ходов' }],
+  ],
+  ['an aborted tool is a stop', [failed({ terminal_reason: 'aborted_tools', errors: ['x'] })], [{ status: 'stopped' }]],
+  ['an error is named', [failed({ errors: ['нет сети'] })], [{ status: 'error', error: 'нет сети' }]],
+])('the parser: %s', (_, messages, events) => {
+  const parser = createClaudeStreamParser()
+  expect(messages.flatMap((message) => parser.feed(message, 0))).toMatchObject(events)
+})
+
+test.each([
+  [9009, '', 'claude не найден или не запускается (9009). Проверьте установку CLI'],
+  [null, '\uFFFD\uFFFD', 'claude не найден или не запускается (?). Проверьте установку CLI'],
+  [1, 'a\nb\n\nc\r\nd', 'b c d'],
+  [null, '', 'процесс claude завершился'],
+])('the exit with %s and %j', (code, stderr, text) => expect(exitError({ code, stderr, started: true })).toBe(text))

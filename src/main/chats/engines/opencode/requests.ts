@@ -1,0 +1,57 @@
+import { pathToFileURL } from 'node:url'
+import type { PermissionDecision, PermissionSubject } from '#shared/chat'
+import { onlyTexts, textOnly, textOrEmpty } from '#shared/forms'
+import type { ChatEngineConfig, EngineTurn } from '../../engine.ts'
+import { answerList, type Fields, optionsIn, recordOnly, recordsIn, textsOf } from '../fields.ts'
+import type { Client } from './client.ts'
+
+// What OpenCode asks of the human, and what is sent to it.
+
+export type Asked = PermissionSubject & { kind: 'tool' | 'question' }
+
+export const permissionAsked = ({ permission, patterns, metadata }: Fields): Asked => ({
+  kind: 'tool',
+  toolName: textOrEmpty(permission),
+  title: 'OpenCode запрашивает разрешение',
+  detail: onlyTexts(patterns).join('\n'),
+  input: recordOnly(metadata),
+})
+
+export const questionAsked = ({ questions }: Fields): Asked => ({
+  kind: 'question',
+  toolName: 'question',
+  title: 'Вопрос OpenCode',
+  questions: recordsIn(questions).map(({ question, header, options, multiple }, position) => ({
+    id: String(position),
+    question: textOrEmpty(question),
+    header: textOnly(header),
+    options: optionsIn(options),
+    multiSelect: multiple === true,
+  })),
+})
+
+/**
+ * Names what a card asks about. OpenCode's own "always" would allow more (`rm *` for `rm a`), so the engine itself
+ * remembers what was allowed for the session.
+ */
+export const actionOf = ({ toolName, detail, input }: Asked): string =>
+  JSON.stringify([toolName, detail, input?.command])
+
+export function deliver(client: Client, id: string, { questions }: Asked, { behavior, answers }: PermissionDecision) {
+  if (!questions) return client.answer('permission', id, 'reply', { reply: behavior === 'allow' ? 'once' : 'reject' })
+  if (behavior === 'deny') return client.answer('question', id, 'reject')
+  return client.answer('question', id, 'reply', { answers: questions.map(({ id }) => answerList(answers?.[id])) })
+}
+
+export function promptOf(turn: EngineTurn, { model = '', permissionMode }: ChatEngineConfig) {
+  const [providerID, ...modelPath] = model.split('/')
+  if (modelPath.length === 0) throw new Error('Укажите провайдера и модель в настройках OpenCode')
+  // A scaled copy keeps its name but not its format, and a provider refuses a picture of another kind than is stated.
+  const kinds = (turn.blocks ?? []).flatMap((block) => (block.type === 'image' ? block.source.media_type : []))
+  const picture = (path: string, at: number) => ({ type: 'file', mime: kinds[at], url: pathToFileURL(path).href })
+  return {
+    model: { providerID, modelID: modelPath.join('/') },
+    agent: permissionMode === 'plan' ? 'plan' : 'build',
+    parts: [...textsOf(turn).map((text) => ({ type: 'text', text })), ...(turn.imagePaths ?? []).map(picture)],
+  }
+}

@@ -1,0 +1,6 @@
+export type { NetPlan } from './deps.ts'
+export type { ChatAttention } from './event-rules.ts'
+export { ChatManager } from './manager.ts'
+export { isAtWork } from './meta.ts'
+export { SlashCommands } from './slash-commands.ts'
+export { profileChatStorage } from './storage.ts'

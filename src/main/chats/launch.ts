@@ -1,0 +1,69 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { claudeHome, profileEnv, stripNestedSessionMarkers } from '#main/platform'
+import type { ChatMeta } from '#shared/chat'
+import { PRIVATE_FILE, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
+import type { ChatManagerDeps, NetPlan } from './deps.ts'
+import type { ChatEngineConfig } from './engine.ts'
+import { buildSystemPrompt, fitMemory } from './system-prompt.ts'
+
+const DEFAULT_MEMORY_TOKENS = 4000
+
+/** The part of an engine's configuration that does not come from the chat's record. */
+type Surroundings = Omit<ChatEngineConfig, 'chatId' | 'cwd' | 'onEvent'>
+
+export function ownEnvironment(): Record<string, string> {
+  const env = { ...process.env, ...profileEnv() } as Record<string, string>
+  stripNestedSessionMarkers(env)
+  return env
+}
+
+/** Such a file holds tokens and the addresses of proxies with their passwords. */
+async function writeSecret(path: string, value: object): Promise<string> {
+  await writeJsonAtomic(path, value, { backup: false, mode: PRIVATE_FILE })
+  return path
+}
+
+async function prepareContext({ kind, cwd, agentId }: ChatMeta, dir: string, deps: ChatManagerDeps) {
+  const context = agentId ? await deps.agentContext?.(agentId) : undefined
+  if (agentId && !context) throw new Error('агент удалён')
+  const memory = context && fitMemory(context.memory, context.agent.memoryBudgetTokens || DEFAULT_MEMORY_TOKENS)
+  const systemPromptFile = join(dir, 'system-prompt.md')
+  await mkdir(dir, { recursive: true, mode: PRIVATE_FOLDER })
+  await writeFile(systemPromptFile, buildSystemPrompt({ kind, cwd, ...context, memory }), { mode: PRIVATE_FILE })
+  return { systemPromptFile, addDirs: context?.agent.places.filter(Boolean) ?? [] }
+}
+
+/** A read-only chat gets a file without servers, so that it has none of the user's own either. */
+function writeMcpConfig(dir: string, { readOnly, mcpUrl, mcpServers }: Partial<Surroundings>) {
+  const servers = Object.entries({ ...(mcpUrl ? { yelto_team: { url: mcpUrl } } : {}), ...mcpServers })
+  if (!readOnly && servers.length === 0) return undefined
+  const typed = servers.map(([name, server]) => [name, { type: 'http', ...server }])
+  return writeSecret(join(dir, 'team-mcp.json'), { mcpServers: Object.fromEntries(typed) })
+}
+
+/** Writes the files with which the chat's program starts. The caller releases the session when the program is gone. */
+export async function prepareLaunch(meta: ChatMeta, plan: NetPlan, deps: ChatManagerDeps) {
+  const { readOnly, agentId } = meta
+  const dir = deps.storage.dir(meta)
+  const { systemPromptFile, addDirs } = await prepareContext(meta, dir, deps)
+  const session = agentId && !readOnly ? await deps.agentSession?.(agentId) : undefined
+  try {
+    const env: NetPlan['env'] = { ...ownEnvironment(), ...plan.env, CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1' }
+    const reach = readOnly ? { readOnly, addDirs: [] } : { addDirs, mcpUrl: session?.url, mcpServers: plan.mcpServers }
+    const hasSettings = Object.keys(plan.settingsEnv ?? {}).length > 0
+    const surroundings: Surroundings = {
+      ...reach,
+      env,
+      systemPromptFile,
+      mcpConfigFile: await writeMcpConfig(dir, reach),
+      settingsFile: hasSettings ? await writeSecret(join(dir, 'settings.json'), { env: plan.settingsEnv }) : undefined,
+      providerConfig: plan.providerConfig,
+      claudeHome: env.CLAUDE_CONFIG_DIR || claudeHome(),
+    }
+    return { surroundings, session }
+  } catch (error) {
+    session?.release()
+    throw error
+  }
+}

@@ -1,0 +1,84 @@
+import { symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { SlashCommands } from './slash-commands.ts'
+import { buildSystemPrompt, estimateTokens, fitMemory } from './system-prompt.ts'
+import { createDataFolder } from './testing.ts'
+
+test('memory is taken note by note, and the first that does not fit is cut when enough room is left', () => {
+  expect(['abcdefgh', 'пятак', 'a', '🙂🙂🙂', ''].map(estimateTokens)).toEqual([2, 2, 1, 2, 0])
+  const costing = (tokens: number) => ({ name: 'note', text: 'x'.repeat((tokens - 5) * 4) })
+  expect(fitMemory([600, 500, 50].map(costing), 1000)).toEqual([
+    costing(600),
+    { name: 'note', text: `${'x'.repeat(1196)}\n…` },
+  ])
+  expect(fitMemory([900, 300, 50].map(costing), 1000)).toEqual([costing(900)])
+})
+
+test("a thread's prompt ends with its folder, an agent's goes on with all that it is and knows", () => {
+  const afterRules = (prompt: string) => prompt.split('\n').slice(5).join('\n')
+  expect(afterRules(buildSystemPrompt({ kind: 'thread', cwd: '/p' }))).toMatch(
+    /^Сегодня [\d-]{10}\. Рабочая папка: \/p\n$/,
+  )
+
+  const card = { name: 'Аня', brief: ' ', home: '/h', places: [], writeSkills: false, canMessageAgents: false }
+  const prompt = buildSystemPrompt({
+    kind: 'agent',
+    cwd: '/h',
+    agent: { ...card, access: 'full' },
+    memory: [{ name: 'вкус', text: '\nчай\n\n' }],
+    skills: [{ name: 'релиз', description: 'выпускает' }],
+  })
+  expect(afterRules(prompt).split('\n').slice(1)).toEqual([
+    ...['', '# О тебе', 'Тебя зовут Аня.', 'Доступ к файлам: полный.', 'Домашняя папка: /h'],
+    expect.stringContaining('/h/memory/<имя>.md'),
+    ...['', '# Память', '## вкус', 'чай', '', '# Твои скиллы', '- релиз: выпускает', ''],
+  ])
+})
+
+function withSkills() {
+  const dir = createDataFolder()
+  const files = {
+    'user/ship': 'Шаги',
+    'workspace/ship': 'Свои шаги',
+    'user/empty': '',
+    'user/big': 'x'.repeat(128_001),
+  }
+  const skills = [...Object.keys(files), 'user/link'].map((id) => {
+    const [, slug = ''] = id.split('/')
+    return { id, slug, name: 'Выпуск', description: '', source: join(dir, id.replace('/', '-')) }
+  })
+  for (const [index, content] of Object.values(files).entries()) writeFileSync(skills[index]!.source, content)
+  symlinkSync(join(dir, 'user-ship'), join(dir, 'user-link'))
+  const commands = new SlashCommands({ list: async () => skills })
+  return { dir, preview: (text: string, engine = 'claude') => commands.preview({ text, engine }) }
+}
+
+test('commands become prompts', async () => {
+  const { dir, preview } = withSkills()
+  expect(await preview('/review', 'gemini')).toMatchObject({
+    source: 'Общая команда YeltoCode',
+    digest: '7876480048c51eb6dc533076aca559c834afc121727318bbab484b7f8880c80c',
+  })
+  expect((await preview(' /Plan  раз\nдва ')).text).toMatch(/^Исследуй .*\n\nЗапрос пользователя:\nраз\nдва$/)
+  expect(await preview('/skill workspace/ship  версию\n2')).toMatchObject({
+    source: join(dir, 'workspace-ship'),
+    text: expect.stringMatching(
+      /^Пользователь явно выбрал навык Выпуск\. .*\n\nСвои шаги\n\nЗадача пользователя:\nверсию 2$/,
+    ),
+  })
+})
+
+test.each([
+  ['/1', 'Некорректная команда'],
+  ['plan', 'Некорректная команда'],
+  ['/constructor', 'обрабатывается в интерфейсе'],
+  ['/skill ship', 'Навык неоднозначен'],
+  ['/skill', 'Выберите установленный'],
+  ['/skill empty', 'Навык пустой'],
+  ['/skill big', 'Недопустимый файл навыка'],
+  ['/skill link', 'Недопустимый файл навыка'],
+  ['/skill user/ship', 'Неизвестный движок', 'gemini'],
+])('%s is refused: %s', async (text, reason, engine?: string) => {
+  await expect(withSkills().preview(text, engine)).rejects.toThrow(reason)
+})

@@ -1,0 +1,49 @@
+import { lstat, mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { yeltoPath } from '#main/platform'
+import { PRIVATE_FOLDER } from '#shared/platform'
+
+const TRASH_KEEP_MS = 30 * 24 * 60 * 60 * 1000
+/** A program that has just been ended may still hold its files. */
+const MOVE_ATTEMPTS = 4
+const MOVE_PAUSE_MS = 150
+
+const trashRoot = () => yeltoPath('trash')
+
+async function move(from: string, to: string) {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await rename(from, to)
+    } catch (error) {
+      if (attempt === MOVE_ATTEMPTS) throw error
+      await pause(MOVE_PAUSE_MS)
+    }
+  }
+}
+
+/** What cannot go now is tried again after the next salvage. */
+async function purgeOldTrash(root: string) {
+  for (const name of await readdir(root).catch(() => [])) {
+    const path = join(root, name)
+    await lstat(path)
+      .then(({ mtimeMs }) => (Date.now() - mtimeMs > TRASH_KEEP_MS ? rm(path, { recursive: true }) : undefined))
+      .catch(() => {})
+  }
+}
+
+/** Moves the user's files out of a folder that is about to be deleted, and answers where they went. */
+export async function salvageUserFiles(
+  folder: string,
+  serviceRule: RegExp,
+  label: string,
+): Promise<string | undefined> {
+  const names = (await readdir(folder).catch(() => [])).filter((name) => !serviceRule.test(name))
+  if (names.length === 0) return undefined
+  const stamp = new Date().toISOString().replace(/[:.]/g, '-')
+  const target = join(trashRoot(), `${label.replace(/[^\w.-]/g, '_').slice(0, 60)}-${stamp}`)
+  await mkdir(target, { recursive: true, mode: PRIVATE_FOLDER })
+  for (const name of names) await move(join(folder, name), join(target, name))
+  void purgeOldTrash(trashRoot())
+  return target
+}

@@ -1,0 +1,146 @@
+import { type Inline, parseInline } from './inline.ts'
+import { fenceOf, isBlank, linesOf } from './lines.ts'
+
+export type Block =
+  | { kind: 'p'; children: Inline[] }
+  | { kind: 'h'; level: number; children: Inline[] }
+  | { kind: 'code'; lang: string; text: string }
+  | { kind: 'list'; ordered: boolean; start: number; items: Block[][] }
+  | { kind: 'quote'; blocks: Block[] }
+  | { kind: 'table'; head: Inline[][]; rows: Inline[][][] }
+  | { kind: 'hr' }
+
+/** Quotes and lists within each other. Deeper ones would have no width left, and stay text. */
+const MAX_DEPTH = 12
+
+const HEADING = /^(#{1,6})\s/
+/** Only after a space: the one of "C#" is part of the heading. */
+const CLOSING_HASHES = /(?:^|\s)#+$/
+const HR = /^\s{0,3}([-*_])(?:\s*\1){2,}\s*$/
+const QUOTE = /^\s{0,3}>\s?/
+const SEPARATOR_CELL = /^:?-+:?$/
+const MARKER = /^(\s*)(?:[-*+]|(\d{1,9})[.)])\s+/
+
+/** The block that begins at a line, and the first line after it. */
+type Rule = (lines: readonly string[], at: number, depth: number) => [block: Block, end: number] | undefined
+
+const leading = (line: string): number => line.length - line.trimStart().length
+
+function endOfRun(lines: readonly string[], from: number, belongs: (line: string) => boolean): number {
+  let end = from
+  while (end < lines.length && belongs(lines[end]!)) end++
+  return end
+}
+
+/** The cells of a table's line. A "|" in inline code or after a backslash cuts nothing. */
+function splitRow(line: string): string[] {
+  const row = line.trim().replace(/^\||(?<!\\)\|$/g, '')
+  const cells: string[] = []
+  let cell = ''
+  let inCode = false
+  for (const piece of row.split(/(\\\||[|`])/)) {
+    if (piece === '`') inCode = !inCode
+    if (piece === '|' && !inCode) {
+      cells.push(cell.trim())
+      cell = ''
+    } else cell += piece === '\\|' ? '|' : piece
+  }
+  return [...cells, cell.trim()]
+}
+
+const code: Rule = (lines, at) => {
+  const fence = fenceOf(lines[at]!)
+  if (!fence) return undefined
+  const closes = (line: string) => line.startsWith(fence.char.repeat(3)) && /^[`~]+$/.test(line)
+  const end = endOfRun(lines, at + 1, (line) => !closes(line.trim()))
+  return [{ kind: 'code', lang: fence.lang, text: lines.slice(at + 1, end).join('\n') }, end + 1]
+}
+
+const heading: Rule = (lines, at) => {
+  const level = HEADING.exec(lines[at]!)?.[1]?.length
+  if (!level) return undefined
+  const text = lines[at]!.slice(level).trim().replace(CLOSING_HASHES, '').trimEnd()
+  return [{ kind: 'h', level, children: parseInline(text) }, at + 1]
+}
+
+const rule: Rule = (lines, at) => (HR.test(lines[at]!) ? [{ kind: 'hr' }, at + 1] : undefined)
+
+const quote: Rule = (lines, at, depth) => {
+  if (depth >= MAX_DEPTH) return undefined
+  const end = endOfRun(lines, at, (line) => QUOTE.test(line))
+  if (end === at) return undefined
+  const quoted = lines.slice(at, end).map((line) => line.replace(QUOTE, ''))
+  return [{ kind: 'quote', blocks: parseBlocks(quoted, depth + 1) }, end]
+}
+
+const cellsOf = (line: string): Inline[][] => splitRow(line).map((cell) => parseInline(cell))
+
+const table: Rule = (lines, at) => {
+  if (!lines[at]!.includes('|')) return undefined
+  if (!splitRow(lines[at + 1] ?? '').every((cell) => SEPARATOR_CELL.test(cell))) return undefined
+  const end = endOfRun(lines, at + 2, (line) => line.includes('|'))
+  return [{ kind: 'table', head: cellsOf(lines[at]!), rows: lines.slice(at + 2, end).map(cellsOf) }, end]
+}
+
+function markerOf(line = '') {
+  const match = MARKER.exec(line)
+  if (!match) return undefined
+  const [marker, spaces = '', number] = match
+  return { indent: spaces.length, ordered: !!number, number: Number(number ?? 1), text: line.slice(marker.length) }
+}
+
+const list: Rule = (lines, at, depth) => {
+  const first = markerOf(lines[at])
+  if (!first || depth >= MAX_DEPTH) return undefined
+  const { indent, ordered } = first
+  const inBody = (index: number) => {
+    const line = lines[index]!
+    return leading(isBlank(line) ? (lines[index + 1] ?? '') : line) > indent
+  }
+  const items: Block[][] = []
+  let end = at
+  for (let item = markerOf(lines[end]); item?.indent === indent && item.ordered === ordered; ) {
+    const body = [item.text]
+    for (end++; end < lines.length && inBody(end); end++) {
+      body.push(lines[end]!.slice(Math.min(leading(lines[end]!), indent + 2)))
+    }
+    items.push(parseBlocks(body, depth + 1))
+    item = markerOf(lines[end])
+  }
+  return [{ kind: 'list', ordered, start: first.number, items }, end]
+}
+
+/** The first that applies wins: "- - -" is a rule and no list. */
+const RULES: readonly Rule[] = [code, heading, rule, quote, table, list]
+
+function blockAt(lines: readonly string[], at: number, depth: number): ReturnType<Rule> {
+  for (const read of RULES) {
+    const found = read(lines, at, depth)
+    if (found) return found
+  }
+  return undefined
+}
+
+function parseBlocks(lines: readonly string[], depth: number): Block[] {
+  const blocks: Block[] = []
+  let paragraph: string[] = []
+  function endParagraph() {
+    const text = paragraph.join('\n').trim()
+    if (text) blocks.push({ kind: 'p', children: parseInline(text) })
+    paragraph = []
+  }
+
+  for (let at = 0; at < lines.length; ) {
+    const line = lines[at]!
+    const blank = isBlank(line)
+    const [block, end = at + 1] = (!blank && blockAt(lines, at, depth)) || []
+    if (block || blank) endParagraph()
+    else paragraph.push(line)
+    if (block) blocks.push(block)
+    at = end
+  }
+  endParagraph()
+  return blocks
+}
+
+export const parseMarkdown = (text: string): Block[] => parseBlocks(linesOf(text), 0)

@@ -1,0 +1,177 @@
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { ChangesPanel } from '#pages/git'
+import { ErrorBoundary, List } from '#pages/kit/ui'
+import { useChatSessions, useChatView, useThreads } from '#pages/model/chats'
+import { readKept, writeKept } from '#pages/model/modes'
+import { useStore } from '#pages/model/workspaces'
+import type { ChatEngineId, ChatMeta } from '#shared/chat'
+import type { Decide } from '../cards/card.tsx'
+import { Composer, type ComposerProps } from '../composer/composer.tsx'
+import { ChatTranscript, isBusy } from '../transcript/transcript.tsx'
+import { totalTokens } from '../usage.ts'
+import { ThreadBar } from './thread-bar.tsx'
+import { Welcome } from './welcome.tsx'
+
+// The transcript follows the view and the composer the draft, each by itself: neither a streamed piece nor a key
+// draws the rest of the screen again.
+
+const SUGGESTIONS = [
+  'Объясни, как устроен этот проект: точки входа, главные модули, где что лежит',
+  'Найди всё, что похоже на TODO и незакрытые заглушки, и предложи, с чего начать',
+  'Что изменилось в последних коммитах и нет ли там подозрительных мест?',
+]
+
+const Suggestions = ({ onPick }: { onPick(text: string): void }) => (
+  <Welcome text="Спросите о коде, приложите файл или скриншот. Правки агент показывает диффом, опасные действия — спрашивает.">
+    <List label="С чего начать" className="chat-suggestions">
+      {SUGGESTIONS.map((text) => (
+        <button key={text} type="button" className="ui-item" onClick={() => onPick(text)}>
+          {text}
+        </button>
+      ))}
+    </List>
+  </Welcome>
+)
+
+/** The message is the card's, so what the user has typed meanwhile stays his draft. */
+function implementPlan(id: string, message: string): void {
+  const { drafts, send, setDraft } = useChatSessions.getState()
+  void send(id, message, { permissionMode: 'acceptEdits' })
+  setDraft(id, drafts[id] ?? '')
+}
+
+interface TranscriptProps {
+  thread: ChatMeta
+  root: string
+  /** The composer's, which gets the keyboard back from a button that goes away. */
+  input: RefObject<HTMLTextAreaElement | null>
+}
+
+function ThreadTranscript({ thread: { id, readOnly }, root, input }: TranscriptProps) {
+  const view = useChatView(id)
+  const truncated = useChatSessions((store) => store.truncated[id] ?? false)
+  const loading = useChatSessions((store) => store.loading[id])
+  const decide = useCallback<Decide>(
+    (requestId, decision) => {
+      void useChatSessions.getState().decide(id, requestId, decision)
+      input.current?.focus()
+    },
+    [id, input],
+  )
+  const implement = useCallback((message: string) => implementPlan(id, message), [id])
+
+  function suggest(text: string) {
+    useChatSessions.getState().setDraft(id, text)
+    input.current?.focus()
+  }
+
+  return (
+    <ChatTranscript
+      // A load puts rows before those that were there: it is drawn from its end again.
+      key={loading ? 'loading' : 'loaded'}
+      root={root}
+      view={view}
+      truncated={truncated}
+      empty={!loading && <Suggestions onPick={suggest} />}
+      decide={decide}
+      implement={readOnly ? undefined : implement}
+    />
+  )
+}
+
+type OwnProps = Omit<ComposerProps, 'value' | 'onChange' | 'onSend' | 'onStop'>
+
+function ThreadComposer({ thread, ...composer }: OwnProps & { thread: ChatMeta }) {
+  const { id, engine, readOnly, model, effort, permissionMode = 'default' } = thread
+  const draft = useChatSessions(({ drafts }) => drafts[id] ?? '')
+  const error = useChatSessions(({ lastError, views }) => lastError[id] ?? views[id]?.lastError)
+  const notes = useChatSessions((store) => store.notes[id])
+  const { setDraft, send, stop } = useChatSessions.getState()
+  const options = { model, effort, permissionMode }
+  return (
+    <Composer
+      {...composer}
+      value={draft}
+      onChange={(text) => setDraft(id, text)}
+      onSend={(text, attachments) => send(id, text, { attachments, ...options })}
+      onStop={() => void stop(id)}
+      readOnly={readOnly}
+      engine={engine}
+      options={options}
+      onOptions={(change) => void useThreads.getState().setOptions(id, change)}
+      error={error}
+      notes={notes}
+      autoFocus
+    />
+  )
+}
+
+export function ThreadScreen({ thread }: { thread: ChatMeta }) {
+  const { id, unread, readOnly } = thread
+  const workspace = useStore(({ workspaces }) => workspaces.find((one) => one.id === thread.workspaceId))
+  const status = useChatSessions(({ views }) => views[id]?.status) ?? thread.status
+  const model = useChatSessions(({ views }) => views[id]?.model) ?? thread.model
+  const tokens = useChatSessions(({ views }) => totalTokens(views[id]?.usage))
+  const [switching, setSwitching] = useState(false)
+  const [changesOpen, setChangesOpen] = useState(() => readKept('chatChanges') === '1')
+  const input = useRef<HTMLTextAreaElement>(null)
+  const root = thread.cwd || workspace?.root || ''
+  const busy = isBusy(status)
+
+  useLayoutEffect(() => {
+    void useChatSessions.getState().open(id)
+  }, [id])
+
+  useEffect(() => {
+    if (unread) useThreads.getState().markRead(id)
+  }, [id, unread])
+
+  async function changeEngine(engine: ChatEngineId) {
+    if (busy || switching || engine === thread.engine) return
+    setSwitching(true)
+    await useThreads.getState().setOptions(id, { engine })
+    setSwitching(false)
+  }
+
+  function toggleChanges() {
+    writeKept('chatChanges', changesOpen ? '0' : '1')
+    setChangesOpen(!changesOpen)
+  }
+
+  return (
+    <main className="chat-screen">
+      <ThreadBar
+        thread={thread}
+        workspace={workspace}
+        root={root}
+        status={status}
+        model={model}
+        tokens={tokens}
+        engineLocked={busy || switching || !!readOnly}
+        onEngine={changeEngine}
+        changesOpen={changesOpen}
+        onToggleChanges={toggleChanges}
+      />
+      <div className="thread-body">
+        <div className="thread-talk">
+          <ThreadTranscript thread={thread} root={root} input={input} />
+          <ThreadComposer
+            thread={thread}
+            root={root}
+            busy={busy}
+            disabled={switching}
+            tokens={tokens}
+            onEngineChange={readOnly ? undefined : changeEngine}
+            placeholder={workspace && `Спросите о коде в «${workspace.name}» — приложите файл или папку`}
+            textareaRef={input}
+          />
+        </div>
+        {changesOpen && root && (
+          <ErrorBoundary label="Панель изменений дала сбой" onClose={toggleChanges}>
+            <ChangesPanel root={root} chatId={id} onClose={toggleChanges} />
+          </ErrorBoundary>
+        )}
+      </div>
+    </main>
+  )
+}

@@ -1,0 +1,186 @@
+// @vitest-environment happy-dom
+
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import type { ChatEvent, ChatMeta, ChatSendResult, LoadedChat } from '#shared/chat'
+import { freshStores, stamped, thread } from './testing.ts'
+
+const start = (turnId: string, ts = 1) => stamped({ type: 'turn.start', turnId, text: 'вопрос' }, ts)
+const piece = (text: string, ts: number) => stamped({ type: 'text.delta', turnId: 't', msgId: 'm', text }, ts)
+const final = (text: string, ts: number) => stamped({ type: 'text.final', turnId: 't', msgId: 'm', text }, ts)
+const journal = (events: ChatEvent[]): LoadedChat => ({ meta: thread('c'), events, truncated: false, live: true })
+
+/** A request that the test answers when it likes. */
+function held<T>() {
+  const answers: { resolve(value: T): void; reject(error: Error): void }[] = []
+  return { answers, ask: () => new Promise<T>((resolve, reject) => answers.push({ resolve, reject })) }
+}
+
+let stores: Awaited<ReturnType<typeof freshStores>>
+const sessions = () => stores.useChatSessions.getState()
+const threads = () => stores.useThreads.getState()
+
+beforeEach(async () => {
+  localStorage.clear()
+  stores = await freshStores()
+  vi.useFakeTimers()
+})
+afterEach(() => void vi.useRealTimers())
+
+test('the events of 16 ms are one update, and a chat that nobody opened keeps eight turns', async () => {
+  const bridge = fakeBridge({ chatLoad: async () => journal([]) })
+  // A covered window: no picture comes.
+  const pictures = vi.spyOn(globalThis, 'requestAnimationFrame').mockReturnValue(0)
+  stores.initChatEvents()
+  stores.initChatEvents()
+  const updates = vi.fn()
+  stores.useChatSessions.subscribe(updates)
+  for (let turn = 1; turn <= 9; turn++) {
+    bridge.emit('onChatEvent', start(`t${turn}`))
+    vi.advanceTimersByTime(1)
+  }
+  expect(updates).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(7)
+  pictures.mockRestore()
+  expect([updates.mock.calls.length, bridge.listenerCount('onChatEvent')]).toEqual([1, 1])
+  expect(sessions().views.c?.turns.map(({ id }) => id)).toEqual([2, 3, 4, 5, 6, 7, 8, 9].map((n) => `t${n}`))
+
+  await sessions().open('c')
+  sessions().applyMany(Array.from({ length: 401 }, (_, turn) => start(`t${turn}`)))
+  expect(sessions().views.c?.turns).toHaveLength(400)
+})
+
+test('a piece is in the next picture, however soon that comes', () => {
+  const bridge = fakeBridge({})
+  stores.initChatEvents()
+  vi.advanceTimersByTime(15)
+  bridge.emit('onChatEvent', piece('а', 1))
+  vi.advanceTimersByTime(1)
+  expect(sessions().views.c?.turns).toMatchObject([{ items: [{ text: 'а' }] }])
+})
+
+test('every note about a chat is kept once, until the next message', async () => {
+  fakeBridge({ chatSend: async () => ({ ok: true, turnId: 't' }) })
+  const details = ['блок не перенесён', 'история усечена', 'блок не перенесён', undefined]
+  sessions().applyMany([...details.map((detail) => stamped({ type: 'status', status: 'idle', detail })), start('t')])
+  expect(sessions().notes).toEqual({ c: ['блок не перенесён', 'история усечена'] })
+  await sessions().send('c', 'дальше')
+  expect(sessions().notes).toEqual({})
+})
+
+test.each<[string, ChatEvent[], ChatEvent[], ChatEvent[], string]>([
+  ['a piece after the journal', [], [start('t', 5)], [piece('б', 6)], 'б'],
+  ['the beginning that only the page has', [start('t', 1), piece('а', 2)], [start('t', 1)], [piece('б', 3)], 'аб'],
+  ['a final text in both', [], [start('t', 1), final('аб', 5)], [piece('б', 5), final('аб', 5)], 'аб'],
+  ['a final text that the journal just missed', [], [start('t', 5)], [final('аб', 5)], 'аб'],
+  ['a final text shorter than the pieces', [start('t', 1), piece('абв', 2)], [start('t', 1), final('я', 3)], [], 'я'],
+])('opened in mid-answer: %s', async (_, before, stored, during, text) => {
+  const load = held<LoadedChat>()
+  const bridge = fakeBridge({ chatLoad: load.ask })
+  stores.initChatEvents()
+  for (const event of before) bridge.emit('onChatEvent', event)
+  const opened = sessions().open('c')
+  for (const event of during) bridge.emit('onChatEvent', event)
+  load.answers[0]!.resolve(journal(stored))
+  await opened
+  expect(sessions().views.c?.turns).toMatchObject([{ user: { text: 'вопрос' }, items: [{ text }] }])
+})
+
+test('one load at a time, a failed one is tried again, a finished one is not', async () => {
+  const load = held<LoadedChat>()
+  fakeBridge({ chatLoad: load.ask })
+  const first = [sessions().open('c'), sessions().open('c')]
+  load.answers[0]!.reject(new Error('чат не найден'))
+  await Promise.all(first)
+  expect(sessions()).toMatchObject({ lastError: { c: 'чат не найден' } })
+  const second = sessions().open('c')
+  load.answers[1]!.resolve(journal([]))
+  await second
+  await sessions().open('c')
+  expect([load.answers.length, sessions().loading]).toEqual([2, {}])
+})
+
+test('a long chat shows its end first, and loses no piece on the way to the whole', async () => {
+  const load = held<LoadedChat>()
+  const bridge = fakeBridge({ chatLoad: load.ask })
+  stores.initChatEvents()
+  const opened = sessions().open('c')
+  bridge.emit('onChatEvent', piece('а', 3))
+  load.answers[0]!.resolve({ ...journal([start('t', 2)]), truncated: true })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(sessions().views.c?.turns).toMatchObject([{ id: 't', items: [{ text: 'а' }] }])
+  bridge.emit('onChatEvent', piece('б', 4))
+  load.answers[1]!.resolve(journal([start('old', 1), start('t', 2)]))
+  await opened
+  expect(sessions().views.c?.turns).toMatchObject([{ id: 'old' }, { id: 't', items: [{ text: 'аб' }] }])
+  expect(sessions().truncated.c).toBe(false)
+})
+
+test('a chat that is deleted while it loads does not come back', async () => {
+  const load = held<LoadedChat>()
+  fakeBridge({ chatLoad: load.ask })
+  const opened = sessions().open('c')
+  sessions().forget('c')
+  load.answers[0]!.resolve(journal([start('t')]))
+  await opened
+  expect(sessions().views).toEqual({})
+})
+
+test.each([
+  ['', ' привет '],
+  ['уже другое', 'уже другое'],
+])('a refused message returns only into an empty input: %j', async (typed, draft) => {
+  const send = held<ChatSendResult>()
+  fakeBridge({ chatSend: send.ask })
+  sessions().setDraft('c', ' привет ')
+  const sent = sessions().send('c', ' привет ')
+  expect(sessions().drafts.c).toBe('')
+  sessions().setDraft('c', typed)
+  send.answers[0]!.resolve({ ok: false, error: 'занят' })
+  expect([await sent, sessions().drafts.c, sessions().lastError.c]).toEqual([false, draft, 'занят'])
+})
+
+test('a remembered thread is dropped only by a list that lacks it', async () => {
+  localStorage.setItem('yelto.activeThread', 'c')
+  vi.useRealTimers()
+  stores = await freshStores()
+  const bridge = fakeBridge({ chatsList: held<ChatMeta[]>().ask })
+  stores.initThreads()
+  expect(threads()).toMatchObject({ activeId: 'c', loaded: false })
+  bridge.emit('onChatsChanged', [thread('c'), thread('mate', { kind: 'agent' })])
+  expect(threads()).toMatchObject({ activeId: 'c', threads: [{ id: 'c' }] })
+  bridge.emit('onChatsChanged', [])
+  expect([threads().activeId, localStorage.getItem('yelto.activeThread')]).toEqual([null, null])
+})
+
+test('a new thread whose list came first is there once, open and read', async () => {
+  const made = thread('c', { unread: true })
+  const chatUpdate = vi.fn(async () => made)
+  const bridge = fakeBridge({
+    chatsList: held<ChatMeta[]>().ask,
+    chatUpdate,
+    async threadCreate() {
+      bridge.emit('onChatsChanged', [made])
+      return made
+    },
+  })
+  stores.initThreads()
+  await threads().create({})
+  threads().setActive('c')
+  expect(threads()).toMatchObject({ activeId: 'c', threads: [{ unread: undefined }] })
+  expect(chatUpdate.mock.calls).toEqual([['c', { unread: false }]])
+})
+
+test('another engine takes the model of the former one away; a refusal changes nothing but the error', async () => {
+  const chatUpdate = vi.fn().mockRejectedValueOnce(new Error('Перенос уже выполняется'))
+  const bridge = fakeBridge({ chatsList: held<ChatMeta[]>().ask, chatUpdate })
+  stores.initThreads()
+  bridge.emit('onChatsChanged', [thread('c', { model: 'opus' })])
+  sessions().applyMany([stamped({ type: 'session.init', engine: 'claude', sessionId: 's', model: 'opus' })])
+  const shown = () => [threads().threads[0]?.model, sessions().views.c?.model, sessions().lastError.c]
+  await threads().setOptions('c', { engine: 'codex' })
+  expect(shown()).toEqual(['opus', 'opus', 'Перенос уже выполняется'])
+  chatUpdate.mockResolvedValueOnce(thread('c', { engine: 'codex' }))
+  await threads().setOptions('c', { engine: 'codex' })
+  expect(shown()).toEqual([undefined, undefined, undefined])
+})

@@ -1,0 +1,2 @@
+export { initChatEvents, useChatSessions, useChatView } from './sessions.ts'
+export { gotoThread, initThreads, threadTitle, useActiveThread, useThreads } from './threads.ts'

@@ -1,0 +1,48 @@
+import { create } from 'zustand'
+import type { ChatMeta } from '#shared/chat'
+
+interface ChatMetas {
+  /** Chats of every kind: the pinned ones, then the newest. */
+  metas: readonly ChatMeta[]
+  loaded: boolean
+  /** The main process has no chats. */
+  unavailable: boolean
+  setAll(metas: readonly ChatMeta[]): void
+  patch(id: string, fields: Partial<ChatMeta>): void
+  add(meta: ChatMeta): void
+  remove(id: string): void
+}
+
+export const useChatMetas = create<ChatMetas>()((set, get) => ({
+  metas: [],
+  loaded: false,
+  unavailable: false,
+  setAll: (metas) => set({ metas, loaded: true }),
+  patch: (id, fields) => set({ metas: get().metas.map((meta) => (meta.id === id ? { ...meta, ...fields } : meta)) }),
+  add(meta) {
+    // The list that holds a new chat may come before the answer that made it.
+    if (!get().metas.some(({ id }) => id === meta.id)) set({ metas: [meta, ...get().metas] })
+  },
+  remove: (id) => set({ metas: get().metas.filter((meta) => meta.id !== id) }),
+}))
+
+let end: (() => void) | undefined
+
+/** Keeps the page's list in step with the main process. */
+export function initChatMetas(): () => void {
+  if (end) return end
+  const { chatsList, onChatsChanged } = yelto
+  if (!chatsList || !onChatsChanged) {
+    useChatMetas.setState({ unavailable: true, loaded: true })
+    return () => {}
+  }
+  const { setAll } = useChatMetas.getState()
+  // After a failure the next change brings the whole list.
+  chatsList().then(setAll, () => useChatMetas.setState({ loaded: true }))
+  const unsubscribe = onChatsChanged(setAll)
+  end = () => {
+    unsubscribe()
+    end = undefined
+  }
+  return end
+}

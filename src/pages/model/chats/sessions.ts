@@ -1,0 +1,202 @@
+import { useEffect } from 'react'
+import { create } from 'zustand'
+import {
+  applyChatEvent,
+  type ChatEvent,
+  type ChatMeta,
+  type ChatSendInput,
+  type ChatViewRecord,
+  emptyChatView,
+  type PermissionDecision,
+  reduceChatEvents,
+} from '#shared/chat'
+import { messageOf } from '#shared/unknown'
+import { keepStreamed, mergeLoaded } from './merge.ts'
+
+/** Turns kept of a chat that was opened or shown, and of one that only runs somewhere. */
+const HOT_TURNS_CAP = 400
+const COLD_TURNS_CAP = 8
+/** Events are applied just before the next picture, or after this time in a window that draws none. */
+const BATCH_MS = 16
+
+type ByChat<T> = Readonly<Partial<Record<string, T>>>
+
+interface ChatSessions {
+  views: ByChat<ChatViewRecord>
+  /** As they were when the chat was loaded, or its options changed. */
+  metas: ByChat<ChatMeta>
+  loading: ByChat<true>
+  /** The journal has older events than the view. */
+  truncated: ByChat<boolean>
+  live: ByChat<boolean>
+  /** The last failure of a request about the chat. No operation here rejects. */
+  lastError: ByChat<string>
+  /** What was said of the chat itself since the user's last step, such as what a switch of engine lost. */
+  notes: ByChat<readonly string[]>
+  drafts: ByChat<string>
+
+  applyMany(events: readonly ChatEvent[]): void
+  open(chatId: string, options?: { force?: boolean }): Promise<void>
+  /** Whether the main process took the turn, which enters the view by its events. */
+  send(chatId: string, text: string, options?: Omit<ChatSendInput, 'chatId' | 'text'>): Promise<boolean>
+  stop(chatId: string): Promise<void>
+  decide(chatId: string, requestId: string, decision: PermissionDecision): Promise<void>
+  setDraft(key: string, text: string): void
+  /** Without a failure, takes the last one away. */
+  setError(chatId: string, failure?: unknown): void
+  dropNotes(chatId: string): void
+  forget(chatId: string): void
+}
+
+/** Events that came while their chat was loading. */
+const buffers = new Map<string, ChatEvent[]>()
+const hydrated = new Set<string>()
+const viewed = new Set<string>()
+
+let queue: ChatEvent[] = []
+let timer: ReturnType<typeof setTimeout> | undefined
+let picture = 0
+
+function flush(): void {
+  clearTimeout(timer)
+  cancelAnimationFrame(picture)
+  const events = queue
+  queue = []
+  if (events.length > 0) useChatSessions.getState().applyMany(events)
+}
+
+function capped(view: ChatViewRecord): ChatViewRecord {
+  const cap = hydrated.has(view.chatId) || viewed.has(view.chatId) ? HOT_TURNS_CAP : COLD_TURNS_CAP
+  return view.turns.length > cap ? { ...view, turns: view.turns.slice(-cap) } : view
+}
+
+function without<T>(map: ByChat<T>, chatId: string): ByChat<T> {
+  const { [chatId]: _dropped, ...rest } = map
+  return rest
+}
+
+export const useChatSessions = create<ChatSessions>()((set, get) => ({
+  views: {},
+  metas: {},
+  loading: {},
+  truncated: {},
+  live: {},
+  lastError: {},
+  notes: {},
+  drafts: {},
+
+  applyMany(events) {
+    const views = { ...get().views }
+    let { notes } = get()
+    for (const event of events) {
+      const { chatId } = event
+      buffers.get(chatId)?.push(event)
+      views[chatId] = capped(applyChatEvent(views[chatId] ?? emptyChatView(chatId), event))
+      if (event.type === 'status' && event.detail) {
+        notes = { ...notes, [chatId]: [...new Set(notes[chatId]).add(event.detail)] }
+      }
+    }
+    set({ views, notes })
+  },
+
+  async open(chatId, { force = false } = {}) {
+    const known = hydrated.has(chatId) && get().views[chatId] && !force
+    if (!yelto.chatLoad || buffers.has(chatId) || known) return
+    // Between the two flushes the buffer gets exactly the events that came during the request.
+    flush()
+    const buffer: ChatEvent[] = []
+    buffers.set(chatId, buffer)
+    set({ loading: { ...get().loading, [chatId]: true } })
+    try {
+      // The end of a long chat is shown while the rest is on its way.
+      for (const glance of [true, false]) {
+        const loaded = await yelto.chatLoad(chatId, glance)
+        flush()
+        // Deleted meanwhile.
+        if (buffers.get(chatId) !== buffer) return
+        const { views, metas, truncated, live } = get()
+        const view = keepStreamed(mergeLoaded(reduceChatEvents(chatId, loaded.events), buffer), views[chatId])
+        set({
+          views: { ...views, [chatId]: view },
+          metas: { ...metas, [chatId]: loaded.meta },
+          truncated: { ...truncated, [chatId]: loaded.truncated },
+          live: { ...live, [chatId]: loaded.live },
+        })
+        if (!loaded.truncated) break
+      }
+      hydrated.add(chatId)
+    } catch (failure) {
+      get().setError(chatId, failure)
+    } finally {
+      buffers.delete(chatId)
+      set({ loading: without(get().loading, chatId) })
+    }
+  },
+
+  async send(chatId, text, options = {}) {
+    if (!yelto.chatSend || (!text.trim() && !options.attachments?.length)) return false
+    const { setDraft, setError } = get()
+    setError(chatId)
+    setDraft(chatId, '')
+    get().dropNotes(chatId)
+    const answer = await yelto
+      .chatSend({ chatId, text: text.trim(), ...options })
+      .catch((failure) => ({ ok: false as const, error: messageOf(failure) }))
+    if (answer.ok) return true
+    setError(chatId, answer.error || 'Не удалось отправить')
+    // What the user has typed since is not thrown away.
+    if (!get().drafts[chatId]) setDraft(chatId, text)
+    return false
+  },
+
+  async stop(chatId) {
+    get().dropNotes(chatId)
+    await yelto.chatStop?.(chatId).catch((failure) => get().setError(chatId, failure))
+  },
+
+  async decide(chatId, requestId, decision) {
+    await yelto.chatPermission?.(chatId, requestId, decision).catch((failure) => get().setError(chatId, failure))
+  },
+
+  setDraft: (key, text) => set({ drafts: { ...get().drafts, [key]: text } }),
+
+  setError(chatId, failure) {
+    const others = without(get().lastError, chatId)
+    set({ lastError: failure === undefined ? others : { ...others, [chatId]: messageOf(failure) } })
+  },
+
+  dropNotes: (chatId) => set({ notes: without(get().notes, chatId) }),
+
+  forget(chatId) {
+    for (const chats of [buffers, hydrated, viewed]) chats.delete(chatId)
+    const maps = ['views', 'metas', 'truncated', 'live', 'lastError', 'notes', 'drafts'] as const
+    set(Object.fromEntries(maps.map((name) => [name, without<unknown>(get()[name], chatId)])))
+  },
+}))
+
+/** For a screen that shows the chat: from now on its view keeps more than the newest turns. */
+export function useChatView(chatId: string | undefined): ChatViewRecord | undefined {
+  useEffect(() => {
+    if (chatId) viewed.add(chatId)
+  }, [chatId])
+  return useChatSessions(({ views }) => (chatId ? views[chatId] : undefined))
+}
+
+let end: (() => void) | undefined
+
+/** Follows the events of all chats. */
+export function initChatEvents(): () => void {
+  if (end) return end
+  const unsubscribe = yelto.onChatEvent?.((event) => {
+    if (queue.push(event) > 1) return
+    picture = requestAnimationFrame(flush)
+    timer = setTimeout(flush, BATCH_MS)
+  })
+  if (!unsubscribe) return () => {}
+  end = () => {
+    unsubscribe()
+    flush()
+    end = undefined
+  }
+  return end
+}

@@ -1,0 +1,135 @@
+import { create } from 'zustand'
+import { record } from '#pages/kit/system'
+import { closeSettingsAndFlush, readKept, setUiMode, useSettingsOpen, writeKept } from '#pages/model/modes'
+import type { ChatMeta, ChatPatch, ThreadSpec } from '#shared/chat'
+import { initChatMetas, useChatMetas } from './metas.ts'
+import { useChatSessions } from './sessions.ts'
+
+interface Threads {
+  threads: readonly ChatMeta[]
+  activeId: string | null
+  loaded: boolean
+  unavailable: boolean
+  /** Takes the chats of every kind. */
+  setAll(metas: readonly ChatMeta[]): void
+  setActive(id: string | null): void
+  /** Opens the new thread and answers its id. Rejects with the reason when the main process refuses. */
+  create(spec: ThreadSpec): Promise<string | undefined>
+  rename(id: string, title: string): void
+  pin(id: string, pinned: boolean): void
+  remove(id: string): void
+  markRead(id: string): void
+  /** A failure becomes the chat's last error. */
+  setOptions(id: string, patch: Pick<ChatPatch, 'engine' | 'model' | 'effort' | 'permissionMode'>): Promise<void>
+}
+
+/** The next list from the main process takes back what it has refused. */
+const leaveToNextList = () => {}
+
+function change(id: string, shown: Partial<ChatMeta>, patch: ChatPatch): void {
+  useChatMetas.getState().patch(id, shown)
+  yelto.chatUpdate?.(id, patch).catch(leaveToNextList)
+}
+
+/** Named even when the record lacks them: a merge must clear what was cleared. */
+const withOptions = ({ model, effort, permissionMode, ...meta }: ChatMeta) => ({
+  ...meta,
+  model,
+  effort,
+  permissionMode,
+})
+
+export const useThreads = create<Threads>()((set, get) => ({
+  threads: [],
+  activeId: readKept('activeThread') || null,
+  loaded: false,
+  unavailable: false,
+
+  setAll(metas) {
+    const threads = metas.filter(({ kind }) => kind === 'thread')
+    set({ threads, loaded: true })
+    const { activeId, setActive } = get()
+    if (activeId && !threads.some(({ id }) => id === activeId)) setActive(null)
+  },
+
+  setActive(id) {
+    writeKept('activeThread', id)
+    set({ activeId: id })
+    if (!id) return
+    void useChatSessions.getState().open(id)
+    get().markRead(id)
+  },
+
+  async create(spec) {
+    const meta = await yelto.threadCreate?.({ ...spec })
+    if (!meta) return undefined
+    useChatMetas.getState().add(meta)
+    get().setActive(meta.id)
+    record('thread_created', { mode: spec.workspaceId ? 'workspace' : 'free' })
+    return meta.id
+  },
+
+  rename: (id, title) => change(id, { title: title.trim() }, { title: title.trim() }),
+
+  pin: (id, pinned) => change(id, { pinned: pinned || undefined }, { pinned }),
+
+  remove(id) {
+    useChatMetas.getState().remove(id)
+    useChatSessions.getState().forget(id)
+    yelto.chatDelete?.(id).catch(leaveToNextList)
+  },
+
+  markRead(id) {
+    if (get().threads.find((thread) => thread.id === id)?.unread) change(id, { unread: undefined }, { unread: false })
+  },
+
+  async setOptions(id, patch) {
+    const { setError, dropNotes } = useChatSessions.getState()
+    setError(id)
+    if (patch.engine) dropNotes(id)
+    const meta = await yelto.chatUpdate?.(id, patch).catch((failure) => setError(id, failure))
+    if (!meta) return
+    useChatMetas.getState().patch(id, withOptions(meta))
+    useChatSessions.setState(({ views, metas }) => {
+      const view = views[id]
+      return {
+        // The model that the former program named means nothing to the new one.
+        views: view && patch.engine ? { ...views, [id]: { ...view, model: meta.model } } : views,
+        metas: metas[id] ? { ...metas, [id]: meta } : metas,
+      }
+    })
+    const { model, effort, permissionMode, engine } = patch
+    record('thread_options_changed', { model, effort, mode: permissionMode ?? engine })
+  },
+}))
+
+export const useActiveThread = (): ChatMeta | undefined =>
+  useThreads(({ threads, activeId }) => threads.find(({ id }) => id === activeId))
+
+export const threadTitle = ({ title }: Pick<ChatMeta, 'title'>): string => title.trim() || 'Новый тред'
+
+/** Brings a thread into view, whatever the window shows. */
+export function gotoThread(id: string): void {
+  setUiMode('chat')
+  if (useSettingsOpen.getState().open) void closeSettingsAndFlush()
+  useThreads.getState().setActive(id)
+}
+
+let end: (() => void) | undefined
+
+/** Follows the list of chats. The remembered thread is loaded by its screen, so the start does not pay for it. */
+export function initThreads(): () => void {
+  if (end) return end
+  function synchronise() {
+    const { metas, loaded, unavailable } = useChatMetas.getState()
+    if (unavailable) useThreads.setState({ unavailable, loaded: true })
+    else if (loaded) useThreads.getState().setAll(metas)
+  }
+  const ends = [initChatMetas(), useChatMetas.subscribe(synchronise)]
+  synchronise()
+  end = () => {
+    for (const stop of ends) stop()
+    end = undefined
+  }
+  return end
+}

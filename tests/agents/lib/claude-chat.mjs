@@ -1,0 +1,153 @@
+// `claude -p` with stream-json on both pipes.
+import { randomUUID } from 'node:crypto'
+import { createQuestions, playTurn, readLines, writeLine } from './chat.mjs'
+
+const TURN_COST = 0.25
+const USAGE = { input_tokens: 10, output_tokens: 5, cache_read_input_tokens: 20, cache_creation_input_tokens: 0 }
+
+/** What the real program offers with a shell command: its rule is not for the session, a wider mode is. */
+const suggestionsFor = (command) =>
+  process.env.AGENT_SUGGESTIONS
+    ? JSON.parse(process.env.AGENT_SUGGESTIONS)
+    : [
+        {
+          type: 'addRules',
+          rules: [{ toolName: 'Bash', ruleContent: `${command} *` }],
+          behavior: 'allow',
+          destination: 'localSettings',
+        },
+        { type: 'addDirectories', directories: [process.cwd()], destination: 'session' },
+        { type: 'setMode', mode: 'acceptEdits', destination: 'session' },
+      ]
+
+/** `session` has the facts of the start and writes the transcript. Ends the process when its input is closed. */
+export async function serveChat(session, log) {
+  const { sessionId, version, records } = session
+  let { model, permissionMode } = session
+  const questions = createQuestions()
+  const send = (message) => writeLine({ ...message, session_id: sessionId })
+  const stream = (event) => send({ type: 'stream_event', event, parent_tool_use_id: null })
+  // The cost is a running total, which a resumed session takes up again.
+  let cost = records.findLast(({ type }) => type === 'cost-state')?.totalCostUSD ?? 0
+  let turn
+  let turns = Promise.resolve()
+  let inTool = false
+
+  function block(type) {
+    const id = `msg_${randomUUID()}`
+    stream({ type: 'message_start', message: { id } })
+    stream({ type: 'content_block_start', index: 0, content_block: { type } })
+    return {
+      piece: (text) =>
+        stream({ type: 'content_block_delta', index: 0, delta: { type: `${type}_delta`, [type]: text } }),
+      end(text) {
+        const content = [{ type, [type]: text }]
+        if (type === 'text') session.say(content)
+        send({ type: 'assistant', message: { id, role: 'assistant', content } })
+        stream({ type: 'content_block_stop', index: 0 })
+      },
+    }
+  }
+
+  function call(name, input, permission_suggestions) {
+    const id = session.callTool(name, input)
+    inTool = true
+    send({ type: 'assistant', message: { id: `msg_${id}`, content: [{ type: 'tool_use', id, name, input }] } })
+    return {
+      async ask() {
+        if (name === 'Bash' && permissionMode === 'bypassPermissions') return {}
+        const request_id = randomUUID()
+        const request = { subtype: 'can_use_tool', tool_name: name, input, tool_use_id: id, permission_suggestions }
+        writeLine({ type: 'control_request', request_id, request })
+        const answer = await questions.wait(request_id, turn.signal).catch((error) => {
+          writeLine({ type: 'control_cancel_request', request_id })
+          throw error
+        })
+        return answer.behavior === 'allow' && answer
+      },
+      end(ok, content) {
+        inTool = false
+        session.toolDone(id, content, !ok)
+        send({ type: 'user', message: { content: [{ type: 'tool_result', tool_use_id: id, content, is_error: !ok }] } })
+      },
+    }
+  }
+
+  async function decide(tool) {
+    const answer = await tool.ask()
+    tool.end(Boolean(answer), answer ? 'ok' : 'отказано')
+    return answer
+  }
+
+  const program = {
+    text: () => block('text'),
+    thought: () => block('thinking'),
+    tool: ({ command, file }) =>
+      file
+        ? call('Edit', { file_path: file, old_string: 'было', new_string: 'стало\nи ещё' })
+        : call('Bash', { command }, suggestionsFor(command)),
+    async question(question, labels) {
+      const options = labels.map((label) => ({ label, description: label }))
+      const questions = [{ question, header: 'Выбор', multiSelect: false, options }]
+      return (await decide(call('AskUserQuestion', { questions }))).updatedInput?.answers?.[question]
+    },
+    plan: (plan) => decide(call('ExitPlanMode', { plan, planFilePath: '/plans/plan.md' })),
+    words: {
+      /** After this turn a background agent reports, and the program plays a turn of its own. */
+      фон(prompt) {
+        turns = turns.then(() => perform(prompt, { type: 'system', subtype: 'task_notification' }))
+      },
+    },
+  }
+
+  async function perform(prompt, opening) {
+    turn = new AbortController()
+    inTool = false
+    const tools = ['Bash', 'Edit', 'Read']
+    send({ type: 'system', subtype: 'init', model, permissionMode, tools, claude_code_version: version })
+    send(opening)
+    const { answer, failure, stopped } = await playTurn(prompt, program, turn.signal)
+    cost += TURN_COST
+    const ending = stopped
+      ? {
+          subtype: 'error_during_execution',
+          terminal_reason: inTool ? 'aborted_tools' : 'aborted_streaming',
+          errors: ['[ede_diagnostic] result_type=user'],
+        }
+      : { subtype: 'success', result: answer ?? failure, terminal_reason: failure ? 'api_error' : 'completed' }
+    const counts = { usage: USAGE, total_cost_usd: cost, duration_ms: 1200, num_turns: 1 }
+    send({ type: 'result', is_error: answer === undefined, ...ending, ...counts })
+    log.note('finished', { answer })
+  }
+
+  /** Each answers the text of its refusal, if it refuses. */
+  const controls = {
+    interrupt: () => turn?.abort(),
+    set_model(request) {
+      model = request.model
+    },
+    set_permission_mode({ mode }) {
+      if (mode === 'bypassPermissions' && session.permissionMode !== mode) return 'bypass_not_launched'
+      permissionMode = mode
+    },
+  }
+
+  await readLines(log, ({ type, message, request_id, request, response }) => {
+    if (type === 'control_response') return questions.answer(response.request_id, response.response)
+    if (type === 'control_request') {
+      const error = controls[request.subtype](request)
+      return writeLine({
+        type: 'control_response',
+        response: { subtype: error ? 'error' : 'success', request_id, error },
+      })
+    }
+    turns = turns.then(() => {
+      session.hear(message.content)
+      return perform(message.content[0].text, { type: 'user', message })
+    })
+  })
+  // As the real one, it plays its turn to the end although nobody listens.
+  await turns
+  session.append({ type: 'cost-state', sessionId, totalCostUSD: cost })
+  await new Promise(() => process.stdout.write('', () => process.exit(0)))
+}

@@ -1,0 +1,188 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
+import { CHAT_ENGINES, type ChatEngineId } from '#shared/chat'
+import type { ChatEngineConfig } from '../../../src/main/chats/engine.ts'
+import { OPENCODE_CONNECTION, openChat, type TestChat, until } from '../../../src/main/chats/engines/test-chat.ts'
+import { type RealPanes, startPanes } from './panes.ts'
+import { configure } from './turns.ts'
+
+let place: RealPanes
+const chats: TestChat[] = []
+
+beforeEach(async () => {
+  place = await startPanes()
+  place.write('prompt.md', 'Пароль: ландыш')
+  place.write('project/notes.txt', 'сирень')
+  configure(place)
+})
+afterEach(async () => {
+  await Promise.all(chats.splice(0).map((chat) => chat.close()))
+  await place.close()
+})
+
+const configOf = (id: ChatEngineId) => ({
+  cwd: place.project,
+  env: { ...(process.env as Record<string, string>), ...OPENCODE_CONNECTION, YELTO_OPENCODE_BASE_URL: place.model.url },
+  systemPromptFile: join(place.home, 'prompt.md'),
+  model: id === 'opencode' ? 'compatible/first' : undefined,
+})
+
+function open(id: ChatEngineId, config?: Partial<ChatEngineConfig>) {
+  const chat = openChat(id, { ...configOf(id), ...config })
+  chats.push(chat)
+  return chat
+}
+
+const inProject = (name: string) => join(place.project, name)
+const toolOf = (chat: TestChat) => chat.items().find((item) => item.kind === 'tool')
+const commandLines = () => execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).split('\n')
+
+/** What runs in the project's folder: the agent program and its tools. */
+const workingInProject = () =>
+  readdirSync('/proc').filter((pid) => {
+    try {
+      return readlinkSync(`/proc/${pid}/cwd`) === place.project
+    } catch {
+      return false // no process, or one that has ended
+    }
+  })
+
+/** A process that stands for the application: it runs one turn, allows everything and prints the session's id. */
+const APPLICATION = `
+const [id, config, text] = JSON.parse(process.argv[1])
+const { module } = await (await import('vite')).runnerImport('./src/main/chats/engines/index.ts')
+const engine = module.createChatEngine(id, { ...config, chatId: 'c1', onEvent({ type, requestId, sessionId }) {
+  if (type === 'session.init') console.log(sessionId)
+  if (type === 'permission.request') engine.respond(requestId, { behavior: 'allow' })
+} })
+await engine.send({ turnId: 't1', text })
+`
+
+describe.each(CHAT_ENGINES)('%s', (id) => {
+  test('asks before a command, which runs when it is allowed and not when it is denied', async () => {
+    const chat = open(id)
+    const allowed = await chat.card('спроси touch made; ответь 42')
+    expect(allowed.detail).toContain('touch made')
+    chat.engine.respond(allowed.requestId, { behavior: 'allow' })
+    expect(await chat.ended()).toMatchObject({ status: 'ok', text: '42', usage: { turns: expect.any(Number) } })
+    expect(toolOf(chat)).toMatchObject({ arg: expect.stringContaining('touch made'), ok: true })
+    expect(chat.items().filter(({ kind }) => kind === 'text')).toMatchObject([{ text: '42', final: true }])
+    expect(place.model.bodies[0]).toContain('ландыш')
+
+    chat.engine.respond((await chat.card('спроси touch other')).requestId, { behavior: 'deny' })
+    expect(await chat.ended()).toMatchObject({ status: 'ok' })
+    expect(toolOf(chat)).toMatchObject({ ok: false })
+    expect(['made', 'other'].map((name) => existsSync(inProject(name)))).toEqual([true, false])
+    expect(chat.all('permission.resolved').map(({ by }) => by)).toEqual(['human', 'human'])
+  })
+
+  test('allows for the session the command that was shown, and no other', async () => {
+    const chat = open(id)
+    chat.engine.respond((await chat.card('спроси touch made')).requestId, { behavior: 'allow', forSession: true })
+    await chat.ended()
+    expect(await chat.turn('спроси touch made')).toMatchObject({ status: 'ok' })
+    expect(toolOf(chat)).toMatchObject({ ok: true })
+    expect((await chat.card('спроси touch other')).detail).toContain('touch other')
+    expect(existsSync(inProject('.claude'))).toBe(false)
+  })
+
+  test('stops at a card and inside a tool, whose process ends, and goes on', async () => {
+    const chat = open(id)
+    await chat.card('спроси touch made')
+    await chat.engine.stop()
+    expect(await chat.ended()).toMatchObject({ status: 'stopped' })
+
+    const sleep = `sleep 600.${process.pid}`
+    // By then Codex has made a background terminal of it, which an interrupt does not end.
+    const { requestId } = await chat.card(`спроси touch begun && sleep 2 && ${sleep}`)
+    chat.engine.respond(requestId, { behavior: 'allow' })
+    await until(() => commandLines().includes(sleep))
+    await chat.engine.stop()
+    expect(await chat.ended()).toMatchObject({ status: 'stopped' })
+    await until(() => !commandLines().includes(sleep))
+    expect(await chat.turn('ответь 42')).toMatchObject({ status: 'ok', text: '42' })
+    expect(chat.all('error')).toEqual([])
+  })
+
+  test('stops a turn that was only just sent', async () => {
+    const chat = open(id)
+    await chat.send('думай 600')
+    await chat.engine.stop()
+    expect(await chat.ended()).toMatchObject({ status: 'stopped' })
+    expect(await chat.turn('ответь 42')).toMatchObject({ status: 'ok', text: '42' })
+  })
+
+  test('goes on after a restart, and each turn has its own usage', async () => {
+    const before = open(id)
+    const ends = [await before.turn('раз'), await before.turn('два')]
+    before.engine.kill('shutdown')
+    await before.engine.waitForExit()
+    const after = open(id, { sessionId: before.engine.sessionId })
+    ends.push(await after.turn('три'))
+    expect(place.model.requests.at(-1)?.prompts).toEqual(['раз', 'два', 'три'])
+    expect(after.engine.sessionId).toBe(before.engine.sessionId)
+    const { inputTokens, costUsd = 0 } = ends[0]?.usage ?? {}
+    for (const { usage } of ends) expect(usage).toMatchObject({ inputTokens, costUsd: expect.closeTo(costUsd, 9) })
+  })
+
+  test.runIf(process.platform === 'linux')(
+    'leaves no process when the application is killed, and goes on',
+    async () => {
+      const sleep = `sleep 601.${process.pid}`
+      const prompt = `спроси touch begun && ${sleep}`
+      const args = ['--input-type=module', '-e', APPLICATION, JSON.stringify([id, configOf(id), prompt])]
+      const application = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] })
+      onTestFinished(() => void application.kill('SIGKILL'))
+      await until(() => commandLines().includes(sleep) && application.stdout.readableLength > 0)
+      const sessionId = String(application.stdout.read()).trim()
+      expect(workingInProject().length).toBeGreaterThan(1)
+      application.kill('SIGKILL')
+      await until(() => workingInProject().length === 0)
+
+      expect(await open(id, { sessionId }).turn('ответь 42')).toMatchObject({ status: 'ok', text: '42' })
+      expect(place.model.requests.at(-1)?.prompts[0]).toBe(prompt)
+    },
+  )
+
+  test('reads in a read-only chat, and cannot write', async () => {
+    const chat = open(id, { readOnly: true })
+    expect(await chat.turn(`прочитай ${inProject('notes.txt')}`)).toMatchObject({ status: 'ok' })
+    expect(toolOf(chat)).toMatchObject({ ok: true, output: expect.stringContaining('сирень') })
+    await chat.turn('спроси touch made')
+    if (id === 'codex') await chat.turn('прочитай notes.txt > made')
+    expect([existsSync(inProject('made')), chat.all('permission.request')]).toEqual([false, []])
+  })
+
+  test('sends an attached text and a picture to the model', async () => {
+    const picture = join(process.cwd(), 'docs/window.png')
+    const source = { type: 'base64', media_type: 'image/png', data: readFileSync(picture, 'base64') } as const
+    const texts = ['смотри', 'в заметке: пион'].map((text) => ({ type: 'text', text }) as const)
+    const end = await open(id).turn('смотри', { blocks: [...texts, { type: 'image', source }], imagePaths: [picture] })
+    expect(end).toMatchObject({ status: 'ok' })
+    expect(place.model.bodies.at(-1)).toContain('в заметке: пион')
+    // To OpenCode a model of a custom provider sees no pictures.
+    if (id !== 'opencode') expect(place.model.bodies.at(-1)).toContain('image/png')
+  })
+})
+
+test('Claude Code asks its questions, and changes model and mode without a restart', async () => {
+  const chat = open('claude')
+  const { requestId, kind } = await chat.card('уточни Делать?')
+  chat.engine.respond(requestId, { behavior: 'allow', answers: { 'Делать?': ['Нет'] } })
+  await chat.ended()
+  expect([kind, toolOf(chat)]).toMatchObject(['question', { output: expect.stringContaining('Нет') }])
+
+  await chat.engine.setOptions({ model: 'sonnet', permissionMode: 'acceptEdits' })
+  expect(chat.engine.alive).toBe(true)
+  await chat.turn(`запиши ${inProject('new.txt')}`)
+  expect(toolOf(chat)).toMatchObject({ ok: true, diffStat: { add: 2 } })
+  expect(place.model.requests.at(-1)?.model).toContain('sonnet')
+})
+
+test('OpenCode says why it repeats a request', async () => {
+  const chat = open('opencode')
+  await chat.send('лимит 1')
+  expect((await until(() => chat.all('error')[0])).message).toMatch(/usage limit.*повторяет запрос/)
+})

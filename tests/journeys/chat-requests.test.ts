@@ -1,0 +1,195 @@
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { type ChatEvent, type ChatPatch, type ChatSendInput, reduceChatEvents } from '#shared/chat'
+import { createAgentUser } from './support/agents.ts'
+import { until } from './support/application.ts'
+import { SETTLED } from './support/terminal.ts'
+
+// Chats through the whole main process, with requests sent as a page sends them.
+
+const user = createAgentUser()
+
+const chatFile = (chatId: string, name = '') => user.path(`.yeltocode/threads/${chatId}/${name}`)
+const textOf = (path: string) => (existsSync(path) ? readFileSync(path, 'utf8') : '')
+
+/** A process whose parent is gone may stay in the table as a zombie. */
+function isRunning(pid: number): boolean {
+  try {
+    return !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z ')
+  } catch {
+    return false
+  }
+}
+
+function filesNamed(folder: string, part: string): string[] {
+  const names = readdirSync(user.path(folder), { recursive: true, encoding: 'utf8' })
+  return names.filter((name) => name.includes(part)).map((name) => join(user.path(folder), name))
+}
+
+async function chatsOf(page: Page) {
+  const seen = await page.evaluateHandle(() => {
+    const events: ChatEvent[] = []
+    yelto.onChatEvent?.((event) => void events.push(event))
+    return events
+  })
+  const chats = {
+    create: (cwd = user.agents.project) => page.evaluate(async (cwd) => (await yelto.threadCreate!({ cwd })).id, cwd),
+    send: (input: ChatSendInput) => page.evaluate((input) => yelto.chatSend!(input), input),
+    update: (id: string, patch: ChatPatch) =>
+      page.evaluate(({ id, patch }) => yelto.chatUpdate!(id, patch), { id, patch }),
+    load: (id: string) => page.evaluate((id) => yelto.chatLoad!(id), id),
+    /** Waits for the chat's first event with these fields. */
+    event: (chatId: string, fields: Partial<ChatEvent> & Record<string, unknown>) =>
+      until(`the event ${JSON.stringify(fields)}`, () =>
+        seen.evaluate(
+          (events, wanted) =>
+            events.find((event) => wanted.every(([name, value]) => event[name as keyof ChatEvent] === value)),
+          Object.entries({ ...fields, chatId }),
+        ),
+      ),
+    async turn(chatId: string, text: string) {
+      const sent = await chats.send({ chatId, text })
+      if (!sent.ok) throw new Error(sent.error)
+      expect(await chats.event(chatId, { type: 'turn.end', turnId: sent.turnId })).toMatchObject({ status: 'ok' })
+    },
+  }
+  return chats
+}
+
+test('a first turn, a request, the limit of places, a full journal, and a deleted thread', async () => {
+  user.write('.config/YeltoCode/settings.json', { ...SETTLED, chatMaxConcurrent: 2 })
+  const page = await user.start({ CLAUDECODE: '1' })
+  const chats = await chatsOf(page)
+  const [first, second, third] = [await chats.create(), await chats.create(''), await chats.create()]
+
+  await chats.turn(first, 'Привет\nмир')
+  const [run] = user.sessions('claude')
+  expect(run?.args).toEqual([
+    ...'-p --output-format stream-json --input-format stream-json --verbose --include-partial-messages'.split(' '),
+    ...'--replay-user-messages --permission-prompt-tool stdio --permission-mode default'.split(' '),
+    ...['--append-system-prompt-file', chatFile(first, 'system-prompt.md')],
+    ...['--session-id', expect.stringMatching(/^[\da-f-]{36}$/)],
+  ])
+  expect(run?.env).toMatchObject({ YELTO_CHAT_ID: first, CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1' })
+  expect(run?.env).not.toHaveProperty('CLAUDECODE')
+  expect(JSON.parse(run!.input()[0]!.data)).toMatchObject({
+    type: 'user',
+    session_id: '',
+    message: { content: [{ type: 'text', text: 'Привет\nмир' }] },
+  })
+  await until('the title on disk', () => textOf(chatFile(first, 'meta.json')).includes('"title": "Привет"'))
+  await until('the answer on disk', () => textOf(chatFile(first, 'events.jsonl')).includes('text.final'))
+  expect(textOf(chatFile(first, 'events.jsonl'))).not.toContain('text.delta')
+
+  const pair = await page.evaluate(
+    (chatId) => Promise.all([1, 2].map(() => yelto.chatSend!({ chatId, text: 'спроси ls' }))),
+    second,
+  )
+  expect(pair.map(({ ok }) => ok)).toEqual([true, false])
+  await chats.send({ chatId: first, text: 'спроси pwd' })
+  await chats.event(second, { type: 'permission.request' })
+  const { requestId } = (await chats.event(first, { type: 'permission.request' })) as ChatEvent<'permission.request'>
+  expect(user.sessions('claude')).toHaveLength(2)
+  expect(await page.evaluate(() => yelto.attentionList!())).toContainEqual(
+    expect.objectContaining({ kind: 'chat', refId: first, reason: 'permission', text: 'Выполнить команду: pwd' }),
+  )
+  expect(await chats.send({ chatId: third, text: 'а я?' })).toEqual({
+    ok: false,
+    error: 'уже 2 чатов работают одновременно — дождись или останови один',
+  })
+  await page.evaluate(
+    ([id, request]) => yelto.chatPermission!(id!, request!, { behavior: 'allow' }),
+    [first, requestId],
+  )
+  await chats.event(first, { type: 'turn.end', text: 'Готово: спроси pwd' })
+
+  await chats.turn(third, 'а теперь?')
+  await chats.event(first, { type: 'status', detail: 'уступил место другому чату' })
+  await until('the end of the program that gave way', () => !isRunning(run!.pid))
+
+  const full = await chats.create()
+  const line = `${JSON.stringify({ type: 'status', status: 'idle', chatId: full, ts: 1 })}\n`
+  const size = 20_971_510
+  writeFileSync(chatFile(full, 'events.jsonl'), line.repeat(Math.floor(size / line.length)).padStart(size, '\n'))
+  await chats.turn(full, 'ответь последнее')
+  const { events, truncated } = await chats.load(full)
+  expect([events.length, truncated, statSync(chatFile(full, 'events.1.jsonl')).size]).toEqual([4000, true, size])
+  expect(events.at(-1)).toMatchObject({ type: 'turn.end', text: 'последнее' })
+
+  writeFileSync(chatFile(second, 'итог.md'), 'сделано')
+  await page.evaluate((id) => yelto.chatDelete!(id), second)
+  expect([existsSync(chatFile(second)), filesNamed('.yeltocode/trash', 'итог.md').length]).toEqual([false, 1])
+  expect(await page.evaluate(() => yelto.slashPreview!({ engine: 'claude', text: '/review' }))).toMatchObject({
+    source: 'Общая команда YeltoCode',
+  })
+
+  await user.quit()
+  await until('the end of all programs', () => !user.sessions('claude').some(({ pid }) => isRunning(pid)))
+})
+
+test('a chat goes to another program and comes back with what was said there, even in a new session', async () => {
+  const chats = await chatsOf(await user.start())
+  const id = await chats.create()
+  await chats.update(id, { model: 'opus', effort: 'high' })
+  for (const text of ['раз', 'два', 'три']) await chats.turn(id, `ответь ${text}`)
+
+  await chats.update(id, { engine: 'codex' })
+  const { engine, model, effort, nativeSessionId } = JSON.parse(textOf(chatFile(id, 'meta.json')))
+  expect([engine, model, effort]).toEqual(['codex', undefined, undefined])
+  const [rollout = ''] = filesNamed('.codex/sessions', nativeSessionId)
+  expect(textOf(rollout)).toMatch(/раз.*два.*три/s)
+
+  rmSync(rollout)
+  await chats.turn(id, 'ответь четыре')
+  const asked = user.sessions('codex').flatMap((run) => run.input().map(({ data }) => JSON.parse(data)))
+  expect(asked.filter(({ method }) => /^thread\/(resume|start)$/.test(method))).toMatchObject([
+    { method: 'thread/resume', params: { threadId: nativeSessionId } },
+    { method: 'thread/start' },
+  ])
+
+  const back = await chats.update(id, { engine: 'claude' })
+  await chats.turn(id, 'ответь пять')
+  expect(user.sessions('claude').at(-1)?.args.slice(-2)).toEqual(['--resume', back?.nativeSessionId])
+  const [session = ''] = filesNamed('.claude/projects', `${back?.nativeSessionId}.jsonl`)
+  expect(textOf(session)).toMatch(/ответь четыре.*ответь пять/s)
+})
+
+test('a crash in mid-answer keeps what was final and leaves no program; after an update the chat goes on', async () => {
+  let chats = await chatsOf(await user.start())
+  const [updated, crashed] = [await chats.create(), await chats.create()]
+  const begin = async (chatId: string, last: string) => {
+    await chats.send({ chatId, text: `скажи Начинаю; инструмент ls; ${last}` })
+    await until('the tool on disk', () => textOf(chatFile(chatId, 'events.jsonl')).includes('tool.finish'))
+    await until('the session on disk', () => textOf(chatFile(chatId, 'meta.json')).includes('nativeSessionId'))
+  }
+  // This program writes nothing, so no broken pipe ends it.
+  await begin(updated, 'думай 600')
+  expect((await user.call('POST', '/app/prepare-update', {})).value).toMatchObject({ chats: 1 })
+  await begin(crashed, 'поток 100000 50')
+  const runs = user.sessions('claude')
+  await user.crashMain()
+  await until('the end of the programs', () => !runs.some(({ pid }) => isRunning(pid)))
+
+  chats = await chatsOf(await user.start())
+  const { meta, events, live } = await chats.load(crashed)
+  expect([meta.status, live]).toEqual(['stopped', false])
+  const interrupted = {
+    status: 'stopped',
+    error: 'Прервано перезапуском',
+    items: [{ text: 'Начинаю' }, { kind: 'tool', ok: true }],
+  }
+  expect(reduceChatEvents(crashed, events).turns).toMatchObject([interrupted])
+
+  await until('the continued turn', () => textOf(chatFile(updated, 'events.jsonl')).includes('"status":"ok"'))
+  expect(reduceChatEvents(updated, (await chats.load(updated)).events).turns).toMatchObject([
+    interrupted,
+    { user: { text: 'Продолжай', source: 'agent' } },
+  ])
+  expect(user.sessions('claude').map(({ args }) => args.slice(-2))).toEqual([
+    ...runs.map(({ args }) => args.slice(-2)),
+    ['--resume', runs[0]?.args.at(-1)],
+  ])
+  expect(existsSync(user.path('.yeltocode/resume-chats.json'))).toBe(false)
+})
