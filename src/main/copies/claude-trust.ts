@@ -1,0 +1,53 @@
+// Claude Code asks for trust in every folder that is new to it. A copy gets the answers given for its main folder.
+import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { claudeConfigJson } from '#main/platform'
+import { serialQueue } from '#shared/async'
+import { objectOrEmpty } from '#shared/forms'
+import { writeJsonAtomic } from '#shared/platform'
+
+const TRUST_FIELDS = [
+  'allowedTools',
+  'mcpContextUris',
+  'mcpServers',
+  'enabledMcpjsonServers',
+  'disabledMcpjsonServers',
+  'hasTrustDialogAccepted',
+  'hasClaudeMdExternalIncludesApproved',
+  'hasClaudeMdExternalIncludesWarningShown',
+]
+const COPY_KEY_RE = /-worktrees\/p-[0-9a-f]{12}$/i
+
+const jobs = serialQueue()
+
+const claudeProjectKey = (folder: string) => folder.replaceAll('\\', '/').replace(/\/+$/, '')
+
+/** `change` edits the entries in place and says whether it did. A file that cannot be read is left alone. */
+function changeProjects(failure: string, change: (projects: Record<string, unknown>) => boolean): Promise<void> {
+  const job = async () => {
+    const file = claudeConfigJson()
+    const config = await readFile(file, 'utf8')
+      .then(JSON.parse)
+      .catch(() => undefined)
+    if (change(objectOrEmpty(config?.projects))) await writeJsonAtomic(file, config, { backup: false, foreign: true })
+  }
+  return jobs.run(job).catch((error: unknown) => console.warn(`[parallel] ${failure}`, error))
+}
+
+export const trustCopyForClaude = (repo: string, copy: string): Promise<void> =>
+  changeProjects('доверие копии не записано', (projects) => {
+    const main = objectOrEmpty(projects[claudeProjectKey(repo)])
+    const own = objectOrEmpty(projects[claudeProjectKey(copy)])
+    if (main.hasTrustDialogAccepted !== true || own.hasTrustDialogAccepted === true) return false
+    for (const field of TRUST_FIELDS) if (field in main) own[field] = main[field]
+    projects[claudeProjectKey(copy)] = own
+    return true
+  })
+
+/** Removes the entries of copies whose folders are gone. */
+export const forgetCopiesForClaude = (): Promise<void> =>
+  changeProjects('записи копий в ~/.claude.json не убраны', (projects) => {
+    const gone = Object.keys(projects).filter((key) => COPY_KEY_RE.test(key) && !existsSync(key))
+    for (const key of gone) delete projects[key]
+    return gone.length > 0
+  })

@@ -1,0 +1,142 @@
+import { chmodSync, lstatSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs'
+import { expect, test, vi } from 'vitest'
+import { folderAt, initRepo, type TestFolder, testRepo } from '#main/git/testing'
+import { openProject, startCopies } from './testing.ts'
+
+vi.setConfig({ testTimeout: 240_000 })
+
+test('two starts of a pane share one copy, which it keeps after a restart and with the mode switched off', async () => {
+  const main = testRepo({ 'web/a.txt': '' })
+  folderAt(main.home).write({ '.yeltocode/name-prompt.txt': ' Назови окно.\n' })
+  const app = await startCopies(main.path('web'))
+  const [first, second] = await Promise.all([app.launch('pane-a'), app.launch('pane-a', { agent: 'codex' })])
+  const cwd = `${main.root}-worktrees/p-9f285aecdca3/web`
+  expect([first.root, second.root, app.notes.length]).toEqual([cwd, cwd, 1])
+  expect(app.broadcast).toHaveBeenCalledWith('parallel:paneCwd', { paneId: 'pane-a', cwd })
+
+  const { plain = '', withNaming = '' } = first.extras.promptFiles ?? {}
+  const text = readFileSync(plain, 'utf8')
+  expect(text).toContain(`ПАРАЛЛЕЛЬНАЯ РАБОТА (YeltoCode). Окно работает в своей копии проекта ${cwd};`)
+  expect(readFileSync(withNaming, 'utf8')).toBe(`Назови окно.\n\n${text}`)
+  expect(second.extras.configOverrides).toEqual([`developer_instructions=${JSON.stringify(text)}`])
+
+  rmSync(cwd, { recursive: true })
+  const next = await startCopies(main.path('web'))
+  next.save(['pane-a'], { parallel: false })
+  expect([(await next.launch('pane-a', { cwd })).has('.'), next.notes]).toEqual([true, []])
+  rmSync(`${main.root}-worktrees`, { recursive: true })
+  expect((await next.launch('pane-a', { cwd })).root).toBe(main.path('web'))
+})
+
+test('a session of a closed pane, whose copy is gone, goes on in the project', async () => {
+  const { main, app } = await openProject()
+  const session = { cwd: `${main.root}-worktrees/p-0123456789ab`, freshSession: false, agentSessionId: 's' }
+  const { root, extras } = await app.launch('pane-a', session)
+  expect(root).toBe(`${main.root}-worktrees/p-9f285aecdca3`)
+  expect(readFileSync(extras.resumeNoteFile ?? '', 'utf8')).toContain(`в своей копии проекта ${root};`)
+  expect((await app.launch('pane-b', { ...session, agent: 'codex' })).root).toBe(main.root)
+})
+
+test('the copy of a closed pane goes by itself twenty seconds after the state was saved', async () => {
+  const { app } = await openProject()
+  const [closed, open] = [await app.launch('pane-a'), await app.launch('pane-b')]
+  for (const paneId of ['pane-a', 'pane-b']) app.exit(paneId)
+  vi.useFakeTimers()
+  app.save(['pane-b'])
+  vi.advanceTimersByTime(20_000)
+  vi.useRealTimers()
+  await vi.waitUntil(async () => !(await app.view('pane-a')), { timeout: 60_000 })
+  await app.closeAll(['pane-b']) // waits for the clean-up that is under way
+  expect([closed.has('.'), open.has('a.txt')]).toEqual([false, true])
+})
+
+test('other panes stay where they are, and nothing is committed for them', async () => {
+  const { main, app } = await openProject({ 'web/a.txt': '' })
+  main.write({ 'a.txt': 'правка' })
+  main.git('worktree', 'add', '../linked')
+  const unmoved = async (options: object, cwd = main.root) => {
+    const { root, extras } = await app.launch('pane-a', { cwd, ...options })
+    expect(root).toBe(cwd)
+    return extras.configOverrides[0] ?? extras.promptFiles
+  }
+  expect(await unmoved({ agent: 'shell' })).toBeUndefined()
+  expect(await unmoved({}, main.path('web'))).toBeUndefined()
+  expect(await unmoved({ agent: 'codex', freshSession: false, agentSessionId: 's' })).toMatch('="ВЫПУСК (YeltoCode).')
+  for (const workspace of [
+    { parallel: false },
+    { root: main.home },
+    { root: main.path('deps') },
+    { root: main.path('../linked') },
+  ]) {
+    app.save(['pane-a'], workspace)
+    expect(await unmoved({}, workspace.root)).toBeUndefined()
+  }
+  expect([app.notes, main.git('status', '--porcelain')]).toEqual([[], ' M a.txt'])
+})
+
+test.each<[string, (main: TestFolder) => unknown]>([
+  ['в репозитории ещё нет ни одного коммита', (main) => main.git('checkout', '--orphan', 'new')],
+  ['в основной папке не выбрана ветка: detached HEAD', (main) => main.git('checkout', '--detach')],
+  [
+    'В основной папке проекта не закончено слияние',
+    (main) => {
+      main.write({ 'a.txt': 'отложено' })
+      main.git('stash')
+      main.commit({ 'a.txt': 'иначе' })
+      expect(() => main.git('stash', 'pop')).toThrow()
+    },
+  ],
+  ['EEXIST', (main) => main.write({ '../app-worktrees': 'файл на месте папки', 'a.txt': 'правка' })],
+  [
+    'В основной папке 3001 новых файлов вне git',
+    (main) => main.write(Object.fromEntries(Array.from({ length: 3001 }, (_, at) => [`many/${at}`, '']))),
+  ],
+])('no copy is made, and the pane says so: %s', async (reason, prepare) => {
+  const { main, app } = await openProject()
+  prepare(main)
+  const state = () => [main.git('status', '--porcelain'), main.git('for-each-ref')]
+  const before = state()
+  expect((await app.launch('pane-a')).root).toBe(main.root)
+  expect(app.notes.at(-1)).toContain(`Своя копия проекта не получилась (${reason}`)
+  expect(state()).toEqual(before)
+})
+
+test('a project with a submodule that has loose edits gets a copy and its release, and the edits stay', async () => {
+  const { main, app } = await openProject()
+  initRepo(main.path('../lib'), { 'lib.txt': '' })
+  main.git('-c', 'protocol.file.allow=always', 'submodule', 'add', main.path('../lib'))
+  main.commit({})
+  main.write({ 'lib/lib.txt': 'правка' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'b.txt': '' })
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  await app.closeAll()
+  expect([copy.has('.'), main.committed(), main.read('lib/lib.txt')]).toEqual([
+    false,
+    ['.gitignore', '.gitmodules', 'a.txt', 'b.txt', 'lib'],
+    'правка',
+  ])
+})
+
+test('Claude Code trusts a copy as it trusts the project, and its file keeps its mode and stays a link', async () => {
+  const { main, app } = await openProject()
+  const home = folderAt(main.home)
+  const config = (trusted: boolean) => ({
+    key: 'k',
+    projects: { [main.root]: { hasTrustDialogAccepted: trusted, allowedTools: ['Bash'], history: [1] } },
+  })
+  const stored = () => JSON.parse(home.read('real.json'))
+  home.write({ 'real.json': JSON.stringify(config(false)) })
+  chmodSync(home.path('real.json'), 0o600)
+  symlinkSync('real.json', home.path('.claude.json'))
+  await app.launch('pane-b')
+  expect(stored()).toEqual(config(false))
+
+  home.write({ 'real.json': JSON.stringify(config(true)) })
+  const copy = await app.launch('pane-a')
+  expect(stored().projects[copy.root]).toEqual({ hasTrustDialogAccepted: true, allowedTools: ['Bash'] })
+  await app.closeAll()
+  expect(stored()).toEqual(config(true))
+  expect(lstatSync(home.path('.claude.json')).isSymbolicLink()).toBe(true)
+  expect(statSync(home.path('real.json')).mode & 0o777).toBe(0o600)
+})

@@ -1,0 +1,84 @@
+import type { Shell } from '#main/shell'
+import type { Stored } from '#main/stored'
+import type { Subsystem } from '#main/subsystem'
+import type { LaunchStage, Terminals } from '#main/terminals'
+import type { ParallelPaneView } from '#shared/git'
+import type { LoadedState } from '#shared/state'
+import { installReleaseScript } from './instructions.ts'
+import { KnownPanes } from './known-panes.ts'
+import { PaneCopies } from './pane-copies.ts'
+import { createRegistry } from './registry.ts'
+import { ReleaseQueue } from './release-queue.ts'
+
+/** A pane that is moved, or closed by mistake, is back within this time. */
+const CLEAN_UP_AFTER_MS = 20_000
+
+export interface CopiesDeps {
+  shell: Pick<Shell, 'broadcast'>
+  stored: Pick<Stored, 'on'>
+  terminals: Pick<Terminals, 'on' | 'has' | 'notePane'>
+}
+
+/** Each agent of a project works in a copy of its own, and they take turns at releasing into the main folder. */
+export function createCopies({ shell, stored, terminals }: CopiesDeps) {
+  const registry = createRegistry()
+  const panes = new KnownPanes()
+  let timer: NodeJS.Timeout | undefined
+
+  function parallelViews(): ParallelPaneView[] {
+    return [...new Set([...registry.copies.keys(), ...queue.phases.keys()])].map((paneId) => {
+      const copy = registry.copies.get(paneId)
+      const place = copy && { copyPath: copy.cwd, mainPath: copy.repo, lastReleaseAt: copy.lastRelease?.at }
+      return { paneId, inCopy: !!copy, ...place, ...queue.phases.get(paneId) }
+    })
+  }
+  const changed = () => shell.broadcast('parallel:state', parallelViews())
+
+  const queue = new ReleaseQueue({
+    registry,
+    changed,
+    alive: terminals.has,
+    titleOf: (paneId) => panes.titleOf(paneId),
+    folderOf: (paneId) => panes.folderOf(paneId),
+  })
+  const copies = new PaneCopies({
+    registry,
+    panes,
+    terminals,
+    changed,
+    moved: (paneId, cwd) => shell.broadcast('parallel:paneCwd', { paneId, cwd }),
+    removed: (paneId) => queue.phases.delete(paneId),
+  })
+
+  const cleanupClosed = () => copies.cleanupClosed()
+  const stop = () => clearTimeout(timer)
+  /** Only a state starts a clean-up: without one every pane would look closed. */
+  function parallelOnState(state: LoadedState) {
+    panes.take(state)
+    stop()
+    timer = setTimeout(cleanupClosed, CLEAN_UP_AFTER_MS).unref()
+  }
+
+  stored.on('workspacesLoaded', parallelOnState)
+  stored.on('workspacesSaved', parallelOnState)
+  terminals.on('exited', ({ paneId }) => queue.programEnded(paneId))
+  terminals.on('suspended', (paneId) => queue.programEnded(paneId))
+
+  const parallel: LaunchStage = { name: 'parallel', run: (launch) => copies.parallelRouteSpawn(launch) }
+  const subsystem = {
+    requests: { 'parallel:list': () => registry.loaded().then(parallelViews) },
+    stages: { parallel },
+    start: [{ name: 'parallel', after: ['window'], run: installReleaseScript }],
+    quit: { first: [{ name: 'parallel', run: stop }] },
+  } satisfies Subsystem
+
+  return {
+    ...subsystem,
+    cleanupClosed,
+    stop,
+    /** Answers a command of the release script. */
+    parallelHandle: queue.handle.bind(queue),
+  }
+}
+
+export type Copies = ReturnType<typeof createCopies>

@@ -1,0 +1,55 @@
+import { isUtf8 } from 'node:buffer'
+import { diffDigest } from './revisions.ts'
+import { type GitOptions, runGitBytes } from './runner.ts'
+
+/** No setting of the user's changes this form, so one state of a file always gives one text. */
+const TEXT_DIFF_ARGS = [
+  'diff',
+  '--no-color',
+  '--no-ext-diff',
+  '--no-textconv',
+  '--no-renames',
+  '--unified=3',
+  '--src-prefix=a/',
+  '--dst-prefix=b/',
+  '--no-relative',
+]
+export const DIFF_LIMIT = 2 * 1024 * 1024
+
+const WHOLE_FILE = /^(?:new file|deleted file|old mode|new mode|similarity|rename |copy |Binary |GIT binary)/
+const PLAIN_FILE = /^index [0-9a-f]+\.\.[0-9a-f]+ 100(?:644|755)$/
+const HUNK_HEAD = /^@@ -\d+(?:,\d+)? \+\d+(?:,\d+)? @@/
+/** Not `^` with the flag m, for which a carriage return inside a line would begin a new one. */
+const FOREIGN_LINE = /\n[^ +\-\\\n]/
+
+export interface TextDiff {
+  text: string
+  /** False for a file in another encoding: its text, staged, would damage it. */
+  exact: boolean
+}
+
+export interface HunkPatch {
+  id: string
+  /** the file's header and one hunk */
+  patch: string
+}
+
+export async function textDiff(repo: string, path: string, staged: boolean, options?: GitOptions): Promise<TextDiff> {
+  const bytes = await runGitBytes(repo, [...TEXT_DIFF_ARGS, ...(staged ? ['--cached'] : []), '--', path], options)
+  return { text: bytes.toString(), exact: isUtf8(bytes) }
+}
+
+/** None unless the diff is that of one changed text file. A change anywhere in it changes every id. */
+export function gitHunkPatches({ text, exact }: TextDiff): HunkPatch[] {
+  if (!exact || text.length > DIFF_LIMIT || text.includes('\0')) return []
+  const [header = '', ...hunks] = text.split(/(?<=\n)(?=@@ )/)
+  const headerLines = header.split('\n')
+  const sound =
+    headerLines.filter((line) => line.startsWith('diff --git ')).length === 1 &&
+    !headerLines.some((line) => WHOLE_FILE.test(line)) &&
+    headerLines.some((line) => PLAIN_FILE.test(line)) &&
+    hunks.every((hunk) => HUNK_HEAD.test(hunk) && !FOREIGN_LINE.test(hunk))
+  if (!sound) return []
+  const whole = diffDigest(text)
+  return hunks.map((hunk, position) => ({ id: diffDigest(`${whole}\0${position}\0${hunk}`), patch: header + hunk }))
+}

@@ -1,0 +1,25 @@
+export {
+  branchOf,
+  commonDirOf,
+  discardDirOf,
+  headOf,
+  pathKey,
+  prefixOf,
+  topLevelOf,
+  worktreesDirOf,
+} from './repository.ts'
+export { fileDigest } from './revisions.ts'
+export {
+  GIT_SAFE_ARGS,
+  gitBin,
+  gitFailure,
+  gitLine,
+  gitLineOrEmpty,
+  gitList,
+  runGit,
+  runGitOnPaths,
+  runGitWithHooks,
+} from './runner.ts'
+export { createGit } from './subsystem.ts'
+export { listWorktrees } from './worktrees.ts'
+export { withGitWrite } from './write-lock.ts'

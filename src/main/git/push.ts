@@ -1,0 +1,24 @@
+import { branchOf, headOf } from './repository.ts'
+import { gitLineOrEmpty, runGit, runGitWithHooks } from './runner.ts'
+
+/** Sends the present commit to the branch's upstream and nothing else: no tags, no other branches, no force. */
+export async function push(repo: string): Promise<void> {
+  const setting = (...args: string[]) => gitLineOrEmpty(repo, ['config', ...args])
+  if (!(await gitLineOrEmpty(repo, ['rev-parse', '--abbrev-ref', '--symbolic-full-name', '@{upstream}']))) {
+    throw new Error('Ветка ещё не связана с remote. Настройте upstream в терминале перед публикацией.')
+  }
+  const branch = await branchOf(repo)
+  const remote = await setting('--get', `branch.${branch}.remote`)
+  const target = await setting('--get', `branch.${branch}.merge`)
+  if (!remote || /[\r\n\0]/.test(remote) || !target.startsWith('refs/heads/'))
+    throw new Error('Проверьте upstream ветки')
+  await runGit(repo, ['check-ref-format', target])
+  const commit = await headOf(repo)
+  // With nothing before the colon the push would delete the remote branch.
+  if (!commit) throw new Error('В репозитории нет коммитов.')
+  if ((await setting('--bool', '--get', `remote.${remote}.mirror`)) === 'true') {
+    throw new Error('Публикация через mirror-remote отключена: выберите обычный upstream.')
+  }
+  const args = ['-c', 'credential.interactive=false', 'push', '--no-follow-tags', '--', remote, `${commit}:${target}`]
+  await runGitWithHooks(repo, args, { noPrompt: true })
+}

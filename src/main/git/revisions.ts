@@ -1,0 +1,68 @@
+// What the user was shown is named by digests, and an action is carried out only while they still hold.
+import { createHash } from 'node:crypto'
+import { createReadStream } from 'node:fs'
+import { lstat, realpath } from 'node:fs/promises'
+import { dirname, isAbsolute, join, relative, sep } from 'node:path'
+import { headOf } from './repository.ts'
+import { runGitBytes } from './runner.ts'
+
+/** A file's revision is the digest of all its bytes. */
+const FILE_MAX_BYTES = 32 * 1024 * 1024
+export const MISSING = 'missing'
+
+const isAbsent = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT'
+
+export const diffDigest = (text: string): string => createHash('sha256').update(text).digest('hex')
+
+export async function fileDigest(file: string): Promise<string> {
+  const hash = createHash('sha256')
+  for await (const chunk of createReadStream(file)) hash.update(chunk)
+  return hash.digest('hex')
+}
+
+/** A path inside a repository and outside its git folder, with forward slashes; throws for anything else. */
+export function repoPath(value: unknown): string {
+  const path = typeof value === 'string' ? value.replaceAll('\\', '/') : ''
+  const forbidden = (name: string) => ['', '.', '..', '.git'].includes(name.toLowerCase())
+  if (path.includes('\0') || /^[a-z]:/i.test(path) || path.split('/').some(forbidden)) {
+    throw new Error('Недопустимый путь')
+  }
+  return path
+}
+
+async function nearestRealFolder(folder: string): Promise<string> {
+  try {
+    return await realpath(folder)
+  } catch (error) {
+    if (!isAbsent(error) || dirname(folder) === folder) throw error
+    return nearestRealFolder(dirname(folder))
+  }
+}
+
+/** The file's absolute path; throws when a link among its folders leads out of the repository. */
+export async function safeFile(repo: string, path: string): Promise<string> {
+  const file = join(repo, repoPath(path))
+  const way = relative(await realpath(repo), await nearestRealFolder(dirname(file)))
+  if (way.split(sep)[0] === '..' || isAbsolute(way)) throw new Error('Путь выходит за пределы репозитория')
+  return file
+}
+
+export async function gitFileRevision(repo: string, path: string): Promise<string> {
+  const file = await safeFile(repo, path)
+  // A file in the place of one of its folders is no mere absence: git would delete that file to restore this one.
+  const entry = await lstat(file).catch((error: unknown) => {
+    if (!isAbsent(error)) throw error
+  })
+  if (!entry) return MISSING
+  if (!entry.isFile() || entry.size > FILE_MAX_BYTES) throw new Error('Действие доступно для обычных файлов до 32 МБ')
+  return fileDigest(file)
+}
+
+/** Changes with HEAD and with the index, never with a working file. */
+export async function gitRevision(repo: string): Promise<string> {
+  const [head, index] = await Promise.all([headOf(repo), runGitBytes(repo, ['ls-files', '--stage', '-z'])])
+  return createHash('sha256')
+    .update(head ? `${head}\n\0` : 'unborn\0')
+    .update(index)
+    .digest('hex')
+}

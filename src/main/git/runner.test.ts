@@ -1,0 +1,72 @@
+import { readdirSync, utimesSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { gitFailure, runGit, runGitWithHooks } from './runner.ts'
+import { testRepo } from './testing.ts'
+import { withGitWrite } from './write-lock.ts'
+
+vi.setConfig({ testTimeout: 240_000 })
+
+const LOCK = '.git/yelto-write.lock'
+
+test('a command that hangs ends with the programs that it started', async () => {
+  const repo = testRepo()
+  const failure = await runGit(repo.root, ['-c', 'alias.hang=!sleep 600', 'hang'], { timeoutMs: 300 }).catch(gitFailure)
+  expect(failure).toBe('Git не уложился во время; процесс и его хуки остановлены.')
+})
+
+test('what a hook leaves running does not hold up the command', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  repo.hook('post-checkout', '(while [ -d ~ ]; do sleep 0.1; done) &')
+  await expect(runGitWithHooks(repo.root, ['checkout', '-q', '--detach'])).resolves.toBe('')
+})
+
+test('a repository cannot name a program for git to run, and a missing folder is not a missing git', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  repo.git('config', 'core.fsmonitor', `touch ${repo.path('ran')} #`)
+  await runGit(repo.root, ['status'])
+  expect(repo.has('ran')).toBe(false)
+  await expect(runGit(repo.path('gone'), ['status'])).rejects.toThrow('Папка не найдена')
+  await expect(runGit('', ['status'])).rejects.toThrow('Папка не найдена')
+})
+
+test('writes to a repository and its worktrees never overlap, and a failed one holds up no other', async () => {
+  const repo = testRepo({ 'sub/a.txt': '' })
+  const linked = join(repo.home, 'linked')
+  repo.git('worktree', 'add', linked)
+  let inside = 0
+  const write = async (top: string) => {
+    expect([++inside, repo.has(LOCK)]).toEqual([1, true])
+    await runGit(top, ['status'])
+    inside--
+    return top
+  }
+  const failure = new Error('своя')
+  const results = await Promise.all([
+    withGitWrite(repo.root, () => Promise.reject(failure)).catch((error) => error),
+    ...[repo.path('sub'), linked, repo.root, linked].map((root) => withGitWrite(root, write)),
+  ])
+  expect(results).toEqual([failure, repo.root, linked, repo.root, linked])
+  expect(readdirSync(repo.path('.git')).filter((name) => name.startsWith('yelto'))).toEqual([])
+})
+
+test.each([
+  ['another living process', { pid: process.ppid }, 9999, false],
+  ['nobody, just now', {}, 0, false],
+  ['nobody, long ago', {}, 600, true],
+  ['this process', { pid: process.pid }, 0, true],
+  ['a process that is gone', { pid: 2 ** 22 + 1 }, 0, true],
+])('a lock left by %s', async (_name, record, age, taken) => {
+  const repo = testRepo()
+  repo.write({ [LOCK]: JSON.stringify(record) })
+  utimesSync(repo.path(LOCK), 0, Date.now() / 1000 - age)
+  const result = await withGitWrite(repo.root, async () => 'записано').catch(gitFailure)
+  expect(result).toMatch(taken ? 'записано' : 'Git занят другой операцией YeltoCode.')
+  expect(repo.has(LOCK)).toBe(!taken)
+})
+
+test('a lock that another writer has put in the place of ours stays', async () => {
+  const repo = testRepo()
+  await withGitWrite(repo.root, async () => repo.write({ [LOCK]: 'чужой' }))
+  expect(repo.read(LOCK)).toBe('чужой')
+})

@@ -1,0 +1,148 @@
+import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { isAbsolute } from 'node:path'
+import type { Readable } from 'node:stream'
+import { platform } from '#shared/platform'
+import { messageOf } from '#shared/unknown'
+
+/** First on every command line: a repository can name any program as its file monitor, and git would run it. */
+export const GIT_SAFE_ARGS = ['-c', 'core.fsmonitor=false'] as const
+
+const GIT_TIMEOUT = 60_000
+/** Hooks may build and test the whole project. */
+const LONG_GIT_TIMEOUT = 600_000
+/** What a hook leaves running in the background holds git's pipes; its last words are waited for this long. */
+const HOOK_PIPES_MS = 2000
+const OUTPUT_LIMIT = 16 * 1024 * 1024
+const TIMED_OUT = 'Git не уложился во время; процесс и его хуки остановлены.'
+const TOO_MUCH = 'Git вывел больше 16 МБ; процесс остановлен.'
+
+/** Messages that can be recognised, no questions, and no lock that an agent's own git could stumble over. */
+const GIT_ENV = { LC_ALL: 'C', GIT_TERMINAL_PROMPT: '0', GIT_OPTIONAL_LOCKS: '0' }
+
+export interface GitOptions {
+  /** for commands that run hooks or write a whole tree, and whose output is only a message */
+  long?: boolean
+  timeoutMs?: number
+  /** The credential manager opens no window. */
+  noPrompt?: boolean
+  input?: string
+}
+
+class GitError extends Error {
+  constructor(
+    message: string,
+    readonly stderr: string,
+  ) {
+    super(message)
+  }
+}
+
+/** What git said about its failure, else the error's own message. */
+export const gitFailure = (error: unknown): string =>
+  (error instanceof GitError && error.stderr.trim()) || messageOf(error)
+
+/** The first lines of that, as one line. */
+export const briefFailure = (error: unknown, lines: number, length: number): string =>
+  gitFailure(error)
+    .split(/\r?\n/)
+    .filter((line) => line.trim())
+    .slice(0, lines)
+    .join(' ')
+    .slice(0, length)
+
+let program: string | undefined
+
+/** Always an absolute path: a bare name could be found in the project's own folder. */
+export function gitBin(): string {
+  if (program && existsSync(program)) return program
+  const found = platform.findExecutable('git', process.env)
+  program = found && isAbsolute(found) ? found : undefined
+  if (!program) throw Object.assign(new Error('git не найден'), { code: 'ENOENT' })
+  return program
+}
+
+function collect(stream: Readable, onTooMuch: () => void): () => Buffer {
+  const chunks: Buffer[] = []
+  let size = 0
+  stream.on('data', (chunk: Buffer) => {
+    size += chunk.length
+    if (size > OUTPUT_LIMIT) onTooMuch()
+    else chunks.push(chunk)
+  })
+  return () => Buffer.concat(chunks)
+}
+
+export function runGitBytes(root: string, args: readonly string[], options: GitOptions = {}): Promise<Buffer> {
+  const { long, noPrompt, input, timeoutMs = long ? LONG_GIT_TIMEOUT : GIT_TIMEOUT } = options
+  return new Promise((resolve, reject) => {
+    const noFolder = () => new Error(`Папка не найдена: ${root}`)
+    // Without a folder git would work in the application's own.
+    if (!root) throw noFolder()
+    const child = spawn(gitBin(), [...GIT_SAFE_ARGS, '--literal-pathspecs', ...args], {
+      cwd: root,
+      env: { ...process.env, ...GIT_ENV, ...(noPrompt && { GCM_INTERACTIVE: 'never' }) },
+      windowsHide: true,
+      // When the application is killed, git finishes its step and leaves neither half a checkout nor its locks.
+      detached: !platform.isWindows,
+    })
+    child.on('error', (error) => reject(existsSync(root) ? error : noFolder()))
+    const { pid } = child
+    if (pid === undefined) return
+
+    const closePipes = () => {
+      child.stdout.destroy()
+      child.stderr.destroy()
+    }
+    let stopped: string | undefined
+    const stop = async (reason: string) => {
+      if (stopped) return
+      stopped = reason
+      await platform.killProcessTree(pid)
+      closePipes() // a program that left the tree may still hold them
+    }
+    let timer = setTimeout(stop, timeoutMs, TIMED_OUT)
+    child.on('exit', () => {
+      if (!long) return
+      clearTimeout(timer)
+      timer = setTimeout(() => setImmediate(closePipes), HOOK_PIPES_MS)
+    })
+    const stdout = collect(child.stdout, () => stop(TOO_MUCH))
+    const stderr = collect(child.stderr, () => stop(TOO_MUCH))
+    child.stdin.on('error', () => {}) // git ended before it had read all; its exit code tells
+    child.stdin.end(input)
+    child.on('close', (code, signal) => {
+      clearTimeout(timer)
+      if (code === 0 && stopped !== TOO_MUCH) return resolve(stdout())
+      const said = stopped ?? stderr().toString()
+      reject(new GitError(said.trim() || `git завершился с ошибкой (${code ?? signal})`, said))
+    })
+  })
+}
+
+/** The output as it is. Paths in `args` are never patterns. Rejects unless git ends with 0. */
+export const runGit = async (root: string, args: readonly string[], options?: GitOptions): Promise<string> =>
+  (await runGitBytes(root, args, options)).toString()
+
+export const runGitInput = (root: string, args: readonly string[], input: string): Promise<string> =>
+  runGit(root, args, { input })
+
+/** The paths go through the input, where no limit on the length of a command line holds. */
+export const runGitOnPaths = (root: string, args: readonly string[], paths: readonly string[]): Promise<string> =>
+  runGitInput(root, [...args, '--pathspec-from-file=-', '--pathspec-file-nul'], paths.join('\0'))
+
+/** Hooks inherit our options: with literal paths their own `git diff -- '*.ts'` would find nothing to check. */
+export const runGitWithHooks = (root: string, args: readonly string[], options?: GitOptions): Promise<string> =>
+  runGit(root, ['--no-literal-pathspecs', ...args], { ...options, long: true })
+
+/** An answer of one line. Only the line end is cut: a folder's name may end with a blank. */
+export const gitLine = async (root: string, args: readonly string[]): Promise<string> =>
+  (await runGit(root, args)).replace(/\r?\n$/, '')
+
+/** For questions that git answers with a failure when there is no such thing. */
+export const gitLineOrEmpty = (root: string, args: readonly string[]): Promise<string> =>
+  gitLine(root, args).catch(() => '')
+
+/** The records of a command that was given `-z`. */
+export const gitList = async (root: string, args: readonly string[]): Promise<string[]> =>
+  (await runGit(root, args)).split('\0').filter(Boolean)

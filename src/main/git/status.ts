@@ -1,0 +1,77 @@
+import { realpath } from 'node:fs/promises'
+import { relative, sep } from 'node:path'
+import type { GitLogEntry, GitStatusSnapshot } from '#shared/git'
+import { mergeChanges, parseNumstat, parsePorcelainV2 } from './porcelain.ts'
+import { topLevelOf } from './repository.ts'
+import { gitRevision } from './revisions.ts'
+import { briefFailure, gitBin, gitLineOrEmpty, runGit } from './runner.ts'
+
+export const READ = { timeoutMs: 30_000 }
+const MOST_COMMITS = 500
+/** Settings by which a mere status runs a program that the repository names, or reads settings from elsewhere. */
+const RISKY_KEY = /^(?:filter\.(?!lfs\.).+\.(?:clean|process|smudge)|include\.path|includeif\..+\.path)$/i
+/** Left alone, a diff writes the index anew, and the lock that it takes for that fails an agent's own git. */
+const NUMSTAT = ['-c', 'diff.autoRefreshIndex=false', 'diff', '--numstat', '-z']
+
+export const errText = (error: unknown): string => briefFailure(error, 3, 300)
+
+/** Empty outside a repository; throws when there is no git to ask. */
+export async function topLevelOrNone(root: string): Promise<string> {
+  gitBin()
+  return topLevelOf(root).catch(() => '')
+}
+
+async function refuseRiskyConfig(root: string): Promise<string | undefined> {
+  if (process.env.YELTO_GIT_TRUST_LOCAL === '1') return undefined
+  const keys = await gitLineOrEmpty(root, ['config', '--local', '--name-only', '--get-regexp', '.'])
+  const risky = keys.split(/\r?\n/).filter((key) => RISKY_KEY.test(key))
+  if (risky.length === 0) return undefined
+  return (
+    `В .git/config проекта есть команды (${risky.slice(0, 3).join(', ')}): автоматический статус отключён. ` +
+    'Проверьте файл или задайте YELTO_GIT_TRUST_LOCAL=1.'
+  )
+}
+
+async function readStatus(root: string, toplevel: string) {
+  const before = await gitRevision(toplevel)
+  const [status, unstaged, staged] = await Promise.all([
+    runGit(toplevel, ['status', '--porcelain=v2', '-z', '--branch', '--untracked-files=all'], READ),
+    runGit(toplevel, NUMSTAT, READ),
+    runGit(toplevel, [...NUMSTAT, '--cached'], READ),
+  ])
+  const [after, realTop, realRoot] = await Promise.all([gitRevision(toplevel), realpath(toplevel), realpath(root)])
+  const { head, entries, ...branch } = parsePorcelainV2(status)
+  return {
+    ...branch,
+    branch: head ?? (branch.hasCommits ? 'HEAD' : '(initial)'),
+    prefix: relative(realTop, realRoot).replaceAll(sep, '/'),
+    files: mergeChanges(entries, parseNumstat(unstaged), parseNumstat(staged)),
+    ...(before === after && { revision: before }),
+  }
+}
+
+/** Never rejects. */
+export async function gitStatus(folder: string): Promise<GitStatusSnapshot> {
+  const root = folder.trim()
+  const snapshot: GitStatusSnapshot = { root, repo: false, hasCommits: false, files: [], ts: Date.now() }
+  if (!root) return { ...snapshot, error: 'папка не задана' }
+  try {
+    const [toplevel, error] = await Promise.all([topLevelOrNone(root), refuseRiskyConfig(root)])
+    if (!toplevel) return snapshot
+    Object.assign(snapshot, { repo: true, toplevel })
+    return { ...snapshot, ...(error ? { error } : await readStatus(root, toplevel)) }
+  } catch (error) {
+    return { ...snapshot, error: errText(error) }
+  }
+}
+
+/** Newest first; none when they cannot be read. */
+export async function gitLog(root: string, limit: number): Promise<GitLogEntry[]> {
+  const count = Math.max(1, Math.min(MOST_COMMITS, Math.trunc(limit) || 30))
+  const args = ['log', '--no-show-signature', '-n', String(count), '--format=%H%x1f%h%x1f%an%x1f%at%x1f%s%x1e']
+  const output = await runGit(root.trim(), args, READ).catch(() => '')
+  return output.split('\x1e').flatMap((record) => {
+    const [hash, short = '', author = '', seconds, subject = ''] = record.trimStart().split('\x1f')
+    return hash ? [{ hash, short, author, ts: Number(seconds) * 1000 || 0, subject: subject.trim() }] : []
+  })
+}

@@ -1,0 +1,62 @@
+import { expect, test, vi } from 'vitest'
+import { listConfigFiles } from './config-files.ts'
+import { folderAt, testRepo } from './testing.ts'
+import { createWorktrees, getGitInfo, listWorktrees, removeWorktree } from './worktrees.ts'
+
+vi.setConfig({ testTimeout: 240_000 })
+
+test('worktrees take free names, and their panes the workspace’s own subfolder', async () => {
+  const repo = testRepo({ 'web/a.txt': '' }, 'мой\nпроект')
+  repo.git('branch', 'yelto/wt-2')
+  const { created } = await createWorktrees(repo.path('web'), { count: 2 })
+  expect(created.map(({ branch, terminalCwd }) => [branch, terminalCwd])).toEqual([
+    ['yelto/wt-1', `${repo.root}-worktrees/yelto-wt-1/web`],
+    ['yelto/wt-2-2', `${repo.root}-worktrees/yelto-wt-2-2/web`],
+  ])
+  const odd = await createWorktrees(repo.root, { count: 0, prefix: ' --my  feature// ' })
+  folderAt(odd.created[0]?.path ?? '').git('checkout', '--detach')
+  expect(odd.created).toMatchObject([{ branch: 'my-feature/1' }])
+  expect((await listWorktrees(repo.root)).items).toMatchObject([
+    { path: repo.root, branch: 'main', isMain: true },
+    { branch: '', detached: true },
+    ...created.map(({ path, branch }) => ({ path, branch, isMain: false })),
+  ])
+})
+
+test('a folder that can take none says why', async () => {
+  const repo = testRepo()
+  expect(await getGitInfo(repo.home)).toEqual({ repo: false, message: expect.stringContaining('git init') })
+  expect((await createWorktrees(repo.root, { count: 1 })).error).toMatch('ещё нет ни одного коммита')
+  expect(await listWorktrees(' ')).toMatchObject({ ok: false, error: 'У воркспейса не задана папка.' })
+})
+
+test('a removal drops loose files only by force, unmerged commits never, and spares what is not its own', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  repo.git('config', 'status.showUntrackedFiles', 'no')
+  const { path = '', branch } = (await createWorktrees(repo.root, { count: 1 })).created[0] ?? {}
+  const remove = (order: object) =>
+    removeWorktree(repo.root, { path, branch, deleteBranch: true, force: false, ...order })
+  folderAt(path).commit({ 'b.txt': 'работа' })
+  folderAt(path).write({ 'loose.txt': '' })
+
+  expect(await remove({})).toEqual({ ok: false, error: expect.stringContaining('untracked') })
+  expect(await remove({ path: repo.root })).toMatchObject({
+    error: 'Нельзя удалить главную рабочую копию репозитория.',
+  })
+  for (const task of [{ path: '/x/check-0123456789AB/' }, { branch: 'yelto/task-1' }]) {
+    expect(await remove({ ...task, force: true })).toMatchObject({ error: expect.stringContaining('Это копия задачи') })
+  }
+  folderAt(path).git('checkout', '--detach')
+  folderAt(path).commit({})
+  expect(await remove({})).toEqual({ ok: false, error: expect.stringContaining('коммиты вне веток') })
+  expect(await remove({ force: true })).toEqual({ ok: true, branchDeleted: false })
+  expect([folderAt(path).has('.'), repo.git('show', `${branch}:b.txt`)]).toEqual([false, 'работа'])
+})
+
+test('the list of configuration files tells which are there', async () => {
+  const repo = testRepo({ '.claude/settings.json': '{}' })
+  expect((await listConfigFiles(repo.root)).filter(({ exists }) => exists)).toMatchObject([
+    { key: 'project-settings', label: '.claude/settings.json проекта', scope: 'project', kind: 'json' },
+  ])
+  expect(await listConfigFiles(' ')).toHaveLength(4)
+})

@@ -1,0 +1,1 @@
+export { type DiffHunk, type DiffLine, parseUnifiedDiff } from './unified-diff.ts'

@@ -1,0 +1,78 @@
+export type FileStatus = 'modified' | 'added' | 'deleted' | 'renamed' | 'copied' | 'untracked' | 'conflict'
+
+export interface ChangedFile {
+  /** relative to the top level, with forward slashes */
+  path: string
+  status: FileStatus
+  /** The index differs from HEAD. */
+  staged: boolean
+  /** The working file differs from the index. */
+  unstaged: boolean
+  renamedFrom?: string
+  add?: number
+  del?: number
+  binary?: boolean
+}
+
+export interface GitStatusSnapshot {
+  root: string
+  repo: boolean
+  toplevel?: string
+  /** where `root` lies inside the top level; empty at the top level itself */
+  prefix?: string
+  branch?: string
+  hasCommits: boolean
+  ahead?: number
+  behind?: number
+  files: ChangedFile[]
+  /** Stands for HEAD and the index. Absent when they moved during the read. */
+  revision?: string
+  ts: number
+  error?: string
+}
+
+/** The revisions are absent, and there are no hunk ids, when something moved during the read. */
+export interface GitDiffRecord {
+  ok: boolean
+  path: string
+  staged: boolean
+  diff: string
+  truncated?: boolean
+  binary?: boolean
+  error?: string
+  revision?: string
+  fileRevision?: string
+  diffRevision?: string
+  hunkIds?: string[]
+}
+
+export interface GitLogEntry {
+  hash: string
+  short: string
+  author: string
+  ts: number
+  subject: string
+}
+
+export type GitAction =
+  | { kind: 'stage-hunk' | 'unstage-hunk'; path: string; fileRevision: string; hunkId: string }
+  | { kind: 'stage' | 'unstage'; paths: string[] }
+  | { kind: 'commit' | 'commit-push'; message: string }
+  | { kind: 'push' }
+  | { kind: 'discard'; path: string; fileRevision: string }
+  | { kind: 'revert'; commit: string }
+
+export interface GitActionRequest {
+  root: string
+  /** the revision that the user was shown */
+  revision: string
+  action: GitAction
+}
+
+/** `committed` and `backup` are told also when a later step failed. */
+export interface GitActionResult {
+  ok: boolean
+  committed?: string
+  backup?: string
+  error?: string
+}

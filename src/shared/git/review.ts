@@ -1,0 +1,29 @@
+export interface ReviewAnchor {
+  path: string
+  /** on the index's diff, not on the working file's */
+  staged: boolean
+  side: 'old' | 'new'
+  line: number
+  revision: string
+  fileRevision: string
+  diffRevision: string
+}
+
+export interface ReviewInput {
+  /** Chosen by the page, so that a request sent twice is stored once. */
+  id: string
+  anchor: ReviewAnchor
+  text: string
+}
+
+export interface ReviewComment extends ReviewInput {
+  /** the commented line, without its sign */
+  quote: string
+  createdAt: number
+  resolvedAt?: number
+}
+
+export interface ListedComment extends ReviewComment {
+  /** The file's diff is no longer the one that was commented. */
+  stale: boolean
+}

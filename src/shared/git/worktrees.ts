@@ -1,0 +1,71 @@
+/** The most worktrees that one request creates. */
+export const MAX_WORKTREES = 16
+export const WORKTREE_PREFIX = 'yelto/wt-'
+
+export interface WorkspaceGitInfo {
+  repo: boolean
+  toplevel?: string
+  branch?: string
+  hasCommits?: boolean
+  worktreesDir?: string
+  /** why the folder cannot take worktrees */
+  message?: string
+}
+
+export interface WorktreeItem {
+  path: string
+  /** empty on a detached HEAD */
+  branch: string
+  isMain: boolean
+  head?: string
+  detached: boolean
+  locked: boolean
+}
+
+export interface WorktreeList {
+  ok: boolean
+  toplevel?: string
+  items: WorktreeItem[]
+  error?: string
+}
+
+export interface WorktreeOrder {
+  count: number
+  prefix?: string
+}
+
+export interface CreatedWorktree {
+  path: string
+  branch: string
+  /** the workspace's own subfolder inside the new worktree */
+  terminalCwd: string
+}
+
+export interface CreatedWorktrees {
+  ok: boolean
+  /** also those made before a failure */
+  created: CreatedWorktree[]
+  error?: string
+}
+
+export interface WorktreeRemoval {
+  path: string
+  branch?: string
+  deleteBranch: boolean
+  force: boolean
+}
+
+export interface AgentConfigFile {
+  key: string
+  label: string
+  scope: 'global' | 'project'
+  path: string
+  exists: boolean
+  kind: 'markdown' | 'json'
+}
+
+const CHECK_FOLDER = /(?:^|[\\/])check-(?:[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-)?[0-9a-f]{12}[\\/]*$/i
+
+/** A task removes its worktrees itself, and breaks when somebody else does. */
+export const isTaskWorktree = (path: string, branch = ''): boolean =>
+  /^yelto\/task-/i.test(branch.trim()) || CHECK_FOLDER.test(path)
