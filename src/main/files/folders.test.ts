@@ -1,40 +1,74 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { afterAll, expect, test } from 'vitest'
-import { fsMkdir, fsTree } from './folders.ts'
+import { execFileSync } from 'node:child_process'
+import { existsSync, readFileSync, statSync, symlinkSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { fsDelete, fsMkdir, fsRename, fsStat } from './entries.ts'
+import { fsTree } from './folders.ts'
+import { folderWith } from './testing.ts'
 
-const root = mkdtempSync(join(tmpdir(), 'files-'))
-afterAll(() => rmSync(root, { recursive: true }))
+const list = (root: string, dir = '', showHidden = false) => fsTree(root, dir, { showHidden })
 
 test('a level lists folders first, in the order in which people count', async () => {
-  for (const name of ['src10', 'src2', '.git', '.cache']) mkdirSync(join(root, name))
-  writeFileSync(join(root, 'a.txt'), 'abc')
-  symlinkSync('/etc', join(root, 'etc'))
-  const level = await fsTree(root, '', false)
-  expect(level.map(({ name, kind }) => [name, kind])).toEqual([
-    ['src2', 'dir'],
-    ['src10', 'dir'],
-    ['a.txt', 'file'],
-    ['etc', 'symlink'],
+  const at = folderWith({ 'src10/a': '', 'src2/a': '', 'dist/a': '', '.git/a': '', '.cache/a': '', 'a.txt': 'abc' })
+  symlinkSync('/etc', at('etc'))
+  const level = await list(at())
+  expect(level.map(({ name, kind, heavy }) => [name, kind, heavy])).toEqual([
+    ['dist', 'dir', true],
+    ['src2', 'dir', undefined],
+    ['src10', 'dir', undefined],
+    ['a.txt', 'file', undefined],
+    ['etc', 'symlink', undefined],
   ])
-  expect(level[2]).toMatchObject({ size: 3, path: join(root, 'a.txt') })
-  expect((await fsTree(root, '', true)).map(({ name }) => name)).toContain('.cache')
+  expect(level[3]).toMatchObject({ size: 3, path: at('a.txt') })
+  expect((await list(at(), '', true)).filter(({ hidden }) => hidden)).toMatchObject([{ name: '.cache' }])
 })
 
-test('links and paths that lead out of the project are refused', async () => {
-  await expect(fsTree(root, join(root, 'etc'), false)).rejects.toThrow('вне папки проекта')
-  await expect(fsTree(root, '/etc', false)).rejects.toThrow('вне папки проекта')
-  await expect(fsTree('//server/share', '', false)).rejects.toThrow('сетевые')
+test('links and paths that lead out of the project are refused, and a pipe is not waited for', async () => {
+  const at = folderWith()
+  symlinkSync('/etc', at('etc'))
+  execFileSync('mkfifo', [at('pipe')])
+  await expect(list(at(), at('etc'))).rejects.toThrow('выходит за пределы папки')
+  await expect(list(at(), '/etc')).rejects.toThrow('выходит за пределы папки')
+  await expect(list('//server/share')).rejects.toThrow('сетевые')
+  await expect(list(at(), 'pipe')).rejects.toThrow('не удалось прочитать папку')
 })
 
 test('a name that begins with two dots leads nowhere else', async () => {
-  mkdirSync(join(root, '..data/inner'), { recursive: true })
-  expect(await fsTree(root, join(root, '..data'), false)).toMatchObject([{ name: 'inner' }])
+  const at = folderWith({ '..data/inner': '' })
+  expect(await list(at(), at('..data'))).toMatchObject([{ name: 'inner' }])
+})
+
+test('a project that is opened through a link has its paths below the link', async () => {
+  const at = folderWith({ 'real/src/a.ts': '' })
+  symlinkSync('real', at('link'))
+  expect(await list(at('link'), at('link/src'))).toMatchObject([{ path: at('link/src/a.ts') }])
 })
 
 test('a new folder comes with its parents', async () => {
-  await fsMkdir(join(root, 'new/deep'))
-  expect(existsSync(join(root, 'new/deep'))).toBe(true)
+  const at = folderWith()
+  await fsMkdir(at('new/deep'))
+  expect(existsSync(at('new/deep'))).toBe(true)
   await expect(fsMkdir(' ')).rejects.toThrow('пустой путь')
+})
+
+test('the facts of a link name the version of its target', async () => {
+  const at = folderWith({ a: 'abc' })
+  symlinkSync('a', at('link'))
+  expect(await fsStat(at('link'))).toMatchObject({ kind: 'symlink', targetMtime: statSync(at('a')).mtimeMs })
+  expect(await fsStat('//server/a')).toEqual({ exists: false })
+})
+
+test('renaming replaces nothing, not even a link to nothing', async () => {
+  const at = folderWith({ a: 'first', b: 'second' })
+  symlinkSync('gone', at('link'))
+  for (const taken of ['b', 'link']) await expect(fsRename(at('a'), at(taken))).rejects.toThrow('такое имя уже занято')
+  await fsRename(at('a'), at('a'))
+  await fsRename(at('a'), at('A'))
+  await fsRename(at('A'), at('new/c'))
+  expect(readFileSync(at('new/c'), 'utf8')).toBe('first')
+})
+
+test('what the trash refuses stays', async () => {
+  const at = folderWith({ a: '' })
+  await expect(fsDelete(at('a'), () => Promise.reject(new Error('EXDEV')))).rejects.toThrow('Файл не удалён.')
+  expect(existsSync(at('a'))).toBe(true)
 })

@@ -1,39 +1,68 @@
-import type { Dirent } from 'node:fs'
-import { mkdir, readdir, stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { type Dirent, lstat } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { join, relative, sep } from 'node:path'
 import type { FsEntry } from '#shared/files'
-import { assertPlainPath, insideRoot } from './plain-path.ts'
+import { messageOf } from '#shared/unknown'
+import { assertPlainPath, PathGuardError, resolveInside, resolveRoot } from './guards.ts'
+import { holdInside } from './held.ts'
+import { HEAVY_DIRS, SKIP_DIRS } from './names.ts'
 
-/** Left out of the list of project files. */
-const SKIP_DIRS = new Set(['.git'])
+/** File facts asked for at a time: other requests wait behind no more than these. */
+const FACTS_AT_ONCE = 256
 
-const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
+const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }).compare
 
-async function describe(folder: string, entry: Dirent): Promise<FsEntry> {
-  const { name } = entry
-  const path = join(folder, name)
-  const common = { name, path, ...(name.startsWith('.') && { hidden: true as const }) }
-  if (entry.isSymbolicLink()) return { ...common, kind: 'symlink' }
-  if (entry.isDirectory()) return { ...common, kind: 'dir' }
-  const facts = await stat(path).catch(() => undefined)
-  return { ...common, kind: 'file', ...(facts && { size: facts.size, mtime: facts.mtimeMs }) }
+function describe(prefix: string, found: Dirent): FsEntry {
+  const { name } = found
+  const kind = found.isSymbolicLink() ? 'symlink' : found.isDirectory() ? 'dir' : 'file'
+  const entry: FsEntry = { name, path: prefix + name, kind }
+  if (name.startsWith('.')) entry.hidden = true
+  if (kind === 'dir' && HEAVY_DIRS.has(name)) entry.heavy = true
+  return entry
 }
 
-/** One level of a project's folders: folders first, then names in natural order. */
-export async function fsTree(root: unknown, dir: string, showHidden: boolean): Promise<FsEntry[]> {
-  const base = assertPlainPath(root)
-  try {
-    const folder = await insideRoot(base, dir || base)
-    const entries = await readdir(folder, { withFileTypes: true })
-    const shown = entries.filter(({ name }) => !SKIP_DIRS.has(name) && (showHidden || !name.startsWith('.')))
-    const level = await Promise.all(shown.map((entry) => describe(folder, entry)))
-    const rank = ({ kind }: FsEntry) => (kind === 'dir' ? 0 : 1)
-    return level.sort((a, b) => rank(a) - rank(b) || byName.compare(a.name, b.name))
-  } catch (error) {
-    throw new Error(`не удалось прочитать папку: ${(error as Error).message}`)
+/** With a callback, which for thousands of files takes half the time of `node:fs/promises`. */
+const addFacts = (folder: string, entry: FsEntry) =>
+  new Promise<void>((resolve) => {
+    lstat(folder + sep + entry.name, (error, facts) => {
+      if (!error) Object.assign(entry, { size: facts.size, mtime: facts.mtimeMs })
+      resolve()
+    })
+  })
+
+interface LevelOptions {
+  showHidden: boolean
+  namesOnly?: boolean
+}
+
+async function readLevel(folder: string, shownAs: string, { showHidden, namesOnly }: LevelOptions): Promise<FsEntry[]> {
+  const prefix = join(shownAs, sep)
+  const entries = (await readdir(folder, { withFileTypes: true }))
+    .filter(({ name }) => !SKIP_DIRS.has(name) && (showHidden || !name.startsWith('.')))
+    .map((found) => describe(prefix, found))
+  const files = namesOnly ? [] : entries.filter(({ kind }) => kind === 'file')
+  for (let at = 0; at < files.length; at += FACTS_AT_ONCE) {
+    await Promise.all(files.slice(at, at + FACTS_AT_ONCE).map((entry) => addFacts(folder, entry)))
   }
+  return entries.sort((a, b) => Number(b.kind === 'dir') - Number(a.kind === 'dir') || byName(a.name, b.name))
 }
 
-export async function fsMkdir(path: unknown): Promise<void> {
-  await mkdir(assertPlainPath(path), { recursive: true })
+/**
+ * One level of a project's folders: folders first, then names in natural order. Paths begin with the root as it was
+ * named, like those of searches and changes, also when the root is reached through a link.
+ */
+export async function fsTree(root: string, dir: string, options: LevelOptions): Promise<FsEntry[]> {
+  const named = assertPlainPath(root)
+  const top = await resolveRoot(named)
+  const folder = await resolveInside(named, dir)
+  let held = folder
+  try {
+    return await holdInside(top, folder, 'folder', (_, at) => {
+      held = at
+      return readLevel(at, join(named, relative(top, folder)), options)
+    })
+  } catch (error) {
+    if (error instanceof PathGuardError) throw error
+    throw new Error(`не удалось прочитать папку: ${messageOf(error).replace(held, folder)}`)
+  }
 }

@@ -1,0 +1,137 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { type FakeBridge, fakeBridge } from '#bridge/testing'
+import { useFiles } from './documents.ts'
+import { watchFiles } from './watch-files.ts'
+
+const PATH = '/w/a'
+const { open, edit, save, reload, follow } = useFiles.getState()
+const doc = () => useFiles.getState().docs[PATH]
+
+let disk: { text: string; mtime: number; truncated?: true } | undefined
+/** Run once each, after the main process has done its work and before its answer arrives. */
+let beforeAnswer: (() => unknown)[]
+let main: FakeBridge
+
+const agentWrites = (text: string) => {
+  disk = { text, mtime: (disk?.mtime ?? 100) + 0.5 }
+}
+const agentDeletes = () => {
+  disk = undefined
+}
+const answer = async <T>(value: T) => {
+  await beforeAnswer.shift()?.()
+  return value
+}
+
+beforeEach(async () => {
+  disk = { text: 'old', mtime: 1 }
+  beforeAnswer = []
+  main = fakeBridge({
+    fsRead: (path: string) =>
+      answer(disk ? { ok: true, path, size: 1, ...disk } : { ok: false, path, size: 0, mtime: 0, error: 'ENOENT' }),
+    fsStat: async () => (disk ? { exists: true, kind: 'file', mtime: disk.mtime } : { exists: false }),
+    async fsWrite(_: string, text: string, expected?: number) {
+      if (expected !== undefined && expected !== disk?.mtime) return { ok: false, conflict: true, error: 'изменён' }
+      agentWrites(text)
+      return answer({ ok: true, mtime: disk!.mtime })
+    },
+    fsWatch: async () => {},
+    fsUnwatch: async () => {},
+  })
+  useFiles.setState({ docs: {}, selected: {} })
+  await open('pane', PATH)
+})
+
+test.each([
+  ['rewritten', () => agentWrites('agent')],
+  ['deleted', () => agentDeletes()],
+])('a draft whose file is %s is kept, and saved only by force', async (_, change) => {
+  edit(PATH, 'mine')
+  change()
+  const left = disk
+  await follow(PATH)
+  expect(doc()).toMatchObject({ text: 'mine', conflict: true })
+  await save(PATH)
+  await reload(PATH)
+  expect([doc()?.text, disk]).toEqual(['mine', left])
+  await save(PATH, true)
+  expect([doc()?.conflict, disk?.text]).toEqual([false, 'mine'])
+})
+
+test('only a forced read replaces a draft, and not one that is typed into meanwhile', async () => {
+  edit(PATH, 'mine')
+  agentWrites('agent')
+  beforeAnswer = [() => edit(PATH, 'mine, more')]
+  await reload(PATH, true)
+  expect(doc()).toMatchObject({ text: 'mine, more', conflict: true })
+  await reload(PATH, true)
+  expect(doc()).toEqual({ path: PATH, text: 'agent', saved: 'agent', mtime: 1.5 })
+})
+
+test('what is typed during a save stays an edit, and the save is no conflict', async () => {
+  edit(PATH, 'mine')
+  beforeAnswer = [() => edit(PATH, 'mine, more')]
+  await save(PATH)
+  await follow(PATH)
+  expect(doc()).toMatchObject({ text: 'mine, more', saved: 'mine', conflict: false })
+})
+
+test('a change that is reported during a read is not missed', async () => {
+  beforeAnswer = [
+    () => {
+      agentWrites('newer')
+      return follow(PATH)
+    },
+  ]
+  await reload(PATH)
+  expect(doc()?.text).toBe('newer')
+})
+
+test('a read that a newer one overtook is dropped', async () => {
+  beforeAnswer = [
+    () => {
+      agentWrites('newer')
+      return reload(PATH)
+    },
+  ]
+  await reload(PATH)
+  expect(doc()?.text).toBe('newer')
+})
+
+test('a file that is gone is read once, and again when it is back', async () => {
+  const moved = disk
+  agentDeletes()
+  await follow(PATH)
+  const failed = doc()
+  await follow(PATH)
+  expect([failed?.error, doc() === failed]).toEqual(['ENOENT', true])
+  disk = moved
+  await follow(PATH)
+  expect(doc()?.error).toBeUndefined()
+})
+
+test('a file that is opened again shows what is on disk now', async () => {
+  agentWrites('agent')
+  await open('other pane', PATH)
+  expect(doc()?.text).toBe('agent')
+})
+
+test('the beginning of a file, or a file that was never read, cannot be edited', async () => {
+  disk = { text: 'beginning', mtime: 2, truncated: true }
+  await reload(PATH)
+  disk = undefined
+  await open('pane', '/w/gone')
+  for (const path of [PATH, '/w/gone']) edit(path, 'mine')
+  expect(Object.values(useFiles.getState().docs)).toMatchObject([{ text: 'beginning' }, { text: '', error: 'ENOENT' }])
+})
+
+test('a watch catches up when it begins, and follows its own root however that was written', async () => {
+  agentWrites('before the watch')
+  const refresh = vi.fn()
+  const end = watchFiles('/w/', refresh)
+  await vi.waitFor(() => expect(doc()?.text).toBe('before the watch'), 10_000)
+  refresh.mockClear()
+  for (const root of ['/w', '/w2']) main.emit('onFsChanged', { root, paths: [root], ts: 1 })
+  end()
+  expect([refresh.mock.calls.length, main.listenerCount('onFsChanged')]).toEqual([1, 0])
+})

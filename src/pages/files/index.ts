@@ -1,0 +1,2 @@
+export { useFiles } from './documents.ts'
+export { PromptLibrary } from './prompts/prompt-library.tsx'

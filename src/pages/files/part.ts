@@ -1,0 +1,9 @@
+import { lazyView } from '#pages/kit/ui'
+import { inCurrent } from '#pages/model/actions'
+import { useChromeStore } from '#pages/model/modes'
+import type { PagePart } from '#pages/model/parts'
+
+export const filesPart: PagePart = {
+  paneBodies: { files: lazyView(async () => (await import('./files-pane.tsx')).FilesPane) },
+  actions: { prompts: inCurrent(() => useChromeStore.getState().setPromptsOpen(true)) },
+}

@@ -1,0 +1,56 @@
+import { SECRET_PATTERNS } from './patterns.ts'
+
+const DOT = '•'
+
+/** Offsets count UTF-16 code units. */
+export interface SecretMatch {
+  id: string
+  title: string
+  start: number
+  end: number
+  value: string
+}
+
+/** In the order of the text and without overlaps: the match that begins first takes in those that reach into it. */
+export function mergeMatches(list: readonly SecretMatch[]): SecretMatch[] {
+  const merged: SecretMatch[] = []
+  for (const match of [...list].sort((a, b) => a.start - b.start || b.end - a.end)) {
+    const last = merged.at(-1)
+    if (!last || match.start >= last.end) merged.push({ ...match })
+    else if (match.end > last.end) {
+      last.value += match.value.slice(last.end - match.start)
+      last.end = match.end
+    }
+  }
+  return merged
+}
+
+/** `enabled`: the ids of the kinds to look for, in place of those that are on by default. */
+export function findSecrets(text: string | undefined, { enabled }: { enabled?: readonly string[] } = {}) {
+  if (!text) return []
+  const found: SecretMatch[] = []
+  for (const { id, title, on, re, validate } of SECRET_PATTERNS) {
+    if (!(enabled?.includes(id) ?? on)) continue
+    for (const match of text.matchAll(re)) {
+      const start = match.index - (match.groups?.lead?.length ?? 0)
+      const end = match.index + match[0].length
+      const value = text.slice(start, end)
+      if (!validate || validate(value)) found.push({ id, title, start, end, value })
+    }
+  }
+  return mergeMatches(found)
+}
+
+/** Their number gives only a rough idea of the secret's length. */
+const bullets = (value: string): string => DOT.repeat(Math.min(Math.max(4, Math.round(value.length / 3)), 12))
+
+/** `matches` as `findSecrets` gives them: in order and without overlaps. */
+export function maskText(text: string, matches: readonly SecretMatch[] = findSecrets(text)): string {
+  let masked = ''
+  let copied = 0
+  for (const { start, end, value } of matches) {
+    masked += text.slice(copied, start) + bullets(value)
+    copied = end
+  }
+  return masked + text.slice(copied)
+}

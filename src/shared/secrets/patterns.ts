@@ -1,0 +1,82 @@
+export interface SecretPattern {
+  /** Stable: stored as the reason of a mask. */
+  id: string
+  title: string
+  /** Searched unless the caller names the kinds. */
+  on: boolean
+  /** What its group `lead` found behind the match belongs to the match. */
+  re: RegExp
+  validate?(match: string): boolean
+}
+
+/** The check digit of payment cards. */
+export function luhn(text: string): boolean {
+  const digits = text.replace(/\D/g, '')
+  if (digits.length < 13 || digits.length > 19) return false
+  let sum = 0
+  for (let place = 0; place < digits.length; place++) {
+    const value = Number(digits[digits.length - 1 - place]) * (place % 2 === 0 ? 1 : 2)
+    sum += value > 9 ? value - 9 : value
+  }
+  return sum % 10 === 0
+}
+
+const row = (id: string, title: string, re: RegExp, more?: Partial<SecretPattern>): SecretPattern => ({
+  id,
+  title,
+  on: true,
+  re,
+  ...more,
+})
+
+/** For a pattern whose second half is optional only for the sake of speed. */
+const holding = (part: string) => ({ validate: (match: string) => match.includes(part) })
+
+/** Normal on a user's own screen. */
+const OFF = { on: false }
+
+const KEY_END = /-----END [A-Z ]*PRIVATE KEY-----$/
+
+/**
+ * Of two rows that find the same place, the earlier one names it.
+ *
+ * The texts come from anywhere and are searched in the main process, so every pattern takes linear time:
+ * - One that reads far before it can fail would do so again from each next start. It matches what it has read instead,
+ *   and `validate` drops that; or it begins at its rare middle and looks back.
+ * - "At least n" is written `x{n}x*`: `x{n,}` overflows the engine's stack on a run of some millions.
+ */
+export const SECRET_PATTERNS: readonly SecretPattern[] = [
+  row('pk-block', 'приватный ключ', /-----BEGIN [A-Z ]*PRIVATE KEY-----.*?(?:-----END [A-Z ]*PRIVATE KEY-----|$)/gs, {
+    validate: (match) => KEY_END.test(match),
+  }),
+  row('anthropic', 'ключ Anthropic', /sk-ant-[\w-]{20}[\w-]*/g),
+  row('openai', 'ключ OpenAI', /sk-(?:proj-)?[\w-]{20}[\w-]*/g),
+  row('github', 'токен GitHub', /gh[pousr]_[A-Za-z\d]{36}[A-Za-z\d]*/g),
+  row('aws-akid', 'AWS access key id', /\b(?:AKIA|ASIA)[A-Z\d]{16}\b/g),
+  row('google', 'ключ Google', /\bAIza[\w-]{35}\b/g),
+  row('slack', 'токен Slack', /\bxox[baprs]-[A-Za-z\d-]{10}[A-Za-z\d-]*/g),
+  row('stripe', 'ключ Stripe', /\b[sr]k_(?:live|test)_[A-Za-z\d]{16}[A-Za-z\d]*/g),
+  row('telegram', 'токен Telegram-бота', /\b\d{8,10}:AA[\w-]{33}\b/g),
+  row('jwt', 'JWT', /\beyJ[\w-]{10}[\w-]*(?:\.[\w-]{10}[\w-]*\.[\w-]{5}[\w-]*)?/g, holding('.')),
+  row('bearer', 'заголовок авторизации', /(?:authorization|bearer|token|api[_-]?key)\s*[:=]\s*\S{16}\S*/gi),
+  row('router', 'ключ Router', /\b[a-z]{2}_(?:live|test)_[\w-]{8}[\w-]*/g),
+  row(
+    'auth-header',
+    'заголовок авторизации',
+    /\bauthorization["']?\s*[:=]\s*["']?(?:bearer|basic|token)\s+[\w.~+/=-]{8}[\w.~+/=-]*/gi,
+  ),
+  row('bearer-tok', 'Bearer-токен', /\bbearer\s+[\w.~+/=-]{16}[\w.~+/=-]*/gi),
+  row(
+    'json-secret',
+    'секрет в JSON',
+    /["'](?:api[_-]?key|(?:access|auth|refresh)[_-]?token|client[_-]?secret|token|secret|password|passwd)["']\s*:\s*["'][^"'\s]{8}[^"'\s]*["']/gi,
+  ),
+  row('proxy-link', 'ссылка прокси/VPN', /\b(?:vless|vmess|trojan|ss|hysteria2?|tuic):\/\/[^\s"'<>]{8}[^\s"'<>]*/gi),
+  row('url-cred', 'URL с паролем', /:\/\/(?<=\b(?<lead>[a-z][a-z\d+.-]*):\/\/)[^\s:@/"']+:[^\s@/"']+@[^\s"'<>]+/gi),
+  row('dotenv', 'строка .env', /^[A-Z][A-Z\d_]{2}[A-Z\d_]*\s*=\s*\S{8}\S*$/gm),
+  row('card', 'номер карты', /\b(?:\d[ -]?){13,19}\b/g, { validate: luhn }),
+  row('email', 'почта', /\b[\w.+-]+(?:@[\w-]+\.[\w.-]{2}[\w.-]*\b)?/g, { ...holding('@'), ...OFF }),
+  row('ip', 'IP-адрес', /\b\d{1,3}(?:\.\d{1,3}){3}\b/g, OFF),
+  row('path-user', 'имя пользователя в пути', /[A-Za-z]:\\Users\\[^\\\s]+/g, OFF),
+  row('phone', 'телефон', /\+\d{10,15}\b/g, OFF),
+]

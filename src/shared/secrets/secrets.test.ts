@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest'
+import { findSecrets, maskText, SECRET_PATTERNS, scrubPaths, scrubWorkCard } from './index.ts'
+
+const x = (count: number) => 'x'.repeat(count)
+const ALL = { enabled: SECRET_PATTERNS.map(({ id }) => id) }
+const keyMarker = (word: string) => `-----${word} PRIVATE KEY-----`
+const JWT = `eyJ${x(10)}.${x(10)}.${x(5)}`
+
+test.each([
+  ['pk-block', `${keyMarker('BEGIN RSA')}\nabc\n${keyMarker('END')}`],
+  ['anthropic', `sk-ant-${x(20)}`],
+  ['openai', `sk-proj-${x(20)}`],
+  ['github', `ghs_${x(36)}`],
+  ['aws-akid', `ASIA${'X'.repeat(16)}`],
+  ['google', `AIza${x(35)}`],
+  ['slack', `xoxb-${x(10)}`],
+  ['stripe', `rk_test_${x(16)}`],
+  ['telegram', `12345678:AA${x(33)}`],
+  ['jwt', JWT],
+  ['bearer', `token=${JWT}`],
+  ['router', `ab_live_${x(8)}`],
+  ['auth-header', `Authorization: Bearer ${x(16)}`],
+  ['bearer-tok', `bearer ${x(16)}`],
+  ['json-secret', `"Client-Secret" : '${x(8)}"`],
+  ['proxy-link', `hysteria2://${x(8)}`],
+  ['url-cred', 'git+ssh://ann:pw@host/a'],
+  ['dotenv', `DB_PASS = ${x(8)}`],
+  ['card', '4111-1111-1111-1111'],
+  ['email', 'ann+a@example.org'],
+  ['ip', '8.8.8.8'],
+  ['path-user', 'C:\\Users\\ann'],
+  ['phone', '+79001234567'],
+])('%s is found, once and whole', (id, value) => {
+  expect(findSecrets(`😀\n${value}\nи всё`, ALL)).toMatchObject([{ id, value, start: 3, end: 3 + value.length }])
+})
+
+test.each([
+  '',
+  '4111 1111 1111 1112',
+  '04111111111111111000',
+  `${keyMarker('BEGIN')} без конца`,
+  `eyJ${x(30)}.short.${x(5)}`,
+  `DB_PASS=${x(8)} и пробел`,
+  `Db_pass=${x(8)}`,
+  'http://host:8080/a@b',
+  'ann@example.org 8.8.8.8 C:\\Users\\ann +79001234567',
+])('"%s" holds no secret', (text) => {
+  expect(maskText(text)).toBe(text)
+})
+
+test('overlapping secrets become one, and touching ones stay two', () => {
+  const reaching = `token=${x(16)}Bearer,bearer ${x(16)}`
+  expect(findSecrets(reaching)).toMatchObject([{ id: 'bearer', value: reaching }])
+  expect(maskText(`"secret":"${x(8)}"sk-${x(40)}`)).toBe('•'.repeat(6 + 12))
+  expect(['ss://12345678', 'ss://123456789', 'a://b:c@d'].map((text) => maskText(text).length)).toEqual([4, 5, 4])
+})
+
+test.each(['a.', 'eyJ-', `${keyMarker('BEGIN')} `, 'sk-'])(
+  'megabytes of "%s" neither hang nor crash the search',
+  (piece) => {
+    const text = `${piece.repeat(4_000_000 / piece.length)} a://b:c@d`
+    expect(findSecrets(text, ALL).at(-1)?.id).toBe('url-cred')
+  },
+)
+
+test('a text leaves without secrets, folders and addresses', () => {
+  const text =
+    'Карта 4111 1111 1111 1111, http://ann:s3cret@10.0.0.7/x, файл /home/ann/app/src/a.ts, узел 10.0.0.7, /home/bob/x'
+  expect(scrubPaths(maskText(text), ['ann', '/home/ann', '/home/ann/app', 'a'])).toBe(
+    'Карта ••••••, •••••••••• файл …/src/a.ts, узел [адрес], ~/x',
+  )
+  expect(scrubPaths('d:\\users\\ann\\repo 172.31.0.1 172.32.0.1 192.169.0.1')).toBe(
+    '~\\repo [адрес] 172.32.0.1 192.169.0.1',
+  )
+})
+
+test('a card leaves with the allowed fields only, cut after scrubbing', () => {
+  const agent = { kind: 'claude', status: 'idle', title: `${x(55)}/srv/secret`, cwd: '/srv/secret' }
+  const card = { root: '/srv/secret', agents: Array(40).fill(agent), layout: [{ x: 1.2, y: 0.12345, h: Number.NaN }] }
+  expect(scrubWorkCard(card, ['/srv/secret'])).toEqual({
+    project: 'Проект',
+    agents: Array(32).fill({ kind: 'claude', status: 'idle', title: `${x(55)}…` }),
+    layout: [{ x: 1, y: 0.123, w: 0, h: 0, kind: '' }],
+  })
+})

@@ -1,0 +1,172 @@
+import {
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
+import { until } from './support/application.ts'
+import { createJourney } from './support/journey.ts'
+import { RED_PDF } from './support/media-files.ts'
+import { SETTLED, savedState, screenOf, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
+
+const journey = createJourney({ shared: true })
+let page: Page
+
+const at = (name: string) => join(journey.place.home, 'project', name)
+const onDisk = (name: string) => readFileSync(at(name), 'utf8')
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const editor = () => page.getByRole('textbox', { name: 'Содержимое файла' })
+const editorShows = (text: string) => editor().getByText(text).waitFor()
+const CONFLICT = 'Файл изменён снаружи. Ваш черновик сохранён в редакторе.'
+
+/** Leaves the caret at the end of the text. */
+async function open(name: string, text: string) {
+  await button(name).click()
+  await editorShows(text)
+  await editor().focus()
+  await page.keyboard.press('Control+End')
+}
+
+async function save() {
+  await page.keyboard.press('Control+s')
+  await page.locator('.files-document .files-name', { hasNotText: '•' }).waitFor()
+}
+
+/** In one step, and with a time of its own, however coarse the clock of the file system is. */
+function agentAppends(name: string, text: string) {
+  const later = new Date(statSync(at(name)).mtimeMs + 5000)
+  const next = at('../next-version')
+  writeFileSync(next, onDisk(name) + text)
+  utimesSync(next, later, later)
+  renameSync(next, at(name))
+}
+
+let marks = 0
+
+/** Resolves once the pane has taken in all changes so far: they are reported no later than this one. */
+async function changesArrived() {
+  const name = `mark-${++marks}`
+  writeFileSync(at(name), '')
+  await button(name).waitFor()
+}
+
+beforeAll(async () => {
+  mkdirSync(at('src'), { recursive: true })
+  writeFileSync(at('crlf.txt'), 'one\r\ntwo\r\n')
+  writeFileSync(at('bom.txt'), '\uFEFFметка\n')
+  writeFileSync(at('src/run.sh'), 'echo run\n', { mode: 0o755 })
+  symlinkSync('src/run.sh', at('link.sh'))
+  writeFileSync(at('notes.md'), 'Заметки\n')
+  writeFileSync(at('src/answer.ts'), "export const answer = 'Пустой Путь'\n")
+  writeFileSync(at('report.pdf'), RED_PDF)
+  // The project is opened through a link, and with a slash at the end.
+  const root = join(journey.place.home, 'linked')
+  symlinkSync(at(''), root)
+  journey.place.write('app/settings.json', SETTLED)
+  const panes = [{ id: 'f1', agent: 'files', title: 'Файлы' }, shellPane('t1')]
+  journey.place.write('app/state.json', savedState(workspace('w1', `${root}/`, panes)))
+  page = (await journey.start()).page
+  await screenShows(page, 't1', /[$#]$/)
+})
+
+test('a save changes only what was typed, and the editor stays as it is', async () => {
+  await open('crlf.txt', 'two')
+  await page.keyboard.insertText('three\nfour')
+  await save()
+  expect(onDisk('crlf.txt')).toBe('one\r\ntwo\r\nthree\r\nfour')
+  await changesArrived()
+  await page.keyboard.insertText('!')
+  await editorShows('four!')
+  for (const _ of [1, 2]) await page.keyboard.press('Control+z')
+  await editor().getByText('three').waitFor({ state: 'detached' })
+  expect(await page.getByRole('alert').count()).toBe(0)
+
+  await open('bom.txt', 'метка')
+  await page.keyboard.press('Control+a')
+  await page.keyboard.insertText('другое')
+  await save()
+  expect(onDisk('bom.txt')).toBe('\uFEFFдругое')
+
+  const { mode } = statSync(at('src/run.sh'))
+  await open('link.sh', 'echo run')
+  await page.keyboard.insertText('exit')
+  await save()
+  expect(lstatSync(at('link.sh')).isSymbolicLink()).toBe(true)
+  expect([onDisk('src/run.sh'), statSync(at('src/run.sh')).mode]).toEqual(['echo run\nexit', mode])
+  agentAppends('src/run.sh', ' 7')
+  await editorShows('exit 7')
+})
+
+test('when an agent changes the file that is being edited, the user chooses', async () => {
+  await open('notes.md', 'Заметки')
+  agentAppends('notes.md', 'от агента\n')
+  await editorShows('от агента')
+  await page.keyboard.press('Control+End')
+  await page.keyboard.insertText('моё')
+  agentAppends('notes.md', 'ещё от агента\n')
+  await page.getByText(CONFLICT).waitFor()
+  await page.keyboard.press('Control+s')
+  await page.getByText('файл изменён снаружи', { exact: true }).waitFor()
+  expect(onDisk('notes.md')).toBe('Заметки\nот агента\nещё от агента\n')
+
+  await button('Перезаписать диск моим').click()
+  await button('Записать').click()
+  await page.getByText(CONFLICT).waitFor({ state: 'detached' })
+  expect(onDisk('notes.md')).toBe('Заметки\nот агента\nмоё')
+  expect(readdirSync(at('')).filter((name) => name.endsWith('.tmp'))).toEqual([])
+})
+
+test('tree, quick open and search lead to one draft', async () => {
+  await button('src').click()
+  await open('answer.ts', 'Пустой Путь')
+  await page.keyboard.insertText('// черновик')
+  await button('report.pdf').click()
+  await page.locator('.files-document iframe').waitFor()
+
+  const search = page.getByRole('textbox', { name: 'Найти файл' })
+  await search.fill('sans')
+  await button('src/answer.ts').click()
+  await editorShows('черновик')
+  await page.getByRole('checkbox', { name: 'По содержимому' }).check()
+  await search.fill('ЕЩЁ ЕГО НЕТ')
+  await page.getByText('Ничего не найдено.').waitFor()
+  mkdirSync(at('new/deep'), { recursive: true })
+  writeFileSync(at('new/deep/late.txt'), '\nещё его нет')
+  await button(/^late\.txt:2 — ещё его нет/).click()
+  await editorShows('ещё его нет')
+})
+
+test('a saved prompt is typed into the pane and not sent; a failed save says so', async () => {
+  // Shows what arrives, control characters included.
+  await typeLine(page, 't1', 'stty raw -echo; echo ready$((1+1)); cat -v')
+  await screenShows(page, 't1', 'ready2')
+  await page.keyboard.press('Control+Alt+p')
+  await button('+ Новый промпт').first().click()
+  await page.getByRole('textbox', { name: 'Название' }).fill('Ревью')
+  await page.getByRole('textbox', { name: 'Теги' }).fill('ревью, , тесты, ревью')
+  await page.getByRole('textbox', { name: 'Текст промпта' }).fill('first\nsecond')
+
+  const file = join(journey.place.data, 'app/prompts.json')
+  mkdirSync(`${file}.tmp`)
+  await button('Добавить').click()
+  await page.getByText(/^Не удалось сохранить: ./).waitFor()
+  rmdirSync(`${file}.tmp`)
+  await button('Добавить').click()
+  await button('Удалить').waitFor()
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject([{ title: 'Ревью', tags: ['ревью', 'тесты'] }])
+
+  await button('Вставить ↵').click()
+  await until('the keyboard in the terminal', () => page.evaluate(() => !!document.activeElement?.closest('.xterm')))
+  await page.keyboard.type('END')
+  await screenShows(page, 't1', 'END')
+  expect(await screenOf(page, 't1')).toMatch(/\^\[\[200~first\s+second\^\[\[201~END/)
+})
