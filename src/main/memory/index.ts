@@ -1,0 +1,1 @@
+export { createProjectMemory } from './subsystem.ts'

@@ -1,0 +1,1 @@
+export { createStatistics } from './subsystem.ts'

@@ -1,0 +1,40 @@
+import { join } from 'node:path'
+import type { Shell } from '#main/shell'
+import { lazy, type Subsystem } from '#main/subsystem'
+import { text } from '#shared/forms'
+import type { StatsStore } from './counters/store.ts'
+import { saveCard } from './tokens/save-card.ts'
+
+export interface StatisticsDeps {
+  /** The folder of the built programs. */
+  dist: string
+  userData: string
+  shell: Pick<Shell, 'broadcast'>
+}
+
+/** What the user did and achieved, and how many tokens the agents spent. All of it stays on this machine. */
+export function createStatistics({ dist, userData, shell }: StatisticsDeps) {
+  let loading: Promise<StatsStore> | undefined
+  /** Events that come while the file is being read wait here, in their order. */
+  const stats = () =>
+    (loading ??= import('./counters/store.ts').then(({ loadStats }) =>
+      loadStats(join(userData, 'stats.json'), (unlocked) => shell.broadcast('stats:unlocked', unlocked)),
+    ))
+  const flush = { name: 'stats', run: async () => (await loading)?.flush() }
+
+  const tokens = lazy(async () => (await import('./tokens/service.ts')).createTokenStatistics(dist))
+
+  return {
+    requests: {
+      'stats:get': async () => (await stats()).getStatsSnapshot(),
+      'stats:record'(name, payload) {
+        const arrived = Date.now()
+        void stats().then((store) => store.recordEvent(text(name), payload, arrived))
+      },
+      'usage:summary': async (force) => (await tokens()).getUsageSummary(force),
+      'usage:saveCard': saveCard,
+    },
+    // Twice: the pages report their last typing while they close.
+    quit: { saves: [flush], finals: [flush] },
+  } satisfies Subsystem
+}

@@ -1,0 +1,55 @@
+import { once } from 'node:events'
+import { join } from 'node:path'
+import { Worker } from 'node:worker_threads'
+import { claudeHome, codexHome } from '#main/platform'
+import { agentHomes } from '#main/sessions'
+import type { UsageSummary } from '#shared/statistics'
+import { createFileCache, type Reader } from './file-cache.ts'
+import { listSessionFiles } from './session-files.ts'
+import { summarize } from './summary.ts'
+
+const SUMMARY_FRESH_MS = 60_000
+
+/** Lives for one summary: an idle application keeps no thread. */
+function startThread(dist: string): Reader {
+  const worker = new Worker(join(dist, 'token-reader.js'))
+  return {
+    async parse(job) {
+      worker.postMessage(job)
+      return (await once(worker, 'message'))[0]
+    },
+    close: () => void worker.terminate(),
+  }
+}
+
+function sessionFolders() {
+  const { CLAUDE_CONFIG_DIR = claudeHome(), CODEX_HOME = codexHome() } = agentHomes()
+  return {
+    claude: process.env.YELTO_CLAUDE_PROJECTS_DIR || join(CLAUDE_CONFIG_DIR, 'projects'),
+    codex: process.env.YELTO_CODEX_SESSIONS_DIR || join(CODEX_HOME, 'sessions'),
+  }
+}
+
+/** Tokens and their cost, from the files that the agent programs write themselves. */
+export function createTokenStatistics(dist: string, startReader = startThread) {
+  const bringUpToDate = createFileCache(() => startReader(dist))
+  let last: UsageSummary | undefined
+  let building: Promise<UsageSummary> | undefined
+
+  async function buildUsageSummary(): Promise<UsageSummary> {
+    try {
+      last = await summarize(await bringUpToDate(await listSessionFiles(sessionFolders())), Date.now())
+      return last
+    } finally {
+      building = undefined
+    }
+  }
+
+  return {
+    async getUsageSummary(force: boolean): Promise<UsageSummary> {
+      if (!force && last && Date.now() - last.updatedAt < SUMMARY_FRESH_MS) return last
+      building ??= buildUsageSummary()
+      return building
+    },
+  }
+}

@@ -1,0 +1,1 @@
+export { openAchievements, useStatsStore } from './store.ts'

@@ -1,0 +1,72 @@
+import { useEffect, useState } from 'react'
+import { ErrorBoundary, IconButton, type Option, occluderArea, Segmented, tip } from '#pages/kit/ui'
+import { currentWorkspace } from '#pages/model/actions'
+import { type DrawerTab, useChromeStore } from '#pages/model/modes'
+import { type DrawerPanel, usePage } from '#pages/model/parts'
+import { useStore } from '#pages/model/workspaces'
+import { useDrawerWidth } from './use-width.ts'
+import './side-drawer.css'
+
+/** The second click of the double click that opened the drawer must not land on its content. */
+const SETTLE_MS = 350
+
+const TABS: readonly Option<DrawerTab>[] = [
+  { value: 'memory', label: 'Память' },
+  { value: 'sessions', label: 'Сессии' },
+  { value: 'usage', label: 'Расход' },
+]
+
+interface DrawerProps {
+  tab: DrawerTab
+  panel: DrawerPanel
+}
+
+function Panel({ tab, panel }: DrawerProps) {
+  const workspace = useStore(currentWorkspace)
+  if (panel.of === 'all') return <panel.View />
+  if (workspace) return <panel.View key={workspace.id} workspace={workspace} />
+  return (
+    <p className="drawer-hint">
+      Откройте воркспейс — {tab === 'memory' ? 'память' : 'сессии'} привязаны к папке проекта.
+    </p>
+  )
+}
+
+/** Floats over the panes: a terminal that changed its size would make its agent draw its screen anew. */
+export function SideDrawer({ tab, panel }: DrawerProps) {
+  const { drawerTabs } = usePage()
+  const { setDrawer } = useChromeStore.getState()
+  const { width, strip } = useDrawerWidth()
+  const [settling, setSettling] = useState(true)
+  useEffect(() => {
+    const timer = setTimeout(setSettling, SETTLE_MS, false)
+    return () => clearTimeout(timer)
+  }, [])
+
+  return (
+    <aside
+      ref={occluderArea}
+      className="drawer"
+      style={{ width }}
+      aria-label="Боковой ящик"
+      data-side-drawer
+      data-key-region
+    >
+      <div className="drawer-strip" {...tip('Потяните, чтобы изменить ширину · двойной клик — как было')} {...strip} />
+      <header className="drawer-tabs">
+        <Segmented<DrawerTab>
+          label="Вкладки ящика"
+          value={tab}
+          options={TABS.filter(({ value }) => value in drawerTabs)}
+          onChange={setDrawer}
+        />
+        <IconButton icon="close" label="Закрыть панель" aria-label="Закрыть" onClick={() => setDrawer(null)} />
+      </header>
+      <div className="drawer-body" data-settling={settling || undefined}>
+        <ErrorBoundary key={tab}>
+          <Panel tab={tab} panel={panel} />
+        </ErrorBoundary>
+      </div>
+    </aside>
+  )
+}

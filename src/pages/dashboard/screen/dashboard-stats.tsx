@@ -1,0 +1,146 @@
+import { useEffect, useState } from 'react'
+import { useStatsStore } from '#pages/achievements'
+import { Button, Meter } from '#pages/kit/ui'
+import type { StatsDisplay } from '#shared/statistics'
+import './dashboard-stats.css'
+
+const REFRESH_MS = 30_000
+
+const { format } = new Intl.NumberFormat('ru', { maximumFractionDigits: 1 })
+
+interface Figures {
+  display: StatsDisplay
+}
+
+const Figure = ({ value, label }: { value: number; label: string }) => (
+  <p className="dash-figure">
+    <b>{format(value)}</b> {label}
+  </p>
+)
+
+function Totals({ display }: Figures) {
+  const totals: [value: number, label: string, detail: string][] = [
+    [display.total_hours, 'часов в работе', 'Время активности'],
+    [display.sessions, 'сессий', `${format(display.avg_session_min)} мин в среднем`],
+    [display.agents_launched, 'запусков агентов', `Любимый агент: ${display.favorite_agent || '—'}`],
+    [display.workspaces, 'воркспейсов', `${format(display.max_terminals)} терминалов разом · рекорд`],
+  ]
+  return (
+    <div className="dash-totals">
+      {totals.map(([value, label, detail]) => (
+        <div key={label}>
+          <Figure value={value} label={label} />
+          <small>{detail}</small>
+        </div>
+      ))}
+    </div>
+  )
+}
+
+function Regularity({ display: { active_days: active, days_since_first, busiest_weekday } }: Figures) {
+  const span = Math.max(active, days_since_first + 1)
+  const share = Math.round((active / span) * 100)
+  return (
+    <div>
+      <h3>Регулярность</h3>
+      <div className="dash-regularity">
+        <div className="dash-ring" role="img" aria-label={`Активных дней: ${active} из ${span}, ${share}%`}>
+          <svg viewBox="0 0 104 104" aria-hidden>
+            <circle cx="52" cy="52" r="49" />
+            <circle cx="52" cy="52" r="49" pathLength="100" strokeDasharray={`${share} 100`} />
+          </svg>
+          <b>{share}%</b>
+          <small>активных дней</small>
+        </div>
+        <div>
+          <Figure value={active} label="дней" />
+          <p>с активностью</p>
+          <small>из {format(span)} дней с первого входа, включая сегодня</small>
+        </div>
+      </div>
+      <small>
+        Пиковый день <b>{busiest_weekday || '—'}</b>
+      </small>
+    </div>
+  )
+}
+
+/** Labelled values; with `most`, each has a bar. */
+const Values = ({ values, most }: { values: Record<string, number>; most?: number }) => (
+  <dl className="dash-values">
+    {Object.entries(values).map(([label, value]) => (
+      <div key={label}>
+        <dt>{label}</dt>
+        <dd>{format(value)}</dd>
+        {most && <Meter share={value / most} label={label} />}
+      </div>
+    ))}
+  </dl>
+)
+
+const Rhythm = ({ display }: Figures) => (
+  <>
+    {display.sessions === 0 && display.active_days === 0 && (
+      <p>Начните работать с агентами — здесь появится ваш рабочий ритм.</p>
+    )}
+    <Totals display={display} />
+    <div className="dash-panels">
+      <Regularity display={display} />
+      <div>
+        <h3>Серия активных дней</h3>
+        <Figure value={display.current_streak} label="дней подряд" />
+        <Values
+          values={{ Сейчас: display.current_streak, Рекорд: display.best_streak }}
+          most={Math.max(display.best_streak, display.current_streak, 1)}
+        />
+      </div>
+      <div>
+        <h3>От идеи к действию</h3>
+        <Figure value={display.commands} label="команд · нажатий Enter" />
+        <Values
+          values={{
+            'Строк введено': display.lines_typed,
+            'Символов набрано': display.typed_chars,
+            'Символов голосом': display.voice_chars,
+          }}
+        />
+      </div>
+    </div>
+  </>
+)
+
+export function DashboardStats() {
+  const { snapshot, loading, load } = useStatsStore()
+  const [ready, setReady] = useState(false)
+
+  useEffect(() => {
+    void load().then(() => setReady(true))
+    const timer = setInterval(() => document.hidden || load(), REFRESH_MS)
+    addEventListener('focus', load)
+    return () => {
+      clearInterval(timer)
+      removeEventListener('focus', load)
+    }
+  }, [load])
+
+  const waiting =
+    !ready || loading ? (
+      'Загружаем статистику…'
+    ) : (
+      <>
+        Не удалось загрузить статистику. <Button onClick={load}>Повторить</Button>
+      </>
+    )
+  return (
+    <section className="dash-stats" aria-label="Работа в цифрах">
+      <header>
+        <div>
+          <small>ВАШ РИТМ</small>
+          <h2>Работа в цифрах</h2>
+        </div>
+        <small>За всё время{snapshot?.guest && ' · Гостевой профиль'}</small>
+      </header>
+      {snapshot ? <Rhythm display={snapshot.display} /> : <p>{waiting}</p>}
+    </section>
+  )
+}

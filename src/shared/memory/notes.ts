@@ -1,0 +1,33 @@
+export interface MemoryNote {
+  /** The file's name without its ending. */
+  name: string
+  links: string[]
+  updatedAt: number
+}
+
+export interface MemoryList {
+  /** Whether the project has a memory folder. */
+  exists: boolean
+  /** The newest first. */
+  notes: MemoryNote[]
+}
+
+/** The distinct targets of the wiki links, in the order of the text. */
+export function wikiLinks(text: string): string[] {
+  const targets = new Set<string>()
+  // Each run is taken whole, closed or not: a pattern that had to go back would take minutes on a line of brackets.
+  for (const [, target, closed] of text.matchAll(/\[\[([^\]\n]+)(\]\])?/g)) if (closed) targets.add(target!.trim())
+  targets.delete('')
+  return [...targets]
+}
+
+/** The name as the note's file has it: Windows drops dots and spaces at the end, so all systems do. */
+export function noteName(typed: string): string {
+  const name = typed.replace(/\.md$/i, '').trim()
+  let end = name.length
+  while (name[end - 1] === '.' || name[end - 1] === ' ') end--
+  return name.slice(0, end)
+}
+
+/** Some file systems tell no letter case apart. */
+export const sameNote = (a: string, b: string): boolean => noteName(a).toLowerCase() === noteName(b).toLowerCase()

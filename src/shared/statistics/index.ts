@@ -1,0 +1,3 @@
+export type * from './achievements.ts'
+export type * from './events.ts'
+export type * from './tokens.ts'
