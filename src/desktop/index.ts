@@ -1,5 +1,6 @@
 export { takeTestPort } from './browser/driver-port.ts'
 export { hasLeft } from './browser/profile.ts'
+export { downloadsFolder } from './dialogs/folders.ts'
 export {
   createMemoryDesktop,
   createMemoryKeychain,
@@ -12,3 +13,4 @@ export { takeInstanceLock } from './system/instance-lock.ts'
 export { openKeychain } from './system/keychain.ts'
 export { systemOpener } from './system/opener.ts'
 export * from './types.ts'
+export type * from './web-types.ts'

@@ -222,6 +222,8 @@ export function createMemoryDesktop(): MemoryDesktop {
       dialogs.boxes.push(box)
       return dialogs.answer.button?.(box) ?? box.cancelButton ?? box.buttons.length - 1
     },
+    prompt: async () => undefined,
+    saveFile: async ({ title }) => dialogs.answer.path?.(title),
     openFile: async ({ title }) => dialogs.answer.path?.(title),
     openFolder: async ({ title }) => dialogs.answer.path?.(title),
   }
@@ -230,6 +232,7 @@ export function createMemoryDesktop(): MemoryDesktop {
   return {
     visible: false,
     windows: host,
+    web: () => Promise.reject(new Error('This desktop has no web views')),
     displays: createDisplays([{ id: 0, bounds: SCREEN, workArea: SCREEN, scaleFactor: 1, primary: true }]),
     dialogs,
     clipboard: {

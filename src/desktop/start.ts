@@ -22,9 +22,12 @@ import type {
   DesktopWindow,
   Display,
   Notifications,
+  PageMessages,
   WindowHost,
   WindowHostEvents,
+  WindowOptions,
 } from './types.ts'
+import type { WebHost } from './web-types.ts'
 import { floatWindow } from './windows/floating.ts'
 import { windowIcon } from './windows/icon.ts'
 import type { PageQuestion } from './windows/page.ts'
@@ -35,6 +38,15 @@ import { createWindow, type EngineWindow, windowName } from './windows/window.ts
 const REVIVALS = 5
 const REVIVAL_WINDOW_MS = 60_000
 const REVIVAL_STEP_MS = 300
+
+const NO_BRIDGE = 'const bridge = { installBridge() {} }'
+const NO_MESSAGES: PageMessages = {
+  channels: () => [],
+  request: () => Promise.reject(new Error('This window has no bridge')),
+  message() {},
+  ask() {},
+  streamOf: () => undefined,
+}
 
 const hasDisplay = () =>
   process.env.YELTO_HEADLESS !== '1' &&
@@ -66,6 +78,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
 
   const events = createEvents<WindowHostEvents>('desktop')
   const windows: EngineWindow[] = []
+  /** Each shows one web view, and is no window of the application. */
+  const webWindows = new Set<EngineWindow>()
   let lastId = 0
   let closing = false
   let deaths: number[] = []
@@ -133,13 +147,13 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       return
     }
     events.emit('helperGone', { type: 'browser', ...details })
-    for (const window of windows) window.detach()
+    for (const window of [...windows, ...webWindows]) window.detach()
     const now = Date.now()
     deaths = [...deaths.filter((at) => now - at < REVIVAL_WINDOW_MS), now]
     const revival = revive()
     running = revival
     revival
-      .then(() => Promise.all(windows.map(openSafely)))
+      .then(() => Promise.all([...windows, ...webWindows].map(openSafely)))
       .catch((error) => {
         // A browser that died while it started has caused a new revival already.
         if (running === revival) giveUp(error)
@@ -187,7 +201,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     engine: currentEngine,
     displays,
     pages,
-    nativeOf: (owner) => windows.find((window) => window === owner)?.native(),
+    nativeOf: (owner) => [...windows, ...webWindows].find((window) => window === owner)?.native(),
   })
 
   const answerPage = async (question: PageQuestion, signal: AbortSignal, window: DesktopWindow) => {
@@ -236,12 +250,38 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     notifications = connected
   })
 
+  const createWebWindow = (options: WindowOptions) => {
+    const window: EngineWindow = createWindow({
+      id: ++lastId,
+      options,
+      pages,
+      script: () => pageScript(NO_BRIDGE, { platform: process.platform, windowsBuild: 0, channels: [] }),
+      messages: NO_MESSAGES,
+      onQuestion: async () => ({ accept: false }),
+      onFocus() {},
+      onStalled() {},
+      displays,
+      onClosed: () => void webWindows.delete(window),
+    })
+    webWindows.add(window)
+    void openSafely(window)
+    return window
+  }
+  const clipboard = createClipboard(helper, endClipboardWait)
+  let web: Promise<WebHost> | undefined
+
   return {
     visible,
     windows: host,
+    web() {
+      web ??= import('./web/host.ts').then(({ createWebHost }) =>
+        createWebHost({ userData, displays, clipboard, createWindow: createWebWindow }),
+      )
+      return web
+    },
     displays,
     dialogs,
-    clipboard: createClipboard(helper, endClipboardWait),
+    clipboard,
     notifications: {
       supported: () => notifications?.supported() ?? false,
       show: (notice, onClick) => notifications?.show(notice, onClick),
@@ -251,7 +291,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     async close() {
       closing = true
       looking.stop()
-      await (await running)?.close()
+      await Promise.all([web?.then((host) => host.close()), running?.then((engine) => engine.close())])
       x?.close()
     },
   }

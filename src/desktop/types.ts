@@ -1,6 +1,7 @@
 // What the application may ask of the desktop it runs on. Nothing here says that a browser is driven.
 import type { Send } from '#bridge'
 import type { Unsubscribe } from '#shared/events'
+import type { WebHost } from './web-types.ts'
 
 export interface Rect {
   x: number
@@ -15,6 +16,8 @@ export interface Desktop {
   /** False when no display was found: windows and pages live unseen. */
   readonly visible: boolean
   readonly windows: WindowHost
+  /** Loaded when it is first asked for. */
+  web(): Promise<WebHost>
   readonly displays: Displays
   readonly dialogs: Dialogs
   readonly clipboard: Clipboard
@@ -237,6 +240,13 @@ export interface MessageBox {
 export interface Dialogs {
   /** Resolves to the index of the chosen button. Works before any window exists. */
   message(box: MessageBox, parent?: DesktopWindow): Promise<number>
+  /** A box with a field for one line: the text, or undefined when it was left. */
+  prompt(message: string, text: string, parent: DesktopWindow, signal: AbortSignal): Promise<string | undefined>
+  /** Asks before it answers the path of a file that exists. */
+  saveFile(
+    options: { title: string; folder: string; name: string },
+    parent?: DesktopWindow,
+  ): Promise<string | undefined>
   /** Undefined when the user cancelled. */
   openFile(
     options: { title: string; filters: { name: string; extensions: string[] }[] },

@@ -11,11 +11,13 @@ import { connectDevTools, type DevTools, type Session } from '../protocol/devtoo
 import { ASSUMED_SIZE } from '../system/displays.ts'
 import { findBrowser } from './browser-program.ts'
 import { takeTestPort } from './driver-port.ts'
+import { scriptFrames } from './frames.ts'
 import { ORIGIN } from './origin.ts'
 import { killBrowser, noteBrowser, takeProfile } from './profile.ts'
 import type { HeldWindow, HoldWindow } from './x11-hold.ts'
 
-const FLAGS = [
+/** For every browser that we start: it asks nothing, shows nothing of its own and calls nobody. */
+export const QUIET_FLAGS = [
   '--no-first-run',
   '--no-default-browser-check',
   '--noerrdialogs',
@@ -28,11 +30,15 @@ const FLAGS = [
   // The hang watcher only gathers statistics; it and the memory reclaimer would wake every process every few seconds.
   '--disable-features=Translate,MediaRouter,CalculateNativeWinOcclusion,EnableHangWatcher',
   '--enable-features=PartitionAllocMemoryReclaimer:interval/30s',
-  '--force_high_performance_gpu',
   `--disk-cache-size=${256 * 1024 * 1024}`,
   '--deny-permission-prompts',
   '--password-store=basic',
   '--lang=ru',
+]
+
+const FLAGS = [
+  ...QUIET_FLAGS,
+  '--force_high_performance_gpu',
   '--class=YeltoCode',
   '--disable-pinch',
   // Hidden windows go on acknowledging terminal output.
@@ -42,7 +48,7 @@ const FLAGS = [
   '--autoplay-policy=no-user-gesture-required',
 ]
 
-const ENVIRONMENT = {
+export const ENVIRONMENT = {
   // Without API keys Chromium shows an infobar about them above the first page.
   GOOGLE_API_KEY: 'no',
   GOOGLE_DEFAULT_CLIENT_ID: 'no',
@@ -59,6 +65,8 @@ export interface Target {
   sessionId: string
   /** Nothing has run in the page yet; it waits for `resume`. */
   session: Session
+  /** Runs a script in every frame that has a process of its own, which the page's own scripts don't reach. */
+  scriptFrames(source: string): Promise<void>
   /** Its X11 window, held off screen. Undefined without X11, where the window is visible already. */
   held: Promise<HeldWindow | undefined>
   /** A page that is told where to go before it runs need not draw its first document. */
@@ -102,7 +110,7 @@ interface ComingWindow {
   claim: ReturnType<HoldWindow>
 }
 
-const sandboxFlags = () =>
+export const sandboxFlags = () =>
   process.getuid?.() === 0 || process.env.YELTO_NO_SANDBOX === '1' ? ['--no-sandbox', '--test-type'] : []
 
 export async function startEngine(options: EngineOptions): Promise<Engine> {
@@ -237,6 +245,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
         id: targetInfo.targetId,
         sessionId,
         session,
+        scriptFrames: (source) => scriptFrames(devtools, session, source),
         // Once the browser answers, the X11 window exists (or is closed already), so the wait for it can end.
         held: devtools.send('Browser.getWindowForTarget', { targetId: targetInfo.targetId }).then(claim, claim),
         async resume() {

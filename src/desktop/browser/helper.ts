@@ -13,7 +13,7 @@ export interface Helper {
 }
 
 /** `onLost`: its process died, and it will never answer again. */
-export async function openHelper(engine: Engine, onLost: () => void): Promise<Helper> {
+export async function openHelper(engine: Pick<Engine, 'openHelper' | 'devtools'>, onLost: () => void): Promise<Helper> {
   const { session, targetId } = await engine.openHelper()
   session.on('Inspector.targetCrashed', () => {
     onLost()

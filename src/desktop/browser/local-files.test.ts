@@ -1,12 +1,14 @@
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { answerLocalFile } from './local-files.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'files-'))
-for (const name of ['a.png', 'фильм.mp4', 'page.html', 'doc.pdf']) writeFileSync(join(folder, name), '0123456789')
+for (const name of ['a.png', 'фильм.mp4', 'page.html', 'doc.pdf', 'huge.png'])
+  writeFileSync(join(folder, name), '0123456789')
+truncateSync(join(folder, 'huge.png'), 100_000_000)
 execFileSync('mkfifo', [join(folder, 'fifo.png')])
 afterAll(() => rmSync(folder, { recursive: true }))
 
@@ -27,6 +29,7 @@ test.each([
   ['page.html', 'Document'],
   ['missing.png', 'Image'],
   ['fifo.png', 'Image'],
+  ['huge.png', 'Image'],
   ['', 'Image'],
 ])('"%s" as %s is refused', async (file, kind) => {
   expect(await ask(file, kind)).toBeUndefined()

@@ -1,10 +1,10 @@
 import { constants, open } from 'node:fs/promises'
 import { basename } from 'node:path'
-import { isNetworkPath, LOCAL_FILES } from '#shared/paths'
+import { isNetworkPath, LOCAL_FILE_MOST_BYTES, LOCAL_FILES } from '#shared/paths'
 import { type PageAnswer, type PageRequest, typeOf } from './origin.ts'
 
-/** A player asks for the next part when it needs it; a video must not go through memory in one piece. */
-const PART_BYTES = 4 * 1024 * 1024
+/** A player asks for the next part when it needs it. Keystrokes share the pipe, and wait while a part passes. */
+const PART_BYTES = 512 * 1024
 
 /**
  * Pages of a secure origin may not show `file:` addresses, so they name files below a path of their own. Scripts
@@ -25,6 +25,7 @@ export async function answerLocalFile(route: string, request: PageRequest): Prom
     const stat = await file.stat()
     if (!stat.isFile()) return
     const range = /^bytes=(\d+)-(\d*)$/.exec(request.range)
+    if (!range && stat.size > LOCAL_FILE_MOST_BYTES) return
     const first = range ? Number(range[1]) : 0
     const last = range
       ? Math.min(Number(range[2] || Number.POSITIVE_INFINITY), first + PART_BYTES - 1, stat.size - 1)

@@ -2,13 +2,16 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord } from '#shared/unknown'
 
-/** What makes a browser an application. An empty object replaces whatever the browser has stored under that key. */
+/** What takes the browser's own features away. An empty object replaces whatever the browser has stored under that key. */
 const OURS = {
   translate: { enabled: false },
   credentials_enable_service: false,
   profile: { password_manager_enabled: false },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   spellcheck: { dictionaries: ['ru', 'en-US'] },
+}
+
+const FOR_WINDOWS = {
   // The desktop's title bar, not the browser's own.
   browser: { custom_chrome_frame: false },
   // Every start is at 100 %.
@@ -30,11 +33,11 @@ function readPreferences(file: string): unknown {
 }
 
 /** Before each start of the browser; its other preferences stay its own. */
-export function prepareProfile(dataFolder: string): void {
+export function prepareProfile(dataFolder: string, more: object = FOR_WINDOWS): void {
   const folder = join(dataFolder, 'Default')
   const file = join(folder, 'Preferences')
   const found = readPreferences(file)
-  const wanted = JSON.stringify(overlay(found, OURS))
+  const wanted = JSON.stringify(overlay(found, { ...OURS, ...more }))
   if (wanted === JSON.stringify(found)) return
   mkdirSync(folder, { recursive: true })
   writeFileSync(file, wanted)

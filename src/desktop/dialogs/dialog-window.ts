@@ -11,15 +11,13 @@ import type { Engine } from '../browser/engine.ts'
 import { answerFile, answerRequests, ORIGIN } from '../browser/origin.ts'
 import type { DesktopWindow, Displays, Rect } from '../types.ts'
 import { LOAD_MS, whenDrawn } from '../windows/drawn.ts'
-import { guardPage } from '../windows/guards.in-page.ts'
+import { GUARDS } from '../windows/page-script.ts'
 import { type NativeWindow, nativeWindowOf } from '../windows/x11-windows.ts'
 
 const ADDRESS = `${ORIGIN}/dialog`
 const PAGE_FILE = 'dialog.html'
 /** That of the default theme; seen only where a window shows before its page is there. */
 const FIRST_BACKGROUND = '#0a0a0a'
-/** A dialog has no keys of a window and no links. */
-const GUARDS = `(${guardPage})({ mac: ${process.platform === 'darwin'}, withholds: () => false, leave() {} })`
 
 type Size = Pick<Rect, 'width' | 'height'>
 
@@ -43,7 +41,12 @@ export interface Dialog {
 }
 
 /** In the middle of the owner, a little above it, and within the owner's screen. */
-function boundsOf({ width, height }: Size, owner: DesktopWindow | undefined, displays: Displays, titleBar: number) {
+export function boundsOf(
+  { width, height }: Size,
+  owner: DesktopWindow | undefined,
+  displays: Displays,
+  titleBar: number,
+) {
   const around = owner && !owner.isDestroyed() ? owner.bounds() : displays.primary().workArea
   const area = displays.matching(around).workArea
   const within = (wanted: number, least: number, most: number) => Math.round(Math.max(least, Math.min(wanted, most)))

@@ -1,4 +1,6 @@
+import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
+import { basename, dirname, join } from 'node:path'
 import type { BoxView, ChooserView } from '#shared/dialogs'
 import type { DesktopWindow, Dialogs, MessageBox } from '../types.ts'
 import { type Dialog, type DialogDeps, showDialog } from './dialog-window.ts'
@@ -8,12 +10,7 @@ import { createFolder, type FileFilter, findPlaces, listFolder, openPath } from 
 const BOX = { width: 460, height: 160 }
 const CHOOSER = { size: { width: 760, height: 520 }, minimum: { width: 600, height: 360 } }
 
-export interface EngineDialogs extends Dialogs {
-  /** A message box with a field: the text, or undefined when it was left. */
-  prompt(message: string, text: string, parent: DesktopWindow, signal: AbortSignal): Promise<string | undefined>
-}
-
-export function createDialogs(deps: DialogDeps): EngineDialogs {
+export function createDialogs(deps: DialogDeps): Dialogs {
   /** Where the last chooser was left. */
   let lastFolder = homedir()
 
@@ -24,10 +21,24 @@ export function createDialogs(deps: DialogDeps): EngineDialogs {
     return { button, text }
   }
 
-  const choose = async (title: string, filter: FileFilter, filterName: string, owner?: DesktopWindow) => {
-    const [places, last] = await Promise.all([findPlaces(), listFolder(lastFolder, filter)])
+  const choose = async (
+    title: string,
+    filter: FileFilter,
+    filterName: string,
+    owner?: DesktopWindow,
+    save?: { folder: string; name: string },
+  ) => {
+    const [places, last] = await Promise.all([findPlaces(), listFolder(save?.folder ?? lastFolder, filter)])
     const first = last.error ? await listFolder(homedir(), filter) : last
-    const view: ChooserView = { kind: 'chooser', title, folders: filter.folders, filterName, places, first }
+    const view: ChooserView = {
+      kind: 'chooser',
+      title,
+      folders: filter.folders,
+      filterName,
+      places,
+      first,
+      saveName: save?.name,
+    }
     const calls: Dialog['calls'] = {
       async open(from, path) {
         const found = await openPath(from, path, filter)
@@ -36,7 +47,8 @@ export function createDialogs(deps: DialogDeps): EngineDialogs {
       },
       create: createFolder,
     }
-    return (await showDialog({ ...CHOOSER, view, calls, owner }, deps)).text
+    const { text, name } = await showDialog({ ...CHOOSER, view, calls, owner }, deps)
+    return text && name ? join(text, basename(name)) : text
   }
 
   return {
@@ -50,6 +62,15 @@ export function createDialogs(deps: DialogDeps): EngineDialogs {
       const named = filters.flatMap((filter) => filter.extensions.map((one) => one.toLowerCase()))
       const extensions = named.includes('*') ? [] : named
       return choose(title, { folders: false, extensions }, filters.map(({ name }) => name).join(', '), parent)
+    },
+    async saveFile({ title, ...first }, parent) {
+      for (let save = first; ; ) {
+        const path = await choose(title, { folders: true }, '', parent, save)
+        if (!path || !existsSync(path)) return path
+        save = { folder: dirname(path), name: basename(path) }
+        const question = { message: `Файл «${save.name}» уже есть. Заменить его?`, buttons: ['Заменить', 'Отмена'] }
+        if ((await ask({ type: 'warning', title, ...question, defaultButton: 1 }, parent)).button === 0) return path
+      }
     },
     openFolder: ({ title }, parent) => choose(title, { folders: true }, '', parent),
   }

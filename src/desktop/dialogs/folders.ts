@@ -17,11 +17,12 @@ const REASONS: Record<string, string> = {
   ENAMETOOLONG: 'имя слишком длинное',
 }
 
-/** The user's own folders: their key in user-dirs.dirs, and their name where there is no such file. */
+// The user's own folders: their key in user-dirs.dirs, and their name where there is no such file.
+const DOWNLOADS = { name: 'Загрузки', key: 'DOWNLOAD', usual: 'Downloads' }
 const USER_FOLDERS = [
   { name: 'Рабочий стол', key: 'DESKTOP', usual: 'Desktop' },
   { name: 'Документы', key: 'DOCUMENTS', usual: 'Documents' },
-  { name: 'Загрузки', key: 'DOWNLOAD', usual: 'Downloads' },
+  DOWNLOADS,
 ]
 
 function reasonOf(error: unknown): string {
@@ -71,15 +72,22 @@ export async function createFolder(from: string, name: string): Promise<{ path: 
   }
 }
 
-/** The home folder, those of the user's usual folders that exist, and the whole disk. */
-export async function findPlaces(home = homedir(), config = process.env.XDG_CONFIG_HOME): Promise<Place[]> {
+async function userFolder({ key, usual }: typeof DOWNLOADS, home: string, config: string | undefined): Promise<string> {
   // Without the file the usual names hold.
   const named = await readFile(join(config || join(home, '.config'), 'user-dirs.dirs'), 'utf8').catch(() => '')
+  const given = new RegExp(`^XDG_${key}_DIR="(.*)"`, 'm').exec(named)?.[1]
+  return resolve(home, given?.replace('$HOME', '.') ?? usual)
+}
+
+/** It may not exist yet. */
+export const downloadsFolder = (): Promise<string> => userFolder(DOWNLOADS, homedir(), process.env.XDG_CONFIG_HOME)
+
+/** The home folder, those of the user's usual folders that exist, and the whole disk. */
+export async function findPlaces(home = homedir(), config = process.env.XDG_CONFIG_HOME): Promise<Place[]> {
   const own = await Promise.all(
-    USER_FOLDERS.map(async ({ name, key, usual }): Promise<Place[]> => {
-      const given = new RegExp(`^XDG_${key}_DIR="(.*)"`, 'm').exec(named)?.[1]
-      const path = resolve(home, given?.replace('$HOME', '.') ?? usual)
-      return path !== home && (await statOf(path))?.isDirectory() ? [{ kind: 'folder', name, path }] : []
+    USER_FOLDERS.map(async (folder): Promise<Place[]> => {
+      const path = await userFolder(folder, home, config)
+      return path !== home && (await statOf(path))?.isDirectory() ? [{ kind: 'folder', name: folder.name, path }] : []
     }),
   )
   return [

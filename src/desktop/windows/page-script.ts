@@ -51,6 +51,7 @@ export function pageScript(bridgeSource: string, values: BridgeTransport['values
   if (window !== window.top || location.origin !== ${JSON.stringify(ORIGIN)}) {
     delete globalThis.${MESSAGE_BINDING}
     delete globalThis.${SIGNAL_BINDING}
+    if (window !== window.top) ${GUARDS}
     return
   }
   const { transport, receiver } = (${connectPage})(${JSON.stringify(names)}, ${JSON.stringify(values)}, ${guardPage})
@@ -59,3 +60,6 @@ export function pageScript(bridgeSource: string, values: BridgeTransport['values
   return receiver
 })()`
 }
+
+/** For dialogs and frames, which have no keys of a window and no links. */
+export const GUARDS = `(${guardPage})({ mac: ${process.platform === 'darwin'}, withholds: () => false, leave() {} })`

@@ -1,6 +1,6 @@
 import { join, posix } from 'node:path'
 import { decodeValue, encodeValue, type PageFrame, type Question } from '#bridge'
-import { createEvents, type Events } from '#shared/events'
+import { createEvents, type Events, type Unsubscribe } from '#shared/events'
 import { LOCAL_FILES } from '#shared/paths'
 import { messageOf } from '#shared/unknown'
 import type { Target } from '../browser/engine.ts'
@@ -9,7 +9,7 @@ import { type Answerer, answerFile, answerRequests, ORIGIN } from '../browser/or
 import type { Session } from '../protocol/devtools.ts'
 import type { AppPage, DesktopWindow, KeyPress, PageAddress, PageEvents, PageMessages } from '../types.ts'
 import { type Channel, createChannel } from './channel.ts'
-import { ASK_PATH, createJoiner, KEY_PATH, MESSAGE_BINDING, SIGNAL_BINDING } from './page-script.ts'
+import { ASK_PATH, createJoiner, GUARDS, KEY_PATH, MESSAGE_BINDING, SIGNAL_BINDING } from './page-script.ts'
 import { watchPulse } from './pulse.ts'
 import type { Frame, Signal } from './transport.in-page.ts'
 
@@ -44,7 +44,16 @@ export interface PageDeps {
   onQuestion(question: PageQuestion, signal: AbortSignal): Promise<{ accept: boolean; promptText?: string }>
 }
 
+export interface PageConnection {
+  session: Session
+  frameId: string
+}
+
 export interface EnginePage extends AppPage {
+  /** Nothing while no document stands in the page. */
+  connection(): PageConnection | undefined
+  /** Answers the page's own requests for one path. */
+  serve(path: string, answer: Answerer): Unsubscribe
   emit: Events<PageEvents>['emit']
   /** Moves the page into a window that has just opened, and loads there what it showed before. */
   attach(target: Target): Promise<void>
@@ -64,6 +73,7 @@ const withoutFragment = (url: string) => url.split('#')[0]
 export function createPage(deps: PageDeps): EnginePage {
   const { messages } = deps
   const events = createEvents<PageEvents>('desktop')
+  const served = new Map<string, Answerer>()
   let session: Session | undefined
   let topFrame = ''
   let goal: { address: PageAddress; url: string; folder: string } | undefined
@@ -150,6 +160,7 @@ export function createPage(deps: PageDeps): EnginePage {
     const path = decodeURIComponent(new URL(url).pathname)
     if (path === ASK_PATH) return own ? answerQuestion(body) : undefined
     if (path === KEY_PATH) return own ? answerKey(JSON.parse(body)) : undefined
+    if (own && served.has(path)) return served.get(path)?.(request)
     if (path.startsWith(`${LOCAL_FILES}/`)) return answerLocalFile(path, request)
     // Only what lies beside the page itself: above a replacement page are the user's own data.
     const beside = posix.dirname(`/${goal?.address.file ?? ''}`)
@@ -264,6 +275,12 @@ export function createPage(deps: PageDeps): EnginePage {
     },
     toggleDeveloperTools: () => deps.onDeveloperTools(),
 
+    connection: () => session && document && { session, frameId: topFrame },
+    serve(path, answerer) {
+      served.set(path, answerer)
+      return () => void served.delete(path)
+    },
+
     on: events.on,
     emit: events.emit,
 
@@ -278,6 +295,8 @@ export function createPage(deps: PageDeps): EnginePage {
         here.send('Runtime.addBinding', { name: MESSAGE_BINDING }),
         here.send('Runtime.addBinding', { name: SIGNAL_BINDING }),
         here.send('Page.addScriptToEvaluateOnNewDocument', { source: deps.script() }),
+        // Else Ctrl+W in the PDF viewer would close the window.
+        target.scriptFrames(GUARDS),
       ])
       // From here on a load goes to the page at once.
       session = here

@@ -32,6 +32,7 @@ export function Chooser({ view }: { view: ChooserView }) {
   const [typed, setTyped] = useState(listing.folder)
   const [selectedPath, setSelectedPath] = useState<string>()
   const [showsHidden, setShowsHidden] = useState(false)
+  const [name, setName] = useState(view.saveName)
   const [creating, setCreating] = useState(false)
   const list = useRef<HTMLDivElement>(null)
   const lastOpening = useRef(0)
@@ -43,7 +44,7 @@ export function Chooser({ view }: { view: ChooserView }) {
   const selected = entries.findIndex(({ path }) => path === selectedPath)
   const entry = entries[selected]
   const edited = typed !== listing.folder
-  const canChoose = entry !== undefined || edited || (view.folders && !listing.error)
+  const canChoose = name?.trim() !== '' && (entry !== undefined || edited || (view.folders && !listing.error))
 
   useEffect(() => list.current?.focus(), [])
 
@@ -72,10 +73,10 @@ export function Chooser({ view }: { view: ChooserView }) {
   async function choose() {
     if (!canChoose) return
     if (entry?.folder && !view.folders) await open(entry.path)
-    else if (entry || !edited) close({ text: entry?.path ?? listing.folder })
+    else if (entry || !edited) close({ text: entry?.path ?? listing.folder, name: name?.trim() })
     else {
       const folder = await open(typed)
-      if (folder && view.folders) close({ text: folder })
+      if (folder && view.folders) close({ text: folder, name: name?.trim() })
     }
   }
 
@@ -134,12 +135,16 @@ export function Chooser({ view }: { view: ChooserView }) {
       </section>
       <footer>
         <Toggle label="Показывать скрытые" checked={showsHidden} onChange={setShowsHidden} />
-        <span className="chooser-choice">
-          <bdi>{view.folders ? canChoose && (entry?.path ?? typed) : view.filterName}</bdi>
-        </span>
+        {name === undefined ? (
+          <span className="chooser-choice">
+            <bdi>{view.folders ? canChoose && (entry?.path ?? typed) : view.filterName}</bdi>
+          </span>
+        ) : (
+          <TextInput className="chooser-name" label="Имя файла" value={name} onChange={setName} onEnter={choose} />
+        )}
         <Button onClick={() => close({})}>Отмена</Button>
         <Button kind="primary" disabled={!canChoose} onClick={choose}>
-          {view.folders ? 'Выбрать папку' : 'Открыть'}
+          {name !== undefined ? 'Сохранить' : view.folders ? 'Выбрать папку' : 'Открыть'}
         </Button>
       </footer>
     </div>

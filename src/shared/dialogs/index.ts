@@ -25,6 +25,8 @@ export interface ChooserView {
   filterName: string
   places: Place[]
   first: Listing
+  /** A file is saved into the chosen folder, at first under this name. */
+  saveName?: string
 }
 
 export interface Place {
@@ -52,6 +54,8 @@ export interface DialogResult {
   button?: number
   /** What was typed into the field, or the path that was chosen. */
   text?: string
+  /** Of the file that is saved into the chosen folder. */
+  name?: string
 }
 
 export interface ChooserCalls {

@@ -1,0 +1,72 @@
+import { constants } from 'node:fs'
+import { copyFile, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { DevTools } from '../protocol/devtools.ts'
+import type { Download, ViewHandlers } from '../web-types.ts'
+
+type Outcome = Awaited<Download['done']>
+
+async function move(from: string, to: string) {
+  try {
+    await rename(from, to)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
+    await copyFile(from, to, constants.COPYFILE_FICLONE)
+  }
+}
+
+/** Files arrive in `folder` under made-up names, and go where the view's owner says only when they are whole. */
+export function watchDownloads(
+  devtools: DevTools,
+  folder: string,
+  handlersOf: (frameId: string) => ViewHandlers | undefined,
+) {
+  /** Each takes whether the file arrived. */
+  const running = new Map<string, (arrived: boolean) => void>()
+  const unsettled = new Set<Promise<Outcome>>()
+
+  async function save(guid: string, asked: Promise<string | undefined>): Promise<Outcome> {
+    const arrival = new Promise<boolean>((settle) => running.set(guid, settle))
+    const file = join(folder, guid)
+    try {
+      const path = await asked
+      if (!path) await devtools.send('Browser.cancelDownload', { guid }).catch(() => {}) // it has ended already
+      const arrived = await arrival
+      if (path && arrived) await move(file, path)
+      if (!path) return 'cancelled'
+      return arrived ? 'completed' : 'interrupted'
+    } catch (error) {
+      console.error('[desktop] скачанный файл не сохранён:', error)
+      return 'interrupted'
+    } finally {
+      running.delete(guid)
+      await rm(file, { force: true }).catch(() => {}) // the folder is emptied at the next start
+    }
+  }
+
+  devtools.on('Browser.downloadWillBegin', ({ guid, frameId, url, suggestedFilename: name }) => {
+    const handlers = handlersOf(frameId)
+    const done: Promise<Outcome> = save(
+      guid,
+      Promise.resolve().then(() => handlers?.download({ url, name, done })),
+    )
+    unsettled.add(done)
+    void done.then(() => unsettled.delete(done))
+  })
+  devtools.on('Browser.downloadProgress', ({ guid, state }) => {
+    if (state !== 'inProgress') running.get(guid)?.(state === 'completed')
+  })
+
+  return {
+    started: devtools.send('Browser.setDownloadBehavior', {
+      behavior: 'allowAndName',
+      downloadPath: folder,
+      eventsEnabled: true,
+    }),
+    isBusy: () => unsettled.size > 0,
+    /** The browser has ended. */
+    interrupt() {
+      for (const settle of running.values()) settle(false)
+    },
+  }
+}

@@ -1,0 +1,116 @@
+// Every connection of a partition goes through this SOCKS5 proxy, WebSockets and workers included. It resolves the
+// names itself, so it judges the address that is really connected to.
+
+import { lookup } from 'node:dns'
+import { once } from 'node:events'
+import { type AddressInfo, BlockList, connect, createServer, isIP, type LookupFunction, type Socket } from 'node:net'
+import { pipeline } from 'node:stream'
+
+const REMEMBERED_FAILURES = 200
+const BLOCKED = 'EBLOCKED'
+const GREETING = Buffer.of(5, 0)
+const reply = (code: number) => Buffer.of(5, code, 0, 1, 0, 0, 0, 0, 0, 0)
+
+/** Connecting to an unspecified address reaches this machine too. The list also knows their forms inside IPv6. */
+const THIS_MACHINE = new BlockList()
+THIS_MACHINE.addSubnet('127.0.0.0', 8)
+THIS_MACHINE.addSubnet('0.0.0.0', 8)
+THIS_MACHINE.addSubnet('::', 127, 'ipv6')
+
+const isThisMachine = (address: string) => THIS_MACHINE.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4')
+
+const LOCALHOST = [
+  { address: '127.0.0.1', family: 4 },
+  { address: '::1', family: 6 },
+]
+
+/** The engine's names for what the system reports. Behind a proxy the engine knows only that the proxy failed. */
+const ENGINE_ERRORS: Record<string, string> = {
+  [BLOCKED]: 'ERR_BLOCKED_BY_CLIENT',
+  ENOTFOUND: 'ERR_NAME_NOT_RESOLVED',
+  EAI_AGAIN: 'ERR_NAME_NOT_RESOLVED',
+  ECONNREFUSED: 'ERR_CONNECTION_REFUSED',
+  ETIMEDOUT: 'ERR_CONNECTION_TIMED_OUT',
+  EHOSTUNREACH: 'ERR_ADDRESS_UNREACHABLE',
+  ENETUNREACH: 'ERR_INTERNET_DISCONNECTED',
+}
+
+export interface FilterProxy {
+  port: number
+  /** Why the last connection to the host and port of this address failed, in the engine's words. */
+  failureOf(url: string): string | undefined
+  close(): void
+}
+
+const blocked = () => Object.assign(new Error('blocked'), { code: BLOCKED })
+
+function connectTo(host: string, port: number, guarded: boolean): Socket {
+  const resolve: LookupFunction = (name, _options, done) => {
+    const judge = (addresses: typeof LOCALHOST) =>
+      guarded && addresses.some(({ address }) => isThisMachine(address)) ? done(blocked(), []) : done(null, addresses)
+    // Browsers take these names for this machine, whatever the system's resolver does.
+    if (/(^|\.)localhost\.?$/i.test(name)) process.nextTick(judge, LOCALHOST)
+    else lookup(name, { all: true }, (error, addresses) => (error ? done(error, []) : judge(addresses)))
+  }
+  if (guarded && isIP(host) && isThisMachine(host)) throw blocked()
+  return connect({ host, port, lookup: resolve, autoSelectFamily: true, noDelay: true })
+}
+
+/** The engine sends each message of the handshake in one piece, and always names the host as a text. */
+async function readTarget(client: Socket): Promise<{ host: string; port: number }> {
+  const [greeting] = (await once(client, 'data')) as [Buffer]
+  if (greeting[0] !== 5) throw new Error('not SOCKS5')
+  client.write(GREETING)
+  const [request] = (await once(client, 'data')) as [Buffer]
+  client.pause()
+  if (request[1] !== 1 || request[3] !== 3) throw new Error('not a connection to a name')
+  const end = 5 + request.readUInt8(4)
+  return { host: request.toString('latin1', 5, end).replace(/^\[|]$/g, ''), port: request.readUInt16BE(end) }
+}
+
+export async function startFilterProxy(blockedPorts: () => readonly number[]): Promise<FilterProxy> {
+  const failures = new Map<string, string>()
+  const clients = new Set<Socket>()
+  /** A broken connection ends both of its sides; the page learns of it from the engine. */
+  const ignore = () => {}
+
+  async function serve(client: Socket) {
+    const { host, port } = await readTarget(client)
+    const place = `${host}:${port}`
+    try {
+      const upstream = connectTo(host, port, blockedPorts().includes(port)).on('error', ignore)
+      client.once('close', () => upstream.destroy())
+      await once(upstream, 'connect')
+      failures.delete(place)
+      client.write(reply(0))
+      pipeline(client, upstream, ignore)
+      pipeline(upstream, client, ignore)
+    } catch (error) {
+      const [oldest = ''] = failures.keys()
+      if (failures.size >= REMEMBERED_FAILURES) failures.delete(oldest)
+      failures.set(place, ENGINE_ERRORS[(error as NodeJS.ErrnoException).code ?? ''] ?? 'ERR_CONNECTION_FAILED')
+      client.end(reply(1)).resume()
+    }
+  }
+
+  const server = createServer({ noDelay: true }, (client) => {
+    clients.add(client)
+    client.on('error', ignore).once('close', () => clients.delete(client))
+    serve(client).catch(() => client.destroy())
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  server.on('error', (error) => console.error('[desktop] web filter:', error.message))
+
+  return {
+    port: (server.address() as AddressInfo).port,
+    failureOf(url) {
+      if (!URL.canParse(url)) return undefined
+      const { hostname, port, protocol } = new URL(url)
+      return failures.get(`${hostname.replace(/^\[|]$/g, '')}:${port || (protocol === 'https:' ? 443 : 80)}`)
+    },
+    close() {
+      server.close()
+      for (const client of clients) client.destroy()
+    },
+  }
+}

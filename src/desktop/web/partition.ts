@@ -1,0 +1,151 @@
+import { mkdir, readdir, rm, utimes } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Protocol } from 'devtools-protocol'
+import { serialQueue } from '#shared/async'
+import { PRIVATE_FOLDER } from '#shared/platform'
+import { freeDataFolder } from '../browser/profile.ts'
+import type { Clipboard } from '../types.ts'
+import type { Partition, PartitionRules, ViewHandlers, WebView } from '../web-types.ts'
+import { startWebProcess, type WebProcess } from './process.ts'
+import { createSurface } from './surface/surface.ts'
+import { type AttachedPage, createView, type EngineView } from './view.ts'
+
+/** Each process costs 60 MB and more; a user who closes one tab to open the next should not wait for a new one. */
+const IDLE_MS = 15_000
+
+const CACHES = [
+  'Default/Cache',
+  'Default/Code Cache',
+  'Default/GPUCache',
+  'Default/Service Worker',
+  'GrShaderCache',
+  'ShaderCache',
+]
+
+const remove = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 300 })
+
+export interface PartitionDeps {
+  folder: string
+  rules: PartitionRules
+  scaleFactor(): number
+  clipboard: Clipboard
+  idleMs?: number
+}
+
+export type WholeView = EngineView & WebView
+
+export interface EnginePartition extends Partition {
+  createView(handlers: ViewHandlers): WholeView
+  /** Ends the views and the process, which writes the cookies. */
+  stop(): Promise<void>
+}
+
+export function createPartition({
+  folder,
+  rules,
+  scaleFactor,
+  clipboard,
+  idleMs = IDLE_MS,
+}: PartitionDeps): EnginePartition {
+  /** Starts, stops and work on the folder, one at a time. */
+  const turns = serialQueue()
+  /** With the id of its target, once it has one. */
+  const views = new Map<EngineView, string>()
+  let running: WebProcess | undefined
+  let idle: NodeJS.Timeout | undefined
+  /** The browser forgets these when it ends, but the user has not closed anything. */
+  let sessionCookies: Protocol.Network.Cookie[] = []
+
+  const viewOf = (targetId: string) => [...views].find(([, id]) => id && id === targetId)?.[0]
+
+  async function start(): Promise<WebProcess> {
+    if (running) return running
+    await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER })
+    await utimes(folder, new Date(), new Date())
+    const started = await startWebProcess({
+      folder,
+      rules,
+      scaleFactor: scaleFactor(),
+      handlersOf: (frameId) => [...views.keys()].find(({ frames }) => frames.has(frameId))?.handlers,
+      onFacts: (targetId, facts) => viewOf(targetId)?.takeFacts(facts),
+      onPageGone: (targetId) => viewOf(targetId)?.end('page'),
+      onExit() {
+        running = undefined
+        for (const [view, targetId] of [...views]) if (targetId) view.end('lost')
+      },
+    })
+    const cookies = sessionCookies.map(({ expires: _never, ...cookie }) => cookie)
+    await started.devtools
+      .send('Storage.setCookies', { cookies })
+      .catch((error) => console.error('[desktop] cookies:', error.message))
+    running = started
+    return started
+  }
+
+  async function stopWhenIdle() {
+    if (!running || views.size > 0) return
+    if (running.isDownloading()) return planStop()
+    const { cookies } = await running.devtools.send('Storage.getCookies', {})
+    sessionCookies = cookies.filter(({ session }) => session)
+    if (views.size === 0) await running?.close()
+  }
+
+  function planStop() {
+    clearTimeout(idle)
+    // It fails only when the process has died, which was the aim.
+    idle = setTimeout(() => turns.run(stopWhenIdle).catch(() => {}), idleMs).unref()
+  }
+
+  function newView(handlers: ViewHandlers): WholeView {
+    const view = createView({ rules, handlers, adopt: (process, page, own) => give(newView(own), process, page) })
+    views.set(view, '')
+    view.on('closed', () => {
+      views.delete(view)
+      if (views.size === 0) planStop()
+    })
+    return Object.assign(view, { surface: createSurface(view, clipboard) })
+  }
+
+  function give(view: WholeView, process: WebProcess, page: AttachedPage): WholeView {
+    if (views.has(view)) views.set(view, page.targetInfo.targetId)
+    view.attach(process, page)
+    return view
+  }
+
+  function stopThen(work: () => Promise<unknown>) {
+    for (const view of [...views.keys()]) view.close()
+    return turns.run(async () => {
+      await running?.close()
+      await work()
+    })
+  }
+
+  return {
+    createView(handlers) {
+      const view = newView(handlers)
+      turns
+        .run(() => (view.isClosed() ? undefined : start()))
+        .then(async (process) => process && give(view, process, await process.openPage()))
+        .catch((error) => view.isClosed() || view.fail(error))
+      return view
+    },
+
+    clearCaches: () =>
+      turns.run(async () => {
+        if (running) return running.tellTab({ clearCaches: true })
+        await freeDataFolder(folder)
+        await Promise.all(CACHES.map((cache) => remove(join(folder, cache))))
+      }),
+
+    erase: ({ keepFolder }) =>
+      stopThen(async () => {
+        sessionCookies = []
+        // The browser's helpers write for a moment after its end.
+        await freeDataFolder(folder)
+        const names = keepFolder ? await readdir(folder).catch(() => []) : ['']
+        await Promise.all(names.map((name) => remove(join(folder, name))))
+      }),
+
+    stop: () => stopThen(async () => {}),
+  }
+}

@@ -1,0 +1,300 @@
+// The windowless browser of one partition. All its pages are tabs of one unseen window.
+
+import { spawn } from 'node:child_process'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import { withDeadline } from '#shared/async'
+import { socketTmpdir } from '#shared/platform'
+import { findBrowser } from '../browser/browser-program.ts'
+import { ENVIRONMENT, QUIET_FLAGS, sandboxFlags } from '../browser/engine.ts'
+import { type Helper, openHelper } from '../browser/helper.ts'
+import { ORIGIN } from '../browser/origin.ts'
+import { prepareProfile } from '../browser/preferences.ts'
+import { freeDataFolder, killBrowser, noteBrowser } from '../browser/profile.ts'
+import { connectDevTools, type DevTools } from '../protocol/devtools.ts'
+import { createClipboard } from '../system/clipboard.ts'
+import type { Clipboard } from '../types.ts'
+import type { Identity, PartitionRules, ViewHandlers } from '../web-types.ts'
+import { watchDownloads } from './downloads.ts'
+import { startFilterProxy } from './filter-proxy.ts'
+import { introduce } from './frames.ts'
+import { WEB_SCHEMES } from './navigation.ts'
+import type { TabCommand, TabFacts } from './tab-extension.in-page.ts'
+import { connectTabExtension, WORKER_FILE, writeTabExtension } from './tab-extension.ts'
+import type { AttachedPage } from './view.ts'
+
+const START_MS = 60_000
+const CLOSE_MS = 3000
+/** A page's wish for a window and the window itself are reported apart, in either order. */
+const WINDOW_MATCH_MS = 3000
+
+const FLAGS = [
+  // With a new frame for each document, a dialog that opens while its page is being left could never be answered.
+  ...QUIET_FLAGS.map((flag) => (flag.startsWith('--disable-features=') ? `${flag},RenderDocument` : flag)),
+  '--headless=new',
+  '--no-startup-window',
+  '--remote-debugging-pipe=cbor',
+  '--enable-unsafe-extension-debugging',
+  // The owner of a view decides what may open.
+  '--disable-popup-blocking',
+  '--autoplay-policy=document-user-activation-required',
+  '--disable-back-forward-cache',
+  // A page that failed is loaded again only when its owner says so.
+  '--disable-auto-reload',
+  // Loopback too goes through the filter.
+  '--proxy-bypass-list=<-loopback>',
+]
+
+const PREFERENCES = {
+  devtools: { preferences: { currentDockState: '"undocked"' } },
+  // Else the browser would start other applications by itself, and show pages before any click.
+  policy: { url_blocklist: ['*'], url_allowlist: WEB_SCHEMES.map((scheme) => `${scheme}:*`) },
+  net: { network_prediction_options: 2 },
+}
+
+export interface WebProcess {
+  readonly devtools: DevTools
+  readonly identity: Identity
+  readonly scaleFactor: number
+  /** The browser's own, which is not the system's. */
+  readonly clipboard: Clipboard
+  openPage(): Promise<AttachedPage>
+  openDevTools(targetId: string): Promise<AttachedPage>
+  closePage(targetId: string): void
+  /** The page is about to open a window. `take` answers whether it was made a view; else it is closed. */
+  expectWindow(openerId: string, take: (page: AttachedPage) => boolean): void
+  /** Only the tab in front may go into full screen; it is never throttled, so a blank one stands there otherwise. */
+  setFront(targetId: string, front: boolean): void
+  tellTab(command: TabCommand): Promise<void>
+  failureOf(url: string): string | undefined
+  isDownloading(): boolean
+  close(): Promise<void>
+}
+
+export interface ProcessDeps {
+  folder: string
+  rules: PartitionRules
+  /** Pixels of the picture for one of the page. */
+  scaleFactor: number
+  handlersOf(frameId: string): ViewHandlers | undefined
+  onFacts(targetId: string, facts: TabFacts): void
+  onPageGone(targetId: string): void
+  /** Whether it was asked to or not. */
+  onExit(): void
+}
+
+export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
+  const { folder, rules } = deps
+  const program = findBrowser()
+  const downloadFolder = join(folder, 'Downloading')
+  await freeDataFolder(folder)
+  prepareProfile(folder, PREFERENCES)
+  const [extension] = await Promise.all([
+    writeTabExtension(join(folder, 'Tab Extension')),
+    rm(downloadFolder, { recursive: true, force: true }),
+  ])
+  const filter = await startFilterProxy(rules.blockedPorts)
+
+  const own = [
+    `--user-data-dir=${folder}`,
+    `--proxy-server=socks5://127.0.0.1:${filter.port}`,
+    `--force-device-scale-factor=${deps.scaleFactor}`,
+  ]
+  const child = spawn(program, [...FLAGS, ...sandboxFlags(), ...own], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    env: { ...process.env, ...ENVIRONMENT, TMPDIR: socketTmpdir() },
+    detached: true,
+  })
+  if (child.pid) noteBrowser(folder, child.pid)
+  const devtools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  const downloads = watchDownloads(devtools, downloadFolder, deps.handlersOf)
+  const ended = new Promise<void>((resolve) => child.once('exit', () => resolve()).once('error', () => resolve())).then(
+    () => {
+      filter.close()
+      downloads.interrupt()
+      deps.onExit()
+    },
+  )
+
+  /** Pages that nobody has taken yet, and the windows that pages have announced. */
+  const strays = new Map<string, AttachedPage>()
+  const wishes = new Set<{ openerId: string; take(page: AttachedPage): boolean }>()
+  const targets = new Map<string, string>()
+  let creating = 0
+  let blankId = ''
+  let frontId = ''
+  let identity: Identity | undefined
+  let workerCame = (_page: AttachedPage) => {}
+  const worker = new Promise<AttachedPage>((resolve) => {
+    workerCame = resolve
+  })
+
+  /** What is told to a page or a browser that has gone meanwhile needs no answer. */
+  const ignore = () => {}
+  const closePage = (targetId: string) => void devtools.send('Target.closeTarget', { targetId }).catch(ignore)
+  const restoreFront = () => void devtools.send('Target.activateTarget', { targetId: frontId || blankId }).catch(ignore)
+
+  /** It may load nothing, but has to run: an opener in the same process waits for that. */
+  function refuse({ sessionId, targetInfo: { targetId } }: AttachedPage) {
+    const session = devtools.session(sessionId)
+    session.on('Fetch.requestPaused', async ({ requestId }) => {
+      await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).catch(ignore)
+      closePage(targetId)
+    })
+    session.send('Fetch.enable', {}).catch(ignore)
+    session.send('Runtime.runIfWaitingForDebugger').catch(ignore)
+    setTimeout(closePage, WINDOW_MATCH_MS, targetId).unref()
+  }
+
+  function matchWindows() {
+    for (const [targetId, page] of strays) {
+      const { openerId } = page.targetInfo
+      // A page without an opener may be one that we are creating.
+      if (!openerId && creating > 0) continue
+      const wish = [...wishes].find((each) => each.openerId === openerId) ?? [...wishes][0]
+      if (!wish) continue
+      wishes.delete(wish)
+      strays.delete(targetId)
+      if (!wish.take(page)) refuse(page)
+      restoreFront()
+    }
+  }
+
+  function refuseUnclaimed(page: AttachedPage) {
+    if (creating > 0) setTimeout(refuseUnclaimed, WINDOW_MATCH_MS, page).unref()
+    else if (strays.delete(page.targetInfo.targetId)) refuse(page)
+  }
+
+  devtools.on('Target.attachedToTarget', (page) => {
+    const { type, url, targetId } = page.targetInfo
+    const session = devtools.session(page.sessionId)
+    targets.set(page.sessionId, targetId)
+    if (url.startsWith('chrome-extension://') && url.endsWith(WORKER_FILE)) workerCame(page)
+    else if (type.endsWith('worker')) {
+      if (identity) introduce(session, identity).catch(ignore)
+      session.send('Runtime.runIfWaitingForDebugger').catch(ignore)
+    } else {
+      strays.set(targetId, page)
+      matchWindows()
+      setTimeout(refuseUnclaimed, WINDOW_MATCH_MS, page).unref()
+    }
+  })
+  devtools.on('Target.detachedFromTarget', ({ sessionId }) => {
+    const targetId = targets.get(sessionId) ?? ''
+    targets.delete(sessionId)
+    strays.delete(targetId)
+    deps.onPageGone(targetId)
+    devtools.drop(sessionId)
+    if (targetId === frontId) frontId = ''
+    restoreFront()
+  })
+
+  async function claim(create: () => Promise<{ targetId: string }>): Promise<AttachedPage> {
+    creating++
+    try {
+      const { targetId } = await create()
+      // Pages attach by themselves before the answer comes; developer tools do not.
+      if (!strays.has(targetId)) await devtools.send('Target.attachToTarget', { targetId, flatten: true })
+      const page = strays.get(targetId)
+      if (!page) throw new Error('the page is gone')
+      strays.delete(targetId)
+      return page
+    } finally {
+      creating--
+      matchWindows()
+    }
+  }
+  const openPage = (background: boolean) =>
+    claim(() => devtools.send('Target.createTarget', { url: 'about:blank', background }))
+
+  let helper: Promise<Helper> | undefined
+  const forgetHelper = () => {
+    helper = undefined
+  }
+  async function openHiddenPage() {
+    const { sessionId, targetInfo } = await claim(() =>
+      devtools.send('Target.createTarget', { url: 'about:blank', hidden: true }),
+    )
+    // No site has this origin: it is never looked up.
+    await devtools.send('Browser.grantPermissions', {
+      origin: ORIGIN,
+      permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
+    })
+    return { targetId: targetInfo.targetId, session: devtools.session(sessionId) }
+  }
+  const clipboard = createClipboard(() => {
+    helper ??= openHelper({ devtools, openHelper: openHiddenPage }, forgetHelper)
+    helper.catch(forgetHelper)
+    return helper
+  }, ignore)
+
+  async function close() {
+    devtools.send('Browser.close').catch(ignore)
+    await withDeadline(ended, CLOSE_MS, () => child.pid && killBrowser(child.pid))
+    await ended
+  }
+
+  async function prepare(): Promise<WebProcess> {
+    const { userAgent, product } = await devtools.send('Browser.getVersion')
+    identity = rules.identity({
+      userAgent: userAgent.replace('HeadlessChrome', 'Chrome'),
+      version: product.replace(/^.*\//, ''),
+    })
+    const filters = ['page', 'service_worker', 'shared_worker'].map((type) => ({ type }))
+    await devtools.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: filters,
+    })
+    const tabs = devtools
+      .send('Extensions.loadUnpacked', { path: extension })
+      .then(() => worker)
+      .then(({ sessionId }) => connectTabExtension(devtools.session(sessionId), deps.onFacts))
+    const [blank] = await Promise.all([
+      openPage(false),
+      downloads.started,
+      // Pages work without it, but have no title, icon and zoom.
+      tabs.catch((error) => console.error('[desktop] расширение вкладок не загрузилось:', error.message)),
+    ])
+    blankId = blank.targetInfo.targetId
+    await devtools.session(blank.sessionId).send('Runtime.runIfWaitingForDebugger')
+
+    return {
+      devtools,
+      identity,
+      scaleFactor: deps.scaleFactor,
+      clipboard,
+      closePage,
+      close,
+      failureOf: filter.failureOf,
+      isDownloading: downloads.isBusy,
+      openPage: () => openPage(true),
+      openDevTools: (targetId) => claim(() => devtools.send('Target.openDevTools', { targetId })),
+      tellTab: async (command) => (await tabs)(command),
+      expectWindow(openerId, take) {
+        const wish = { openerId, take }
+        wishes.add(wish)
+        matchWindows()
+        setTimeout(() => wishes.delete(wish), WINDOW_MATCH_MS).unref()
+      },
+      setFront(targetId, front) {
+        if (front === (frontId === targetId)) return
+        frontId = front ? targetId : ''
+        restoreFront()
+      },
+    }
+  }
+
+  const died = ended.then(() => Promise.reject(new Error(`${program} сразу завершился.`)))
+  died.catch(ignore)
+  try {
+    return await withDeadline(Promise.race([prepare(), died]), START_MS, () => {
+      throw new Error('Браузер не запустился вовремя.')
+    })
+  } catch (error) {
+    await close()
+    throw error
+  }
+}

@@ -1,0 +1,276 @@
+// The functions of this file run in an isolated world of an application page: none refers to anything outside itself.
+
+import type { WebMenuItem } from '../../web-types.ts'
+import type { Display, HumanInput, MouseInput, Picker, Point } from './messages.ts'
+
+type Post = (input: HumanInput) => void
+
+/** A request waits until there is a new picture, so a page that falls behind gets fewer pictures, not late ones. */
+export function drawPictures(canvas: HTMLCanvasElement, address: string, signal: AbortSignal): void {
+  const context = canvas.getContext('bitmaprenderer', { alpha: false })
+  const ask = () => fetch(address, { signal }).then((response) => (response.ok ? response.blob() : undefined))
+  const draw = async () => {
+    for (let coming = ask(); ; ) {
+      const bytes = await coming
+      if (!bytes) return
+      coming = ask()
+      coming.catch(() => {})
+      const picture = await createImageBitmap(bytes)
+      // While the surface is resized, a picture of the old size is cut, not stretched.
+      const scale = Number(/scale=([\d.]+)/.exec(bytes.type)?.[1] ?? 1)
+      canvas.style.width = `${picture.width / scale}px`
+      canvas.style.height = `${picture.height / scale}px`
+      context?.transferFromImageBitmap(picture)
+    }
+  }
+  draw().catch((error) => signal.aborted || console.error('[web view]', error))
+}
+
+/** `field` is a hidden text field, which input methods and dead keys need. `menuKey` may take a key first. */
+export function takeInput(inner: Window, field: HTMLTextAreaElement, post: Post, menuKey: (key: string) => boolean) {
+  const root = inner.document.documentElement
+  const modifiersOf = (event: MouseEvent) =>
+    +event.altKey + 2 * +event.ctrlKey + 4 * +event.metaKey + 8 * +event.shiftKey
+  const mouse = (type: MouseInput['type'], event: MouseEvent, more?: Partial<MouseInput>) => {
+    const { clientX: x, clientY: y, button, buttons, detail: clickCount } = event
+    post({ mouse: { type, x, y, button, buttons, clickCount, modifiers: modifiersOf(event), ...more } })
+  }
+  const take = <E extends keyof HTMLElementEventMap>(type: E, listener?: (event: HTMLElementEventMap[E]) => void) =>
+    root.addEventListener(
+      type,
+      (event) => {
+        event.preventDefault()
+        listener?.(event)
+      },
+      { passive: false },
+    )
+
+  take('mousedown', (event) => {
+    // The list of an input method opens beside the field.
+    field.style.translate = `${event.clientX}px ${event.clientY}px`
+    field.focus({ preventScroll: true })
+    mouse('mousePressed', event)
+  })
+  take('mouseup', (event) => mouse('mouseReleased', event))
+  take('mousemove', (event) => mouse('mouseMoved', event))
+  take('mouseleave', (event) => event.buttons || mouse('mouseMoved', event, { x: -1, y: -1 }))
+  take('wheel', (event) => mouse('mouseWheel', event, { deltaX: event.deltaX, deltaY: event.deltaY }))
+  for (const type of ['contextmenu', 'auxclick', 'dragover', 'paste'] as const) take(type)
+
+  for (const type of ['down', 'up'] as const) {
+    root.addEventListener(`key${type}`, (event) => {
+      if (event.isComposing || event.keyCode === 229 || event.key === 'Dead') return
+      event.preventDefault()
+      if (type === 'down' && menuKey(event.key)) return
+      const { key, code, keyCode, location, repeat, ctrlKey: ctrl, altKey: alt, shiftKey: shift, metaKey: meta } = event
+      const types = event.getModifierState('AltGraph') || !(ctrl || meta || (alt && !/Mac/.test(navigator.platform)))
+      const character = key === 'Enter' ? '\r' : [...key].length === 1 ? key : ''
+      post({
+        key: { type, key, code, keyCode, location, repeat, ctrl, alt, shift, meta, text: types ? character : '' },
+      })
+    })
+  }
+  field.addEventListener('compositionupdate', ({ data }) => post({ compose: data }))
+  field.addEventListener('compositionend', ({ data }) => {
+    post(data ? { insert: data } : { compose: '' })
+    field.value = ''
+  })
+  field.addEventListener('beforeinput', (event) => {
+    if (event.isComposing) return
+    event.preventDefault()
+    if (event.data) post({ insert: event.data })
+  })
+}
+
+/** Lies in the window's own document, in its colours; the keyboard stays with the surface, which passes keys to `key`. */
+export function openMenu(items: readonly WebMenuItem[], at: Point, done: (index?: number) => void) {
+  const backdrop = document.body.appendChild(document.createElement('div'))
+  backdrop.style.cssText = 'position:fixed;inset:0;z-index:2147483647'
+  const menu = backdrop.appendChild(document.createElement('div'))
+  menu.role = 'menu'
+  menu.style.cssText = `position:absolute;box-sizing:border-box;max-height:100vh;overflow:auto;padding:4px;border-radius:9px;white-space:nowrap;cursor:default;
+    background:var(--composer,Canvas);color:var(--ink,CanvasText);box-shadow:0 0 0 1px var(--panel-stroke,GrayText),0 8px 24px #0005;font-size:13px;line-height:20px`
+  let current = -1
+  const close = (index?: number) => {
+    backdrop.remove()
+    done(index)
+  }
+  const usable = items.flatMap((item, index) => (item !== 'separator' && item.enabled ? index : []))
+  const mark = (index: number) => {
+    current = index
+    for (const [place, row] of rows.entries())
+      row.style.backgroundColor = place === index ? 'var(--selected,Highlight)' : ''
+  }
+  const rows = items.map((item, index) => {
+    const row = menu.appendChild(document.createElement('div'))
+    if (item === 'separator') {
+      row.style.cssText = 'margin:4px 8px;border-top:1px solid var(--sep,GrayText)'
+      return row
+    }
+    Object.assign(row, { role: 'menuitem', textContent: item.label, ariaDisabled: String(!item.enabled) })
+    row.style.cssText = `padding:4px 12px;border-radius:6px;opacity:${item.enabled ? 1 : 0.4}`
+    row.onmouseenter = () => mark(item.enabled ? index : -1)
+    row.onclick = () => item.enabled && close(index)
+    return row
+  })
+  menu.style.left = `${Math.max(0, Math.min(at.x, innerWidth - menu.offsetWidth))}px`
+  menu.style.top = `${Math.max(0, Math.min(at.y, innerHeight - menu.offsetHeight))}px`
+  backdrop.onmousedown = (event) => {
+    event.preventDefault()
+    if (event.target === backdrop) close()
+  }
+
+  const step = (by: number) =>
+    mark(usable.at((Math.max(usable.indexOf(current), by < 0 ? 0 : -1) + by) % usable.length) ?? -1)
+  const keys: Record<string, () => void> = {
+    ArrowDown: () => step(1),
+    ArrowUp: () => step(-1),
+    Enter: () => close(current < 0 ? undefined : current),
+    Escape: () => close(),
+  }
+  return { close, key: (name: string) => keys[name]?.() }
+}
+
+/** An unseen control of the same kind in the same place, whose pop-up the window's browser draws. */
+export function controlFor(owner: Document, picker: Picker): HTMLSelectElement | HTMLInputElement {
+  const control = owner.createElement(picker.type === 'select' ? 'select' : 'input')
+  if (picker.type === 'select') {
+    let parent: HTMLElement = control
+    for (const [index, { label, group, disabled }] of picker.options.entries()) {
+      if (group !== (picker.options[index - 1]?.group ?? '')) {
+        parent = group ? control.appendChild(Object.assign(owner.createElement('optgroup'), { label: group })) : control
+      }
+      parent.append(Object.assign(owner.createElement('option'), { text: label, value: String(index), disabled }))
+    }
+  } else Object.assign(control, { type: picker.type, min: picker.min, max: picker.max })
+  control.value = picker.value
+  const { x, y, width, height } = picker.place
+  control.style.cssText = `position:fixed;left:${x}px;top:${y}px;width:${width}px;height:${height}px;opacity:0;pointer-events:none`
+  return control
+}
+
+interface Parts {
+  drawPictures: typeof drawPictures
+  takeInput: typeof takeInput
+  openMenu: typeof openMenu
+  controlFor: typeof controlFor
+}
+
+/** The surface is a frame of its own: none of its keys and clicks reaches a listener of the application's page. */
+export function createDisplay(address: string, post: Post, parts: Parts): Display {
+  const frame = document.body.appendChild(document.createElement('iframe'))
+  frame.title = 'Веб-страница'
+  frame.style.cssText =
+    'position:fixed;z-index:var(--z-web-page);border:0;visibility:hidden;color-scheme:light;background:#fff'
+  const inner = frame.contentWindow!
+  const { body, documentElement: root } = inner.document
+  root.style.cssText = 'height:100%;overflow:hidden'
+  body.style.margin = '0'
+  const canvas = body.appendChild(inner.document.createElement('canvas'))
+  canvas.style.cssText = 'display:block;width:0'
+  const field = body.appendChild(inner.document.createElement('textarea'))
+  field.style.cssText = 'position:fixed;left:0;top:0;width:1px;height:16px;opacity:0;pointer-events:none'
+  field.ariaLabel = frame.title
+
+  const ended = new AbortController()
+  let menu: ReturnType<typeof openMenu> | undefined
+  /** Ends the question that is open. */
+  let cancel = () => {}
+  let returnTo: Element | null = null
+
+  parts.drawPictures(canvas, address, ended.signal)
+  parts.takeInput(inner, field, post, (key) => {
+    const open = menu
+    open?.key(key)
+    return open !== undefined
+  })
+  for (const type of ['focus', 'blur']) {
+    inner.addEventListener(type, () => {
+      if (type === 'focus') field.focus({ preventScroll: true })
+      else menu?.close()
+      post({ focused: type === 'focus' })
+      // The page hears nothing of its window's focus while a frame has the keyboard.
+      setTimeout(() => document.activeElement === frame && dispatchEvent(new Event(type)))
+    })
+  }
+  root.addEventListener('drop', (event) => {
+    event.preventDefault()
+    display.files = [...(event.dataTransfer?.files ?? [])]
+    const text = event.dataTransfer?.getData('text/plain') ?? ''
+    post({ drop: { x: event.clientX, y: event.clientY, text, files: display.files.length } })
+  })
+
+  /** Whether the user chose something in the control's pop-up. */
+  const askWith = (control: HTMLSelectElement | HTMLInputElement) =>
+    new Promise<boolean>((resolve) => {
+      cancel()
+      const end = (chosen: boolean) => {
+        cancel = () => {}
+        if (inner.document.activeElement === control) field.focus({ preventScroll: true })
+        control.remove()
+        resolve(chosen)
+      }
+      cancel = () => end(false)
+      control.onchange = () => end(true)
+      control.oncancel = () => end(false)
+      // A pop-up opens at the corner unless its control has been laid out.
+      body.appendChild(control).getBoundingClientRect()
+      control.showPicker()
+    })
+
+  const display: Display = {
+    files: [],
+    place(place) {
+      const { x = 0, y = 0, width = 0, height = 0 } = place ?? {}
+      if (place)
+        Object.assign(frame.style, { left: `${x}px`, top: `${y}px`, width: `${width}px`, height: `${height}px` })
+      else display.focus(false)
+      frame.style.visibility = place ? 'visible' : 'hidden'
+    },
+    remove() {
+      ended.abort()
+      display.focus(false)
+      cancel()
+      frame.remove()
+    },
+    focus(on) {
+      const has = document.activeElement === frame
+      if (on && !has) returnTo = document.activeElement
+      if (on) return field.focus({ preventScroll: true })
+      if (!has) return
+      frame.blur()
+      window.focus()
+      if (returnTo instanceof HTMLElement && !returnTo.matches('input, textarea'))
+        returnTo.focus({ preventScroll: true })
+      returnTo = null
+    },
+    hover(cursor, title) {
+      root.style.cursor = cursor
+      root.title = title
+    },
+    menu: (items, at) =>
+      new Promise((resolve) => {
+        menu?.close()
+        const { x, y } = frame.getBoundingClientRect()
+        menu = parts.openMenu(items, { x: x + at.x, y: y + at.y }, (index) => {
+          menu = undefined
+          resolve(index)
+        })
+      }),
+    async pick(picker) {
+      const control = parts.controlFor(inner.document, picker)
+      return (await askWith(control)) ? control.value : undefined
+    },
+    async chooseFiles(multiple, accept) {
+      const control = Object.assign(inner.document.createElement('input'), {
+        type: 'file',
+        multiple,
+        accept,
+        hidden: true,
+      })
+      display.files = (await askWith(control)) ? [...(control.files ?? [])] : []
+      return display.files.length
+    },
+  }
+  return display
+}

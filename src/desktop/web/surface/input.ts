@@ -1,0 +1,122 @@
+import type { Protocol } from 'devtools-protocol'
+import { settledWithin } from '#shared/async'
+import type { WebSurface } from '../../web-types.ts'
+import type { EngineView, LivePage } from '../view.ts'
+import type { bridgeClipboard } from './clipboard.ts'
+import type { KeyInput, MouseInput } from './messages.ts'
+
+type Command = Parameters<WebSurface['edit']>[0]
+
+const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const
+/** A page that is busy gets the latest move when it is free, not all that it has missed. */
+const MOVES_IN_FLIGHT = 2
+/** A page that hangs in its paste listener must not hold back all keys. */
+const PASTE_MS = 3000
+
+/** On macOS the menu of an application does these, not the page. */
+const MAC_COMMANDS: Record<string, Command> = {
+  KeyA: 'selectAll',
+  KeyC: 'copy',
+  KeyX: 'cut',
+  KeyV: 'paste',
+  KeyZ: 'undo',
+}
+
+const isPaste = ({ code, ctrl, meta, alt, shift }: KeyInput) =>
+  !alt && ((code === 'KeyV' && (ctrl || meta)) || (code === 'Insert' && shift && !ctrl))
+
+function keyEvent(input: KeyInput): Protocol.Input.DispatchKeyEventRequest {
+  const { type, key, code, keyCode, location, repeat, text, alt, ctrl, meta, shift } = input
+  const command = process.platform === 'darwin' && meta && type === 'down' ? MAC_COMMANDS[code] : undefined
+  // AltGr comes as Ctrl with Alt on Windows, and with them the page would type nothing.
+  const modifiers = (text ? 0 : +alt + 2 * +ctrl) + 4 * +meta + 8 * +shift
+  return {
+    type: type === 'up' ? 'keyUp' : text ? 'keyDown' : 'rawKeyDown',
+    key,
+    code,
+    location,
+    modifiers,
+    text: type === 'down' ? text : '',
+    autoRepeat: repeat,
+    isKeypad: location === 3,
+    windowsVirtualKeyCode: keyCode,
+    commands: command && [command === 'undo' && shift ? 'redo' : command],
+  }
+}
+
+/** Hands the human's input to the page, in its order. */
+export function createInput(view: EngineView, clipboard: ReturnType<typeof bridgeClipboard>) {
+  /** What comes after a paste waits until the clipboard has been fetched. */
+  let pasting: Promise<unknown> = Promise.resolve()
+  let moves = 0
+  let lateMove: MouseInput | undefined
+
+  const send = (job: (page: LivePage) => unknown) => void pasting.then(() => view.withPage(job))
+
+  function paste(event: Protocol.Input.DispatchKeyEventRequest) {
+    const lend = (page: LivePage) =>
+      clipboard.lend(page, () => settledWithin(page.session.send('Input.dispatchKeyEvent', event), PASTE_MS))
+    pasting = pasting
+      .then(() => view.page().then(lend))
+      .catch((error) => view.isClosed() || console.error('[desktop] вставка:', error.message))
+  }
+
+  const dispatchKey = (event: Protocol.Input.DispatchKeyEventRequest, mayCopy: boolean) =>
+    send(({ session }) => session.send('Input.dispatchKeyEvent', event).then(() => mayCopy && clipboard.afterGesture()))
+
+  const dispatchMouse = ({ session }: LivePage, { button, buttons, ...rest }: MouseInput) => {
+    const pressed = rest.type === 'mouseMoved' ? [1, 4, 2].findIndex((bit) => buttons & bit) : button
+    const named = rest.type === 'mouseWheel' ? 'none' : (BUTTONS[pressed] ?? 'none')
+    return session.send('Input.dispatchMouseEvent', { ...rest, buttons, button: named })
+  }
+
+  function move(input: MouseInput) {
+    lateMove = moves < MOVES_IN_FLIGHT ? undefined : input
+    if (lateMove) return
+    moves++
+    send((page) =>
+      dispatchMouse(page, input).finally(() => {
+        moves--
+        if (lateMove) move(lateMove)
+      }),
+    )
+  }
+
+  return {
+    /** In CSS pixels of the web page. */
+    mouse(input: MouseInput) {
+      if (input.type === 'mouseMoved') return move(input)
+      const moved = lateMove
+      lateMove = undefined
+      if (moved) send((page) => dispatchMouse(page, moved))
+      send((page) => dispatchMouse(page, input).then(() => input.type === 'mouseReleased' && clipboard.afterGesture()))
+    },
+
+    key(input: KeyInput) {
+      if (input.type === 'down' && isPaste(input)) paste(keyEvent(input))
+      else dispatchKey(keyEvent(input), input.type === 'down' && !input.text.trim())
+    },
+
+    edit(command: Command) {
+      const event = { type: 'rawKeyDown' as const, commands: [command] }
+      if (command === 'paste') paste(event)
+      else dispatchKey(event, true)
+    },
+
+    insert: (text: string) => send(({ session }) => session.send('Input.insertText', { text })),
+
+    compose: (text: string) =>
+      send(({ session }) =>
+        session.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length }),
+      ),
+
+    drop(at: { x: number; y: number }, text: string, files: string[]) {
+      const items = files.length === 0 ? [{ mimeType: 'text/plain', data: text }] : []
+      const data = { items, files, dragOperationsMask: 1 }
+      send(async ({ session }) => {
+        for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+          await session.send('Input.dispatchDragEvent', { type, ...at, data })
+      })
+    },
+  }
+}

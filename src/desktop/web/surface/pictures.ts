@@ -1,0 +1,92 @@
+import type { EngineView } from '../view.ts'
+
+const MOVING_QUALITY = 85
+/** Longer than the blink of a caret, which would else make the text flicker between the two qualities. */
+const REST_MS = 700
+
+export interface Picture {
+  type: 'image/jpeg' | 'image/png'
+  bytes: Buffer
+  /** Its pixels for one of the window. */
+  scale: number
+}
+
+/** The stream of a view's pictures: JPEG while it moves, one without loss when it has come to rest. */
+export function createPictures(view: EngineView, takeSharp: () => Promise<{ data: string }>) {
+  let latest: Picture | undefined
+  let moving: Picture | undefined
+  let unseen = false
+  let streaming = false
+  let wake = () => {}
+  let rest: NodeJS.Timeout | undefined
+  /** The engine makes no more pictures while the window has not taken the last ones. */
+  let acknowledgements: (() => void)[] = []
+
+  const acknowledge = () => {
+    for (const send of acknowledgements) send()
+    acknowledgements = []
+  }
+
+  function offer(picture: Picture) {
+    latest = picture
+    unseen = true
+    wake()
+  }
+
+  function sharpen(still: Picture) {
+    view.withPage(async () => {
+      const { data } = await takeSharp()
+      if (moving === still && streaming) offer({ ...still, type: 'image/png', bytes: Buffer.from(data, 'base64') })
+    })
+  }
+
+  view.withPage(({ session, process }) =>
+    session.on('Page.screencastFrame', ({ data, sessionId }) => {
+      acknowledgements.push(() => void session.send('Page.screencastFrameAck', { sessionId }).catch(() => {}))
+      const bytes = Buffer.from(data, 'base64')
+      // Taking the sharp picture brings the last one once more.
+      if (moving?.bytes.equals(bytes) || !streaming) return acknowledge()
+      moving = { type: 'image/jpeg', bytes, scale: process.scaleFactor }
+      clearTimeout(rest)
+      rest = setTimeout(sharpen, REST_MS, moving).unref()
+      offer(moving)
+    }),
+  )
+
+  return {
+    setStreaming(on: boolean) {
+      if (on === streaming) return
+      streaming = on
+      clearTimeout(rest)
+      acknowledge()
+      view.withPage(({ session }) =>
+        on
+          ? session.send('Page.startScreencast', { format: 'jpeg', quality: MOVING_QUALITY })
+          : session.send('Page.stopScreencast'),
+      )
+    },
+
+    /** For another window, which has seen none yet. */
+    repeat() {
+      unseen = latest !== undefined
+    },
+
+    /** Waits for a picture that the window has not had; nothing when the wait is given up. */
+    async next(signal: AbortSignal): Promise<Picture | undefined> {
+      while (!unseen && !signal.aborted) {
+        await new Promise<void>((resolve) => {
+          wake = () => resolve()
+          signal.onabort = wake
+        })
+      }
+      if (signal.aborted) return undefined
+      unseen = false
+      acknowledge()
+      return latest
+    },
+
+    lastJpeg: () => moving?.bytes,
+  }
+}
+
+export type Pictures = ReturnType<typeof createPictures>

@@ -1,0 +1,284 @@
+import type { Protocol } from 'devtools-protocol'
+import { serialQueue, settledWithin, withDeadline } from '#shared/async'
+import { createEvents } from '#shared/events'
+import type { Session } from '../protocol/devtools.ts'
+import type { PartitionRules, ViewHandlers, WebView, WebViewEvents, WindowOpenRequest } from '../web-types.ts'
+import { createFrames, type Frames } from './frames.ts'
+import { followNavigation, WEB_ADDRESS } from './navigation.ts'
+import type { WebProcess } from './process.ts'
+import { guardRequests } from './requests.ts'
+import { readStream } from './streams.ts'
+import { SURFACE_SCRIPT, SURFACE_WORLD } from './surface/frame-script.ts'
+import type { TabFacts } from './tab-extension.in-page.ts'
+import { type ViewSignal, watchFrame } from './view.in-page.ts'
+
+const WORLD = 'yelto-view'
+const OWN_SCRIPTS = [SURFACE_SCRIPT, { world: WORLD, source: `(${watchFrame})(${JSON.stringify(WEB_ADDRESS.source)})` }]
+/** A page that does not answer for so long while the user wants to leave it is in an endless loop. */
+const STUCK_MS = 1500
+
+export type AttachedPage = Protocol.Target.AttachedToTargetEvent
+
+/** A view's page in its process. */
+export interface LivePage {
+  process: WebProcess
+  session: Session
+  targetId: string
+}
+
+/** A view as the window layer itself sees it. */
+export interface EngineView extends Omit<WebView, 'surface' | 'openDevTools'> {
+  /** Rejects when the view has ended before it had a page. */
+  page(): Promise<LivePage>
+  readonly handlers: ViewHandlers
+  readonly frames: Frames
+  /** Runs the job once the page is prepared, in the order of the calls. A failure means that the page has gone. */
+  withPage(job: (page: LivePage) => unknown): void
+  /** A shown page is painted, has the focus and runs at full speed. */
+  setShown(shown: boolean): void
+  /** Gives the view its page, which has not run yet. */
+  attach(process: WebProcess, page: AttachedPage): void
+  takeFacts(facts: TabFacts): void
+  end(by: WebViewEvents['closed'][0]): void
+  fail(error: Error): void
+}
+
+export interface ViewDeps {
+  rules: PartitionRules
+  handlers: ViewHandlers
+  /** Makes another view of the same partition, for a page that exists already. */
+  adopt(process: WebProcess, page: AttachedPage, handlers: ViewHandlers): WebView
+}
+
+type OpenIntent = Omit<WindowOpenRequest, 'accept'>
+
+/** The engine lists the bars of a window that is to be a tab; a pop-up has none. */
+function intentOf({ url, windowFeatures }: Protocol.Page.WindowOpenEvent): OpenIntent {
+  if (windowFeatures.includes('toolbar')) return { url, disposition: 'foreground-tab' }
+  const [width, height] = ['width=', 'height='].map((name) =>
+    Number(windowFeatures.find((feature) => feature.startsWith(name))?.slice(name.length)),
+  )
+  return { url, disposition: 'new-window', size: width && height ? { width, height } : undefined }
+}
+
+export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & Pick<WebView, 'openDevTools'> {
+  const events = createEvents<WebViewEvents>('desktop')
+  const frames = createFrames()
+  const facts = { title: '', icon: '', audible: false, zoom: 1 }
+  let live: LivePage | undefined
+  let navigation: ReturnType<typeof followNavigation> | undefined
+  let leaving = new AbortController()
+  let question: AbortController | undefined
+  let closed = false
+  let crashed = false
+  let shown = false
+  let awake = false
+  let prepared!: { resolve(page: LivePage): void; reject(error: Error): void }
+  const ready = new Promise<LivePage>((resolve, reject) => {
+    prepared = { resolve, reject }
+  })
+  const withPage: EngineView['withPage'] = (job) => void ready.then((page) => closed || job(page)).catch(() => {})
+  ready.catch(() => {})
+
+  /** A script that never ends would keep the next document from coming. */
+  async function unstick({ session }: LivePage) {
+    if (crashed || question || navigation?.isUnderWay()) return
+    const answer = session.send('Runtime.evaluate', { expression: '0' })
+    const terminate = () => question || navigation?.isUnderWay() || session.send('Runtime.terminateExecution')
+    await settledWithin(withDeadline(answer, STUCK_MS, terminate), 2 * STUCK_MS)
+  }
+
+  const departures = serialQueue()
+  const leave = (go: (page: LivePage) => unknown) =>
+    withPage((page) => departures.run(() => unstick(page)).then(() => go(page)))
+
+  // A background tab of the engine is painted and unthrottled exactly while its focus is emulated.
+  const applyActivity = () =>
+    withPage(({ session }) => session.send('Emulation.setFocusEmulationEnabled', { enabled: shown || awake }))
+
+  function watchWindows(session: Session) {
+    const expect = (intent: OpenIntent) =>
+      live?.process.expectWindow(live.targetId, (page) => {
+        const { process } = live!
+        let accepted = false
+        const accept = (own: ViewHandlers) => {
+          accepted = true
+          return adopt(process, page, own)
+        }
+        if (!closed) handlers.windowOpen({ ...intent, accept })
+        return accepted
+      })
+    session.on('Page.windowOpen', (opened) => expect(intentOf(opened)))
+    // A link that is clicked with the middle button or a modifier.
+    session.on('Page.frameRequestedNavigation', ({ url, disposition }) => {
+      if (disposition === 'newTab') expect({ url, disposition: 'background-tab' })
+      if (disposition === 'newWindow') expect({ url, disposition: 'foreground-tab' })
+    })
+  }
+
+  function watchDialogs(session: Session) {
+    session.on('Page.javascriptDialogOpening', async ({ type, url, message, defaultPrompt }) => {
+      question = new AbortController()
+      const { signal } = question
+      const reply = await handlers
+        .dialog({ type, url, message, defaultPrompt }, signal)
+        .catch(() => ({ accept: false }))
+      if (!signal.aborted) await session.send('Page.handleJavaScriptDialog', reply).catch(() => {})
+    })
+    session.on('Page.javascriptDialogClosed', endQuestion)
+  }
+
+  function endQuestion() {
+    question?.abort()
+    question = undefined
+  }
+
+  function onLeaving() {
+    crashed = false
+    leaving.abort()
+    leaving = new AbortController()
+  }
+
+  frames.on('target', (session) => {
+    watchWindows(session)
+    const deps = {
+      rules,
+      handlers,
+      mainFrameId: () => live?.targetId ?? '',
+      url: view.url,
+      onExternal: (url: string) => events.emit('external', url),
+      leaving: () => leaving.signal,
+    }
+    guardRequests(session, deps).catch(() => {}) // a frame that went at once
+  })
+  frames.on('console', (details) => events.emit('console', details))
+  frames.on('message', (text, frame) => {
+    if (frame.world === SURFACE_WORLD) return
+    if (frame.world !== WORLD) return events.emit('message', frame.world, text, frame)
+    const signal = JSON.parse(text) as ViewSignal
+    if ('external' in signal) events.emit('external', signal.external)
+    else events.emit('fullscreen', signal.fullscreen)
+  })
+
+  const view: ReturnType<typeof createView> = {
+    page: () => ready,
+    handlers,
+    frames,
+    withPage,
+    on: events.on,
+
+    attach(process, page) {
+      const { targetId } = page.targetInfo
+      if (closed) return process.closePage(targetId)
+      const session = process.devtools.session(page.sessionId)
+      live = { process, session, targetId }
+      navigation = followNavigation(session, targetId, {
+        emit: (...event) => closed || events.emit(...event),
+        failureOf: process.failureOf,
+        onLeaving,
+      })
+      watchDialogs(session)
+      session.on('Inspector.targetCrashed', () => {
+        endQuestion()
+        onLeaving()
+        crashed = true
+        events.emit('crashed')
+      })
+      // A page that another one opened answers nothing before it runs, but keeps the order of the commands.
+      Promise.all([
+        frames.attach(process.devtools, page, process.identity, [...OWN_SCRIPTS, ...rules.scripts]),
+        session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 }),
+        session.send('Runtime.runIfWaitingForDebugger'),
+      ])
+        .catch((error) => closed || console.error('[desktop] веб-страница подготовлена не вся:', error.message))
+        .then(() => prepared.resolve(live!))
+    },
+
+    takeFacts(told) {
+      for (const name of ['title', 'icon', 'audible', 'zoom'] as const) {
+        const value = told[name]
+        if (value === undefined || value === facts[name] || closed) continue
+        Object.assign(facts, { [name]: value })
+        events.emit(name, value as never)
+      }
+    },
+
+    end(by) {
+      if (closed) return
+      closed = true
+      prepared.reject(new Error('the view is closed'))
+      endQuestion()
+      leaving.abort()
+      frames.close()
+      if (by === 'owner') live?.process.closePage(live.targetId)
+      events.emit('closed', by)
+    },
+
+    fail(error) {
+      console.error('[desktop] веб-страница не открылась:', error.message)
+      view.end('lost')
+    },
+
+    setShown(now) {
+      if (now === shown) return
+      shown = now
+      applyActivity()
+      withPage(({ process, targetId }) => process.setFront(targetId, shown))
+    },
+
+    load: (url) => (WEB_ADDRESS.test(url) ? leave(() => navigation?.load(url)) : events.emit('external', url)),
+    reload: (options) => leave(({ session }) => session.send('Page.reload', { ...options })),
+    stop: () => withPage(({ session }) => session.send('Page.stopLoading')),
+    goBack: () => leave(() => navigation?.go('back')),
+    goForward: () => leave(() => navigation?.go('forward')),
+    close: () => view.end('owner'),
+
+    url: () => navigation?.url() ?? '',
+    canGoBack: () => navigation?.can('back') ?? false,
+    canGoForward: () => navigation?.can('forward') ?? false,
+    isClosed: () => closed,
+    isAudible: () => facts.audible,
+    setMuted: (muted) => withPage(({ process, targetId }) => process.tellTab({ targetId, muted })),
+    zoom: () => facts.zoom,
+    setZoom(zoom) {
+      view.takeFacts({ zoom })
+      withPage(({ process, targetId }) => process.tellTab({ targetId, zoom }))
+    },
+    keepAwake(now) {
+      awake = now
+      applyActivity()
+    },
+    exitFullscreen: () =>
+      withPage(() =>
+        view.mainFrame(WORLD)?.evaluate('document.fullscreenElement && document.exitFullscreen()', { gesture: true }),
+      ),
+
+    mainFrame: (world) => frames.inWorld(world).findLast(({ isMain }) => isMain),
+
+    async fetch(url, { maxBytes }) {
+      const { session, targetId } = await ready
+      const options = { disableCache: false, includeCredentials: true }
+      const { resource } = await session.send('Network.loadNetworkResource', { frameId: targetId, url, options })
+      const { httpStatusCode: status, headers = {}, stream, netErrorName } = resource
+      if (!status) throw new Error(netErrorName)
+      const [, type = ''] = Object.entries(headers).find(([name]) => name.toLowerCase() === 'content-type') ?? []
+      return { status, type, body: stream ? await readStream(session, stream, maxBytes) : undefined }
+    },
+
+    async printToPdf() {
+      const { session } = await ready
+      const { stream = '' } = await session.send('Page.printToPDF', { transferMode: 'ReturnAsStream' })
+      return (await readStream(session, stream)) ?? new Uint8Array()
+    },
+
+    async openDevTools(own) {
+      const { process, targetId } = await ready
+      const page = await process.openDevTools(targetId)
+      const session = process.devtools.session(page.sessionId)
+      // They open a window of their own, to which nothing attaches, and stand still until it is let run.
+      session.on('Page.windowOpen', () => session.send('Runtime.runIfWaitingForDebugger').catch(() => {}))
+      return adopt(process, page, own)
+    },
+  }
+  return view
+}

@@ -1,0 +1,46 @@
+import type { DesktopWindow, WindowOptions } from '../types.ts'
+import type { WebView, WebWindowOptions } from '../web-types.ts'
+
+const LEAST = { minWidth: 320, minHeight: 240 }
+
+/** The host comes first: without an address bar nothing else tells whose sign-in form this is. */
+function titleOf(view: WebView, title: string): string {
+  const { host, protocol } = URL.canParse(view.url()) ? new URL(view.url()) : { host: '', protocol: '' }
+  return [/^https?:$/.test(protocol) && host, title].filter(Boolean).join(' — ')
+}
+
+/** `create` makes a window that is none of the application's: its page has no bridge, and no list names it. */
+export function openWebWindow(
+  create: (options: WindowOptions) => DesktopWindow,
+  view: WebView,
+  options: WebWindowOptions,
+): DesktopWindow {
+  const { title, width, height, inactive } = options
+  const window = create({ title, width, height, ...LEAST, backgroundColor: '#ffffff' })
+  const { surface } = view
+  const fill = () => surface.setBounds({ x: 0, y: 0, ...window.contentSize() })
+  let pageTitle = title
+
+  window.on('resize', fill)
+  window.on('minimize', () => surface.setVisible(false))
+  window.on('restore', () => surface.setVisible(true))
+  window.on('closed', view.close)
+  view.on('closed', window.destroy)
+  view.on('navigated', () => window.setTitle(titleOf(view, pageTitle)))
+  view.on('title', (next) => {
+    pageTitle = next
+    window.setTitle(titleOf(view, pageTitle))
+  })
+  // Also after the browser that draws the windows has died and come back.
+  window.page.on('loaded', () => {
+    surface.mount(window)
+    fill()
+    surface.focus()
+  })
+  window.page
+    .load({ file: 'web.html' })
+    .catch((error) => window.isDestroyed() || console.error('[desktop] окно:', error.message))
+  if (inactive) window.showInactive()
+  else window.show()
+  return window
+}

@@ -1,0 +1,375 @@
+// The window layer's web views against the real browser, without a window.
+
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type IncomingMessage, type RequestListener } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import {
+  createMemoryDesktop,
+  type PartitionRules,
+  type ViewHandlers,
+  type WebViewEvents,
+  type WindowOpenRequest,
+} from '#desktop'
+import { closeServer, listenOn } from '#main/network/testing'
+import { pidAlive } from '#shared/platform'
+import { createPartition, type EnginePartition, type WholeView } from '../../src/desktop/web/partition.ts'
+
+const WORLD = 'test'
+const folder = mkdtempSync(join(tmpdir(), 'web-views-'))
+const asked: IncomingMessage[] = []
+const guardedAsked: unknown[] = []
+let site = ''
+let guardedPort = 0
+let partition: EnginePartition
+let opened: WholeView[] = []
+
+const serve: RequestListener = (request, response) => {
+  asked.push(request)
+  const { pathname, searchParams } = new URL(request.url ?? '', site)
+  const head = Object.fromEntries([...searchParams].filter(([name]) => name !== 'html'))
+  if (pathname === '/private' && request.headers.authorization !== `Basic ${btoa('anna:good')}`) {
+    response.writeHead(401, { 'www-authenticate': 'Basic realm="Store"' }).end('<title>refused</title>')
+  } else {
+    response.writeHead(head.location ? 302 : 200, { 'content-type': 'text/html; charset=utf-8', ...head })
+    response.end(searchParams.get('html') ?? `<title>${pathname}</title>`)
+  }
+}
+const server = createServer(serve)
+const guarded = createServer((_request, response) => response.end()).on('connection', (socket) =>
+  guardedAsked.push(socket),
+)
+
+const rules: PartitionRules = {
+  identity: ({ userAgent }) => ({
+    userAgent,
+    acceptLanguage: 'ru-RU',
+    brands: [{ brand: 'Ours', version: '1' }],
+    platform: 'Linux',
+  }),
+  blockedPorts: () => [guardedPort],
+  allowsRequest: ({ type, initiator }) => type === 'mainFrame' || !initiator.startsWith('file:'),
+  localPolicy: "connect-src 'none'",
+  scripts: [{ source: 'window.primed = true' }, { world: WORLD, source: 'yeltoPost(location.pathname)' }],
+}
+
+const startPartition = (idleMs?: number) =>
+  createPartition({
+    folder: join(folder, 'data'),
+    rules,
+    scaleFactor: () => 1,
+    clipboard: createMemoryDesktop().clipboard,
+    idleMs,
+  })
+
+beforeAll(async () => {
+  site = `http://127.0.0.1:${await listenOn(server)}`
+  guardedPort = await listenOn(guarded)
+  // Would tell if the browser started another application.
+  for (const name of ['xdg-open', 'xdg-email'])
+    writeFileSync(join(folder, name), `#!/bin/sh\ntouch ${folder}/started`, { mode: 0o755 })
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+  partition = startPartition()
+})
+
+afterEach(() => {
+  for (const view of opened) view.close()
+  opened = []
+  asked.length = 0
+})
+
+afterAll(async () => {
+  await partition.erase({ keepFolder: false })
+  await Promise.all([server, guarded].map(closeServer))
+  rmSync(folder, { recursive: true })
+})
+
+const eventually = <T>(check: () => T) => vi.waitFor(check, { timeout: 40_000 })
+const page = (html: string, path = '/page') => `${site}${path}?html=${encodeURIComponent(html)}`
+const browserPid = (): number => JSON.parse(readFileSync(join(folder, 'data/process.json'), 'utf8')).pid
+
+const REFUSING: ViewHandlers = {
+  windowOpen() {},
+  download: () => undefined,
+  login: async () => undefined,
+  dialog: async () => ({ accept: false }),
+}
+
+const WATCHED = [
+  'title',
+  'icon',
+  'loadStop',
+  'navigated',
+  'loadFailed',
+  'crashed',
+  'external',
+  'message',
+  'closed',
+  'zoom',
+  'console',
+  'fullscreen',
+  'audible',
+] as const
+
+function watch(view: WholeView) {
+  opened.push(view)
+  const heard = Object.fromEntries(WATCHED.map((name) => [name, []])) as unknown as {
+    [E in (typeof WATCHED)[number]]: WebViewEvents[E][]
+  }
+  for (const name of WATCHED) view.on(name, (...args) => heard[name].push(args as never))
+  const titled = (title: string) => eventually(() => expect(heard.title.at(-1)).toEqual([title]))
+  /** As after a click. */
+  const run = (script: string) => view.mainFrame(WORLD)?.evaluate(script, { gesture: true })
+  return { view, heard, titled, run }
+}
+
+function open(url: string, handlers: Partial<ViewHandlers> = {}) {
+  const watched = watch(partition.createView({ ...REFUSING, ...handlers }))
+  watched.view.load(url)
+  return watched
+}
+
+test('a page is primed, tells of itself, and has a history without the blank beginning', async () => {
+  const { view, heard, titled, run } = open(
+    page(
+      '<link rel=icon href=/i.png><script>console.warn("ой", 1); document.title = primed + " " + typeof yeltoPost</script>',
+    ),
+  )
+  await titled('true undefined')
+  expect(asked[0]?.headers).toMatchObject({ 'accept-language': 'ru-RU', 'sec-ch-ua': '"Ours";v="1"' })
+  expect(asked[0]?.headers['user-agent']).not.toContain('Headless')
+  expect(heard.console).toMatchObject([[{ level: 'warning', text: 'ой 1' }]])
+  await eventually(() => expect(heard.loadStop).not.toEqual([]))
+  expect(view.canGoBack()).toBe(false)
+  await run('history.pushState({}, "", "/moved")')
+  await eventually(() => expect([view.url(), view.canGoBack()]).toEqual([`${site}/moved`, true]))
+  view.load(`${site}/second`)
+  await titled('/second')
+  await eventually(() => expect(heard.navigated).toHaveLength(3))
+  view.goBack()
+  await eventually(() => expect([view.url(), view.canGoForward()]).toEqual([`${site}/moved`, true]))
+  const { status, type, body } = await view.fetch(page('icon'), { maxBytes: 10 })
+  expect([status, type, String(body)]).toEqual([200, 'text/html; charset=utf-8', 'icon'])
+  expect(Buffer.from(await view.printToPdf()).toString('latin1', 0, 4)).toBe('%PDF')
+})
+
+test('a site icon, sound, zoom and full screen are reported; only a shown page runs at full speed', async () => {
+  const icon = 'data:image/svg+xml,%3Csvg%20xmlns=%22http://www.w3.org/2000/svg%22/%3E'
+  const { view, heard, titled, run } = open(page(`<title>a</title><link rel=icon href="${icon}">`))
+  await titled('a')
+  await eventually(() => expect(heard.icon.at(-1)).toEqual([icon]))
+  expect(await run('document.visibilityState')).toBe('hidden')
+  view.setShown(true)
+  await eventually(async () => expect(await run('document.visibilityState')).toBe('visible'))
+  view.setZoom(2)
+  await eventually(async () => expect(await run('devicePixelRatio')).toBe(2))
+  view.setZoom(1)
+  await run(
+    '{ const audio = new AudioContext(), tone = audio.createOscillator(); tone.connect(audio.destination); tone.start() }',
+  )
+  await eventually(() => expect(view.isAudible()).toBe(true))
+  await run('document.body.requestFullscreen()')
+  await eventually(() => expect(heard.fullscreen).toEqual([[true]]))
+  view.exitFullscreen()
+  await eventually(() => expect(heard.fullscreen).toEqual([[true], [false]]))
+  view.setShown(false)
+  await eventually(async () => expect(await run('document.visibilityState')).toBe('hidden'))
+})
+
+test('scripts of isolated worlds run in frames of other sites, whose origin the engine tells', async () => {
+  const other = site.replace('127.0.0.1', 'localhost')
+  const { heard } = open(
+    page(`<iframe src="${other}/inner"></iframe><iframe sandbox=allow-scripts src="/boxed"></iframe>`),
+  )
+  const told = () => heard.message.map(([, path, { origin, isMain }]) => `${path} ${origin} ${isMain}`)
+  await eventually(() =>
+    expect(told()).toEqual(
+      expect.arrayContaining([`/page ${site} true`, `/inner ${other} false`, '/boxed null false']),
+    ),
+  )
+})
+
+test('no spelling, redirect, socket or worker reaches a guarded port; other failures keep their reason', async () => {
+  const hosts = [
+    '127.0.0.1',
+    'localhost',
+    'a.localhost',
+    'localhost.',
+    '0.0.0.0',
+    '2130706433',
+    '0x7f.1',
+    '[::1]',
+    '[::ffff:127.0.0.1]',
+    '[::]',
+  ]
+  const failures: [string, number][] = [
+    ...hosts.map((host, place): [string, number] => [`http://${host}:${guardedPort}/${place}`, -20]),
+    [`${site}/?location=http://localhost:${guardedPort}/`, -20],
+    ['http://127.0.0.1:2/', -102],
+  ]
+  const { view, heard, titled } = open(`${site}/start`)
+  await titled('/start')
+  for (const [place, [url, code]] of failures.entries()) {
+    view.load(url)
+    await eventually(() => expect(heard.loadFailed[place], url).toMatchObject([{ code }]))
+  }
+  expect(heard.navigated).toHaveLength(1)
+  const at = `127.0.0.1:${guardedPort}`
+  const worker = `fetch('http://${at}/', { mode: 'no-cors' }).catch(() => postMessage(1))`
+  view.load(
+    page(
+      `<script>new WebSocket('ws://${at}').onerror = () => new Worker(URL.createObjectURL(new Blob(["${worker}"]))).onmessage = () => document.title = 'отказано'</script>`,
+    ),
+  )
+  await titled('отказано')
+  expect(guardedAsked).toEqual([])
+})
+
+test('a web page opens no local file, and a local page is held against the rules', async () => {
+  const file = join(folder, 'local.html')
+  writeFileSync(file, `<img src="${site}/leak" onerror="document.title='held'">`)
+  const { view, titled, run } = open(
+    page(
+      `<iframe src="${pathToFileURL(file)}"></iframe><script>fetch('${pathToFileURL(file)}').catch(() => document.title = 'no')</script>`,
+    ),
+  )
+  await titled('no')
+  view.load(pathToFileURL(file).href)
+  await titled('held')
+  expect(asked.map(({ url }) => url)).not.toContain('/leak')
+  const socket = `${site.replace('http', 'ws')}/leak`
+  const violation = `new Promise((done) => {
+    addEventListener('securitypolicyviolation', ({ blockedURI }) => done(blockedURI))
+    document.body.appendChild(document.createElement('script')).text = 'new WebSocket("${socket}")'
+  })`
+  expect(await run(violation)).toBe(socket)
+})
+
+test('new windows are the owner’s to take or refuse, and keep their opener and form', async () => {
+  const requests: Omit<WindowOpenRequest, 'accept'>[] = []
+  const taken: ReturnType<typeof watch>[] = []
+  const { titled, run } = open(
+    page('<title>a</title><form method=post action=/posted target=_blank><input name=a value=1></form>'),
+    {
+      windowOpen({ accept, ...request }) {
+        requests.push(request)
+        if (!request.url.includes('refused')) taken.push(watch(accept(REFUSING) as WholeView))
+      },
+    },
+  )
+  await titled('a')
+  const popup = page('<script>document.title = opener.document.title + primed</script>')
+  await run(`open('/refused'), open('${popup}', '', 'width=400,height=300'), document.forms[0].submit()`)
+  await eventually(() => expect(taken).toHaveLength(2))
+  expect(requests).toEqual([
+    { url: `${site}/refused`, disposition: 'foreground-tab' },
+    { url: popup, disposition: 'new-window', size: { width: 400, height: 300 } },
+    { url: `${site}/posted`, disposition: 'foreground-tab' },
+  ])
+  await taken[0]?.titled('atrue')
+  await taken[1]?.titled('/posted')
+  expect(asked.filter(({ url }) => /^\/(refused|posted)/.test(url ?? '')).map(({ method }) => method)).toEqual(['POST'])
+  await taken[0]?.run('setTimeout(close)')
+  await eventually(() => expect(taken[0]?.heard.closed).toEqual([['page']]))
+})
+
+test('addresses of other applications are told, and none is opened', async () => {
+  const { view, heard, titled, run } = open(page('<title>a</title><a href="mailto:a@b.c">a</a>'))
+  await titled('a')
+  await run('document.links[0].click()')
+  await eventually(() => expect(heard.external).toEqual([['mailto:a@b.c']]))
+  expect(heard.loadFailed).toEqual([])
+  view.load(`${site}/?location=mailto:d@e.f`)
+  await eventually(() => expect(heard.loadFailed).toMatchObject([[{ code: -3 }]]))
+  expect([heard.external[1], existsSync(join(folder, 'started'))]).toEqual([['mailto:d@e.f'], false])
+})
+
+test('a download goes where it is told, or nowhere', async () => {
+  const outcomes: Promise<string>[] = []
+  const address = (name: string) => `${page('bytes')}&content-disposition=attachment;filename=${name}`
+  const { view } = open(address('kept.bin'), {
+    download({ name, done }) {
+      outcomes.push(done)
+      return name === 'kept.bin' ? join(folder, name) : undefined
+    },
+  })
+  await eventually(() => expect(outcomes).toHaveLength(1))
+  view.load(address('refused.bin'))
+  await eventually(() => expect(outcomes).toHaveLength(2))
+  expect(await Promise.all(outcomes)).toEqual(['completed', 'cancelled'])
+  expect(readFileSync(join(folder, 'kept.bin'), 'utf8')).toBe('bytes')
+  await eventually(() => expect(readdirSync(join(folder, 'data/Downloading'))).toEqual([]))
+})
+
+test('questions for a login and of the page wait for their answer', async () => {
+  const login = vi
+    .fn<ViewHandlers['login']>()
+    .mockResolvedValueOnce(undefined)
+    .mockResolvedValueOnce({ username: 'anna', password: 'bad' })
+  const dialog = async () => ({ accept: true, promptText: 'ответ' })
+  const { view, titled } = open(`${site}/private`, {
+    login: login.mockResolvedValue({ username: 'anna', password: 'good' }),
+    dialog,
+  })
+  await titled('refused')
+  view.reload()
+  await titled('/private')
+  expect(login.mock.calls.map(([{ host, realm }]) => `${host} ${realm}`)).toEqual(Array(3).fill('127.0.0.1 Store'))
+  view.load(page('<script>document.title = prompt("?")</script>'))
+  await titled('ответ')
+})
+
+test('a dialog that is answered while its page is being left does not hold the next page', async () => {
+  const { titled, run } = open(page('<title>a</title>'), {
+    async dialog() {
+      await eventually(() => expect(asked.map(({ url }) => url)).toContain('/next'))
+      // Nothing tells when the engine has begun to put the next document in place; too early an answer passes anyway.
+      await pause(500)
+      return { accept: true }
+    },
+  })
+  await titled('a')
+  await run(`setTimeout(() => { location.href = '/next'; alert('Сохранено') })`)
+  await titled('/next')
+})
+
+test('a page that loops or crashes can be left, and its tools open as a view', async () => {
+  const { view, heard, titled } = open(
+    page('<title>a</title><script>setTimeout(() => { console.log(1); for (;;); }, 200)</script>'),
+  )
+  await eventually(() => expect(heard.console).toHaveLength(1))
+  view.load(`${site}/after`)
+  await titled('/after')
+  view.withPage(({ session }) => session.send('Page.crash'))
+  await eventually(() => expect(heard.crashed).toHaveLength(1))
+  view.load(`${site}/again`)
+  await titled('/again')
+  const tools = watch((await view.openDevTools(REFUSING)) as WholeView)
+  await eventually(async () => expect(await tools.run('location.protocol')).toBe('devtools:'))
+  view.close()
+  await eventually(() => expect(tools.heard.closed).toEqual([['page']]))
+})
+
+test('the process ends when idle and may be killed; the next view starts it with the cookies', async () => {
+  await partition.stop()
+  partition = startPartition(0)
+  const first = open(`${site}/first?set-cookie=visit%3D1`)
+  await first.titled('/first')
+  const idle = browserPid()
+  first.view.close()
+  await eventually(() => expect(pidAlive(idle)).toBe(false))
+
+  const second = open(`${site}/second`)
+  await second.titled('/second')
+  expect(asked.find(({ url }) => url === '/second')?.headers.cookie).toBe('visit=1')
+  await partition.clearCaches()
+  process.kill(browserPid(), 'SIGKILL')
+  await eventually(() => expect(second.heard.closed).toEqual([['lost']]))
+  await open(`${site}/third`).titled('/third')
+
+  await partition.erase({ keepFolder: true })
+  expect(readdirSync(join(folder, 'data'))).toEqual([])
+})
