@@ -2,24 +2,26 @@
 
 import { expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
+import { dropBrowserState, initBrowserStates, openUrlInPane } from '#pages/model/browser'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
 import { pane, workspace } from '#pages/model/workspaces/testing'
+import type { BrowserPaneState } from '#shared/browser'
 import type { Pane } from '#shared/state'
-import { isBlankTab, openUrlInPane } from './open-in-pane.ts'
+import { displayHost, splitUrl } from './address.ts'
 import { browserItem } from './pane-menu.ts'
+import { revealScroll } from './tab-strip.tsx'
 
 const terminal = pane('p', { title: 'Сборка' })
 const workspaceWith = (...panes: Pane[]) =>
   useStore.setState({ workspaces: [workspace('w', [terminal, ...panes])], activeWorkspaceId: 'w' })
 const shown = () => useStore.getState().workspaces[0]!
 const browser = () => shown().panes.find(({ agent }) => agent === 'browser')
-const closed = () => undefined
 
 test('an address opens a browser pane beside its terminal', () => {
   workspaceWith()
-  expect(openUrlInPane('javascript:alert(1)', { stateOf: closed })).toBe(false)
-  openUrlInPane('ya.ru', { paneId: 'p', workspaceId: 'w', stateOf: closed })
+  expect(openUrlInPane('javascript:alert(1)', {})).toBe(false)
+  openUrlInPane('ya.ru', { paneId: 'p' })
   expect(browser()).toMatchObject({
     title: 'Браузер · Сборка',
     browser: { scope: 'pane', boundPaneId: 'p', tabs: [{ url: 'https://ya.ru' }] },
@@ -28,22 +30,36 @@ test('an address opens a browser pane beside its terminal', () => {
 
 test('an open browser pane gets a new tab, or shows the address in its blank one', () => {
   const bridge = { browserOpenTab: vi.fn(), browserCloseTab: vi.fn(), browserNavigate: vi.fn() }
-  fakeBridge(bridge)
+  const tabs = [{ id: 't', url: 'https://home.ru' }]
+  fakeBridge({
+    ...bridge,
+    onBrowserState(hear) {
+      hear({ paneId: 'b', tabs, activeTabId: 't' } as BrowserPaneState)
+      return () => {}
+    },
+  })
+  initBrowserStates()
   useSettingsStore.setState(({ settings }) => ({ settings: { ...settings, browserHomepage: 'https://home.ru/' } }))
   workspaceWith(pane('b', { agent: 'browser' }))
-  const stateOf = () => ({ tabs: [{ id: 't', url: 'https://home.ru' }], activeTabId: 't' })
-  openUrlInPane('ya.ru', { paneId: 'p', stateOf })
+  openUrlInPane('ya.ru', { paneId: 'p' })
   expect(bridge.browserNavigate).toHaveBeenCalledWith('b', 'https://ya.ru')
-  openUrlInPane('ya.ru', { paneId: 'p', background: true, stateOf })
+  openUrlInPane('ya.ru', { paneId: 'p', background: true })
   expect(bridge.browserOpenTab).toHaveBeenCalledWith('b', 'https://ya.ru')
   expect(bridge.browserCloseTab).toHaveBeenCalledWith('b', 't')
 
-  for (const url of ['ya.ru', 'ya.ru', 'go.dev']) openUrlInPane(url, { background: true, stateOf: closed })
+  dropBrowserState('b')
+  bridge.browserOpenTab.mockClear()
+  for (const url of ['ya.ru', 'ya.ru']) openUrlInPane(url, { background: true })
+  openUrlInPane('go.dev', {})
   expect(browser()?.browser).toMatchObject({
     tabs: [{ url: 'https://ya.ru' }, { url: 'https://go.dev' }],
     activeIndex: 1,
   })
-  expect([isBlankTab(''), isBlankTab('About:Blank'), isBlankTab('https://home.ru/x')]).toEqual([true, true, false])
+  // It may be running in another window.
+  expect(bridge.browserOpenTab.mock.calls).toEqual([
+    ['b', 'https://ya.ru'],
+    ['b', 'https://go.dev'],
+  ])
 })
 
 test('the menu of a pane adds its browser once, and then leads to it', () => {
@@ -52,4 +68,28 @@ test('the menu of a pane adds its browser once, and then leads to it', () => {
   expect(item().label).toBe('Браузер рядом')
   item().run()
   expect(item().label).toBe('Открыть браузер панели')
+})
+
+test.each([
+  ['https://www.ya.ru/', 'ya.ru', '', false],
+  ['http://localhost:3000/a?b#c', 'localhost:3000', '/a?b#c', false],
+  ['http://[::1]:80/', '[::1]', '', false],
+  ['http://app.localhost/', 'app.localhost', '', false],
+  ['http://a.b.localhost/', 'a.b.localhost', '', true],
+  ['http://127.0.0.1.evil.ru/', '127.0.0.1.evil.ru', '', true],
+  ['https://bank.ru@evil.ru/', 'evil.ru', '', false],
+  ['https://www.тест.рф:8443/', 'тест.рф:8443', '', false],
+  ['about:blank', 'about:blank', '', false],
+  ['два слова', 'два слова', '', false],
+])('%s is shown as %s', (url, origin, rest, insecure) => {
+  expect(splitUrl(url)).toEqual({ origin, rest, insecure })
+})
+
+test.each(['xn--e1aybc.com', 'xn--pple-43d.xn--p1ai', 'xn--e1ayb9.xn--p1ai', 'xn--e1a_.xn--p1ai'])(
+  'the host %s stays encoded',
+  (host) => expect(displayHost(host)).toBe(host),
+)
+
+test('the strip scrolls no further than the active tab needs', () => {
+  expect([50, 150, 400].map((left) => revealScroll(100, 300, left, 60))).toEqual([50, 100, 160])
 })

@@ -1,5 +1,5 @@
 import { isMacPlatform } from '#pages/kit/system'
-import { type Modifier, normalizeCombo, platformDefault, splitCombo } from './combo.ts'
+import { type Modifier, normalizeCombo, platformDefault, splitCombo } from '#shared/keys'
 
 const ARROWS: [string, string][] = [
   ['ArrowUp', '↑'],

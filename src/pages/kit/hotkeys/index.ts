@@ -1,6 +1,3 @@
-export { fromAccelerator, toAccelerator } from './accelerator.ts'
-export { HOTKEY_ACTIONS, HOTKEY_GROUPS, type HotkeyAction, type HotkeyActionId, hotkeyAction } from './actions.ts'
-export { hotkeyCaptureActive, setHotkeyCapture } from './capture.ts'
 export {
   comboFromEvent,
   comboFromMouse,
@@ -9,8 +6,10 @@ export {
   isTypingKey,
   normalizeCombo,
   platformDefault,
-  splitCombo,
-} from './combo.ts'
+} from '#shared/keys'
+export { fromAccelerator, toAccelerator } from './accelerator.ts'
+export { HOTKEY_ACTIONS, HOTKEY_GROUPS, type HotkeyAction, type HotkeyActionId, hotkeyAction } from './actions.ts'
+export { hotkeyCaptureActive, setHotkeyCapture } from './capture.ts'
 export { comboHint, formatCombo } from './display.ts'
 export { isAltGrText, watchKeyboardLayout } from './keyboard-layout.ts'
 export { hotkeyConflicts, hotkeyFor, isHotkeyCustom, resolveHotkeyMap } from './resolve.ts'

@@ -1,7 +1,7 @@
 import { isMacPlatform } from '#pages/kit/system'
+import { normalizeCombo, platformDefault } from '#shared/keys'
 import type { AppSettings } from '#shared/settings'
 import { HOTKEY_ACTIONS, type HotkeyAction, hotkeyAction } from './actions.ts'
-import { normalizeCombo, platformDefault } from './combo.ts'
 
 type Overrides = Pick<AppSettings, 'hotkeys'>
 

@@ -90,8 +90,10 @@ const MODIFIER_CODE = /^(?:Control|Shift|Alt|Meta|OS)(?:Left|Right)?$/
 const NO_KEY = new Set(['', 'Dead', 'Unidentified', 'Control', 'Shift', 'Alt', 'Meta', 'OS', 'AltGraph'])
 const FUNCTION_KEY = /^F\d{1,2}$/
 
+type Key = Record<'code' | 'key', string>
+
 /** The physical key decides, so that combinations are the same on every keyboard layout. */
-function keyFromEvent({ code, key }: Pick<KeyboardEvent, 'code' | 'key'>): string {
+function keyFromEvent({ code, key }: Key): string {
   if (MODIFIER_CODE.test(code)) return ''
   const plain = /^(?:Key([A-Z])|Digit(\d)|Numpad(\d))$/.exec(code)
   if (plain) return plain[1] ?? plain[2] ?? `Num${plain[3]}`
@@ -106,12 +108,12 @@ function keyFromEvent({ code, key }: Pick<KeyboardEvent, 'code' | 'key'>): strin
 
 const isOneCharacter = (text: string): boolean => [...text].length === 1
 
-type Modifiers = Pick<KeyboardEvent, 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey'>
+type Modifiers = Record<'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey', boolean>
 
 const withMods = ({ ctrlKey, altKey, shiftKey, metaKey }: Modifiers, key: string): string =>
   [ctrlKey && 'Ctrl', altKey && 'Alt', shiftKey && 'Shift', metaKey && 'Meta', key].filter(Boolean).join('+')
 
-export function comboFromEvent(event: Pick<KeyboardEvent, 'code' | 'key'> & Modifiers): string {
+export function comboFromEvent(event: Key & Modifiers): string {
   const key = keyFromEvent(event)
   return key && withMods(event, key)
 }
@@ -130,7 +132,7 @@ function mouseButtonName(button: number): string {
   return MOUSE_BY_BUTTON.get(button) ?? (isExtra ? `Mouse${button + 1}` : '')
 }
 
-export function comboFromMouse(event: Pick<MouseEvent, 'button'> & Modifiers): string {
+export function comboFromMouse(event: { button: number } & Modifiers): string {
   const key = mouseButtonName(event.button)
   return key && withMods(event, key)
 }

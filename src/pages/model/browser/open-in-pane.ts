@@ -1,26 +1,25 @@
+import { findPane } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
+import type { BrowserPaneState } from '#shared/browser'
 import { normalizeUrl } from '#shared/paths'
 import type { Pane, Workspace } from '#shared/state'
+import { activeTabOf, browserStateOf } from './states.ts'
 
-interface LinkPlace {
+export interface LinkPlace {
   /** The terminal that the address comes from. */
   paneId?: string
   workspaceId?: string
   background?: boolean
-  /** What a browser pane shows now; nothing while no window has it open. */
-  stateOf(paneId: string): LiveTabs | undefined
 }
 
-interface LiveTabs {
-  tabs: readonly { id: string; url: string }[]
-  activeTabId?: string
-}
+/** Nothing while this window doesn't have the pane open. */
+type LiveTabs = BrowserPaneState | undefined
 
 const withoutSlashes = (url: string): string => url.replace(/\/+$/, '')
 
 /** A tab that shows nothing yet, or only the home page: the next address may take its place. */
-export function isBlankTab(url: string | undefined): boolean {
+function isBlankTab(url: string | undefined): boolean {
   if (!url || url.toLowerCase() === 'about:blank') return true
   const home = useSettingsStore.getState().settings.browserHomepage
   return !!home && withoutSlashes(url) === withoutSlashes(home)
@@ -36,22 +35,21 @@ function browserPaneFor({ panes }: Workspace, paneId: string | undefined): Pane 
   )
 }
 
-function openInBackground(workspaceId: string, { id, browser }: Pane, url: string, live: LiveTabs | undefined): void {
+function openInBackground(workspaceId: string, { id, browser }: Pane, url: string, live: LiveTabs): void {
   const tabs = live?.tabs ?? browser?.tabs ?? []
   if (tabs.some((tab) => tab.url === url)) return
-  if (!live) {
-    useStore.getState().setPaneBrowserTabs(workspaceId, id, [...(browser?.tabs ?? []), { url }], tabs.length)
-    return
-  }
-  const active = live.tabs.find((tab) => tab.id === live.activeTabId) ?? live.tabs[0]
+  // The pane may run without this window, and then never reads its saved tabs again. One that doesn't run hears nothing.
   yelto.browserOpenTab?.(id, url)
+  if (!live) useStore.getState().setPaneBrowserTabs(workspaceId, id, [...(browser?.tabs ?? []), { url }], tabs.length)
+  const active = live && activeTabOf(live)
   if (active && isBlankTab(active.url)) yelto.browserCloseTab?.(id, active.id)
 }
 
-function openInForeground(workspaceId: string, { id }: Pane, url: string, live: LiveTabs | undefined): void {
+function openInForeground(workspaceId: string, pane: Pane, url: string, live: LiveTabs): void {
+  const { id } = pane
   useStore.getState().setActivePane(workspaceId, id)
-  const active = live?.tabs.find((tab) => tab.id === live.activeTabId) ?? live?.tabs[0]
-  if (isBlankTab(active?.url)) yelto.browserNavigate?.(id, url)
+  if (!live) openInBackground(workspaceId, pane, url, live)
+  else if (isBlankTab(activeTabOf(live)?.url)) yelto.browserNavigate?.(id, url)
   else yelto.browserOpenTab?.(id, url)
 }
 
@@ -76,16 +74,17 @@ export function addBrowserBeside(
 }
 
 /** Opens a normalised address in a browser pane of the workspace; false when there is no place for one. */
-function openInAppBrowser(url: string, { workspaceId, paneId, background, stateOf }: LinkPlace): boolean {
+function openInAppBrowser(url: string, { workspaceId, paneId, background }: LinkPlace): boolean {
   const { workspaces, activeWorkspaceId } = useStore.getState()
-  const workspace = workspaces.find(({ id }) => id === (workspaceId ?? activeWorkspaceId))
+  const wanted = workspaceId ?? (paneId && findPane(workspaces, paneId)?.workspace.id) ?? activeWorkspaceId
+  const workspace = workspaces.find(({ id }) => id === wanted)
   if (!workspace) return false
   const target = browserPaneFor(workspace, paneId)
   if (!target) {
     const source = workspace.panes.find(({ id }) => id === paneId)
     addBrowserBeside(workspace, source, { url, background })
-  } else if (background) openInBackground(workspace.id, target, url, stateOf(target.id))
-  else openInForeground(workspace.id, target, url, stateOf(target.id))
+  } else if (background) openInBackground(workspace.id, target, url, browserStateOf(target.id))
+  else openInForeground(workspace.id, target, url, browserStateOf(target.id))
   return true
 }
 

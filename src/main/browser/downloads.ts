@@ -1,0 +1,76 @@
+import { existsSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import type { DesktopWindow, Dialogs, Download } from '#desktop'
+
+const SHOWN_LENGTH = 120
+const SAVED_LENGTH = 180
+const NUMBERED_TRIES = 999
+
+export function uniqueFileName(wanted: string, taken: (name: string) => boolean): string {
+  const cleaned = wanted
+    .replace(/[\x00-\x1f]/g, '')
+    .replace(/[\\/:*?"<>|]/g, '_')
+    .replace(/^[.\s]+/, '')
+  const name = cleaned.trim().slice(0, SAVED_LENGTH) || 'download'
+  const numbered = (number: number) => name.replace(/(\.[^.]*)?$/, ` (${number})$1`)
+  if (!taken(name)) return name
+  for (let number = 1; number <= NUMBERED_TRIES; number++) if (!taken(numbered(number))) return numbered(number)
+  return numbered(Date.now())
+}
+
+export interface DownloadDeps {
+  allowed(): boolean
+  folder(): Promise<string>
+  dialogs: Pick<Dialogs, 'saveFile'>
+}
+
+export function createDownloads({ allowed, folder, dialogs }: DownloadDeps) {
+  /** A file appears only when it is whole; until then its path is taken here. */
+  const reserved = new Set<string>()
+  let asking = false
+
+  async function pathFor(name: string, asker: DesktopWindow | undefined): Promise<string | undefined> {
+    const downloads = await folder()
+    await mkdir(downloads, { recursive: true })
+    const free = uniqueFileName(
+      name,
+      (each) => reserved.has(join(downloads, each)) || existsSync(join(downloads, each)),
+    )
+    // A page that starts many downloads gets one question, not one window for each.
+    if (!asker || asking) {
+      reserved.add(join(downloads, free))
+      return join(downloads, free)
+    }
+    asking = true
+    return dialogs.saveFile({ title: 'Сохранить файл', folder: downloads, name: free }, asker).finally(() => {
+      asking = false
+    })
+  }
+
+  /** `asker`: the window in which the human can be asked where to save. */
+  return async function onDownload(
+    download: Download,
+    asker: DesktopWindow | undefined,
+    tell: (notice: string) => void,
+  ) {
+    const name = (download.name || 'файл').slice(0, SHOWN_LENGTH)
+    if (!allowed()) {
+      // Without its query, which may be the key to the file.
+      console.log('[browser] скачивание запрещено настройкой:', download.url.replace(/[?#].*/s, '').slice(0, 200))
+      tell(`Скачивание «${name}» заблокировано — включите «Разрешить скачивание файлов» в Настройках → Браузер.`)
+      return undefined
+    }
+    const path = await pathFor(name, asker).catch((error) => {
+      console.error('[browser] не удалось выбрать путь скачивания:', error)
+      tell(`Скачивание «${name}» прервалось.`)
+      return undefined
+    })
+    void download.done.then((outcome) => {
+      if (!path) return
+      reserved.delete(path)
+      tell(outcome === 'completed' ? `Скачано: «${basename(path)}».` : `Скачивание «${name}» прервалось.`)
+    })
+    return path
+  }
+}

@@ -1,0 +1,49 @@
+import type { BrowserTabManager } from './manager.ts'
+import { humanFacing, type TabPlace } from './records.ts'
+
+const EXTERNAL_PROMPT_GAP_MS = 5000
+const LINK_LENGTH = 200
+
+/** In the form that follows "открыть". */
+const EXTERNAL_APPS = new Map([
+  ['mailto', 'почтовую программу'],
+  ['tg', 'Telegram'],
+  ['tel', 'приложение для звонков'],
+  ['zoommtg', 'Zoom'],
+  ['msteams', 'Microsoft Teams'],
+  ['vscode', 'VS Code'],
+])
+
+const urlScheme = (url: string) => /^([a-z][a-z\d+.-]*):/i.exec(url)?.[1]?.toLowerCase() ?? ''
+
+export const externalAppFor = (url: string): string | undefined => EXTERNAL_APPS.get(urlScheme(url))
+
+export const hostOf = (url: string): string => (URL.canParse(url) ? new URL(url).host : '')
+
+/** A page never opens another application itself: we do it for the page, after the human has agreed. */
+export function createExternalRequests({ deps, reports }: BrowserTabManager, place: TabPlace) {
+  const { pane, tab } = place
+  let quietUntil = 0
+
+  return async function onExternalRequest(url: string): Promise<void> {
+    const name = externalAppFor(url)
+    const { owner } = pane
+    const tell = (text: string) => reports.showNotice(pane, `Сайт хотел открыть ${text}`)
+    if (!name)
+      return tell(`внешнее приложение (${urlScheme(url).slice(0, 40) || 'неизвестная'}:-ссылка) — заблокировано.`)
+    if (!humanFacing(place))
+      return tell(`${name} — из фоновой вкладки и вкладки агента внешние приложения не открываются.`)
+    if (Date.now() < quietUntil) return
+    quietUntil = Number.POSITIVE_INFINITY
+    try {
+      if (!owner?.isFocused()) return tell(`${name} — откройте ссылку кликом ещё раз.`)
+      const detail = `${`Сайт ${hostOf(tab.url)}`.trim()} хочет открыть ссылку ${url.slice(0, LINK_LENGTH)}`
+      const box = { title: 'YeltoCode', message: `Открыть ${name}?`, detail, buttons: ['Открыть', 'Отмена'] }
+      if ((await deps.dialogs.message({ type: 'question', ...box }, owner)) === 0) deps.system.openAddress(url)
+    } catch (error) {
+      console.error('[browser] внешнее приложение не открылось:', error)
+    } finally {
+      quietUntil = Date.now() + EXTERNAL_PROMPT_GAP_MS
+    }
+  }
+}

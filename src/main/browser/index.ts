@@ -1,0 +1,1 @@
+export { createBrowser } from './subsystem.ts'

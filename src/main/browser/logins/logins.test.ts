@@ -1,0 +1,187 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createTestBrowser } from '../testing.ts'
+import { AUTOFILL_WORLD } from './autofill.ts'
+import type { AutofillMessage, LoginFormProbe } from './messages.ts'
+
+const SITE = 'https://shop.example'
+const LOGIN = { profileId: 'main', origin: SITE, username: 'anna', password: 'Secr3t-é' }
+const FORM: LoginFormProbe = { stage: 'password', newPassword: 'none' }
+const NO_FORM: LoginFormProbe = { stage: 'none', newPassword: 'none' }
+
+let folder: string
+let browser: Awaited<ReturnType<typeof createTestBrowser>>
+let shown: ReturnType<typeof browser.show>
+let probe: () => LoginFormProbe | Promise<never>
+/** The calls other than probes that the page got. */
+let fills: string[]
+
+const view = () => browser.views[0]!
+const logins = () => browser.manager.logins
+const frameAt = (url: string) => ({
+  isMain: true,
+  origin: new URL(url).origin,
+  async evaluate(call: string) {
+    return call.endsWith('scan()') ? probe() : fills.push(call) && { ok: true }
+  },
+})
+
+const post = (message: AutofillMessage, from = SITE, world = AUTOFILL_WORLD) =>
+  view().emit('message', world, JSON.stringify(message), frameAt(from))
+const send = (changes?: Partial<AutofillMessage & { type: 'captured' }>, ...sender: [string?, string?]) =>
+  post({ type: 'captured', kind: 'login', username: 'anna', password: LOGIN.password, ...changes }, ...sender)
+
+function arrive(url: string, found: LoginFormProbe) {
+  view().emit('loadStart')
+  view().state.url = url
+  probe = () => found
+  view().emit('navigated', { sameDocument: false })
+  view().emit('loadStop')
+}
+
+async function offerAfter(ms = 60_000) {
+  await vi.advanceTimersByTimeAsync(ms)
+  return shown.pane.savePrompt
+}
+
+function logIn(...login: Parameters<typeof send>) {
+  send(...login)
+  arrive(`${SITE}/home`, NO_FORM)
+  return offerAfter()
+}
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'logins-'))
+  browser = await createTestBrowser(folder)
+  vi.useFakeTimers()
+  shown = browser.show('b', SITE)
+  view().mainFrame.mockImplementation(() => frameAt(view().state.url))
+  probe = () => FORM
+  fills = []
+})
+
+afterEach(async () => {
+  vi.useRealTimers()
+  await browser.manager.dispose()
+  await rm(folder, { recursive: true, force: true })
+})
+
+test('an accepted login is offered without its password, saved, counted, and not offered again', async () => {
+  await logIn()
+  expect(shown.sent('browser:state').at(-1)).toMatchObject({ savePrompt: { username: 'anna', update: false } })
+  await logins().saveLoginPrompt(shown.pane)
+  expect(await logIn()).toBeUndefined()
+  expect(logins().loginsForPane(shown.pane)).toMatchObject([{ timesUsed: 1 }])
+  expect(shown.sent('browser:state').at(-1)).toMatchObject({ logins: 1 })
+  expect(JSON.stringify(shown.sent('browser:state'))).not.toContain(LOGIN.password)
+
+  expect(await logIn({ kind: 'change', username: '', password: 'new' })).toMatchObject({
+    username: 'anna',
+    update: true,
+  })
+})
+
+test('a form that comes back, or never goes, leads to no offer', async () => {
+  send()
+  arrive(`${SITE}/login?wrong`, FORM)
+  await offerAfter(600)
+  arrive(`${SITE}/about`, NO_FORM)
+  expect(await offerAfter()).toBeUndefined()
+
+  probe = () => FORM
+  send()
+  await offerAfter(13_000)
+  arrive(`${SITE}/about`, NO_FORM)
+  expect(await offerAfter()).toBeUndefined()
+})
+
+test('a page that leaves while it is asked has not accepted anything', async () => {
+  send()
+  arrive(`${SITE}/checking`, NO_FORM)
+  probe = () => {
+    view().emit('loadStart')
+    return Promise.reject(new Error('gone'))
+  }
+  await offerAfter(1000)
+  arrive(`${SITE}/login?wrong`, FORM)
+  expect(await offerAfter()).toBeUndefined()
+})
+
+test('a page that stays is asked until its form is gone', async () => {
+  send()
+  expect(await offerAfter(6000)).toBeUndefined()
+  probe = () => NO_FORM
+  expect(await offerAfter(2500)).toMatchObject(LOGIN)
+})
+
+test.each([
+  ['https://id.shop.example', 0, 'anna'],
+  ['https://id.shop.example', 601_000, ''],
+  ['https://other.example', 0, ''],
+])('the name of a first step on %s, %i ms ago, gives "%s"', async (origin, ago, username) => {
+  post({ type: 'username', username: 'anna' }, origin)
+  await offerAfter(ago)
+  expect(await logIn({ username: '' })).toMatchObject({ username })
+})
+
+test('the origin is that of the frame, and only our own world is heard', async () => {
+  expect(await logIn({}, SITE, 'another-world')).toBeUndefined()
+  expect(await logIn({}, 'data:text/html,')).toBeUndefined()
+  expect(await logIn({}, 'https://ads.example')).toMatchObject({ origin: 'https://ads.example' })
+})
+
+test('nothing is offered after "never", or for a tab in the background', async () => {
+  await logIn()
+  await logins().dismissLoginPrompt(shown.pane, true)
+  expect(await logIn()).toBeUndefined()
+  await logins().credentials.allowSaveFor('main', SITE)
+  browser.manager.tabs.openTab(shown.pane, SITE)
+  expect(await logIn()).toBeUndefined()
+})
+
+test('a deleted profile takes its logins and its offer along', async () => {
+  await logins().credentials.upsertCredential({ ...LOGIN, username: 'boris' })
+  await browser.manager.deps.profiles.createProfile('Работа')
+  await logIn()
+  await browser.manager.deleteProfile('main')
+  expect([shown.pane.savePrompt, shown.pane.logins, logins().credentials.listCredentials()]).toEqual([
+    undefined,
+    undefined,
+    [],
+  ])
+})
+
+test('the login without a name is filled in as itself, not as the account beside it', async () => {
+  await logins().credentials.upsertCredential(LOGIN)
+  await logins().credentials.upsertCredential({ ...LOGIN, username: '', password: 'door-code' })
+  probe = () => FORM
+  await logins().fillLogin(shown.pane, { username: '', submit: true })
+  expect(fills).toEqual([expect.stringContaining('door-code')])
+})
+
+test('the password reaches neither a first step nor a page that changed meanwhile', async () => {
+  await logins().credentials.upsertCredential(LOGIN)
+  const fill = () => logins().fillLogin(shown.pane, { submit: true })
+  probe = () => ({ ...FORM, stage: 'username' })
+  expect(await fill()).toMatchObject({ ok: true, stage: 'username', username: 'anna' })
+  probe = () => {
+    view().state.url = 'https://evil.example/'
+    return FORM
+  }
+  expect(await fill()).toMatchObject({ ok: false, error: expect.stringContaining('страница сменилась') })
+  expect(fills).toEqual([expect.not.stringContaining(LOGIN.password)])
+})
+
+test.each([
+  [SITE, false, { username: 'anna', password: LOGIN.password }],
+  ['http://shop.example', false, undefined],
+  [SITE, true, { username: '', password: '' }],
+])('the saved login for an HTTP question of %s (proxy: %s)', async (url, isProxy, wanted) => {
+  await logins().credentials.upsertCredential(LOGIN)
+  const answer = view().handlers.login({ url, isProxy, host: 'shop.example', realm: '' }, new AbortController().signal)
+  expect(shown.pane.tabs[0]?.auth?.savedUser).toBe(isProxy ? undefined : 'anna')
+  logins().answerAuth(shown.pane, { username: '', password: '', useSaved: true })
+  expect(await answer).toEqual(wanted)
+})

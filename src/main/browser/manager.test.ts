@@ -1,0 +1,234 @@
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { WindowOpenRequest } from '#desktop'
+import { loadProfiles } from './profiles.ts'
+import { createTestBrowser, type FakeView } from './testing.ts'
+
+const MINUTE = 60_000
+const NEVER = new AbortController().signal
+const sites = (count: number) => Array.from({ length: count }, (_, place) => `https://${place}.example/`)
+
+let folder: string
+let browser: Awaited<ReturnType<typeof createTestBrowser>>
+let downloadsAllowed: boolean
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'browser-'))
+  downloadsAllowed = true
+  const hotkeysOf = () => ({ combos: new Set(['Ctrl+Alt+K', 'Ctrl+K']), ptt: '' })
+  browser = await createTestBrowser(folder, { hotkeysOf, downloadsAllowed: () => downloadsAllowed })
+  vi.useFakeTimers()
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+  rmSync(folder, { recursive: true })
+})
+
+const lastView = () => browser.views.at(-1)!
+const liveUrls = () => browser.views.filter(({ state }) => !state.closed).map(({ state }) => state.url)
+
+test('a restored pane loads one page; the last window that attaches it shows that page, and alone steers it', () => {
+  const first = browser.show('p', ...sites(16))
+  const second = browser.show('p')
+  browser.manager.setVisible(first.window.page, first.pane, false)
+  vi.advanceTimersByTime(1000)
+  expect(browser.views.map(({ state }) => state)).toMatchObject([
+    { url: sites(1)[0], windowId: second.window.id, visible: true },
+  ])
+  expect([first.sent('browser:state'), second.sent('browser:state')]).toMatchObject([
+    [{ owned: false }],
+    [{ owned: true }],
+  ])
+  expect([first.sent('browser:persist').length, second.sent('browser:persist').length]).toEqual([0, 1])
+
+  second.window.minimize()
+  expect(lastView().state.visible).toBe(false)
+  second.window.destroy()
+  expect(lastView().state).toMatchObject({ windowId: 0, closed: false })
+})
+
+test('closing goes to the neighbour, the last tab gives way to the home page, and the caps hold', () => {
+  const { pane } = browser.show('p', ...sites(2))
+  const { tabs } = browser.manager
+  tabs.closeTab(pane, pane.activeTabId)
+  expect(liveUrls()).toEqual(['https://1.example/'])
+  tabs.closeTab(pane, pane.activeTabId)
+  expect([liveUrls(), pane.closed.length]).toEqual([['https://home.example/'], 2])
+
+  for (const url of sites(16)) tabs.openTab(pane, url)
+  expect([pane.tabs.length, pane.notice]).toEqual([16, 'Больше 16 вкладок на панель не открываем — закройте лишние.'])
+  const other = browser.show('q').pane
+  for (const url of sites(13)) tabs.openTab(other, url)
+  expect([liveUrls().length, other.tabs.length, pane.tabs[0]?.view]).toEqual([28, 14, undefined])
+})
+
+test('an idle tab loses its page, but not one that is seen or heard', () => {
+  const { pane } = browser.show('p', 'https://idle.example/')
+  browser.manager.tabs.openTab(pane, 'https://radio.example/')
+  lastView().state.audible = true
+  browser.manager.tabs.openTab(pane, 'https://seen.example/')
+  vi.advanceTimersByTime(9 * MINUTE)
+  expect(liveUrls()).toHaveLength(3)
+  vi.advanceTimersByTime(2 * MINUTE)
+  expect(liveUrls()).toEqual(['https://radio.example/', 'https://seen.example/'])
+  browser.manager.tabs.cycleTab(pane, 1)
+  expect(lastView().state.url).toBe('https://idle.example/')
+})
+
+test.each([
+  ['Node.js', 'https://node.js/', -105, 'https://search.example/?q=Node.js'],
+  ['слово.нет', new URL('https://слово.нет').href, -105, expect.stringContaining('search.example')],
+  ['node.js', 'https://node.js/', -102, undefined],
+  ['https://node.js', 'https://node.js/', -105, undefined],
+])('typed %s, failed at %s with %d: searched as %s', (typed, url, code, search) => {
+  const { pane } = browser.show('p')
+  browser.manager.commands.navigate(pane, typed)
+  lastView().emit('loadFailed', { code, description: '', url })
+  expect([lastView().load.mock.calls[2]?.[0], pane.tabs[0]?.error?.code]).toEqual([search, search ? undefined : code])
+})
+
+test('a page that was lost with its browser comes back, but not for ever', () => {
+  const { pane } = browser.show('p', 'https://a.example/')
+  for (let loss = 0; loss < 4; loss++) lastView().end('lost')
+  expect([browser.views.length, liveUrls(), pane.tabs[0]?.error?.code]).toEqual([4, [], -1])
+  browser.manager.commands.reload(pane, false)
+  expect([liveUrls(), pane.tabs[0]?.error]).toEqual([['https://a.example/'], undefined])
+})
+
+function opens(view: FakeView, url: string, disposition: WindowOpenRequest['disposition'] = 'background-tab') {
+  const accept = vi.fn((handlers) => browser.makeView('adopted', handlers))
+  view.handlers.windowOpen({ url, disposition, accept })
+  return accept.mock.calls.length === 1
+}
+
+test('a page opens windows only after a gesture, six in ten seconds, and three pop-ups that end with it', () => {
+  const { pane } = browser.show('p', 'https://a.example/')
+  const view = lastView()
+  expect(opens(view, 'https://b.example/')).toBe(false)
+  view.human('gesture')
+  expect(sites(7).filter((url) => opens(view, url))).toHaveLength(6)
+  expect([pane.tabs.length, lastView().load.mock.calls]).toEqual([7, []])
+  vi.advanceTimersByTime(11_000)
+  expect(opens(view, 'https://b.example/')).toBe(false)
+  view.human('gesture')
+  expect(opens(view, 'file:///etc/passwd')).toBe(false)
+  expect(sites(4).filter((url) => opens(view, url, 'new-window'))).toHaveLength(3)
+  const popup = lastView()
+  expect(opens(popup, 'https://c.example/')).toBe(false)
+  browser.manager.tabs.closeTab(pane, pane.activeTabId)
+  expect(popup.state.closed).toBe(true)
+})
+
+test('a key belongs to the application, the pane or the page', () => {
+  const { pane, sent } = browser.show('p', 'https://a.example/')
+  function isWithheld(code: string, more = {}) {
+    const withhold = vi.fn()
+    const key = {
+      type: 'down',
+      key: 'ы',
+      code,
+      ctrl: true,
+      alt: false,
+      shift: false,
+      meta: false,
+      repeat: false,
+      ...more,
+    } as const
+    ;(pane.attached as FakeView).human('key', key, withhold)
+    return withhold.mock.calls.length > 0
+  }
+  expect([
+    isWithheld('KeyK'),
+    isWithheld('KeyK', { alt: true }),
+    isWithheld('KeyK', { alt: true, repeat: true }),
+  ]).toEqual([false, true, true])
+  expect(isWithheld('KeyK', { type: 'up' })).toBe(false)
+  expect(sent('browser:appHotkey')).toEqual(['down', 'up'].map((type) => ({ combo: 'Ctrl+Alt+K', type })))
+  expect([isWithheld('KeyW'), pane.tabs.length, isWithheld('KeyT'), pane.tabs.length]).toEqual([true, 1, true, 2])
+  expect(sent('browser:focusUrl')).toEqual([{ paneId: 'p' }])
+  isWithheld('KeyW')
+  expect([liveUrls(), browser.views[0]?.surface.focus.mock.calls.length]).toEqual([['https://a.example/'], 2])
+})
+
+test('downloads are refused by the setting, and two of one name get two files', async () => {
+  const { pane, window } = browser.show('p', 'https://a.example/')
+  const download = () =>
+    lastView().handlers.download({ url: 'https://a.example/r', name: 'r.pdf', done: new Promise(() => {}) })
+  browser.desktop.dialogs.answer.path = () => '/chosen/r.pdf'
+  expect(await download()).toBe('/chosen/r.pdf')
+  browser.manager.setVisible(window.page, pane, false)
+  expect((await Promise.all([download(), download()])).sort()).toEqual([
+    join(folder, 'r (1).pdf'),
+    join(folder, 'r.pdf'),
+  ])
+  downloadsAllowed = false
+  expect([await download(), pane.notice]).toEqual([undefined, expect.stringContaining('«r.pdf» заблокировано')])
+})
+
+test('only a tab that is seen asks for a login, and another application opens only after a yes', async () => {
+  const { pane, window } = browser.show('p', 'https://a.example/')
+  const login = (signal = NEVER) =>
+    lastView().handlers.login({ url: 'https://a.example/x', host: 'a.example', realm: 'Склад', isProxy: false }, signal)
+  const leaving = new AbortController()
+  const [replaced, left] = [login(), login(leaving.signal)]
+  expect(pane.tabs[0]?.auth).toMatchObject({ realm: 'Склад', origin: 'https://a.example' })
+  leaving.abort()
+  expect([await replaced, await left, pane.tabs[0]?.auth]).toEqual([undefined, undefined, undefined])
+
+  browser.desktop.dialogs.answer.button = () => 0
+  for (const url of ['tg://a', 'tg://b', 'ms-msdt:x']) lastView().emit('external', url)
+  await vi.advanceTimersByTimeAsync(0)
+  expect([browser.system.openAddress.mock.calls, pane.notice]).toEqual([
+    [['tg://a']],
+    expect.stringContaining('(ms-msdt:-ссылка)'),
+  ])
+
+  browser.manager.setVisible(window.page, pane, false)
+  expect([await login(), pane.tabs[0]?.auth]).toEqual([undefined, undefined])
+})
+
+test('a page’s dialog waits until its tab is seen, and a thousand of them can be silenced', async () => {
+  const { pane, window } = browser.show('p', 'https://a.example/')
+  const { dialogs } = browser.desktop
+  const ask = () => lastView().handlers.dialog({ type: 'confirm', url: 'https://a.example/', message: 'Да?' }, NEVER)
+  dialogs.answer.button = ({ buttons }) => Math.max(0, buttons.indexOf('Больше не показывать'))
+  browser.manager.setVisible(window.page, pane, false)
+  const first = ask()
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(dialogs.boxes).toEqual([])
+  browser.manager.setVisible(window.page, pane, true)
+  expect(await first).toEqual({ accept: true })
+  for (let dialog = 0; dialog < 1000; dialog++) expect(await ask()).toEqual({ accept: false })
+  expect(dialogs.boxes.map(({ message }) => message)).toEqual(Array(2).fill('Сайт a.example спрашивает'))
+
+  // A page that loads itself again stays silent; one that comes later may ask.
+  lastView().emit('navigated', { sameDocument: false })
+  expect(await ask()).toEqual({ accept: false })
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  lastView().emit('navigated', { sameDocument: false })
+  expect(await ask()).toEqual({ accept: true })
+})
+
+test('a deleted profile is erased, and its panes go on in the default one', async () => {
+  const { manager } = browser
+  const { pane } = browser.show('p', 'https://a.example/')
+  const { id = '' } = (await manager.deps.profiles.createProfile('  Моя   работа ')).profiles[1] ?? {}
+  manager.setPaneProfile(pane, id)
+  expect((await loadProfiles(join(folder, 'browser-profiles.json'))).list().profiles[1]?.name).toBe('Моя работа')
+  await manager.deleteProfile(id)
+  expect((await manager.deleteProfile('main')).profiles).toHaveLength(1)
+  expect([browser.views.map(({ partition }) => partition), browser.erased]).toEqual([
+    ['agent-main', `agent-${id}`, 'agent-main'],
+    [`agent-${id}`],
+  ])
+  expect(liveUrls()).toEqual(['https://a.example/'])
+})
+
+test('a damaged list of profiles is kept beside the new one', async () => {
+  writeFileSync(join(folder, 'other.json'), '{"profiles": [{"id": "wo')
+  expect((await loadProfiles(join(folder, 'other.json'))).list().defaultId).toBe('main')
+  expect(readdirSync(folder).join()).toContain('other.json.broken-')
+})

@@ -1,0 +1,112 @@
+// What a page asks the human: its own dialogs, whether it may be left, and an HTTP login.
+
+import type { DesktopWindow, Dialogs, ViewHandlers, WebQuestion } from '#desktop'
+import { isWebUrl } from '#shared/browser'
+import { hostOf } from './external.ts'
+import type { BrowserTabManager } from './manager.ts'
+import { humanFacing, type TabPlace } from './records.ts'
+
+const REALM_LENGTH = 200
+const MESSAGE_LENGTH = 2000
+/** A dialog that follows the last one so soon may be one of thousands. */
+const REPEAT_MS = 3000
+const SILENCE = 'Больше не показывать'
+
+type Answer = ReturnType<ViewHandlers['dialog']>
+
+/** The dialogs of one view. `reset` when it has loaded another document. */
+export function createPageDialogs(dialogs: Dialogs) {
+  let silenced = false
+  let lastAt = 0
+
+  async function askToLeave(window: DesktopWindow, signal: AbortSignal): Answer {
+    if (!window.isFocused()) return { accept: false }
+    const texts = { message: 'Покинуть сайт?', detail: 'Изменения, которые вы внесли, могут не сохраниться.' }
+    const box = { type: 'question' as const, title: 'YeltoCode', ...texts, buttons: ['Покинуть', 'Остаться'], signal }
+    return { accept: (await dialogs.message(box, window)) === 0 }
+  }
+
+  async function show(
+    { type, url, message, defaultPrompt = '' }: WebQuestion,
+    window: DesktopWindow,
+    signal: AbortSignal,
+  ): Answer {
+    const repeated = Date.now() - lastAt < REPEAT_MS
+    // The heading is ours: a page must not pass its words off as the application's.
+    const heading = `${`Сайт ${hostOf(url)}`.trim()} ${type === 'alert' ? 'сообщает' : 'спрашивает'}`
+    const detail = message.slice(0, MESSAGE_LENGTH)
+    if (type !== 'prompt' || repeated) {
+      const answers = { alert: ['ОК'], prompt: ['Ответить', 'Отмена'] }[type as string] ?? ['ОК', 'Отмена']
+      const buttons = repeated ? [...answers, SILENCE] : answers
+      const box = { title: 'YeltoCode', message: heading, detail, buttons, cancelButton: answers.length - 1, signal }
+      const chosen = await dialogs.message({ type: type === 'alert' ? 'info' : 'question', ...box }, window)
+      silenced = buttons[chosen] === SILENCE
+      if (type !== 'prompt' || chosen !== 0) return { accept: chosen === 0 }
+    }
+    const promptText = await dialogs.prompt(`${heading}: ${detail}`, defaultPrompt, window, signal)
+    return { accept: promptText !== undefined, promptText }
+  }
+
+  return {
+    isSilenced: () => silenced,
+    reset() {
+      // Else a page that loads itself again after each dialog would hold the window for ever.
+      if (Date.now() - lastAt >= REPEAT_MS) silenced = false
+    },
+    async ask(question: WebQuestion, window: DesktopWindow, signal: AbortSignal): Answer {
+      if (question.type === 'beforeunload') return askToLeave(window, signal)
+      try {
+        return silenced || signal.aborted ? { accept: false } : await show(question, window, signal)
+      } finally {
+        lastAt = Date.now()
+      }
+    },
+  }
+}
+
+/** A tab that nobody sees is left without a question; its other questions wait until it is seen. */
+export async function askInTab(
+  place: TabPlace,
+  dialogs: ReturnType<typeof createPageDialogs>,
+  question: WebQuestion,
+  signal: AbortSignal,
+): Answer {
+  if (!humanFacing(place)) {
+    if (question.type === 'beforeunload') return { accept: true }
+    if (dialogs.isSilenced()) return { accept: false }
+    await new Promise<void>((resolve) => {
+      place.tab.onSeen = resolve
+      signal.addEventListener('abort', () => resolve())
+    })
+  }
+  const { owner } = place.pane
+  return owner ? dialogs.ask(question, owner, signal) : { accept: false }
+}
+
+let loginsAsked = 0
+
+export const askForLogin =
+  ({ reports, events }: BrowserTabManager, place: TabPlace): ViewHandlers['login'] =>
+  ({ url, host, realm, isProxy }, signal) =>
+    new Promise((resolve) => {
+      const { pane, tab } = place
+      if (!humanFacing(place)) return resolve(undefined)
+      tab.auth?.answer()
+      const auth: typeof tab.auth = {
+        id: ++loginsAsked,
+        host,
+        realm: realm.slice(0, REALM_LENGTH),
+        proxy: isProxy,
+        origin: !isProxy && isWebUrl(url) ? new URL(url).origin : '',
+        answer(login) {
+          resolve(login)
+          if (tab.auth !== auth) return
+          tab.auth = undefined
+          reports.broadcast(pane)
+        },
+      }
+      tab.auth = auth
+      signal.addEventListener('abort', () => auth.answer())
+      events.emit('auth', place)
+      reports.broadcast(pane)
+    })

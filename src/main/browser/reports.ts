@@ -1,0 +1,96 @@
+// What pages learn of a pane: its state at most ten times a second, and its tabs to keep once they have settled.
+
+import type { BrowserPaneState, BrowserTabView } from '#shared/browser'
+import { activeTab, type BrowserPaneRecord, type BrowserTabRecord } from './records.ts'
+
+const STATE_THROTTLE_MS = 100
+const PERSIST_DEBOUNCE_MS = 800
+/** A notice stays long enough to be read. */
+const noticeMs = (text: string) => Math.min(15_000, 4000 + 50 * text.length)
+
+function tabView({
+  id,
+  url,
+  title,
+  favicon,
+  loading,
+  canGoBack,
+  canGoForward,
+  zoom,
+  view,
+}: BrowserTabRecord): BrowserTabView {
+  const optional = {
+    ...(favicon && { favicon }),
+    ...(zoom !== 100 && { zoom }),
+    ...(!view && { suspended: true as const }),
+  }
+  return { id, url, title, loading, canGoBack, canGoForward, ...optional }
+}
+
+function stateOf(pane: BrowserPaneRecord): Omit<BrowserPaneState, 'owned'> {
+  const { paneId, profileId, tabs, activeTabId, notice, logins, savePrompt: offer } = pane
+  const { error = null, find, auth } = activeTab(pane)
+  const authPrompt = auth && {
+    id: auth.id,
+    host: auth.host,
+    realm: auth.realm,
+    proxy: auth.proxy,
+    savedUser: auth.savedUser,
+  }
+  const savePrompt = offer && { origin: offer.origin, username: offer.username, update: offer.update }
+  const strips = { notice, authPrompt, savePrompt }
+  return { paneId, profileId, tabs: tabs.map(tabView), activeTabId, error, find, logins, ...strips }
+}
+
+export function createReports(isLive: (pane: BrowserPaneRecord) => boolean) {
+  const statePlanned = new WeakSet<BrowserPaneRecord>()
+  const persistTimers = new WeakMap<BrowserPaneRecord, NodeJS.Timeout>()
+  const persistedKeys = new WeakMap<BrowserPaneRecord, string>()
+
+  function sendState(pane: BrowserPaneRecord) {
+    statePlanned.delete(pane)
+    if (!isLive(pane)) return
+    const state = stateOf(pane)
+    for (const page of pane.subscribers) {
+      if (page.isDestroyed()) pane.subscribers.delete(page)
+      else page.send('browser:state', { ...state, owned: page.window === pane.owner })
+    }
+  }
+
+  function broadcast(pane: BrowserPaneRecord) {
+    if (statePlanned.has(pane)) return
+    statePlanned.add(pane)
+    setTimeout(sendState, STATE_THROTTLE_MS, pane).unref()
+  }
+
+  function persist(pane: BrowserPaneRecord) {
+    const { paneId, owner } = pane
+    if (!isLive(pane) || !owner) return
+    const tabs = pane.tabs.map(({ url, title }) => ({ url, ...(title && { title }) }))
+    const kept = { paneId, tabs, activeIndex: pane.tabs.indexOf(activeTab(pane)) }
+    const key = `${owner.id}|${JSON.stringify(kept)}`
+    if (key === persistedKeys.get(pane)) return
+    persistedKeys.set(pane, key)
+    owner.page.send('browser:persist', kept)
+  }
+
+  return {
+    broadcast,
+
+    schedulePersist(pane: BrowserPaneRecord): void {
+      clearTimeout(persistTimers.get(pane))
+      persistTimers.set(pane, setTimeout(persist, PERSIST_DEBOUNCE_MS, pane).unref())
+    },
+
+    showNotice(pane: BrowserPaneRecord, text: string): void {
+      if (pane.notice === text) return
+      pane.notice = text
+      broadcast(pane)
+      setTimeout(() => {
+        if (pane.notice !== text) return
+        pane.notice = undefined
+        broadcast(pane)
+      }, noticeMs(text)).unref()
+    },
+  }
+}

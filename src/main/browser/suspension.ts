@@ -1,0 +1,29 @@
+// Every live tab holds a process. Tabs that nobody looks at lose their page, and get a new one when they are shown.
+
+import { activeTab, type BrowserPaneRecord, type TabPlace } from './records.ts'
+
+export const SUSPEND_TICK_MS = 60_000
+const SUSPEND_AFTER_MS = 600_000
+
+export const placesOf = (panes: Iterable<BrowserPaneRecord>): TabPlace[] =>
+  [...panes].flatMap((pane) => pane.tabs.map((tab) => ({ pane, tab })))
+
+/** `pressed`: the application has as many live tabs as it may have. */
+function canSuspend({ pane, tab }: TabPlace, pressed: boolean): boolean {
+  if (!tab.view || tab.popups > 0 || tab.devTools || tab.view.isAudible()) return false
+  return tab !== activeTab(pane) || !pane.owner || (pressed && !pane.visible)
+}
+
+/** Also notes which tabs are being looked at. */
+export function idleTabs(panes: Iterable<BrowserPaneRecord>, now: number): TabPlace[] {
+  return placesOf(panes).filter((place) => {
+    const { pane, tab } = place
+    if (pane.owner && pane.visible && tab === activeTab(pane)) tab.lastActiveAt = now
+    return canSuspend(place, false) && now - tab.lastActiveAt >= SUSPEND_AFTER_MS
+  })
+}
+
+export const oldestTab = (panes: Iterable<BrowserPaneRecord>): TabPlace | undefined =>
+  placesOf(panes)
+    .filter((place) => canSuspend(place, true))
+    .sort((a, b) => a.tab.lastActiveAt - b.tab.lastActiveAt)[0]

@@ -1,0 +1,174 @@
+// @vitest-environment happy-dom
+
+import { act } from '@testing-library/react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type FakeBridge, fakeBridge } from '#bridge/testing'
+import { pushOccluder } from '#pages/kit/ui'
+import { renderPage as draw } from '#pages/kit/ui/testing'
+import { initBrowserStates } from '#pages/model/browser'
+import { pane } from '#pages/model/workspaces/testing'
+import { WorkspaceVisibility } from '#pages/terminal'
+import type { BrowserPaneState, BrowserPreview } from '#shared/browser'
+import type { PaneBrowser } from '#shared/state'
+import { BrowserPane } from './browser-pane.tsx'
+import { browserCoveredByPane, clipBox } from './hole/measure.ts'
+
+const TAB = { id: 't', url: 'https://ya.ru/', title: '', loading: false, canGoBack: false, canGoForward: false }
+const main = {
+  browserAttach: vi.fn(),
+  browserDetach: vi.fn(),
+  browserSetVisible: vi.fn(),
+  browserPreview: vi.fn<() => Promise<BrowserPreview | null>>(),
+  setFullscreen: vi.fn(async (on: unknown) => on === true),
+}
+let bridge: FakeBridge
+
+const view = (browser: Partial<PaneBrowser> = {}, id = 'b') => {
+  const shown = pane(id, { agent: 'browser', browser: { scope: 'workspace', ...browser } })
+  return <BrowserPane key={id} pane={shown} workspaceId="w" root="" active onFocus={() => {}} />
+}
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms))
+const tell = (state: Partial<BrowserPaneState> = {}) =>
+  act(async () => {
+    const plain = { paneId: 'b', owned: true, profileId: '', tabs: [TAB], activeTabId: 't', error: null }
+    bridge.emit('onBrowserState', { ...plain, ...state })
+  })
+const visible = (id = 'b') => main.browserSetVisible.mock.calls.findLast(([paneId]) => paneId === id)?.[1]
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.clearAllMocks()
+  bridge = fakeBridge(main)
+  initBrowserStates()
+})
+
+afterEach(async () => {
+  await draw(null)
+  vi.useRealTimers()
+})
+
+test('only another profile attaches again, with the tabs of the first time', async () => {
+  const tabs = [{ url: 'https://ya.ru/' }]
+  await draw(view({ tabs }))
+  await draw(view({ tabs: [] }))
+  await draw(view({ tabs: [], profileId: 'work' }))
+  expect(main.browserAttach.mock.calls).toEqual([
+    ['b', { tabs, activeIndex: 0 }],
+    ['b', { tabs, activeIndex: 0, profileId: 'work' }],
+  ])
+  expect(main.browserDetach).not.toHaveBeenCalled()
+})
+
+test('a menu waits 150 ms for a picture that does not come, and one that is gone by then hides nothing', async () => {
+  main.browserPreview.mockReturnValue(new Promise(() => {}))
+  await draw(view())
+  await tell()
+  let close = await act(async () => pushOccluder())
+  await pass(149)
+  expect(visible()).toBe(true)
+  await pass(1)
+  expect(visible()).toBe(false)
+  await act(async () => close())
+  expect(visible()).toBe(true)
+
+  main.browserSetVisible.mockClear()
+  close = await act(async () => pushOccluder())
+  await act(async () => close())
+  await pass(5000)
+  expect(main.browserSetVisible.mock.calls).toEqual([['b', true]])
+})
+
+test('a picture that a busy machine brings late still fills the hole', async () => {
+  const late = { tabId: 't', url: TAB.url, image: 'data:,late' }
+  main.browserPreview.mockReturnValue(new Promise((resolve) => setTimeout(resolve, 5000, late)))
+  await draw(view())
+  await tell()
+  const close = await act(async () => pushOccluder())
+  await pass(5000)
+  expect(document.querySelector('.browser-hole img')?.getAttribute('src')).toBe(late.image)
+  await act(async () => close())
+})
+
+test('a covered page that goes elsewhere gets a new picture, and never shows the old one', async () => {
+  const picture = () => document.querySelector('.browser-hole img')?.getAttribute('src')
+  main.browserPreview.mockResolvedValue({ tabId: 't', url: TAB.url, image: 'data:,first' })
+  await draw(view())
+  await tell()
+  const close = await act(async () => pushOccluder())
+  expect(picture()).toBe('data:,first')
+  main.browserPreview.mockResolvedValue({ tabId: 't', url: 'https://go.dev/', image: 'data:,second' })
+  await tell({ tabs: [{ ...TAB, url: 'https://go.dev/' }] })
+  expect(picture()).toBeUndefined()
+  await pass(150)
+  expect(picture()).toBe('data:,second')
+  await act(async () => close())
+  expect(picture()).toBeUndefined()
+})
+
+test('a pane that is also in a hidden workspace keeps its page on the main canvas, and its tabs afterwards', async () => {
+  const both = (canvas: boolean) => (
+    <>
+      {canvas && view()}
+      <WorkspaceVisibility value={!canvas}>{view()}</WorkspaceVisibility>
+    </>
+  )
+  await draw(both(true))
+  await tell()
+  expect(visible()).toBe(true)
+  await draw(both(false))
+  expect([visible(), main.browserDetach.mock.calls]).toEqual([true, []])
+})
+
+test('in full screen the pages of other panes give way, unless the window refuses', async () => {
+  await draw([view(), view({}, 'other')])
+  await tell()
+  await tell({ paneId: 'other' })
+  const toggle = () => act(async () => bridge.emit('onBrowserFullscreenToggle', { paneId: 'b' }))
+  await toggle()
+  expect([visible(), visible('other')]).toEqual([true, false])
+  await act(async () => bridge.emit('onWindowFullscreenChanged', false))
+  expect([visible('other'), main.setFullscreen.mock.calls]).toEqual([true, [[true]]])
+
+  main.setFullscreen.mockResolvedValueOnce(false)
+  await toggle()
+  expect(document.querySelector('.fullscreen')).toBeNull()
+})
+
+test('a hidden notice comes back only when it is set anew', async () => {
+  const note = () => document.querySelector<HTMLElement>('.browser-note')
+  await draw(view())
+  await tell({ notice: 'Нельзя' })
+  await act(async () => note()?.click())
+  await tell({ notice: 'Нельзя' })
+  expect(note()).toBeNull()
+  await tell()
+  await tell({ notice: 'Нельзя' })
+  expect(note()?.textContent).toBe('Нельзя')
+})
+
+test('a clip cuts only in its own direction, and leaves an empty box of what is scrolled away', () => {
+  const hole = new DOMRect(0, 0, 100, 100)
+  const list = (top: number) => [{ box: new DOMRect(10, top, 20, 50), x: false, y: true }]
+  expect(clipBox(hole, list(20))).toEqual({ left: 0, top: 20, right: 100, bottom: 70 })
+  expect(clipBox(hole, list(200))).toEqual({ left: 0, top: 200, right: 0, bottom: 200 })
+})
+
+test.each([
+  ['later', 'z-index:2', 50, true],
+  ['earlier', 'z-index:2', 50, false],
+  ['earlier', 'z-index:3', 50, true],
+  ['later', 'z-index:1', 50, false],
+  ['later', 'z-index:3;visibility:hidden', 50, false],
+  ['later', 'z-index:3', 100, false],
+])('a window that comes %s with %s at %i covers the hole: %s', (order, style, left, covers) => {
+  const canvas = document.body.appendChild(document.createElement('div'))
+  const windows = [
+    '<p class="pane-window" style="z-index:2"><i></i></p>',
+    `<b class="pane-window" style="${style}"></b>`,
+  ]
+  canvas.innerHTML = (order === 'later' ? windows : windows.reverse()).join('')
+  const hole = canvas.querySelector('i')!
+  hole.getBoundingClientRect = () => new DOMRect(0, 0, 100, 100)
+  canvas.querySelector('b')!.getBoundingClientRect = () => new DOMRect(left, 0, 100, 100)
+  expect(browserCoveredByPane(hole)).toBe(covers)
+})

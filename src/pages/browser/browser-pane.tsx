@@ -1,0 +1,84 @@
+import { useEffect, useEffectEvent, useRef } from 'react'
+import { useMoment } from '#pages/kit/ui'
+import { useBrowserState } from '#pages/model/browser'
+import type { PaneBodyProps } from '#pages/model/parts'
+import { useStore } from '#pages/model/workspaces'
+import { useWorkspaceVisible } from '#pages/terminal'
+import { Banners } from './banners.tsx'
+import { FindBar, useFind } from './find-bar.tsx'
+import { Hole } from './hole/hole.tsx'
+import { chromeKey, type PaneActions, useChromeFocus, usePageKeys } from './keys.ts'
+import { BrowserTabStrip } from './tab-strip.tsx'
+import { useAddress } from './toolbar/address-field.tsx'
+import { Toolbar } from './toolbar/toolbar.tsx'
+import { useAttach } from './use-attach.ts'
+import { useFullscreen } from './use-fullscreen.ts'
+import './browser.css'
+
+const FLASH_MS = 6000
+
+/** Whether the window shows this view of the pane. */
+function useShown({ pane, workspaceId, mirror }: PaneBodyProps): boolean {
+  const maximized = useStore(({ workspaces }) => workspaces.find(({ id }) => id === workspaceId)?.maximizedPaneId)
+  const coveredByMax = !mirror && !!maximized && maximized !== pane.id
+  return useWorkspaceVisible() && !coveredByMax
+}
+
+/** The bars of a browser. The web page itself is the main process's, which lays it over the hole. */
+export function BrowserPane(host: PaneBodyProps) {
+  const { pane, active, onFocus } = host
+  const paneId = pane.id
+  const root = useRef<HTMLDivElement>(null)
+  const attach = useAttach(pane)
+  const state = useBrowserState(paneId)
+  const address = useAddress(paneId)
+  const find = useFind(paneId)
+  const fullscreen = useFullscreen(root)
+  const shown = useShown(host) && !fullscreen.byAnother
+  const [flash, flashNote] = useMoment<string>(FLASH_MS)
+
+  const { beginEdit, openNewTab } = address
+  const actions: PaneActions = { beginEdit, openNewTab, openFind: find.openFind, setFullscreen: fullscreen.set }
+  usePageKeys(paneId, shown, actions)
+  useChromeFocus(paneId, root)
+
+  // A hotkey may lead to another workspace, which the marks of full screen would keep hidden.
+  const leaveFullscreen = useEffectEvent(() => fullscreen.set(false))
+  useEffect(() => {
+    if (!shown) leaveFullscreen()
+  }, [shown])
+
+  const classes = ['browser-pane', active && shown && 'active', fullscreen.on && 'fullscreen']
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it hears what its controls leave over
+    <div
+      ref={root}
+      className={classes.filter(Boolean).join(' ')}
+      onMouseDown={onFocus}
+      onKeyDown={(event) => chromeKey(event, paneId, actions)}
+    >
+      <Toolbar {...{ host, state, address, actions, flashNote }} fullscreen={fullscreen.on} />
+      {find.asked > 0 && <FindBar find={find} result={state.find} />}
+      <Banners state={state} flash={flash} onHideFlash={() => flashNote(undefined)} />
+      {state.tabs.length > 1 && (
+        <BrowserTabStrip
+          tabs={state.tabs}
+          activeTabId={state.activeTabId}
+          onActivate={(tabId) => {
+            yelto.browserActivateTab?.(paneId, tabId)
+            address.backToPage()
+          }}
+          onClose={(tabId) => yelto.browserCloseTab?.(paneId, tabId)}
+          onNew={openNewTab}
+        />
+      )}
+      <Hole
+        state={state}
+        shown={shown}
+        fullscreen={fullscreen.on}
+        onClaim={attach}
+        onFocus={() => active || onFocus()}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,70 @@
+import { useEffect, useEffectEvent, useRef } from 'react'
+import { Button, EmptyState, FailedState, useOccluded } from '#pages/kit/ui'
+import { activeTabOf } from '#pages/model/browser'
+import type { BrowserPaneState } from '#shared/browser'
+import { useBounds } from './use-bounds.ts'
+import { useView } from './use-view.ts'
+
+interface HoleProps {
+  state: BrowserPaneState
+  /** The window shows the pane. */
+  shown: boolean
+  fullscreen: boolean
+  /** Brings the page over from another window. */
+  onClaim(): void
+  /** The web page has got the keyboard. */
+  onFocus(): void
+}
+
+/** The place over which the main process lays the web page, and what stands there when it doesn't. */
+export function Hole({ state, shown, fullscreen, onClaim, onFocus }: HoleProps) {
+  const { paneId, owned, error } = state
+  const hole = useRef<HTMLDivElement>(null)
+  const inSight = shown && owned && !error
+  const { coveredByPane, coveredByArea } = useBounds(paneId, hole, { inSight, fullscreen })
+  const overlaid = useOccluded() || coveredByArea
+  const still = useView(paneId, activeTabOf(state), { inSight, overlaid, coveredByPane })
+
+  // No press on the web page reaches this document; it only sees that the focus lies over the hole.
+  const onWindowFocus = useEffectEvent(() => {
+    const box = inSight && hole.current?.getBoundingClientRect()
+    const over = box && document.elementFromPoint(box.x + box.width / 2, box.y + box.height / 2)
+    if (over instanceof HTMLIFrameElement && over === document.activeElement) onFocus()
+  })
+  useEffect(() => {
+    const listener = () => onWindowFocus()
+    addEventListener('focus', listener)
+    return () => removeEventListener('focus', listener)
+  }, [])
+
+  return (
+    <div className="browser-body">
+      <div ref={hole} className="browser-hole">
+        {still && <img src={still} alt="" draggable={false} />}
+      </div>
+      {!owned && (
+        <div className="browser-plaque elsewhere">
+          <EmptyState
+            icon="popout"
+            title="Браузер показан в другом окне"
+            actions={<Button onClick={onClaim}>Показать здесь</Button>}
+          >
+            Одна вкладка не может быть видна в двух окнах сразу — она живёт там, где её открыли последней.
+          </EmptyState>
+        </div>
+      )}
+      {owned && error && (
+        <div className="browser-plaque">
+          <FailedState
+            icon="alert"
+            title="Страница не открылась"
+            actions={<Button onClick={() => yelto.browserReload?.(paneId)}>⟳ Попробовать снова</Button>}
+          >
+            {error.description || `Ошибка ${error.code}`}
+            <span className="browser-failed-url">{error.url}</span>
+          </FailedState>
+        </div>
+      )}
+    </div>
+  )
+}

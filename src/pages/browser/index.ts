@@ -1,2 +1,0 @@
-export { isBlankTab, openUrlInPane } from './open-in-pane.ts'
-export { browserItem } from './pane-menu.ts'

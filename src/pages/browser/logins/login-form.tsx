@@ -1,0 +1,75 @@
+import { type FormEvent, useState } from 'react'
+import { Button, Picker, Row, TextInput } from '#pages/kit/ui'
+import type { BrowserProfile, LoginInput } from '#shared/browser'
+
+interface LoginFormProps {
+  /** With an id it is an edit. */
+  initial: LoginInput
+  profiles: readonly BrowserProfile[]
+  busy: boolean
+  onSave(input: LoginInput): void
+  onCancel(): void
+}
+
+export function LoginForm({ initial, profiles, busy, onSave, onCancel }: LoginFormProps) {
+  const { id } = initial
+  const [profileId, setProfileId] = useState(initial.profileId)
+  const [texts, setTexts] = useState({
+    origin: initial.origin,
+    username: initial.username,
+    password: '',
+    note: initial.note ?? '',
+  })
+  const site = texts.origin.trim()
+  const field = (name: keyof typeof texts) => ({
+    value: texts[name],
+    onChange: (text: string) => setTexts({ ...texts, [name]: text }),
+  })
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    onSave({
+      id,
+      profileId,
+      origin: /^https?:\/\//i.test(site) ? site : `https://${site}`,
+      username: texts.username.trim(),
+      password: id ? texts.password || undefined : texts.password,
+      note: texts.note.trim(),
+    })
+  }
+
+  return (
+    <form className="logins-form" aria-label="Сохранённый вход" autoComplete="off" onSubmit={submit}>
+      <Picker
+        label="Профиль"
+        value={profileId}
+        options={profiles.map((profile) => ({ value: profile.id, label: profile.name }))}
+        // A login stays in the profile that it was saved in.
+        disabled={id !== undefined}
+        onChange={setProfileId}
+      />
+      <TextInput label="Сайт" placeholder="Сайт (например example.com)" autoFocus {...field('origin')} />
+      <TextInput label="Логин" placeholder="Логин" {...field('username')} />
+      <TextInput
+        label="Пароль"
+        type="password"
+        placeholder={id ? 'Новый пароль (пусто — оставить прежний)' : 'Пароль'}
+        {...field('password')}
+      />
+      <TextInput
+        label="Заметка"
+        className="logins-note"
+        placeholder="Заметка (необязательно): «рабочий аккаунт», «тестовый стенд»"
+        {...field('note')}
+      />
+      <Row>
+        <Button disabled={busy} onClick={onCancel}>
+          Отмена
+        </Button>
+        <Button type="submit" kind="primary" disabled={busy || !site}>
+          Сохранить
+        </Button>
+      </Row>
+    </form>
+  )
+}

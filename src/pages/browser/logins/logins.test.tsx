@@ -1,0 +1,58 @@
+// @vitest-environment happy-dom
+
+import { act, fireEvent, screen } from '@testing-library/react'
+import { expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
+import type { SavedLoginView } from '#shared/browser'
+import { BrowserPasswords, LoginMenu } from './index.ts'
+
+const ANNA = { id: 'a', profileId: 'main', origin: 'https://a.example', username: 'anna', createdAt: 1, updatedAt: 1 }
+const LOGINS: SavedLoginView[] = [
+  { ...ANNA, note: 'СТЕНД' },
+  { ...ANNA, id: 'b', username: '', empty: true },
+]
+
+const click = (element: Element) => act(async () => void fireEvent.click(element))
+const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } })
+
+async function showPasswords() {
+  const browserLoginSave = vi.fn(async () => null)
+  fakeBridge({
+    browserLoginSave,
+    browserLoginsList: async () => LOGINS,
+    browserLoginsStatus: async () => ({ encrypted: false, count: 2, path: 'file' }),
+    browserLoginsNever: async () => [],
+  })
+  await renderPage(<BrowserPasswords profiles={{ profiles: [], defaultId: '' }} />)
+  return browserLoginSave
+}
+
+test('the search ignores letter case', async () => {
+  await showPasswords()
+  type('Поиск паролей', ' стенд')
+  expect(screen.getByRole('listitem').textContent).toBe('a.example · anna•••••••• · СТЕНД')
+})
+
+test('a refused login says why, and what was typed stays', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const save = await showPasswords()
+  await click(screen.getByText('+ Добавить'))
+  type('Сайт', ' b.example ')
+  type('Пароль', 'secret')
+  await click(screen.getByText('Сохранить'))
+  expect(save).toHaveBeenCalledWith(expect.objectContaining({ profileId: 'main', origin: 'https://b.example' }))
+  expect(screen.getByRole('alert').textContent).toBe('Не удалось сохранить: ключница ОС недоступна')
+  expect(screen.getByLabelText<HTMLInputElement>('Пароль').value).toBe('secret')
+})
+
+test('of several logins each can be filled in without sending', async () => {
+  const onDone = vi.fn()
+  const browserFillLogin = vi.fn().mockResolvedValue({ ok: true, stage: 'username', username: 'anna' })
+  fakeBridge({ browserFillLogin, browserPaneLogins: async () => LOGINS })
+  await renderPage(<LoginMenu anchor={document.body} paneId="p" onClose={() => {}} onDone={onDone} />)
+  expect(screen.queryByText('Только заполнить, не входить')).toBeNull()
+  await click(screen.getAllByText('заполнить')[0]!)
+  expect(browserFillLogin).toHaveBeenCalledWith('p', { username: 'anna', submit: false })
+  expect(onDone).toHaveBeenCalledWith('Введён логин anna. Дальше — второй шаг с паролем.')
+})

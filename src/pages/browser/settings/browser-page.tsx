@@ -1,0 +1,65 @@
+import { Button, Field, Group, Hint, Row } from '#pages/kit/ui'
+import type { SettingsPageProps } from '#pages/model/parts'
+import { SEARCH_OPTIONS, useSettingsStore } from '#pages/model/settings'
+import { SettingPicker, SettingText, SettingToggle } from '#pages/settings'
+import { DEFAULT_HOMEPAGE } from '#shared/browser'
+import { BrowserPasswords } from '../logins/index.ts'
+import { useBrowserProfiles } from '../profiles.tsx'
+import { ProfileList } from './profile-list.tsx'
+
+const LINKS_NOW = {
+  internal: 'Сейчас: открываются здесь, во встроенном браузере.',
+  external: 'Сейчас: открываются в системном браузере.',
+}
+
+export function BrowserPage({ onSection }: SettingsPageProps) {
+  const profiles = useBrowserProfiles()
+  const linkTarget = useSettingsStore(({ settings }) => settings.linkTarget)
+  return (
+    <>
+      <Group title="Профили">
+        <Hint>
+          Профиль — это отдельный набор логинов и куки (как разные люди в Chrome). У каждого проекта может быть свой:
+          тогда два воркспейса одновременно работают в разных аккаунтах и не мешают друг другу.
+        </Hint>
+        <ProfileList />
+      </Group>
+      <Group title="Страницы и поиск">
+        <SettingText
+          name="browserHomepage"
+          label="Стартовая страница"
+          hintText="Открывается в новой вкладке браузер-панели."
+          placeholder={DEFAULT_HOMEPAGE}
+        />
+        <SettingPicker
+          name="browserSearchUrl"
+          label="Поиск из адресной строки"
+          hintText="Если в строке не адрес, а слова — запрос уйдёт сюда."
+          options={SEARCH_OPTIONS}
+        />
+        <Field label="Ссылки из чатов с агентами" hintText={LINKS_NOW[linkTarget]}>
+          <Row>
+            <Button onClick={() => onSection('terminal')}>Изменить в разделе «Терминал»</Button>
+          </Row>
+        </Field>
+      </Group>
+      <Group title="Пароли и логины">
+        <BrowserPasswords profiles={profiles} />
+        <SettingToggle
+          name="browserSavePasswords"
+          label="Предлагать сохранять пароли"
+          hintText="Ввели логин и пароль в браузер-панели — приложение спросит, сохранить ли их (как Chrome). Уже сохранённые входы работают в любом случае."
+          event="browser_save_passwords_toggled"
+        />
+      </Group>
+      <Group title="Права">
+        <SettingToggle
+          name="browserAllowDownloads"
+          label="Разрешить скачивание файлов"
+          hintText="Выключено по умолчанию: по сети в браузер-панели ходит и агент, а складывать файлы на диск без вашего ведома он не должен."
+          event="browser_downloads_toggled"
+        />
+      </Group>
+    </>
+  )
+}

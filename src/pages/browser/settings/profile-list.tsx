@@ -1,0 +1,134 @@
+import { useEffect, useState } from 'react'
+import { Button, Hint, IconButton, Row, TextInput, tip } from '#pages/kit/ui'
+import type { BrowserProfile, BrowserProfiles } from '#shared/browser'
+import { ProfileDot, refreshProfiles, setProfiles, useBrowserProfiles } from '../profiles.tsx'
+
+const showName = (id: string, name: string) =>
+  useBrowserProfiles.setState(({ profiles }) => ({
+    profiles: profiles.map((profile) => (profile.id === id ? { ...profile, name } : profile)),
+  }))
+
+async function change(request: Promise<BrowserProfiles> | undefined): Promise<void> {
+  await request?.then(setProfiles, (error) => console.error('[browser] операция с профилем не удалась:', error))
+}
+
+async function clearCaches(): Promise<void> {
+  await yelto.browserClearCaches?.().catch((error) => console.error('[browser] очистка кэша не удалась:', error))
+}
+
+interface ProfileRowProps {
+  profile: BrowserProfile
+  busy: boolean
+  /** Its deletion waits for the second click. */
+  asking: boolean
+  onAsk(id?: string): void
+  wait(work: Promise<void>): void
+}
+
+function ProfileRow({ profile, busy, asking, onAsk, wait }: ProfileRowProps) {
+  const { id, name } = profile
+  const { profiles, defaultId } = useBrowserProfiles()
+  const last = profiles.length === 1
+  return (
+    <Row>
+      <ProfileDot profile={profile} />
+      <TextInput
+        value={name}
+        label="Имя профиля"
+        title="Имя профиля"
+        disabled={busy}
+        onChange={(typed) => showName(id, typed)}
+        // Nothing waits for it: the click that left the field would meet a disabled button.
+        onBlur={() => void change(yelto.browserProfilesRename?.(id, name))}
+      />
+      {id === defaultId ? (
+        <span className="browser-default">по умолчанию</span>
+      ) : (
+        <Button
+          disabled={busy}
+          {...tip('Сделать профилем по умолчанию для новых браузер-панелей')}
+          onClick={() => wait(change(yelto.browserProfilesSetDefault?.(id)))}
+        >
+          по умолчанию
+        </Button>
+      )}
+      {asking ? (
+        <Button
+          kind="danger"
+          autoFocus
+          title="Удалить профиль и все его логины"
+          onBlur={() => onAsk()}
+          onClick={({ detail }) => {
+            // The second half of a double click confirms nothing.
+            if (detail > 1) return
+            onAsk()
+            wait(change(yelto.browserProfilesDelete?.(id)))
+          }}
+        >
+          Удалить всё
+        </Button>
+      ) : (
+        <IconButton
+          icon="trash"
+          label={last ? 'Последний профиль удалить нельзя' : 'Удалить профиль — это сотрёт ВСЕ его логины и куки'}
+          disabled={busy || last}
+          onClick={() => onAsk(id)}
+        />
+      )}
+    </Row>
+  )
+}
+
+export function ProfileList() {
+  const { profiles } = useBrowserProfiles()
+  const [busy, setBusy] = useState(false)
+  const [asking, setAsking] = useState<string>()
+  const [newName, setNewName] = useState('')
+  useEffect(refreshProfiles, [])
+
+  function wait(work: Promise<void>) {
+    setBusy(true)
+    void work.finally(() => setBusy(false))
+  }
+  function add() {
+    if (busy || !newName.trim()) return
+    setNewName('')
+    wait(change(yelto.browserProfilesCreate?.(newName.trim())))
+  }
+
+  return (
+    <>
+      {profiles.map((profile) => (
+        <ProfileRow key={profile.id} {...{ profile, busy, wait }} asking={asking === profile.id} onAsk={setAsking} />
+      ))}
+      {asking && (
+        <Hint>
+          Удаление сотрёт все логины профиля — восстановить их будет нельзя. Нажмите «Удалить всё», чтобы подтвердить,
+          или кликните мимо, чтобы отменить.
+        </Hint>
+      )}
+      <Row>
+        <TextInput
+          value={newName}
+          label="Имя нового профиля"
+          placeholder="Имя нового профиля"
+          onChange={setNewName}
+          onEnter={add}
+        />
+        <Button disabled={busy || !newName.trim()} onClick={add}>
+          + Профиль
+        </Button>
+      </Row>
+      <Row>
+        <Button
+          disabled={busy}
+          {...tip("Стирает кэши страниц, кода и service worker'ов всех профилей. Логины и куки остаются.")}
+          onClick={() => wait(clearCaches())}
+        >
+          Очистить кэш
+        </Button>
+        <Hint>логины и куки остаются</Hint>
+      </Row>
+    </>
+  )
+}

@@ -1,0 +1,27 @@
+import { normalizeUrl } from '#shared/paths'
+
+export const DEFAULT_HOMEPAGE = 'https://duckduckgo.com/'
+export const DEFAULT_SEARCH_URL = `${DEFAULT_HOMEPAGE}?q=%s`
+
+const WITH_SCHEME = /^(?:[a-z][a-z\d+.-]*:\/\/|(?:about|data|mailto|file|blob|view-source|chrome):)/i
+const HOST = /^(?:[^/]+\.[^/.]{2,}(?:[:/?#].*)?|localhost(?::\d+)?(?:[/?#].*)?)$/i
+
+export const isWebUrl = (url: string): boolean => /^https?:/i.test(url)
+
+export const searchUrl = (query: string, template: string): string =>
+  // Half of a surrogate pair cannot be encoded.
+  (template.includes('%s') ? template : DEFAULT_SEARCH_URL).replace('%s', () =>
+    encodeURIComponent(query.replace(/\p{Surrogate}/gu, '')),
+  )
+
+/** The address for what was typed into the address bar; empty for what must not be loaded. */
+export function resolveNavigation(typed: string, searchTemplate: string): string {
+  const input = typed.trim()
+  if (!input || /^javascript:/i.test(input)) return ''
+  if (WITH_SCHEME.test(input)) return input
+  return !/\s/.test(input) && HOST.test(input) ? normalizeUrl(input) : searchUrl(input, searchTemplate)
+}
+
+/** A word such as "node.js": tried as a host first, and searched for when there is none of that name. */
+export const typedSearchFallback = (typed: string): string =>
+  /^[^\s/:?#.]+(?:\.[^\s/:?#.]+)+$/.test(typed.trim()) ? typed.trim() : ''

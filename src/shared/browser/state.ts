@@ -1,0 +1,70 @@
+import type { SaveOffer } from './logins.ts'
+
+export interface BrowserTabView {
+  id: string
+  url: string
+  title: string
+  /** A data: address. */
+  favicon?: string
+  loading: boolean
+  canGoBack: boolean
+  canGoForward: boolean
+  /** In percent; absent at 100. */
+  zoom?: number
+  /** It has no live page now. */
+  suspended?: true
+}
+
+export interface LoadError {
+  /** The engine's network error; −1 for a page that crashed. */
+  code: number
+  description: string
+  url: string
+}
+
+export interface AuthPrompt {
+  /** Tells a question from the one before it, which may have had the same words. */
+  id: number
+  host: string
+  realm: string
+  proxy: boolean
+  savedUser?: string
+}
+
+/** All that a page shows of a browser pane. `error`, `find` and `authPrompt` are the active tab's. */
+export interface BrowserPaneState {
+  paneId: string
+  /** The receiving window is the one that shows the pane's page. */
+  owned: boolean
+  profileId: string
+  tabs: BrowserTabView[]
+  activeTabId: string
+  error: LoadError | null
+  notice?: string
+  find?: { active: number; total: number }
+  authPrompt?: AuthPrompt
+  savePrompt?: SaveOffer
+  /** How many saved logins suit the active tab's page; absent for none. */
+  logins?: number
+}
+
+/** A still picture of the active tab, as a data: address. */
+export interface BrowserPreview {
+  tabId: string
+  url: string
+  image: string
+}
+
+export interface BrowserProfile {
+  id: string
+  name: string
+  color?: string
+  createdAt: number
+}
+
+export interface BrowserProfiles {
+  profiles: BrowserProfile[]
+  defaultId: string
+}
+
+export type ZoomAction = 'in' | 'out' | 'reset'

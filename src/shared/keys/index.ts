@@ -1,0 +1,2 @@
+export * from './combo.ts'
+export { forwardsToApp } from './forwarding.ts'
