@@ -5,7 +5,13 @@ import { readdirSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { ensureBuild, ensureModules, ensurePrograms, root, TEST_SCREEN } from './setup.mjs'
 
-const PROGRAMS = [...TEST_SCREEN, { programs: ['tmux'], debian: 'tmux' }]
+const PROGRAMS = [
+  ...TEST_SCREEN,
+  { programs: ['tmux'], debian: 'tmux' },
+  { programs: ['microsocks'], debian: 'microsocks' },
+  { programs: ['curl'], debian: 'curl' },
+  { programs: ['ffmpeg'], debian: 'ffmpeg' },
+]
 
 ensureModules()
 ensurePrograms(PROGRAMS)

@@ -22,7 +22,11 @@ function buildPrograms() {
       sourcemap: true,
       minify: false,
       rollupOptions: {
-        input: { main: join(root, 'src/main/main.ts'), daemon: join(root, 'src/daemon/main.ts') },
+        input: {
+          main: join(root, 'src/main/main.ts'),
+          daemon: join(root, 'src/daemon/main.ts'),
+          'token-reader': join(root, 'src/main/statistics/tokens/worker.ts'),
+        },
         output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' },
       },
     },
@@ -67,7 +71,7 @@ function buildPage(file) {
 
 export async function build() {
   rmSync(dist, { recursive: true, force: true })
-  await Promise.all([buildPrograms(), buildBridge(), buildPage('index.html'), buildPage('dialog.html')])
+  await Promise.all([buildPrograms(), buildBridge(), ...['index.html', 'dialog.html', 'web.html'].map(buildPage)])
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await build()

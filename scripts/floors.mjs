@@ -11,7 +11,7 @@ export const MAY_USE = {
 }
 
 /** Subsystems of `shared` that need Node, and so never reach a page. */
-export const NODE_ONLY = ['shared/platform']
+export const NODE_ONLY = ['shared/platform', 'shared/canon']
 
 /** The subsystems of a process, lowest first: each imports only those before it, types included. */
 export const FLOORS = {
@@ -23,17 +23,19 @@ export const FLOORS = {
     'sessions',
     'conversations',
     'engines',
-    'network',
     'memory',
     'chats',
     'shell',
     'stored',
     'terminals',
+    'network',
     'harness',
+    'handoffs',
     'continuation',
     'sleep',
     'copies',
     'threads',
+    'browser',
     'control',
     'notices',
     'updates',
@@ -59,7 +61,9 @@ export const FLOORS = {
     'model/records',
     'model/pane-runtime',
     'model/workspaces',
+    'model/browser',
     'model/statuses',
+    'model/chats',
     'model/extensions',
     'model/parts',
     'model/panes',
@@ -69,15 +73,15 @@ export const FLOORS = {
     'profiles',
     'notices',
     'network',
-    'harness',
     'conversations',
+    'harness',
     'media',
     'files',
     'git',
-    'chats',
     'achievements',
-    'dashboard',
     'workspaces',
+    'dashboard',
+    'chats',
     'palette',
     'settings',
     'browser',

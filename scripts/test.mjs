@@ -13,6 +13,8 @@ const JOURNEY_PROGRAMS = [
   { programs: ['gnome-keyring-daemon'], debian: 'gnome-keyring' },
   { programs: ['secret-tool'], debian: 'libsecret-tools' },
   { programs: ['ps'], debian: 'procps' },
+  { programs: ['microsocks'], debian: 'microsocks' },
+  { programs: ['curl'], debian: 'curl' },
   { programs: ['git'], debian: 'git' },
 ]
 

@@ -1,4 +1,4 @@
-import { type Form, objectOrEmpty } from '#shared/forms'
+import { type Form, objectOnly, objectOrEmpty } from '#shared/forms'
 
 // A row's parameters, said once for both sides: what the page may pass, how that is packed into the message, and the
 // forms in which the handler gets it.
@@ -117,10 +117,20 @@ export function record<Ps extends Parameter[]>(...parameters: Ps) {
   } satisfies Arguments as ArgumentsOf<Ps, [{ [P in Ps[number] as keyof P]: CheckedBy<FormOf<P>> }]>
 }
 
-/** Like `record`, with the fields of an optional last argument copied in. No row with types uses it yet. */
-export function recordWithOptions(...names: string[]): Arguments<Untyped, Untyped> {
-  const { pack, check } = record(...names)
-  return { pack: (given) => [Object.assign({}, ...pack(given), given[names.length])], check }
+/** A `record` with the fields of an optional last argument copied in. */
+export function recordWithOptions<Given extends unknown[], Checked, Forms extends Record<string, AnyForm>>(
+  gathered: Arguments<Given, [Checked]>,
+  forms: Forms,
+) {
+  const options = record(forms)
+  return {
+    // Of the arguments, only the options are an object.
+    pack: (given) => [Object.assign({}, objectOnly(given.at(-1)), ...gathered.pack(given))],
+    check: (sent) => [Object.assign({}, ...options.check(sent), ...gathered.check(sent))],
+  } satisfies Arguments as Arguments<
+    [...Given, options?: { [Name in keyof Forms]?: GivenTo<Forms[Name]> }],
+    [Checked & { [Name in keyof Forms]: CheckedBy<Forms[Name]> }]
+  >
 }
 
 /** Like `record`, but sends nothing for an argument that was left out: that is not the same as an empty list. */

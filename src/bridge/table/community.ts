@@ -1,13 +1,14 @@
-import type { Achievement, RtAnswer, RtFrame } from '#shared/community'
-import { objectOrEmpty, text } from '#shared/forms'
+import type { RtAnswer, RtFrame } from '#shared/community'
+import { objectOrEmpty } from '#shared/forms'
+import type { Achievement, StatsSnapshot, UsageEvent } from '#shared/statistics'
 import { list, optional, passedOn, record } from '../arguments.ts'
 import { event, message, request } from '../members.ts'
 
 export const community = {
   gameAiMove: request('game:ai-move', list('req')),
 
-  statsGet: request('stats:get'),
-  statsRecord: message('stats:record', list({ name: text }, { payload: optional(objectOrEmpty) })),
+  statsGet: request('stats:get').answers<StatsSnapshot>(),
+  statsRecord: message('stats:record', list({ name: passedOn<UsageEvent>() }, { payload: optional(objectOrEmpty) })),
   onStatsUnlocked: event('stats:unlocked').carries<Achievement[]>(),
 
   rtRequest: request('rt:request', list({ frame: passedOn<RtFrame>() })).answers<RtAnswer>(),

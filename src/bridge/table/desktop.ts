@@ -1,9 +1,17 @@
 import type { PathInfo } from '#shared/files'
-import { fields, flag, numberOr, oneOf, paneId, text, trimmed } from '#shared/forms'
+import { fields, flag, idOrNothing, numberOr, oneOf, paneId, text, trimmed } from '#shared/forms'
 import type { FinishNotice, NoticeTarget } from '#shared/notices'
 import type { Absence, ChromeColors } from '#shared/shell'
-import { list, objectOf, passedOn, record } from '../arguments.ts'
+import { list, objectOf, optional, passedOn, record } from '../arguments.ts'
 import { event, message, request } from '../members.ts'
+
+const chatTarget = fields<NoticeTarget>({
+  kind: () => 'chat',
+  id: text,
+  agentId: idOrNothing,
+  workspaceId: idOrNothing,
+})
+const target = (value: unknown) => (value ? chatTarget(value) : undefined)
 
 const notice = fields<FinishNotice>({
   id: text,
@@ -15,6 +23,7 @@ const notice = fields<FinishNotice>({
   sticky: flag,
   ts: numberOr(0),
   force: flag,
+  target,
 })
 
 export const desktop = {
@@ -56,7 +65,7 @@ export const desktop = {
   notifyResize: message('notify:resize', list({ height: numberOr(0) }, { width: numberOr(0) })),
   notifyReply: message('notify:reply', record({ paneId }, { text })),
   notifyInteractive: message('notify:interactive', list({ on: flag })),
-  notifyActivate: message('notify:activate', list({ paneId })),
+  notifyActivate: message('notify:activate', list({ paneId }, { target: optional(target) })),
   onNotifyAdd: event('notify:add', { kept: true }).carries<FinishNotice>(),
   /** Carries the pane's id. */
   onNotifyGoto: event('notify:goto').carries<string>(),

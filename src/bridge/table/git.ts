@@ -1,24 +1,54 @@
-import { list } from '../arguments.ts'
+import type { Result } from '#shared/forms'
+import { fields, flag, numberOr, text, textOnly } from '#shared/forms'
+import type {
+  AgentConfigFile,
+  CreatedWorktrees,
+  GitActionRequest,
+  GitActionResult,
+  GitDiffRecord,
+  GitLogEntry,
+  GitStatusSnapshot,
+  ListedComment,
+  ParallelPaneView,
+  ReviewInput,
+  WorkspaceGitInfo,
+  WorktreeList,
+  WorktreeOrder,
+  WorktreeRemoval,
+} from '#shared/git'
+import { list, optional, passedOn } from '../arguments.ts'
 import { event, request } from '../members.ts'
 
+const root = { root: text }
+const order = fields<WorktreeOrder>({ count: numberOr(0), prefix: textOnly })
+const removal = fields<WorktreeRemoval>({ path: text, branch: textOnly, deleteBranch: Boolean, force: Boolean })
+const side = optional(fields<{ staged: boolean }>({ staged: flag }))
+
 export const git = {
-  parallelList: request('parallel:list'),
-  onParallelState: event('parallel:state'),
-  onParallelPaneCwd: event('parallel:paneCwd'),
+  parallelList: request('parallel:list').answers<ParallelPaneView[]>(),
+  onParallelState: event('parallel:state').carries<ParallelPaneView[]>(),
+  /** The pane works in this folder from now on. */
+  onParallelPaneCwd: event('parallel:paneCwd').carries<{ paneId: string; cwd: string }>(),
 
-  gitInfo: request('git:info', list('root')),
-  gitListWorktrees: request('git:listWorktrees', list('root')),
-  gitCreateWorktrees: request('git:createWorktrees', list('root', 'opts')),
-  gitRemoveWorktree: request('git:removeWorktree', list('root', 'opts')),
-  gitAction: request('git:action', list('request')),
-  gitStatus: request('git:status', list('root')),
-  gitDiff: request('git:diff', list('root', 'path', 'opts')),
-  gitLog: request('git:log', list('root', 'limit')),
+  gitInfo: request('git:info', list(root)).answers<WorkspaceGitInfo>(),
+  gitListWorktrees: request('git:listWorktrees', list(root)).answers<WorktreeList>(),
+  gitCreateWorktrees: request('git:createWorktrees', list(root, { order })).answers<CreatedWorktrees>(),
+  gitRemoveWorktree: request('git:removeWorktree', list(root, { removal })).answers<
+    Result<{ branchDeleted: boolean }>
+  >(),
+  gitAction: request('git:action', list({ request: passedOn<GitActionRequest>() })).answers<GitActionResult>(),
+  gitStatus: request('git:status', list(root)).answers<GitStatusSnapshot>(),
+  gitDiff: request('git:diff', list(root, { path: text }, { side })).answers<GitDiffRecord>(),
+  gitLog: request('git:log', list(root, { limit: optional(numberOr(30)) })).answers<GitLogEntry[]>(),
 
-  reviewList: request('review:list', list('root', 'path')),
-  reviewAdd: request('review:add', list('root', 'input')),
-  reviewResolve: request('review:resolve', list('root', 'id', 'resolved')),
-  reviewFeedback: request('review:feedback', list('root', 'ids')),
+  reviewList: request('review:list', list(root, { path: optional(passedOn<string>()) })).answers<ListedComment[]>(),
+  reviewAdd: request('review:add', list(root, { input: passedOn<ReviewInput>() })).answers<ListedComment>(),
+  reviewResolve: request(
+    'review:resolve',
+    list(root, { id: passedOn<string>() }, { resolved: passedOn<boolean>() }),
+  ).answers<void>(),
+  /** Answers the text that asks an agent to mend what these comments say. */
+  reviewFeedback: request('review:feedback', list(root, { ids: passedOn<string[]>() })).answers<string>(),
 
-  configList: request('config:list', list('root')),
+  configList: request('config:list', list(root)).answers<AgentConfigFile[]>(),
 }

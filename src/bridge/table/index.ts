@@ -1,4 +1,5 @@
 import { browser } from './browser.ts'
+import { chats } from './chats.ts'
 import { community } from './community.ts'
 import { conversations } from './conversations.ts'
 import { desktop } from './desktop.ts'
@@ -23,6 +24,7 @@ export const bridgeTable = {
   ...desktop,
   ...harness,
   ...conversations,
+  ...chats,
   ...ownAgent,
   ...limits,
   ...browser,

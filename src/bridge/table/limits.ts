@@ -1,9 +1,13 @@
+import { bytes, flag } from '#shared/forms'
 import type { Account } from '#shared/limits'
-import { list } from '../arguments.ts'
+import type { UsageSummary } from '#shared/statistics'
+import { list, optional } from '../arguments.ts'
 import { event, request } from '../members.ts'
 
 export const limits = {
-  usageSummary: request('usage:summary', list('force')),
+  usageSummary: request('usage:summary', list({ force: optional(flag) })).answers<UsageSummary>(),
+  /** Answers the picture's path. A download by the page would bring up the browser's own bubble. */
+  usageSaveCard: request('usage:saveCard', list({ png: bytes })).answers<string>(),
 
   accountGet: request('account:get').answers<Account | null>(),
   accountRegister: request('account:register', list('email', 'password', 'agree')),

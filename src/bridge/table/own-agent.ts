@@ -1,12 +1,23 @@
+import { path, text } from '#shared/forms'
+import type { MemoryList } from '#shared/memory'
 import { list } from '../arguments.ts'
 import { event, request, signal } from '../members.ts'
 
+const root = path('root')
+
 export const ownAgent = {
-  memoryList: request('memory:list', list('root')),
-  memoryRead: request('memory:read', list('root', 'name')),
-  memoryWrite: request('memory:write', list('root', 'name', 'content')),
-  memoryDelete: request('memory:delete', list('root', 'name')),
-  memoryInit: request('memory:init', list('root')),
+  memoryList: request('memory:list', list({ root })).answers<MemoryList>(),
+  memoryRead: request('memory:read', list({ root }, { name: text })).answers<string>(),
+  memoryWrite: request('memory:write', list({ root }, { name: text }, { content: text })).answers<void>(),
+  memoryDelete: request('memory:delete', list({ root }, { name: text })).answers<void>(),
+  memoryInit: request('memory:init', list({ root })).answers<MemoryList>(),
+  /** Answers the name to open: that of the new note, or of the one that already has it. */
+  memoryCreate: request('memory:create', list({ root }, { name: text }, { content: text })).answers<string>(),
+  /** Checks and saves in one message, which is all that a closing page can send. */
+  memoryRescue: request(
+    'memory:rescue',
+    list({ root }, { name: text }, { content: text }, { base: text }),
+  ).answers<void>(),
 
   yeltSubmit: request('yelt:submit', list('input')),
   yeltConfirm: request('yelt:confirm', list('planId')),

@@ -96,7 +96,7 @@ test('every start step finds the steps that it waits for, and the window needs o
 
 test('a launch stage that is left out of the list stops the start', () => {
   const [, ...others] = subsystems.all.flatMap(({ stages = {} }) => Object.values(stages))
-  expect(() => checkAllListed(subsystems.all, others as LaunchStage[])).toThrow('"agentHomes"')
+  expect(() => checkAllListed(subsystems.all, others as LaunchStage[])).toThrow('"plan"')
 })
 
 test.each([

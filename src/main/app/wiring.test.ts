@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type AppPage, createMemoryDesktop, type PageMessages } from '#desktop'
+import type { Conversations } from '#main/conversations'
 import type { Harness } from '#main/harness'
 import { claudeHome, configuration, yeltoPath } from '#main/platform'
 import type { Sleep } from '#main/sleep'
@@ -14,6 +15,7 @@ import { createSubsystems, type Subsystems } from './subsystems.ts'
 
 const PANE = 'p1'
 const SESSION = '11111111-2222-4333-8444-555555555555'
+const CONVERSATION = 'c_00000001'
 const PAGE = {} as AppPage
 const MINUTE = 60_000
 const RULE = '─'.repeat(40)
@@ -23,14 +25,17 @@ let folder: string
 let app: Subsystems
 let harness: Harness
 let sleep: Sleep
+let conversations: Conversations | undefined
 let table: PageMessages
 /** the panes that have a process */
 const running = new Set<string>()
 
 async function start() {
+  await conversations?.flushLinks()
   app = createSubsystems({ dist: folder, userData: folder }, { quitting: () => false, quit() {}, leave() {} })
   harness = app.all.find((subsystem): subsystem is Harness => 'hooks' in subsystem)!
   sleep = app.all.find((subsystem): subsystem is Sleep => 'wakeAndWait' in subsystem)!
+  conversations = app.all.find((subsystem): subsystem is Conversations => 'flushLinks' in subsystem)
   await app.shell.openDesktop(async ({ messages }) => {
     table = messages
     return createMemoryDesktop()
@@ -56,7 +61,7 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.useRealTimers()
   exit()
-  await app.stored.flush()
+  await Promise.all([app.stored.flush(), conversations?.flushLinks()])
   vi.restoreAllMocks()
   vi.unstubAllEnvs()
   vi.unstubAllGlobals()
@@ -71,7 +76,7 @@ const parsed = () => new Promise<void>((resolve) => app.terminals.mirror.afterPa
 
 async function spawn(options: Partial<SpawnOptions> = { agent: 'claude', agentSessionId: SESSION }) {
   const spawned = new Promise((resolve) => app.terminals.on('spawned', resolve))
-  await ask('pty:spawn', { paneId: PANE, cwd: folder, ...options })
+  await ask('pty:spawn', { paneId: PANE, cwd: folder, conversationId: CONVERSATION, ...options })
   await spawned
   await nextTurn()
 }
@@ -146,6 +151,20 @@ test('a pane that sleeps keeps its status and its session, one that ends does no
   exit()
   expect([harness.statusOf(PANE), harness.sessionOf(PANE)]).toEqual([undefined, undefined])
   expect(forget).toHaveBeenCalledTimes(2)
+})
+
+test('a pane holds its conversation in the stored links until its program ends', async () => {
+  const holderAtQuit = async () => {
+    await app.all
+      .flatMap(({ quit }) => quit?.saves ?? [])
+      .find(({ name }) => name === 'links')
+      ?.run()
+    return JSON.parse(readFileSync(yeltoPath('sessions', 'links.json'), 'utf8')).conversations[CONVERSATION].paneId
+  }
+  await spawn()
+  expect(await holderAtQuit()).toBe(PANE)
+  exit()
+  expect(await holderAtQuit()).toBeUndefined()
 })
 
 /** Lets so many minutes pass, and answers whether the pane falls asleep then. It takes five by default. */

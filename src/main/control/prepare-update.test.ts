@@ -14,6 +14,7 @@ test.each([
 ])('an update waits $takes ms for $name', async ({ work, takes }) => {
   const prepare = createPrepareUpdate({
     turns: { freeze: () => 2 },
+    chats: { freeze: () => 1 },
     saveMirrors: work,
     flushState: work,
   })
@@ -22,5 +23,5 @@ test.each([
     await vi.advanceTimersByTimeAsync(10_000)
     return answer
   }
-  expect(await run()).toEqual({ panes: 2, chats: 0, at: 1000 + takes })
+  expect(await run()).toEqual({ panes: 2, chats: 1, at: 1000 + takes })
 })

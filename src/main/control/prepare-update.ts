@@ -6,6 +6,7 @@ const STATE_MS = 2000
 
 export interface PrepareUpdateDeps {
   turns: Pick<TurnResume, 'freeze'>
+  chats: { freeze(): number }
   saveMirrors(): Promise<unknown>
   flushState(): Promise<unknown>
 }
@@ -14,10 +15,10 @@ export interface PrepareUpdateDeps {
 export function createPrepareUpdate(deps: PrepareUpdateDeps) {
   return async (): Promise<{ panes: number; chats: number }> => {
     const panes = deps.turns.freeze()
+    const chats = deps.chats.freeze()
     // What takes longer goes on behind the answer; what fails was worth a try.
     await settledWithin(deps.saveMirrors(), MIRRORS_MS)
     await settledWithin(deps.flushState(), STATE_MS)
-    // The scripts read the number of chats too; the application has none.
-    return { panes, chats: 0 }
+    return { panes, chats }
   }
 }

@@ -6,12 +6,12 @@ import { type Answer, type Call, fault, ok, type Route } from './types.ts'
 const ERROR_LENGTH = 500
 
 /** The caller is a script, which prints the answer's text and exits with its code. */
-export async function parallelRoute({ deps, path, body, callerPane }: Call): Promise<Answer> {
+export async function parallelRoute({ deps, path, body, callerPane, callerWaits }: Call): Promise<Answer> {
   if (!deps.parallel) {
     return { status: 503, value: { text: 'Очередь выпуска недоступна в этой версии YeltoCode.', code: 1 } }
   }
   try {
-    return ok(await deps.parallel(path.slice('/parallel/'.length), body, callerPane))
+    return ok(await deps.parallel(path.slice('/parallel/'.length), body, callerPane, callerWaits))
   } catch (error) {
     return ok({ text: `Ошибка очереди выпуска: ${messageOf(error).slice(0, ERROR_LENGTH)}`, code: 1 })
   }

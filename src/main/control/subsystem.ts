@@ -1,4 +1,6 @@
 import type { Continuation } from '#main/continuation'
+import type { Conversations } from '#main/conversations'
+import type { Copies } from '#main/copies'
 import type { Harness } from '#main/harness'
 import { configuration, type Settings } from '#main/platform'
 import type { Shell } from '#main/shell'
@@ -6,6 +8,7 @@ import type { Sleep } from '#main/sleep'
 import type { Stored } from '#main/stored'
 import type { Subsystem } from '#main/subsystem'
 import type { Terminals } from '#main/terminals'
+import type { Threads } from '#main/threads'
 import { ControlService } from './control-service.ts'
 import { createPrepareUpdate } from './prepare-update.ts'
 
@@ -16,9 +19,12 @@ export interface ControlSubsystemDeps {
   shell: Pick<Shell, 'inPage' | 'ui'>
   stored: { state: Pick<Stored['state'], 'flush'> }
   terminals: Terminals
+  conversations: Pick<Conversations, 'flushLinks'>
   harness: Pick<Harness, 'prompts' | 'hooks'>
   continuation: Pick<Continuation, 'freeze'>
+  threads: Pick<Threads, 'freeze'>
   sleep: Pick<Sleep, 'wakeAndWait'>
+  copies: Pick<Copies, 'parallelHandle'>
 }
 
 /** The ways in to the agents: the HTTP service for hooks, tools and other agents, and the prompts that pages submit. */
@@ -39,12 +45,14 @@ export function createControl(deps: ControlSubsystemDeps) {
         onAgentHook: (body) => hooks.claude(body),
         onCodexComplete: (body) => hooks.codex(body),
         onOpencodeHook: (body) => hooks.opencode(body),
+        parallel: deps.copies.parallelHandle,
         reloadRenderers: () => shell.ui().pages.reloadAll(),
         hotfixActive: () => shell.ui().hotfix.folder() !== undefined,
         prepareUpdate: createPrepareUpdate({
           turns: continuation,
+          chats: deps.threads,
           saveMirrors: () => terminals.files.savePanes(terminals.mirror.all()),
-          flushState: stored.state.flush,
+          flushState: () => Promise.allSettled([stored.state.flush(), deps.conversations.flushLinks()]),
         }),
         version: configuration.version,
         controlPort: settings.current().controlPort,

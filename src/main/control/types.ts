@@ -46,7 +46,12 @@ export interface ControlDeps {
   hotfixActive(): boolean
   browser?: BrowserControl
   /** The release queue of pane copies. */
-  parallel?(command: string, body: object, paneId: string): Promise<{ text: string; code: number }>
+  parallel?(
+    command: string,
+    body: object,
+    paneId: string,
+    callerWaits: () => boolean,
+  ): Promise<{ text: string; code: number }>
   /** Saves what an update from outside would lose. */
   prepareUpdate(): Promise<{ panes: number; chats: number }>
   version: string
@@ -68,6 +73,7 @@ export interface Call {
   /** the pane and the workspace that the caller says it runs in */
   callerPane: string
   callerWorkspace: string
+  callerWaits(): boolean
 }
 
 export interface Answer {

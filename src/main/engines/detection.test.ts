@@ -34,6 +34,7 @@ test('each program is found, missing or broken for itself', async () => {
   expect(of('claude')).toMatchObject({ found: true, path: '/bin/claude', version: '2.1.3', command: undefined })
   expect(of('codex')).toMatchObject({ found: true, hint: 'Найден, но версию определить не удалось' })
   expect(of('opencode')).toMatchObject({ found: true, command: 'opencode --pure' })
+  expect(found.flatMap(({ chatCapable }) => chatCapable ?? [])).toEqual(['claude-stream', 'codex-appserver'])
   expect(of('gemini')).toMatchObject({ found: false, command: 'gemini', hint: platform.installHint('gemini') })
   expect(of('amp')).toMatchObject({ found: false, hint: 'нет прав' })
 })

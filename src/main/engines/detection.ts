@@ -1,5 +1,5 @@
 import { globalDir, locate, programVersion } from '#main/platform'
-import type { DetectedEngine } from '#shared/engines'
+import { type ChatTransport, codexTransport, type DetectedEngine } from '#shared/engines'
 import { platform } from '#shared/platform'
 import type { AppSettings } from '#shared/settings'
 import { messageOf } from '#shared/unknown'
@@ -14,13 +14,14 @@ interface Engine {
   mark: string
   /** What a pane runs; absent for programs with a kind of pane of their own. */
   command?(settings: Settings): string
+  transport?(version: string | undefined): ChatTransport
 }
 
 const plain = (id: string, label: string, mark: string): Engine => ({ id, label, mark, command: () => id })
 
 const ENGINES: readonly Engine[] = [
-  { id: 'claude', label: 'Claude Code', mark: 'C' },
-  { id: 'codex', label: 'Codex', mark: 'X' },
+  { id: 'claude', label: 'Claude Code', mark: 'C', transport: () => 'claude-stream' },
+  { id: 'codex', label: 'Codex', mark: 'X', transport: codexTransport },
   plain('cursor-agent', 'Cursor Agent', 'Cu'),
   plain('gemini', 'Gemini CLI', 'G'),
   plain('copilot', 'GitHub Copilot', 'Co'),
@@ -59,13 +60,14 @@ export function createEngineDetection({
   let last: { engines: DetectedEngine[]; at: number } | undefined
   let running: Promise<DetectedEngine[]> | undefined
 
-  async function look({ id, label, mark, command }: Engine): Promise<DetectedEngine> {
-    const engine = { id, label, mark, bin: id, checkedAt: now(), command: command?.(settings()) }
+  async function look({ id, label, mark, command, transport }: Engine): Promise<DetectedEngine> {
+    const engine = { id, label, mark, bin: id, checkedAt: now(), command: command?.(settings()), chatCapable: null }
     try {
       const path = await find(id)
       if (!path) return { ...engine, found: false, hint: platform.installHint(id) || `Установи ${label}` }
       const version = await versionOf(path)
-      return { ...engine, found: true, path, ...(version ? { version } : { hint: UNKNOWN_VERSION }) }
+      const chatCapable = transport?.(version) ?? null
+      return { ...engine, found: true, path, chatCapable, ...(version ? { version } : { hint: UNKNOWN_VERSION }) }
     } catch (error) {
       return { ...engine, found: false, hint: messageOf(error) }
     }
@@ -99,5 +101,6 @@ const laptopEngine = (path: string, checkedAt: number): DetectedEngine => ({
   checkedAt,
   found: true,
   path,
+  chatCapable: null,
   command: `powershell.exe -NoLogo -NoProfile -ExecutionPolicy Bypass -File "${path}"`,
 })

@@ -8,9 +8,6 @@ import { createTestHarness } from './testing.ts'
 // The machine may have no network but its loopback.
 vi.mock('./resume/vendor-online.ts', () => ({ createVendorOnline: () => async () => true }))
 
-// programs start slowly when many tests run at once
-vi.setConfig({ testTimeout: 60_000 })
-
 /** No other test may have it: the end of a pane takes along every process that carries its id. */
 const PANE = `controlled-${process.pid}`
 

@@ -1,9 +1,9 @@
+import type { PaneLinks } from '#main/conversations'
 import type { Settings } from '#main/platform'
 import type { Terminals } from '#main/terminals'
 import { type HarnessId, harnessCaps } from '#shared/harness'
 import { systemClock as clock } from './clock.ts'
 import { paneHarness } from './pane-harness.ts'
-import type { PaneLinks } from './pane-links.ts'
 import { PromptDelivery } from './prompts/delivery.ts'
 import { createReadinessProbe } from './prompts/probe.ts'
 import { AutoContinue } from './resume/auto-continue.ts'
@@ -13,7 +13,7 @@ export interface AgentControlDeps {
   settings: Settings
   terminals: Terminals
   statuses: AgentStatuses
-  links: PaneLinks
+  links: Pick<PaneLinks, 'paneSession'>
   /** The program's model service can be reached now. */
   online(harness: HarnessId): Promise<boolean>
 }
@@ -33,7 +33,7 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
 
   /** The program of the pane, when its failed turns can be tried again. */
   const retried = (paneId: string): HarnessId | undefined => {
-    const harness = paneHarness(paneId) ?? (links.of(paneId)?.provider === 'codex' ? 'codex' : 'claude')
+    const harness = paneHarness(paneId) ?? (links.paneSession(paneId)?.provider === 'codex' ? 'codex' : 'claude')
     return harnessCaps(harness).netRetry ? harness : undefined
   }
   const autoContinue = new AutoContinue({

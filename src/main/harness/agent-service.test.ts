@@ -15,9 +15,6 @@ import { AutoContinue } from './resume/auto-continue.ts'
 import type { Harness } from './subsystem.ts'
 import { createTestHarness } from './testing.ts'
 
-// programs start slowly when many tests run at once
-vi.setConfig({ testTimeout: 40_000 })
-
 const SESSION = '7f0c2c6e-93a5-4a9b-8d38-0c6a0b1f2e3d'
 const GREETINGS: Record<string, string> = { claude: 'SessionStart', custom: 'ready' }
 

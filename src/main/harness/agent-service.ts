@@ -1,4 +1,5 @@
 import type { Send } from '#bridge'
+import type { PaneLinks } from '#main/conversations'
 import type { Terminals } from '#main/terminals'
 import type { Events } from '#shared/events'
 import { type AgentStatus, type AgentStatusEvent, type HarnessId, harnessLabel } from '#shared/harness'
@@ -6,7 +7,6 @@ import { AttentionQueue } from './attention/queue.ts'
 import { systemClock as clock } from './clock.ts'
 import type { HarnessEvents } from './events.ts'
 import { paneHarness } from './pane-harness.ts'
-import type { PaneLinks } from './pane-links.ts'
 import type { PromptDelivery } from './prompts/delivery.ts'
 import { shellTakesInput } from './prompts/waiting-shell.ts'
 import type { AutoContinue } from './resume/auto-continue.ts'
@@ -34,7 +34,7 @@ export interface AgentServiceDeps {
   events: Events<HarnessEvents>
   terminals: Terminals
   statuses: AgentStatuses
-  links: PaneLinks
+  links: Pick<PaneLinks, 'paneSession'>
   titles: PaneTitles
   prompts: Pick<PromptDelivery, 'noteAgentEvent'>
   autoContinue: Pick<AutoContinue, 'prompted' | 'completed' | 'failure'>
@@ -112,7 +112,7 @@ export function createAgentService(deps: AgentServiceDeps) {
     statuses,
     alive,
     sessionRef(paneId) {
-      const link = links.of(paneId)
+      const link = links.paneSession(paneId)
       return codexScreen.sessionRef(paneId) || (link?.provider === 'codex' && link.sessionId) || ''
     },
     bindSession: titles.codexSession,

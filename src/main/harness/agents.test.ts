@@ -13,9 +13,6 @@ import { syncClaudeHooks } from './claude-hooks.ts'
 import { launchServices } from './launch-services.ts'
 import { createBuildSpawnSpec } from './spawn-spec.ts'
 
-// programs start slowly when many tests run at once
-vi.setConfig({ testTimeout: 60_000 })
-
 type Post = Record<string, unknown>
 
 const SESSION = '7f0c2c6e-93a5-4a9b-8d38-0c6a0b1f2e3d'

@@ -54,9 +54,11 @@ function safeSessionId(id: string | undefined): string {
 const plainWord = (value: string | undefined): string => (value && /^[A-Za-z0-9-]+$/.test(value) ? value : '')
 const claudeEffort = (effort: string): string => (effort === 'ultra' ? 'max' : effort)
 
+export const namePromptFile = (): string => join(homedir(), '.yeltocode', 'name-prompt.txt')
+
 /** The user's own instructions by which Claude Code names its pane, where there are any. */
 function autoNameFile({ autoNameTerminal }: LaunchSettings, fresh: boolean): string {
-  const file = join(homedir(), '.yeltocode', 'name-prompt.txt')
+  const file = namePromptFile()
   return fresh && autoNameTerminal && existsSync(file) ? file : ''
 }
 

@@ -2,7 +2,14 @@ import { mkdirSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { PtySpawnSpec } from '#daemon/terminals'
-import { activeProfileId, claudeHome, codexHome, instancePath, profileEnv } from '#main/platform'
+import {
+  activeProfileId,
+  claudeHome,
+  codexHome,
+  instancePath,
+  profileEnv,
+  stripNestedSessionMarkers,
+} from '#main/platform'
 import type { BuildSpawnSpec, SpawnExtras, SpawnOptions } from '#main/terminals'
 import { harnessOf, OPENCODE_SESSION_RE } from '#shared/harness'
 import { platform as systemPlatform } from '#shared/platform'
@@ -16,7 +23,6 @@ import { type AgentLaunchSpec, launchCommand } from './launch-command.ts'
 import { shellKind } from './launch-parts.ts'
 import type { LaunchServices } from './launch-services.ts'
 import { typeable } from './long-command.ts'
-import { stripNestedSessionMarkers } from './nested-session.ts'
 import { asCommand, parseOpencodeCommand } from './opencode-command.ts'
 import { opencodePaneEnv } from './opencode-env.ts'
 import { writePaneClaudeSettings } from './pane-claude-settings.ts'
@@ -123,8 +129,9 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
       model: extras.model || options.model,
       effort: options.effort,
       permissionMode: options.permissionMode,
+      promptFiles: extras.promptFiles,
       mcpConfig: isClaude ? extras.mcpConfig : undefined,
-      settingsFile: isClaude ? writePaneClaudeSettings(paneId, extras.settingsEnv) : undefined,
+      settingsFile: isClaude ? writePaneClaudeSettings(paneId, extras.settingsEnv, extras.resumeNoteFile) : undefined,
       configOverrides: isCodex ? codexOverrides(settings, extras) : [],
       harness,
       trustedHarness,

@@ -1,8 +1,9 @@
 import { networkInterfaces } from 'node:os'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Keychain } from '#desktop'
-import { configuration, type Settings, type StateStore, yeltoDir } from '#main/platform'
-import { agentHomes } from '#main/sessions'
+import type { PaneLinks } from '#main/conversations'
+import type { Network } from '#main/network'
+import { configuration, type Settings, yeltoDir } from '#main/platform'
 import type { Shell } from '#main/shell'
 import type { Stored } from '#main/stored'
 import type { Subsystem } from '#main/subsystem'
@@ -15,7 +16,6 @@ import type { HarnessEvents } from './events.ts'
 import { createModelsList } from './models/catalog.ts'
 import { createOpenCodeConnection } from './opencode-connection.ts'
 import { awaitOpencodeVersion } from './opencode-version.ts'
-import { createPaneLinks } from './pane-links.ts'
 import { createVendorOnline } from './resume/vendor-online.ts'
 import { claudeInputEmpty } from './screens/claude.ts'
 import { AgentStatuses } from './status/statuses.ts'
@@ -28,22 +28,23 @@ const PROCESS_POLLS = 150
 export interface HarnessDeps {
   settings: Settings
   shell: Pick<Shell, 'broadcast' | 'inPage'>
-  stored: { on: Stored['on']; keychain: Keychain; state: Pick<StateStore, 'loadState'> }
+  stored: { on: Stored['on']; keychain: Keychain }
   terminals: Terminals
+  links: Pick<PaneLinks, 'paneSession' | 'noteSession'>
+  network: Pick<Network, 'envForProvider' | 'fetchForProvider'>
 }
 
 const networkUp = () =>
   Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal))
 
 /** The agent programs in panes: how they are launched, what they do now, and how a prompt reaches them safely. */
-export function createHarness({ settings, shell, stored, terminals }: HarnessDeps) {
+export function createHarness({ settings, shell, stored, terminals, links, network }: HarnessDeps) {
   const events = createEvents<HarnessEvents>('harness')
   const statuses = new AgentStatuses()
-  const links = createPaneLinks(terminals)
   const titles = createPaneTitles({ settings, inPage: shell.inPage, links })
   const online = createVendorOnline({
     networkUp,
-    fetchForProvider: (_harness, address, init) => fetch(address, init),
+    fetchForProvider: network.fetchForProvider,
     endpoints: configuration.modelServices,
   })
   const { prompts, autoContinue } = createAgentControl({ settings, terminals, statuses, links, online })
@@ -72,7 +73,6 @@ export function createHarness({ settings, shell, stored, terminals }: HarnessDep
   })
 
   const stages = {
-    agentHomes: { name: 'agentHomes', run: ({ extras }) => void Object.assign(extras.env, agentHomes()) },
     opencodeVersion: { name: 'opencodeVersion', run: ({ options }) => awaitOpencodeVersion(options) },
     attach: { name: 'attach', run: ({ options }) => void runtime.attach(options.paneId, options) },
   } satisfies Record<string, LaunchStage>
@@ -95,16 +95,11 @@ export function createHarness({ settings, shell, stored, terminals }: HarnessDep
         return rows ? claudeInputEmpty(rows, terminals.mirror.undimmed(paneId)) : null
       },
 
-      'models:list': createModelsList(),
+      'models:list': createModelsList(network.envForProvider),
       'opencode:connection': () => connection.openCodeConnectionView(),
-      'opencode:saveConnection': (input) => connection.saveOpenCodeConnection(input),
-      'opencode:removeConnection': () => connection.removeOpenCodeConnection(),
     },
     stages,
-    start: [
-      { name: 'hooks', after: ['settings'], run: () => (configuration.smoke ? undefined : syncHooks()) },
-      { name: 'session', after: ['window'], run: () => links.registerLivePanes(() => stored.state.loadState()) },
-    ],
+    start: [{ name: 'hooks', after: ['settings'], run: () => (configuration.smoke ? undefined : syncHooks()) }],
   } satisfies Subsystem
 
   return {
@@ -112,9 +107,11 @@ export function createHarness({ settings, shell, stored, terminals }: HarnessDep
     on: events.on,
     prompts,
     hooks,
+    attention,
+    openCodeConnection: connection,
     statusOf: (paneId: string) => statuses.agentStatusOf(paneId),
     /** The session in which the pane's program works, where that is known. */
-    sessionOf: (paneId: string) => links.of(paneId)?.sessionId,
+    sessionOf: (paneId: string) => links.paneSession(paneId)?.sessionId || undefined,
     /** The pane's turn lost the network and will be continued. */
     willContinue: (paneId: string) => autoContinue.waiting(paneId),
   }

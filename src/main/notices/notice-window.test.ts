@@ -37,7 +37,8 @@ beforeEach(async () => {
   ;({ desktop, main } = started)
   main.hide()
   const harness = { prompts: { submitPrompt, takeSubmitRefusal: () => undefined } }
-  handlers = createNotices({ settings, shell: started.shell, terminals: { sendText: () => true }, harness }).requests
+  const others = { terminals: { sendText: () => true }, harness, threads: { on: () => () => {} } }
+  handlers = createNotices({ settings, shell: started.shell, ...others }).requests
 })
 
 test.each<[state: string, notice: Partial<FinishNotice>, shown: number]>([

@@ -2,6 +2,9 @@ import type { Settings } from '#main/platform'
 import type { Shell } from '#main/shell'
 import { lazy, type Subsystem } from '#main/subsystem'
 import type { Terminals } from '#main/terminals'
+import type { Threads } from '#main/threads'
+import type { NoticeTarget } from '#shared/notices'
+import { notifyChat } from './chat-notice.ts'
 import { type ReplyDeps, replyToAgent } from './notice-reply.ts'
 import { createNoticeWindow } from './notice-window.ts'
 
@@ -12,10 +15,11 @@ export interface NoticesDeps {
   shell: Pick<Shell, 'ui' | 'isOpen' | 'broadcast'>
   terminals: Pick<Terminals, 'sendText'>
   harness: Pick<ReplyDeps, 'prompts'>
+  threads: Pick<Threads, 'on'>
 }
 
 /** The cards in the corner of the screen, and what can be done in them. */
-export function createNotices({ settings, shell, terminals, harness }: NoticesDeps) {
+export function createNotices({ settings, shell, terminals, harness, threads }: NoticesDeps) {
   const notices = lazy(() => {
     const { desktop, pages, windows } = shell.ui()
     const doNotDisturb = () => settings.current().notifyDnd
@@ -29,6 +33,24 @@ export function createNotices({ settings, shell, terminals, harness }: NoticesDe
     return main
   }
 
+  function openChat(target: NoticeTarget) {
+    const main = restoredMain()
+    main?.show()
+    main?.focus()
+    shell.broadcast('notify:gotoTarget', target)
+  }
+
+  threads.on('attention', (item, chat) => {
+    const { windows, notifications } = shell.ui().desktop
+    notifyChat(item, chat, {
+      settings: settings.current(),
+      isInFront: windows.focused() !== undefined,
+      notifications,
+      showCard: notices().showFinishNotice,
+      open: openChat,
+    })
+  })
+
   return {
     requests: {
       'notify:show': (notice) => notices().showFinishNotice(notice),
@@ -38,7 +60,8 @@ export function createNotices({ settings, shell, terminals, harness }: NoticesDe
         if (!paneId || !text.trim()) return
         await replyToAgent({ prompts: harness.prompts, sendText: terminals.sendText, notices: notices() }, paneId, text)
       },
-      'notify:activate'(paneId) {
+      'notify:activate'(paneId, target?) {
+        if (target) return openChat(target)
         restoredMain()?.show()
         shell.broadcast('notify:goto', paneId)
       },

@@ -16,6 +16,8 @@ export const configuration = {
     claude: env('YELTO_CLAUDE_SERVICE') || 'https://api.anthropic.com/',
     codex: env('YELTO_CODEX_SERVICE') || 'https://chatgpt.com/',
   },
+  /** Answers `{ip, city, country}` of whoever asks; without it the test of a proxy names no exit. */
+  exitLocation: env('YELTO_EXIT_LOCATION_URL'),
   /** Leaves out everything that reaches beyond this run: clean-ups, updates, usage events. */
   smoke: process.env.YELTO_SMOKE === '1',
   /** Starts unseen: nothing comes to the front and no window place is kept. */

@@ -45,10 +45,15 @@ async function checkOne({ name, label, required }: ProgramSpec): Promise<Program
   return { name, label, found: true, required, hint: 'Найден, но не удалось определить версию.' }
 }
 
+interface RunOptions {
+  env?: NodeJS.ProcessEnv
+  timeoutMs?: number
+}
+
 /** The version that the program at this path prints. */
-export async function programVersion(path: string): Promise<string | undefined> {
+export async function programVersion(path: string, options: RunOptions = {}): Promise<string | undefined> {
   try {
-    const { out, err } = await outputOf(path, ['--version'])
+    const { out, err } = await outputOf(path, ['--version'], options)
     return extractVersion(out) ?? extractVersion(err)
   } catch {
     return undefined // the program could not be started, or the network guard refused it
@@ -56,9 +61,14 @@ export async function programVersion(path: string): Promise<string | undefined> 
 }
 
 /** What a program prints until it ends, fails or runs out of time: any of it may hold the version. */
-function outputOf(path: string, args: string[]): Promise<{ out: string; err: string }> {
+function outputOf(
+  path: string,
+  args: string[],
+  { env, timeoutMs = EXEC_TIMEOUT }: RunOptions,
+): Promise<{ out: string; err: string }> {
   const { bin, args: planned, verbatim } = platform.spawnPlan(path, args)
   const child = spawn(bin, planned, {
+    env,
     stdio: ['ignore', 'pipe', 'pipe'],
     windowsHide: true,
     windowsVerbatimArguments: verbatim,
@@ -76,7 +86,7 @@ function outputOf(path: string, args: string[]): Promise<{ out: string; err: str
       if (child.pid) await platform.killProcessTree(child.pid)
       finish()
     }
-    const timer = setTimeout(stop, EXEC_TIMEOUT)
+    const timer = setTimeout(stop, timeoutMs)
     for (const [key, stream] of [['out', child.stdout] as const, ['err', child.stderr] as const]) {
       stream.setEncoding('utf8').on('data', (piece: string) => {
         texts[key] += piece

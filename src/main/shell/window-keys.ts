@@ -12,13 +12,20 @@ function windowActionOf(key: KeyPress, mac: boolean): WindowAction | undefined {
   if (letter('KeyI', 'i') && (mac ? key.meta && key.alt : key.ctrl && key.shift)) return 'developerTools'
 }
 
+const claims = new WeakMap<DesktopWindow, (key: KeyPress) => boolean>()
+
+/** A key for which `claim` answers true reaches neither the window's shortcuts nor its page. The last claim holds. */
+export const claimWindowKeys = (window: DesktopWindow, claim: (key: KeyPress) => boolean): void =>
+  void claims.set(window, claim)
+
 export function attachWindowKeys(window: DesktopWindow, mac: boolean) {
   const actions: Record<WindowAction, () => void> = {
     fullScreen: () => window.setFullScreen(!window.isFullScreen()),
     reload: () => window.page.reload(),
     developerTools: () => window.page.toggleDeveloperTools(),
   }
-  window.page.on('keyDown', (key) => {
+  window.page.on('keyDown', (key, withhold) => {
+    if (claims.get(window)?.(key)) return withhold()
     const action = windowActionOf(key, mac)
     if (action && !key.repeat) actions[action]()
   })

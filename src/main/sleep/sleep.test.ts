@@ -7,9 +7,6 @@ import { createTestTerminals, TestPage, type TestTerminals, testSettings, until 
 import { childFree, type PaneFacts, PaneSleeper } from './pane-sleeper.ts'
 import { createSleep, type Sleep } from './subsystem.ts'
 
-// Real programs on a machine that may be busy: the limit only ends a test that hangs.
-vi.setConfig({ testTimeout: 90_000 })
-
 const PANE = `sleeper-${process.pid}`
 const folder = mkdtempSync(join(tmpdir(), 'sleep-'))
 const history = join(folder, 'scrollback', `${PANE}.ans`)

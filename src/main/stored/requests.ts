@@ -9,15 +9,18 @@ import {
   saveClaudeConfig,
 } from '#main/platform'
 import type { Shell } from '#main/shell'
+import type { LoadedState } from '#shared/state'
 
 export interface StoredRequestDeps {
   state: Pick<StateStore, 'loadState' | 'saveState' | 'flush'>
   settingsFile: SettingsFile
   settings: SettingsInForce
   shell: Pick<Shell, 'ui' | 'broadcast'>
+  /** Hears of a state before the other windows do. */
+  accepted(state: LoadedState): void
 }
 
-export function storedRequests({ state, settingsFile, settings, shell }: StoredRequestDeps) {
+export function storedRequests({ state, settingsFile, settings, shell, accepted }: StoredRequestDeps) {
   const profiles = createProfileRequests({
     mainWindow: () => shell.ui().windows.main(),
     openPath: systemOpener.openPath,
@@ -27,7 +30,9 @@ export function storedRequests({ state, settingsFile, settings, shell }: StoredR
     'state:load': () => state.loadState(),
     'state:retrySave': () => state.flush(),
     'state:save': (saved, sender) => {
-      if (state.saveState(saved)) shell.broadcast('state:changed', saved, sender)
+      if (!state.saveState(saved)) return
+      accepted(saved)
+      shell.broadcast('state:changed', saved, sender)
     },
 
     'settings:load': () => settingsFile.loadSettings(),

@@ -23,6 +23,10 @@ export interface StoredDeps {
 interface StoredEvents {
   /** The workspaces were read at the start, before any window opens. */
   workspacesLoaded: [state: LoadedState]
+  /** A page has handed them over; they reach the disk a moment later. */
+  workspacesSaved: [state: LoadedState]
+  /** The key ring was locked at the start, and the user has opened it now. */
+  keysOpenedLate: []
 }
 
 /** What the user keeps in a profile: workspaces, settings, keys, sounds and pictures. */
@@ -45,8 +49,9 @@ export function createStored({ userData, settings, shell, life }: StoredDeps) {
     }
   }
 
+  const accepted = (saved: LoadedState) => events.emit('workspacesSaved', saved)
   const subsystem = {
-    requests: { ...storedRequests({ state, settingsFile, settings, shell }), ...ownMediaRequests(shell) },
+    requests: { ...storedRequests({ state, settingsFile, settings, shell, accepted }), ...ownMediaRequests(shell) },
     start: [
       {
         name: 'recovery-warning',
@@ -72,7 +77,9 @@ export function createStored({ userData, settings, shell, life }: StoredDeps) {
         keychain.use(opened)
         keys.initSecrets()
         // What is sealed in the settings could not be read before.
-        if (late && opened.available()) await loadSettings()
+        if (!late || !opened.available()) return
+        await loadSettings()
+        events.emit('keysOpenedLate')
       })
       await withDeadline(opening, KEYRING_MS, () => {
         late = true

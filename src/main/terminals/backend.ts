@@ -27,6 +27,10 @@ export interface SpawnExtras {
   settingsEnv: Record<string, string>
   /** Claude Code's MCP configuration file */
   mcpConfig?: string
+  /** added to Claude Code's system prompt: one or the other, as the pane is to name itself or not */
+  promptFiles?: { plain: string; withNaming: string }
+  /** what Claude Code is told when it resumes a conversation, whose system prompt it keeps as it first was */
+  resumeNoteFile?: string
   /** assignments for Codex's configuration; of two for one key the later wins */
   configOverrides: string[]
   /** replaces the model that the pane names */

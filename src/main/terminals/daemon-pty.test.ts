@@ -25,9 +25,6 @@ import {
 } from './test-daemon.ts'
 import { createTestTerminals, type TestTerminals } from './testing.ts'
 
-// Real programs on a machine that may be busy: the limit only ends a test that hangs.
-vi.setConfig({ testTimeout: 90_000, hookTimeout: 60_000 })
-
 const file = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 let programs: Awaited<ReturnType<typeof bundlePrograms>>
 let daemonScript: string

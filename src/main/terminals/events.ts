@@ -7,6 +7,8 @@ export interface TerminalEvents {
   launching: [paneId: string]
   /** The launch passed all stages and went to the back-end. */
   spawned: [launch: Launch]
+  /** A page asked for the program of a pane that has one; nothing was started. */
+  alreadyRunning: [paneId: string]
   /** The pane's program outlived the last run of the application. */
   adopted: [paneId: string]
   /** The human pressed keys; the program gets them next. `typesText`: they write, send or erase. */

@@ -64,7 +64,7 @@ export class Launcher {
     const { backend, events } = this.deps
     const { paneId, agent, resume = false, freshSession = false, cols = 0, rows = 0 } = options
     if (!asPaneId(paneId)) return this.showFailure(paneId, INVALID_ID)
-    if (backend().has(paneId)) return
+    if (backend().has(paneId)) return events.emit('alreadyRunning', paneId)
     const info = { agent, bg: background, resume, fresh: freshSession, size: `${cols}x${rows}` }
     const trace = new SpawnTrace(paneId, info)
     const extras = { env: {}, settingsEnv: {}, configOverrides: [], trace }

@@ -8,9 +8,6 @@ import { appendTermDebug } from './debug-log.ts'
 import { until } from './test-daemon.ts'
 import { attachView, createTestTerminals, linesOf, TestPage, type TestTerminals } from './testing.ts'
 
-// Real programs on a machine that may be busy: the limit only ends a test that hangs.
-vi.setConfig({ testTimeout: 90_000 })
-
 const folder = mkdtempSync(join(tmpdir(), 'panes-'))
 let terminals: TestTerminals
 

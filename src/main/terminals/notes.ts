@@ -2,6 +2,8 @@
 
 export const ownLine = (text: string): string => `\r\n${text}\r\n`
 export const yellow = (text: string): string => `\x1b[33m${text}\x1b[0m`
+export const green = (text: string): string => `\x1b[32m${text}\x1b[0m`
+export const dim = (text: string): string => `\x1b[2m${text}\x1b[0m`
 
 const note = (color: 31 | 33, text: string): string => ownLine(`\x1b[${color}m${text}\x1b[0m`)
 

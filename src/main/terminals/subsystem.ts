@@ -9,7 +9,7 @@ import { startTerminalDaemon, warnOfMissingDaemon } from './daemon-start.ts'
 import type { TerminalEvents } from './events.ts'
 import { Launcher, type LaunchStage } from './launcher.ts'
 import { ScrollbackMirror } from './mirror.ts'
-import { ownLine, yellow } from './notes.ts'
+import { dim, green, ownLine, yellow } from './notes.ts'
 import { type PageSender, PageWatchers } from './page-watchers.ts'
 import { PaneOutput } from './pane-output.ts'
 import { launchRequests, paneRequests } from './pane-requests.ts'
@@ -128,8 +128,8 @@ export function createTerminals(deps: TerminalsDeps) {
     },
 
     /** Writes a note into the pane without touching its process. */
-    notePane(paneId: string, message: string): void {
-      const data = ownLine(yellow(message))
+    notePane(paneId: string, message: string, colour: 'yellow' | 'green' | 'dim' = 'yellow'): void {
+      const data = ownLine({ yellow, green, dim }[colour](message))
       mirror.feed(paneId, data, false)
       pages.broadcast('pty:data', { paneId, data })
     },

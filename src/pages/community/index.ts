@@ -1,5 +1,2 @@
-export { C, CATEGORY_TITLE, TIER_COLOR, TIER_LABEL } from './achievements/achievement.ts'
-export { fmt, STAT_CARDS, type StatCard } from './achievements/stat-cards.ts'
-export { initToasts, TOAST_MS, type Toast, useToastStore } from './achievements/toasts.ts'
 export { LOBBY_CHAT, validNick } from './names.ts'
 export { CommunityError, hasCommunity, rt } from './request.ts'

@@ -3,10 +3,8 @@ import type { PagePart } from '#pages/model/parts'
 import { openPane } from './add/open-panes.ts'
 import { launchEnginePane } from './engines/store.ts'
 import { agentItems } from './pane-menu/pane-actions.tsx'
-import { ResumeTurns } from './resume/resume-turns.tsx'
 
 export const harnessPart: PagePart = {
-  layers: { resumeTurns: { View: ResumeTurns } },
   paneMenu: { agent: { order: 10, items: agentItems } },
   actions: {
     'new-claude': inCurrent((workspace) => openPane(workspace, 'claude')),

@@ -1,4 +1,5 @@
 export { playFinishSound } from './finish/watcher.ts'
+export { initAgentMedia } from './media/watcher.ts'
 export { soundName } from './sound/choice.ts'
 export { playSound } from './sound/player.ts'
 export { BUILTIN_SOUNDS } from './sound/presets.ts'

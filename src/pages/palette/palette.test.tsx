@@ -63,7 +63,7 @@ const ptyInput = vi.fn()
 beforeEach(async () => {
   fakeBridge({
     ptyInput,
-    promptsList: async () => [{ id: 'p', title: 'Ревью', body: 'раз\nдва' }],
+    promptsList: async () => [{ id: 'p', title: 'Ревью', body: 'раз\nдва', createdAt: 1 }],
   })
   HTMLElement.prototype.scrollIntoView = () => {}
   document.body.innerHTML = '<button id="before"></button><div id="root"></div>'

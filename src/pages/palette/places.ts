@@ -1,3 +1,4 @@
+import { resolveSessionCommands } from '#pages/conversations'
 import { showCodeScreen } from '#pages/model/modes'
 import { kindOf } from '#pages/model/panes'
 import type { Activity } from '#pages/model/statuses'
@@ -94,3 +95,15 @@ export function extensionEntries(extensions: readonly InstalledExtension[], onFa
       ...(manifest.commands ?? []).map((command) => entry('command', manifest, command)),
     ])
 }
+
+export const sessionEntries = (workspace: Workspace): PaletteEntry[] =>
+  resolveSessionCommands(workspace).map(({ id, label, keywords, sub, reason, run }) => ({
+    id,
+    section: 'Сессии',
+    label,
+    keywords,
+    sub: reason ?? sub,
+    hint: reason && '—',
+    icon: 'swap',
+    run,
+  }))

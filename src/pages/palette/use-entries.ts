@@ -10,7 +10,14 @@ import { useStore } from '#pages/model/workspaces'
 import type { SavedPrompt } from '#shared/library'
 import { generalActions, workspaceActions } from './action-entries.ts'
 import type { PaletteEntry } from './entry.ts'
-import { extensionEntries, paneEntries, promptEntries, waitingEntries, workspaceEntries } from './places.ts'
+import {
+  extensionEntries,
+  paneEntries,
+  promptEntries,
+  sessionEntries,
+  waitingEntries,
+  workspaceEntries,
+} from './places.ts'
 
 function usePrompts(): readonly SavedPrompt[] {
   const [prompts, setPrompts] = useState<readonly SavedPrompt[]>([])
@@ -57,6 +64,7 @@ export function useEntries(): PaletteEntry[] {
       ...paneEntries(workspaces, new Set(waiting.map(({ pane }) => pane.id))),
       ...workspaceEntries(workspaces, currentId),
       ...promptEntries(prompts, workspace && activePaneId(workspace)),
+      ...(workspace ? sessionEntries(workspace) : []),
       ...workspaceActions(actions),
       ...generalActions(actions),
       ...extensionEntries(extensions, () => openSettings('extensions')),

@@ -8,7 +8,9 @@ const working: ReadonlySet<Setting> = new Set<Setting>([
   'scrollback',
   'renderer',
   'shell',
+  'linkTarget',
   'autoOpenAgentDocs',
+  'autoShowAgentMedia',
 
   'claudeCmd',
   'claudeEffort',
@@ -20,11 +22,21 @@ const working: ReadonlySet<Setting> = new Set<Setting>([
   'paneSleepMin',
   'paneSleepVisible',
 
+  'browserHomepage',
+  'browserSearchUrl',
+  'browserSavePasswords',
+  'browserAllowDownloads',
+
   'soundOnFinish',
+  'notifySystem',
   'notifyOnFinish',
   'notifyDnd',
   'notifyStickyUntilReply',
 
+  'returnScreen',
+  'returnAfterMin',
+
+  'startOnDashboard',
   'scaleOnShrink',
   'telemetryOptIn',
 ])

@@ -3,6 +3,7 @@ import { record } from '#pages/kit/system'
 import { Field, NumInput, type Option, Picker, TextInput, Toggle, type ToggleProps } from '#pages/kit/ui'
 import { useSettingsStore } from '#pages/model/settings'
 import type { AppSettings } from '#shared/settings'
+import type { UsageEvent } from '#shared/statistics'
 import { works } from './in-effect.ts'
 
 // Controls of one setting each: they show it, write it, and aren't there while nothing acts on it.
@@ -18,7 +19,7 @@ function useSetting<K extends keyof AppSettings>(name: K) {
 interface SettingToggleProps extends Omit<ToggleProps, 'checked' | 'onChange'> {
   name: SettingOf<boolean>
   /** Reported with the new state. */
-  event?: string
+  event?: UsageEvent
   onChange?(on: boolean): void
 }
 
@@ -58,7 +59,7 @@ interface SettingPickerProps<K extends SettingOf<string>> extends Labelled {
   name: K
   options: readonly Option<AppSettings[K]>[]
   /** The event of a choice, and the name under which it carries the choice. */
-  event?: readonly [event: string, field: string]
+  event?: readonly [event: UsageEvent, field: string]
   children?: ReactNode
 }
 

@@ -7,6 +7,8 @@ import { useAgentStatusStore } from '#pages/model/statuses'
 import { gotoPane, useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/state'
 import { toggleLightTheme } from './chrome/light-theme.ts'
+import { popOutWorkspace } from './counted.ts'
+import { gotoAttention, isNotice, useAttention } from './views/attention/list.ts'
 import { closePane } from './views/panes/actions.ts'
 
 /** Goes round at both ends; an unknown place counts as the first. */
@@ -39,7 +41,7 @@ const stepWorkspace = (delta: number) => () => {
   setActiveWorkspace(next.id)
 }
 
-/** To the pane that has waited longest; the palette, when none waits. */
+/** To the pane that has waited longest, else to such a chat; the palette, when none waits. */
 function gotoWaiting(): void {
   const { statuses } = useAgentStatusStore.getState()
   const [longest] = useStore
@@ -48,14 +50,20 @@ function gotoWaiting(): void {
     .flatMap(({ id, panes }) => panes.map((pane) => ({ workspaceId: id, paneId: pane.id, event: statuses[pane.id] })))
     .filter(({ event }) => event?.status === 'waiting')
     .sort((a, b) => (a.event?.ts ?? 0) - (b.event?.ts ?? 0))
+  const [chat] = useAttention
+    .getState()
+    .items.filter((item) => item.kind === 'chat' && !isNotice(item))
+    .sort((a, b) => a.ts - b.ts)
   if (longest) gotoPane(longest.workspaceId, longest.paneId)
+  else if (chat) gotoAttention(chat)
   else useChromeStore.getState().openPalette()
 }
 
 function popout({ id }: Workspace): void {
-  const inOwnWindow = isPopoutWindow()
-  void (inOwnWindow ? yelto.dockWorkspace?.(id) : yelto.popoutWorkspace?.(id))
-  record(inOwnWindow ? 'workspace_dock' : 'workspace_popout')
+  if (isPopoutWindow()) {
+    record('workspace_dock')
+    void yelto.dockWorkspace?.(id)
+  } else popOutWorkspace(id)
 }
 
 const dialog = (name: WorkspaceModal) => inCurrent(() => useChromeStore.getState().setWsModal(name))

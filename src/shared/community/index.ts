@@ -1,2 +1,1 @@
-export type * from './achievements.ts'
 export type * from './requests.ts'

@@ -7,6 +7,9 @@ export interface ProgramCheck {
   hint?: string
 }
 
+/** How a chat speaks to a program. */
+export type ChatTransport = 'claude-stream' | 'codex-appserver' | 'codex-exec'
+
 /** An agent program as it was looked for on this computer. */
 export interface DetectedEngine {
   id: string
@@ -22,4 +25,6 @@ export interface DetectedEngine {
   version?: string
   /** How to install it, or what is wrong with it. */
   hint?: string
+  /** null for a program that is missing or has no chat engine. */
+  chatCapable: ChatTransport | null
 }

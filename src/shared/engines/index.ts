@@ -1,1 +1,2 @@
+export { codexTransport } from './codex-transport.ts'
 export type * from './engines.ts'

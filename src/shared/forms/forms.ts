@@ -40,6 +40,8 @@ export const countUpTo =
 
 export const flag = (value: unknown): boolean => value === true
 
+export const unlessFalse = (value: unknown): boolean => value !== false
+
 export const oneOf =
   <const Choice, const Fallback>(choices: readonly Choice[], fallback: Fallback): Form<Choice | Fallback> =>
   (value) =>

@@ -1,2 +1,2 @@
 export type * from './extensions.ts'
-export type * from './prompts.ts'
+export { cleanTags, type PromptChange, type SavedPrompt } from './prompts.ts'

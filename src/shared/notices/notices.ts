@@ -14,6 +14,8 @@ export interface FinishNotice {
   ts: number
   /** Shown whatever the user does, also in do-not-disturb. */
   force?: boolean
+  /** Where the card of a chat leads. */
+  target?: NoticeTarget
 }
 
 /** What a clicked notice of a chat leads to. */

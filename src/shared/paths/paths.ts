@@ -5,6 +5,8 @@ export const LOOPBACK = ['localhost', '127.0.0.1', '0.0.0.0'] as const
 
 /** Below this path of their own origin pages find the files of this machine: pictures, films, sounds, PDF. */
 export const LOCAL_FILES = '/.file'
+/** A picture or PDF comes in one piece, behind which all keystrokes wait: larger ones are for the system's program. */
+export const LOCAL_FILE_MOST_BYTES = 64 * 1024 * 1024
 
 const DOC_EXT = [
   ...['md', 'markdown', 'txt', 'rtf', 'pdf', 'doc', 'docx', 'odt', 'xls', 'xlsx', 'ods', 'csv'],

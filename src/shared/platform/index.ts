@@ -1,14 +1,17 @@
 export { extensionOf, mimeFromExt } from '#shared/paths'
+export { downloadChecked } from './download.ts'
 export { pickEnv, pidAlive } from './environment.ts'
 export { withFileLock } from './file-lock.ts'
-export { readTextRetry, readTextRetrySync, renameWithRetry, renameWithRetrySync } from './file-retry.ts'
+export { readTextRetry, readTextRetrySync, renameWithRetry, renameWithRetrySync, retry } from './file-retry.ts'
 export { readImageData } from './image.ts'
 export {
   copyFileAtomic,
   readJsonSync,
+  readWithBackup,
   sweepAtomicTemps,
   writeJsonAtomic,
   writeJsonAtomicSync,
+  writeTextAtomic,
 } from './json-file.ts'
 export { atomicJsonFile } from './json-store.ts'
 export { encodeFrame, NdjsonDecoder } from './ndjson.ts'
@@ -22,4 +25,5 @@ export type {
   ShellLaunch,
   ShimTarget,
 } from './types.ts'
+export { nameLooksLikeMeshVpn } from './vpn-names.ts'
 export { createWinPlatform } from './windows.ts'

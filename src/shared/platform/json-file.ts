@@ -1,6 +1,18 @@
 import * as fs from 'node:fs'
 import { constants } from 'node:fs'
-import { copyFile, lstat, mkdir, open, readdir, readFile, readlink, realpath, rm, stat } from 'node:fs/promises'
+import {
+  copyFile,
+  lstat,
+  mkdir,
+  open,
+  readdir,
+  readFile,
+  readlink,
+  realpath,
+  rm,
+  stat,
+  writeFile,
+} from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { errorCode, readTextRetry, readTextRetrySync, renameWithRetry, renameWithRetrySync } from './file-retry.ts'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from './private-folders.ts'
@@ -125,8 +137,7 @@ function linkTargetSync(path: string): string {
 }
 
 /** The temporary file takes the place of `path` once `fill` has written it whole. */
-async function replaceFile(path: string, fill: (temp: string) => Promise<void>) {
-  const temp = tempFor(path)
+async function replaceFile(path: string, fill: (temp: string) => Promise<void>, temp = tempFor(path)) {
   try {
     await fill(temp)
     await renameWithRetry(temp, path)
@@ -153,11 +164,21 @@ function replaceFileSync(path: string, fill: (temp: string) => void) {
 export const copyFileAtomic = (from: string, to: string): Promise<void> =>
   replaceFile(to, (temp) => copyFile(from, temp, constants.COPYFILE_FICLONE))
 
+/** For a text too long to be made in one go. The owner's alone, and without a backup. */
+export async function writeTextAtomic(path: string, pieces: AsyncIterable<string | Uint8Array>): Promise<void> {
+  await mkdir(dirname(path), { recursive: true, mode: PRIVATE_FOLDER })
+  await replaceFile(path, (temp) => writeFile(temp, pieces, { mode: PRIVATE_FILE, flush: true }))
+}
+
 export async function writeJsonAtomic(
   path: string,
   value: unknown,
-  /** `foreign`: the file is another program's, so a new one and its folders get the usual permissions */
-  options: WriteOptions & { foreign?: boolean } = {},
+  options: WriteOptions & {
+    /** the file is another program's, so a new one and its folders get the usual permissions */
+    foreign?: boolean
+    /** the ending of a fixed name for the temporary file, where there is only one writer */
+    tempEnding?: string
+  } = {},
 ): Promise<void> {
   const text = serialise(value, options.pretty)
   const target = await linkTarget(path)
@@ -166,7 +187,7 @@ export async function writeJsonAtomic(
   if (options.backup !== false) await keepBackup(path, options.normalize)
   const replaced = await stat(target).catch(() => null)
   const mode = options.mode ?? (replaced ? replaced.mode & PERMISSIONS : fresh.file)
-  await replaceFile(target, async (temp) => {
+  const fill = async (temp: string) => {
     const file = await open(temp, 'w', mode)
     try {
       // The process's mask may have taken bits away.
@@ -176,7 +197,8 @@ export async function writeJsonAtomic(
     } finally {
       await file.close()
     }
-  })
+  }
+  await replaceFile(target, fill, options.tempEnding && target + options.tempEnding)
 }
 
 export function writeJsonAtomicSync(path: string, value: unknown, options: WriteOptions = {}): void {

@@ -1,3 +1,4 @@
+import { DEFAULT_HOMEPAGE, DEFAULT_SEARCH_URL } from '#shared/browser'
 import { isRecord } from '#shared/unknown'
 import { asSessionBridge, type SessionBridgeSettings } from './session-bridge.ts'
 import { asChoice, asCountMap, asFlag, asHotkeyMap, asKeyList, asString, clampInt, clampNum } from './values.ts'
@@ -28,8 +29,6 @@ const isText = (value: unknown): value is string => typeof value === 'string'
 const host: { process?: { platform: string }; navigator?: { platform: string } } = globalThis
 const onMac = /darwin|mac/i.test((host.process ?? host.navigator)?.platform ?? '')
 const SHOT_HOTKEY = onMac ? 'Alt+Shift+4' : 'CommandOrControl+Shift+4'
-
-const SEARCH_PAGE = 'https://duckduckgo.com/'
 
 const PANE_SLEEP_MIN = 5
 
@@ -140,8 +139,8 @@ const RULES = {
   autoOpenAgentDocs: flag(false),
   autoShowAgentMedia: flag(true),
 
-  browserHomepage: text(SEARCH_PAGE),
-  browserSearchUrl: (value: unknown) => (isText(value) && value.includes('%s') ? value : `${SEARCH_PAGE}?q=%s`),
+  browserHomepage: text(DEFAULT_HOMEPAGE),
+  browserSearchUrl: (value: unknown) => (isText(value) && value.includes('%s') ? value : DEFAULT_SEARCH_URL),
   browserAllowDownloads: flag(false),
   browserMcp: flag(true),
   hostingMcp: flag(true),

@@ -1,4 +1,5 @@
 import { homedir } from 'node:os'
+import type { Network } from '#main/network'
 import { activeProfileId, profileEnv } from '#main/platform'
 import { isModelProvider, type ModelCatalog, type ModelOption, type ModelProvider, modelsFor } from '#shared/harness'
 import { messageOf } from '#shared/unknown'
@@ -54,11 +55,13 @@ export class ModelCatalogService {
   }
 }
 
-const fetchModels: FetchModels = (provider) =>
-  discoverModels(provider, { cwd: homedir(), env: { ...process.env, ...profileEnv() } })
-
 /** The pages' request for the models of a program. */
-export function createModelsList() {
+export function createModelsList(envForProvider: Network['envForProvider']) {
+  const fetchModels: FetchModels = async (provider) => {
+    const route = await envForProvider(provider)
+    if (!route) throw new Error('Не удалось загрузить модели: защищённое подключение недоступно')
+    return discoverModels(provider, { cwd: homedir(), env: { ...process.env, ...profileEnv(), ...route } })
+  }
   const service = new ModelCatalogService(fetchModels, systemClock)
   return async (provider: unknown, force: unknown): Promise<ModelCatalog> => {
     if (!isModelProvider(provider)) throw new Error('Неизвестный провайдер моделей')

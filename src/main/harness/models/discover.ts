@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
+import { stripNestedSessionMarkers } from '#main/platform'
 import type { ModelOption, ModelProvider } from '#shared/harness'
 import { encodeFrame, NdjsonDecoder, platform } from '#shared/platform'
-import { stripNestedSessionMarkers } from '../nested-session.ts'
 import { DIALOGUES } from './dialogues.ts'
 
 const TIMEOUT_MS = 25_000

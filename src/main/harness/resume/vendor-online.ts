@@ -5,7 +5,7 @@ const TIMEOUT_MS = 5000
 export interface VendorOnlineDeps {
   /** The system has a network at all. */
   networkUp(): boolean
-  /** Requests on the network route of the program. */
+  /** Requests on the network route of the program; null when that route is closed. */
   fetchForProvider(harness: HarnessId, address: string, init: RequestInit): Promise<unknown>
   /** Any HTTP response from these addresses shows that the program's model service can be reached. */
   endpoints: Partial<Record<HarnessId, string>>
@@ -20,7 +20,7 @@ export function createVendorOnline({ networkUp, fetchForProvider, endpoints }: V
     if (!address) return true
     const init = { method: 'HEAD', signal: AbortSignal.timeout(TIMEOUT_MS) }
     return fetchForProvider(harness, address, init).then(
-      () => true,
+      (response) => response !== null,
       () => false,
     )
   }

@@ -132,6 +132,11 @@ export const paneCommands = {
     return { ok: true }
   },
 
+  bindConversation({ paneId, conversationId }: PaneId & { conversationId: string }) {
+    store().setPaneConversation(paneId, conversationId)
+    return { ok: true }
+  },
+
   renamePane({ paneId, title }: PaneId & { title: string }) {
     const { workspace } = placeOf(paneId)
     return { ok: true, paneId, title, ...store().autoTitlePane(workspace.id, paneId, String(title ?? '')) }

@@ -27,7 +27,7 @@ function followLink({ paneId, url }: { paneId?: string; url: string }): void {
   if (isPopoutWindow() ? getPopoutWorkspaceId() !== id : poppedOut.includes(id)) return
   if (archived) setWorkspaceArchived(id, false)
   setActiveWorkspace(id)
-  openLink(url)
+  openLink(url, { paneId, workspaceId: id })
 }
 
 function showReturn({ since, awayMs }: { since: number; awayMs: number }): void {

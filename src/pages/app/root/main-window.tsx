@@ -12,7 +12,6 @@ import { frameStyle } from './frame-style.ts'
 import { Layers } from './layers.tsx'
 import { Loading, PersistenceNotice } from './notices.tsx'
 import { SidebarResizer } from './sidebar-resizer.tsx'
-import { StartView } from './start-view.tsx'
 
 /** What the window shows, and what stays beside the settings while they are open. */
 function useMainView() {
@@ -96,8 +95,8 @@ function Screen({ view, active, poppedOut }: ScreenProps) {
   const { screens } = usePage()
   if (view === undefined || view === 'settings') return null
   if (view === 'workspace' && active) return poppedOut.includes(active.id) ? <InOtherWindow workspace={active} /> : null
-  const View = screens[view === 'workspace' ? 'dashboard' : view] ?? StartView
-  return <View />
+  const View = screens[view === 'workspace' ? 'dashboard' : view] ?? screens.dashboard
+  return View && <View />
 }
 
 const InOtherWindow = ({ workspace: { id, name } }: { workspace: Workspace }) => (

@@ -26,7 +26,7 @@ const tell: FakeBridge['emit'] = (...event) => act(() => main.emit(...event))
 
 const bridge = {
   loadState: vi.fn(async () => ({ version: 1 as const, workspaces: [notes], activeWorkspaceId: 'w' })),
-  settingsLoad: vi.fn(async () => defaults),
+  settingsLoad: vi.fn(async () => ({ ...defaults, startOnDashboard: false })),
   retryStateSave: vi.fn(async () => {}),
   listPopouts: async () => [],
 }

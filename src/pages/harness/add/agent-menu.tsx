@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useMemo } from 'react'
+import { openSessionPicker } from '#pages/conversations'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { ListPopover, tip } from '#pages/kit/ui'
 import { actionOffered, bumpQuickAction } from '#pages/model/actions'
@@ -119,6 +120,14 @@ export function AgentMenu({ workspace, pos, onClose }: AgentMenuProps) {
         hint={noFolder ? NO_FOLDER : missing}
         onClick={closing('add-opencode', () => launchEnginePane(workspace.id, 'opencode'))}
       />
+      {actionOffered(page, 'sessions') && (
+        <Entry
+          glyph={<Icon name="sessions" size={13} />}
+          name="Из сессии…"
+          sub="продолжить прошлую беседу — в любом CLI"
+          onClick={closing('sessions', openSessionPicker)}
+        />
+      )}
       <hr />
       {PLAIN.filter(({ kind }) => offered.includes(kind)).map(({ kind, name, sub, glyph, counts }) => (
         <Entry

@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { LaunchRecent } from '#pages/conversations'
 import { baseName } from '#pages/kit/format'
 import { Icon, type IconName, Logo } from '#pages/kit/icons'
 import { Button, CopyButton, FIRST_CLICK_ONLY, IconButton, List, tip } from '#pages/kit/ui'
@@ -58,6 +59,7 @@ export function LaunchGrid({ workspace }: { workspace: Workspace }) {
         {folderSetupPending && <WorkspaceFolder workspace={workspace} onBusyChange={setChoosingFolder} />}
         <Cards workspace={workspace} disabled={!root || choosingFolder} onMissing={setMissingId} />
         {missing && <InstallLine key={missing.id} engine={missing} />}
+        <LaunchRecent workspace={workspace} />
         <Button kind="quiet" className="launch-check" disabled={loading} onClick={() => void detect(true)}>
           <Icon name="refresh" size={12} />
           {loading ? 'Проверяю…' : 'Проверить снова'}

@@ -2,6 +2,7 @@ import { type FormEvent, useCallback, useEffect, useId, useRef, useState } from 
 import { baseName } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
 import { openFolder } from '#pages/kit/links'
+import { pickFolder } from '#pages/kit/system'
 import { Button, List, ListItem, Loaded, Notice, TextInput, tip, useLoad } from '#pages/kit/ui'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
@@ -86,7 +87,7 @@ export function WorkspaceFolder({ workspace, onBusyChange }: WorkspaceFolderProp
           <small>Папка проекта</small>
           {root ? <span {...tip(root)}>{root}</span> : <span data-none>{waiting}</span>}
         </div>
-        <Button disabled={busy} onClick={() => void choose(async () => yelto.pickFolder?.())}>
+        <Button disabled={busy} onClick={() => void choose(pickFolder)}>
           Выбрать папку
         </Button>
       </div>

@@ -1,8 +1,5 @@
-import type { IconName } from '#pages/kit/icons'
 import type { Option } from '#pages/kit/ui'
-import { PANE_KINDS, type PaneKind } from '#pages/model/panes'
 import { modelsFor } from '#shared/harness'
-import type { AgentKind } from '#shared/state'
 
 const option = (value: string, label: string, title: string): Option => ({ value, label, title })
 
@@ -51,28 +48,3 @@ const labelIn = (options: readonly Option[], value: string | undefined): string 
 export const modelLabel = (kind: string, value: string | undefined): string => labelIn(modelsFor(kind), value)
 
 export const permissionModeLabel = (value: string | undefined): string => labelIn(PERMISSION_MODES, value)
-
-/** How a kind of pane is shown wherever panes are named. */
-export interface AgentMeta {
-  kind: AgentKind
-  label: string
-  icon: IconName
-  color: string
-  /** Its program can be given a model and an effort. */
-  tunable: boolean
-}
-
-const ORDER: readonly AgentKind[] = ['claude', 'codex', 'shell', 'browser', 'files', 'phone', 'media', 'community']
-
-const face = ({ label, icon, color }: PaneKind) => ({ label, icon, color })
-
-const AGENTS: readonly AgentMeta[] = ORDER.map((kind) => ({
-  ...face(PANE_KINDS[kind]),
-  ...(kind === 'community' && { label: 'Чат и игры' }),
-  kind,
-  tunable: kind === 'claude' || kind === 'codex',
-}))
-
-const SHELL = AGENTS.find(({ kind }) => kind === 'shell')!
-
-export const agentMeta = (kind: string): AgentMeta => AGENTS.find((row) => row.kind === kind) ?? SHELL

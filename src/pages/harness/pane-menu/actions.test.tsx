@@ -3,14 +3,14 @@
 import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
+import { useSessionStore } from '#pages/conversations'
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { useStore } from '#pages/model/workspaces'
 import { respawners } from '#pages/terminal'
+import type { ConversationLink } from '#shared/conversations'
 import type { Pane } from '#shared/state'
 import { type AgentSetting, restart, setEffort } from './agent-actions.ts'
 import { PROGRAMS } from './agent-label.ts'
-import { copyBadge } from './copy-badge.ts'
-import { tunnelLabel, useNetStore } from './network.ts'
 import { agentItems } from './pane-actions.tsx'
 
 const claude: Pane = { id: 'p', title: 'Вход', agent: 'claude', agentSessionId: 's' }
@@ -18,7 +18,6 @@ const bridge = {
   ptyInput: vi.fn(),
   ptyInputEmpty: vi.fn(async (): Promise<boolean | null> => true),
   ptyHas: vi.fn(async () => true),
-  netSnapshot: vi.fn(),
 }
 
 const openWorkspace = (pane: Pane): void =>
@@ -92,6 +91,18 @@ test('the entry of an agent tells what is set, and what still runs; a shell has 
   expect(itemsOf({ ...claude, agent: 'shell' })).toEqual([])
 })
 
+test('the way back leads to the other program that last had the conversation, and still has its file', () => {
+  const links = [
+    { provider: 'codex', state: 'ok', lastSeenMtime: 1 },
+    { provider: 'opencode', state: 'missing', lastSeenMtime: 2 },
+    { provider: 'claude', state: 'ok', lastSeenMtime: 3 },
+  ]
+  useSessionStore.setState({ links: { c: { links } as ConversationLink } })
+  const wayBack = (agent: Pane['agent']) => itemsOf({ ...claude, agent, conversationId: 'c' })[1]
+  expect(wayBack('claude')).toMatchObject({ hint: '⇄ 3', tooltip: expect.stringMatching(/вернуться в Codex$/) })
+  expect(wayBack('codex')?.tooltip).toMatch(/вернуться в Claude$/)
+})
+
 test('the popover says how the choices take effect', async () => {
   const [agent] = itemsOf(claude)
   await act(async () => agent?.run())
@@ -99,43 +110,11 @@ test('the popover says how the choices take effect', async () => {
   expect(popover.textContent).toContain('модель — после перезапуска')
   expect(popover.textContent).toContain('↻ Перезапустить')
   expect([...popover.querySelectorAll('h3')].map(({ firstChild }) => firstChild?.textContent)).toEqual([
+    'Агент',
     'Модель',
     'Усилия',
     'Режим прав',
   ])
   await act(async () => popover.querySelector<HTMLElement>('[aria-label="Закрыть (Esc)"]')?.click())
   expect(popover.isConnected).toBe(false)
-})
-
-test('a failed network snapshot is asked for again', async () => {
-  bridge.netSnapshot.mockRejectedValueOnce(new Error('later'))
-  await useNetStore.getState().load()
-  expect(useNetStore.getState().loaded).toBe(false)
-  bridge.netSnapshot.mockResolvedValue({ accounts: [], policy: { mode: 'system' }, tunnels: [] })
-  await Promise.all([useNetStore.getState().load(), useNetStore.getState().load()])
-  await useNetStore.getState().load()
-  expect([useNetStore.getState().loaded, bridge.netSnapshot.mock.calls.length]).toEqual([true, 2])
-})
-
-test('a tunnel in words', () => {
-  const tunnel = {
-    proxyId: 'x',
-    state: 'running',
-    checkedAt: 1,
-    reachable: true,
-    latencyMs: 40,
-    mode: 'direct',
-  } as const
-  expect(tunnelLabel(tunnel).text).toBe('работает · 40 мс · прямой режим')
-  expect(tunnelLabel({ ...tunnel, reachable: false })).toEqual({ text: 'провайдер недоступен', color: 'fail' })
-})
-
-const NOW = 100 * 60_000
-test.each([
-  [{ phase: 'queued', position: 2 }, 'в очереди · 2'],
-  [{ phase: 'released', inCopy: true, at: NOW - 29 * 60_000 }, 'выпущено ✓'],
-  [{ phase: 'released', inCopy: true, at: NOW - 30 * 60_000 }, 'своя копия'],
-  [{ phase: 'released' }, undefined],
-])('the copy %o shows as %s', (copy, text) => {
-  expect(copyBadge(copy, NOW)?.text).toBe(text)
 })

@@ -3,6 +3,7 @@ import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { useStore } from '#pages/model/workspaces'
 import { respawnPane } from '#pages/terminal'
 import type { AgentStatus } from '#shared/harness'
+import { CLAUDE_ROUTER_ID } from '#shared/network'
 import type { Pane } from '#shared/state'
 import type { Program } from './agent-label.ts'
 
@@ -10,7 +11,7 @@ import type { Program } from './agent-label.ts'
 const ENTER_DELAY_MS = 350
 
 const SAVED = 'Сохранено: применится при следующем запуске панели.'
-const ELSEWHERE = 'Этот терминал открыт в другом окне — перезапустите его там.'
+export const ELSEWHERE = 'Этот терминал открыт в другом окне — перезапустите его там.'
 
 export interface AgentSetting {
   workspaceId: string
@@ -65,15 +66,13 @@ export async function setPermissionMode(
   return live ? 'Режим прав применится после перезапуска — кнопка ниже.' : SAVED
 }
 
-export const ROUTER_ACCOUNT = 'claude:router'
-
 export function setAccount(
   { workspaceId, pane, live }: AgentSetting,
   { id, builtin, ready }: { id: string; builtin?: boolean; ready?: boolean },
   isDefault: boolean,
 ): string {
   useStore.getState().setPaneAgentOpts(workspaceId, pane.id, { accountId: isDefault ? '' : id })
-  if (!ready && id === ROUTER_ACCOUNT) {
+  if (!ready && id === CLAUDE_ROUTER_ID) {
     return 'Yelto Router работает по аккаунту YeltoCode — войдите в него (Настройки → Аккаунт).'
   }
   if (!ready && !builtin) return 'У этого аккаунта ещё нет входа — нажмите «Войти» в настройках (Прокси и аккаунты).'

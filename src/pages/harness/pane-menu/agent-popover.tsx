@@ -1,18 +1,22 @@
-import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useRef, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
-import { type Anchor, Button, Hint, IconButton, ListHeading, Popover, tip, useLoad } from '#pages/kit/ui'
+import { isPopoutWindow } from '#pages/kit/system'
+import { type Anchor, Button, Hint, IconButton, Popover, tip, useLoad } from '#pages/kit/ui'
+import { openSettings } from '#pages/model/modes'
 import { isPaneRuntimeStale, usePaneRuntime } from '#pages/model/pane-runtime'
 import { usePaneStatus } from '#pages/model/statuses'
 import { usePane } from '#pages/model/workspaces'
+import { accountsFor, defaultAccountId, useNetSnapshot } from '#pages/network'
 import { harnessCaps } from '#shared/harness'
-import type { ProviderAccount } from '#shared/network'
+import { CLAUDE_ROUTER_ID, type ProviderAccount } from '#shared/network'
+import type { ProviderId } from '#shared/sessions'
 import type { Pane } from '#shared/state'
 import { useModelCatalogs } from '../options/catalogs.ts'
 import { EffortPicker } from '../options/effort-picker.tsx'
 import { effortsFor, modelLabel, PERMISSION_MODES, permissionModeLabel } from '../options/tables.ts'
 import {
   type AgentSetting,
-  ROUTER_ACCOUNT,
+  ELSEWHERE,
   restart,
   setAccount,
   setEffort,
@@ -20,45 +24,16 @@ import {
   setPermissionMode,
 } from './agent-actions.ts'
 import { type Program, programOf } from './agent-label.ts'
-import { accountsFor, defaultAccountId, useNetStore } from './network.ts'
+import { AgentSwitch } from './agent-switch.tsx'
+import { Chip, Section } from './chips.tsx'
 import './actions.css'
 
-interface ChipProps {
-  label: ReactNode
-  hint?: string
-  pressed: boolean
-  danger?: boolean
-  onClick(): void
-}
-
-const Chip = ({ label, hint, pressed, danger, onClick }: ChipProps) => (
-  <Button
-    size="small"
-    kind={danger ? 'danger' : 'plain'}
-    aria-pressed={pressed}
-    onClick={onClick}
-    {...(hint && tip(hint))}
-  >
-    {label}
-  </Button>
-)
-
-const Section = ({ title, aside, children }: { title: string; aside?: string; children: ReactNode }) => (
-  <section className="agent-section">
-    <ListHeading>
-      {title}
-      {aside && <span>{aside}</span>}
-    </ListHeading>
-    <div className="agent-chips">{children}</div>
-  </section>
-)
-
 const accountLabel = ({ id, name, builtin, ready }: ProviderAccount): string =>
-  (id === ROUTER_ACCOUNT ? 'Yelto Router' : builtin ? 'Основной' : name) + (ready ? '' : ' ⚠')
+  (id === CLAUDE_ROUTER_ID ? 'Yelto Router' : builtin ? 'Основной' : name) + (ready ? '' : ' ⚠')
 
 function accountHint({ id, email, ready, proxyId }: ProviderAccount): string {
   const parts =
-    id === ROUTER_ACCOUNT
+    id === CLAUDE_ROUTER_ID
       ? ['Без подписки: оплата с баланса Yelto Router', !ready && 'войдите в аккаунт YeltoCode']
       : [email, ready ? 'вход есть' : 'входа нет — панель не запустится']
   return [...parts, proxyId && 'свой прокси'].filter(Boolean).join(' · ')
@@ -74,6 +49,8 @@ export interface PaneAgentPopoverProps {
   workspaceId: string
   paneId: string
   at: Anchor
+  /** Opens with the switch to this program chosen. */
+  initialTarget?: ProviderId
   onClose(): void
 }
 
@@ -88,7 +65,7 @@ interface AgentSettingsProps extends Omit<PaneAgentPopoverProps, 'paneId'> {
   program: Program
 }
 
-function AgentSettings({ workspaceId, pane, program, at, onClose }: AgentSettingsProps) {
+function AgentSettings({ workspaceId, pane, program, at, initialTarget, onClose }: AgentSettingsProps) {
   const [note, setNote] = useState('')
   const live = useLive(pane.id)
   const status = usePaneStatus(pane.id)
@@ -115,8 +92,14 @@ function AgentSettings({ workspaceId, pane, program, at, onClose }: AgentSetting
         <span className="agent-title">{pane.title}</span>
         <IconButton icon="close" label="Закрыть (Esc)" size={12} onClick={onClose} />
       </header>
+      <AgentSwitch
+        setting={setting}
+        initialTarget={initialTarget}
+        onChoose={() => setNote('')}
+        onSwitched={(restarted) => finish(restarted ? '' : ELSEWHERE)}
+      />
       <ProgramOptions setting={setting} onNote={setNote} />
-      <Accounts setting={setting} onNote={setNote} />
+      <Accounts setting={setting} onNote={setNote} onClose={onClose} />
       <Running pane={pane} program={program} />
       <Hint>
         {live === false
@@ -201,16 +184,25 @@ function ProgramOptions({ setting, onNote }: PartProps) {
   )
 }
 
-function Accounts({ setting, onNote }: PartProps) {
+function Accounts({ setting, onNote, onClose }: PartProps & { onClose(): void }) {
   const { pane, program } = setting
-  const snapshot = useNetStore((state) => state.snapshot)
-  useEffect(() => void useNetStore.getState().load(), [])
+  const snapshot = useNetSnapshot()
   const accounts = accountsFor(snapshot, program.id)
   if (accounts.length < 2) return null
   const byDefault = defaultAccountId(snapshot, program.id)
+  function configure() {
+    onClose()
+    openSettings('network')
+  }
+  // The window of a single workspace has no settings screen.
+  const link = !isPopoutWindow() && (
+    <Button kind="link" {...tip('Прокси и аккаунты в настройках')} onClick={configure}>
+      настроить
+    </Button>
+  )
   return (
     <>
-      <Section title="Аккаунт">
+      <Section title="Аккаунт" aside={link}>
         {accounts.map((account) => (
           <Chip
             key={account.id}
@@ -233,7 +225,7 @@ function Accounts({ setting, onNote }: PartProps) {
 /** What the program runs with, when that is not what the pane is set to. */
 function Running({ pane, program }: { pane: Pane; program: Program }) {
   const runtime = usePaneRuntime(pane.id)
-  const accounts = useNetStore(({ snapshot }) => snapshot)
+  const accounts = useNetSnapshot()
   if (program.id === 'opencode' || !runtime || !isPaneRuntimeStale(runtime, pane)) return null
   const { model, effort, permissionMode, accountId } = runtime
   const known = accountsFor(accounts, program.id)

@@ -1,5 +1,8 @@
+import { providerLabel, useSessionStore } from '#pages/conversations'
+import { relTime } from '#pages/kit/format'
 import { type MenuItem, showOverPage } from '#pages/kit/ui'
 import { isPaneRuntimeStale, usePaneRuntimeStore } from '#pages/model/pane-runtime'
+import type { ProviderId } from '#shared/sessions'
 import type { Pane, Workspace } from '#shared/state'
 import { agentLabel, agentTooltip, type Program, programOf } from './agent-label.ts'
 import { PaneAgentPopover } from './agent-popover.tsx'
@@ -11,9 +14,9 @@ function anchorFor(paneId: string): Element {
   return focused?.closest('[data-pane-id]') ? focused : (frame ?? document.body)
 }
 
-function openAgentPopover(workspaceId: string, paneId: string): void {
+function openAgentPopover(workspaceId: string, paneId: string, initialTarget?: ProviderId): void {
   const at = anchorFor(paneId)
-  showOverPage((close) => <PaneAgentPopover workspaceId={workspaceId} paneId={paneId} at={at} onClose={close} />)
+  showOverPage((close) => <PaneAgentPopover {...{ workspaceId, paneId, at, initialTarget }} onClose={close} />)
 }
 
 function agentItem(workspaceId: string, pane: Pane, program: Program): MenuItem {
@@ -28,8 +31,24 @@ function agentItem(workspaceId: string, pane: Pane, program: Program): MenuItem 
   }
 }
 
+/** For a conversation that several programs hold: leads back to the one that had it last. */
+function wayBackItems(workspaceId: string, pane: Pane, program: Program): MenuItem[] {
+  const links = useSessionStore.getState().links[pane.conversationId ?? '']?.links ?? []
+  if (links.length < 2) return []
+  const [back] = links
+    .filter(({ provider, state }) => provider !== program.id && provider !== 'generic' && state !== 'missing')
+    .sort((a, b) => (b.lastSeenMtime ?? 0) - (a.lastSeenMtime ?? 0))
+  const tooltip = [
+    `Беседа живёт в ${links.length} CLI:`,
+    ...links.map(({ provider, lastSeenMtime: seen }) => providerLabel(provider) + (seen ? ` — ${relTime(seen)}` : '')),
+    ...(back ? ['', `Клик — вернуться в ${providerLabel(back.provider)}`] : []),
+  ].join('\n')
+  const run = () => openAgentPopover(workspaceId, pane.id, back?.provider)
+  return [{ label: 'Беседа открыта в нескольких CLI', icon: 'swap', hint: `⇄ ${links.length}`, tooltip, run }]
+}
+
 /** What a pane's menu offers for its agent program. */
 export function agentItems({ id }: Workspace, pane: Pane): MenuItem[] {
   const program = programOf(pane)
-  return program ? [agentItem(id, pane, program)] : []
+  return program ? [agentItem(id, pane, program), ...wayBackItems(id, pane, program)] : []
 }

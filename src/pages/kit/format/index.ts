@@ -1,2 +1,3 @@
 export { baseName, relativeFolder } from './folders.ts'
-export { fmtSince } from './times.ts'
+export { fmtTokens, panesCounted, plural } from './numbers.ts'
+export { dateGroup, fmtAge, fmtSince, relTime } from './times.ts'

@@ -37,3 +37,14 @@ export function fmtSince(since: number | undefined, now = Date.now()): string {
   if (seconds < HOUR) return `${minutes} мин`
   return `${Math.floor(minutes / 60)}ч ${String(minutes % 60).padStart(2, '0')}м`
 }
+
+/** The age of a moment, short enough for the end of a row. */
+export function fmtAge(time: number, now = Date.now()): string {
+  const minutes = Math.floor(Math.round((now - time) / 1000) / MINUTE)
+  if (minutes < 1) return 'сейчас'
+  if (minutes < 60) return `${minutes} мин`
+  const hours = Math.floor(minutes / 60)
+  if (hours < 24) return `${hours} ч`
+  const days = Math.floor(hours / 24)
+  return days < 30 ? `${days} д` : `${Math.floor(days / 30)} мес`
+}

@@ -13,6 +13,9 @@ export const isMediaPath = endsIn([
   ...['mp3', 'm4a', 'wav', 'ogg', 'oga', 'flac', 'aac', 'opus'],
 ])
 
+/** Files that a browser pane can show. */
+export const isBrowserViewable = endsIn('html htm pdf svg png jpg jpeg gif webp avif txt log json xml'.split(' '))
+
 export type ViewerKind = 'image' | 'video' | 'audio' | 'pdf'
 
 const VIEWER_EXT: Readonly<Record<ViewerKind, ReadonlySet<string>>> = {

@@ -1,4 +1,5 @@
 export {
+  isBrowserViewable,
   isImagePath,
   isMediaPath,
   pathToFileUrl,

@@ -1,4 +1,6 @@
+import type { UsageEvent, UsagePayload } from '#shared/statistics'
+
 /** Notes a step of the user for the local statistics; nobody waits for it. */
-export function record(event: string, payload: Record<string, unknown> = {}): void {
-  yelto.statsRecord?.(event, payload)
+export function record<Name extends UsageEvent>(event: Name, payload?: UsagePayload<Name>): void {
+  yelto.statsRecord?.(event, payload ?? {})
 }

@@ -3,7 +3,7 @@ import './states.css'
 
 interface BadgeProps {
   /** The colour of a state; without one the badge is grey. */
-  tone?: 'accent' | 'run' | 'warn'
+  tone?: 'accent' | 'run' | 'warn' | 'fail'
   children: ReactNode
 }
 

@@ -22,8 +22,6 @@ export function EditableLabel({
   stopPropagation,
 }: EditableLabelProps) {
   const [editing, setEditing] = useState(false)
-  // Taking the field away makes it lose the focus, which must not end the edit a second time.
-  const ended = useRef(false)
   /** Has the keyboard again when the name is typed. */
   const home = useRef<Element>(null)
   const noteHome = () => {
@@ -40,7 +38,6 @@ export function EditableLabel({
         onDoubleClick={(event) => {
           if (stopPropagation) event.stopPropagation()
           noteHome()
-          ended.current = false
           setEditing(true)
         }}
       >
@@ -49,10 +46,32 @@ export function EditableLabel({
     )
   }
 
+  return (
+    <LabelEditor
+      value={value}
+      className={className}
+      onSubmit={onSubmit}
+      onEnd={() => setEditing(false)}
+      onEndKey={() => home.current instanceof HTMLElement && home.current.focus({ preventScroll: true })}
+    />
+  )
+}
+
+interface LabelEditorProps extends Pick<EditableLabelProps, 'value' | 'onSubmit' | 'className'> {
+  onEnd(): void
+  /** After an end by Enter or Escape: the keyboard needs a new place. */
+  onEndKey(): void
+}
+
+/** The field in which a name is edited. Enter and leaving it submit, Escape doesn't. */
+export function LabelEditor({ value, onSubmit, className = '', onEnd, onEndKey }: LabelEditorProps) {
+  // Taking the field away makes it lose the focus, which must not end the edit a second time.
+  const ended = useRef(false)
+
   function end(typed?: string) {
     if (ended.current) return
     ended.current = true
-    setEditing(false)
+    onEnd()
     const name = typed?.trim()
     if (name && name !== value) onSubmit(name)
   }
@@ -64,7 +83,7 @@ export function EditableLabel({
     // Else the rest of the key press arrives where the focus goes, and a terminal would run its line.
     event.preventDefault()
     end(event.key === 'Enter' ? event.currentTarget.value : undefined)
-    if (home.current instanceof HTMLElement) home.current.focus({ preventScroll: true })
+    onEndKey()
   }
 
   return (

@@ -11,6 +11,8 @@ import { createTypeAhead } from './type-ahead.ts'
 export interface MenuItem {
   label: string
   icon?: IconName
+  /** A second, smaller line. */
+  detail?: string
   /** At the right: a key combination or a short remark. */
   hint?: string
   tooltip?: string
@@ -18,6 +20,10 @@ export interface MenuItem {
   checked?: boolean
   disabled?: boolean
   danger?: boolean
+  /** The first press only puts this question in the label's place; the second runs the item. */
+  confirm?: string
+  /** The menu's owner puts something else in its place: it is not told to close. */
+  stays?: boolean
   /** The item can be dragged as well; the menu closes when the drag ends. */
   drag?: { start(data: DataTransfer): void; end(): void }
   run(): void
@@ -35,10 +41,13 @@ export function Menu({ onClose, entries, ...popover }: MenuProps) {
   const [typeAhead] = useState(createTypeAhead)
   const [opener] = useState(() => document.activeElement)
 
+  const [asking, setAsking] = useState<string>()
+
   function run(item: MenuItem) {
+    if (item.confirm && item.confirm !== asking) return setAsking(item.confirm)
     // What the item opens remembers where the focus was: that must not be the menu, which is gone by then.
     if (opener instanceof HTMLElement) opener.focus({ preventScroll: true })
-    onClose()
+    if (!item.stays) onClose()
     item.run()
   }
 
@@ -60,7 +69,8 @@ export function Menu({ onClose, entries, ...popover }: MenuProps) {
         // biome-ignore-start lint/suspicious/noArrayIndexKey: entries of an open menu keep their places
         if (entry === 'separator') return <hr key={index} />
         if ('heading' in entry) return <ListHeading key={index}>{entry.heading}</ListHeading>
-        return <MenuRow key={index} item={entry} signs={signs} run={run} onClose={onClose} />
+        const asks = asking !== undefined && entry.confirm === asking
+        return <MenuRow key={index} item={entry} signs={signs} asks={asks} run={run} onClose={onClose} />
         // biome-ignore-end lint/suspicious/noArrayIndexKey: entries of an open menu keep their places
       })}
     </ListPopover>
@@ -71,12 +81,14 @@ interface MenuRowProps {
   item: MenuItem
   /** Whether labels leave room for icons. */
   signs: boolean
+  /** Shows the item's question. */
+  asks: boolean
   run(item: MenuItem): void
   onClose(): void
 }
 
-function MenuRow({ item, signs, run, onClose }: MenuRowProps) {
-  const { label, icon, hint, tooltip, checked, disabled, danger, drag } = item
+function MenuRow({ item, signs, asks, run, onClose }: MenuRowProps) {
+  const { label, detail, icon, hint, tooltip, checked, disabled, danger, drag } = item
   return (
     <ListItem
       role={checked === undefined ? 'menuitem' : 'menuitemcheckbox'}
@@ -84,7 +96,9 @@ function MenuRow({ item, signs, run, onClose }: MenuRowProps) {
       disabled={disabled}
       danger={danger}
       sign={signs && <Icon name={icon ?? ''} />}
-      label={label}
+      label={(asks && item.confirm) || label}
+      detail={detail}
+      data-asks={asks || undefined}
       aside={
         (hint || checked) && (
           <>

@@ -16,6 +16,8 @@ export interface PopoverProps {
   at: Anchor
   /** Escape, or a press beside it. */
   onClose(): void
+  /** Takes Escape over, where it leads one step back. */
+  onEscape?(): void
   label: string
   /** Which edge of the anchor it keeps to. */
   align?: 'start' | 'end'
@@ -31,6 +33,7 @@ export interface PopoverProps {
 export function Popover({
   at,
   onClose,
+  onEscape = onClose,
   label,
   align = 'start',
   role = 'dialog',
@@ -39,7 +42,7 @@ export function Popover({
   onKeyDown,
   children,
 }: PopoverProps) {
-  const element = useLayer<HTMLDivElement>(onClose, 'popover')
+  const element = useLayer<HTMLDivElement>(onEscape, 'popover')
   const [where, setWhere] = useState<Place>()
 
   useLayoutEffect(() => {

@@ -1,12 +1,6 @@
-import {
-  HOTKEY_ACTIONS,
-  type HotkeyAction,
-  isMouseCombo,
-  normalizeCombo,
-  resolveHotkeyMap,
-  splitCombo,
-} from '#pages/kit/hotkeys'
+import { HOTKEY_ACTIONS, type HotkeyAction, isMouseCombo, normalizeCombo, resolveHotkeyMap } from '#pages/kit/hotkeys'
 import type { Page } from '#pages/model/parts'
+import { forwardsToApp } from '#shared/keys'
 import type { AppSettings } from '#shared/settings'
 import { actionOffered } from './run.ts'
 
@@ -28,11 +22,6 @@ export const bindingsOf = (
 
 /** Keys that a web page in a browser pane gives back to the application; the others are the page's own. */
 export function browserForwardCombos(bindings: Bindings): string[] {
-  const forwarded = [...bindings.keys()].map(normalizeCombo).filter((combo) => {
-    if (!combo || isMouseCombo(combo)) return false
-    const { mods, key } = splitCombo(combo)
-    const command = mods.includes('Ctrl') || mods.includes('Meta')
-    return command && (mods.includes('Alt') || (key === 'K' && mods.includes('Shift')))
-  })
-  return [...new Set(forwarded)].sort()
+  const combos = new Set([...bindings.keys()].map(normalizeCombo))
+  return [...combos].filter((combo) => !isMouseCombo(combo) && forwardsToApp(combo, combos, '')).sort()
 }

@@ -8,6 +8,7 @@ export {
   useChromeStore,
   type WorkspaceModal,
 } from './chrome.ts'
+export { readKept, writeKept } from './kept.ts'
 export { DEFAULT_MODE, isUiMode, MODES, modeIndex, resolveMainView, stepMode, type UiMode } from './modes.ts'
 export {
   closeSettings,

@@ -1,6 +1,15 @@
 // What a window remembers by itself. Without local storage it starts as new each time.
 
-type Key = 'uiMode' | 'sidebarHidden' | 'drawer'
+type Key =
+  | `worktree.${'count' | 'agent' | 'prefix'}`
+  | 'uiMode'
+  | 'sidebarHidden'
+  | 'drawer'
+  | 'drawerWidth'
+  | 'sessions.prefs'
+  | `noteDraft:${string}`
+  | 'activeThread'
+  | 'chatChanges'
 
 export function readKept(key: Key): string | null {
   try {

@@ -4,6 +4,5 @@ export {
   kindOf,
   offeredKinds,
   PANE_KINDS,
-  type PaneKind,
   paneBody,
 } from './kinds.ts'

@@ -1,2 +1,2 @@
 export { joinParts, PageContext, usePage } from './join.ts'
-export type { ActionId, Layer, Page, PagePart, PaneBodyProps, SettingsPageProps } from './page.ts'
+export type { ActionId, DrawerPanel, Layer, Page, PagePart, PaneBodyProps, SettingsPageProps } from './page.ts'

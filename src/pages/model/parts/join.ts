@@ -15,6 +15,7 @@ export function joinParts(parts: readonly PagePart[]): Page {
     layers: join('layers'),
     paneBodies: join('paneBodies'),
     paneMenu: join('paneMenu'),
+    drawerTabs: join('drawerTabs'),
     sidebarSections: join('sidebarSections'),
     settingsPages: join('settingsPages'),
     actions: join('actions'),

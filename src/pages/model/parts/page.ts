@@ -1,7 +1,7 @@
 import type { ComponentType, ReactNode } from 'react'
 import type { HotkeyActionId } from '#pages/kit/hotkeys'
 import type { MenuItem } from '#pages/kit/ui'
-import type { UiMode } from '#pages/model/modes'
+import type { DrawerTab, UiMode } from '#pages/model/modes'
 import type { Screen } from '#pages/model/workspaces'
 import type { FixedKind, Pane, Workspace } from '#shared/state'
 
@@ -15,6 +15,7 @@ export interface Page {
   /** For the kinds of panes that are no terminals. */
   paneBodies: List<FixedKind, ComponentType<PaneBodyProps>>
   paneMenu: Readonly<Record<string, PaneMenuGroup>>
+  drawerTabs: List<DrawerTab, DrawerPanel>
   sidebarSections: Readonly<Record<string, SidebarSection>>
   /** By the id of their section in the settings' navigation. */
   settingsPages: List<string, ComponentType<SettingsPageProps>>
@@ -66,6 +67,11 @@ export interface PaneMenuGroup {
   /** Empty for a pane that the feature has nothing for. */
   items(workspace: Workspace, pane: Pane): readonly MenuItem[]
 }
+
+/** What a tab of the side drawer shows. It gets the whole body, a column, and scrolls by itself. */
+export type DrawerPanel =
+  /** Of the window's workspace, and mounted anew for another one. Its folder is empty until one is chosen. */
+  { of: 'workspace'; View: ComponentType<{ workspace: Workspace }> } | { of: 'all'; View: ComponentType }
 
 export interface SidebarSection {
   /** Lower numbers stand higher. */

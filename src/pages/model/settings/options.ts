@@ -1,4 +1,5 @@
 import type { Option } from '#pages/kit/ui'
+import { DEFAULT_SEARCH_URL } from '#shared/browser'
 import type { AppSettings } from '#shared/settings'
 
 /** Claude Code's own `model`; the empty value removes the key from its settings file, here and in the next three. */
@@ -48,6 +49,14 @@ export const LAUNCH_EFFORT_OPTIONS: readonly Option<AppSettings['claudeEffort']>
   { value: '', label: 'По умолчанию (как в конфиге claude)' },
   ...EFFORT_OPTIONS.slice(1),
   { value: 'max', label: 'max — предельные усилия' },
+]
+
+/** `browserSearchUrl`: "%s" stands for the query. */
+export const SEARCH_OPTIONS: readonly Option[] = [
+  { value: DEFAULT_SEARCH_URL, label: 'DuckDuckGo (без логина и капчи)' },
+  { value: 'https://www.google.com/search?q=%s', label: 'Google' },
+  { value: 'https://yandex.ru/search/?text=%s', label: 'Яндекс' },
+  { value: 'https://www.bing.com/search?q=%s', label: 'Bing' },
 ]
 
 /** `linkTarget` */

@@ -15,7 +15,7 @@ import {
   workspaceBlockRect,
 } from '#pages/model/layout'
 import { kindSize, type LayoutMode, type LayoutNode, type MainCanvasItem, type PaneGeom } from '#shared/state'
-import { type GetStore, type SetStore, workspaceById } from './state.ts'
+import { type GetStore, type SetStore, type StoreState, workspaceById } from './state.ts'
 
 export interface MainCanvasActions {
   addToMainCanvas(workspaceId: string, paneId: string): void
@@ -182,3 +182,7 @@ export function mainCanvasActions(set: SetStore, get: GetStore): MainCanvasActio
     setMainCanvasAutoLayout: (tree) => set({ mainCanvasAutoLayout: tree }),
   }
 }
+
+/** How many panes the main canvas shows. */
+export const mainCanvasSize = ({ mainCanvasAuto, mainCanvasAutoSlots, mainCanvas }: StoreState): number =>
+  (mainCanvasAuto ? mainCanvasAutoSlots : mainCanvas).length

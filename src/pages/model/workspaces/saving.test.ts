@@ -122,7 +122,12 @@ it('recovers sessions and titles of Codex panes after the start', async () => {
   }
   const { paneOf, sent, saves } = await openWindow(saved, [
     { provider: 'codex', id, title: 'Починить вход' },
-    { provider: 'claude', id: 'c', title: 'Отчёт', links: [{ provider: 'codex', sessionId: 'linked' }] },
+    {
+      provider: 'claude',
+      id: 'c',
+      title: 'Отчёт',
+      links: [{ provider: 'codex', sessionId: 'linked', cwd: '', state: 'ok' }],
+    },
   ])
   await vi.advanceTimersByTimeAsync(1)
   expect(sent).toEqual(['detach web'])

@@ -1,6 +1,6 @@
 import { vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import type { SessionRow } from '#shared/sessions'
+import type { SessionListRow } from '#shared/conversations'
 import type { Pane, SavedState, StoredState, Workspace } from '#shared/state'
 // Compiled with the test's file: on a busy machine that takes longer than one test may.
 import './index.ts'
@@ -20,7 +20,7 @@ export const workspace = (id: string, panes: Pane[] = [], extra: Partial<Workspa
 })
 
 /** A page with a store of its own, and the main process as it looks from there. */
-export async function openWindow(saved: StoredState = {}, sessions: SessionRow[] = []) {
+export async function openWindow(saved: StoredState = {}, sessions: Partial<SessionListRow>[] = []) {
   vi.resetModules()
   const [store, model] = await Promise.all([import('./index.ts'), import('#pages/model/records')])
   const saves: SavedState[] = []
@@ -43,7 +43,7 @@ export async function openWindow(saved: StoredState = {}, sessions: SessionRow[]
       note('raise')(id)
       return true
     },
-    sessionList: async () => ({ exists: true, sessions }),
+    sessionList: async () => ({ exists: true, degraded: false, sessions: sessions as SessionListRow[] }),
     statsRecord: (name, payload) => {
       events.push([name, payload])
     },

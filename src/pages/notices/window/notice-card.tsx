@@ -23,7 +23,7 @@ export function NoticeCard({ notice, textHeight, onStretch }: Props) {
   const activate = () => {
     // In this order the main window gets the focus last.
     remove(id)
-    yelto.notifyActivate?.(paneId)
+    yelto.notifyActivate?.(paneId, notice.target)
   }
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the heading does the same by keyboard

@@ -138,7 +138,7 @@ test('a click leads to the pane, a click on an address only to the address', asy
   const acts = sent.filter(([name]) => name === 'link' || name === 'activate')
   expect(acts).toEqual([
     ['link', 'a', 'https://example.com/1'],
-    ['activate', 'a'],
+    ['activate', 'a', undefined],
   ])
   expect(titles()).toEqual([])
 })

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { record } from '#pages/kit/system'
+import { pickFolder, record } from '#pages/kit/system'
 import { showCodeScreen } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
 import type { ProgramCheck } from '#shared/engines'
@@ -40,7 +40,7 @@ export function useFirstProject(programs: readonly ProgramCheck[] | undefined, o
     setPicking(true)
     setError('')
     try {
-      const folder = await yelto.pickFolder?.()
+      const folder = await pickFolder()
       if (!folder) return
       const { agent, command } = firstAgent(programs)
       // The onboarding can be reopened from the settings, which would cover the project.

@@ -2,6 +2,7 @@ import { record } from '#pages/kit/system'
 import { Field, Group, Hint, Loaded, Notice, type Option, Picker, useLoad } from '#pages/kit/ui'
 import { EFFORT_OPTIONS, MODEL_OPTIONS, PERMISSION_OPTIONS, THEME_OPTIONS } from '#pages/model/settings'
 import type { ClaudeConfig, ClaudeConfigPatch } from '#shared/settings'
+import type { UsageEvent } from '#shared/statistics'
 import { loadClaudeConfig, useClaudeConfig } from './use-claude-config.ts'
 
 interface Row {
@@ -9,7 +10,7 @@ interface Row {
   label: string
   hint: string
   options: readonly Option[]
-  event: string
+  event: UsageEvent
   /** The name under which the event carries the value. */
   field: string
 }

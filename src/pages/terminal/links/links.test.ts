@@ -49,7 +49,7 @@ async function linksIn(rows: string[], cols = 40) {
       return { dispose() {} }
     },
   }) as unknown as Terminal
-  registerTerminalLinks(windowed, () => '/work')
+  registerTerminalLinks(windowed, () => '/work', 'p')
   await new Promise<void>((done) => term.write([...rows, '$ src/main.ts'].join('\r\n'), done))
   const ask = (line: number) =>
     new Promise<ILink[]>((answer) => provider?.provideLinks(line, (links) => answer(links ?? [])))
@@ -125,7 +125,7 @@ test.each([
 })
 
 test('only web addresses are opened', () => {
-  for (const text of ['ya.ru', 'javascript:alert(1)']) openLink(text)
+  for (const text of ['ya.ru', 'javascript:alert(1)']) openLink(text, {})
   expect(bridge.openExternal.mock.calls).toEqual([['https://ya.ru']])
 })
 

@@ -1,10 +1,14 @@
 import { record } from '#pages/kit/system'
+import { type LinkPlace, openUrlInPane } from '#pages/model/browser'
+import { useSettingsStore } from '#pages/model/settings'
 import { normalizeUrl } from '#shared/paths'
 
-/** Opens an address from a terminal's output in the user's own browser. */
-export function openLink(rawUrl: string): void {
+/** Opens an address from a terminal's output where the settings say, or in the other place with `invert`. */
+export function openLink(rawUrl: string, { invert = false, ...place }: LinkPlace & { invert?: boolean }): void {
   const url = normalizeUrl(rawUrl)
   if (!url) return
-  yelto.openExternal?.(url)
-  record('link_opened', { target: 'external' })
+  const inApp = (useSettingsStore.getState().settings.linkTarget === 'internal') !== invert
+  const opened = inApp && openUrlInPane(url, place)
+  if (!opened) yelto.openExternal?.(url)
+  record('link_opened', { target: opened ? 'internal' : 'external' })
 }

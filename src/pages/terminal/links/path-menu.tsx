@@ -1,6 +1,8 @@
 import { useEffect } from 'react'
-import { isImagePath } from '#pages/kit/links'
+import { isBrowserViewable, isImagePath, pathToFileUrl } from '#pages/kit/links'
 import { Menu, type MenuItem, showOverPage } from '#pages/kit/ui'
+import { openUrlInPane } from '#pages/model/browser'
+import type { UsageEvent } from '#shared/statistics'
 import { openImageLightbox } from '../images/lightbox.tsx'
 
 export interface PathMenu {
@@ -11,12 +13,12 @@ export interface PathMenu {
 /** Of the one menu that the page has open. */
 let closeOpenMenu = (): void => {}
 
-function entriesFor(path: string, isDir: boolean): MenuItem[] {
+function entriesFor(paneId: string, path: string, isDir: boolean): MenuItem[] {
   async function open(): Promise<void> {
     const failure = await yelto.openPath?.(path)
     if (failure) console.warn('[terminal-links] не удалось открыть путь:', failure)
   }
-  const item = (label: string, run: () => void, event?: string): MenuItem => ({
+  const item = (label: string, run: () => void, event?: UsageEvent): MenuItem => ({
     label,
     run() {
       if (event) yelto.statsRecord?.(event)
@@ -24,9 +26,16 @@ function entriesFor(path: string, isDir: boolean): MenuItem[] {
     },
   })
   const preview = item('🔍 Открыть превью', () => openImageLightbox(path), 'image_preview_opened')
+  const inBrowser = item('🌐 Открыть в браузере YeltoCode', () => {
+    if (!openUrlInPane(pathToFileUrl(path), { paneId })) void open()
+  })
   const opening = isDir
     ? [item('📂 Открыть папку', open, 'open_path_explorer')]
-    : [...(isImagePath(path) ? [preview] : []), item('📄 Открыть файл', open, 'open_path_explorer')]
+    : [
+        ...(isImagePath(path) ? [preview] : []),
+        item('📄 Открыть файл', open, 'open_path_explorer'),
+        ...(isBrowserViewable(path) ? [inBrowser] : []),
+      ]
   return [
     ...opening,
     item('🗂 Показать в папке', () => yelto.showItemInFolder?.(path), 'open_path_explorer'),
@@ -53,12 +62,12 @@ function OpenMenu({ at, entries, onClose }: OpenMenuProps) {
 }
 
 /** The menu of a path in a terminal's output. */
-export function createMenuController(): PathMenu {
+export function createMenuController(paneId: string): PathMenu {
   let closeOwn = (): void => {}
   return {
     show(x, y, path, isDir) {
       closeOpenMenu()
-      const entries = entriesFor(path, isDir)
+      const entries = entriesFor(paneId, path, isDir)
       closeOwn = showOverPage((close) => <OpenMenu at={{ x, y }} entries={entries} onClose={close} />)
       closeOpenMenu = closeOwn
     },

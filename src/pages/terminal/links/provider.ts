@@ -48,9 +48,9 @@ function inputRows(term: Terminal): RowGroup {
 }
 
 /** Makes the addresses and the existing paths in a terminal's output clickable. */
-export function registerTerminalLinks(term: Terminal, cwd: () => string): Ended {
+export function registerTerminalLinks(term: Terminal, cwd: () => string, paneId: string): Ended {
   const cache = makeCache()
-  const menu = createMenuController()
+  const menu = createMenuController(paneId)
   let disposed = false
 
   const linkOf = ({ variant, file }: Winner): ILink => ({
@@ -62,7 +62,7 @@ export function registerTerminalLinks(term: Terminal, cwd: () => string): Ended 
       if (term.hasSelection()) return
       event.preventDefault()
       if (file) menu.show(event.clientX, event.clientY, file.path, file.isDir)
-      else openLink(variant.text)
+      else openLink(variant.text, { paneId, invert: event.ctrlKey || event.metaKey })
     },
   })
 

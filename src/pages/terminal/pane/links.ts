@@ -5,7 +5,7 @@ import { oscLinkMismatch } from '../links/osc-link.ts'
 import { visibleRangeText } from '../links/rows.ts'
 
 /** Links that a program marks in its output itself; their text may say anything. */
-export function markedLinks(term: () => Terminal | undefined): ILinkHandler {
+export function markedLinks(term: () => Terminal | undefined, paneId: string): ILinkHandler {
   const setTooltip = (text: string): void => {
     const element = term()?.element
     if (element) element.title = text
@@ -14,7 +14,7 @@ export function markedLinks(term: () => Terminal | undefined): ILinkHandler {
     allowNonHttpProtocols: false,
     hover: (_event, uri) => setTooltip(uri),
     leave: () => setTooltip(''),
-    async activate(_event, uri, range) {
+    async activate(event, uri, range) {
       const widget = term()
       // The click ended a selection.
       if (!widget || widget.hasSelection()) return
@@ -23,7 +23,7 @@ export function markedLinks(term: () => Terminal | undefined): ILinkHandler {
         const text = `Ссылка в выводе ведёт на другой адрес:\n${uri}\n\nОткрыть ${otherHost}?`
         if (!(await askUser({ text, confirm: 'Открыть' }))) return
       }
-      openLink(uri)
+      openLink(uri, { paneId, invert: event.ctrlKey || event.metaKey })
     },
   }
 }

@@ -116,7 +116,7 @@ export function openPane({ paneId, host, widget, page, shown }: PaneSetup): Open
     Object.assign(core, { [name]: part })
   }
 
-  const links = registerTerminalLinks(widget.term, page.cwd)
+  const links = registerTerminalLinks(widget.term, page.cwd, paneId)
   const docs = createDocWatcher(page.cwd, page.pane().agent !== 'shell')
   ends.push(
     () => links.dispose(),

@@ -48,7 +48,7 @@ function TerminalView({ pane, cwd, workspaceId, active, onFocus }: TerminalPaneP
       host: element,
       settings: page.settings(),
       agent: () => page.pane().agent,
-      links: markedLinks(() => widget.term),
+      links: markedLinks(() => widget.term, paneId),
     })
     const terminal = openPane({ paneId, host: element, widget, page, shown: latest.current.visible })
     opened.current = terminal

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { openAchievements } from '#pages/achievements'
 import { comboHint } from '#pages/kit/hotkeys'
 import { IconButton, Menu, type MenuEntry, tip } from '#pages/kit/ui'
 import { openSettings } from '#pages/model/modes'
@@ -72,6 +73,7 @@ function accountMenu(profileName: string | undefined): MenuEntry[] {
       tooltip: 'Отдельные наборы настроек, воркспейсов и скиллов на одной машине',
       run: openProfiles,
     },
+    { label: 'Достижения', icon: 'trophy', tooltip: 'Достижения и статистика', run: openAchievements },
     {
       label: 'Проверка зависимостей',
       icon: 'refresh',

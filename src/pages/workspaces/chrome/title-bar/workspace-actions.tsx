@@ -1,4 +1,5 @@
 import { type MouseEvent, useEffect } from 'react'
+import { prefetchSessions } from '#pages/conversations'
 import { AddAgentButton, AgentPullButton, launchAgentBatch, useEnginesStore, useLaptopEngine } from '#pages/harness'
 import { Icon } from '#pages/kit/icons'
 import { Button, IconButton, MenuButton, tip } from '#pages/kit/ui'
@@ -46,12 +47,15 @@ export function WorkspaceActions({ workspace, popout }: Props) {
       {quickBar.map((item) => (
         <QuickButton key={item.id} item={item} workspace={workspace} />
       ))}
-      {actionOffered(page, 'sessions') && !quickBar.some(({ id }) => id === 'sessions') && <SessionsButton />}
+      {actionOffered(page, 'sessions') && !quickBar.some(({ id }) => id === 'sessions') && (
+        <SessionsButton workspace={workspace} />
+      )}
       <MenuButton
         icon="more"
         label="Действия воркспейса"
         align="end"
         backdrop
+        onClickCapture={() => prefetchSessions(workspace)}
         entries={() => workspaceMenu(page, workspace, popout)}
       />
       <AddAgentButton workspace={workspace} />
@@ -92,6 +96,7 @@ function QuickButton({ item, workspace }: { item: QuickAction; workspace: Worksp
       aria-pressed={shown || undefined}
       {...tip(hint)}
       data-forward-click={id === 'sessions' || undefined}
+      onPointerOver={() => id === 'sessions' && prefetchSessions(workspace)}
       onClick={() => quickWorkspaceAction(page, id)}
     >
       {face}
@@ -99,7 +104,7 @@ function QuickButton({ item, workspace }: { item: QuickAction; workspace: Worksp
   )
 }
 
-function SessionsButton() {
+function SessionsButton({ workspace }: { workspace: Workspace }) {
   const page = usePage()
   const shown = useChromeStore(({ drawer }) => drawer === 'sessions')
   const hotkey = useHotkey('sessions')
@@ -117,6 +122,8 @@ function SessionsButton() {
       hotkey={hotkey}
       pressed={shown}
       data-forward-click
+      onPointerOver={() => prefetchSessions(workspace)}
+      onFocusCapture={() => prefetchSessions(workspace)}
       onClick={toggle}
     />
   )

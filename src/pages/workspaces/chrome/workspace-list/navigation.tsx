@@ -2,7 +2,7 @@ import { type DragEvent, useState } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { Badge, tip } from '#pages/kit/ui'
 import { usePage } from '#pages/model/parts'
-import { type Screen, useStore } from '#pages/model/workspaces'
+import { mainCanvasSize, type Screen, useStore } from '#pages/model/workspaces'
 import { hasCanvasPaneDrag, readCanvasPaneDrag } from '../../views/drag/payload.ts'
 
 interface Entry {
@@ -85,9 +85,7 @@ function useCanvasDrop() {
 
 export function Navigation() {
   const screen = useStore((store) => store.screen)
-  const onCanvas = useStore(({ mainCanvasAuto, mainCanvasAutoSlots, mainCanvas }) =>
-    mainCanvasAuto ? mainCanvasAutoSlots.length : mainCanvas.length,
-  )
+  const onCanvas = useStore(mainCanvasSize)
   const { screens } = usePage()
   const drop = useCanvasDrop()
   const counts: Partial<Record<Screen, number>> = { canvas: onCanvas }

@@ -1,9 +1,11 @@
 import { type DragEvent, type KeyboardEvent, type MouseEvent, type SyntheticEvent, useEffect, useRef } from 'react'
 import { Icon } from '#pages/kit/icons'
-import { askUser, Badge, EditableLabel, IconButton, tip } from '#pages/kit/ui'
-import { confirmArchive, useWorkspaceStatus } from '#pages/model/statuses'
+import { Badge, EditableLabel, IconButton, tip } from '#pages/kit/ui'
+import { useWorkspaceStatus } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/state'
+import { popOutWorkspace } from '../../counted.ts'
+import { archiveWorkspace, deleteWorkspace } from '../../put-away.ts'
 import { wsRowVars } from '../look/row-colors.ts'
 import { WsEmoji } from '../look/ws-emoji.tsx'
 import { hasStatus, statusTitle, WsStatus } from '../workspace-status.tsx'
@@ -166,20 +168,8 @@ function Toggle({ workspace: { emoji, panes }, open, onToggle, onPickLook }: Pro
 }
 
 function Actions({ workspace, poppedOut }: { workspace: Workspace; poppedOut: boolean }) {
-  const { id, name, archived } = workspace
-  const { setWorkspaceArchived, removeWorkspace } = useStore.getState()
-
-  async function archive() {
-    if (!(await confirmArchive(workspace))) return
-    setWorkspaceArchived(id, true)
-    // Its own window would go on showing programs that have ended.
-    if (poppedOut) void yelto.dockWorkspace?.(id)
-  }
-
-  async function remove() {
-    const text = `Удалить воркспейс «${name}»? Все его терминалы закроются, а процессы (агенты) будут остановлены.`
-    if (await askUser({ text, confirm: 'Удалить', danger: true })) removeWorkspace(id)
-  }
+  const { id, archived } = workspace
+  const { setWorkspaceArchived } = useStore.getState()
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: keeps the clicks of its buttons from the row
@@ -201,22 +191,23 @@ function Actions({ workspace, poppedOut }: { workspace: Workspace; poppedOut: bo
               onClick={() => void yelto.dockWorkspace?.(id)}
             />
           ) : (
-            <IconButton
-              icon="popout"
-              size={13}
-              label="Открыть в отдельном окне"
-              onClick={() => void yelto.popoutWorkspace?.(id)}
-            />
+            <IconButton icon="popout" size={13} label="Открыть в отдельном окне" onClick={() => popOutWorkspace(id)} />
           )}
           <IconButton
             icon="archive"
             size={13}
             label="В архив (остановить процессы и скрыть, не удаляя)"
-            onClick={archive}
+            onClick={() => archiveWorkspace(workspace)}
           />
         </>
       )}
-      <IconButton icon="close" size={13} label="Удалить воркспейс" className="ws-delete" onClick={remove} />
+      <IconButton
+        icon="close"
+        size={13}
+        label="Удалить воркспейс"
+        className="ws-delete"
+        onClick={() => deleteWorkspace(workspace)}
+      />
     </span>
   )
 }

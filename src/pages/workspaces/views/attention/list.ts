@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
+import { gotoThread } from '#pages/model/chats'
 import { setUiMode } from '#pages/model/modes'
 import { findPane } from '#pages/model/records'
 import { gotoPane, useStore } from '#pages/model/workspaces'
@@ -28,6 +29,9 @@ export const useAttention = create<AttentionList>()((set) => ({
   },
   clear: () => set({ items: [] }),
 }))
+
+/** Tells of something that is over; the other items wait for the user. */
+export const isNotice = ({ reason }: AttentionItem): boolean => reason === 'done' || reason === 'error'
 
 export const useChatAttention = (): AttentionItem[] =>
   useAttention(useShallow(({ items }) => items.filter(({ kind }) => kind === 'chat')))
@@ -69,5 +73,6 @@ export function gotoAttention({ id = '', kind, refId, agentId, workspaceId }: At
     setUiMode('code')
     const home = workspaceId ?? findPane(useStore.getState().workspaces, refId)?.workspace.id
     if (home) gotoPane(home, refId)
-  } else setUiMode(agentId ? 'agent' : 'chat')
+  } else if (agentId) setUiMode('agent')
+  else gotoThread(refId)
 }

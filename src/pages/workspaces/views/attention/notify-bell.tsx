@@ -8,7 +8,7 @@ import { useSettingsStore } from '#pages/model/settings'
 import { type Activity, useActivityTexts, useAgentActivity } from '#pages/model/statuses'
 import { gotoPane } from '#pages/model/workspaces'
 import type { AttentionItem, AttentionReason } from '#shared/harness'
-import { gotoAttention, useChatAttention } from './list.ts'
+import { gotoAttention, isNotice, useChatAttention } from './list.ts'
 import './attention.css'
 
 /** Finished panes and chats are news only while they are few. */
@@ -23,8 +23,6 @@ const REASONS: Record<AttentionReason, string> = {
   done: 'закончил',
   error: 'ошибка',
 }
-
-const isNotice = ({ reason }: AttentionItem): boolean => reason === 'done' || reason === 'error'
 
 export function bellGroups(activity: readonly Activity[], chats: readonly AttentionItem[]) {
   const withStatus = (status: Activity['status']) => activity.filter((item) => item.status === status)

@@ -1,8 +1,8 @@
 import { type DragEvent, useMemo, useRef, useState } from 'react'
+import { requestTransfer } from '#pages/conversations'
 import type { Side } from '#pages/model/layout'
 import type { Pane } from '#shared/state'
 import { currentPaneDrag, hasPaneDrag, type PaneRef, paneAcceptsDrop, readPaneDrag } from './payload.ts'
-import { requestTransfer } from './transfer.tsx'
 
 /** An edge takes a quarter of its target, but never less than a hand can hit nor more than the eye expects. */
 const BAND_SHARE = 4
@@ -97,7 +97,7 @@ export function usePaneDropTarget(
         const source = readPaneDrag(event.dataTransfer)
         if (!source || source.paneId === target.id) return
         if (side && source.workspaceId === workspaceId) input.current.move?.(source, side)
-        else requestTransfer({ from: source, to: { workspaceId, paneId: target.id } })
+        else requestTransfer({ from: source, to: { paneId: target.id } })
       },
     }
   }, [workspaceId])

@@ -6,12 +6,6 @@ export interface PaneRef {
   paneId: string
 }
 
-/** A conversation that is to be copied from one pane into another. */
-export interface PaneTransfer {
-  from: PaneRef
-  to: PaneRef
-}
-
 export const PANE_MIME = 'application/x-yelto-pane'
 export const PANES_MIME = 'application/x-yelto-panes'
 

@@ -1,3 +1,4 @@
+import { panesCounted } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
 import { record } from '#pages/kit/system'
 import { Button, ListEmpty, ListHeading, ListItem, tip } from '#pages/kit/ui'
@@ -5,7 +6,7 @@ import type { AreaBounds } from '#pages/model/layout'
 import { kindOf } from '#pages/model/panes'
 import { useStore } from '#pages/model/workspaces'
 import type { Pane, Workspace } from '#shared/state'
-import { availableWorkspaces, panesCounted, type ShownItem } from './items.ts'
+import { availableWorkspaces, type ShownItem } from './items.ts'
 
 interface ImportPickerProps {
   items: readonly ShownItem[]

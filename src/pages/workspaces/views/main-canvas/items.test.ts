@@ -1,9 +1,10 @@
 import { expect, it } from 'vitest'
+import { panesCounted } from '#pages/kit/format'
 import { collectPaneIds } from '#pages/model/layout'
 import { pane, workspace } from '#pages/model/workspaces/testing'
 import type { PaneGeom } from '#shared/state'
 import { shownGeom } from '../canvas/shown-geom.ts'
-import { autoItems, manualItems, manualTree, panesCounted, type ShownItem, tiledGeoms, topItem } from './items.ts'
+import { autoItems, manualItems, manualTree, type ShownItem, tiledGeoms, topItem } from './items.ts'
 
 const geom = (x: number, y: number, z = 1): PaneGeom => ({ x, y, w: 200, h: 100, z })
 const home = workspace('w', [pane('a'), pane('b'), pane('c')])

@@ -80,8 +80,3 @@ export function tiledGeoms(items: readonly ShownItem[], canvas: AreaBounds): Map
   const { panes } = computeRects(tree, inner.width, inner.height, GRID_GAP)
   return new Map(panes.map(({ paneId, x, y, w, h }) => [paneId, { x: x + GRID_GAP, y: y + GRID_GAP, w, h }]))
 }
-
-const FORMS: Partial<Record<Intl.LDMLPluralRule, string>> = { one: 'панель', few: 'панели' }
-const plurals = new Intl.PluralRules('ru')
-
-export const panesCounted = (count: number): string => `${count} ${FORMS[plurals.select(count)] ?? 'панелей'}`

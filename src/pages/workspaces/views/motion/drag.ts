@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef } from 'react'
+import { setPanesInteracting } from '#pages/model/browser'
 import { beginGesture } from '#pages/model/layout'
 
 interface PointerDrag {
@@ -19,6 +20,7 @@ function shieldPage(cursor: string): HTMLElement {
 function beginDrag({ cursor, onMove, onEnd }: PointerDrag): () => void {
   // Only with the first step: a press that never moves is a click, or half of a double click.
   let shield: HTMLElement | undefined
+  setPanesInteracting(true)
   return beginGesture(
     (event) => {
       shield ??= shieldPage(cursor)
@@ -27,6 +29,7 @@ function beginDrag({ cursor, onMove, onEnd }: PointerDrag): () => void {
     () => {
       shield?.remove()
       onEnd()
+      setPanesInteracting(false)
     },
   )
 }

@@ -1,4 +1,5 @@
 import { type ComponentProps, type ReactNode, type SyntheticEvent, useRef } from 'react'
+import { PaneCopyBadge } from '#pages/git'
 import { relativeFolder } from '#pages/kit/format'
 import { EditableLabel, FIRST_CLICK_ONLY, IconButton, MenuButton, type MenuEntry, tip } from '#pages/kit/ui'
 import type { Side } from '#pages/model/layout'
@@ -49,6 +50,7 @@ export function PaneHead({
         stopPropagation
         onSubmit={(title) => useStore.getState().renamePane(workspaceId, pane.id, title)}
       />
+      <PaneCopyBadge pane={pane} />
       {note}
       <div className="pane-tools">
         <MenuButton

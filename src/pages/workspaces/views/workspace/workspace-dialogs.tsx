@@ -1,23 +1,50 @@
+import { PromptLibrary } from '#pages/files'
+import { WorktreeModal } from '#pages/git'
 import { useChromeStore } from '#pages/model/modes'
+import { activePaneId } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
 import { SoundPicker, soundName } from '#pages/notices'
 import type { Workspace } from '#shared/state'
 import { BACKGROUND_NONE, backgroundName } from '../backgrounds/choice.ts'
 import { BackgroundPicker } from '../backgrounds/picker.tsx'
+import { insertPrompt } from './insert-prompt.ts'
 
 const closeModal = (): void => useChromeStore.getState().setWsModal(null)
 
 /** The dialogs of the workspace on screen; other parts of the page ask for them through the chrome store. */
 export function WorkspaceDialogs({ workspace }: { workspace: Workspace }) {
+  const promptsOpen = useChromeStore((state) => state.promptsOpen)
   const modal = useChromeStore((state) => state.wsModal)
   return (
     <>
+      {promptsOpen && <PromptsDialog workspace={workspace} />}
+      {modal === 'worktree' && <WorktreeDialog workspace={workspace} />}
       {modal === 'sound' && <SoundDialog workspace={workspace} />}
-      {modal === 'background' && <BackgroundDialog workspace={workspace} />}
+      {modal === 'background' && <WorkspaceBackgroundPicker workspace={workspace} onClose={closeModal} />}
     </>
   )
 }
+
+function PromptsDialog({ workspace }: { workspace: Workspace }) {
+  const target = activePaneId(workspace)
+  return (
+    <PromptLibrary
+      hasTarget={target !== undefined}
+      onInsert={(text) => target && insertPrompt(target, text)}
+      onClose={() => useChromeStore.getState().setPromptsOpen(false)}
+    />
+  )
+}
+
+const WorktreeDialog = ({ workspace: { id, root } }: { workspace: Workspace }) => (
+  <WorktreeModal
+    root={root}
+    onCreate={(agent, items) => useStore.getState().addWorktreePanes(id, agent, items)}
+    onClosePanesAt={(path) => useStore.getState().removePanesUnderCwd(id, path)}
+    onClose={closeModal}
+  />
+)
 
 function SoundDialog({ workspace: { id, name, sound } }: { workspace: Workspace }) {
   const { soundOnFinish, soundId } = useSettingsStore(({ settings }) => settings)
@@ -32,7 +59,8 @@ function SoundDialog({ workspace: { id, name, sound } }: { workspace: Workspace 
   )
 }
 
-function BackgroundDialog({ workspace: { id, name, background } }: { workspace: Workspace }) {
+export function WorkspaceBackgroundPicker({ workspace, onClose }: { workspace: Workspace; onClose(): void }) {
+  const { id, name, background } = workspace
   const general = useSettingsStore(({ settings }) => settings.backgroundId)
   const inherits = general && general !== BACKGROUND_NONE
   return (
@@ -41,7 +69,7 @@ function BackgroundDialog({ workspace: { id, name, background } }: { workspace: 
       value={background}
       inheritHint={inherits ? `глобально: ${backgroundName(general, [])}` : 'глобально без фона'}
       onChange={(choice) => useStore.getState().setWorkspaceBackground(id, choice)}
-      onClose={closeModal}
+      onClose={onClose}
     />
   )
 }

@@ -1,0 +1,113 @@
+import { randomBytes, timingSafeEqual } from 'node:crypto'
+import { createServer, type IncomingMessage, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { objectOrEmpty, textOrEmpty } from '#shared/forms'
+import { messageOf } from '#shared/unknown'
+
+const LOOPBACK = '127.0.0.1'
+const OWN_NAMES = [LOOPBACK, 'localhost']
+
+export interface LoopbackCall {
+  method: string
+  path: string
+  query: URLSearchParams
+  /** The JSON object of a POST; anything else counts as an empty one. */
+  body: Record<string, unknown>
+  header(name: string): string
+  /** False once the caller has hung up. */
+  callerWaits(): boolean
+}
+
+interface Answer {
+  status: number
+  value: unknown
+}
+
+interface LoopbackOptions {
+  /** When it is taken, the system chooses one. */
+  port: number
+  maxBodyBytes: number
+  /** Gets only calls with the token. What it throws is answered with status 500. */
+  answer(call: LoopbackCall): Answer | Promise<Answer>
+}
+
+export interface LoopbackService {
+  port: number
+  token: string
+  stop(): void
+}
+
+const listening = new Set<number>()
+
+/** Where the services of this process really listen; no web page may reach these. */
+export const loopbackPorts = (): number[] => [...listening]
+
+const fault = (status: number, error: string): Answer => ({ status, value: { error } })
+
+/** A JSON service for programs of this user on this machine: they prove that with a token from an owner-only file. */
+export async function startLoopbackService({ port, maxBodyBytes, answer }: LoopbackOptions): Promise<LoopbackService> {
+  const token = randomBytes(24).toString('hex')
+
+  async function route(request: IncomingMessage): Promise<Answer> {
+    const header = (name: string) => textOrEmpty(request.headers[name])
+    const host = header('host').split(':')[0]
+    // Against DNS rebinding: a web page whose name resolves to this machine still sends that name as Host.
+    if (host && !OWN_NAMES.includes(host)) return fault(403, 'недопустимый Host')
+    if (!sameToken(token, header('x-yelto-token'))) return fault(401, 'неверный токен')
+    const { pathname: path, searchParams: query } = new URL(request.url ?? '/', `http://${LOOPBACK}`)
+    const method = request.method ?? 'GET'
+    const { socket } = request
+    const body = method === 'POST' ? await readBody(request, maxBodyBytes) : {}
+    return answer({ method, path, query, header, body, callerWaits: () => !socket.destroyed })
+  }
+
+  const server = createServer(async (request, response) => {
+    const { status, value } = await route(request).catch((error) => fault(500, messageOf(error)))
+    if (response.destroyed) return
+    response.writeHead(status, { 'Content-Type': 'application/json; charset=utf-8' }).end(JSON.stringify(value))
+  })
+  await listen(server, port).catch(() => listen(server, 0))
+  const bound = (server.address() as AddressInfo).port
+  listening.add(bound)
+  return {
+    port: bound,
+    token,
+    stop() {
+      listening.delete(bound)
+      server.close()
+      server.closeAllConnections()
+    },
+  }
+}
+
+function sameToken(token: string, given: string): boolean {
+  const [own, theirs] = [Buffer.from(token), Buffer.from(given)]
+  return own.length === theirs.length && timingSafeEqual(own, theirs)
+}
+
+async function readBody(request: IncomingMessage, maxBytes: number): Promise<Record<string, unknown>> {
+  const pieces: Buffer[] = []
+  let size = 0
+  for await (const piece of request as AsyncIterable<Buffer>) {
+    size += piece.length
+    // Leaving the loop destroys the connection.
+    if (size > maxBytes) throw new Error('тело запроса слишком большое')
+    pieces.push(piece)
+  }
+  if (size === 0) return {}
+  try {
+    return objectOrEmpty(JSON.parse(Buffer.concat(pieces).toString('utf8')))
+  } catch {
+    throw new Error('невалидный JSON')
+  }
+}
+
+function listen(server: Server, port: number): Promise<void> {
+  return new Promise((resolve, reject) => {
+    server.once('error', reject)
+    server.listen(port, LOOPBACK, () => {
+      server.off('error', reject)
+      resolve()
+    })
+  })
+}

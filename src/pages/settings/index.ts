@@ -1,0 +1,1 @@
+export { SettingPicker, SettingText, SettingToggle } from './setting-controls.tsx'
