@@ -111,8 +111,8 @@ test('panes are arranged by hand, and a restart brings all of it back', async ()
   const middle: [number, number] = [target.width / 2, target.height / 2]
   await drag(page, frame(page, 'c').locator('.pane-head'), [200, 12], frame(page, 'a'), middle)
   await page
-    .getByRole('dialog', { name: /^Перенести беседу/ })
-    .getByRole('button', { name: 'Понятно' })
+    .getByRole('dialog', { name: 'Перенос беседы между терминалами' })
+    .getByRole('button', { name: 'Отмена' })
     .click()
   expect(await places(page)).toEqual(grid)
   await drag(page, frame(page, 'c').locator('.pane-head'), [200, 12], frame(page, 'a'), [50, target.height / 2])

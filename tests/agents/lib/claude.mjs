@@ -5,6 +5,7 @@ import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { dim, fail, flagValue, runAgent } from './agent.mjs'
+import { serveChat } from './claude-chat.mjs'
 import { openLog } from './log.mjs'
 
 const VERSION = '2.1.358'
@@ -146,6 +147,12 @@ const callTool = (name, input) => {
   return id
 }
 const toolDone = (id, content, is_error = false) => hear([{ type: 'tool_result', tool_use_id: id, content, is_error }])
+
+if (args.includes('-p')) {
+  const records = existsSync(transcript) ? readFileSync(transcript, 'utf8').trim().split('\n').map(parsed) : []
+  const facts = { sessionId, version: VERSION, model, permissionMode, records }
+  await serveChat({ ...facts, append, hear, say, callTool, toolDone }, log)
+}
 
 let openCall
 let startedAt = 0

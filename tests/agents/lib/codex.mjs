@@ -5,9 +5,10 @@ import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import { parse } from 'smol-toml'
 import { dim, fail, flagValue, runAgent } from './agent.mjs'
+import { runExec, serveApp } from './codex-chat.mjs'
 import { openLog } from './log.mjs'
 
-const VERSION = '0.177.3'
+const VERSION = process.env.AGENT_CODEX_VERSION ?? '0.177.3'
 /** No part of the window title is longer. */
 const TITLE_PART = 32
 
@@ -138,6 +139,18 @@ function hear(text) {
 function say(text) {
   completed({ type: 'AgentMessage', id: newId(), content: [{ type: 'Text', text }] })
   write('response_item', { type: 'message', role: 'assistant', content: [{ type: 'output_text', text }] })
+}
+
+/** Turns to a new thread or to the wanted one, and answers its id unless there is no such thread. */
+function openThread(wanted) {
+  threadId = wanted ?? newId()
+  rollout = wanted ? rollouts().find((path) => idOf(path) === wanted) : newRollout(threadId)
+  return rollout && threadId
+}
+
+if (args.at(-1) === 'app-server') await serveApp({ model, config, open: openThread, hear, say }, log)
+if (args.includes('exec')) {
+  await runExec({ id: threadId, hear, say, report, stored: () => readFileSync(rollout, 'utf8') }, log)
 }
 
 const sorted = (value) => {

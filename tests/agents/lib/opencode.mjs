@@ -1,15 +1,17 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, fstatSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { fail, flagValue, runAgent } from './agent.mjs'
 import { openLog } from './log.mjs'
+import { serve } from './opencode-chat.mjs'
 
 /** "1.18.18" makes it behave as the older program: other subcommands, other documents, no plugin. */
 const VERSION = process.env.AGENT_OPENCODE_VERSION ?? '2.0.29'
 const legacy = VERSION.startsWith('1.')
 /** The vendor's hosted model: the first of the list, and the one in use when no configuration names another. */
 const HOSTED_MODEL = 'opencode/big-pickle'
+const PIPE_BYTES = 65_536
 
 const userFolder = join(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'opencode')
 const namedFolder = process.env.OPENCODE_CONFIG_DIR
@@ -101,7 +103,15 @@ const listed = () =>
       .map(({ info }) => (legacy ? { ...info, ...info.time, time: undefined } : info)),
   )
 
+/** The sources of the configuration, as 2.x tells them. */
+const configSources = () =>
+  configs.map(({ model }) => {
+    const [provider, ...path] = model?.split('/') ?? []
+    return { type: 'document', info: model ? { model: { providerID: provider, model: path.join('/') } } : {} }
+  })
+
 const OLD_COMMANDS = {
+  'debug config': () => JSON.stringify(Object.assign({}, ...configs), null, 2),
   'session list': listed,
   export: () => exported(args.at(-1)),
   models: () => [...new Set([HOSTED_MODEL, modelName])].join('\n'),
@@ -110,7 +120,7 @@ const OLD_COMMANDS = {
 }
 const NEW_COMMANDS = {
   'session list': listed,
-  api: sessionPage,
+  api: () => (args.at(-1) === 'config.get' ? JSON.stringify(configSources()) : sessionPage()),
   'session export': () => exported(args.at(-1)),
   models: OLD_COMMANDS.models,
   'session import': () => importFile(args.at(-1), resolve(flagValue(args, '--directory'))),
@@ -127,15 +137,26 @@ const command = Object.entries(legacy ? OLD_COMMANDS : NEW_COMMANDS).find(([name
   `${words} `.startsWith(`${name} `),
 )
 if (command) {
-  console.log(command[1]())
+  // The real 1.x ends before a pipe has taken a long output; a file gets all of it.
+  const output = Buffer.from(`${command[1]()}\n`)
+  if (fstatSync(1).isFile()) writeFileSync(1, output)
+  else await new Promise((done) => process.stdout.write(legacy ? output.subarray(0, PIPE_BYTES) : output, done))
   process.exit(0)
 }
-if (args[0] && !args[0].startsWith('-')) fail(`Unknown command: ${args[0]}`)
+const serves = legacy && args[0] === 'serve'
+if (args[0] && !args[0].startsWith('-') && !serves) fail(`Unknown command: ${args[0]}`)
 if (legacy && args.includes('--standalone')) fail('Unknown argument: standalone')
 
 const wanted = flagValue(args, '--session', '-s')
 let session = wanted ? load(wanted) : args.includes('--continue') ? all()[0] : undefined
 session ??= newSession(wanted ?? newId('ses'))
+
+function openSession(id) {
+  session = id ? load(id) : newSession(newId('ses'))
+  if (session) save(session)
+  return session?.info
+}
+if (serves) await serve({ newId, keep, open: openSession }, log)
 
 /** The event stream that plugins subscribe to; each subscriber gets what comes after its start. */
 const subscribers = new Set()

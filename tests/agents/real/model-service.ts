@@ -11,7 +11,7 @@ export interface ModelRequest {
 }
 
 /** What the model does next: it says something, runs a command that needs approval, or opens a terminal of its own. */
-type Reply = { say: string } | { run: string } | { open: string }
+type Reply = { say: string } | { run: string } | { open: string } | { read: string }
 
 /** How a program speaks to its model. */
 interface Dialect<Body> {
@@ -51,6 +51,15 @@ const sent = (response: ServerResponse, data: object, event = '') =>
 
 let replies = 0
 
+/** "потрать 100 20 300" makes an answer cost so many tokens of input, of output and from the cache. */
+function tokensFor({ prompts }: ModelRequest) {
+  const [input = 1, output = 1, cached = 0] =
+    asked(prompts.at(-1) ?? '', 'потрать')
+      ?.split(' ')
+      .map(Number) ?? []
+  return { input, output, cached }
+}
+
 type ResponsesItem = ResponsesBody['input'][number]
 const textOf = ({ content = [] }: ResponsesItem) => content.map(({ text = '' }) => text).join('')
 /** Codex itself tells of the surroundings in the user's name. */
@@ -67,12 +76,14 @@ const codex: Dialect<ResponsesBody> = {
   answersTool: ({ input }) =>
     input.findLastIndex(({ type }) => type === 'custom_tool_call_output') > input.findLastIndex(isPrompt),
   title: JSON.stringify({ title: TITLE }),
-  write(response, reply) {
+  write(response, reply, _model, body) {
     const id = `${++replies}`
     const command =
       'run' in reply
         ? { cmd: reply.run, sandbox_permissions: 'require_escalated', justification: 'Нужно для проверки' }
-        : 'open' in reply && { cmd: reply.open, tty: true, yield_time_ms: 500 }
+        : 'read' in reply
+          ? { cmd: `cat ${reply.read}` }
+          : 'open' in reply && { cmd: reply.open, tty: true, yield_time_ms: 500 }
     const item = command
       ? {
           type: 'custom_tool_call',
@@ -81,7 +92,14 @@ const codex: Dialect<ResponsesBody> = {
           input: `text((await tools.exec_command(${JSON.stringify(command)})).output)`,
         }
       : { type: 'message', role: 'assistant', content: [{ type: 'output_text', text: 'say' in reply && reply.say }] }
-    const usage = { input_tokens: 1, output_tokens: 1, total_tokens: 2 }
+    const { input, output, cached } = tokensFor(codex.read(body))
+    // Here the cached tokens are a part of the input.
+    const usage = {
+      input_tokens: input + cached,
+      input_tokens_details: { cached_tokens: cached },
+      output_tokens: output,
+      total_tokens: input + cached + output,
+    }
     for (const event of [
       { type: 'response.created', response: { id } },
       { type: 'response.output_item.done', output_index: 0, item: { id: `item_${id}`, ...item } },
@@ -109,10 +127,15 @@ const opencode: Dialect<ChatBody> = {
     const send = (delta: object, finish_reason: string | null = null) =>
       sent(response, { id, object: 'chat.completion.chunk', model, choices: [{ index: 0, delta, finish_reason }] })
     if (!('say' in reply)) {
-      const command = 'run' in reply ? reply.run : reply.open
       // OpenCode 2 has renamed the tool.
       const name = tools?.some((tool) => tool.function?.name === 'shell') ? 'shell' : 'bash'
-      const call = { name, arguments: JSON.stringify({ command, description: 'Проверка' }) }
+      const call =
+        'read' in reply
+          ? { name: 'read', arguments: JSON.stringify({ filePath: reply.read }) }
+          : {
+              name,
+              arguments: JSON.stringify({ command: 'run' in reply ? reply.run : reply.open, description: 'Проверка' }),
+            }
       send({ role: 'assistant', tool_calls: [{ index: 0, id: `call_${id}`, type: 'function', function: call }] })
       send({}, 'tool_calls')
     } else {
@@ -145,6 +168,7 @@ const CLAUDE_TOOLS: Readonly<Record<string, (text: string) => object>> = {
       ],
     },
   }),
+  прочитай: (file_path) => ({ name: 'Read', input: { file_path } }),
   запиши: (file_path) => ({ name: 'Write', input: { file_path, content: 'новое\n' } }),
 }
 
@@ -180,11 +204,19 @@ const claude: Dialect<MessagesBody> = {
           { type: 'text', text: '' },
           { type: 'text_delta', text: 'say' in reply && reply.say },
         ]
-    const usage = { input_tokens: 1, output_tokens: 1 }
+    const spent = tokensFor(claude.read(body))
+    const usage = { input_tokens: spent.input, output_tokens: spent.output, cache_read_input_tokens: spent.cached }
     for (const event of [
       {
         type: 'message_start',
-        message: { id: `msg_${id}`, type: 'message', role: 'assistant', model, content: [], usage },
+        message: {
+          id: `msg_${id}`,
+          type: 'message',
+          role: 'assistant',
+          model,
+          content: [],
+          usage: { ...usage, output_tokens: 1 },
+        },
       },
       { type: 'content_block_start', index: 0, content_block },
       { type: 'content_block_delta', index: 0, delta },
@@ -209,6 +241,7 @@ const asked = (prompt: string, word: string) => new RegExp(`${word} ([^;]+)`).ex
 /** A model on this machine. Prompts steer it in the words that the stand-ins know: think, ask, answer, fail, limit. */
 export async function startModelService() {
   const requests: ModelRequest[] = []
+  const bodies: string[] = []
 
   async function answer<Body>(dialect: Dialect<Body>, body: Body, response: ServerResponse) {
     const request = dialect.read(body)
@@ -216,6 +249,7 @@ export async function startModelService() {
     const stream = () => response.writeHead(200, { 'content-type': 'text/event-stream' })
     if (dialect.namesConversation(body)) return dialect.write(stream(), { say: dialect.title }, request.model, body)
     requests.push(request)
+    bodies.push(JSON.stringify(body))
     if (asked(prompt, 'лимит')) {
       const resets_at = Math.floor(Date.now() / 1000) + 3600
       const error = { type: 'usage_limit_reached', message: 'The usage limit has been reached', resets_at }
@@ -227,7 +261,9 @@ export async function startModelService() {
     const run = asked(prompt, 'спроси')
     const open = asked(prompt, 'открой')
     const say = asked(prompt, 'ответь') ?? 'Готово'
-    const reply = dialect.answersTool(body) ? { say } : run ? { run } : open ? { open } : { say }
+    const read = asked(prompt, 'прочитай')
+    const action = run ? { run } : open ? { open } : read && { read }
+    const reply = (!dialect.answersTool(body) && action) || { say }
     dialect.write(response, reply, request.model, body)
   }
 
@@ -242,6 +278,8 @@ export async function startModelService() {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
     /** without those that only name a conversation */
     requests,
+    /** the same requests whole, with instructions and the results of tools */
+    bodies,
     close() {
       server.closeAllConnections()
       server.close()

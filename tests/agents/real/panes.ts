@@ -61,14 +61,14 @@ export async function startPanes() {
   const posts: Record<string, unknown>[] = []
   const commands: PageCommand[] = []
 
-  const { terminals, harness, shell } = createTestHarness(settings)
+  const { terminals, harness, network, shell } = createTestHarness(settings)
   shell.inPage.mockImplementation(async (cmd, payload) => {
     commands.push({ cmd, payload: { ...payload } })
     return { ok: true }
   })
   const continuation = createContinuation({ shell: { ...shell, on: () => () => {} }, terminals, harness })
-  const { agentHomes, opencodeVersion, attach } = harness.stages
-  terminals.stages.push(agentHomes, continuation.stages.locate, opencodeVersion, attach)
+  const { opencodeVersion, attach } = harness.stages
+  terminals.stages.push(network.stages.plan, continuation.stages.locate, opencodeVersion, attach)
   harness.on('status', (record) => statuses.push(record))
 
   const { prompts, hooks } = harness
@@ -86,7 +86,10 @@ export async function startPanes() {
       hooks: { claude: noted(hooks.claude), codex: noted(hooks.codex), opencode: noted(hooks.opencode) },
     },
     continuation,
+    conversations: { flushLinks: async () => {} },
+    threads: { freeze: () => 0 },
     sleep: { wakeAndWait: async () => false },
+    copies: { parallelHandle: () => expect.fail('There are no copies here') },
   })
   for (const { run } of control.start) await run()
 
@@ -105,6 +108,7 @@ export async function startPanes() {
     /** what hooks, notify programs and plugins reported */
     posts,
     prompts,
+    network,
     /** what the main window was asked to do by this command */
     asked: (name: string) => commands.filter(({ cmd }) => cmd === name).map(({ payload }) => payload),
     /** the pane's status from its start on, each change once */

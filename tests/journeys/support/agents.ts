@@ -37,8 +37,11 @@ export function createAgentUser() {
       writeFileSync(path, JSON.stringify(content))
     },
     read: (file: string) => JSON.parse(readFileSync(user.path(file), 'utf8')),
-    /** The starts of a program, without those that only ask for its version. */
-    sessions: (program: AgentProgram) => journey.agents.runs(program).filter(({ args }) => !args.includes('--version')),
+    /** The starts of a program, without those that only ask for its version or its sessions. */
+    sessions: (program: AgentProgram) =>
+      journey.agents
+        .runs(program)
+        .filter(({ args }) => !args.includes('--version') && !['session', 'api'].includes(args[0] ?? '')),
     savedPane: () => user.read('.config/YeltoCode/state.json').workspaces[0].panes[0],
 
     async start(env: Record<string, string> = {}): Promise<Page> {

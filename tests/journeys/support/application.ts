@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -9,6 +9,7 @@ import { fileURLToPath } from 'node:url'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { OUT_OF_SIGHT } from '../../../src/desktop/browser/x11-hold.ts'
 import { connectX } from '../../../src/desktop/protocol/x11.ts'
+import { ACHIEVEMENTS } from '../../../src/main/statistics/achievements/table.ts'
 
 const PROGRAM = fileURLToPath(new URL('../../../dist/main.js', import.meta.url))
 const START_MS = 50_000
@@ -154,14 +155,26 @@ export interface StartOptions {
   args?: string[]
 }
 
+/** A user who has settings has been here before: no toast of an achievement covers what he looks at. */
+function unlockEverything(place: Place, env: Record<string, string> = {}): void {
+  const data = env.YELTO_DATA_DIR ?? place.data
+  const folder = data ? join(data, 'app') : join(env.HOME ?? place.home, '.config/YeltoCode')
+  const file = join(folder, 'stats.json')
+  if (!existsSync(join(folder, 'settings.json')) || existsSync(file)) return
+  const byUser = { __anon__: { unlocked: ACHIEVEMENTS.map(({ id }) => id) } }
+  writeFileSync(file, JSON.stringify({ byUser }), { mode: 0o600 })
+}
+
 /** A process of the application that nobody is attached to. */
 export function launch({ place, display, env, args = [] }: StartOptions) {
+  unlockEverything(place, env)
   const child = spawn(process.execPath, [PROGRAM, ...args], {
     env: {
       PATH: process.env.PATH,
       LANG: 'C.UTF-8',
       SHELL: '/bin/bash',
       HOME: place.home,
+      GIT_CONFIG_NOSYSTEM: '1',
       YELTO_DATA_DIR: place.data,
       YELTO_SMOKE: '1',
       YELTO_NO_SANDBOX: '1',
