@@ -101,6 +101,8 @@ test.each(['the main window', 'a dialog'])(
     await xdotool('mousemove', '--window', id, 100, 400, 'click', 1)
     const before = await look()
     expect(await page.evaluate('history.length')).toBe(1)
+    // As every tooltip adds one. Next to a passive listener the browser would no longer ask the page everywhere.
+    await page.evaluate(`addEventListener('wheel', () => {}, { passive: true })`)
 
     // The page does not see Ctrl go down while another window has the focus.
     const other = spawn('xmessage', ['-geometry', '-0-0', 'other'], {

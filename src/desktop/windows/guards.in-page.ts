@@ -38,6 +38,12 @@ export function guardPage({ mac, withholds, leave }: GuardDeps): void {
   }
   // Captured: a view that stops the event would otherwise bring the browser's menu back.
   addEventListener('contextmenu', keepFromBrowser, true)
+  // Beside a passive listener the browser decides by place whether it asks the page, and over some places just zooms.
+  const listen = EventTarget.prototype.addEventListener
+  EventTarget.prototype.addEventListener = function (type, listener, options) {
+    const own = typeof options === 'object' ? options : { capture: options }
+    listen.call(this, type, listener, type === 'wheel' ? { ...own, passive: false } : options)
+  }
   // Always there: Ctrl may have gone down while another window had the focus, and a pinch has no key at all.
   addEventListener('wheel', (event) => event.ctrlKey && keepFromBrowser(event), { capture: true, passive: false })
 
