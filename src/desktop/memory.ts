@@ -241,6 +241,7 @@ export function createMemoryDesktop(): MemoryDesktop {
         text = value
         image = undefined
       },
+      readHtml: async () => '',
       readImage: async () => image,
       async writeImage(png) {
         text = ''

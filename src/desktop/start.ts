@@ -21,6 +21,7 @@ import type {
   DesktopOptions,
   DesktopWindow,
   Display,
+  MessageBox,
   Notifications,
   PageMessages,
   WindowHost,
@@ -66,6 +67,15 @@ async function firstDisplays(visible: boolean): Promise<Display[]> {
   }
   const bounds = { x: 0, y: 0, ...ASSUMED_SIZE }
   return [{ id: 0, bounds, workArea: bounds, scaleFactor: 1, primary: true }]
+}
+
+const UNSAVED: MessageBox = {
+  type: 'warning',
+  title: 'YeltoCode',
+  message: 'В окне есть несохранённые правки.',
+  detail: 'Если закрыть его, они пропадут.',
+  buttons: ['Закрыть окно', 'Отмена'],
+  defaultButton: 1,
 }
 
 /** Starts the program that draws our windows; when it dies, every window comes back as it was. */
@@ -204,9 +214,24 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     nativeOf: (owner) => [...windows, ...webWindows].find((window) => window === owner)?.native(),
   })
 
+  const asksToClose = new Set<DesktopWindow>()
+  const askToClose = async (window: DesktopWindow) => {
+    if (asksToClose.has(window)) return
+    asksToClose.add(window)
+    try {
+      if ((await dialogs.message(UNSAVED, window)) === 0 && !window.isDestroyed()) window.close()
+    } finally {
+      asksToClose.delete(window)
+    }
+  }
+
   const answerPage = async (question: PageQuestion, signal: AbortSignal, window: DesktopWindow) => {
     const { type, message, defaultPrompt } = question
-    if (type === 'beforeunload') return { accept: true }
+    if (type === 'beforeunload') {
+      // The browser shows a question of its own until it has an answer.
+      askToClose(window).catch((error) => console.error('[desktop] закрытие окна:', error))
+      return { accept: false }
+    }
     if (type === 'prompt') {
       const promptText = await dialogs.prompt(message, defaultPrompt ?? '', window, signal)
       return { accept: promptText !== undefined, promptText }

@@ -259,7 +259,10 @@ export interface Dialogs {
 export interface Clipboard {
   /** Reading rejects when the program that holds the clipboard does not answer. */
   readText(): Promise<string>
-  writeText(text: string): Promise<void>
+  /** `html`: the same text with its formatting. */
+  writeText(text: string, html?: string): Promise<void>
+  /** Empty for plain text. */
+  readHtml(): Promise<string>
   /** PNG bytes, or undefined when the clipboard holds no image. */
   readImage(): Promise<Uint8Array | undefined>
   writeImage(png: Uint8Array): Promise<void>

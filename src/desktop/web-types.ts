@@ -33,6 +33,8 @@ export interface PartitionRules {
   identity(engine: { userAgent: string; version: string }): Identity
   /** Ports of this machine that no page may reach, by whatever name or redirect. */
   blockedPorts(): readonly number[]
+  /** A socket to another machine by a way of its own, such as a proxy; nothing for the direct one. */
+  connectOut?(host: string, port: number): Promise<{ destroy(): unknown } | undefined>
   /**
    * Asked for documents, for local files, and for all that a local page loads. `type` is in lower case: "image",
    * "script" …, "mainFrame" or "subFrame" for a document. `initiator` is the address of the view's page.

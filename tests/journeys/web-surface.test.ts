@@ -164,6 +164,18 @@ test('typing, selecting and the clipboard work in the page, and the application 
   await soon(async () => expect(await application.evaluate('keys')).toEqual(['q']))
 })
 
+test('formatting is copied and pasted with its text', async () => {
+  await show('<div id=a contenteditable></div>')
+  await desktop.clipboard.writeText('важно', '<b>важно</b>')
+  await click(0)
+  await xdotool('key', 'ctrl+v')
+  await webHas('[a.textContent, a.querySelector("b") !== null]', ['важно', true])
+  await desktop.clipboard.writeText('')
+  await xdotool('key', 'ctrl+a', 'ctrl+c')
+  await soon(async () => expect(await desktop.clipboard.readText()).toBe('важно'))
+  expect(await desktop.clipboard.readHtml()).toContain('<b')
+})
+
 test('the pointer meets what it shows at any zoom, with its shape, tooltip, wheel and menu', async () => {
   await show(
     '<p></p><p></p><a href=/to title=Подсказка>ссылка</a><p oncontextmenu="return false"></p><div style=height:2000px></div>',
@@ -281,9 +293,9 @@ test('find goes through inline elements and frames, and leaves out what is hidde
     view.surface.find('ёж', { forward, next })
     return found
   }
-  expect([await step(true, false), await step(false, true), await step(true, true)]).toEqual(
-    [1, 3, 1].map((active) => ({ active, total: 3 })),
-  )
+  // The frame of another site has a process of its own, which may come after the page has loaded.
+  await soon(async () => expect(await step(true, false)).toEqual({ active: 1, total: 3 }))
+  expect([await step(false, true), await step(true, true)]).toEqual([3, 1].map((active) => ({ active, total: 3 })))
   await webHas('CSS.highlights.size', 2)
   view.surface.stopFind({ keepSelection: true })
   await webHas('[String(getSelection()), CSS.highlights.size]', ['Ёж', 0])

@@ -72,6 +72,7 @@ beforeAll(async () => {
   for (const name of ['xdg-open', 'xdg-email'])
     writeFileSync(join(folder, name), `#!/bin/sh\ntouch ${folder}/started`, { mode: 0o755 })
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+  vi.stubEnv('LANG', 'C')
   partition = startPartition()
 })
 
@@ -177,6 +178,13 @@ test('a site icon, sound, zoom and full screen are reported; only a shown page r
   await eventually(() => expect(heard.fullscreen).toEqual([[true], [false]]))
   view.setShown(false)
   await eventually(async () => expect(await run('document.visibilityState')).toBe('hidden'))
+})
+
+test('a page that asks for the screen is refused at once', async () => {
+  const { titled, run } = open(page('<title>page</title>'))
+  await titled('page')
+  await run('navigator.mediaDevices.getDisplayMedia().catch(({ name }) => { document.title = name })')
+  await titled('NotAllowedError')
 })
 
 test('scripts of isolated worlds run in frames of other sites, whose origin the engine tells', async () => {
@@ -289,18 +297,19 @@ test('addresses of other applications are told, and none is opened', async () =>
 
 test('a download goes where it is told, or nowhere', async () => {
   const outcomes: Promise<string>[] = []
-  const address = (name: string) => `${page('bytes')}&content-disposition=attachment;filename=${name}`
-  const { view } = open(address('kept.bin'), {
+  const disposition = (name: string) => `attachment;filename*=UTF-8''${encodeURIComponent(name)}`
+  const address = (name: string) => `${page('bytes')}&content-disposition=${encodeURIComponent(disposition(name))}`
+  const { view } = open(address('отчёт.bin'), {
     download({ name, done }) {
       outcomes.push(done)
-      return name === 'kept.bin' ? join(folder, name) : undefined
+      return name === 'отчёт.bin' ? join(folder, name) : undefined
     },
   })
   await eventually(() => expect(outcomes).toHaveLength(1))
   view.load(address('refused.bin'))
   await eventually(() => expect(outcomes).toHaveLength(2))
   expect(await Promise.all(outcomes)).toEqual(['completed', 'cancelled'])
-  expect(readFileSync(join(folder, 'kept.bin'), 'utf8')).toBe('bytes')
+  expect(readFileSync(join(folder, 'отчёт.bin'), 'utf8')).toBe('bytes')
   await eventually(() => expect(readdirSync(join(folder, 'data/Downloading'))).toEqual([]))
 })
 

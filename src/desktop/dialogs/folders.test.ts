@@ -26,7 +26,7 @@ test.each([
 })
 
 test.each([
-  ['nowhere', FOLDERS, { entries: [], error: 'такой папки нет' }],
+  ['nowhere', FOLDERS, { entries: [], error: 'такого файла или папки нет' }],
   ['b2.MP3', FOLDERS, { error: 'это не папка' }],
   ['b2.MP3', SOUNDS, { file: expect.stringMatching(/list-.*b2\.MP3$/) }],
 ])('the typed path %s', async (typed, filter, found) => {

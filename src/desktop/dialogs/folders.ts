@@ -2,20 +2,10 @@ import { mkdir, readdir, readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, extname, join, parse, resolve } from 'node:path'
 import type { FolderEntry, Listing, Place } from '#shared/dialogs'
+import { fileFailure } from '#shared/platform'
 
 /** Which files a chooser shows: none, or those with these extensions (all, when the list is empty). */
 export type FileFilter = { folders: true } | { folders: false; extensions: string[] }
-
-const REASONS: Record<string, string> = {
-  ENOENT: 'такой папки нет',
-  ENOTDIR: 'это не папка',
-  EACCES: 'нет прав доступа',
-  EPERM: 'нет прав доступа',
-  EEXIST: 'это имя уже занято',
-  EROFS: 'диск только для чтения',
-  ENOSPC: 'на диске нет места',
-  ENAMETOOLONG: 'имя слишком длинное',
-}
 
 // The user's own folders: their key in user-dirs.dirs, and their name where there is no such file.
 const DOWNLOADS = { name: 'Загрузки', key: 'DOWNLOAD', usual: 'Downloads' }
@@ -24,11 +14,6 @@ const USER_FOLDERS = [
   { name: 'Документы', key: 'DOCUMENTS', usual: 'Documents' },
   DOWNLOADS,
 ]
-
-function reasonOf(error: unknown): string {
-  const { code = '', message } = error as NodeJS.ErrnoException
-  return REASONS[code] ?? message
-}
 
 const statOf = (path: string) => stat(path).catch(() => undefined)
 
@@ -51,7 +36,7 @@ export async function listFolder(folder: string, filter: FileFilter): Promise<Li
     const shown = entries.filter(fits).sort((a, b) => Number(b.folder) - Number(a.folder) || compare(a.name, b.name))
     return { folder, parent, entries: shown }
   } catch (error) {
-    return { folder, parent, entries: [], error: reasonOf(error) }
+    return { folder, parent, entries: [], error: fileFailure(error) }
   }
 }
 
@@ -68,7 +53,7 @@ export async function createFolder(from: string, name: string): Promise<{ path: 
     await mkdir(path)
     return { path }
   } catch (error) {
-    return { error: reasonOf(error) }
+    return { error: fileFailure(error) }
   }
 }
 

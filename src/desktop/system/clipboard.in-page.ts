@@ -2,7 +2,17 @@
 
 export const readText = () => navigator.clipboard.readText()
 
-export const writeText = (text: string) => navigator.clipboard.writeText(text)
+export function writeText(text: string, html = ''): Promise<void> {
+  if (!html) return navigator.clipboard.writeText(text)
+  const [plain, formatted] = [new Blob([text], { type: 'text/plain' }), new Blob([html], { type: 'text/html' })]
+  return navigator.clipboard.write([new ClipboardItem({ 'text/plain': plain, 'text/html': formatted })])
+}
+
+export async function readHtml(): Promise<string> {
+  for (const item of await navigator.clipboard.read())
+    if (item.types.includes('text/html')) return (await item.getType('text/html')).text()
+  return ''
+}
 
 export async function readImage(): Promise<string | undefined> {
   for (const item of await navigator.clipboard.read()) {

@@ -1,7 +1,7 @@
 import { withDeadline } from '#shared/async'
 import type { Helper } from '../browser/helper.ts'
 import type { Clipboard } from '../types.ts'
-import { readImage, readText, writeImage, writeText } from './clipboard.in-page.ts'
+import { readHtml, readImage, readText, writeImage, writeText } from './clipboard.in-page.ts'
 
 /** The program that holds the clipboard may never give it out. */
 const READ_MS = 2_500
@@ -16,7 +16,8 @@ export function createClipboard(helper: () => Promise<Helper>, endWait: () => vo
 
   return {
     readText: () => read(readText),
-    writeText: async (text) => (await helper()).run(writeText, text),
+    writeText: async (text, html = '') => (await helper()).run(writeText, text, html),
+    readHtml: () => read(readHtml),
     async readImage() {
       const base64 = await read(readImage)
       return base64 === undefined ? undefined : Buffer.from(base64, 'base64')

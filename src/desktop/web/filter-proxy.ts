@@ -5,9 +5,11 @@ import { lookup } from 'node:dns'
 import { once } from 'node:events'
 import { type AddressInfo, BlockList, connect, createServer, isIP, type LookupFunction, type Socket } from 'node:net'
 import { pipeline } from 'node:stream'
+import type { PartitionRules } from '../web-types.ts'
 
 const REMEMBERED_FAILURES = 200
 const BLOCKED = 'EBLOCKED'
+const REFUSED_BY_PROXY = 'EPROXY'
 const GREETING = Buffer.of(5, 0)
 const reply = (code: number) => Buffer.of(5, code, 0, 1, 0, 0, 0, 0, 0, 0)
 
@@ -16,6 +18,9 @@ const THIS_MACHINE = new BlockList()
 THIS_MACHINE.addSubnet('127.0.0.0', 8)
 THIS_MACHINE.addSubnet('0.0.0.0', 8)
 THIS_MACHINE.addSubnet('::', 127, 'ipv6')
+
+/** These proxies themselves: a page must not go out through another partition's. */
+const own = new Set<number>()
 
 const isThisMachine = (address: string) => THIS_MACHINE.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4')
 
@@ -27,6 +32,7 @@ const LOCALHOST = [
 /** The engine's names for what the system reports. Behind a proxy the engine knows only that the proxy failed. */
 const ENGINE_ERRORS: Record<string, string> = {
   [BLOCKED]: 'ERR_BLOCKED_BY_CLIENT',
+  [REFUSED_BY_PROXY]: 'ERR_TUNNEL_CONNECTION_FAILED',
   ENOTFOUND: 'ERR_NAME_NOT_RESOLVED',
   EAI_AGAIN: 'ERR_NAME_NOT_RESOLVED',
   ECONNREFUSED: 'ERR_CONNECTION_REFUSED',
@@ -44,12 +50,14 @@ export interface FilterProxy {
 
 const blocked = () => Object.assign(new Error('blocked'), { code: BLOCKED })
 
+/** Browsers take these names for this machine, whatever the system's resolver does. */
+const isLocalhost = (name: string) => /(^|\.)localhost\.?$/i.test(name)
+
 function connectTo(host: string, port: number, guarded: boolean): Socket {
   const resolve: LookupFunction = (name, _options, done) => {
     const judge = (addresses: typeof LOCALHOST) =>
       guarded && addresses.some(({ address }) => isThisMachine(address)) ? done(blocked(), []) : done(null, addresses)
-    // Browsers take these names for this machine, whatever the system's resolver does.
-    if (/(^|\.)localhost\.?$/i.test(name)) process.nextTick(judge, LOCALHOST)
+    if (isLocalhost(name)) process.nextTick(judge, LOCALHOST)
     else lookup(name, { all: true }, (error, addresses) => (error ? done(error, []) : judge(addresses)))
   }
   if (guarded && isIP(host) && isThisMachine(host)) throw blocked()
@@ -68,19 +76,36 @@ async function readTarget(client: Socket): Promise<{ host: string; port: number 
   return { host: request.toString('latin1', 5, end).replace(/^\[|]$/g, ''), port: request.readUInt16BE(end) }
 }
 
-export async function startFilterProxy(blockedPorts: () => readonly number[]): Promise<FilterProxy> {
+export async function startFilterProxy({
+  blockedPorts,
+  connectOut,
+}: Pick<PartitionRules, 'blockedPorts' | 'connectOut'>): Promise<FilterProxy> {
   const failures = new Map<string, string>()
   const clients = new Set<Socket>()
   /** A broken connection ends both of its sides; the page learns of it from the engine. */
   const ignore = () => {}
 
+  async function byOwnWay(host: string, port: number): Promise<Socket | undefined> {
+    try {
+      // Pages read the type of the rules too, and know no sockets.
+      return (await connectOut?.(host, port)) as Socket | undefined
+    } catch (cause) {
+      throw Object.assign(new Error('refused', { cause }), { code: REFUSED_BY_PROXY })
+    }
+  }
+
   async function serve(client: Socket) {
     const { host, port } = await readTarget(client)
     const place = `${host}:${port}`
+    const guarded = own.has(port) || blockedPorts().includes(port)
+    const isHere = isIP(host) ? isThisMachine(host) : isLocalhost(host)
     try {
-      const upstream = connectTo(host, port, blockedPorts().includes(port)).on('error', ignore)
+      // Only a direct connection is judged by its address: a proxy on this machine would lead to our services.
+      const outside = guarded || isHere ? undefined : await byOwnWay(host, port)
+      const upstream = (outside ?? connectTo(host, port, guarded)).on('error', ignore)
+      if (client.destroyed) upstream.destroy()
       client.once('close', () => upstream.destroy())
-      await once(upstream, 'connect')
+      if (!outside) await once(upstream, 'connect')
       failures.delete(place)
       client.write(reply(0))
       pipeline(client, upstream, ignore)
@@ -100,15 +125,18 @@ export async function startFilterProxy(blockedPorts: () => readonly number[]): P
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
   server.on('error', (error) => console.error('[desktop] web filter:', error.message))
+  const { port } = server.address() as AddressInfo
+  own.add(port)
 
   return {
-    port: (server.address() as AddressInfo).port,
+    port,
     failureOf(url) {
       if (!URL.canParse(url)) return undefined
       const { hostname, port, protocol } = new URL(url)
       return failures.get(`${hostname.replace(/^\[|]$/g, '')}:${port || (protocol === 'https:' ? 443 : 80)}`)
     },
     close() {
+      own.delete(port)
       server.close()
       for (const client of clients) client.destroy()
     },

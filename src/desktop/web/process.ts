@@ -29,9 +29,18 @@ const CLOSE_MS = 3000
 /** A page's wish for a window and the window itself are reported apart, in either order. */
 const WINDOW_MATCH_MS = 3000
 
-const FLAGS = [
+const UNWANTED_FEATURES = [
   // With a new frame for each document, a dialog that opens while its page is being left could never be answered.
-  ...QUIET_FLAGS.map((flag) => (flag.startsWith('--disable-features=') ? `${flag},RenderDocument` : flag)),
+  'RenderDocument',
+  // These two ask the browser's maker, whatever the user opens.
+  'OptimizationHints',
+  'NetworkTimeServiceQuerying',
+]
+
+const FLAGS = [
+  ...QUIET_FLAGS.map((flag) =>
+    flag.startsWith('--disable-features=') ? [flag, ...UNWANTED_FEATURES].join(',') : flag,
+  ),
   '--headless=new',
   '--no-startup-window',
   '--remote-debugging-pipe=cbor',
@@ -51,6 +60,8 @@ const PREFERENCES = {
   // Else the browser would start other applications by itself, and show pages before any click.
   policy: { url_blocklist: ['*'], url_allowlist: WEB_SCHEMES.map((scheme) => `${scheme}:*`) },
   net: { network_prediction_options: 2 },
+  // Else a page that asks for the screen would wait for ever for a choice that nobody can make.
+  hardware: { screen_capture_enabled: false },
 }
 
 export interface WebProcess {
@@ -94,7 +105,7 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
     writeTabExtension(join(folder, 'Tab Extension')),
     rm(downloadFolder, { recursive: true, force: true }),
   ])
-  const filter = await startFilterProxy(rules.blockedPorts)
+  const filter = await startFilterProxy(rules)
 
   const own = [
     `--user-data-dir=${folder}`,
@@ -103,7 +114,8 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
   ]
   const child = spawn(program, [...FLAGS, ...sandboxFlags(), ...own], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-    env: { ...process.env, ...ENVIRONMENT, TMPDIR: socketTmpdir() },
+    // Without UTF-8 the browser calls every file with a Russian name "download".
+    env: { ...process.env, ...ENVIRONMENT, LC_CTYPE: 'C.UTF-8', TMPDIR: socketTmpdir() },
     detached: true,
   })
   if (child.pid) noteBrowser(folder, child.pid)

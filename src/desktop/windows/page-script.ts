@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { BridgeTransport } from '#bridge'
 import { ORIGIN } from '../browser/origin.ts'
+import { passKeysUp, takeFrameKeys } from './frame-keys.in-page.ts'
 import { guardPage } from './guards.in-page.ts'
 import { connectPage, type PageNames } from './transport.in-page.ts'
 
@@ -9,8 +10,12 @@ export const MESSAGE_BINDING = 'yeltoMessage'
 export const SIGNAL_BINDING = 'yeltoSignal'
 /** The receiving end: a constant, which no script of the page finds without knowing its name. */
 export const RECEIVER = `receiver_${randomUUID().replaceAll('-', '')}`
+/** No document in a frame knows it, so none can press keys of the application. */
+const FRAME_KEY = `key_${randomUUID()}`
 export const ASK_PATH = '/.ask'
 export const KEY_PATH = '/.key'
+/** Makes the page send its unsaved changes, as it does when it goes. */
+export const SEND_UNSAVED = 'dispatchEvent(new PageTransitionEvent("pagehide"))'
 
 /** What stands around a text that is the comment of a function. */
 export const COMMENT = { start: 'function(){/*', end: '*/}' }
@@ -55,6 +60,7 @@ export function pageScript(bridgeSource: string, values: BridgeTransport['values
     return
   }
   const { transport, receiver } = (${connectPage})(${JSON.stringify(names)}, ${JSON.stringify(values)}, ${guardPage})
+  ;(${takeFrameKeys})('${FRAME_KEY}')
   ${bridgeSource}
   bridge.installBridge(transport)
   return receiver
@@ -62,4 +68,6 @@ export function pageScript(bridgeSource: string, values: BridgeTransport['values
 }
 
 /** For dialogs and frames, which have no keys of a window and no links. */
-export const GUARDS = `(${guardPage})({ mac: ${process.platform === 'darwin'}, withholds: () => false, leave() {} })`
+export const GUARDS =
+  `(${guardPage})({ mac: ${process.platform === 'darwin'}, withholds: () => false, leave() {} }),` +
+  `(${passKeysUp})('${FRAME_KEY}', ${JSON.stringify(ORIGIN)})`

@@ -1,5 +1,6 @@
 import { join, posix } from 'node:path'
 import { decodeValue, encodeValue, type PageFrame, type Question } from '#bridge'
+import { settledWithin } from '#shared/async'
 import { createEvents, type Events, type Unsubscribe } from '#shared/events'
 import { LOCAL_FILES } from '#shared/paths'
 import { messageOf } from '#shared/unknown'
@@ -9,13 +10,23 @@ import { type Answerer, answerFile, answerRequests, ORIGIN } from '../browser/or
 import type { Session } from '../protocol/devtools.ts'
 import type { AppPage, DesktopWindow, KeyPress, PageAddress, PageEvents, PageMessages } from '../types.ts'
 import { type Channel, createChannel } from './channel.ts'
-import { ASK_PATH, createJoiner, GUARDS, KEY_PATH, MESSAGE_BINDING, SIGNAL_BINDING } from './page-script.ts'
+import {
+  ASK_PATH,
+  createJoiner,
+  GUARDS,
+  KEY_PATH,
+  MESSAGE_BINDING,
+  SEND_UNSAVED,
+  SIGNAL_BINDING,
+} from './page-script.ts'
 import { watchPulse } from './pulse.ts'
 import type { Frame, Signal } from './transport.in-page.ts'
 
 const FILE_NOT_FOUND = { code: -6, description: 'ERR_FILE_NOT_FOUND' }
 const ABORTED = { code: -3, description: 'ERR_ABORTED' }
 const FAILED = -2
+/** A page that hangs has nothing to say. */
+const LAST_WORDS_MS = 500
 
 export interface PageState {
   focused: boolean
@@ -107,6 +118,8 @@ export function createPage(deps: PageDeps): EnginePage {
       if (target === goal) fail(FILE_NOT_FOUND)
       return
     }
+    // What a document says while the next one takes its place does not arrive.
+    if (shown) await settledWithin(here.send('Runtime.evaluate', { expression: SEND_UNSAVED }), LAST_WORDS_MS)
     if (target !== goal || here !== session) return
     try {
       const { errorText, loaderId } = await here.send('Page.navigate', { url: target.url })
@@ -225,7 +238,9 @@ export function createPage(deps: PageDeps): EnginePage {
     from.on('Page.javascriptDialogOpening', async (asked) => {
       question = new AbortController()
       const { signal } = question
-      const reply = await deps.onQuestion(asked, signal)
+      // Who reloads the page means to leave it.
+      const reloads = asked.type === 'beforeunload' && loading
+      const reply = reloads ? { accept: true } : await deps.onQuestion(asked, signal)
       if (!signal.aborted) await from.send('Page.handleJavaScriptDialog', reply).catch(() => {})
     })
     from.on('Page.javascriptDialogClosed', () => question?.abort())

@@ -8,6 +8,7 @@ import { createPolling } from '../system/polling.ts'
 import type { DesktopWindow, Displays, Rect, WindowEvents, WindowOptions } from '../types.ts'
 import { LOAD_MS, whenDrawn } from './drawn.ts'
 import { createPage, type EnginePage, type PageDeps, type PageState } from './page.ts'
+import { SEND_UNSAVED } from './page-script.ts'
 import type { Frame } from './transport.in-page.ts'
 import { type Borders, type NativeWindow, nativeWindowOf, type SizeLimits, type WindowState } from './x11-windows.ts'
 
@@ -330,8 +331,8 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
         return
       }
       closeAsked = true
-      // A busy machine takes seconds to close a page: `pagehide` makes it send its unsaved changes now.
-      tellPage('Runtime.evaluate', { expression: 'dispatchEvent(new PageTransitionEvent("pagehide"))', silent: true })
+      // A busy machine takes seconds to close a page.
+      tellPage('Runtime.evaluate', { expression: SEND_UNSAVED, silent: true })
       tellPage('Page.close')
     },
     destroy() {

@@ -1,6 +1,7 @@
 // Pages meet an ordinary Chrome, and reach neither our own services nor the files around a local page.
 
 import type { Identity, PartitionRules, WebScript } from '#desktop'
+import { connectBySystemProxy } from '#main/network'
 import { chromeEnv } from './chrome-env.in-page.ts'
 
 /** Where the control service, the memory server and the browser's tools listen unless the port is taken. */
@@ -65,6 +66,7 @@ export const harden = (ownPorts: () => readonly number[], scripts: readonly WebS
     platform: PLATFORMS[process.platform] ?? 'Unknown',
   }),
   blockedPorts: () => [...LOCAL_BLOCK_PORTS, ...ownPorts()],
+  connectOut: connectBySystemProxy,
   allowsRequest: ({ url, type, initiator }) => !fileOriginBlocked(url, type, initiator),
   localPolicy: "default-src file: data: blob: 'unsafe-inline' 'unsafe-eval'",
   scripts: [{ source: `(${chromeEnv})()` }, ...scripts],

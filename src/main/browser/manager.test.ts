@@ -50,6 +50,13 @@ test('a restored pane loads one page; the last window that attaches it shows tha
   expect(lastView().state).toMatchObject({ windowId: 0, closed: false })
 })
 
+test('a tab whose address is a whole picture is not saved', () => {
+  const { pane, sent } = browser.show('p', ...sites(1))
+  browser.manager.tabs.openTab(pane, `data:image/png;base64,${'A'.repeat(200_000)}`)
+  vi.runOnlyPendingTimers()
+  expect(sent('browser:persist')).toEqual([{ paneId: 'p', tabs: [{ url: sites(1)[0] }], activeIndex: 0 }])
+})
+
 test('closing goes to the neighbour, the last tab gives way to the home page, and the caps hold', () => {
   const { pane } = browser.show('p', ...sites(2))
   const { tabs } = browser.manager

@@ -5,6 +5,8 @@ import { activeTab, type BrowserPaneRecord, type BrowserTabRecord } from './reco
 
 const STATE_THROTTLE_MS = 100
 const PERSIST_DEBOUNCE_MS = 800
+/** A picture opened from a data: address may be megabytes, which every change of the workspaces would write anew. */
+const MAX_KEPT_ADDRESS = 100_000
 /** A notice stays long enough to be read. */
 const noticeMs = (text: string) => Math.min(15_000, 4000 + 50 * text.length)
 
@@ -66,8 +68,9 @@ export function createReports(isLive: (pane: BrowserPaneRecord) => boolean) {
   function persist(pane: BrowserPaneRecord) {
     const { paneId, owner } = pane
     if (!isLive(pane) || !owner) return
-    const tabs = pane.tabs.map(({ url, title }) => ({ url, ...(title && { title }) }))
-    const kept = { paneId, tabs, activeIndex: pane.tabs.indexOf(activeTab(pane)) }
+    const keptTabs = pane.tabs.filter(({ url }) => url.length <= MAX_KEPT_ADDRESS)
+    const tabs = keptTabs.map(({ url, title }) => ({ url, ...(title && { title }) }))
+    const kept = { paneId, tabs, activeIndex: Math.max(0, keptTabs.indexOf(activeTab(pane))) }
     const key = `${owner.id}|${JSON.stringify(kept)}`
     if (key === persistedKeys.get(pane)) return
     persistedKeys.set(pane, key)

@@ -5,7 +5,13 @@ export { configuration } from './configuration.ts'
 export * from './data-roots.ts'
 export * from './instance-markers.ts'
 export { createKeyStore, type KeyStore } from './key-store.ts'
-export { type LoopbackCall, type LoopbackService, loopbackPorts, startLoopbackService } from './loopback-service.ts'
+export {
+  guardLoopbackPort,
+  type LoopbackCall,
+  type LoopbackService,
+  loopbackPorts,
+  startLoopbackService,
+} from './loopback-service.ts'
 export { stripNestedSessionMarkers } from './nested-session.ts'
 export { paneFile } from './pane-file.ts'
 export { activeProfileEntry, readRegistry } from './profile-registry.ts'

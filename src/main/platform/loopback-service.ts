@@ -39,8 +39,14 @@ export interface LoopbackService {
 
 const listening = new Set<number>()
 
-/** Where the services of this process really listen; no web page may reach these. */
+/** Where the services of this process and its programs really listen; no web page may reach these. */
 export const loopbackPorts = (): number[] => [...listening]
+
+/** Adds the port of a program that serves this process alone, until `ended`. */
+export function guardLoopbackPort(port: number, ended: Promise<unknown>): void {
+  listening.add(port)
+  void ended.then(() => listening.delete(port))
+}
 
 const fault = (status: number, error: string): Answer => ({ status, value: { error } })
 

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 
-import { act } from '@testing-library/react'
+import { act, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
 import { pushOccluder } from '#pages/kit/ui'
@@ -144,6 +144,17 @@ test('a hidden notice comes back only when it is set anew', async () => {
   await tell()
   await tell({ notice: 'Нельзя' })
   expect(note()?.textContent).toBe('Нельзя')
+})
+
+test.each([
+  [-105, 'ERR_NAME_NOT_RESOLVED', 'Сервера с таким именем нет.ERR_NAME_NOT_RESOLVED'],
+  [-324, 'ERR_EMPTY_RESPONSE', 'ERR_EMPTY_RESPONSE'],
+  [-2, '', 'Ошибка -2'],
+])('the failure %i is told in words where there are some', async (code, description, told) => {
+  await draw(view())
+  await tell({ error: { code, description, url: 'https://a.ru/' } })
+  await pass(0)
+  expect(screen.getByRole('alert').textContent).toContain(`Страница не открылась${told}https://a.ru/`)
 })
 
 test('a clip cuts only in its own direction, and leaves an empty box of what is scrolled away', () => {

@@ -1,6 +1,7 @@
 export { extensionOf, mimeFromExt } from '#shared/paths'
 export { downloadChecked } from './download.ts'
 export { pickEnv, pidAlive } from './environment.ts'
+export { fileFailure } from './file-failure.ts'
 export { withFileLock } from './file-lock.ts'
 export { readTextRetry, readTextRetrySync, renameWithRetry, renameWithRetrySync, retry } from './file-retry.ts'
 export { readImageData } from './image.ts'

@@ -8,16 +8,22 @@ import type { EngineView, LivePage } from '../view.ts'
 /** After the page has handled a gesture; its button may fetch what it copies first. */
 const LOOKS_MS = [150, 1000, 5000]
 
+/** Text with its formatting, or else an image. Answers whether there was either. */
+async function transfer(from: Clipboard, to: Clipboard): Promise<boolean> {
+  const text = await from.readText()
+  const image = text ? undefined : await from.readImage()
+  if (text) await to.writeText(text, await from.readHtml())
+  if (image) await to.writeImage(image)
+  return text !== '' || image !== undefined
+}
+
 export function bridgeClipboard(view: EngineView, system: Clipboard) {
   const turns = serialQueue()
   let looks: NodeJS.Timeout[] = []
 
   async function collect({ process }: LivePage) {
     const own = process.clipboard
-    const text = await own.readText()
-    if (!text) return
-    await system.writeText(text)
-    await own.writeText('')
+    if (await transfer(own, system)) await own.writeText('')
   }
 
   return {
@@ -34,9 +40,7 @@ export function bridgeClipboard(view: EngineView, system: Clipboard) {
       turns.run(async () => {
         await collect(page)
         const own = page.process.clipboard
-        const text = await system.readText()
-        const image = text ? undefined : await system.readImage()
-        await (image ? own.writeImage(image) : own.writeText(text))
+        if (!(await transfer(system, own))) await own.writeText('')
         await paste().finally(() => own.writeText(''))
       }),
   }

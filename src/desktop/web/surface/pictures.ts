@@ -15,6 +15,8 @@ export interface Picture {
 export function createPictures(view: EngineView, takeSharp: () => Promise<{ data: string }>) {
   let latest: Picture | undefined
   let moving: Picture | undefined
+  /** The last picture shows the document before this one. */
+  let outdated = false
   let unseen = false
   let streaming = false
   let wake = () => {}
@@ -40,18 +42,22 @@ export function createPictures(view: EngineView, takeSharp: () => Promise<{ data
     })
   }
 
-  view.withPage(({ session, process }) =>
+  view.withPage(({ session, process }) => {
+    session.on('Page.frameNavigated', ({ frame }) => {
+      outdated ||= !frame.parentId
+    })
     session.on('Page.screencastFrame', ({ data, sessionId }) => {
       acknowledgements.push(() => void session.send('Page.screencastFrameAck', { sessionId }).catch(() => {}))
       const bytes = Buffer.from(data, 'base64')
+      outdated = false
       // Taking the sharp picture brings the last one once more.
       if (moving?.bytes.equals(bytes) || !streaming) return acknowledge()
       moving = { type: 'image/jpeg', bytes, scale: process.scaleFactor }
       clearTimeout(rest)
       rest = setTimeout(sharpen, REST_MS, moving).unref()
       offer(moving)
-    }),
-  )
+    })
+  })
 
   return {
     setStreaming(on: boolean) {
@@ -85,7 +91,8 @@ export function createPictures(view: EngineView, takeSharp: () => Promise<{ data
       return latest
     },
 
-    lastJpeg: () => moving?.bytes,
+    /** Of the present document. */
+    lastJpeg: () => (outdated ? undefined : moving?.bytes),
   }
 }
 

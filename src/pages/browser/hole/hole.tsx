@@ -5,6 +5,20 @@ import type { BrowserPaneState } from '#shared/browser'
 import { useBounds } from './use-bounds.ts'
 import { useView } from './use-view.ts'
 
+/** The common network errors of the engine, whose own texts are for programmers. */
+const REASONS: Record<number, string | undefined> = {
+  [-7]: 'Сервер не ответил вовремя.',
+  [-20]: 'Этот адрес закрыт для веб-страниц.',
+  [-102]: 'Сервер не принимает соединений: возможно, он не запущен.',
+  [-105]: 'Сервера с таким именем нет.',
+  [-106]: 'Нет сети.',
+  [-111]: 'Прокси не открыл соединение с сайтом.',
+  [-118]: 'Сервер не ответил вовремя.',
+  [-200]: 'Сертификат выдан другому сайту.',
+  [-201]: 'Срок сертификата сайта истёк.',
+  [-202]: 'Сертификату сайта нельзя доверять.',
+}
+
 interface HoleProps {
   state: BrowserPaneState
   /** The window shows the pane. */
@@ -19,6 +33,7 @@ interface HoleProps {
 /** The place over which the main process lays the web page, and what stands there when it doesn't. */
 export function Hole({ state, shown, fullscreen, onClaim, onFocus }: HoleProps) {
   const { paneId, owned, error } = state
+  const [reason, description] = [error && REASONS[error.code], error?.description || `Ошибка ${error?.code}`]
   const hole = useRef<HTMLDivElement>(null)
   const inSight = shown && owned && !error
   const { coveredByPane, coveredByArea } = useBounds(paneId, hole, { inSight, fullscreen })
@@ -60,7 +75,8 @@ export function Hole({ state, shown, fullscreen, onClaim, onFocus }: HoleProps) 
             title="Страница не открылась"
             actions={<Button onClick={() => yelto.browserReload?.(paneId)}>⟳ Попробовать снова</Button>}
           >
-            {error.description || `Ошибка ${error.code}`}
+            {reason ?? description}
+            {reason && <span className="browser-failed-url">{description}</span>}
             <span className="browser-failed-url">{error.url}</span>
           </FailedState>
         </div>

@@ -1,0 +1,19 @@
+import { messageOf } from '#shared/unknown'
+import { errorCode } from './file-retry.ts'
+
+const REASONS: Readonly<Record<string, string>> = {
+  ENOENT: 'такого файла или папки нет',
+  ENOTDIR: 'это не папка',
+  EISDIR: 'это папка',
+  EACCES: 'нет прав доступа',
+  EPERM: 'нет прав доступа',
+  EEXIST: 'это имя уже занято',
+  EROFS: 'диск только для чтения',
+  ENOSPC: 'на диске нет места',
+  EDQUOT: 'на диске нет места',
+  ENAMETOOLONG: 'имя слишком длинное',
+  ELOOP: 'ссылки ведут по кругу',
+}
+
+/** Why something could not be done with a file or folder, in words for the user. */
+export const fileFailure = (error: unknown): string => REASONS[errorCode(error)] ?? messageOf(error)
