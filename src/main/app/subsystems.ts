@@ -97,7 +97,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       ownPorts: () => [...loopbackPorts(), ...network.tunnelPorts()],
     }),
   )
-  add(createStatistics({ dist, userData, shell }))
+  add(createStatistics({ dist, userData, shell, network }))
 
   // What happens before a pane's program starts, in this order. Each stage may amend the launch or refuse it.
   const stages = checkAllListed(all, [
@@ -105,6 +105,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     network.stages.plan,
     continuation.stages.locate,
     harness.stages.opencodeVersion,
+    harness.stages.missingProgram,
     harness.stages.attach,
   ])
   add(terminals.createLauncher(stages))

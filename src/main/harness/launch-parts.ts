@@ -34,7 +34,7 @@ const ACTIVE: Readonly<Record<ShellKind, RegExp>> = {
 const escapedControl = (character: string) => `\\x${character.charCodeAt(0).toString(16).padStart(2, '0')}`
 
 /** The text as one word on which the shell does not act. Typed control characters would act as keys. */
-const literal: Readonly<Record<ShellKind, (text: string) => string>> = {
+export const literal: Readonly<Record<ShellKind, (text: string) => string>> = {
   posix: (text) =>
     text.search(CONTROLS) < 0
       ? `'${text.replaceAll("'", "'\\''")}'`

@@ -114,3 +114,20 @@ it('starts a batch file of the user on Windows with nothing that its interpreter
   expect(told).not.toMatch(/[%&<>|^()!]/)
   expect(JSON.parse(told.replaceAll('""', '"'))).toEqual(JSON.parse(notification))
 })
+
+it.each([
+  ['/bin/bash', 'bash'],
+  ['/bin/sh', 'sh'],
+])('startup files of %s do not change what the launch has decided', (shell, name) => {
+  vi.stubEnv('SAME', 'same')
+  const pinnedEnv = { HTTPS_PROXY: 'http://127.0.0.1:7', KEY: '', CODEX_HOME: `${home}/it's "own"`, SAME: 'same' }
+  const command = `printf '%s|' "$HTTPS_PROXY" "$KEY" "$CODEX_HOME" "$YELTO_LAUNCH_ENV"`
+  const custom = { agent: 'custom', customCommand: command }
+  const { launchCmd, env } = build(custom, { env: pinnedEnv, pinnedEnv }, {}, { shell })
+  expect(launchCmd).not.toContain('127.0.0.1')
+  const startup = 'export HTTPS_PROXY=other KEY=other CODEX_HOME=other; '
+  expect(execFileSync(name, ['-c', startup + launchCmd], { env, encoding: 'utf8' })).toBe(
+    `http://127.0.0.1:7||${home}/it's "own"||`,
+  )
+  expect(build(custom, { env: pinnedEnv, pinnedEnv: { SAME: 'same' } }).launchCmd).toBe(command)
+})

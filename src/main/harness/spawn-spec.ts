@@ -26,6 +26,7 @@ import { typeable } from './long-command.ts'
 import { asCommand, parseOpencodeCommand } from './opencode-command.ts'
 import { opencodePaneEnv } from './opencode-env.ts'
 import { writePaneClaudeSettings } from './pane-claude-settings.ts'
+import { pinned } from './pinned-env.ts'
 import { preparePtyLaunch } from './shell-launch.ts'
 
 type Env = Record<string, string>
@@ -145,7 +146,8 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
       ? { args: started.args, launchCmd: null }
       : preparePtyLaunch(shell, command, (name) => platform.findExecutable(name, baseEnv))
     const { file, args } = ostrelLaunch(started?.file ?? shell.file, prepared.args, extras.env)
-    const typed = prepared.launchCmd
+    const typed = platform.isWindows ? undefined : prepared.launchCmd
+    const pin = typed ? pinned(extras.pinnedEnv, launch.shell) : undefined
 
     return {
       paneId,
@@ -166,6 +168,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
         ...profileEnv(),
         ...extras.env,
         ...opencodeEnv,
+        ...pin?.env,
         // always set, so that no pane inherits the access of another
         YELTO_BROWSER_TOKEN: extras.env.YELTO_BROWSER_TOKEN ?? '',
         TERM: 'xterm-256color',
@@ -176,7 +179,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
         YELTO_TITLE_CMD: join(homedir(), '.yeltocode', 'yelto-title.mjs'),
       },
       tryConptyDll: platform.isWindows,
-      launchCmd: typed && !platform.isWindows ? typeable(typed, paneId, launch.shell) : typed,
+      launchCmd: typed ? typeable((pin?.prefix ?? '') + typed, paneId, launch.shell) : prepared.launchCmd,
       missingDirNote: found ? null : missingFolderNote(wanted, cwd),
     }
   }

@@ -262,8 +262,8 @@ test('each account brings its own login and its own route', async () => {
   writeFileSync(join(guard.codexHomeFor(home), 'auth.json'), '{}')
 
   await guard.setPolicy({ mode: 'proxy', claudeAccountId: work })
-  expect((await plan()).env).toEqual({ CLAUDE_CODE_OAUTH_TOKEN: TOKEN })
-  expect(await guard.envForProvider('claude')).toEqual({ CLAUDE_CODE_OAUTH_TOKEN: TOKEN })
+  const login = { CLAUDE_CODE_OAUTH_TOKEN: TOKEN, ANTHROPIC_API_KEY: '', ANTHROPIC_AUTH_TOKEN: '' }
+  expect([(await plan()).env, await guard.envForProvider('claude')]).toEqual([login, login])
   expect((await plan('claude', { accountId: 'claude:default' })).env).toEqual({})
   expect((await plan('codex', { accountId: home })).env).toEqual({ CODEX_HOME: guard.codexHomeFor(home) })
   // Neither another program nor one without accounts gets the token.
@@ -379,6 +379,20 @@ describe('the tunnel engine', () => {
     await guard.removeTunnelEngine()
     await eventually(() => expect([leftover, last].filter(pidAlive)).toEqual([]))
     expect((await plan()).block).toContain('не установлен движок')
+  })
+
+  test('that dies after a long time is started again for the panes that use it', async () => {
+    await install()
+    await choose('trojan://x@good.example')
+    const { env } = await plan()
+    const first = await enginePid()
+    const { now } = Date
+    const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + 120_000)
+    ends.push(() => clock.mockRestore())
+    process.kill(first, 'SIGKILL')
+    await eventually(async () =>
+      expect(await askPlainly(env.HTTP_PROXY, '/')).toMatch(new RegExp(`^200 (?!${first}$)`)),
+    )
   })
 
   test('that dies at its start tells why, without the password', async () => {

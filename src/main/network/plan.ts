@@ -49,7 +49,13 @@ export interface PlanDeps {
   router(): RouterHooks | undefined
 }
 
-const envOf = (route: Route): Env => (route.way === 'tunnel' ? proxyEnv(route.url) : {})
+/** Claude Code would fetch its plugins by SSH, which knows no proxy. */
+const WITHOUT_SSH = { CLAUDE_CODE_PLUGIN_PREFER_HTTPS: '1' }
+
+const envOf = (route: Route, program: string): Env =>
+  route.way === 'tunnel' ? { ...proxyEnv(route.url), ...(program === 'claude' && WITHOUT_SSH) } : {}
+
+const notSignedIn = ({ name }: NetAccount): string => `В аккаунт «${name}» не выполнен вход: ${SETTINGS} → «Войти».`
 
 /** The three questions of those who start an agent program or ask a model vendor. */
 export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
@@ -76,15 +82,14 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
 
   async function accountPart(account: NetAccount): Promise<Partial<SpawnPlan>> {
     if (account.id === CLAUDE_ROUTER_ID) return routerPart()
-    const env = accounts.envOf(account)
-    return env ? { env } : { block: `В аккаунт «${account.name}» не выполнен вход: ${SETTINGS} → «Войти».` }
+    return accounts.loginOf(account) ?? { block: notSignedIn(account) }
   }
 
   /** A plain terminal always starts. In the strict mode it gets the proxy too: an agent can be started in it by hand. */
   async function shellPart(): Promise<Partial<SpawnPlan>> {
     if (file.read().policy.mode !== 'strict') return {}
     const route = await routeOf(undefined)
-    if (route.way !== 'blocked') return { env: envOf(route) }
+    if (route.way !== 'blocked') return { env: envOf(route, 'shell') }
     if (route.url) return { env: proxyEnv(route.url), note: `Защита сети: ${route.reason}.` }
     return { note: `Защита сети: ${route.reason}. Этот терминал ходит в сеть напрямую — не запускайте в нём агентов.` }
   }
@@ -98,7 +103,8 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
     const route = await routeOf(account)
     if (route.way === 'blocked') return [{ block: `Защита сети: ${route.reason}. Запуск отменён: ${SETTINGS}.` }]
 
-    const parts: Partial<SpawnPlan>[] = [{ env: envOf(route), settingsEnv: agent === 'claude' ? envOf(route) : {} }]
+    const env = envOf(route, agent)
+    const parts: Partial<SpawnPlan>[] = [{ env, settingsEnv: agent === 'claude' ? env : {} }]
     if (route.way === 'fallback') parts.push({ note: `Защита сети: ${route.reason}. Агент идёт в сеть напрямую.` })
     if (account && accountId && !named) parts.push({ note: `Аккаунт панели удалён: работает «${account.name}».` })
     if (account) parts.push({ accountId: account.id }, login ? loginPart(login) : await accountPart(account))
@@ -122,10 +128,14 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
       const account = accountFor(file.read(), provider)
       const route = await routeOf(account)
       if (route.way === 'blocked') return null
-      if (account?.id !== CLAUDE_ROUTER_ID) return { ...envOf(route), ...(account && accounts.envOf(account)) }
-      const launch = (await router()?.claude()) ?? { block: NO_ROUTER }
+      const env = envOf(route, provider)
+      if (!account) return env
+      const launch =
+        account.id === CLAUDE_ROUTER_ID
+          ? ((await router()?.claude()) ?? { block: NO_ROUTER })
+          : (accounts.loginOf(account) ?? { block: notSignedIn(account) })
       if ('block' in launch) throw new Error(launch.block)
-      return { ...envOf(route), ...launch.env }
+      return { ...env, ...launch.env }
     },
 
     /** The application's own request. Null when the route forbids it or its tunnel fails. */

@@ -98,6 +98,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
       if (refuse) return { refuse }
       if (note) terminals.notePane(paneId, note)
       Object.assign(extras.env, env)
+      extras.pinnedEnv = env
       Object.assign(extras.settingsEnv, settingsEnv)
       if (model) extras.model = model
       logins.notePaneSpawn(paneId, loginWatch)

@@ -23,6 +23,8 @@ export interface SpawnExtras {
   claudeCommand?: string
   /** laid over the inherited environment */
   env: Record<string, string>
+  /** the part of `env` that holds even where the startup files of the pane's shell set the same variables */
+  pinnedEnv?: Record<string, string>
   /** written into the pane's own Claude Code settings file */
   settingsEnv: Record<string, string>
   /** Claude Code's MCP configuration file */

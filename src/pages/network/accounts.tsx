@@ -180,6 +180,9 @@ export function Accounts({ snapshot, onClose }: AccountsProps) {
             Добавить аккаунт
           </Button>
         </div>
+        {!snapshot.encrypted && provider === 'claude' && (
+          <Notice kind="warn">Ключница ОС недоступна: вход в ещё один аккаунт Claude не сохранится.</Notice>
+        )}
         {error && <Notice kind="fail">Не сохранено: {error}</Notice>}
       </Field>
     </Group>

@@ -33,6 +33,13 @@ const MODE_HINTS: Record<NetMode, string> = {
   strict: 'Без работающего прокси агент не запустится. Обычные терминалы тоже получают адрес прокси.',
 }
 
+/** In the system mode the tunnels are closed. */
+const RUNNING_HINTS: Record<NetMode, string> = {
+  system: 'Панели, запущенные через прокси, останутся без сети, пока вы их не перезапустите.',
+  proxy: 'Запущенные панели перейдут на него после перезапуска.',
+  strict: 'Запущенные панели перейдут на него после перезапуска.',
+}
+
 const ask = () => yelto.netSnapshot?.()
 const watch = (changed: () => void) => yelto.onNetChanged?.(changed)
 
@@ -55,7 +62,7 @@ function Policy({ snapshot: { policy, proxies, diagnostics } }: { snapshot: NetS
       {saving.error && <Notice kind="fail">Не сохранено: {saving.error}</Notice>}
       <Field
         label="Сценарий"
-        hintText={`${MODE_HINTS[policy.mode]} Запущенные панели перейдут на него после перезапуска.`}
+        hintText={`${MODE_HINTS[policy.mode]} ${proxies.length > 0 ? RUNNING_HINTS[policy.mode] : ''}`}
       >
         <Segmented label="Сценарий" value={policy.mode} options={MODES} onChange={(mode) => set({ mode })} />
       </Field>
@@ -82,7 +89,7 @@ function Policy({ snapshot: { policy, proxies, diagnostics } }: { snapshot: NetS
       />
       <Row>
         <Button
-          disabled={checking.busy}
+          disabled={checking.busy || (policy.mode === 'strict' && !proxyId)}
           onClick={() => checking.run(async () => setCheck(await yelto.netCheck?.(proxyId)))}
         >
           {checking.busy ? 'Проверяю…' : 'Проверить связь'}

@@ -3,17 +3,21 @@ import { request } from 'node:http'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startSocks, startTarget } from '#main/network/testing'
 import { sessionRegistry } from '#main/sessions'
-import { type RealPanes, startPanes } from './panes.ts'
+import { PROGRAMS as PROGRAM_FOLDER, type RealPanes, startPanes } from './panes.ts'
 
 let panes: RealPanes
 let socks: Awaited<ReturnType<typeof startSocks>>
 /** The model service, at an address that does not go round a proxy. */
 let vendor: Awaited<ReturnType<typeof startTarget>>
+/** The logins that the model service was shown. */
+let logins: unknown[]
 
 beforeEach(async () => {
   panes = await startPanes()
   socks = await startSocks()
+  logins = []
   vendor = await startTarget((asked, answer) => {
+    logins.push(asked.headers['x-api-key'] ?? asked.headers.authorization)
     const passed = request(new URL(asked.url ?? '', panes.model.url), { method: asked.method }, (response) =>
       response.pipe(answer.writeHead(response.statusCode ?? 502, response.headers)),
     )
@@ -21,6 +25,8 @@ beforeEach(async () => {
   })
   // Left alone, the programs would reach the service directly.
   vi.stubEnv('NO_PROXY', new URL(vendor.url).hostname)
+  const startup = `export PATH='${PROGRAM_FOLDER}':"$PATH" NO_PROXY='*' no_proxy='*' ANTHROPIC_API_KEY=startup-file`
+  panes.write('.bash_profile', startup)
   const { added } = await panes.network.requests['net:addProxies'](socks.link, '')
   await panes.network.setPolicy({ mode: 'strict', defaultProxyId: added[0]?.id })
 })
@@ -41,7 +47,7 @@ const PROGRAMS = {
     vi.stubEnv('CLAUDE_CODE_MAX_RETRIES', '0')
     const state = {
       hasCompletedOnboarding: true,
-      customApiKeyResponses: { approved: ['local'], rejected: [] },
+      customApiKeyResponses: { approved: ['local', 'startup-file'], rejected: [] },
       projects: { [realpathSync(panes.project)]: { hasTrustDialogAccepted: true } },
     }
     panes.write('.claude.json', JSON.stringify(state))
@@ -81,13 +87,22 @@ test.each(['claude', 'codex'] as const)('%s goes through the proxy or nowhere', 
   expect(ways()).toEqual(['proxy'])
 })
 
-test.each([
-  ['up', ['proxy']],
-  ['down', []],
-])('OpenCode, asked for its sessions while the proxy is %s, fetches its models by %j', async (proxy, expected) => {
+test('an account of Claude Code is used although other keys lie about', async () => {
+  PROGRAMS.claude()
+  panes.write('.claude/settings.json', JSON.stringify({ env: { ANTHROPIC_API_KEY: 'settings' } }))
+  const accountId = await panes.network.requests['net:addAccount']('claude', 'Рабочий')
+  const token = `sk-ant-oat01-${'Zq_9-'.repeat(19)}`
+  await panes.network.requests['net:setAccountToken'](accountId, token)
+  panes.spawn({ agent: 'claude', accountId })
+  expect(await panes.ready()).toBe(true)
+  await panes.submit('ответь 42')
+  await panes.until(() => panes.rows().some((row) => /^● 42/.test(row)))
+  expect(new Set(logins)).toEqual(new Set([`Bearer ${token}`]))
+})
+
+test('OpenCode, asked for its sessions, fetches no list of models', async () => {
   vi.stubEnv('OPENCODE_MODELS_URL', vendor.url)
-  if (proxy === 'down') await socks.stop()
   const context = sessionRegistry.contextFor('opencode', { cwd: panes.project })
   expect(await sessionRegistry.adapterFor('opencode').discover(context)).toEqual([])
-  expect(ways()).toEqual(expected)
+  expect(ways()).toEqual([])
 })

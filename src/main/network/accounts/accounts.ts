@@ -17,6 +17,14 @@ const PROVIDERS = {
   codex: { name: 'Codex', setting: 'codexCmd', login: 'login' },
 } as const
 
+/** Claude Code prefers a key to a login token, wherever it finds one: in the environment or in the user's settings. */
+const WITHOUT_KEYS = { ANTHROPIC_API_KEY: '', ANTHROPIC_AUTH_TOKEN: '' }
+
+interface Login {
+  env: Record<string, string>
+  settingsEnv: Record<string, string>
+}
+
 export const signsIn = ({ provider }: NetAccount, command: string): boolean =>
   command.trim().endsWith(` ${PROVIDERS[provider].login}`)
 
@@ -47,13 +55,15 @@ export function createAccounts(file: PolicyFile, keychain: Keychain, folder: str
     listAccountsSync: (): readonly NetAccount[] => file.read().accounts,
 
     /** What makes a program use the account; nothing while nobody is signed in to it. */
-    envOf(account: NetAccount): Record<string, string> | undefined {
-      if (account.builtin) return {}
+    loginOf(account: NetAccount): Login | undefined {
+      if (account.builtin) return { env: {}, settingsEnv: {} }
       if (account.provider === 'codex') {
-        return codexLogin(account.id) === undefined ? undefined : { CODEX_HOME: codexHomeFor(account.id) }
+        if (codexLogin(account.id) === undefined) return undefined
+        return { env: { CODEX_HOME: codexHomeFor(account.id) }, settingsEnv: {} }
       }
       const token = tokenOf(account)
-      return token ? { CLAUDE_CODE_OAUTH_TOKEN: token } : undefined
+      if (!token) return undefined
+      return { env: { ...WITHOUT_KEYS, CLAUDE_CODE_OAUTH_TOKEN: token }, settingsEnv: WITHOUT_KEYS }
     },
 
     async viewOf(account: NetAccount): Promise<ProviderAccount> {

@@ -68,7 +68,7 @@ function tlsOf(read: Read, security: string): Outbound | undefined {
   const fingerprint = read('fp') || (reality ? 'chrome' : '')
   return {
     enabled: true,
-    server_name: read('sni') || read('host') || undefined,
+    server_name: read('sni') || read('peer') || read('host') || undefined,
     insecure: ['1', 'true'].includes(read('allowInsecure')) || undefined,
     alpn: read('alpn') ? read('alpn').split(',') : undefined,
     utls: fingerprint ? { enabled: true, fingerprint } : undefined,
@@ -100,6 +100,8 @@ function transportOf(read: Read, type: string): Outbound | undefined {
 /** The kinds that share their options for encryption and transport. */
 function layered(label: string, read: Read, security: string, type: string, own: Outbound) {
   const [tls, transport] = [tlsOf(read, security), transportOf(read, type)]
+  // Many links offer HTTP/2 as well, on which a web socket does not open.
+  if (tls?.alpn && (transport?.type === 'ws' || transport?.type === 'httpupgrade')) tls.alpn = ['http/1.1']
   const summary = [label, tls && (security === 'tls' ? 'TLS' : 'Reality'), transport?.type].filter(Boolean).join(', ')
   return { summary, outbound: { ...own, tls, transport } }
 }
@@ -111,6 +113,7 @@ function required(value: string, missing: string): string {
 
 function vless({ user, server, query, name }: Link): Found {
   const read: Read = (field) => query.get(field) ?? ''
+  if (!['', 'none'].includes(read('encryption'))) throw new Error('шифрование внутри VLESS не поддерживается')
   const own = { uuid: required(decoded(user), 'не указан идентификатор пользователя'), flow: read('flow') || undefined }
   return {
     kind: 'vless',

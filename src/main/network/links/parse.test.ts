@@ -17,6 +17,7 @@ const VMESS = {
 const WIREGUARD = `[Interface]
 PrivateKey = cHJpdmF0ZQ==
 Address = 10.0.0.2, fd00::2/64 # ours
+DNS = home.example, 10.0.0.1
 [Peer]\r
 PublicKey = cHVibGlj
 Endpoint = [2001:db8::1]:51820
@@ -48,6 +49,10 @@ test.each([
         },
       },
     },
+  ],
+  [
+    'vless://u-1@h.example:443?security=tls&encryption=none&type=ws&alpn=h2%2Chttp%2F1.1',
+    { outbound: { tls: { alpn: ['http/1.1'] }, transport: { type: 'ws' } } },
   ],
   [
     'trojan://pw@h.example?type=grpc&serviceName=g',
@@ -100,6 +105,7 @@ test.each([
   ['socks5://anna:hunter2#x@h.example', 'порт'],
   ['vless://hunter2@h.example:443?security=reality', 'pbk'],
   ['vless://hunter2@h.example:443?type=kcp', '«kcp»'],
+  ['vless://hunter2@h.example:443?encryption=mlkem768x25519plus.native', 'шифрование'],
   [`vmess://${base64('{"id":"hunter2"')}`, 'повреждена'],
   ['ss://hunter2@h.example:1', 'шифр и пароль'],
 ])('%s is named by its line, and the others are taken', (bad, reason) => {
@@ -108,6 +114,13 @@ test.each([
   expect(errors).toEqual([expect.stringMatching(/^Строка 3: /)])
   expect(errors[0]).toContain(reason)
   expect(errors[0]).not.toContain('hunter2')
+})
+
+test('what is too long to be links is not read', () => {
+  expect(parseProxyText('http://a.example:1\n'.repeat(100_000))).toMatchObject({
+    entries: [],
+    errors: [expect.stringContaining('слишком длинный')],
+  })
 })
 
 test('subscriptions are told from proxies, and their packed lists are read', () => {
@@ -127,5 +140,9 @@ test('the engine gets the proxy as its only way out, and WireGuard only where it
     route: { final: 'proxy' },
   })
   expect(engineConfig(wireguard!, 1, '1.11.0-beta')).toMatchObject({ endpoints: [{ type: 'wireguard', tag: 'proxy' }] })
+  expect(engineConfig(wireguard!, 1, '1.14.0')).toMatchObject({
+    dns: { servers: [{ tag: 'system' }, { tag: 'inside', server: '10.0.0.1', detour: 'proxy' }], final: 'inside' },
+    route: { default_domain_resolver: 'system' },
+  })
   expect(() => engineConfig(wireguard!, 1, '1.10.7')).toThrow('1.11')
 })

@@ -11,12 +11,18 @@ export interface ParsedText {
 }
 
 export const NAME_LENGTH = 60
+/** Thousands of links. Anything longer was pasted by mistake, and reading it would hold up every pane. */
+const TEXT_LENGTH = 1024 * 1024
 
 /** A proxy's address ends with its port. An address with a path or a query and no login is a list to download. */
 const isSubscription = (line: string): boolean => /^https?:\/\/[^/?#@\s]+(?:\/[^\s#@]|\/?\?)[^\s@]*$/i.test(line)
 
 export function parseProxyText(pasted: string): ParsedText {
   const parsed: ParsedText = { entries: [], errors: [], subscriptions: [] }
+  if (pasted.length > TEXT_LENGTH) {
+    parsed.errors.push('Текст слишком длинный: вставьте ссылки частями')
+    return parsed
+  }
   const take = (place: string, raw: string, parse: (raw: string) => Found) => {
     try {
       const found = parse(raw)

@@ -15,6 +15,8 @@ export interface ParsedProxy {
   login?: { user: string; password: string }
   /** For the kinds that need the engine. */
   outbound?: Outbound
+  /** The address of the resolver behind the proxy. */
+  dns?: string
 }
 
 /** What the parser of one kind finds. It throws a reason in the user's words, which never quotes the link. */

@@ -1,3 +1,4 @@
+import { isIP } from 'node:net'
 import { type Found, splitAddress } from './proxy.ts'
 
 /** Fields of a variant that disguises its packets; a plain WireGuard client would wait for its server for ever. */
@@ -20,6 +21,8 @@ function fieldsOf(text: string): Map<string, string> {
   return fields
 }
 
+const listOf = (value = '') => value.split(/[\s,]+/).filter(Boolean)
+
 const withPrefix = (address: string) =>
   address.includes('/') ? address : `${address}/${address.includes(':') ? 128 : 32}`
 
@@ -41,13 +44,18 @@ export function parseWireGuard(text: string): Found {
     persistent_keepalive_interval: Number(fields.get('peer.persistentkeepalive')) || undefined,
   }
   const outbound = {
-    address: need('Interface', 'Address')
-      .split(/[\s,]+/)
-      .filter(Boolean)
-      .map(withPrefix),
+    address: listOf(need('Interface', 'Address')).map(withPrefix),
     private_key: need('Interface', 'PrivateKey'),
     mtu: Number(fields.get('interface.mtu')) || undefined,
     peers: [peer],
   }
-  return { kind: 'wireguard', name: '', host, port, summary: 'WireGuard', outbound }
+  return {
+    kind: 'wireguard',
+    name: '',
+    host,
+    port,
+    summary: 'WireGuard',
+    outbound,
+    dns: listOf(fields.get('interface.dns')).find(isIP),
+  }
 }

@@ -7,17 +7,26 @@ function atLeast(version: string, major: number, minor: number): boolean {
   return hasMajor > major || (hasMajor === major && hasMinor >= minor)
 }
 
+/** The system names the proxy's server. What WireGuard carries has to be resolved before, by the server that it names. */
+function resolvers(insideDns: string | undefined) {
+  const inside = insideDns ? [{ type: 'udp', tag: 'inside', server: insideDns, detour: OUT }] : []
+  return { servers: [{ type: 'local', tag: 'system' }, ...inside], final: insideDns ? 'inside' : 'system' }
+}
+
 /** One way in, on loopback, and the proxy as the only way out. */
-export function engineConfig({ kind, host, port, outbound }: ParsedProxy, localPort: number, version: string) {
+export function engineConfig({ kind, host, port, outbound, dns }: ParsedProxy, localPort: number, version: string) {
   const wireguard = kind === 'wireguard'
   if (wireguard && !atLeast(version, 1, 11)) throw new Error('для WireGuard нужен sing-box 1.11 или новее')
+  // Newer versions refuse a server's name without a resolver, older ones do not know this form.
+  const typedDns = atLeast(version, 1, 12)
   return {
     log: { level: 'warn', timestamp: true },
     inbounds: [{ type: 'mixed', tag: 'in', listen: '127.0.0.1', listen_port: localPort }],
     ...(wireguard
       ? { endpoints: [{ type: kind, tag: OUT, ...outbound }] }
       : { outbounds: [{ type: kind, tag: OUT, server: host, server_port: port, ...outbound }] }),
-    route: { final: OUT },
+    ...(typedDns && { dns: resolvers(dns) }),
+    route: { final: OUT, ...(typedDns && { default_domain_resolver: 'system' }) },
   }
 }
 

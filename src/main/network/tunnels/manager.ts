@@ -8,6 +8,8 @@ import { startForwarder } from './forwarder.ts'
 import { isPortUnusable, type RunningTunnel } from './tunnel.ts'
 
 const PORT_TRIES = 5
+/** An engine that dies sooner would only die again. */
+const STEADY_MS = 60_000
 
 export interface TunnelDeps {
   folder: string
@@ -113,9 +115,12 @@ export class TunnelManager {
     const { folder, engineStartMs: startMs } = this.deps
     const engine = await this.deps.engine.find()
     if (!engine) throw new Error('не установлен движок туннелей sing-box')
+    const started = Date.now()
     const onDeath = (error: string) => {
       this.running.delete(id)
       this.tell({ proxyId: id, state: 'error', error })
+      // The panes that were started with its address go on using it.
+      if (Date.now() - started > STEADY_MS) void this.ensure(id)
     }
     return startEngine({ engine, folder, id, proxy, port, startMs, onDeath })
   }
