@@ -1,8 +1,8 @@
 import { constants, existsSync } from 'node:fs'
-import { copyFile, mkdir, readlink, rename, rm, symlink } from 'node:fs/promises'
+import { copyFile, mkdir, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { pathKey } from '#main/git'
 import { excludeLinks, excludeLocalFiles } from './excludes.ts'
+import { isShared, shareFolder, shelvesOf } from './shared-folders.ts'
 import { looksSecret } from './snapshot.ts'
 import { entryAt } from './working-tree.ts'
 
@@ -21,11 +21,6 @@ const NEVER_SHARED = /(?:^|\/)(?:\.git(?:\/|$)|\.claude\/(?:worktrees|[^/]*\.loc
 /** `folders`: a path's folders, from the top. One that the copy has already holds tracked files, and is no output. */
 const inOutputFolder = (copy: string, folders: readonly string[]) =>
   folders.some((name, at) => SKIP_DIRS.has(name.toLowerCase()) && !existsSync(join(copy, ...folders.slice(0, at + 1))))
-
-export async function linkFolder(source: string, target: string): Promise<void> {
-  await mkdir(dirname(target), { recursive: true })
-  await symlink(source, target, 'junction')
-}
 
 /** Never a hard link: a database written in the copy would damage the original. */
 async function cloneFile(source: string, target: string, temp: string) {
@@ -61,12 +56,12 @@ export async function bootstrapCopy(repo: string, copy: string, ignored: readonl
   for (const path of files) await cloneFile(join(repo, path), join(copy, path), `${copy}.part`)
 
   await excludeLinks(repo, folders)
+  const shelves = await shelvesOf(copy)
   const links: string[] = []
   for (const path of folders) {
-    const [source, target] = [join(repo, path), join(copy, path)]
-    await linkFolder(source, target).catch(() => {}) // it is there from an earlier run, or the copy does without it
-    const leadsTo = await readlink(target).catch(() => undefined)
-    if (leadsTo && pathKey(leadsTo) === pathKey(source)) links.push(target)
+    const [source, link] = [join(repo, path), join(copy, path)]
+    await shareFolder(source, link, join(shelves, path)).catch(() => {}) // it is there already, or does without
+    if (await isShared(source, link)) links.push(link)
   }
   return links
 }

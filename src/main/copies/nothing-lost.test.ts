@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { lstatSync, readdirSync, rmSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -25,6 +26,24 @@ test('a release keeps the ignored folders of the main folder', async () => {
   expect(copy.has('.')).toBe(false)
   expect(main.git('branch', '--list', BRANCH)).toBe('')
   expect(main.read('deps/keep.txt')).toBe('keep')
+})
+
+test('emptying the dependencies of a copy leaves those of the main folder alone', async () => {
+  const { main, app } = await openProject({ '.gitignore': 'node_modules/\nuploads/\n' })
+  main.write({ 'node_modules/lib/index.js': 'lib', 'uploads/фото.jpg': 'фото' })
+  const copy = await app.launch('pane-a')
+  expect(copy.read('node_modules/lib/index.js')).toBe('lib')
+  // Empties the folder that the link leads to, as npm does before it installs anew.
+  execFileSync('rm', ['-rf', 'node_modules/'], { cwd: copy.root })
+  expect(copy.has('node_modules/lib')).toBe(false)
+  copy.write({ 'uploads/новое.jpg': 'новое' })
+
+  main.write({ 'node_modules/new/index.js': 'new' })
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  expect(copy.read('node_modules/new/index.js')).toBe('new')
+  await app.closeAll()
+  expect([copy.has('.'), main.has('.git/worktrees')]).toEqual([false, false])
+  expect([main.read('node_modules/lib/index.js'), main.read('uploads/новое.jpg')]).toEqual(['lib', 'новое'])
 })
 
 test('a link that the agent committed by force is refused, and so is a file that would replace an ignored one', async () => {

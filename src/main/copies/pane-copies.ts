@@ -11,6 +11,7 @@ import type { KnownPanes } from './known-panes.ts'
 import { copyLocation, inOwnCopy, originOf, type PaneCopy } from './pane-copy.ts'
 import type { Registry } from './registry.ts'
 import { removePaneCopy } from './removal.ts'
+import { refreshShared } from './shared-folders.ts'
 
 /** Where a program starts: in its copy, or elsewhere and with or without a part in the release queue. */
 type Place = PaneCopy | 'direct' | undefined
@@ -82,7 +83,10 @@ export class PaneCopies {
   private async placeOf(options: SpawnOptions, { resumesInPlace }: Participant): Promise<Place> {
     const { paneId, workspaceId, cwd, freshSession, agentSessionId } = options
     const known = this.deps.registry.copies.get(paneId)
-    if (known && existsSync(join(known.copy, '.git'))) return known
+    if (known && existsSync(join(known.copy, '.git'))) {
+      await refreshShared(known)
+      return known
+    }
     if (known) await this.register(paneId, undefined)
 
     const workspace = this.deps.panes.workspace(workspaceId)

@@ -12,6 +12,7 @@ import {
 } from '#main/git'
 import { excludeServiceFiles } from './excludes.ts'
 import type { PaneCopy } from './pane-copy.ts'
+import { refreshShared } from './shared-folders.ts'
 import { snapshotMain } from './snapshot.ts'
 import { conflictedFiles, LONG_PATHS, looseEntries, runAsAuthor } from './working-tree.ts'
 
@@ -114,6 +115,8 @@ export async function releaseCopy(paneCopy: PaneCopy, note: string): Promise<Rel
     if (files.length === 0) throw error
     return { kind: 'conflict', files }
   }
+
+  await refreshShared(paneCopy)
 
   const commit = await gitLine(copy, ['rev-parse', 'HEAD'])
   const fresh = (await gitLine(copy, ['rev-list', '--count', `${main}..${commit}`, '--'])) !== '0'

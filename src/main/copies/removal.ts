@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
-import { cp, lstat, mkdir, rename, unlink } from 'node:fs/promises'
-import { basename, dirname, join, relative } from 'node:path'
+import { cp, lstat, mkdir, readlink, rename, symlink, unlink } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import { branchOf, discardDirOf, fileDigest, gitLine, gitLineOrEmpty, headOf, runGit, withGitWrite } from '#main/git'
 import { PRIVATE_FOLDER } from '#shared/platform'
-import { linkFolder, SKIP_DIRS } from './bootstrap.ts'
+import { SKIP_DIRS } from './bootstrap.ts'
 import { forgetWorktree } from './creation.ts'
 import { excludeServiceFiles } from './excludes.ts'
 import type { PaneCopy } from './pane-copy.ts'
@@ -57,8 +57,9 @@ async function removeFolder(paneCopy: PaneCopy) {
     // Before the folder, so that nothing can reach the main folder's files through them.
     for (const link of links) {
       if (!(await entryAt(link))?.isSymbolicLink()) continue
+      const target = await readlink(link)
       await unlink(link)
-      taken.set(link, () => linkFolder(join(repo, relative(copy, link)), link))
+      taken.set(link, () => symlink(target, link, 'junction'))
     }
     // Never by force: git refuses for a file written just now, and for a repository inside, whose commits lie only here.
     const remove = ['-c', 'status.showUntrackedFiles=normal', 'worktree', 'remove', '--', copy]

@@ -30,6 +30,14 @@ test('a repository cannot name a program for git to run, and a missing folder is
   await expect(runGit('', ['status'])).rejects.toThrow('Папка не найдена')
 })
 
+test('the lock of a git that was killed is named, with what to do about it', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  repo.write({ '.git/index.lock': '', 'a.txt': 'правка' })
+  expect(await runGit(repo.root, ['add', 'a.txt']).catch(gitFailure)).toMatch(
+    `Если он сейчас нигде не работает, удалите файл ${repo.path('.git/index.lock')} и повторите.`,
+  )
+})
+
 test('writes to a repository and its worktrees never overlap, and a failed one holds up no other', async () => {
   const repo = testRepo({ 'sub/a.txt': '' })
   const linked = join(repo.home, 'linked')

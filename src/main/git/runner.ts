@@ -38,9 +38,15 @@ class GitError extends Error {
   }
 }
 
+/** A git that was killed leaves its lock behind, and nobody can tell that from one that is still at work. */
+const LOCKED = /Unable to create '([^']+\.lock)': File exists/
+
 /** What git said about its failure, else the error's own message. */
-export const gitFailure = (error: unknown): string =>
-  (error instanceof GitError && error.stderr.trim()) || messageOf(error)
+export function gitFailure(error: unknown): string {
+  const said = (error instanceof GitError && error.stderr.trim()) || messageOf(error)
+  const lock = LOCKED.exec(said)?.[1]
+  return lock ? `Git занят или был прерван. Если он сейчас нигде не работает, удалите файл ${lock} и повторите.` : said
+}
 
 /** The first lines of that, as one line. */
 export const briefFailure = (error: unknown, lines: number, length: number): string =>

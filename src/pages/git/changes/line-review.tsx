@@ -43,12 +43,19 @@ export function LineReview({ root, path, record, anchor, chatId, onClear }: Line
 
   function save(event: FormEvent) {
     event.preventDefault()
-    void run(async (): Promise<undefined> => {
+    let saved = false
+    const add = async (): Promise<undefined> => {
       if (!yelto.reviewAdd || !anchor) throw new Error(MISSING)
       await yelto.reviewAdd(root, { ...draft, anchor })
+      saved = true
+    }
+    // The form stays until the list has the comment, which would seem lost in between.
+    void run(add, async () => {
+      await reload()
+      if (!saved) return
       setDraft(draftOf(''))
       onClear()
-    }, reload)
+    })
   }
 
   const toggle = ({ id, resolvedAt }: ListedComment) =>
