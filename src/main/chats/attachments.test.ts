@@ -1,5 +1,5 @@
 import { mkdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import sharp from 'sharp'
 import { beforeEach, expect, test } from 'vitest'
 import { stageAttachments } from './attachments.ts'
@@ -48,24 +48,27 @@ test.each([
   expect(readFileSync(refs[0]!.path, 'utf8')).toBe(sent)
 })
 
-test('other files are named by their path, and copied unless they are huge', async () => {
+test('other files and folders are named by their path, and copied unless they are huge', async () => {
   const [secret, huge] = [file('.env', 'A=1'), file('big.zip', 60 * MIB)]
-  const { refs, blocks } = await stage(secret, huge)
+  const { refs, blocks } = await stage(secret, huge, dir)
   expect(blocks).toMatchObject([
     { text: `[вложение: .env, application/octet-stream, 3 байт, путь ${secret}]` },
     { text: `[вложение: big.zip, application/octet-stream, ${60 * MIB} байт, не скопирован, путь ${huge}]` },
+    { text: `[вложение: ${basename(dir)}, папка, путь ${dir}]` },
   ])
-  expect(refs.map(({ path }) => dirname(path))).toEqual([join(dir, 'chat', 'attachments'), dir])
+  expect(refs.map(({ path }) => dirname(path))).toEqual([join(dir, 'chat', 'attachments'), dir, dirname(dir)])
 })
 
 test('bad files become warnings, and files of one name get a copy each', async () => {
   const namesakes = Array.from({ length: 8 }, (_, index) => file(`${index}/a.txt`, `${index}`))
-  const { refs, warnings } = await stage(' ', join(dir, '0'), join(dir, 'нет'), file('a.png', 60 * MIB), ...namesakes)
+  const pictures = [file('a.png', 60 * MIB), file('b.png', 'не картинка')]
+  const { refs, warnings } = await stage(' ', '/dev/null', join(dir, 'нет'), ...pictures, ...namesakes)
   expect(warnings).toEqual([
     'вложений больше 10 — лишние пропущены',
-    '0: не файл',
+    'null: не файл',
     expect.stringMatching(/^нет: ENOENT/),
     'a.png: картинка слишком большая',
+    'b.png: картинка не прочиталась',
   ])
-  expect(refs.map(({ path }) => readFileSync(path, 'utf8')).join('')).toBe('0123456')
+  expect(refs.map(({ path }) => readFileSync(path, 'utf8')).join('')).toBe('012345')
 })

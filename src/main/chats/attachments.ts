@@ -1,4 +1,4 @@
-import { createReadStream, existsSync } from 'node:fs'
+import { createReadStream, existsSync, type Stats } from 'node:fs'
 import { copyFile, mkdir, stat, writeFile } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import type { AttachmentRef } from '#shared/chat'
@@ -43,6 +43,8 @@ const stagePicture: Stage = async ({ source, name, size, path }) => {
   if (!picture.ok) throw new Error(picture.error || 'картинка не прочиталась')
   const [head, mime] = /^data:([^;]+);base64,/.exec(picture.dataUrl) ?? []
   if (!head || !mime) throw new Error('неожиданный формат картинки')
+  // The program would drop a broken one without a word. WebP alone is passed on as it is.
+  if (picture.w === undefined && mime !== 'image/webp') throw new Error('картинка не прочиталась')
   const data = picture.dataUrl.slice(head.length)
   const bytes = Buffer.from(data, 'base64')
   await writeFile(path, bytes, { mode: PRIVATE_FILE })
@@ -75,7 +77,15 @@ const stageOther: Stage = async ({ source, name, size, path }) => {
   }
 }
 
-function stageFor(source: string): Stage {
+/** The program looks into it by itself. */
+const stageFolder: Stage = async ({ source, name }) => ({
+  ref: { name, path: source, mime: 'inode/directory', size: 0 },
+  block: { type: 'text', text: `[вложение: ${name}, папка, путь ${source}]` },
+})
+
+function stageFor(source: string, entry: Stats): Stage {
+  if (entry.isDirectory()) return stageFolder
+  if (!entry.isFile()) throw new Error('не файл')
   const extension = extname(source).slice(1).toLowerCase()
   if (IMAGE_EXT.includes(extension)) return stagePicture
   return TEXT_EXT.includes(extension) ? stageText : stageOther
@@ -98,9 +108,9 @@ export async function stageAttachments(chatFolder: string, paths: readonly strin
   for (const source of sources) {
     try {
       const entry = await stat(source)
-      if (!entry.isFile()) throw new Error('не файл')
       const name = safeName(basename(source))
-      const { ref, block } = await stageFor(source)({ source, name, size: entry.size, path: freePath(folder, name) })
+      const stage = stageFor(source, entry)
+      const { ref, block } = await stage({ source, name, size: entry.size, path: freePath(folder, name) })
       staged.refs.push(ref)
       staged.blocks.push(block)
       if (block.type === 'image') staged.imagePaths.push(ref.path)

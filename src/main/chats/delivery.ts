@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { ChatSendResult, TurnSource } from '#shared/chat'
 import { messageOf } from '#shared/unknown'
 import { stageAttachments } from './attachments.ts'
+import { patchedMeta } from './chat-rules.ts'
 import type { ChatManagerDeps } from './deps.ts'
 import type { ChatEngine, EngineTurn } from './engine.ts'
 import type { EventPath } from './event-path.ts'
@@ -39,7 +40,7 @@ export class Delivery {
       } catch (error) {
         return this.fail(chatId, error, { fatal: true })
       }
-      const { turn, refs } = await this.compose(chatId, text, attachments)
+      const { turn, refs, warnings } = await this.compose(chatId, text, attachments)
       try {
         this.requireCurrent(chatId, place)
         this.events.expectTurn(chatId, { turnId: turn.turnId, refs, source })
@@ -47,6 +48,8 @@ export class Delivery {
       } catch (error) {
         return this.fail(chatId, error)
       }
+      // In the turn, whose start clears the errors of before.
+      for (const warning of warnings) this.events.emitLocal(chatId, { type: 'error', message: `вложение: ${warning}` })
       return { ok: true, turnId: turn.turnId }
     } finally {
       if (place) place.isReserved = false
@@ -94,6 +97,9 @@ export class Delivery {
         permissionMode,
         bare: chatBare,
         onEvent: (event) => events.onEngineEvent(event),
+        onModeChange: (mode) => {
+          if (this.live.isCurrent(chatId, place)) this.records.put(patchedMeta(current(), { permissionMode: mode }))
+        },
       })
     } catch (error) {
       session?.release()
@@ -107,9 +113,8 @@ export class Delivery {
     const text = typed || 'Смотри вложения.'
     const turn: EngineTurn = { turnId: `t-${Date.now().toString(36)}-${randomUUID().slice(0, 8)}`, text }
     const meta = this.records.get(chatId)
-    if (!meta || paths.length === 0) return { turn, refs: [] }
+    if (!meta || paths.length === 0) return { turn, refs: [], warnings: [] }
     const { refs, blocks, imagePaths, warnings } = await stageAttachments(this.deps.storage.dir(meta), paths)
-    for (const warning of warnings) this.events.emitLocal(chatId, { type: 'error', message: `вложение: ${warning}` })
-    return { turn: { ...turn, blocks: [{ type: 'text' as const, text }, ...blocks], imagePaths }, refs }
+    return { turn: { ...turn, blocks: [{ type: 'text' as const, text }, ...blocks], imagePaths }, refs, warnings }
   }
 }

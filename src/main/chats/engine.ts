@@ -46,6 +46,8 @@ export interface ChatEngineConfig extends EngineOptions {
   modelCatalogFile?: string
   /** Gets every event at once and in order. */
   onEvent(event: ChatEvent): void
+  /** The program itself goes over to another mode, as when its plan is approved. */
+  onModeChange?(permissionMode: string): void
 }
 
 /** `shutdown` gives the program a moment to write its session, `stop` none. */

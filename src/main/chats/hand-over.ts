@@ -10,6 +10,9 @@ async function managedOpenCode() {
   return { env: { ...profileEnv(), ...managedOpenCodeEnvironment() }, providerCommands: { opencode: `"${program}"` } }
 }
 
+/** What a session lacks of its model: a chat names that with each turn. */
+const ABOUT_MODEL = /модел/
+
 /** Writes the chat's conversation into a session of another program. A chat that never ran has none to carry. */
 export async function handOver(meta: ChatMeta, to: ChatEngineId, handoff: ChatManagerDeps['handoff']) {
   const { engine: provider, nativeSessionId, conversationId, cwd } = meta
@@ -18,5 +21,5 @@ export async function handOver(meta: ChatMeta, to: ChatEngineId, handoff: ChatMa
   const from = { provider, sessionId: nativeSessionId, cwd }
   const result = await handoff({ conversationId, from, to, cwd, ...stores })
   if (!result.ok || !result.sessionId) throw new Error(result.error || 'Не удалось перенести беседу')
-  return result
+  return { ...result, warnings: result.warnings.filter((warning) => !ABOUT_MODEL.test(warning)) }
 }

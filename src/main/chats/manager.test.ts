@@ -130,6 +130,17 @@ test('the record and the queue of attention follow the turns', async () => {
   expect(stored(id)).toMatchObject({ title: 'Привет', status: 'error', unread: true, lastUsage: { outputTokens: 5 } })
 })
 
+test('the record follows a program that changes its mode by itself, until another takes its place', async () => {
+  const { manager, say, thread } = createTestManager()
+  const id = await thread({ permissionMode: 'plan' })
+  const { config } = await say(id)
+  config.onModeChange?.('default')
+  expect(manager.get(id)?.permissionMode).toBe('default')
+  await manager.closeExtensionSession(id)
+  config.onModeChange?.('bypassPermissions')
+  expect(manager.get(id)?.permissionMode).toBe('default')
+})
+
 test('an answer to a request between turns leaves the chat at rest', async () => {
   const { manager, thread, say } = createTestManager()
   const id = await thread()

@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { reduceChatEvents } from '#shared/chat'
 import type { AgentContext } from './teammate.ts'
 import { createDataFolder, createTestManager, FakeEngine, gate } from './testing.ts'
 
@@ -33,14 +34,16 @@ test('attachments follow the text, and those that fail are told of', async () =>
   const { manager, thread, engines, events } = createTestManager()
   const chatId = await thread()
   writeFileSync(join(data, 'a.md'), 'текст')
-  await manager.send({ chatId, text: '', attachments: [join(data, 'a.md'), data] }, 'routine')
+  await manager.send({ chatId, text: '', attachments: [join(data, 'a.md'), join(data, 'нет.md')] }, 'routine')
   expect(engines[0]?.turns[0]?.blocks).toMatchObject([
     { text: 'Смотри вложения.' },
     { text: expect.stringContaining('текст') },
   ])
-  expect(events.slice(0, 2)).toMatchObject([
-    { type: 'error', message: expect.stringMatching(/^вложение: .*: не файл$/) },
-    { type: 'turn.start', source: 'routine', attachments: [{ name: 'a.md' }] },
+  expect(reduceChatEvents(chatId, events).turns).toMatchObject([
+    {
+      user: { source: 'routine', attachments: [{ name: 'a.md' }] },
+      items: [{ kind: 'error', message: expect.stringMatching(/^вложение: нет.md: ENOENT/) }],
+    },
   ])
 })
 
@@ -208,7 +211,8 @@ test('another engine gets the conversation, and nothing else happens in the chat
   await expect(toCodex()).rejects.toThrow('Сначала дождитесь ответа или остановите ход')
   old.end()
 
-  const result = { conversationId: 'c_1', messages: 2, warnings: ['Рассуждения не перенесены'] }
+  const warnings = ['Рассуждения не перенесены', 'opencode не назвал ни одной доступной модели']
+  const result = { conversationId: 'c_1', messages: 2, warnings }
   deps.handoff.mockResolvedValueOnce({ ...result, ok: false, error: 'Нет файла' })
   await expect(toCodex()).rejects.toThrow('Нет файла')
   expect(manager.get(chatId)).toMatchObject({ engine: 'claude', model: 'opus' })

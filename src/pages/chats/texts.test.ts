@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
 import { fmtAge, fmtTokens } from '#pages/kit/format'
-import { thread } from '#pages/model/chats/testing'
-import type { ChatUsage } from '#shared/chat'
+import { stamped, thread } from '#pages/model/chats/testing'
+import { type ChatEventBody, type ChatUsage, reduceChatEvents } from '#shared/chat'
 import type { Workspace } from '#shared/state'
 import { previewInput } from './cards/preview.ts'
+import { untoldError } from './screens/untold-error.ts'
 import { groupThreads } from './sidebar/groups.ts'
 import { fmtDur, usageLine } from './usage.ts'
 
@@ -62,4 +63,26 @@ test('threads are grouped in the order of the workspaces, the newest first', () 
     ['ws:b', 'b1'],
     ['other', 'archived', 'free'],
   ])
+})
+
+test.each<[ChatEventBody[], string | undefined]>([
+  [[{ type: 'turn.end', turnId: 't', status: 'error', error: 'нет сети' }], undefined],
+  [[{ type: 'error', message: 'нет файла' }], undefined],
+  [
+    [
+      { type: 'turn.end', turnId: 't', status: 'ok' },
+      { type: 'error', message: 'процесс завершился' },
+    ],
+    'процесс завершился',
+  ],
+])('after %j the input tells of %j', (events, error) => {
+  const turn: ChatEventBody[] = [{ type: 'turn.start', turnId: 't', text: 'а' }, ...events]
+  expect(
+    untoldError(
+      reduceChatEvents(
+        'c',
+        turn.map((event) => stamped(event)),
+      ),
+    ),
+  ).toBe(error)
 })

@@ -30,6 +30,8 @@ export interface ChatQuestion {
   header?: string
   options: { label: string; description?: string }[]
   multiSelect?: boolean
+  /** Its answer is typed hidden, and only the program gets it. */
+  secret?: boolean
 }
 
 export type PermissionKind = 'tool' | 'command' | 'fileChange' | 'question' | 'plan'

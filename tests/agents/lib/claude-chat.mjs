@@ -73,6 +73,12 @@ export async function serveChat(session, log) {
     }
   }
 
+  function changeMode(mode) {
+    permissionMode = mode
+    // The answer to a request for it comes first.
+    setImmediate(send, { type: 'system', subtype: 'status', status: null, permissionMode })
+  }
+
   async function decide(tool) {
     const answer = await tool.ask()
     tool.end(Boolean(answer), answer ? 'ok' : 'отказано')
@@ -91,7 +97,10 @@ export async function serveChat(session, log) {
       const questions = [{ question, header: 'Выбор', multiSelect: false, options }]
       return (await decide(call('AskUserQuestion', { questions }))).updatedInput?.answers?.[question]
     },
-    plan: (plan) => decide(call('ExitPlanMode', { plan, planFilePath: '/plans/plan.md' })),
+    async plan(plan) {
+      const approved = await decide(call('ExitPlanMode', { plan, planFilePath: '/plans/plan.md' }))
+      if (approved && permissionMode === 'plan') changeMode('default')
+    },
     words: {
       /** After this turn a background agent reports, and the program plays a turn of its own. */
       фон(prompt) {
@@ -128,7 +137,7 @@ export async function serveChat(session, log) {
     },
     set_permission_mode({ mode }) {
       if (mode === 'bypassPermissions' && session.permissionMode !== mode) return 'bypass_not_launched'
-      permissionMode = mode
+      changeMode(mode)
     },
   }
 

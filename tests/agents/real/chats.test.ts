@@ -181,6 +181,18 @@ test('Claude Code asks its questions, and changes model and mode without a resta
   expect(place.model.requests.at(-1)?.model).toContain('sonnet')
 })
 
+test('Claude Code leaves the plan mode once its plan is approved, and can be taken back into it', async () => {
+  const modes: string[] = []
+  const chat = open('claude', { permissionMode: 'plan', onModeChange: (mode) => modes.push(mode) })
+  const { requestId, plan } = await chat.card('план Сначала тесты')
+  expect(plan).toContain('Сначала тесты')
+  chat.engine.respond(requestId, { behavior: 'allow' })
+  await chat.ended()
+  await chat.engine.setOptions({ permissionMode: 'plan' })
+  await chat.turn('дальше')
+  expect([modes, chat.view().permissionMode]).toEqual([['default'], 'plan'])
+})
+
 test('OpenCode says why it repeats a request', async () => {
   const chat = open('opencode')
   await chat.send('лимит 1')

@@ -172,6 +172,15 @@ const CLAUDE_TOOLS: Readonly<Record<string, (text: string) => object>> = {
   запиши: (file_path) => ({ name: 'Write', input: { file_path, content: 'новое\n' } }),
 }
 
+/** A plan is written into the file that the program names, then handed over. */
+function planStep(body: MessagesBody, text: string) {
+  const blocks = userBlocks(body)
+  const steps = blocks.slice(blocks.findLastIndex(isClaudePrompt)).filter(({ type }) => type === 'tool_result').length
+  const file = /\/[^\s"\\`]+\/plans\/[^\s"\\`]+\.md/.exec(JSON.stringify(body))?.[0]
+  if (steps === 0) return { name: 'Write', input: { file_path: file, content: `${text}\n` } }
+  return steps === 1 ? { name: 'ExitPlanMode', input: {} } : undefined
+}
+
 const claude: Dialect<MessagesBody> = {
   read: (body) => ({
     model: body.model,
@@ -186,11 +195,14 @@ const claude: Dialect<MessagesBody> = {
   title: JSON.stringify({ title: TITLE }),
   write(response, reply, model, body) {
     const id = `${++replies}`
-    const prompt = claude.namesConversation(body) || claude.answersTool(body) ? '' : claude.read(body).prompts.at(-1)
-    const [ownTool] = Object.entries(CLAUDE_TOOLS).flatMap(([word, call]) => {
-      const text = asked(prompt ?? '', word)
+    const lastPrompt = (!claude.namesConversation(body) && claude.read(body).prompts.at(-1)) || ''
+    const prompt = claude.answersTool(body) ? '' : lastPrompt
+    const [calledTool] = Object.entries(CLAUDE_TOOLS).flatMap(([word, call]) => {
+      const text = asked(prompt, word)
       return text ? [call(text)] : []
     })
+    const plan = asked(lastPrompt, 'план')
+    const ownTool = plan ? planStep(body, plan) : calledTool
     const { name, input } = (ownTool ?? ('run' in reply ? { name: 'Bash', input: { command: reply.run } } : {})) as {
       name?: string
       input?: object

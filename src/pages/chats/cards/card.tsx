@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import type { FocusEvent, ReactNode } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { FIRST_CLICK_ONLY } from '#pages/kit/ui'
 import type { ChatItem, PermissionDecision } from '#shared/chat'
@@ -11,6 +11,10 @@ export interface RequestProps {
   item: ChatItem<'permission'>
   onAnswer(decision: PermissionDecision): void
 }
+
+/** For a text field that opens at the end of a card: the buttons, which it pushes down, stay in view. */
+export const keepButtonsInView = ({ currentTarget }: FocusEvent) =>
+  currentTarget.nextElementSibling?.scrollIntoView({ block: 'nearest' })
 
 interface CardProps {
   icon: IconName

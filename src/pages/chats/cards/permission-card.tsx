@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { Badge, Button, TextArea, tip } from '#pages/kit/ui'
 import type { ChatItem, PermissionDecision, PermissionKind, ResolvedBy } from '#shared/chat'
-import { Card, type Decide, type RequestProps } from './card.tsx'
+import { Card, type Decide, keepButtonsInView, type RequestProps } from './card.tsx'
 import { PlanApproval } from './plan-cards.tsx'
 import { previewInput, toolLabel } from './preview.ts'
 import { QuestionCard } from './question-card.tsx'
@@ -81,6 +81,7 @@ function ToolApproval({ item: { permKind, title, toolName, detail, input }, onAn
           label="Замечание"
           placeholder="Почему нет? Агент прочитает это как замечание (необязательно)"
           autoFocus
+          onFocus={keepButtonsInView}
           value={reason}
           onChange={setReason}
         />

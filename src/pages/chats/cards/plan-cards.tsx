@@ -1,15 +1,38 @@
-import { createContext, use, useState } from 'react'
+import { createContext, use, useLayoutEffect, useRef, useState } from 'react'
 import { Button, TextArea } from '#pages/kit/ui'
 import type { ChatItem } from '#shared/chat'
 import { FileChip } from '../file-chip.tsx'
 import { Markdown } from '../markdown/markdown.tsx'
-import { Card, type RequestProps } from './card.tsx'
+import { Card, keepButtonsInView, type RequestProps } from './card.tsx'
 
 /** Sends a message that asks for a plan's implementation. Absent while the chat is busy, and in a read-only one. */
 export const ImplementPlan = createContext<((message: string) => void) | undefined>(undefined)
 
+/** A long plan shows its beginning first. */
+function PlanText({ text }: { text: string }) {
+  const [folded, setFolded] = useState(true)
+  const place = useRef<HTMLDivElement>(null)
+
+  useLayoutEffect(() => {
+    const box = place.current?.firstElementChild
+    if (box && box.scrollHeight <= box.clientHeight) setFolded(false)
+  }, [])
+
+  return (
+    <>
+      <div ref={place}>
+        <Markdown text={text} className={folded ? 'chat-plan-folded' : ''} />
+      </div>
+      {folded && (
+        <Button kind="link" onClick={() => setFolded(false)}>
+          Развернуть план
+        </Button>
+      )}
+    </>
+  )
+}
+
 export function PlanApproval({ item: { plan, planFilePath }, onAnswer }: RequestProps) {
-  const [unfolded, setUnfolded] = useState(false)
   /** Absent until the user has some. */
   const [remarks, setRemarks] = useState<string>()
   return (
@@ -34,17 +57,13 @@ export function PlanApproval({ item: { plan, planFilePath }, onAnswer }: Request
         </>
       }
     >
-      {plan && <Markdown text={plan} className={unfolded ? '' : 'chat-plan-folded'} />}
-      {plan && !unfolded && (
-        <Button kind="link" onClick={() => setUnfolded(true)}>
-          Развернуть план
-        </Button>
-      )}
+      {plan && <PlanText text={plan} />}
       {remarks !== undefined && (
         <TextArea
           label="Замечания к плану"
           placeholder="Что поправить в плане?"
           autoFocus
+          onFocus={keepButtonsInView}
           value={remarks}
           onChange={setRemarks}
         />

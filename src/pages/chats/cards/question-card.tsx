@@ -19,7 +19,7 @@ function answerOf({ multiSelect }: ChatQuestion, { labels, free }: Reply): strin
 }
 
 interface QuestionBlockProps {
-  question: ChatQuestion & { secret?: boolean }
+  question: ChatQuestion
   reply: Reply
   onChange(reply: Reply): void
 }

@@ -136,6 +136,12 @@ test.each([
   ])
 })
 
+test('nothing can be pressed while the chat moves to another program', async () => {
+  await renderPage(<Owner disabled onEngineChange={() => {}} />)
+  const live = screen.getAllByRole<HTMLButtonElement>('button').filter(({ disabled }) => !disabled)
+  expect(live.map((button) => button.textContent)).toEqual([])
+})
+
 test('a key for OpenCode belongs to one address, and a local server needs none', async () => {
   const saveOpenCodeConnection = vi.fn().mockRejectedValueOnce(new Error('Остановите задания'))
   fakeBridge({

@@ -164,7 +164,8 @@ export function Composer(props: ComposerProps) {
               onEngineChange={props.onEngineChange}
               options={props.options}
               onOptions={onOptions}
-              locked={busy || !!disabled}
+              busy={busy}
+              disabled={disabled}
               readOnly={readOnly}
             />
           )}
@@ -175,7 +176,11 @@ export function Composer(props: ComposerProps) {
                 icon="stop"
                 label="Остановить ход"
                 aria-label="Остановить"
-                onClick={() => props.onStop()}
+                onClick={() => {
+                  props.onStop()
+                  // The button goes away with the turn.
+                  input.current?.focus()
+                }}
                 {...FIRST_CLICK_ONLY}
               />
             ) : (

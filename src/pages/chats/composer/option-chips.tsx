@@ -14,6 +14,7 @@ const labelOf = (options: readonly Option[], current: string) => options.find(({
 
 interface ChipProps {
   current: string
+  disabled?: boolean
   onPick(value: string): void
 }
 
@@ -41,7 +42,7 @@ function planTooltip(on: boolean, readOnly?: boolean): string {
   return 'Режим плана: сначала план, потом правки'
 }
 
-function PlanToggle({ current, onPick, readOnly }: ChipProps & { readOnly?: boolean }) {
+function PlanToggle({ current, onPick, disabled, readOnly }: ChipProps & { readOnly?: boolean }) {
   const [before, setBefore] = useState('default')
   const on = current === 'plan'
 
@@ -59,7 +60,7 @@ function PlanToggle({ current, onPick, readOnly }: ChipProps & { readOnly?: bool
         icon="prompt"
         className="chat-chip"
         aria-pressed={on}
-        disabled={readOnly}
+        disabled={disabled || readOnly}
         onClick={toggle}
       >
         {on ? 'План · выйти' : 'План'}
@@ -73,14 +74,18 @@ interface OptionChipsProps {
   onEngineChange?(engine: ChatEngineId): void
   options?: EngineOptions
   onOptions(change: EngineOptions): void
-  /** The program can't be exchanged now. */
-  locked: boolean
+  /** The program can't be exchanged during a turn. */
+  busy: boolean
+  disabled?: boolean
   readOnly?: boolean
 }
 
-export function OptionChips({ engine, onEngineChange, options, onOptions, locked, readOnly }: OptionChipsProps) {
+export function OptionChips({ engine, onEngineChange, options, onOptions, ...state }: OptionChipsProps) {
+  const { disabled, readOnly } = state
+  const locked = state.busy || !!disabled
   const chip = (name: keyof EngineOptions): ChipProps => ({
     current: options?.[name] ?? '',
+    disabled,
     onPick: (value) => onOptions({ [name]: value }),
   })
   const effort = chip('effort')

@@ -4,12 +4,13 @@ import { ErrorBoundary, List } from '#pages/kit/ui'
 import { useChatSessions, useChatView, useThreads } from '#pages/model/chats'
 import { readKept, writeKept } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
-import type { ChatEngineId, ChatMeta } from '#shared/chat'
+import { CHAT_ENGINE_LABELS, type ChatEngineId, type ChatMeta } from '#shared/chat'
 import type { Decide } from '../cards/card.tsx'
 import { Composer, type ComposerProps } from '../composer/composer.tsx'
 import { ChatTranscript, isBusy } from '../transcript/transcript.tsx'
 import { totalTokens } from '../usage.ts'
 import { ThreadBar } from './thread-bar.tsx'
+import { untoldError } from './untold-error.ts'
 import { Welcome } from './welcome.tsx'
 
 // The transcript follows the view and the composer the draft, each by itself: neither a streamed piece nor a key
@@ -84,7 +85,7 @@ type OwnProps = Omit<ComposerProps, 'value' | 'onChange' | 'onSend' | 'onStop'>
 function ThreadComposer({ thread, ...composer }: OwnProps & { thread: ChatMeta }) {
   const { id, engine, readOnly, model, effort, permissionMode = 'default' } = thread
   const draft = useChatSessions(({ drafts }) => drafts[id] ?? '')
-  const error = useChatSessions(({ lastError, views }) => lastError[id] ?? views[id]?.lastError)
+  const error = useChatSessions(({ lastError, views }) => lastError[id] ?? (views[id] && untoldError(views[id])))
   const notes = useChatSessions((store) => store.notes[id])
   const { setDraft, send, stop } = useChatSessions.getState()
   const options = { model, effort, permissionMode }
@@ -100,7 +101,7 @@ function ThreadComposer({ thread, ...composer }: OwnProps & { thread: ChatMeta }
       options={options}
       onOptions={(change) => void useThreads.getState().setOptions(id, change)}
       error={error}
-      notes={notes}
+      notes={composer.notes ?? notes}
       autoFocus
     />
   )
@@ -112,7 +113,7 @@ export function ThreadScreen({ thread }: { thread: ChatMeta }) {
   const status = useChatSessions(({ views }) => views[id]?.status) ?? thread.status
   const model = useChatSessions(({ views }) => views[id]?.model) ?? thread.model
   const tokens = useChatSessions(({ views }) => totalTokens(views[id]?.usage))
-  const [switching, setSwitching] = useState(false)
+  const [movingTo, setMovingTo] = useState<ChatEngineId>()
   const [changesOpen, setChangesOpen] = useState(() => readKept('chatChanges') === '1')
   const input = useRef<HTMLTextAreaElement>(null)
   const root = thread.cwd || workspace?.root || ''
@@ -127,10 +128,10 @@ export function ThreadScreen({ thread }: { thread: ChatMeta }) {
   }, [id, unread])
 
   async function changeEngine(engine: ChatEngineId) {
-    if (busy || switching || engine === thread.engine) return
-    setSwitching(true)
+    if (busy || movingTo || engine === thread.engine) return
+    setMovingTo(engine)
     await useThreads.getState().setOptions(id, { engine })
-    setSwitching(false)
+    setMovingTo(undefined)
   }
 
   function toggleChanges() {
@@ -147,7 +148,7 @@ export function ThreadScreen({ thread }: { thread: ChatMeta }) {
         status={status}
         model={model}
         tokens={tokens}
-        engineLocked={busy || switching || !!readOnly}
+        engineLocked={busy || !!movingTo || !!readOnly}
         onEngine={changeEngine}
         changesOpen={changesOpen}
         onToggleChanges={toggleChanges}
@@ -159,7 +160,8 @@ export function ThreadScreen({ thread }: { thread: ChatMeta }) {
             thread={thread}
             root={root}
             busy={busy}
-            disabled={switching}
+            disabled={!!movingTo}
+            notes={movingTo && [`Переношу беседу в ${CHAT_ENGINE_LABELS[movingTo]}…`]}
             tokens={tokens}
             onEngineChange={readOnly ? undefined : changeEngine}
             placeholder={workspace && `Спросите о коде в «${workspace.name}» — приложите файл или папку`}

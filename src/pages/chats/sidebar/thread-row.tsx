@@ -1,4 +1,5 @@
 import { memo, useRef, useState } from 'react'
+import { baseName } from '#pages/kit/format'
 import { openFolder } from '#pages/kit/links'
 import { type Anchor, Badge, IconButton, LabelEditor, Menu, type MenuEntry, Spinner, tip } from '#pages/kit/ui'
 import { threadTitle, useThreads } from '#pages/model/chats'
@@ -24,6 +25,8 @@ function Row({ thread, active, age }: ThreadRowProps) {
   const { id, cwd, pinned, lastText } = thread
   const { setActive, rename, pin, remove } = useThreads.getState()
   const title = threadTitle(thread)
+  /** A thread that was made without a folder works in its own, which goes with it. */
+  const ownFolder = baseName(cwd) === id
   const pinning = { label: pinned ? 'Открепить' : 'Закрепить', run: () => pin(id, !pinned) }
 
   const entries = (): MenuEntry[] => [
@@ -35,7 +38,7 @@ function Row({ thread, active, age }: ThreadRowProps) {
       label: 'Удалить тред',
       icon: 'trash',
       danger: true,
-      confirm: 'Точно удалить? Журнал исчезнет, файлы из рабочей папки уйдут в ~/.yeltocode/trash',
+      confirm: `Точно удалить? Журнал исчезнет, ${ownFolder ? 'файлы из рабочей папки уйдут в ~/.yeltocode/trash' : 'файлы проекта останутся'}`,
       run: () => remove(id),
     },
   ]

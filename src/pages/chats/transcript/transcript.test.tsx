@@ -71,6 +71,13 @@ test.each<[ChatEventBody[], string]>([
   [[says('Нет сети'), { ...END, status: 'error', error: 'Нет сети' }], 'Нет сети'],
   [[{ ...END, status: 'error' }], 'Ход завершился ошибкой'],
   [
+    [
+      { type: 'thinking', turnId, msgId: 'm', text: 'хм', done: false },
+      { ...END, status: 'stopped', error: 'Остановлено' },
+    ],
+    'ПодумалОстановлено',
+  ],
+  [
     [asks({}), { ...END, status: 'stopped', error: 'Прервано' }],
     'КомандаБез ответа · остановленоОстановлено · Прервано',
   ],

@@ -10,6 +10,8 @@ import { usageLine } from '../usage.ts'
 import { groupItems, type ItemGroup } from './groups.ts'
 import { ThinkingFold, ToolRow, ToolsFold } from './rows.tsx'
 
+/** Some programs give it as the reason too. */
+const STOPPED = 'Остановлено'
 const SOURCE_LABEL = { routine: 'рутина', agent: 'от агента', yelt: 'YeltoAgent' }
 
 function UserPart({ user: { text, attachments = [], source } }: Pick<ChatTurn, 'user'>) {
@@ -39,7 +41,8 @@ const Item = memo(function Item({ item, expired, decide }: { item: ChatItem; exp
     case 'text':
       return item.text.trim() ? <Markdown text={item.text} /> : null
     case 'thinking':
-      return <ThinkingFold item={item} />
+      // A turn that was stopped in mid-thought never hears the thought's end.
+      return <ThinkingFold item={expired ? { ...item, done: true } : item} />
     case 'tool':
       return <ToolRow item={item} />
     case 'permission':
@@ -89,7 +92,9 @@ function Ending({ turn, last }: { turn: ChatTurn; last: boolean }) {
       {status === 'max_turns' && (
         <Notice>Достигнут лимит ходов модели — напишите «продолжай», чтобы агент работал дальше</Notice>
       )}
-      {status === 'stopped' && <p className="chat-note">{error ? `Остановлено · ${error}` : 'Остановлено'}</p>}
+      {status === 'stopped' && (
+        <p className="chat-note">{error && error !== STOPPED ? `${STOPPED} · ${error}` : STOPPED}</p>
+      )}
       {spent && <p className="chat-note">{spent}</p>}
     </>
   )

@@ -184,3 +184,16 @@ test('another engine takes the model of the former one away; a refusal changes n
   await threads().setOptions('c', { engine: 'codex' })
   expect(shown()).toEqual([undefined, undefined, undefined])
 })
+
+test('a message sent right after a choice of rights goes with them; a refused choice is taken back', async () => {
+  const { answers, ask } = held<ChatMeta>()
+  const bridge = fakeBridge({ chatsList: held<ChatMeta[]>().ask, chatUpdate: ask })
+  stores.initThreads()
+  bridge.emit('onChatsChanged', [thread('c', { permissionMode: 'acceptEdits' })])
+  const mode = () => threads().threads[0]?.permissionMode
+  const choosing = threads().setOptions('c', { permissionMode: 'plan' })
+  expect(mode()).toBe('plan')
+  answers[0]?.reject(new Error('нет'))
+  await choosing
+  expect(mode()).toBe('acceptEdits')
+})

@@ -32,12 +32,7 @@ function change(id: string, shown: Partial<ChatMeta>, patch: ChatPatch): void {
 }
 
 /** Named even when the record lacks them: a merge must clear what was cleared. */
-const withOptions = ({ model, effort, permissionMode, ...meta }: ChatMeta) => ({
-  ...meta,
-  model,
-  effort,
-  permissionMode,
-})
+const optionsOf = ({ model, effort, permissionMode }: ChatMeta) => ({ model, effort, permissionMode })
 
 export const useThreads = create<Threads>()((set, get) => ({
   threads: [],
@@ -87,9 +82,12 @@ export const useThreads = create<Threads>()((set, get) => ({
     const { setError, dropNotes } = useChatSessions.getState()
     setError(id)
     if (patch.engine) dropNotes(id)
+    const before = useChatMetas.getState().metas.find((chat) => chat.id === id)
+    // At once: a message that is sent before the answer takes the options along, and must not take these back.
+    if (!patch.engine) useChatMetas.getState().patch(id, patch)
     const meta = await yelto.chatUpdate?.(id, patch).catch((failure) => setError(id, failure))
-    if (!meta) return
-    useChatMetas.getState().patch(id, withOptions(meta))
+    if (!meta) return before && useChatMetas.getState().patch(id, optionsOf(before))
+    useChatMetas.getState().patch(id, { ...meta, ...optionsOf(meta) })
     useChatSessions.setState(({ views, metas }) => {
       const view = views[id]
       return {

@@ -96,6 +96,16 @@ test('a refused plan returns the remarks, and revisions count on over a restart'
   expect(chat.all('plan.revision').map(({ revision }) => revision)).toEqual([1, 2])
 })
 
+test('an approved plan ends the plan mode, into which the user can go back', async () => {
+  const modes: string[] = []
+  const chat = standIns.open('claude', { permissionMode: 'plan', onModeChange: (mode) => modes.push(mode) })
+  chat.engine.respond((await chat.card('план Тесты')).requestId, { behavior: 'allow' })
+  await chat.ended()
+  for (const permissionMode of ['acceptEdits', 'plan']) void chat.engine.setOptions({ permissionMode })
+  await chat.turn('дальше')
+  expect([modes, chat.view().permissionMode]).toEqual([['default'], 'plan'])
+})
+
 test.each([
   [{ model: 'sonnet', permissionMode: 'plan' }, undefined],
   [{ model: '' }, '--permission-mode default --append'],

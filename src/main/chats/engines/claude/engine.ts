@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { ChatEventBody, EngineOptions, PermissionDecision } from '#shared/chat'
-import { idOrNothing, textOrEmpty } from '#shared/forms'
+import { idOrNothing, textOnly, textOrEmpty } from '#shared/forms'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
 import { applyOptions } from '../options.ts'
@@ -28,8 +28,11 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
   const allowedForSession = new Set<string>()
   let sessionId = config.sessionId || randomUUID()
   let claude: ClaudeProcess | undefined
-  /** What holds for the running process only. `outdated`: it could not take the latest options. */
-  let run = { initSeen: false, outdated: false, costUsd: 0 }
+  /**
+   * What holds for the running process only. `outdated`: it could not take the latest options. `ownModes`: those that we
+   * have set, and that it will report.
+   */
+  let run = { initSeen: false, outdated: false, ownModes: [] as string[], costUsd: 0 }
   let starting: AbortController | undefined
   let turn: { turnId: string; stopping?: boolean } | undefined
 
@@ -70,8 +73,20 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     }
   }
 
+  /** Once a plan is approved the program leaves the plan mode, and must not be taken back into it. */
+  function followMode(reported: string | undefined) {
+    if (!reported || config.readOnly || run.outdated) return
+    const own = run.ownModes.indexOf(reported)
+    run.ownModes.splice(0, own + 1)
+    if (own >= 0 || reported === modeOf(config.permissionMode)) return
+    config.permissionMode = reported
+    allowedForSession.clear()
+    config.onModeChange?.(reported)
+  }
+
   function receive(message: Fields) {
     touch()
+    if (message.type === 'system' && message.subtype === 'status') return followMode(textOnly(message.permissionMode))
     if (message.type === 'control_cancel_request') return decline(requests, [textOrEmpty(message.request_id)])
     if (!turn) {
       if (message.type === 'system' && message.subtype === 'task_notification') ownTurn.begin()
@@ -119,7 +134,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     })
     void started.exited.then((exit) => claude === started && exited(exit, started.killed()))
     claude = started
-    run = { initSeen: false, outdated: false, costUsd: stored?.costUsd ?? 0 }
+    run = { initSeen: false, outdated: false, ownModes: [], costUsd: stored?.costUsd ?? 0 }
     // From now on there may be a transcript to resume.
     config.sessionId = sessionId
     return started
@@ -166,7 +181,11 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
     const { model, permissionMode } = config
     const changeInPlace = {
       model: () => isModel(model) && running.control('set_model', { model }),
-      permissionMode: () => running.control('set_permission_mode', { mode: modeOf(permissionMode) }),
+      permissionMode() {
+        const mode = modeOf(permissionMode)
+        run.ownModes.push(mode)
+        return running.control('set_permission_mode', { mode })
+      },
       effort: () => false,
     }
     const taken = await Promise.all(changed.map((name) => changeInPlace[name]()))

@@ -8,7 +8,7 @@ import { createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
 import { withState } from '../state.ts'
 import { appServerArgs, codexPermissions } from './access.ts'
-import { APPROVALS, type OpenApproval, subjectOf } from './approvals.ts'
+import { APPROVALS, type OpenApproval, subjectOf, withoutSecrets } from './approvals.ts'
 import { type Connection, connect, type ServerMessage } from './connection.ts'
 import { START_CANCELLED, STILL_ANSWERING } from './shared.ts'
 import { freshThread, hasOutsideTools, interruptTurn, openThread, type Thread } from './thread.ts'
@@ -70,7 +70,8 @@ export function createCodexChatEngine(path: string, given: ChatEngineConfig): Ch
     const approval = approvals.get(requestId)
     if (!approval || !answer(approval, decision)) return false
     approvals.delete(requestId)
-    emit({ type: 'permission.resolved', requestId, decision, by: 'human' })
+    const remembered = withoutSecrets(decision, approval.params)
+    emit({ type: 'permission.resolved', requestId, decision: remembered, by: 'human' })
     if (approvals.size === 0) emit({ type: 'status', status: 'working' })
     return true
   }

@@ -11,12 +11,21 @@ interface Approval {
 }
 
 const questionsIn = (params: Fields): ChatQuestion[] =>
-  recordsIn(params.questions).map(({ id, question, header, options }) => ({
+  recordsIn(params.questions).map(({ id, question, header, options, isSecret }) => ({
     id: textOrEmpty(id),
     question: textOrEmpty(question),
     header: textOnly(header),
     options: optionsIn(options),
+    secret: isSecret === true || undefined,
   }))
+
+/** The decision as the chat may remember it. */
+export function withoutSecrets(decision: PermissionDecision, params: Fields): PermissionDecision {
+  const secrets = questionsIn(params).filter(({ secret }) => secret)
+  if (!decision.answers || secrets.length === 0) return decision
+  const told = Object.entries(decision.answers).filter(([answered]) => !secrets.some(({ id }) => id === answered))
+  return { ...decision, answers: Object.fromEntries(told) }
+}
 
 const verdict: Approval['result'] = ({ behavior, forSession }) => ({
   decision: behavior === 'deny' ? 'decline' : forSession ? 'acceptForSession' : 'accept',

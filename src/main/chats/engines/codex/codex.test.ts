@@ -82,6 +82,17 @@ test('an unknown request is refused, and permissions are granted as they were as
   ])
 })
 
+test('a secret answer reaches the program and no event', async () => {
+  const chat = standIns.open('codex')
+  const questions = ['имя', 'пароль'].map((id) => ({ id, question: id, isSecret: id === 'пароль' }))
+  const card = await chat.card(`запроси item/tool/requestUserInput ${JSON.stringify({ questions })}`)
+  expect(card.questions?.map(({ secret }) => secret)).toEqual([undefined, true])
+  chat.engine.respond(card.requestId, { behavior: 'allow', answers: { имя: 'Аня', пароль: 'ландыш' } })
+  await chat.ended()
+  expect(answers()[0].result.answers).toEqual({ имя: { answers: ['Аня'] }, пароль: { answers: ['ландыш'] } })
+  expect(chat.all('permission.resolved')[0]?.decision.answers).toEqual({ имя: 'Аня' })
+})
+
 test('the request of a helper agent reaches the human with its files, and is declined when the turn ends first', async () => {
   const chat = standIns.open('codex')
   const edit = { threadId: 'helper', item: { id: 'e', type: 'fileChange', changes: [{ path: 'a.ts' }] } }

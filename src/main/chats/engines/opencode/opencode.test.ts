@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
+import { loopbackPorts } from '#main/platform'
 import { platform } from '#shared/platform'
 import { OPENCODE_CONNECTION, until, withStandIns } from '../test-chat.ts'
 import { managedOpenCodeBinary } from './component.ts'
@@ -80,6 +81,14 @@ test("the server has folders of its own, and none of the user's keys and setting
     provider: { compatible: { npm: '@ai-sdk/openai-compatible', options: { apiKey: '{env:YELTO_OPENCODE_API_KEY}' } } },
     permission: { '*': 'deny', read: 'allow' },
   })
+})
+
+test('the port is one of our own, closed to web pages, for as long as the server runs', async () => {
+  await standIns.open('opencode').turn('привет')
+  const guarded = loopbackPorts()
+  expect(guarded).not.toEqual([])
+  process.kill(standIns.runs('opencode')[0]!.pid, 'SIGKILL')
+  await until(() => loopbackPorts().length < guarded.length)
 })
 
 test.each([

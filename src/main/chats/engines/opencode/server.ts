@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
+import { guardLoopbackPort } from '#main/platform'
 import { withDeadline } from '#shared/async'
 import { PRIVATE_FOLDER } from '#shared/platform'
 import type { ChatEngineConfig } from '../../engine.ts'
@@ -56,6 +57,7 @@ export async function startManagedServer({ cwd, env: given, readOnly }: ChatEngi
   cancelled.addEventListener('abort', () => program.kill())
   try {
     const address = await serverUrl(program)
+    guardLoopbackPort(Number(new URL(address).port), program.exited)
     return { client: createClient(address, password, cwd), exited: program.exited, version }
   } catch (error) {
     program.kill()
