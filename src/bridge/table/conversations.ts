@@ -16,6 +16,7 @@ import { list, missingAs, optional, passedOn } from '../arguments.ts'
 import { event, message, request } from '../members.ts'
 
 const listOptions = fields<{ background?: boolean; extraRoots?: string[] }>({ background: flag, extraRoots: onlyTexts })
+const listRequest = list({ root: text }, { all: missingAs(false, flag) }, { options: missingAs({}, listOptions) })
 const handoffRequest = list({ req: passedOn<PageHandoffRequest>() })
 const labelPatch = fields<LabelPatch>({
   title: textOnly,
@@ -25,10 +26,9 @@ const detectOptions = fields<{ force?: boolean }>({ force: flag })
 
 export const conversations = {
   sessionProviders: request('session:providers').answers<ProviderProbe[]>(),
-  sessionList: request(
-    'session:list',
-    list({ root: text }, { all: missingAs(false, flag) }, { options: missingAs({}, listOptions) }),
-  ).answers<SessionList>(),
+  sessionList: request('session:list', listRequest).answers<SessionList>(),
+  /** What the newest `sessionList` answered, if it was asked for the same. */
+  sessionLastList: request('session:lastList', listRequest).answers<SessionList | null>(),
   sessionLinks: request('session:links', list({ conversationId })).answers<ConversationLink | null>(),
   sessionPlan: request('session:plan', handoffRequest).answers<HandoffPlan>(),
   sessionHandoff: request('session:handoff', handoffRequest).answers<HandoffResult>(),

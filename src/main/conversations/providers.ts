@@ -10,13 +10,21 @@ interface ProviderRules {
   slowListing: boolean
   /** The characters that a continuation after a usage limit may carry into it. */
   continueBudget: number
+  /** It goes on with a session in another file after the user went back in it. */
+  changesFiles?: boolean
   /** The variable that names its store. */
   homeVariable?: string
 }
 
 export const PROVIDER_RULES: Readonly<Record<ProviderId, ProviderRules>> = {
   claude: { universal: true, slowListing: false, continueBudget: 300_000, homeVariable: 'CLAUDE_CONFIG_DIR' },
-  codex: { universal: true, slowListing: false, continueBudget: 420_000, homeVariable: 'CODEX_HOME' },
+  codex: {
+    universal: true,
+    slowListing: false,
+    continueBudget: 420_000,
+    changesFiles: true,
+    homeVariable: 'CODEX_HOME',
+  },
   opencode: { universal: false, slowListing: true, continueBudget: 300_000 },
   generic: { universal: false, slowListing: true, continueBudget: 300_000 },
 }

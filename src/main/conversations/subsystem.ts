@@ -54,6 +54,14 @@ export function createConversations({ sessionsDir, settings, adapters, isPaneAli
     } else if (result.ok && result.link) events.emit('changed', result.link)
     return result
   }
+  /** The request as it is to be run, after the branch that it may ask for. */
+  async function branched(request: HandoffRequest): Promise<HandoffRequest> {
+    const conversationId = request.asBranch ? await bridge.splitSource(request) : undefined
+    if (!conversationId) return request
+    await panes.followBranch(conversationId)
+    events.emit('changed', null)
+    return { ...request, conversationId }
+  }
   const syncConversation = (conversationId: string): Promise<SyncResult> =>
     announced(bridge.syncConversation(conversationId))
 
@@ -70,6 +78,7 @@ export function createConversations({ sessionsDir, settings, adapters, isPaneAli
     autoSync: () => config().autoSync,
     notify: (paneId, message) => events.emit('paneNote', paneId, message),
     moved: (paneId, conversationId) => events.emit('paneMoved', paneId, conversationId),
+    launched: (link) => events.emit('changed', link),
   })
 
   /** Never rejects. What is known is written at once, since looking for a new pane's session may take long. */
@@ -97,9 +106,9 @@ export function createConversations({ sessionsDir, settings, adapters, isPaneAli
     prepareHandoffRequest: (raw: unknown) =>
       enrichHandoffRequest({ links, lists, locate, panes }, sanitizeHandoffRequest(raw)),
     planHandoff: bridge.planHandoff,
-    handoff: (request: HandoffRequest) => announced(bridge.handoff(request)),
+    handoff: async (request: HandoffRequest) => announced(bridge.handoff(await branched(request))),
     async transferCopy(request: HandoffRequest) {
-      const result = await bridge.transferCopy(request)
+      const result = await bridge.transferCopy(await branched(request))
       if (result.forkedTo) await panes.followBranch(result.forkedTo)
       if (result.ok || result.forkedTo) events.emit('changed', null)
       return result

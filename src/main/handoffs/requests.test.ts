@@ -65,4 +65,6 @@ test('the store of each further Codex account is listed too, and its rows name i
     ['both', undefined],
   ])
   expect(hidden).toEqual({ background: 1, unreadable: 2 })
+  expect((await requests['session:lastList']('/shop', true, {}))?.sessions).toEqual(sessions)
+  expect(await requests['session:lastList']('/other', true, {})).toBeNull()
 })

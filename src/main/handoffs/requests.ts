@@ -1,6 +1,13 @@
 import type { Conversations } from '#main/conversations'
 import type { Subsystem } from '#main/subsystem'
-import { emptyPlan, failedHandoff, failedSync, type HandoffResult, sessionErrorText } from '#shared/conversations'
+import {
+  emptyPlan,
+  failedHandoff,
+  failedSync,
+  type HandoffResult,
+  type SessionList,
+  sessionErrorText,
+} from '#shared/conversations'
 import { objectOrEmpty, oneOf, text } from '#shared/forms'
 import type { Seeds } from './seeds.ts'
 import { type CodexAccounts, listForPage } from './session-list.ts'
@@ -28,6 +35,8 @@ export function sessionRequests(
   accounts: CodexAccounts,
 ) {
   const { prepareHandoffRequest } = conversations
+  /** For a page that has no list yet: listing thousands of sessions takes longer than the user should wait. */
+  let lastList: { request: string; list: SessionList } | undefined
 
   async function move(raw: unknown, operation: 'handoff' | 'transferCopy'): Promise<HandoffResult> {
     const request = await prepareHandoffRequest(raw)
@@ -43,10 +52,18 @@ export function sessionRequests(
   const failedSyncOf = (conversationId: string) => (error: string) => failedSync(conversationId, 'failed', error)
 
   return {
-    'session:list': (root, all, options) =>
-      listForPage(conversations.lists, accounts, { root, all, ...options }).catch(
-        logged('список сессий не собрался', () => ({ exists: false, sessions: [], degraded: true })),
-      ),
+    async 'session:list'(root, all, options) {
+      const request = { root, all, ...options }
+      try {
+        const list = await listForPage(conversations.lists, accounts, request)
+        lastList = { request: JSON.stringify(request), list }
+        return list
+      } catch (error) {
+        return logged('список сессий не собрался', () => ({ exists: false, sessions: [], degraded: true }))(error)
+      }
+    },
+    'session:lastList': (root, all, options) =>
+      lastList?.request === JSON.stringify({ root, all, ...options }) ? lastList.list : null,
     'session:links': (id) => conversations.getLink(id).catch(logged('чтение реестра связей не удалось', () => null)),
     'session:plan': (raw) =>
       prepareHandoffRequest(raw)

@@ -1,19 +1,29 @@
 import { homedir } from 'node:os'
 import type { SettingsInForce } from '#main/platform'
 import type { Subsystem } from '#main/subsystem'
+import { projectsDir } from './claude/project-key.ts'
 import { listClaudeSessions } from './claude/project-sessions.ts'
 import { claudeTranscriptSize, warmClaudeIndex } from './claude/transcript-index.ts'
 import { warmCodexSessionList } from './codex/heads.ts'
-import { codexHome } from './codex/rollouts.ts'
+import { codexHome, codexSessionsDir } from './codex/rollouts.ts'
 import { agentHomes } from './homes.ts'
 import { sessionRegistry } from './registry.ts'
+import { sweepDrafts } from './stream/write-lines.ts'
 
 /** By then the restored panes have started. */
 const WARM_CODEX_MS = 20_000
+/** Long after the start: it looks through both stores. */
+const SWEEP_MS = 60_000
 
 /** Reads the session files of the agent programs. */
 export function createSessions({ settings }: { settings: SettingsInForce }) {
   const warmCodex = () => warmCodexSessionList(codexHome(agentHomes()))
+  /** Where nobody writes again, the half-written file of a killed run would stay for good. */
+  function sweep() {
+    const homes = agentHomes()
+    const stores = [projectsDir(homes.CLAUDE_CONFIG_DIR), codexSessionsDir(codexHome(homes))]
+    for (const store of stores) sweepDrafts(store, true).catch(() => {}) // the user may not have the program
+  }
   return {
     requests: {
       'claude:sessions': (folder) => listClaudeSessions(folder),
@@ -28,6 +38,7 @@ export function createSessions({ settings }: { settings: SettingsInForce }) {
     start: [
       { name: 'session-index', after: ['window'], run: () => warmClaudeIndex() },
       { name: 'codex-sessions', after: ['window'], run: () => setTimeout(warmCodex, WARM_CODEX_MS).unref() },
+      { name: 'session-drafts', after: ['window'], run: () => setTimeout(sweep, SWEEP_MS).unref() },
     ],
   } satisfies Subsystem
 }

@@ -8,6 +8,8 @@ export interface PageHandoffRequest {
   conversationId?: string
   to: ProviderId
   withoutHistory?: boolean
+  /** The source leaves its conversation first, with the history that it has now. */
+  asBranch?: boolean
   /** the pane that will run the target program */
   paneId?: string
   /** the source of a copy */
@@ -25,6 +27,8 @@ export interface HandoffPlan {
   ok: boolean
   code?: HandoffCode
   error?: string
+  /** The source's history has changed, so it can move only as a branch. */
+  rewritten?: boolean
   conversationId: string
   title: string
   cwd: string

@@ -1,7 +1,10 @@
 import type { CanonSession } from '#shared/canon'
 import type { ConversationLink, LinkEntry } from '#shared/conversations'
+import type { ProviderId } from '#shared/sessions'
 import type { CollectedCanon } from './collect.ts'
+import { checkedLink } from './native.ts'
 import type { Run } from './run.ts'
+import { requestedSource } from './source.ts'
 
 /** Sessions that went their own way become a conversation of their own. Answers its id. */
 export async function splitBranch(
@@ -22,6 +25,13 @@ export async function splitBranch(
 export async function splitDiverged(run: Run, link: ConversationLink, head: LinkEntry, collected: CollectedCanon) {
   const { branch, session } = collected
   return branch && splitBranch(run, link, [head], branch.atMsgId, { ...session, messages: branch.messages })
+}
+
+/** Splits off the session that the conversation would be read from. Our copy stays behind: it is another history. */
+export async function splitSource(run: Run, target: ProviderId): Promise<string | undefined> {
+  const link = await checkedLink(run)
+  const source = link && (await requestedSource(run, link, target))
+  return source ? splitBranch(run, link, [source], source.writtenThrough?.msgId ?? '') : undefined
 }
 
 /** Splits off a target that has a turn of its own, with as much of our copy as it was given. */

@@ -53,6 +53,8 @@ export function createBridge({ config, progress, ...parts }: BridgeDeps) {
       const run = runOf(await resolveConversationId(request), request, () => {})
       return (await operations()).planHandoff(run, request.to)
     },
+    splitSource: async (request: HandoffRequest) =>
+      serialize(await resolveConversationId(request), request, (all, run) => all.splitSource(run, request.to)),
     handoff: async (request: HandoffRequest) =>
       serialize(await resolveConversationId(request), request, (all, run) => all.handoff(run, request.to)),
     transferCopy: async (request: HandoffRequest) =>

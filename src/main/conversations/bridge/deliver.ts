@@ -10,6 +10,10 @@ import { ctxForEntry, readNative } from './native.ts'
 import { deliveredFingerprints, project } from './recognise.ts'
 import { type Run, stepProgress } from './run.ts'
 
+/** The pane's command is that of the program it leaves: Claude Code and Codex have a command of their own. */
+export const withPaneCommand = (patch: LaunchPatch, { customCommand }: Run['req']): LaunchPatch =>
+  patch.agent === 'custom' ? { ...patch, customCommand: patch.customCommand ?? customCommand } : patch
+
 interface DeliveryInput {
   link: ConversationLink
   prepared: CanonSession
@@ -107,7 +111,7 @@ export async function deliver(run: Run, input: DeliveryInput): Promise<Delivery>
       mode: adapter.caps.level,
       warnings,
     },
-    patch: { ...patch, customCommand: patch.customCommand ?? req.customCommand },
+    patch: withPaneCommand(patch, req),
     delivered: { [entryKey(entry)]: await deliveredFingerprints(messages) },
   }
 }

@@ -165,7 +165,9 @@ describe('a hand-off', () => {
     const { patch, link } = await handTo('generic', { cwd: home, customCommand: 'aider' })
     expect([patch?.seedPrompt, link?.handoffs[0]?.mode]).toEqual([expect.stringContaining('в1'), 'digest'])
     expect(await handTo('claude')).toMatchObject({ sessionId: claude.sessionId, messages: 0 })
-    expect(said((await handTo('codex')).path)).toBe('в1 о1')
+    const onward = await handTo('codex', { customCommand: 'aider' })
+    expect(said(onward.path)).toBe('в1 о1')
+    expect(onward.patch?.customCommand, 'the command of the program that the pane leaves').toBeUndefined()
   })
 
   test('is refused when switched off, without a source, and while another live pane holds it', async () => {
@@ -195,6 +197,23 @@ describe('a hand-off', () => {
     const transcript = join(sessionsDir, conversationId, 'transcript.md')
     expect(spokenTexts(path)).toEqual([expect.stringContaining(transcript), 'иначе'])
     expect(bytesOf(transcript)[0]).toMatch(/в1.*иначе/s)
+  })
+
+  test('takes a history that was rewritten along as a branch, when asked to', async () => {
+    const { claude, handTo, conversations, conversationId } = createWorld()
+    await handTo('opencode')
+    const { path: rollout = '' } = await handTo('codex')
+    addCodexTurn(rollout, 'в2', 'о2')
+    await handTo('claude')
+    claude.addAfter(null, claudeTurn('иначе', 'да'))
+    expect(await conversations.planHandoff({ conversationId, to: 'codex' })).toMatchObject({ rewritten: true })
+    const before = bytesOf(claude.path, rollout)
+    const moved = await handTo('codex', { asBranch: true })
+    expect([said(moved.path), moved.link?.title, moved.link?.links.length]).toEqual(['иначе да', 'в1 (ветка)', 2])
+    expect(bytesOf(claude.path, rollout)).toEqual(before)
+    const rest = await conversations.getLink(conversationId)
+    expect(rest?.head, 'the session with the most of the old history').toMatchObject({ provider: 'codex' })
+    expect(said((await handTo('claude')).path)).toBe('в1 о1 в2 о2')
   })
 
   test('does without a stored copy that is damaged', async () => {

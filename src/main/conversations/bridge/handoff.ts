@@ -11,7 +11,14 @@ import { messageOf } from '#shared/unknown'
 import { nativeOf } from '../providers.ts'
 import { splitAdvanced, splitDiverged } from './branch.ts'
 import { type CollectedCanon, collectCanon } from './collect.ts'
-import { allWarnings, type Delivery, deliverCounted, recordDelivery, writtenSession } from './deliver.ts'
+import {
+  allWarnings,
+  type Delivery,
+  deliverCounted,
+  recordDelivery,
+  withPaneCommand,
+  writtenSession,
+} from './deliver.ts'
 import { checkTarget } from './growth.ts'
 import { ctxForEntry, pathOf } from './native.ts'
 import { prepareNative } from './prepare.ts'
@@ -85,7 +92,7 @@ export async function handoff(run: Run, target: ProviderId): Promise<HandoffResu
   if (!run.cfg.enabled) return failed('unsupported', DISABLED)
   const link = await ensureConversation(run, req.paneId)
   if (req.withoutHistory) {
-    const patch = { agent: agentForProvider(target), resume: false, customCommand: req.customCommand }
+    const patch = withPaneCommand({ agent: agentForProvider(target), resume: false }, req)
     return { ok: true, conversationId, provider: target, patch, messages: 0, warnings: [] }
   }
 

@@ -27,8 +27,11 @@ export interface Joined {
   ownMessages?: readonly CanonMessage[]
 }
 
-const HISTORY_CHANGED =
-  'История CLI изменилась после синхронизации. Переключение остановлено; полный общий архив сохранён.'
+/** The session no longer begins as we knew it: the user went back in it, and on from there. */
+export class HistoryChanged extends Error {
+  override message =
+    'История CLI изменилась после синхронизации. Переключение остановлено; полный общий архив сохранён.'
+}
 
 /** The last stored message may be an answer that its program was still writing when it was read. */
 function withLastReread(stored: readonly CanonMessage[], incoming: readonly CanonMessage[]) {
@@ -86,7 +89,7 @@ export function joinRead(input: JoinInput): Joined {
   if (!entry.nativeProjection) {
     return joinByIds([], incoming, ['сайдкар не совпал с целевым стором, история восстановлена из схлопнутой копии'])
   }
-  if (!tolerant) throw new Error(HISTORY_CHANGED)
+  if (!tolerant) throw new HistoryChanged()
   const warning = 'история источника изменилась после прошлого переноса: продолжение взято из его текущей истории'
   return { ...joinAfter(input, incoming, [warning]), ownMessages: incoming }
 }

@@ -2,7 +2,7 @@
 import type { AdapterContext, ReadOptions } from '#main/sessions'
 import { stripHandoffs } from '#shared/canon'
 import type { ConversationLink, LinkEntry } from '#shared/conversations'
-import { nativeOf } from '../providers.ts'
+import { nativeOf, PROVIDER_RULES } from '../providers.ts'
 import type { Run } from './run.ts'
 
 export function ctxForEntry({ adapters, cfg, req }: Run, link: ConversationLink, entry: LinkEntry): AdapterContext {
@@ -22,6 +22,20 @@ export async function locatePath(run: Run, link: ConversationLink, entry: LinkEn
   if (!entry.sessionId) return undefined
   // Programs that cannot locate have no files. After a failure the adapter looks for the file itself.
   return locate?.(entry.sessionId, ctxForEntry(run, link, entry)).catch(() => undefined)
+}
+
+/** The conversation's link, with the files of its sessions looked at afresh. */
+export async function checkedLink(run: Run): Promise<ConversationLink | null> {
+  const { links, conversationId } = run
+  const link = await links.getLink(conversationId)
+  for (const entry of link?.links ?? []) {
+    if (!link || !entry.path || !PROVIDER_RULES[entry.provider].changesFiles) continue
+    const path = await locatePath(run, link, entry)
+    // How far the other file was read says nothing of this one.
+    if (path && path !== entry.path)
+      await links.upsertLink({ conversationId, entry: { ...nativeOf(entry), path, readCursor: {} } })
+  }
+  return links.verifyLinks(conversationId)
 }
 
 /** The entry's path; one that had to be found is remembered. */

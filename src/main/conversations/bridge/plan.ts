@@ -4,6 +4,7 @@ import type { ProviderId } from '#shared/sessions'
 import { nativeOf } from '../providers.ts'
 import { collectCanon } from './collect.ts'
 import { allWarnings } from './deliver.ts'
+import { HistoryChanged } from './join.ts'
 import { countBlocks, lossesFor, prepareNative } from './prepare.ts'
 import { DISABLED, type Run } from './run.ts'
 import { NO_SOURCE, requestedSource, SOURCE_MISSING, virtualLink } from './source.ts'
@@ -48,6 +49,6 @@ export async function planHandoff(run: Run, target: ProviderId): Promise<Handoff
       warnings: allWarnings(warnings, prepared.report.warnings),
     }
   } catch (error) {
-    return failed('failed', sessionErrorText(error))
+    return { ...failed('failed', sessionErrorText(error)), rewritten: error instanceof HistoryChanged }
   }
 }

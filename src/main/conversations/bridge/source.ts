@@ -4,6 +4,7 @@ import type { ProviderId } from '#shared/sessions'
 import { entryOf, headEntryOf, nativeOf } from '../providers.ts'
 import { type LinkPatch, patchedLink, seeFile } from '../store/link-rules.ts'
 import { checkTarget } from './growth.ts'
+import { checkedLink } from './native.ts'
 import type { Run } from './run.ts'
 
 /** A session that the request names is where the conversation goes on, also when it has had another head. */
@@ -21,7 +22,7 @@ export async function ensureConversation(run: Run, paneId?: string): Promise<Con
   const { links, conversationId } = run
   const stored = await links.getLink(conversationId)
   const link = stored && !run.req.from ? stored : await links.upsertLink({ ...sourcePatch(run), paneId })
-  return (await links.verifyLinks(conversationId)) ?? link
+  return (await checkedLink(run)) ?? link
 }
 
 /** The link as a hand-off would leave it before it reads; nothing is stored. */

@@ -8,7 +8,7 @@ import { splitBranch, splitDiverged } from './branch.ts'
 import { type CollectedCanon, collectCanon } from './collect.ts'
 import { deliver, recordDelivery } from './deliver.ts'
 import { checkTarget, fileGrew, wentOn } from './growth.ts'
-import { locatePath, pathOf } from './native.ts'
+import { checkedLink, locatePath, pathOf } from './native.ts'
 import { prepareNative } from './prepare.ts'
 import { DISABLED, type Run } from './run.ts'
 import { sourceEntry } from './source.ts'
@@ -21,7 +21,7 @@ const usable = (link: ConversationLink): LinkEntry[] => link.links.filter(({ sta
 
 /** The link with the files looked at afresh, those too whose paths were not known yet. */
 async function ensureEntryPaths(run: Run): Promise<ConversationLink | null> {
-  const link = await run.links.verifyLinks(run.conversationId)
+  const link = await checkedLink(run)
   if (!link) return null
   const lacking = link.links.filter(({ path, state }) => !path && state !== 'missing')
   const found = await Promise.all(lacking.map((entry) => pathOf(run, link, entry)))

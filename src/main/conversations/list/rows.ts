@@ -48,7 +48,7 @@ export function mergeSessionLists(lists: readonly (SessionList | undefined)[]): 
     sessions: newestFirst(rows.values()),
     providers: union((list) => list.providers),
     warnings: union((list) => list.warnings),
-    hidden: { background: most('background'), unreadable: most('unreadable') || undefined },
-    failed: failed.length > 0 ? failed : undefined,
+    hidden: { background: most('background'), unreadable: most('unreadable') },
+    ...(failed.length > 0 && { failed }),
   }
 }

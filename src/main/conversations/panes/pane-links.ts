@@ -1,6 +1,6 @@
 import { providerForAgent } from '#main/sessions'
 import { newConversationId } from '#shared/canon'
-import { type NativeSession, type SyncResult, safeConversationId } from '#shared/conversations'
+import { type ConversationLink, type NativeSession, type SyncResult, safeConversationId } from '#shared/conversations'
 import { harnessOf } from '#shared/harness'
 import type { ProviderId } from '#shared/sessions'
 import type { SpawnOptions } from '#shared/terminals'
@@ -42,6 +42,8 @@ export interface PaneLinkDeps {
   notify(paneId: string, message: string): void
   /** The pane's session belongs to another conversation than the pane's record says. */
   moved(paneId: string, conversationId: string): void
+  /** The link names the program that runs the conversation now. */
+  launched(link: ConversationLink): void
 }
 
 function providerOf(pane: PaneProgram): ProviderId | undefined {
@@ -99,6 +101,8 @@ export function createPaneLinks(deps: PaneLinkDeps) {
     }
     const claim = await links.claimSession({ conversationId, paneId, ...nativeOf(pane) }, isPaneAlive)
     if (!claim.ok) deps.notify(paneId, claim.message)
+    const link = await links.getLink(conversationId)
+    if (link) deps.launched(link)
   }
 
   function tracked(change: Promise<void>, failure: string): Promise<void> {

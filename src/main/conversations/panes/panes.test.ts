@@ -52,6 +52,7 @@ test('a page can name no command, store, file or odd id', () => {
     conversationId: '',
     to: 'generic',
     withoutHistory: false,
+    asBranch: false,
     paneId: 'p1',
   })
 })
@@ -70,7 +71,10 @@ test.each([
 test('a pane holds its conversation while it lives, and passes its turns on when it ends', async () => {
   const { start, end, ask, claude, conversations, heard, options } = withPanes()
   const session = { agentSessionId: claude.sessionId }
+  const changed = vi.fn()
+  conversations.on('changed', changed)
   await start('p1', session)
+  expect(changed.mock.lastCall).toMatchObject([{ paneId: 'p1', lastLaunch: { provider: 'claude' } }])
   await start('p2', session)
   expect(heard.mock.calls).toEqual([['p2', expect.stringContaining('уже открыта')]])
   await end('p2')

@@ -31,6 +31,7 @@ export function sanitizeHandoffRequest(value: unknown): HandoffRequest {
     conversationId: safeConversationId(raw.conversationId),
     to: oneOf(PROVIDERS, 'generic')(trimmed(raw.to)),
     withoutHistory: raw.withoutHistory === true,
+    asBranch: raw.asBranch === true,
     paneId,
     fromPaneId: fromPaneId === paneId ? undefined : fromPaneId,
     cwd: isAbsolute(cwd) && !cwd.includes('\0') ? cwd : undefined,

@@ -53,8 +53,11 @@ export function patchedLink(stored: ConversationLink | undefined, patch: LinkPat
 export function withoutEntries(link: ConversationLink, gone: readonly NativeSession[], now: number): ConversationLink {
   const isGone = (session: NativeSession) => gone.some((other) => sameSession(session, other))
   const links = link.links.filter((entry) => !isGone(entry))
-  const head = isGone(link.head) && links[0] ? nativeOf(links[0]) : link.head
-  return { ...link, links, head, updatedAt: now }
+  // The session that was brought up to date last has the most of the conversation.
+  const [next] = links.toSorted((one, other) => (other.writtenThrough?.at ?? 0) - (one.writtenThrough?.at ?? 0))
+  const head = isGone(link.head) && next ? nativeOf(next) : link.head
+  const lastLaunch = link.lastLaunch && isGone(link.lastLaunch) ? undefined : link.lastLaunch
+  return { ...link, links, head, lastLaunch, updatedAt: now }
 }
 
 export type SeenFile = Required<Pick<LinkEntry, 'lastSeenSize' | 'lastSeenMtime'>>

@@ -137,6 +137,8 @@ describe('writing', () => {
     expect(written).toMatchObject({ path: join(home, 'projects/-p', `${sessionId}.jsonl`), written: 4 })
     expect(written.warnings).toEqual(['блок step не перенесён в claude'])
 
+    const ref = { provider: 'claude', sessionId, title: '', cwd: '/p', mtime: 0, size: 0 } as const
+    expect((await claudeAdapter.read(ref, ctx)).session.meta.cliVersion).toBeUndefined()
     const records = linesOfFile(written.path)
     const last = records.pop()
     expect(records[0]).toMatchObject({ type: 'user', version: 'yelto', sessionId, cwd: '/p' })

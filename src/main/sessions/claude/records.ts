@@ -6,9 +6,9 @@ import { isoMs } from '../scan.ts'
 import { withProgress } from '../stream/pacer.ts'
 import type { AdapterWriteRequest } from '../types.ts'
 import { contentsOf, type Said } from './content.ts'
+import { OWN_VERSION } from './transcript.ts'
 
 const MAX_EPOCH_MS = 8_640_000_000_000_000
-const VERSION = 'yelto'
 
 /** Makes the records of one write, each the child of the one before, the first of `parent`. */
 export function createRecorder(sessionId: string, cwd: string, parent: string | null, warnings: string[]) {
@@ -33,7 +33,7 @@ export function createRecorder(sessionId: string, cwd: string, parent: string | 
     timestamp: stamp(time),
     sessionId,
     cwd,
-    version: VERSION,
+    version: OWN_VERSION,
   })
 
   function copy(record: Json, time?: number): Json {

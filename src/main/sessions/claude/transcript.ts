@@ -16,6 +16,9 @@ export interface Transcript extends Tree {
   leftOut: Tally
 }
 
+/** What stands in our records in the place of the program's version. */
+export const OWN_VERSION = 'yelto'
+
 const FACTS = ['cwd', 'version', 'gitBranch', 'permissionMode'] as const
 
 export const emptyTranscript = (): Transcript => ({
@@ -65,7 +68,7 @@ export function noteLine(transcript: Transcript, record: unknown, keepRaw: boole
   const time = isoMs(record.timestamp)
   transcript.firstTime ??= time
   transcript.lastTime = time ?? transcript.lastTime
-  for (const name of FACTS) noteFact(transcript, name, record)
+  for (const name of FACTS) if (record[name] !== OWN_VERSION) noteFact(transcript, name, record)
 
   if (type !== 'user' && type !== 'assistant') return noteService(transcript, record)
   if (record.isMeta === true) return transcript.leftOut.add('isMeta')

@@ -31,6 +31,29 @@ const WITH_TOOL = conversationOf([
   said('assistant', 'один файл'),
 ])
 
+describe('a session in which the user went back', () => {
+  const base = { thread_id: ID, end_ordinal_exclusive: 2 }
+  const first = [
+    meta({ history_mode: 'paginated' }),
+    ...['раз', 'два', 'отменено'].map((text) => message('user', text)),
+  ]
+  const later = [meta({ history_mode: 'paginated', history_base: base }), message('user', 'иначе')]
+
+  it('is read without what was taken back, and goes on in its last file', async () => {
+    const { put, ctx, path, read } = storeWith(numbered(first, [0, 1, 2, 3]))
+    const last = put(`sessions/2026/03/06/rollout-y-${ID}_01a2b45b.jsonl`, jsonLines(numbered(later, [2, 3])))
+    const texts = async () => (await read()).session.messages.map(({ blocks }) => blocksText(blocks))
+    expect([await texts(), await codexAdapter.locate?.(ID, ctx)]).toEqual([['раз', 'иначе'], last])
+
+    const before = readFileSync(path)
+    const target = { sessionId: ID, path, cursor: {} }
+    const session = conversationOf([said('user', 'дальше')])
+    const written = await codexAdapter.write({ session, ctx, mode: 'append', target, appendFrom: 0 })
+    expect([written.path, linesOfFile(last).map(({ ordinal }) => ordinal)]).toEqual([last, [2, 3, 4, 5, 6, 7]])
+    expect([readFileSync(path).equals(before), await texts()]).toEqual([true, ['раз', 'иначе', 'дальше']])
+  })
+})
+
 describe('reading', () => {
   it('tells the kinds of items apart, and pairs calls with their results', async () => {
     const { session } = await storeWith([

@@ -3,7 +3,7 @@ import { CAPS } from '../caps.ts'
 import { firstOf } from '../scan.ts'
 import type { SessionAdapter } from '../types.ts'
 import { listCodexSessions } from './listing.ts'
-import { codexCliVersion, findCodexRollout, locateCodexRollout } from './rollouts.ts'
+import { codexCliVersion, findCodexRollout, rolloutOf } from './rollouts.ts'
 
 function programOf(cmd: string): string {
   const [, quoted, plain] = /^(?:"([^"]*)|(\S+))/.exec(cmd.trim()) ?? []
@@ -20,7 +20,7 @@ export const codexAdapter: SessionAdapter = {
   },
   discover: async ({ home, cwd }, { all, limit } = {}) =>
     firstOf(await listCodexSessions(home, all ? undefined : cwd), limit),
-  locate: (sessionId, { home }) => locateCodexRollout(sessionId, home),
+  locate: (sessionId, { home }) => rolloutOf(home, sessionId),
   read: async (...call) => (await import('./reader.ts')).readRollout(...call),
   write: async (request) => (await import('./writer.ts')).writeRollout(request),
   resumeSpec: (agentSessionId) => ({ agent: 'codex', agentSessionId, resume: true }),

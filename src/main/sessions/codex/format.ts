@@ -17,6 +17,8 @@ export interface CodexSessionMeta {
   source?: string | Readonly<Record<string, unknown>>
   history_mode?: 'legacy' | 'paginated'
   thread_source?: string
+  /** Its file goes on from these lines of another. */
+  history_base?: { thread_id: string; end_ordinal_exclusive: number }
   git?: { branch?: string }
 }
 

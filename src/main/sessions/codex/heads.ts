@@ -5,9 +5,8 @@ import { idOrNothing, objectOrEmpty, textOrEmpty } from '#shared/forms'
 import { parsedOrNothing } from '../fields.ts'
 import { mapLimit, readRange } from '../scan.ts'
 import { contentTexts, parseMeta, promptTitle, sourceOf } from './format.ts'
-import { HEAD_BYTES, noteRolloutPath, rolloutFiles } from './rollouts.ts'
+import { HEAD_BYTES, HEAD_BYTES_MAX, noteRolloutPath, rolloutFiles } from './rollouts.ts'
 
-const HEAD_BYTES_MAX = 1_048_576
 const TITLE_SEARCH_BYTES = 524_288
 const WARM_CONCURRENCY = 8
 

@@ -17,7 +17,9 @@ export async function lastOrdinal(path: string): Promise<number | undefined> {
   await readJsonLines(path, (line) => {
     if (!isRecord(line)) return
     if (line.type === 'session_meta') {
-      paginated = objectOrEmpty(line.payload).history_mode === 'paginated' || line.ordinal !== undefined
+      const { history_mode, history_base } = objectOrEmpty(line.payload)
+      paginated = history_mode === 'paginated' || line.ordinal !== undefined
+      if (history_base) last = Number(line.ordinal) - 1
     }
     if (paginated && line.ordinal !== ++last) damaged = true
   })

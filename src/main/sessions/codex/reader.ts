@@ -8,6 +8,7 @@ import { readJsonLines } from '../stream/read-lines.ts'
 import type { SessionAdapter } from '../types.ts'
 import { promptTitle } from './format.ts'
 import { createItemReader, type Item } from './items.ts'
+import { partsOf } from './parts.ts'
 import { rolloutOf } from './rollouts.ts'
 
 const compaction = (): Item => ({
@@ -65,6 +66,11 @@ export const readRollout: SessionAdapter['read'] = async (ref, ctx, since, { kee
   if (!path) throw new Error(`сессия Codex ${sessionId} не найдена в ${ctx.home}`)
   const file = await cursorOf(path)
   const { messages, metas, turn, skipped, onLine } = createRolloutBuilder(sessionId, keepRaw)
+  for (const part of (await partsOf(ctx.home, path)).slice(0, -1)) {
+    await readJsonLines(part.path, (line) => {
+      if (isRecord(line) && line.type !== 'session_meta' && Number(line.ordinal) < part.end) onLine(line)
+    })
+  }
   const read = await readJsonLines(path, onLine, (done) => onProgress?.(done, Math.max(done, file.bytes)))
 
   const meta = metas[0] ?? {}

@@ -14,6 +14,7 @@ const INDEX_TTL_MS = 5000
 const WALK_TTL_MS = 1500
 const VERSION_TTL_MS = 60_000
 export const HEAD_BYTES = 65_536
+export const HEAD_BYTES_MAX = 1_048_576
 const ID_LENGTH = 36
 
 interface IndexedRollout {
@@ -34,6 +35,8 @@ export const codexHome = (env?: Readonly<Record<string, string | undefined>>): s
   (env && 'CODEX_HOME' in env ? env : process.env).CODEX_HOME?.trim() || profileCodexHome()
 
 export const codexSessionsDir = (home = codexHome()): string => join(home, 'sessions')
+
+const byName = (one: string, other: string): number => (basename(one) < basename(other) ? -1 : 1)
 
 const isRolloutName = (name: string, sessionId = ''): boolean =>
   /^rollout-.*\.jsonl$/i.test(name) && name.toLowerCase().includes(sessionId.toLowerCase())
@@ -94,9 +97,19 @@ export function findCodexRollout(sessionId: string, home = codexHome()): string 
   return path
 }
 
-/** The file of a session that was last known at `path`. */
-export const rolloutOf = async (home: string, sessionId: string, path?: string): Promise<string | undefined> =>
-  path && existsSync(path) ? path : locateCodexRollout(sessionId, home)
+/** All files of a session, which has several after the user went back in it; the last is the one that is written. */
+export async function rolloutsOf(home: string, sessionId: string): Promise<string[]> {
+  const id = sessionId.trim().toLowerCase()
+  const files = id ? await rolloutFiles(home) : []
+  // The names begin with the time.
+  return files.filter((path) => basename(path).toLowerCase().includes(id)).sort(byName)
+}
+
+/** The file in which a session goes on now; `path` is where it was last known. */
+export async function rolloutOf(home: string, sessionId: string, path?: string): Promise<string | undefined> {
+  walks.delete(home)
+  return (await rolloutsOf(home, sessionId)).at(-1) ?? (path && existsSync(path) ? path : undefined)
+}
 
 /** A file whose first line was read: found without a walk. */
 export const noteRolloutPath = (sessionId: string, path: string): void =>

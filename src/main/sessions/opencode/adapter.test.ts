@@ -72,6 +72,7 @@ describe.skipIf(process.platform === 'win32')('through the program', { timeout: 
       meta: { title: 'Вход', cwd: ctx.cwd, model: 'mine', modelProvider: 'local' },
       messages: [{ handoff: true }, { role: 'user' }, { role: 'assistant' }],
     })
+    expect((await read(first.sessionId)).meta.cliVersion).not.toBe('0.0.0')
 
     const second = await write({ mode: 'append', target: { sessionId: first.sessionId, cursor: {} }, appendFrom: 2 })
     expect([second.sessionId === first.sessionId, second.written]).toEqual([appends, appends ? 1 : 3])

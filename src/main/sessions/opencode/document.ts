@@ -5,6 +5,7 @@ import { opencodeIdTail } from '#shared/harness'
 import { type Json, known } from '../fields.ts'
 import { derivedId, type Entry, type EntryOptions, entriesOf, seedBytes } from './entries.ts'
 import type { OpencodeModel } from './subcommands.ts'
+import { NO_VERSION } from './version.ts'
 
 const AGENT = 'build'
 const SLUG_LENGTH = 40
@@ -80,7 +81,7 @@ export function buildOpencodeExport(session: CanonSession, options: ExportOption
           directory: cwd,
           path: '',
           title,
-          version: '0.0.0',
+          version: NO_VERSION,
           model,
           time,
           metadata,

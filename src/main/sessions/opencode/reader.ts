@@ -16,6 +16,7 @@ import { attachmentOf, partsToBlocks } from './blocks.ts'
 import { folderOf } from './listing.ts'
 import { checkedSessionId, commandName, failureOf, findOpencode, jsonOf } from './program.ts'
 import { IO_TIMEOUT_MS } from './run.ts'
+import { NO_VERSION } from './version.ts'
 
 function flatBlocks({ type, content, text, files }: Json, key: string): CanonBlock[] {
   if (type === 'assistant') return partsToBlocks(content, 2, key)
@@ -65,7 +66,7 @@ export async function parseExport(document: unknown, fallbackCwd: string): Promi
       title: textOrEmpty(info.title),
       model: idOrNothing(model.id) ?? idOrNothing(model.modelID),
       modelProvider: idOrNothing(model.providerID),
-      cliVersion: idOrNothing(info.version),
+      cliVersion: info.version === NO_VERSION ? undefined : idOrNothing(info.version),
       createdAt: timeOrNothing(time.created),
       updatedAt: timeOrNothing(time.updated) ?? Date.now(),
       extra: { opencode: { ...known(own), metadata } },

@@ -12,6 +12,9 @@ export interface OpencodeVersion {
   major: number | null
 }
 
+/** For the sessions that we make: the import wants a version, and exports name it from then on. */
+export const NO_VERSION = '0.0.0'
+
 const versions = new Map<string, OpencodeVersion>()
 const inflight = new Map<string, Promise<OpencodeVersion>>()
 

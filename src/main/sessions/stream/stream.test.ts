@@ -7,7 +7,7 @@ import { createStore, jsonLines, linesOfFile } from '../testing.ts'
 import { jsonPieces } from './json-pieces.ts'
 import { AT_ONCE_BYTES, parseJson } from './parse-json.ts'
 import { readJsonLines } from './read-lines.ts'
-import { appendLines, encodeLines, writeWhole } from './write-lines.ts'
+import { appendLines, encodeLines, sweepDrafts, writeWhole } from './write-lines.ts'
 
 const LONG = 'x'.repeat(AT_ONCE_BYTES + 1)
 
@@ -81,6 +81,10 @@ it('shows a new file only when it is whole, and leaves nothing of one that faile
   expect(readdirSync(home)).toEqual([])
   await writeWhole(path, encodeLines(records(false)))
   expect([readdirSync(home), linesOfFile(path).length]).toEqual([['session.jsonl'], 10])
+  put('2026/12/.yelto-999999999-ab.part', 'of a dead process')
+  put(`2026/12/.yelto-${process.pid}-ab.part`, 'of a live one')
+  await sweepDrafts(home, true)
+  expect(readdirSync(join(home, '2026/12'))).toEqual([`.yelto-${process.pid}-ab.part`])
 })
 
 it('writes no half of a character', async () => {

@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import { constants, renameSync, statSync } from 'node:fs'
 import { copyFile, mkdir, open, readdir, realpath, rm, stat, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { PRIVATE_FILE, pidAlive, renameWithRetry } from '#shared/platform'
 import { isOpenElsewhere } from '../open-files.ts'
 import { readRange } from '../scan.ts'
@@ -51,10 +51,10 @@ function* linePieces(records: Iterable<unknown>): Generator<string> {
 
 export const encodeLines = (records: Iterable<unknown>): AsyncGenerator<Buffer> => encodeText(linePieces(records))
 
-/** Removes what killed writers left in the folder. */
-async function sweepDrafts(folder: string): Promise<void> {
-  for (const name of await readdir(folder)) {
-    const pid = DRAFT.exec(name)?.[1]
+/** Removes what killed writers left in the folder, or anywhere below it. */
+export async function sweepDrafts(folder: string, recursive = false): Promise<void> {
+  for (const name of await readdir(folder, { recursive })) {
+    const pid = DRAFT.exec(basename(name))?.[1]
     if (pid && !pidAlive(Number(pid))) await rm(join(folder, name), { force: true })
   }
 }

@@ -21,15 +21,15 @@ interface HandoffDialogProps extends Handoff {
 /** Shows what of a conversation would move and what would be lost, and lets the user decide. */
 export function HandoffDialog(props: HandoffDialogProps) {
   const { target, fromPaneId, inline, intro, warning, onRunning, onCancel, onDone } = props
-  const { plan, loading, note, running, carry } = useHandoff(props)
+  const { plan, loading, note, rewritten, running, carry } = useHandoff(props)
   const [keepHistory, setKeepHistory] = useState(true)
   useEffect(() => onRunning?.(running), [onRunning, running])
 
   const canCarry = !!plan && plan.messages > 0
-  const carries = canCarry && keepHistory
-  const nothingToCopy = !!fromPaneId && !loading && !canCarry
+  const carries = rewritten || (canCarry && keepHistory)
+  const nothingToCopy = !!fromPaneId && !loading && !canCarry && !rewritten
   const cautions = new Set([
-    ...(carries ? planLosses(plan) : []),
+    ...(plan && carries ? planLosses(plan) : []),
     ...(warning ? [warning] : []),
     ...(plan?.warnings ?? []),
   ])
@@ -40,6 +40,7 @@ export function HandoffDialog(props: HandoffDialogProps) {
   function goLabel(): string {
     if (running) return 'Переношу…'
     if (nothingToCopy) return 'Переносить нечего'
+    if (rewritten) return 'Перенести веткой'
     return carries || loading ? (props.goLabel ?? 'Перенести и перезапустить') : 'Переключить и перезапустить'
   }
 
@@ -65,6 +66,12 @@ export function HandoffDialog(props: HandoffDialogProps) {
         <Hint>Этот CLI своих сессий не отдаёт: беседа приедет дайджестом первым промптом.</Hint>
       )}
       {note && <Notice kind="warn">{note}</Notice>}
+      {rewritten && (
+        <Hint>
+          Похоже, в беседе вернулись к одному из прежних сообщений. Её можно перенести веткой, такой, какая она сейчас.
+          Прежняя история останется в списке сессий.
+        </Hint>
+      )}
       {(running || loading) && <Advance conversationId={plan?.conversationId ?? props.conversationId} />}
     </>
   )

@@ -74,6 +74,23 @@ test('a failed hand-off stays in the dialog; one that ends after the dialog was 
   expect([write.mock.calls.length, respawn.mock.calls.length, said()]).toEqual([2, 1, undefined])
 })
 
+test('a conversation whose history was rewritten moves as a branch, and a refusal stays in sight beside its new plan', async () => {
+  sessionPlan.mockResolvedValue({ ...PLAN, ok: false, rewritten: true, error: 'История изменилась', messages: 0 })
+  await handOff('codex')
+  expect(said()).toMatch(/История изменилась.*веткой/)
+  write.mockImplementationOnce(async () => {
+    sessionPlan.mockResolvedValue(PLAN)
+    useStore.getState().setPaneConversation('a', 'c3')
+    return failedHandoff('c1', 'failed', 'Файл занят')
+  })
+  await press('Перенести веткой')
+  expect(write).toHaveBeenLastCalledWith(expect.objectContaining({ conversationId: 'c1', asBranch: true }))
+  expect(said()).toMatch(/21 сообщение.*Файл занят/)
+  await press('Перенести и перезапустить')
+  expect(write).toHaveBeenLastCalledWith(expect.objectContaining({ conversationId: 'c3', asBranch: undefined }))
+  expect(paneOf('a')?.agent).toBe('codex')
+})
+
 test('without history the pane leaves its conversation behind', async () => {
   await handOff('opencode')
   await press('Без истории')

@@ -50,7 +50,9 @@ function Outcome({ title, note, onClose }: { title: string; note: string; onClos
 }
 
 function HandoffModal({ request }: { request: PaneHandoffRequest }) {
-  const { workspaceId, paneId, conversationId, provider } = request
+  const { workspaceId, paneId, provider } = request
+  // A refused hand-off may have taken the pane into a branch.
+  const conversationId = useStore((store) => findPane(store.workspaces, paneId)?.pane.conversationId)
   const [elsewhere, setElsewhere] = useState(false)
   const close = () => withdraw('requested', request)
   const target = targetFor(provider)
@@ -65,7 +67,14 @@ function HandoffModal({ request }: { request: PaneHandoffRequest }) {
     const note = 'Беседа перенесена, но этот терминал открыт в другом окне — перезапустите его там.'
     return <Outcome title="Перенос выполнен" note={note} onClose={close} />
   }
-  return <HandoffDialog {...{ conversationId, paneId, target }} onCancel={close} onDone={finish} />
+  return (
+    <HandoffDialog
+      {...{ paneId, target }}
+      conversationId={conversationId ?? request.conversationId}
+      onCancel={close}
+      onDone={finish}
+    />
+  )
 }
 
 /** A shell takes over the program of the source; any other pane keeps its own. */

@@ -24,6 +24,8 @@ interface Planning {
   plan?: HandoffPlan
   loading?: boolean
   note?: string
+  /** There is no plan, but the conversation can be carried as a branch. */
+  rewritten?: boolean
 }
 
 const NO_CONVERSATION = 'У этой панели ещё нет беседы YeltoCode — перенести можно только «без истории».'
@@ -33,7 +35,8 @@ async function askForPlan(request: PageHandoffRequest): Promise<Planning> {
   if (!yelto.sessionPlan) return { note: BRIDGE_UNAVAILABLE }
   try {
     const plan = await yelto.sessionPlan(request)
-    return plan.ok ? { plan } : { note: plan.error || 'Перенести эту беседу не вышло.' }
+    if (plan.ok) return { plan }
+    return { note: plan.error || 'Перенести эту беседу не вышло.', rewritten: plan.rewritten }
   } catch (error) {
     return { note: messageOf(error) }
   }
@@ -52,6 +55,8 @@ export function useHandoff({ conversationId = '', target, paneId, fromPaneId, ac
   )
   const [answer, setAnswer] = useState<Planning & { request: PageHandoffRequest }>()
   const [running, setRunning] = useState(false)
+  /** Outlives the plan: a session that was split off takes the pane into another conversation. */
+  const [refusal, setRefusal] = useState('')
 
   useEffect(() => {
     if (!request) return
@@ -67,12 +72,13 @@ export function useHandoff({ conversationId = '', target, paneId, fromPaneId, ac
   async function carry(): Promise<void> {
     if (!request) return
     setRunning(true)
-    setAnswer({ plan: planning.plan, request })
-    const result = await (fromPaneId ? transferConversation : handoffConversation)(request)
+    setRefusal('')
+    const move = fromPaneId ? transferConversation : handoffConversation
+    const result = await move({ ...request, asBranch: planning.rewritten })
     setRunning(false)
     if (result.ok) onDone(result)
-    else setAnswer({ plan: planning.plan, request, note: result.error || 'Перенести беседу не вышло.' })
+    else setRefusal(result.error || 'Перенести беседу не вышло.')
   }
 
-  return { ...planning, running, carry }
+  return { ...planning, note: refusal || planning.note, running, carry }
 }

@@ -82,7 +82,11 @@ export const SessionRow = memo(function SessionRow(props: SessionRowProps) {
           <Icon name={icon} />
         </span>
         <span className="session-title" data-two={two || undefined}>
-          {row.forkedFrom && <span {...tip('Ветка после расхождения')}>⑂ </span>}
+          {row.forkedFrom && (
+            <span className="session-fork" {...tip('Ветка после расхождения')}>
+              <Icon name="branch" size={12} />
+            </span>
+          )}
           <Highlight text={row.title} words={words} />
         </span>
         {openingAt ? (

@@ -1,9 +1,10 @@
 import { readKept, writeKept } from '#pages/model/modes'
+import type { SessionList } from '#shared/conversations'
 import { objectOrEmpty } from '#shared/forms'
 import type { Workspace } from '#shared/state'
 import { messageOf } from '#shared/unknown'
 import { samePath } from '../rows.ts'
-import { BRIDGE_UNAVAILABLE, useSessionStore, withoutKey } from './store.ts'
+import { BRIDGE_UNAVAILABLE, type SessionListEntry, useSessionStore, withoutKey } from './store.ts'
 
 /** A younger list is shown without asking again: that is what makes a prefetch worth its while. */
 const LIST_AGE_MS = 4000
@@ -64,18 +65,30 @@ interface Load {
 
 const loads = new Map<string, Load>()
 
-async function askForList({ root, all = false, background = false, extraRoots = [] }: ListScope) {
+const requestOf = ({ root, all = false, background = false, extraRoots = [] }: ListScope) =>
+  [root, all, { background, ...(!all && extraRoots.length > 0 && { extraRoots }) }] as const
+
+const entryOf = ({ sessions, exists, degraded, failed = [], hidden }: SessionList, at: number): SessionListEntry => ({
+  sessions,
+  exists,
+  degraded,
+  failed,
+  hiddenBackground: hidden?.background ?? 0,
+  unreadable: hidden?.unreadable ?? 0,
+  at,
+})
+
+async function askForList(scope: ListScope): Promise<SessionList> {
   if (!yelto.sessionList) throw new Error(BRIDGE_UNAVAILABLE)
-  const more = all || extraRoots.length === 0 ? {} : { extraRoots }
-  const {
-    sessions,
-    exists,
-    degraded,
-    failed = [],
-    hidden,
-  } = await yelto.sessionList(root, all, { background, ...more })
-  const counts = { hiddenBackground: hidden?.background ?? 0, unreadable: hidden?.unreadable ?? 0 }
-  return { sessions, exists, degraded, failed, ...counts }
+  return yelto.sessionList(...requestOf(scope))
+}
+
+/** A page without a list shows the last one that any page got, until its own is there. */
+async function showLastList(scope: ListScope, key: string): Promise<void> {
+  const { getState, setState } = useSessionStore
+  if (key in getState().lists) return
+  const last = await yelto.sessionLastList?.(...requestOf(scope))
+  if (last) setState(({ lists }) => ({ lists: { [key]: entryOf(last, 0), ...lists } }))
 }
 
 /** Resolves when the list, or why there is none, is in the store. */
@@ -92,10 +105,12 @@ export async function loadSessions(scope: ListScope, force = false): Promise<voi
   }))
   const load: Load = {
     stale: false,
-    done: askForList(scope)
+    // One after the other: listing would hold up the answer that is there already.
+    done: showLastList(scope, key)
+      .catch(() => {})
+      .then(() => askForList(scope))
       .then(
-        (list) =>
-          setState(({ lists }) => ({ lists: { ...lists, [key]: { ...list, at: load.stale ? 0 : Date.now() } } })),
+        (list) => setState(({ lists }) => ({ lists: { ...lists, [key]: entryOf(list, load.stale ? 0 : Date.now()) } })),
         (error) => setState(({ listError }) => ({ listError: { ...listError, [key]: messageOf(error) } })),
       )
       .finally(() => {

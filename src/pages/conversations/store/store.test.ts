@@ -45,6 +45,24 @@ test('a list that was on its way when something changed is asked for again', asy
   expect(state().lists[KEY]?.exists).toBe(false)
 })
 
+test('a page without a list shows the last one until its own is there', async () => {
+  const lists = [{ ...LIST, degraded: true }, LIST]
+  let answer = () => {}
+  const listed = new Promise<void>((resolve) => {
+    answer = resolve
+  })
+  const sessionLastList = vi.fn(async () => lists[0]!)
+  fakeBridge({ sessionLastList, sessionList: () => listed.then(() => lists[1]!) })
+  const loaded = loadSessions(SCOPE)
+  await vi.waitFor(() => expect(state().lists[KEY]).toMatchObject({ degraded: true, at: 0 }))
+  expect(state().listLoading).toEqual({ [KEY]: true })
+  answer()
+  await loaded
+  expect(state().lists[KEY]?.degraded).toBe(false)
+  await loadSessions(SCOPE, true)
+  expect(sessionLastList).toHaveBeenCalledTimes(1)
+})
+
 test('a conversation is busy until its last operation has ended, however that ends', async () => {
   const rejections: ((error: Error) => void)[] = []
   fakeBridge({ sessionSync: () => new Promise((_, reject) => rejections.push(reject)) })

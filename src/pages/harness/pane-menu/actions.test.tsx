@@ -106,7 +106,9 @@ test('the way back leads to the other program that last had the conversation, an
 test('the popover says how the choices take effect', async () => {
   const [agent] = itemsOf(claude)
   await act(async () => agent?.run())
-  const popover = document.querySelector('.agent-popover')!
+  await act(async () => agent?.run())
+  const [popover = expect.fail('none is open'), ...others] = document.querySelectorAll('.agent-popover')
+  expect(others).toEqual([])
   expect(popover.textContent).toContain('модель — после перезапуска')
   expect(popover.textContent).toContain('↻ Перезапустить')
   expect([...popover.querySelectorAll('h3')].map(({ firstChild }) => firstChild?.textContent)).toEqual([

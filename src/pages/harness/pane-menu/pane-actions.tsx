@@ -14,9 +14,15 @@ function anchorFor(paneId: string): Element {
   return focused?.closest('[data-pane-id]') ? focused : (frame ?? document.body)
 }
 
+let closeAgentPopover = () => {}
+
 function openAgentPopover(workspaceId: string, paneId: string, initialTarget?: ProviderId): void {
   const at = anchorFor(paneId)
-  showOverPage((close) => <PaneAgentPopover {...{ workspaceId, paneId, at, initialTarget }} onClose={close} />)
+  // A press on the menu's button, where it is anchored, leaves it open.
+  closeAgentPopover()
+  closeAgentPopover = showOverPage((close) => (
+    <PaneAgentPopover {...{ workspaceId, paneId, at, initialTarget }} onClose={close} />
+  ))
 }
 
 function agentItem(workspaceId: string, pane: Pane, program: Program): MenuItem {
