@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import {
   lstatSync,
   mkdirSync,
@@ -13,9 +14,10 @@ import {
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
-import { until } from './support/application.ts'
+import { until, windowGone } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
 import { RED_PDF } from './support/media-files.ts'
+import { onScreen } from './support/screen.ts'
 import { SETTLED, savedState, screenOf, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
 const journey = createJourney({ shared: true })
@@ -62,6 +64,7 @@ async function changesArrived() {
 beforeAll(async () => {
   mkdirSync(at('src'), { recursive: true })
   writeFileSync(at('crlf.txt'), 'one\r\ntwo\r\n')
+  writeFileSync(at('mixed.txt'), 'раз\r\nдва\n')
   writeFileSync(at('bom.txt'), '\uFEFFметка\n')
   writeFileSync(at('src/run.sh'), 'echo run\n', { mode: 0o755 })
   symlinkSync('src/run.sh', at('link.sh'))
@@ -89,6 +92,12 @@ test('a save changes only what was typed, and the editor stays as it is', async 
   for (const _ of [1, 2]) await page.keyboard.press('Control+z')
   await editor().getByText('three').waitFor({ state: 'detached' })
   expect(await page.getByRole('alert').count()).toBe(0)
+
+  await open('mixed.txt', 'два')
+  await page.keyboard.insertText('три')
+  await page.locator('.files-document .files-name', { hasText: '•' }).waitFor()
+  await page.keyboard.press('Control+z')
+  await page.locator('.files-document .files-name', { hasNotText: '•' }).waitFor()
 
   await open('bom.txt', 'метка')
   await page.keyboard.press('Control+a')
@@ -169,4 +178,25 @@ test('a saved prompt is typed into the pane and not sent; a failed save says so'
   await page.keyboard.type('END')
   await screenShows(page, 't1', 'END')
   expect(await screenOf(page, 't1')).toMatch(/\^\[\[200~first\s+second\^\[\[201~END/)
+})
+
+test('the window does not close over an unsaved file without a question', async () => {
+  await page.getByRole('textbox', { name: 'Найти файл' }).fill('')
+  await page.getByRole('checkbox', { name: 'По содержимому' }).uncheck()
+  await open('notes.md', 'моё')
+  await page.keyboard.insertText('черновик')
+  // The driver would answer in the place of the application.
+  page.on('dialog', () => {})
+  const closeWindow = async () => {
+    await onScreen(journey.display, 'xdotool', 'key', 'alt+F4')
+    return journey.application.pageWith('/dialog')
+  }
+  const question = await closeWindow()
+  await question.getByRole('button', { name: 'Отмена' }).click().catch(windowGone)
+  await until('the end of the question', () => question.isClosed())
+  await editorShows('черновик')
+
+  const ended = once(journey.application.process, 'exit')
+  await (await closeWindow()).getByRole('button', { name: 'Закрыть окно' }).click().catch(windowGone)
+  expect(await ended).toEqual([0, null])
 })

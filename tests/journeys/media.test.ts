@@ -91,6 +91,11 @@ test('what an agent names opens beside it and plays; what is dropped joins it', 
   await dropFiles(page, [write('notes.txt', ''), write('отчёт #1?.pdf', RED_PDF), evil])
   await until('the page of the PDF', () => stageIsRed(page))
   await until('the guards in the frames of the viewer', () => framesAreGuarded(page))
+  // The viewer has the focus, and the application its hotkeys all the same.
+  await page.locator('.media-stage iframe').click()
+  await page.keyboard.press('Control+Alt+p')
+  await page.getByRole('dialog', { name: 'Библиотека промптов' }).waitFor()
+  await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Следующий' }).click()
   const frame = await until('the viewer', async () => {
     const shown = await (await page.getByTitle('evil.pdf').elementHandle())?.contentFrame()

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import {
   chmodSync,
+  chownSync,
   lstatSync,
   readdirSync,
   readFileSync,
@@ -58,6 +59,26 @@ test('a link stays a link, and its target keeps its mode', async () => {
   await fsWrite(at('dangling'), 'made')
   expect(['bin/run', 'bin/new'].map((name) => readFileSync(at(name), 'utf8'))).toEqual(['new\r\n', 'made'])
   expect(['link', 'dangling'].every((name) => lstatSync(at(name)).isSymbolicLink())).toBe(true)
+})
+
+test('a write-protected file is left alone, and the user reads why', async () => {
+  const at = folderWith({ a: 'old' })
+  chmodSync(at('a'), 0o444)
+  expect(await fsWrite(at('a'), 'new')).toEqual({ ok: false, error: 'файл защищён от записи' })
+  expect([readdirSync(at()), readFileSync(at('a'), 'utf8')]).toEqual([['a'], 'old'])
+  expect(await fsRead(at('gone'))).toMatchObject({ ok: false, error: 'такого файла или папки нет' })
+})
+
+/** Another group that this user may give his files to. */
+const otherGroup = process.getuid?.() === 0 ? 4321 : process.getgroups?.().find((gid) => gid !== process.getgid?.())
+
+test.runIf(otherGroup)('a saved file still belongs to its group', async () => {
+  const at = folderWith({ a: 'old' })
+  chownSync(at('a'), process.getuid!(), otherGroup!)
+  chmodSync(at('a'), 0o2664)
+  await fsWrite(at('a'), 'new')
+  const { gid, mode } = statSync(at('a'))
+  expect([gid, mode & 0o7777]).toEqual([otherGroup, 0o2664])
 })
 
 /** A file with a version that no write of the test can get by chance. */

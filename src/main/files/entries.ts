@@ -2,6 +2,7 @@ import type { BigIntStats } from 'node:fs'
 import { lstat, mkdir, rename, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { FsStatResult } from '#shared/files'
+import { fileFailure } from '#shared/platform'
 import { assertPlainPath } from './guards.ts'
 
 export async function fsStat(path: string): Promise<FsStatResult> {
@@ -19,8 +20,12 @@ export async function fsStat(path: string): Promise<FsStatResult> {
   }
 }
 
+function refuse(cause: unknown): never {
+  throw new Error(fileFailure(cause), { cause })
+}
+
 export async function fsMkdir(path: string): Promise<void> {
-  await mkdir(assertPlainPath(path), { recursive: true })
+  await mkdir(assertPlainPath(path), { recursive: true }).catch(refuse)
 }
 
 const identity = (path: string): Promise<BigIntStats | undefined> =>
@@ -33,8 +38,8 @@ export async function fsRename(from: string, to: string): Promise<void> {
   // Where names ignore case, "README.md" finds the very file "readme.md".
   const itself = source.toLowerCase() === target.toLowerCase() && moved?.ino === taken?.ino
   if (taken && !itself) throw new Error('такое имя уже занято')
-  await mkdir(dirname(target), { recursive: true })
-  await rename(source, target)
+  await mkdir(dirname(target), { recursive: true }).catch(refuse)
+  await rename(source, target).catch(refuse)
 }
 
 export type Trash = (path: string) => Promise<void>

@@ -2,7 +2,7 @@ import { type Dirent, lstat } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import type { FsEntry } from '#shared/files'
-import { messageOf } from '#shared/unknown'
+import { fileFailure } from '#shared/platform'
 import { assertPlainPath, PathGuardError, resolveInside, resolveRoot } from './guards.ts'
 import { holdInside } from './held.ts'
 import { HEAVY_DIRS, SKIP_DIRS } from './names.ts'
@@ -63,6 +63,6 @@ export async function fsTree(root: string, dir: string, options: LevelOptions): 
     })
   } catch (error) {
     if (error instanceof PathGuardError) throw error
-    throw new Error(`не удалось прочитать папку: ${messageOf(error).replace(held, folder)}`)
+    throw new Error(`не удалось прочитать папку: ${fileFailure(error).replace(held, folder)}`)
   }
 }

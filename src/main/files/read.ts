@@ -1,6 +1,6 @@
 import { type FileHandle, open, stat } from 'node:fs/promises'
 import type { FsReadResult } from '#shared/files'
-import { messageOf } from '#shared/unknown'
+import { fileFailure } from '#shared/platform'
 import { assertPlainPath } from './guards.ts'
 import { READ_AT_ONCE } from './held.ts'
 
@@ -55,5 +55,5 @@ async function readFile(path: string): Promise<FsReadResult> {
 
 export async function fsRead(path: string): Promise<FsReadResult> {
   const plain = assertPlainPath(path)
-  return readFile(plain).catch((error) => ({ ok: false, path: plain, size: 0, mtime: 0, error: messageOf(error) }))
+  return readFile(plain).catch((error) => ({ ok: false, path: plain, size: 0, mtime: 0, error: fileFailure(error) }))
 }

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { FsSearchResult } from '#shared/files'
-import { messageOf } from '#shared/unknown'
+import { fileFailure } from '#shared/platform'
 import { type FoundLine, gitGrep } from './git-grep.ts'
 import { assertPlainPath, resolveRoot } from './guards.ts'
 import { holdInside } from './held.ts'
@@ -56,6 +56,6 @@ export async function fsSearch(root: string, query: string, { limit }: { limit: 
       .map(({ name, line, text }) => ({ path: join(folder, name), line, text: text.slice(0, HIT_CHARACTERS) }))
     return { ok: true, hits, truncated: partial || found.length > most }
   } catch (error) {
-    return { ok: false, hits: [], truncated: false, error: messageOf(error) }
+    return { ok: false, hits: [], truncated: false, error: fileFailure(error) }
   }
 }

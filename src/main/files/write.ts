@@ -3,8 +3,7 @@ import { type FileHandle, mkdir, open, rename, rm, stat } from 'node:fs/promises
 import { dirname } from 'node:path'
 import { serialQueue, serialQueues } from '#shared/async'
 import type { FsWriteResult } from '#shared/files'
-import { retry } from '#shared/platform'
-import { messageOf } from '#shared/unknown'
+import { fileFailure, retry } from '#shared/platform'
 import { assertPlainPath, pathKey, realpathDeepest } from './guards.ts'
 import { tempBeside } from './names.ts'
 import { NOT_A_FILE } from './read.ts'
@@ -12,6 +11,7 @@ import { NOT_A_FILE } from './read.ts'
 /** Virus scanners and indexers hold a file for a moment. */
 const MOVING = { codes: ['EPERM', 'EBUSY', 'EACCES'], waitsMs: [60, 120, 180, 240] }
 const PERMISSIONS = 0o7777
+const ANY_WRITER = 0o222
 
 class Conflict extends Error {}
 
@@ -22,12 +22,21 @@ function expectVersion(facts: Stats | undefined, expectedMtime: number | undefin
   if (expectedMtime !== undefined && facts?.mtimeMs !== expectedMtime) throw new Conflict('файл изменён снаружи')
 }
 
+/** A project's files may belong to a group of people. Some file systems know neither owners nor permissions. */
+async function takeOver(file: FileHandle, { uid, gid, mode }: Stats): Promise<void> {
+  const own = await file.stat()
+  if (own.uid !== uid || own.gid !== gid) {
+    // Only the administrator gives files away; a group that the user is in may be set by anyone.
+    await file.chown(uid, gid).catch(() => file.chown(own.uid, gid).catch(() => {}))
+  }
+  await file.chmod(mode & PERMISSIONS).catch(() => {})
+}
+
 /** Answers the time of this very text: asked of the file after the move, it might be that of an agent's next change. */
 async function fill(file: FileHandle, text: string, replaced: Stats | undefined): Promise<number> {
   try {
     await file.writeFile(text)
-    // Some file systems have no permissions.
-    if (replaced) await file.chmod(replaced.mode & PERMISSIONS).catch(() => {})
+    if (replaced) await takeOver(file, replaced)
     // A full disk may be reported as late as this.
     await file.sync()
     return (await file.stat()).mtimeMs
@@ -42,6 +51,8 @@ async function writeFile(path: string, text: string, expectedMtime: number | und
   if (!replaced && expectedMtime !== undefined) throw new Conflict('файл удалён снаружи')
   expectVersion(replaced, expectedMtime)
   if (replaced && !replaced.isFile()) throw new Error(NOT_A_FILE)
+  // Replacing a file asks for no right to the file itself.
+  if (replaced && !(replaced.mode & ANY_WRITER)) throw new Error('файл защищён от записи')
   await mkdir(dirname(path), { recursive: true })
   const temp = tempBeside(path)
   // Made anew or not at all: a link that waits under this name is not followed.
@@ -71,6 +82,6 @@ export async function fsWrite(path: string, text: string, expectedMtime?: number
   try {
     return { ok: true, mtime: await writes.run(pathKey(real), () => writeFile(real, text, expectedMtime)) }
   } catch (error) {
-    return { ok: false, error: messageOf(error), ...(error instanceof Conflict && { conflict: true }) }
+    return { ok: false, error: fileFailure(error), ...(error instanceof Conflict && { conflict: true }) }
   }
 }

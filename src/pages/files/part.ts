@@ -2,8 +2,10 @@ import { lazyView } from '#pages/kit/ui'
 import { inCurrent } from '#pages/model/actions'
 import { useChromeStore } from '#pages/model/modes'
 import type { PagePart } from '#pages/model/parts'
+import { guardDrafts } from './guard-drafts.ts'
 
 export const filesPart: PagePart = {
   paneBodies: { files: lazyView(async () => (await import('./files-pane.tsx')).FilesPane) },
+  watchers: { drafts: guardDrafts },
   actions: { prompts: inCurrent(() => useChromeStore.getState().setPromptsOpen(true)) },
 }

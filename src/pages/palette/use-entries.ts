@@ -3,10 +3,10 @@ import { getPopoutWorkspaceId } from '#pages/kit/system'
 import { useExtensions } from '#pages/model/extensions'
 import { openSettings, useChromeStore } from '#pages/model/modes'
 import { usePage } from '#pages/model/parts'
-import { activePaneId } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
 import { useActivityTexts, useAgentActivity } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
+import { promptTarget } from '#pages/workspaces'
 import type { SavedPrompt } from '#shared/library'
 import { generalActions, workspaceActions } from './action-entries.ts'
 import type { PaletteEntry } from './entry.ts'
@@ -63,7 +63,7 @@ export function useEntries(): PaletteEntry[] {
       ...waitingEntries(waiting, texts, currentId),
       ...paneEntries(workspaces, new Set(waiting.map(({ pane }) => pane.id))),
       ...workspaceEntries(workspaces, currentId),
-      ...promptEntries(prompts, workspace && activePaneId(workspace)),
+      ...promptEntries(prompts, workspace && promptTarget(workspace)),
       ...(workspace ? sessionEntries(workspace) : []),
       ...workspaceActions(actions),
       ...generalActions(actions),

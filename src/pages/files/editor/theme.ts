@@ -31,7 +31,21 @@ const frame = EditorView.theme({
     borderRadius: 'var(--radius)',
     fontSize: 'inherit',
   },
-  '.cm-panel.cm-search label': { fontSize: 'var(--size-caption)' },
+  '.cm-panel.cm-search': { padding: 'var(--space-1) 28px var(--space-1) var(--space-2)' },
+  '.cm-panel.cm-search :is(.cm-textfield, .cm-button, label)': {
+    margin: '2px var(--space-1) 2px 0',
+    verticalAlign: 'middle',
+  },
+  '.cm-panel.cm-search :is(.cm-textfield, .cm-button)': { padding: '1px var(--space-2)' },
+  '.cm-panel.cm-search .cm-textfield': { width: '150px' },
+  '.cm-panel.cm-search label': {
+    display: 'inline-flex',
+    alignItems: 'center',
+    gap: 'var(--space-1)',
+    fontSize: 'var(--size-caption)',
+  },
+  '.cm-panel.cm-search label > input': { margin: 0 },
+  '.cm-panel.cm-search [name=close]': { top: 'var(--space-2)', width: '24px', height: '24px', fontSize: '18px' },
 })
 
 /** A terminal's colour, drawn a little towards the text's so that it reads on the pane in every theme. */

@@ -28,7 +28,8 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
 
   const report = EditorView.updateListener.of(({ docChanged, transactions, state: { doc } }) => {
     if (!docChanged || transactions.every((change) => change.annotation(Transaction.remote))) return
-    known = form.mark + doc.sliceString(0, doc.length, form.lineBreak)
+    // With every change undone it is the given text again, also one whose line breaks are mixed.
+    known = doc.eq(given.doc) ? given.text : form.mark + doc.sliceString(0, doc.length, form.lineBreak)
     onChange(known)
   })
 
@@ -44,6 +45,8 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
       EditorView.contentAttributes.of({ 'aria-label': 'Содержимое файла' }),
     ],
   })
+
+  let given = { text, doc: view.state.doc }
 
   language(path)?.then(
     (support) => view.dispatch({ effects: StateEffect.appendConfig.of(support) }),
@@ -61,6 +64,7 @@ export function createWidget(parent: HTMLElement, { path, text, readOnly, onChan
         changes: difference(view.state.doc.toString(), plainLines(next)),
         annotations: [Transaction.remote.of(true), isolateHistory.of('full')],
       })
+      given = { text: next, doc: view.state.doc }
     },
     destroy: () => view.destroy(),
   }

@@ -1,14 +1,13 @@
 import { PromptLibrary } from '#pages/files'
 import { WorktreeModal } from '#pages/git'
 import { useChromeStore } from '#pages/model/modes'
-import { activePaneId } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
 import { SoundPicker, soundName } from '#pages/notices'
 import type { Workspace } from '#shared/state'
 import { BACKGROUND_NONE, backgroundName } from '../backgrounds/choice.ts'
 import { BackgroundPicker } from '../backgrounds/picker.tsx'
-import { insertPrompt } from './insert-prompt.ts'
+import { insertPrompt, promptTarget } from './insert-prompt.ts'
 
 const closeModal = (): void => useChromeStore.getState().setWsModal(null)
 
@@ -27,7 +26,7 @@ export function WorkspaceDialogs({ workspace }: { workspace: Workspace }) {
 }
 
 function PromptsDialog({ workspace }: { workspace: Workspace }) {
-  const target = activePaneId(workspace)
+  const target = promptTarget(workspace)
   return (
     <PromptLibrary
       hasTarget={target !== undefined}

@@ -14,7 +14,7 @@ import { pane, workspace } from '#pages/model/workspaces/testing'
 import { inputDrops } from '#pages/terminal'
 import type { AgentKind, LayoutNode } from '#shared/state'
 import { endPaneDrag } from '../drag/payload.ts'
-import { insertPrompt } from './insert-prompt.ts'
+import { insertPrompt, promptTarget } from './insert-prompt.ts'
 import { WorkspaceDeck } from './workspace-deck.tsx'
 
 const row = (...ids: string[]): LayoutNode => ({
@@ -180,6 +180,12 @@ it('keeps a corner working when the grid is built anew at the same places', asyn
   await fire(window, 'pointerup', 900, 500)
   const { width, height } = frame('a').parentElement!.style
   expect([width, height]).toEqual(['895px', '495px'])
+})
+
+it('offers a prompt only to a pane that can take it', () => {
+  const panes = [pane('a'), pane('f', { agent: 'files' })]
+  const target = (activePaneId?: string) => promptTarget(workspace('w1', panes, { activePaneId }))
+  expect([target('a'), target('f'), target()]).toEqual(['a', undefined, undefined])
 })
 
 it('gives a prompt to the program, or to the pane when none runs', () => {
