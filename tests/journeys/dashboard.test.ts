@@ -147,8 +147,7 @@ test('no note is lost to a conflict, a name, a failed write or a closing window'
   await button(page, 'Восстановить').click()
   expect(await editor.inputValue()).toBe('вопреки сбою')
 
-  // What a closing window tells its page, without the deadline of a quit, which a busy machine may miss.
-  await page.evaluate(() => dispatchEvent(new PageTransitionEvent('pagehide')))
+  await page.keyboard.press('Control+Shift+R')
   await holds('План', 'вопреки сбою')
 })
 

@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
@@ -56,6 +57,7 @@ test('the folder is made with a guide, whose edit stays', async () => {
 test('whatever is listed can be read, written and deleted; a failed deletion says so', async () => {
   write({ 'old.md': '', 'LOUD.MD': 'text', 'other.txt': '' })
   mkdirSync(path('folder.md'))
+  symlinkSync('/dev/null', path('device.md'))
   expect((await requests['memory:list'](root)).notes.map(({ name }) => name)).toEqual(['LOUD', 'old'])
   await requests['memory:write'](root, 'LOUD', `${await requests['memory:read'](root, 'LOUD')}!`)
   expect(readFileSync(path('LOUD.MD'), 'utf8')).toBe('text!')

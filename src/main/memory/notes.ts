@@ -48,16 +48,21 @@ export interface WholeNote {
   updatedAt: number
 }
 
+/** A note from a foreign project may be a link to a device, which has no end. */
+async function readNote(path: string) {
+  const about = await stat(path)
+  if (!about.isFile()) throw new Error('Это не файл')
+  return { text: await readFile(path, 'utf8'), updatedAt: about.mtimeMs }
+}
+
 /** The newest first; nothing when the folder cannot be read. */
 export async function readNotes(root: string): Promise<WholeNote[] | undefined> {
   const files = await noteFiles(root).catch(() => undefined)
   if (!files) return undefined
   const notes: WholeNote[] = []
   for (const file of files) {
-    const path = join(folderOf(root), file)
     try {
-      const [text, { mtimeMs }] = await Promise.all([readFile(path, 'utf8'), stat(path)])
-      notes.push({ name: stemOf(file), text, updatedAt: mtimeMs })
+      notes.push({ name: stemOf(file), ...(await readNote(join(folderOf(root), file))) })
     } catch {
       // Gone meanwhile, or a folder: the other notes still count.
     }
@@ -74,7 +79,10 @@ export async function listMemory(root: string): Promise<MemoryList> {
 // The names below come from `checkedName` or `listedName`.
 
 export const readMemory = async (root: string, name: string): Promise<string> =>
-  readFile(await pathOf(root, name), 'utf8').catch(() => '')
+  readNote(await pathOf(root, name)).then(
+    ({ text }) => text,
+    () => '',
+  )
 
 /** Lengthens the file to hold the bytes, or leaves it as it was. */
 async function makeRoom(path: string, bytes: Buffer): Promise<void> {

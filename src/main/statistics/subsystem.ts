@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { Network } from '#main/network'
 import type { Shell } from '#main/shell'
 import { lazy, type Subsystem } from '#main/subsystem'
 import { text } from '#shared/forms'
@@ -10,10 +11,11 @@ export interface StatisticsDeps {
   dist: string
   userData: string
   shell: Pick<Shell, 'broadcast'>
+  network: Pick<Network, 'listAccountsSync' | 'codexHomeFor'>
 }
 
 /** What the user did and achieved, and how many tokens the agents spent. All of it stays on this machine. */
-export function createStatistics({ dist, userData, shell }: StatisticsDeps) {
+export function createStatistics({ dist, userData, shell, network }: StatisticsDeps) {
   let loading: Promise<StatsStore> | undefined
   /** Events that come while the file is being read wait here, in their order. */
   const stats = () =>
@@ -22,7 +24,14 @@ export function createStatistics({ dist, userData, shell }: StatisticsDeps) {
     ))
   const flush = { name: 'stats', run: async () => (await loading)?.flush() }
 
-  const tokens = lazy(async () => (await import('./tokens/service.ts')).createTokenStatistics(dist))
+  const codexAccountHomes = () =>
+    network
+      .listAccountsSync()
+      .filter(({ provider, builtin }) => provider === 'codex' && !builtin)
+      .map(({ id }) => network.codexHomeFor(id))
+  const tokens = lazy(async () =>
+    (await import('./tokens/service.ts')).createTokenStatistics({ dist, codexAccountHomes }),
+  )
 
   return {
     requests: {

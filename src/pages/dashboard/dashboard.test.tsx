@@ -16,7 +16,7 @@ import { closeReturnByKeys, toggleReturnScreen } from './return/return-host.tsx'
 import { ReturnScreen } from './return/return-screen.tsx'
 import { Dashboard } from './screen/dashboard.tsx'
 import { DashboardStats } from './screen/dashboard-stats.tsx'
-import { fmt, fmtUsd } from './usage/formats.ts'
+import { fmt, fmtUsd, tokensWord } from './usage/formats.ts'
 
 const MINUTE = 60_000
 const NOW = 1_000_000 * MINUTE
@@ -93,6 +93,21 @@ test('statistics that failed can be asked again; figures that are shown outlast 
   expect(screen.queryByLabelText('Активных дней: 3 из 10, 30%')).not.toBeNull()
 })
 
+test.each([
+  [1, '1 час в работе, 1 сессия, 1 запуск агента, 1 воркспейс, 1 день, 1 день подряд, 1 команда · нажатие Enter'],
+  [2.5, '2,5 часа в работе, 2 сессии, 2 запуска агентов, 2 воркспейса, 2 дня, 2 дня подряд, 2 команды · нажатия Enter'],
+])('the words of the statistics go with %d', async (hours, expected) => {
+  const count = Math.floor(hours)
+  const display = {
+    total_hours: hours,
+    ...{ sessions: count, agents_launched: count, workspaces: count },
+    ...{ active_days: count, days_since_first: 0, current_streak: count, commands: count },
+  }
+  fakeBridge({ statsGet: async () => ({ display }) as StatsSnapshot })
+  await renderPage(<DashboardStats />)
+  expect(texts('.dash-figure').join(', ')).toBe(expected)
+})
+
 test('the return screen orders workspaces and panes by what they need of the user', async () => {
   const workspaces = [
     workspace('quiet', 'xy'),
@@ -131,4 +146,5 @@ test.each([
   [fmtDur, [59_400, 59_500, 3_600_000], '59 с|1 мин|1 ч 00 мин'],
   [fmt, [-5, 999, 1234, 9999, 999_999, 12_345_678], '0|999|1.2k|10.0k|1000k|12M'],
   [fmtUsd, [0, 0.5, 1500], '$0|$0.50|$1.5k'],
+  [tokensWord, [1, 22, 1001], 'токен|токена|токенов'],
 ])('%o at its bounds', (format, values, expected) => expect(values.map(format).join('|')).toBe(expected))

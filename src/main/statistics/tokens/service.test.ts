@@ -24,7 +24,10 @@ beforeEach(() => {
     jobs.push(job)
     return parseFile(job)
   }
-  statistics = createTokenStatistics('', () => ({ parse, close() {} }))
+  statistics = createTokenStatistics({ dist: '', codexAccountHomes: () => [join(folder, 'work')] }, () => ({
+    parse,
+    close() {},
+  }))
 })
 afterEach(() => {
   vi.useRealTimers()
@@ -104,6 +107,18 @@ test('a request counts once in its session, however it is spread over lines, rea
   appendFileSync(join(folder, SHOP), request(100))
   write('claude/-home-anna-shop/s2.jsonl', request(1000) + request(10_000, 'other'))
   expect(await total()).toBe(10_001)
+})
+
+test('a session includes what its sub-agents spent, and keeps its own model', async () => {
+  write('claude/-home-anna-shop/s1/subagents/agent-a.jsonl', answer(1000, { sessionId: 's1', requestId: 'b' }, 'haiku'))
+  write(SHOP, answer(1, { sessionId: 's1', requestId: 'a' }, 'opus'))
+  expect((await summary()).bySession).toMatchObject([{ id: 's1', model: 'opus', requests: 2, totals: { total: 1001 } }])
+})
+
+test('further accounts of Codex count too', async () => {
+  write('codex/r.jsonl', '{"usage":{"input_tokens":1}}')
+  write('work/sessions/2026/06/30/r2.jsonl', '{"usage":{"input_tokens":20}}')
+  expect((await summary()).bySource.codex.total).toBe(21)
 })
 
 test('a request that Codex tells again at its limit counts once', async () => {

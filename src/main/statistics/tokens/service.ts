@@ -22,23 +22,31 @@ function startThread(dist: string): Reader {
   }
 }
 
-function sessionFolders() {
+export interface TokenSources {
+  /** The folder of the built programs. */
+  dist: string
+  /** Each further Codex account keeps its own sessions. */
+  codexAccountHomes(): string[]
+}
+
+function sessionFolders({ codexAccountHomes }: TokenSources) {
   const { CLAUDE_CONFIG_DIR = claudeHome(), CODEX_HOME = codexHome() } = agentHomes()
+  const sessionsIn = (home: string) => join(home, 'sessions')
   return {
     claude: process.env.YELTO_CLAUDE_PROJECTS_DIR || join(CLAUDE_CONFIG_DIR, 'projects'),
-    codex: process.env.YELTO_CODEX_SESSIONS_DIR || join(CODEX_HOME, 'sessions'),
+    codex: [process.env.YELTO_CODEX_SESSIONS_DIR || sessionsIn(CODEX_HOME), ...codexAccountHomes().map(sessionsIn)],
   }
 }
 
 /** Tokens and their cost, from the files that the agent programs write themselves. */
-export function createTokenStatistics(dist: string, startReader = startThread) {
-  const bringUpToDate = createFileCache(() => startReader(dist))
+export function createTokenStatistics(sources: TokenSources, startReader = startThread) {
+  const bringUpToDate = createFileCache(() => startReader(sources.dist))
   let last: UsageSummary | undefined
   let building: Promise<UsageSummary> | undefined
 
   async function buildUsageSummary(): Promise<UsageSummary> {
     try {
-      last = await summarize(await bringUpToDate(await listSessionFiles(sessionFolders())), Date.now())
+      last = await summarize(await bringUpToDate(await listSessionFiles(sessionFolders(sources))), Date.now())
       return last
     } finally {
       building = undefined

@@ -1,3 +1,4 @@
+import type { Dirent } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { UsageSource } from '#shared/statistics'
@@ -19,12 +20,24 @@ function projectFromClaudeSlug(slug: string): string {
   return last.length > 1 ? last : slug
 }
 
+const transcriptsOf = (folder: string, entries: Dirent[]): string[] =>
+  entries.filter(({ name }) => isSessionFile(name)).map(({ name }) => join(folder, name))
+
+/** What sub-agents spend stands only in files of their own, in a folder with the session's name. */
+async function subagentFiles(session: string): Promise<string[]> {
+  const folder = join(session, 'subagents')
+  return transcriptsOf(folder, await entriesOf(folder))
+}
+
 async function claudeFiles(projects: string): Promise<SessionFile[]> {
   const folders = (await entriesOf(projects)).map(async ({ name: slug }) => {
+    const folder = join(projects, slug)
     const project = projectFromClaudeSlug(slug)
-    return (await entriesOf(join(projects, slug)))
-      .filter(({ name }) => isSessionFile(name))
-      .map(({ name }): SessionFile => ({ path: join(projects, slug, name), source: 'claude', project }))
+    const entries = await entriesOf(folder)
+    const sessions = entries.filter((entry) => entry.isDirectory()).map(({ name }) => subagentFiles(join(folder, name)))
+    // The session's own file comes last: it names the model.
+    const paths = [...(await Promise.all(sessions)).flat(), ...transcriptsOf(folder, entries)]
+    return paths.map((path): SessionFile => ({ path, source: 'claude', project }))
   })
   return (await Promise.all(folders)).flat()
 }
@@ -39,5 +52,5 @@ async function codexFiles(folder: string, depth = 0): Promise<SessionFile[]> {
 }
 
 /** Claude Code's first. */
-export const listSessionFiles = async (folders: Record<UsageSource, string>): Promise<SessionFile[]> =>
-  (await Promise.all([claudeFiles(folders.claude), codexFiles(folders.codex)])).flat()
+export const listSessionFiles = async (folders: { claude: string; codex: string[] }): Promise<SessionFile[]> =>
+  (await Promise.all([claudeFiles(folders.claude), ...folders.codex.map((folder) => codexFiles(folder))])).flat()

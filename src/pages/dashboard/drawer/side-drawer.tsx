@@ -27,13 +27,13 @@ function Panel({ tab, panel }: DrawerProps) {
   if (workspace) return <panel.View key={workspace.id} workspace={workspace} />
   return (
     <p className="drawer-hint">
-      Откройте воркспейс — {tab === 'memory' ? 'память' : 'сессии'} привязаны к папке проекта.
+      Откройте воркспейс — {tab === 'memory' ? 'память привязана' : 'сессии привязаны'} к папке проекта.
     </p>
   )
 }
 
 /** Floats over the panes: a terminal that changed its size would make its agent draw its screen anew. */
-export function SideDrawer({ tab, panel }: DrawerProps) {
+export function SideDrawer({ tab, panel, hidden }: DrawerProps & { hidden: boolean }) {
   const { drawerTabs } = usePage()
   const { setDrawer } = useChromeStore.getState()
   const { width, strip } = useDrawerWidth()
@@ -47,6 +47,7 @@ export function SideDrawer({ tab, panel }: DrawerProps) {
     <aside
       ref={occluderArea}
       className="drawer"
+      hidden={hidden}
       style={{ width }}
       aria-label="Боковой ящик"
       data-side-drawer

@@ -81,6 +81,20 @@ test('a slow save does not replace what was typed after it and saved on leaving'
   expect(disk.a).toBe('two')
 })
 
+test('who stays after all goes on with what was saved, or is still unsaved', async () => {
+  editor.edit('one')
+  editor.leave()
+  await vi.waitFor(() => expect(shown()).toMatchObject({ base: 'one', dirty: false }))
+  editor.edit('two')
+  memoryWrite.mockRejectedValueOnce(new Error('диск полон'))
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {})
+  editor.leave()
+  await vi.waitFor(() => expect(shown()?.dirty).toBe(true))
+  await editor.save()
+  expect(disk.a).toBe('two')
+  expect(askUser).not.toHaveBeenCalled()
+})
+
 test('of two openings the later one holds, whichever is read first', async () => {
   let answer = (_text: string) => {}
   memoryRead.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))

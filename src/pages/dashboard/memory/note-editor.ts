@@ -145,14 +145,21 @@ export function createNoteEditor(root: string) {
       if (!take) drafts.drop(name)
     },
 
-    /** The panel or its window goes: saves without questions. */
+    /** The panel or its window goes: saves without questions. A window may stay after all, and its user goes on. */
     leave(): void {
       const note = current()
       if (!note?.dirty) return
+      const goOn = (patch: Partial<OpenNote>) => current()?.name === note.name && change(patch)
       change({ dirty: false })
       yelto.memoryRescue!(root, note.name, note.text, note.base).then(
-        () => drafts.saved(note.name, note.text),
-        (error) => console.error('[memory] правка не записана, она осталась черновиком:', error),
+        () => {
+          drafts.saved(note.name, note.text)
+          goOn({ base: note.text })
+        },
+        (error) => {
+          console.error('[memory] правка не записана, она осталась черновиком:', error)
+          goOn({ dirty: true })
+        },
       )
     },
   }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { useStatsStore } from '#pages/achievements'
+import { plural } from '#pages/kit/format'
 import { Button, Meter } from '#pages/kit/ui'
 import type { StatsDisplay } from '#shared/statistics'
 import './dashboard-stats.css'
@@ -12,24 +13,33 @@ interface Figures {
   display: StatsDisplay
 }
 
-const Figure = ({ value, label }: { value: number; label: string }) => (
+/** What is counted, with 1, 2 and 5 of it. */
+type Forms = [one: string, few: string, many: string]
+
+const Figure = ({ value, forms }: { value: number; forms: Forms }) => (
   <p className="dash-figure">
-    <b>{format(value)}</b> {label}
+    <b>{format(value)}</b> {plural(value, ...forms)}
   </p>
 )
 
 function Totals({ display }: Figures) {
-  const totals: [value: number, label: string, detail: string][] = [
-    [display.total_hours, 'часов в работе', 'Время активности'],
-    [display.sessions, 'сессий', `${format(display.avg_session_min)} мин в среднем`],
-    [display.agents_launched, 'запусков агентов', `Любимый агент: ${display.favorite_agent || '—'}`],
-    [display.workspaces, 'воркспейсов', `${format(display.max_terminals)} терминалов разом · рекорд`],
+  const { total_hours, sessions, avg_session_min, agents_launched, favorite_agent, workspaces, max_terminals } = display
+  const terminals = plural(max_terminals, 'терминал', 'терминала', 'терминалов')
+  const totals: [value: number, forms: Forms, detail: string][] = [
+    [total_hours, ['час в работе', 'часа в работе', 'часов в работе'], 'Время активности'],
+    [sessions, ['сессия', 'сессии', 'сессий'], `${format(avg_session_min)} мин в среднем`],
+    [
+      agents_launched,
+      ['запуск агента', 'запуска агентов', 'запусков агентов'],
+      `Любимый агент: ${favorite_agent || '—'}`,
+    ],
+    [workspaces, ['воркспейс', 'воркспейса', 'воркспейсов'], `${format(max_terminals)} ${terminals} разом · рекорд`],
   ]
   return (
     <div className="dash-totals">
-      {totals.map(([value, label, detail]) => (
-        <div key={label}>
-          <Figure value={value} label={label} />
+      {totals.map(([value, forms, detail]) => (
+        <div key={forms[0]}>
+          <Figure value={value} forms={forms} />
           <small>{detail}</small>
         </div>
       ))}
@@ -53,9 +63,11 @@ function Regularity({ display: { active_days: active, days_since_first, busiest_
           <small>активных дней</small>
         </div>
         <div>
-          <Figure value={active} label="дней" />
+          <Figure value={active} forms={['день', 'дня', 'дней']} />
           <p>с активностью</p>
-          <small>из {format(span)} дней с первого входа, включая сегодня</small>
+          <small>
+            из {format(span)} {plural(span, 'дня', 'дней', 'дней')} с первого входа, включая сегодня
+          </small>
         </div>
       </div>
       <small>
@@ -88,7 +100,7 @@ const Rhythm = ({ display }: Figures) => (
       <Regularity display={display} />
       <div>
         <h3>Серия активных дней</h3>
-        <Figure value={display.current_streak} label="дней подряд" />
+        <Figure value={display.current_streak} forms={['день подряд', 'дня подряд', 'дней подряд']} />
         <Values
           values={{ Сейчас: display.current_streak, Рекорд: display.best_streak }}
           most={Math.max(display.best_streak, display.current_streak, 1)}
@@ -96,7 +108,10 @@ const Rhythm = ({ display }: Figures) => (
       </div>
       <div>
         <h3>От идеи к действию</h3>
-        <Figure value={display.commands} label="команд · нажатий Enter" />
+        <Figure
+          value={display.commands}
+          forms={['команда · нажатие Enter', 'команды · нажатия Enter', 'команд · нажатий Enter']}
+        />
         <Values
           values={{
             'Строк введено': display.lines_typed,

@@ -1,6 +1,6 @@
 import { Meter, tip } from '#pages/kit/ui'
 import type { DayUsage, SessionUsage, TokenCounts, UsageSource } from '#shared/statistics'
-import { fmt, fmtUsd, shortDate } from './formats.ts'
+import { fmt, fmtUsd, requestsCounted, shortDate, tokensWord } from './formats.ts'
 
 const TOP_SESSIONS = 8
 const BARS_HEIGHT = 72
@@ -51,7 +51,7 @@ export function DayBars({ days }: { days: readonly DayUsage[] }) {
       <div className="usage-days" style={{ height: BARS_HEIGHT }}>
         {days.map(({ date, totals: { total, costUsd } }) => (
           // The whole column has the tooltip: nobody hits a bar of one pixel.
-          <span key={date} {...tip(`${date}: ${fmt(total)} токенов · ${fmtUsd(costUsd)}`)}>
+          <span key={date} {...tip(`${date}: ${fmt(total)} ${tokensWord(total)} · ${fmtUsd(costUsd)}`)}>
             <i
               data-empty={total === 0 || undefined}
               style={{ height: total > 0 ? Math.max(LEAST_BAR, (total / most) * BARS_HEIGHT) : 1 }}
@@ -74,7 +74,7 @@ export function TopSessions({ sessions }: { sessions: readonly SessionUsage[] })
   return sessions.slice(0, TOP_SESSIONS).map(({ id, source, project, requests, model, totals }) => (
     <div key={id} className="usage-session" data-source={source}>
       <SourceLabel source={source} />
-      <span className="ui-label" {...tip([project, `${requests} запросов`, model].filter(Boolean).join(' · '))}>
+      <span className="ui-label" {...tip([project, requestsCounted(requests), model].filter(Boolean).join(' · '))}>
         {project}
       </span>
       <span>{fmt(totals.total)}</span>

@@ -1,5 +1,5 @@
 import type { UsageSummary } from '#shared/statistics'
-import { fmt, fmtUsd } from './formats.ts'
+import { fmt, fmtUsd, tokensWord } from './formats.ts'
 
 const [WIDTH, HEIGHT] = [1200, 630]
 const [LEFT, MIDDLE] = [64, 650]
@@ -14,7 +14,7 @@ const linesOf = ({ totals }: UsageSummary): Line[] => [
   ['YeltoCode', LEFT, 80, 'bold 30px', COLORS.accent],
   ['Расход за 30 дней', LEFT, 138, '22px', COLORS.dim],
   [fmt(totals.total), LEFT, 248, 'bold 72px', COLORS.ink],
-  ['токенов', LEFT, 290, '24px', COLORS.dim],
+  [tokensWord(totals.total), LEFT, 290, '24px', COLORS.dim],
   [fmtUsd(totals.costUsd), MIDDLE, 248, 'bold 48px', COLORS.ink],
   ['оценочная стоимость', MIDDLE, 290, '22px', COLORS.dim],
   [`${new Date().toLocaleDateString('ru')} · Локальная статистика Claude и Codex`, LEFT, 576, '18px', COLORS.faint],

@@ -1,10 +1,10 @@
 import { type ReactNode, useCallback, useState } from 'react'
-import { baseName } from '#pages/kit/format'
+import { baseName, plural } from '#pages/kit/format'
 import { Button, Notice, tellUser, tip, useLoad } from '#pages/kit/ui'
 import type { RollingUsage, UsageSummary } from '#shared/statistics'
 import { messageOf } from '#shared/unknown'
 import { DayBars, SourceLabel, TokenBreakdown, TopSessions } from './charts.tsx'
-import { fmt, fmtUsd } from './formats.ts'
+import { fmt, fmtUsd, requestsCounted } from './formats.ts'
 import { drawUsageCard } from './picture-card.ts'
 import './usage.css'
 
@@ -23,7 +23,10 @@ const Section = ({ title, children }: { title: string; children: ReactNode }) =>
   </section>
 )
 
-const windowCard = ({ totals, requests }: RollingUsage) => ({ value: fmt(totals.total), sub: `${requests} запросов` })
+const windowCard = ({ totals, requests }: RollingUsage) => ({
+  value: fmt(totals.total),
+  sub: requestsCounted(requests),
+})
 
 const Figures = ({ totals, bySource, rolling, today, byDay, bySession, filesScanned, updatedAt }: UsageSummary) => (
   <div className="usage-figures">
@@ -57,7 +60,7 @@ const Figures = ({ totals, bySource, rolling, today, byDay, bySession, filesScan
         <StatCard
           label="Темп расхода"
           value={`${fmt(today.tokensPerMin)}/мин`}
-          sub={`${today.sessions} сессий`}
+          sub={`${today.sessions} ${plural(today.sessions, 'сессия', 'сессии', 'сессий')}`}
           accent
         />
         <StatCard label="Стоимость*" value={fmtUsd(today.totals.costUsd)} />

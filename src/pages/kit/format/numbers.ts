@@ -1,10 +1,10 @@
 const plurals = new Intl.PluralRules('ru')
 
-/** The word that goes with a number: the forms are those for 1, for 2 and for 5. */
+/** The word that goes with a number: the forms are those for 1, for 2 and any fraction, and for 5. */
 export function plural(count: number, one: string, few: string, many: string): string {
   const rule = plurals.select(count)
   if (rule === 'one') return one
-  return rule === 'few' ? few : many
+  return rule === 'many' ? many : few
 }
 
 const withDecimal = (value: number): string => value.toFixed(1).replace(/\.0$/, '')
