@@ -178,7 +178,7 @@ test('output after the history was cleared is followed to its end', async () => 
   expect(await fromEnd()).toBeLessThan(1)
 })
 
-test('a flood is drawn no more than thirty times a second', async () => {
+test('a flood is drawn no more than fifteen times a second', async () => {
   const { pictures, seconds } = await page.evaluate(async () => {
     const pictures = new Set<unknown>()
     const { prototype } = WebGL2RenderingContext
@@ -197,7 +197,7 @@ test('a flood is drawn no more than thirty times a second', async () => {
     return { pictures: pictures.size, seconds: (performance.now() - startedAt) / 1000 }
   })
   expect(pictures).toBeGreaterThan(1)
-  expect(pictures / seconds).toBeLessThan(35)
+  expect(pictures / seconds).toBeLessThan(20)
 })
 
 test('the process follows the size of the pane, and keeps its own in a pane too small', async () => {

@@ -4,8 +4,11 @@ import type { OutputTurns } from './output-turns.ts'
 
 /** Who prints so much between two frames prints faster than anyone reads; no program needs it to draw a screen. */
 const FLOOD_CHARACTERS = 65_536
-/** A frame costs as much as parsing 100,000 characters: a flood gets no more than thirty a second. */
-const FLOOD_FRAME_MS = 33
+/**
+ * A frame costs as much as parsing a megabyte, and of a flood nobody can read more than a glimpse: fifteen a second show
+ * that it goes on.
+ */
+const FLOOD_FRAME_MS = 66
 /** An echo that meets a frame of another terminal waits for the next one: few frames while the user types. */
 const BESIDE_TYPING_FRAME_MS = 200
 
@@ -23,6 +26,10 @@ export function spaceFloodFrames(term: Terminal, { progress, besideTyping }: Out
     clearTimeout(timer)
     timer = setTimeout(drawing.release, besideTyping() ? BESIDE_TYPING_FRAME_MS : FLOOD_FRAME_MS)
   })
+  // What the user scrolls or types in the flood shows without the wait.
+  for (const type of ['wheel', 'keydown'] as const) {
+    term.element?.addEventListener(type, () => drawing?.release(), { capture: true, passive: true })
+  }
   return {
     dispose() {
       clearTimeout(timer)
