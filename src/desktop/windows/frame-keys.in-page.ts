@@ -3,7 +3,8 @@
 
 /** In a frame: shows the page above each key that may be a hotkey. `name` marks the message. */
 export function passKeysUp(name: string, origin: string): void {
-  if (window === window.top) return
+  // Blank frames are our own, such as the one that shows a web page and keeps its keys to itself.
+  if (window === window.top || location.protocol === 'about:') return
   addEventListener(
     'keydown',
     ({ isTrusted, key, code, ctrlKey, shiftKey, altKey, metaKey, repeat }) => {

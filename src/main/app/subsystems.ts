@@ -105,7 +105,6 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     network.stages.plan,
     continuation.stages.locate,
     harness.stages.opencodeVersion,
-    harness.stages.missingProgram,
     harness.stages.attach,
   ])
   add(terminals.createLauncher(stages))

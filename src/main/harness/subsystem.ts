@@ -13,7 +13,6 @@ import { createAgentControl } from './agent-control.ts'
 import { createAgentService } from './agent-service.ts'
 import { syncClaudeHooks } from './claude-hooks.ts'
 import type { HarnessEvents } from './events.ts'
-import { missingProgramNote } from './missing-program.ts'
 import { createModelsList } from './models/catalog.ts'
 import { createOpenCodeConnection } from './opencode-connection.ts'
 import { awaitOpencodeVersion } from './opencode-version.ts'
@@ -75,13 +74,6 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
 
   const stages = {
     opencodeVersion: { name: 'opencodeVersion', run: ({ options }) => awaitOpencodeVersion(options) },
-    missingProgram: {
-      name: 'missingProgram',
-      run({ options }) {
-        const note = missingProgramNote(options, settings.current())
-        if (note) terminals.notePane(options.paneId, note)
-      },
-    },
     attach: { name: 'attach', run: ({ options }) => void runtime.attach(options.paneId, options) },
   } satisfies Record<string, LaunchStage>
 

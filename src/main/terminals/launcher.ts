@@ -1,6 +1,5 @@
 import type { Events } from '#shared/events'
 import { paneId as asPaneId } from '#shared/forms'
-import { platform } from '#shared/platform'
 import { messageOf } from '#shared/unknown'
 import type { PtyBackend, SpawnExtras, SpawnOptions } from './backend.ts'
 import { DEFAULT_SIZE } from './emulator.ts'
@@ -96,16 +95,6 @@ export class Launcher {
     // A window brings the history of its pane itself. Notes of the stages belong below it.
     if (background && !mirror.has(paneId)) await files.loadMirrorHistory(paneId)
 
-    const size = background ? DEFAULT_SIZE : UNMEASURED_SIZE
-    const { cols = size.cols, rows = size.rows } = options
-    const clearScreen = async () => {
-      mirror.resize(paneId, cols, rows)
-      const cleared = await mirror.freshScreen(paneId, FRESH_SCREEN_WAIT_MS)
-      if (cleared && wanted()) pages.broadcast('pty:data', { paneId, data: cleared })
-    }
-    // So that the notes of the stages stay in sight. The pseudo-console of Windows would draw over them.
-    if (!platform.isWindows) await clearScreen()
-
     for (const stage of this.stages) {
       if (!wanted()) return
       const refusal = await stage.run(launch)
@@ -114,14 +103,18 @@ export class Launcher {
     }
     if (!wanted()) return
 
+    const size = background ? DEFAULT_SIZE : UNMEASURED_SIZE
+    const sized = { ...options, cols: options.cols ?? size.cols, rows: options.rows ?? size.rows }
+    mirror.resize(paneId, sized.cols, sized.rows)
     mirror.noteSpawn(paneId)
-    if (platform.isWindows) await clearScreen()
+    const cleared = await mirror.freshScreen(paneId, FRESH_SCREEN_WAIT_MS)
     if (!wanted()) return
+    if (cleared) pages.broadcast('pty:data', { paneId, data: cleared })
     trace.mark('freshScreen')
 
     const { agent, model, effort, permissionMode, accountId } = options
     output.noteLaunch(paneId, { agent, model, effort, permissionMode, accountId })
-    backend().spawn({ ...options, cols, rows }, extras)
+    backend().spawn(sized, extras)
     events.emit('spawned', launch)
   }
 

@@ -205,14 +205,3 @@ test('the diagnostics tell how long a start took, and begin anew when they are l
   const phases = ['gate', 'plan', 'freshScreen', 'specMs', 'ptySpawnMs']
   expect(Object.keys(record).filter((key) => phases.includes(key))).toEqual(phases)
 })
-
-test('what a launch tells the user stays in sight, and what the last program left does not', async () => {
-  const page = new TestPage()
-  terminals = createTestTerminals([page])
-  terminals.stages.push({ name: 'plan', run: () => void terminals.notePane('t1', 'Прокси не отвечает') as undefined })
-  terminals.mirror.feed('t1', 'прошлый экран')
-  terminals.requests['pty:spawn'](command('t1', 'echo R$((1))N; read key'))
-  await until(() => terminals.mirror.screen('t1').includes('R1N'))
-  expect(terminals.mirror.screen('t1')).toContain('Прокси не отвечает')
-  expect(terminals.mirror.screen('t1')).not.toContain('прошлый экран')
-})
