@@ -1,9 +1,10 @@
 import { mkdirSync, realpathSync, writeFileSync } from 'node:fs'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { folderAt, initRepo } from '#main/git/testing'
 import { createAgentUser } from '../../journeys/support/agents.ts'
 import { until } from '../../journeys/support/application.ts'
-import { screenShows } from '../../journeys/support/terminal.ts'
+import { screenOf, screenShows } from '../../journeys/support/terminal.ts'
 import { startModelService } from './model-service.ts'
 import { PROGRAMS } from './panes.ts'
 
@@ -59,8 +60,14 @@ test('Claude Code and Codex change one project in their copies and release in tu
   for (const [agent, paneId] of Object.entries(panes)) {
     const text = `спроси echo ${agent} > ${agent}.txt && ${script} start ${agent} && ${script} done`
     expect((await user.call('POST', '/panes/submit', { paneId, text, waitReady: true })).value.ok).toBe(true)
-    await screenShows(page, paneId, /1\.\s*Yes/, 60_000)
-    await page.evaluate((id) => yelto.ptyInput?.(id, '\r'), paneId)
+    const question = /1\.\s*Yes/
+    await screenShows(page, paneId, question, 60_000)
+    // A key that comes before the program listens is lost.
+    await until('the answer taken', async () => {
+      await page.evaluate((id) => yelto.ptyInput?.(id, '\r'), paneId)
+      await sleep(500)
+      return !question.test(await screenOf(page, paneId))
+    })
     const told = (body: string) =>
       body.includes(`echo ${agent}`) && body.includes('ВЫПУЩЕНО. Очередь выпуска освобождена.')
     const heard = await until(`the release of ${agent}`, () => model.bodies.find(told), 60_000)
