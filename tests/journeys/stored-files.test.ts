@@ -169,7 +169,12 @@ test('a smaller window shows the same page reduced, also after a reload', async 
   await until('the maximised window', async () => (await size()).startsWith('1920 × 11'))
   await page.evaluate(() => yelto.settingsSave?.({ scaleOnShrink: false }))
   await scaled({ on: false, scale: 1, dsf: 1 })
-  await page.evaluate(() => yelto.toggleFullscreen?.())
+  // The application learns of it a moment after the screen shows it.
+  await page.evaluate(async () => {
+    const entered = new Promise((resolve) => yelto.onWindowFullscreenChanged?.(resolve))
+    await yelto.toggleFullscreen?.()
+    await entered
+  })
   await until('the full screen', async () => (await size()) === '1920 × 1200')
   expect(await stop()).toBe(0)
   expect(JSON.parse(text('app/window-state.json'))).toMatchObject({ fullScreen: true })
