@@ -81,8 +81,8 @@ export interface DesktopWindow {
   maximize(): void
   unmaximize(): void
   setFullScreen(on: boolean): void
-  /** Asks the window to close, as its own button does. */
-  close(): void
+  /** Asks the window to close. With `asks` the page may object, as it may to the window's own button. */
+  close(asks?: boolean): void
   /** Ends it without asking. */
   destroy(): void
 

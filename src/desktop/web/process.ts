@@ -115,7 +115,7 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
   const child = spawn(program, [...FLAGS, ...sandboxFlags(), ...own], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     // Without UTF-8 the browser calls every file with a Russian name "download".
-    env: { ...process.env, ...ENVIRONMENT, LC_CTYPE: 'C.UTF-8', TMPDIR: socketTmpdir() },
+    env: { ...process.env, ...ENVIRONMENT, LC_ALL: '', LC_CTYPE: 'C.UTF-8', TMPDIR: socketTmpdir() },
     detached: true,
   })
   if (child.pid) noteBrowser(folder, child.pid)

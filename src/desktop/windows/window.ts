@@ -325,14 +325,16 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
       if (on) change('fullscreen')
       else if (state === 'fullscreen') change(beforeFullScreen)
     },
-    close() {
+    close(asks = false) {
       if (!target) {
         window.gone()
         return
       }
-      closeAsked = true
-      // A busy machine takes seconds to close a page.
-      tellPage('Runtime.evaluate', { expression: SEND_UNSAVED, silent: true })
+      if (!asks) {
+        closeAsked = true
+        // A busy machine takes seconds to close a page.
+        tellPage('Runtime.evaluate', { expression: SEND_UNSAVED, silent: true })
+      }
       tellPage('Page.close')
     },
     destroy() {

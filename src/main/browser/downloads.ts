@@ -37,15 +37,19 @@ export function createDownloads({ allowed, folder, dialogs }: DownloadDeps) {
       name,
       (each) => reserved.has(join(downloads, each)) || existsSync(join(downloads, each)),
     )
+    const offered = join(downloads, free)
+    reserved.add(offered)
     // A page that starts many downloads gets one question, not one window for each.
-    if (!asker || asking) {
-      reserved.add(join(downloads, free))
-      return join(downloads, free)
-    }
+    if (!asker || asking) return offered
     asking = true
-    return dialogs.saveFile({ title: 'Сохранить файл', folder: downloads, name: free }, asker).finally(() => {
+    try {
+      const chosen = await dialogs.saveFile({ title: 'Сохранить файл', folder: downloads, name: free }, asker)
+      if (chosen) reserved.add(chosen)
+      if (chosen !== offered) reserved.delete(offered)
+      return chosen
+    } finally {
       asking = false
-    })
+    }
   }
 
   /** `asker`: the window in which the human can be asked where to save. */

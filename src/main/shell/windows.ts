@@ -214,7 +214,7 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
       pages.broadcast('popouts:changed', popoutIds())
       pages.load(window, `popout=${encodeURIComponent(workspaceId)}`)
     },
-    closePopout: (workspaceId) => popouts.get(workspaceId)?.close(),
+    closePopout: (workspaceId) => popouts.get(workspaceId)?.close(true),
     popoutIds,
 
     setChromeColors(window, colors) {

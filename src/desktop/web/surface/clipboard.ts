@@ -12,7 +12,8 @@ const LOOKS_MS = [150, 1000, 5000]
 async function transfer(from: Clipboard, to: Clipboard): Promise<boolean> {
   const text = await from.readText()
   const image = text ? undefined : await from.readImage()
-  if (text) await to.writeText(text, await from.readHtml())
+  // The plain text is enough when its formatting can't be had.
+  if (text) await to.writeText(text, await from.readHtml().catch(() => ''))
   if (image) await to.writeImage(image)
   return text !== '' || image !== undefined
 }
