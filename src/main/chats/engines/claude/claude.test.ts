@@ -99,7 +99,9 @@ test('a refused plan returns the remarks, and revisions count on over a restart'
 test('an approved plan ends the plan mode, into which the user can go back', async () => {
   const modes: string[] = []
   const chat = standIns.open('claude', { permissionMode: 'plan', onModeChange: (mode) => modes.push(mode) })
-  chat.engine.respond((await chat.card('план Тесты')).requestId, { behavior: 'allow' })
+  const { requestId } = await chat.card('план Тесты')
+  await chat.engine.setOptions({ effort: 'low' })
+  chat.engine.respond(requestId, { behavior: 'allow' })
   await chat.ended()
   for (const permissionMode of ['acceptEdits', 'plan']) void chat.engine.setOptions({ permissionMode })
   await chat.turn('дальше')

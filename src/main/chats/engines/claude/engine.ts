@@ -75,10 +75,11 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
 
   /** Once a plan is approved the program leaves the plan mode, and must not be taken back into it. */
   function followMode(reported: string | undefined) {
-    if (!reported || config.readOnly || run.outdated) return
+    if (!reported || config.readOnly) return
     const own = run.ownModes.indexOf(reported)
     run.ownModes.splice(0, own + 1)
-    if (own >= 0 || reported === modeOf(config.permissionMode)) return
+    // One of ours that is still on its way, or was refused, is newer than this report.
+    if (own >= 0 || run.ownModes.length > 0 || reported === modeOf(config.permissionMode)) return
     config.permissionMode = reported
     allowedForSession.clear()
     config.onModeChange?.(reported)
@@ -174,6 +175,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
   }
 
   async function setOptions(options: EngineOptions) {
+    const modeBefore = modeOf(config.permissionMode)
     const changed = applyOptions(config, options)
     if (changed.includes('permissionMode')) allowedForSession.clear()
     const running = living()
@@ -183,6 +185,8 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
       model: () => isModel(model) && running.control('set_model', { model }),
       permissionMode() {
         const mode = modeOf(permissionMode)
+        // The program reports no change that is none.
+        if (mode === modeBefore) return true
         run.ownModes.push(mode)
         return running.control('set_permission_mode', { mode })
       },
