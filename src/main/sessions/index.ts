@@ -10,6 +10,7 @@ export {
   codexSessionIds,
   findCodexRollout,
 } from './codex/rollouts.ts'
+export { known } from './fields.ts'
 export { agentHomes } from './homes.ts'
 export { opencodeHome } from './opencode/command.ts'
 export { routeOpencodeRuns } from './opencode/program.ts'

@@ -1,6 +1,6 @@
 import type { CanonSession } from '#shared/canon'
 import type { ConversationLink, LinkEntry } from '#shared/conversations'
-import type { ProviderId } from '#shared/sessions'
+import { nativeOf } from '../providers.ts'
 import type { CollectedCanon } from './collect.ts'
 import { checkedLink } from './native.ts'
 import type { Run } from './run.ts'
@@ -28,10 +28,15 @@ export async function splitDiverged(run: Run, link: ConversationLink, head: Link
 }
 
 /** Splits off the session that the conversation would be read from. Our copy stays behind: it is another history. */
-export async function splitSource(run: Run, target: ProviderId): Promise<string | undefined> {
+export async function splitSource(run: Run): Promise<string | undefined> {
   const link = await checkedLink(run)
-  const source = link && (await requestedSource(run, link, target))
-  return source ? splitBranch(run, link, [source], source.writtenThrough?.msgId ?? '') : undefined
+  const source = link && (await requestedSource(run, link))
+  const branchId = source && (await splitBranch(run, link, [source], source.writtenThrough?.msgId ?? ''))
+  if (!branchId) return undefined
+  // What we knew of the session was of its earlier history.
+  const unknown = { readCursor: undefined, nativeProjection: undefined, writtenThrough: undefined }
+  await run.links.upsertLink({ conversationId: branchId, entry: { ...nativeOf(source), ...unknown } })
+  return branchId
 }
 
 /** Splits off a target that has a turn of its own, with as much of our copy as it was given. */

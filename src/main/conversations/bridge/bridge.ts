@@ -54,7 +54,7 @@ export function createBridge({ config, progress, ...parts }: BridgeDeps) {
       return (await operations()).planHandoff(run, request.to)
     },
     splitSource: async (request: HandoffRequest) =>
-      serialize(await resolveConversationId(request), request, (all, run) => all.splitSource(run, request.to)),
+      serialize(await resolveConversationId(request), request, (all, run) => all.splitSource(run)),
     handoff: async (request: HandoffRequest) =>
       serialize(await resolveConversationId(request), request, (all, run) => all.handoff(run, request.to)),
     transferCopy: async (request: HandoffRequest) =>

@@ -1,4 +1,4 @@
-import { agentHomes, createPacer, type SessionRef, type SessionRegistry, singleFlight } from '#main/sessions'
+import { agentHomes, createPacer, known, type SessionRef, type SessionRegistry, singleFlight } from '#main/sessions'
 import { unreadableTotal } from '#shared/canon'
 import type { ConversationLink, SessionList, SessionListRow } from '#shared/conversations'
 import { messageOf } from '#shared/unknown'
@@ -39,7 +39,7 @@ const rowOf = ({ sessionId, ...ref }: SessionRef, conversationId: string, link?:
   id: sessionId,
   title: ref.title || UNTITLED,
   conversationId,
-  ...(link && { links: link.links, lastLaunch: link.lastLaunch, forkedFrom: link.forkedFrom }),
+  ...(link && known({ links: link.links, lastLaunch: link.lastLaunch, forkedFrom: link.forkedFrom })),
 })
 
 /** The sessions of all programs in one list, with what links and labels say of them. */

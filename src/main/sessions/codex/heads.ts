@@ -5,7 +5,7 @@ import { idOrNothing, objectOrEmpty, textOrEmpty } from '#shared/forms'
 import { parsedOrNothing } from '../fields.ts'
 import { mapLimit, readRange } from '../scan.ts'
 import { contentTexts, parseMeta, promptTitle, sourceOf } from './format.ts'
-import { HEAD_BYTES, HEAD_BYTES_MAX, noteRolloutPath, rolloutFiles } from './rollouts.ts'
+import { HEAD_BYTES, HEAD_BYTES_MAX, rolloutFiles } from './rollouts.ts'
 
 const TITLE_SEARCH_BYTES = 524_288
 const WARM_CONCURRENCY = 8
@@ -52,7 +52,6 @@ async function readCodexHead(path: string, size: number): Promise<CodexHead | un
   const meta = parseMeta(text)
   const id = idOrNothing(meta?.id) ?? idOrNothing(meta?.session_id)
   if (!meta || !id) return undefined
-  noteRolloutPath(id, path)
   const background = ['exec', 'subagent'].includes(sourceOf(meta) ?? '') || meta.originator === 'codex_exec'
   const gitBranch = idOrNothing(meta.git?.branch)
   return { id, path, cwd: idOrNothing(meta.cwd), gitBranch, background, title: extractTitle(text), searched }

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync } from 'node:fs'
-import { access, readdir } from 'node:fs/promises'
-import { basename, join, sep } from 'node:path'
+import { readdir } from 'node:fs/promises'
+import { basename, join } from 'node:path'
 import { codexHome as profileCodexHome } from '#main/platform'
 import { UUID } from '#shared/harness'
 import { mapLimit, newestFile, readRange } from '../scan.ts'
@@ -27,8 +27,6 @@ const found = new Map<string, { path?: string; at: number }>()
 const indexes = new Map<string, { at: number; files: IndexedRollout[] }>()
 const walks = new Map<string, { at: number; files: Promise<string[]> }>()
 const versions = new Map<string, { at: number; version: string }>()
-/** by session id in lower case */
-const pathsById = new Map<string, string>()
 
 /** The folder in which Codex keeps its sessions and configuration when it is started with this environment. */
 export const codexHome = (env?: Readonly<Record<string, string | undefined>>): string =>
@@ -111,15 +109,10 @@ export async function rolloutOf(home: string, sessionId: string, path?: string):
   return (await rolloutsOf(home, sessionId)).at(-1) ?? (path && existsSync(path) ? path : undefined)
 }
 
-/** A file whose first line was read: found without a walk. */
-export const noteRolloutPath = (sessionId: string, path: string): void =>
-  void pathsById.set(sessionId.toLowerCase(), path)
-
 /** A file that we have just written: found at once, whatever was missed before. */
 export function rememberCodexRollout(sessionId: string, home: string, path: string): void {
   const id = sessionId.toLowerCase()
   found.set(`${home}|${id}`, { path, at: Date.now() })
-  pathsById.set(id, path)
   walks.delete(home)
   indexes.get(home)?.files.unshift({ name: basename(path).toLowerCase(), path })
 }
@@ -141,25 +134,9 @@ export function rolloutFiles(home: string): Promise<string[]> {
   return files
 }
 
-const canAccess = (path: string): Promise<boolean> =>
-  access(path).then(
-    () => true,
-    () => false,
-  )
-
-export async function locateCodexRollout(sessionId: string, home = codexHome()): Promise<string | undefined> {
-  const id = sessionId.trim().toLowerCase()
-  if (!id || /[\\/]/.test(id)) return undefined
-  const known = pathsById.get(id)
-  if (known?.startsWith(codexSessionsDir(home) + sep) && (await canAccess(known))) return known
-  const search = async () => (await rolloutFiles(home)).find((path) => basename(path).toLowerCase().includes(id))
-  let path = await search()
-  if (!path) {
-    walks.delete(home)
-    path = await search()
-  }
-  return path && (await canAccess(path)) ? path : undefined
-}
+/** The same with the last walk through the store, unless that knows no such session: all panes ask at the start. */
+export const locateCodexRollout = async (sessionId: string, home = codexHome()): Promise<string | undefined> =>
+  (await rolloutsOf(home, sessionId)).at(-1) ?? rolloutOf(home, sessionId)
 
 /** The version of Codex that wrote the newest session: asking the program itself would take too long. */
 export async function codexCliVersion(home: string): Promise<string> {

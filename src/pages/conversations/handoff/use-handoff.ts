@@ -59,13 +59,14 @@ export function useHandoff({ conversationId = '', target, paneId, fromPaneId, ac
   const [refusal, setRefusal] = useState('')
 
   useEffect(() => {
-    if (!request) return
+    // Splitting off a branch moves the pane to another conversation while it is handed on.
+    if (!request || running) return
     let current = true
     void askForPlan(request).then((planning) => current && setAnswer({ ...planning, request }))
     return () => {
       current = false
     }
-  }, [request])
+  }, [request, running])
 
   const planning: Planning = answer && answer.request === request ? answer : { loading: !!request }
 
