@@ -7,6 +7,7 @@ import {
   claudeHome,
   codexHome,
   instancePath,
+  opencodeProfileEnv,
   profileEnv,
   stripNestedSessionMarkers,
 } from '#main/platform'
@@ -147,7 +148,8 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
       : preparePtyLaunch(shell, command, (name) => platform.findExecutable(name, baseEnv))
     const { file, args } = ostrelLaunch(started?.file ?? shell.file, prepared.args, extras.env)
     const typed = platform.isWindows ? undefined : prepared.launchCmd
-    const pin = typed ? pinned(extras.pinnedEnv, launch.shell) : undefined
+    const pinnedEnv = { ...extras.pinnedEnv, ...(harness === 'opencode' && opencodeProfileEnv()) }
+    const pin = typed ? pinned(pinnedEnv, shell.file) : undefined
 
     return {
       paneId,

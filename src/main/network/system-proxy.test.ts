@@ -7,7 +7,7 @@ import { closeServer, listenOn } from './testing.ts'
 const ENV = {
   http_proxy: 'proxy.corp:3128',
   HTTPS_PROXY: 'http://anna:p%40ss@proxy.corp:3129/',
-  NO_PROXY: 'localhost, .corp,*.dev.ru,wiki.ru:8443 10.0.0.0/8',
+  NO_PROXY: 'localhost, .corp,*.dev.ru,wiki.ru:8443 12.0.0.0/255.0.0.0 10.0.0.0/8',
 }
 
 test.each([

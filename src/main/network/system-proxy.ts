@@ -16,7 +16,9 @@ const familyOf = (address: string) => (isIP(address) === 6 ? 'ipv6' : 'ipv4')
 
 function isInNet(host: string, net: string): boolean {
   const [address = '', bits] = net.split('/')
-  if (!bits || !isIP(host) || !isIP(address)) return false
+  if (!isIP(host) || !isIP(address)) return false
+  // What is no net must not fail the connection.
+  if (!(Number(bits) <= (isIP(address) === 6 ? 128 : 32))) return false
   const list = new BlockList()
   list.addSubnet(address, Number(bits), familyOf(address))
   return list.check(host, familyOf(host))
@@ -63,6 +65,7 @@ export function fromGnome(listed: string): NodeJS.ProcessEnv {
 let gnome: { at: number; settings: Promise<NodeJS.ProcessEnv> } | undefined
 
 function gnomeSettings(): Promise<NodeJS.ProcessEnv> {
+  if (process.platform !== 'linux') return Promise.resolve({})
   if (gnome && Date.now() - gnome.at < FRESH_MS) return gnome.settings
   const listed = promisify(execFile)('gsettings', ['list-recursively', 'org.gnome.system.proxy'], { timeout: READ_MS })
   const settings = listed.then(
