@@ -1,8 +1,9 @@
 import { create } from 'zustand'
-import { record } from '#pages/kit/system'
+import { isPopoutWindow, record } from '#pages/kit/system'
 import { useSettingsStore } from '#pages/model/settings'
 import { readKept, writeKept } from './kept.ts'
 import { DEFAULT_MODE, isUiMode, type UiMode } from './modes.ts'
+import { closeSettingsAndFlush, useSettingsOpen } from './settings-screen.ts'
 
 const DRAWER_TABS = ['memory', 'sessions', 'usage'] as const
 export type DrawerTab = (typeof DRAWER_TABS)[number]
@@ -81,6 +82,8 @@ export const useChromeStore = create<ChromeState>()((set, get) => ({
   openReturn: (returnInfo) => set({ returnInfo }),
   closeReturn: () => set({ returnInfo: null }),
   setDrawer(drawer) {
+    // They hide it.
+    if (drawer && useSettingsOpen.getState().open) void closeSettingsAndFlush()
     writeKept('drawer', drawer)
     set({ drawer })
   },
@@ -108,4 +111,12 @@ export function openDrawer(tab: DrawerTab): void {
   const { drawer, setDrawer } = useChromeStore.getState()
   if (drawer !== tab) record(`${tab}_panel_toggled`)
   setDrawer(tab)
+}
+
+/** Leaves the other modes and the settings screen, so that a workspace can be seen. */
+export function showCodeScreen(): void {
+  if (isPopoutWindow()) return
+  setUiMode('code')
+  const { open, peek } = useSettingsOpen.getState()
+  if (open && !peek) void closeSettingsAndFlush()
 }

@@ -4,6 +4,7 @@ export {
   openDrawer,
   type ReturnInfo,
   setUiMode,
+  showCodeScreen,
   syncModeFromSettings,
   useChromeStore,
   type WorkspaceModal,
@@ -14,7 +15,6 @@ export {
   closeSettings,
   closeSettingsAndFlush,
   openSettings,
-  showCodeScreen,
   toggleSettings,
   useSettingsOpen,
 } from './settings-screen.ts'

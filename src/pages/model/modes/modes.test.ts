@@ -71,6 +71,13 @@ test.each([
   expect(resolveMainView({ ...rest, ...window })).toBe(view)
 })
 
+test('the side drawer opens in place of the settings, which would hide it', async () => {
+  const { openDrawer, openSettings, useSettingsOpen } = await openPage()
+  openSettings()
+  openDrawer('usage')
+  await vi.waitFor(() => expect(useSettingsOpen.getState().open).toBe(false))
+})
+
 test('the settings screen stays open while its last change cannot be saved', async () => {
   const { openSettings, toggleSettings, useSettingsOpen, settings } = await openPage()
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})

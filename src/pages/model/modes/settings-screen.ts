@@ -1,7 +1,5 @@
 import { create } from 'zustand'
-import { isPopoutWindow } from '#pages/kit/system'
 import { useSettingsStore } from '#pages/model/settings'
-import { setUiMode } from './chrome.ts'
 
 interface SettingsScreen {
   open: boolean
@@ -42,12 +40,4 @@ export async function closeSettingsAndFlush(): Promise<void> {
 export async function toggleSettings(): Promise<void> {
   if (useSettingsOpen.getState().open) await closeSettingsAndFlush()
   else openSettings()
-}
-
-/** Leaves the other modes and the settings screen, so that a workspace can be seen. */
-export function showCodeScreen(): void {
-  if (isPopoutWindow()) return
-  setUiMode('code')
-  const { open, peek } = useSettingsOpen.getState()
-  if (open && !peek) void closeSettingsAndFlush()
 }
