@@ -1,10 +1,10 @@
 // A copy sees each ignored folder of the main folder through a link. For dependencies it leads to a shelf in git's own
 // folder, which holds one more link for each entry: `npm ci` and `rm -rf node_modules/` empty what a link leads to, and
 // so they clear the shelf, and not the folder of the user. Git removes the shelf together with the copy.
-import { constants, type Dirent } from 'node:fs'
-import { copyFile, mkdir, readdir, readFile, readlink, symlink } from 'node:fs/promises'
+import { mkdir, readdir, readFile, readlink, symlink } from 'node:fs/promises'
 import { basename, dirname, join, relative, resolve, sep } from 'node:path'
 import { pathKey } from '#main/git'
+import { platform } from '#shared/platform'
 import type { PaneCopy } from './pane-copy.ts'
 
 const SHELVES = 'yelto-shared'
@@ -19,20 +19,15 @@ export const shelvesOf = async (copy: string): Promise<string> =>
 /** What the shelf has already stays: it may be the copy's own. */
 async function fillShelf(shelf: string, source: string): Promise<void> {
   const present = new Set(await readdir(shelf))
-  const missing = (await readdir(source, { withFileTypes: true })).filter(({ name }) => !present.has(name))
-  const share = async (entry: Dirent) => {
-    const [from, to] = [join(source, entry.name), join(shelf, entry.name)]
-    await symlink(from, to, entry.isFile() ? 'file' : 'junction').catch(async () => {
-      // Windows lets not everyone make links to files.
-      if (entry.isFile()) await copyFile(from, to, constants.COPYFILE_EXCL)
-    })
-  }
-  await Promise.all(missing.map(share))
+  const missing = (await readdir(source)).filter((name) => !present.has(name))
+  await Promise.all(missing.map((name) => symlink(join(source, name), join(shelf, name))))
 }
 
 export async function shareFolder(source: string, link: string, shelf: string): Promise<void> {
   await mkdir(dirname(link), { recursive: true })
-  const shelved = DEPENDENCIES.test(basename(source)) && (await readdir(source)).length <= MOST_SHELVED
+  // Git for Windows may follow the links of a shelf when it removes the copy.
+  const shelved =
+    !platform.isWindows && DEPENDENCIES.test(basename(source)) && (await readdir(source)).length <= MOST_SHELVED
   if (shelved) {
     await mkdir(shelf, { recursive: true })
     await fillShelf(shelf, source)

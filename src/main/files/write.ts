@@ -1,5 +1,5 @@
-import type { Stats } from 'node:fs'
-import { type FileHandle, mkdir, open, rename, rm, stat } from 'node:fs/promises'
+import { constants, type Stats } from 'node:fs'
+import { access, type FileHandle, mkdir, open, rename, rm, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { serialQueue, serialQueues } from '#shared/async'
 import type { FsWriteResult } from '#shared/files'
@@ -51,8 +51,9 @@ async function writeFile(path: string, text: string, expectedMtime: number | und
   if (!replaced && expectedMtime !== undefined) throw new Conflict('файл удалён снаружи')
   expectVersion(replaced, expectedMtime)
   if (replaced && !replaced.isFile()) throw new Error(NOT_A_FILE)
-  // Replacing a file asks for no right to the file itself.
+  // Replacing a file asks for no right to the file itself, and the superuser has every right.
   if (replaced && !(replaced.mode & ANY_WRITER)) throw new Error('файл защищён от записи')
+  if (replaced) await access(path, constants.W_OK)
   await mkdir(dirname(path), { recursive: true })
   const temp = tempBeside(path)
   // Made anew or not at all: a link that waits under this name is not followed.
