@@ -2,6 +2,8 @@ import { version } from '../../../package.json'
 
 const env = (name: string) => (process.env[name] ?? '').trim()
 
+const apiBase = env('YELTO_API_BASE').replace(/\/+$/, '')
+
 /** What a build or its environment sets; the rest is the user's own settings. */
 export const configuration = {
   version,
@@ -9,13 +11,34 @@ export const configuration = {
   updateFeed: env('YELTO_UPDATE_FEED_URL'),
   /** 32 raw bytes in base64; without it neither updates nor replacement pages are accepted. */
   publisherKey: env('YELTO_PUBLISHER_KEY'),
-  /** Takes the anonymous usage events of users who agreed; without it none are sent. */
-  apiBase: env('YELTO_API_BASE').replace(/\/+$/, ''),
+  /** The web API of the online account, which also takes the usage events of users who agreed. Nothing is sent without it. */
+  apiBase,
+  /** The site of the online account: its cabinet, terms and lost passwords. */
+  site: env('YELTO_SITE_URL').replace(/\/+$/, ''),
+  /** How the account's web API names what no other document fixes. */
+  accountApi: { token: 'token', device: 'device_id', unknownToken: 'unknown_token' },
+  /** The web API of the model router; without a name of its own it is a neighbour of the account's. */
+  routerApi: env('YELTO_ROUTER_API') || (apiBase && new URL('api/router.php', apiBase).href),
+  /** Where the router's models answer, until its web API names another address. */
+  routerService: env('YELTO_ROUTER_SERVICE_URL').replace(/\/+$/, ''),
+  /** For work on the community service: where passes come from without an account, and another socket. */
+  communityTest: {
+    passes: env('YELTO_RT_DEV_TOKEN_URL'),
+    user: env('YELTO_RT_DEV_USER') || '1',
+    socket: env('YELTO_RT_URL'),
+  },
   /** Whether an agent's model service can be reached is asked here; a company's own gateway may stand in its place. */
   modelServices: {
     claude: env('YELTO_CLAUDE_SERVICE') || 'https://api.anthropic.com/',
     codex: env('YELTO_CODEX_SERVICE') || 'https://chatgpt.com/',
   },
+  /** Tells how much of a Claude subscription is used. */
+  claudeUsage: env('YELTO_CLAUDE_USAGE_URL') || 'https://api.anthropic.com/api/oauth/usage',
+  /** The site whose pages, when a terminal prints their address, open beside it; none without it. */
+  companionHost: env('YELTO_COMPANION_HOST'),
+  /** Where the fast browser finds models that are not on this computer; both speak the OpenAI API. */
+  typesafeApi: env('YELTO_TYPESAFE_API').replace(/\/+$/, ''),
+  openrouterApi: env('YELTO_OPENROUTER_API').replace(/\/+$/, '') || 'https://openrouter.ai/api/v1',
   /** Answers `{ip, city, country}` of whoever asks; without it the test of a proxy names no exit. */
   exitLocation: env('YELTO_EXIT_LOCATION_URL'),
   /** Leaves out everything that reaches beyond this run: clean-ups, updates, usage events. */

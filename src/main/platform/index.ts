@@ -3,6 +3,7 @@ export { createBackgrounds } from './backgrounds.ts'
 export * from './claude-settings.ts'
 export { configuration } from './configuration.ts'
 export * from './data-roots.ts'
+export { installScript } from './installed-script.ts'
 export * from './instance-markers.ts'
 export { createKeyStore, type KeyStore } from './key-store.ts'
 export {
@@ -10,13 +11,16 @@ export {
   type LoopbackCall,
   type LoopbackService,
   loopbackPorts,
+  openOnLoopback,
+  sameToken,
   startLoopbackService,
 } from './loopback-service.ts'
 export { stripNestedSessionMarkers } from './nested-session.ts'
 export { paneFile } from './pane-file.ts'
+export { PICTURE_BYTES, picturesIn } from './pictures.ts'
 export { activeProfileEntry, readRegistry } from './profile-registry.ts'
 export * from './profile-requests.ts'
-export { checkDeps, extractVersion, locate, programVersion } from './program-check.ts'
+export { checkDeps, extractVersion, locate, outputOf, programVersion } from './program-check.ts'
 export { NO_KEYCHAIN, openText, sealText } from './sealing.ts'
 export { createSettingsFile, type SettingsFile } from './settings-file.ts'
 export { createSettingsInForce, type Settings, type SettingsInForce } from './settings-in-force.ts'

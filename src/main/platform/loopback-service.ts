@@ -72,12 +72,16 @@ export async function startLoopbackService({ port, maxBodyBytes, answer }: Loopb
     if (response.destroyed) return
     response.writeHead(status, { 'Content-Type': 'application/json; charset=utf-8' }).end(JSON.stringify(value))
   })
+  return { token, ...(await openOnLoopback(server, port)) }
+}
+
+/** Lets a server of this process listen on loopback; when the port is taken, the system chooses one. */
+export async function openOnLoopback(server: Server, port: number): Promise<{ port: number; stop(): void }> {
   await listen(server, port).catch(() => listen(server, 0))
   const bound = (server.address() as AddressInfo).port
   listening.add(bound)
   return {
     port: bound,
-    token,
     stop() {
       listening.delete(bound)
       server.close()
@@ -86,7 +90,8 @@ export async function startLoopbackService({ port, maxBodyBytes, answer }: Loopb
   }
 }
 
-function sameToken(token: string, given: string): boolean {
+/** Compares in constant time. */
+export function sameToken(token: string, given: string): boolean {
   const [own, theirs] = [Buffer.from(token), Buffer.from(given)]
   return own.length === theirs.length && timingSafeEqual(own, theirs)
 }

@@ -60,11 +60,11 @@ export async function programVersion(path: string, options: RunOptions = {}): Pr
   }
 }
 
-/** What a program prints until it ends, fails or runs out of time: any of it may hold the version. */
-function outputOf(
+/** What a program prints until it ends, fails or runs out of time: any of it may hold the answer. */
+export function outputOf(
   path: string,
   args: string[],
-  { env, timeoutMs = EXEC_TIMEOUT }: RunOptions,
+  { env, timeoutMs = EXEC_TIMEOUT }: RunOptions = {},
 ): Promise<{ out: string; err: string }> {
   const { bin, args: planned, verbatim } = platform.spawnPlan(path, args)
   const child = spawn(bin, planned, {

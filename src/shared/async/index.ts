@@ -1,2 +1,3 @@
 export { settledWithin, withDeadline } from './deadline.ts'
 export { serialQueue, serialQueues } from './serial-queue.ts'
+export { sharedRun } from './shared-run.ts'

@@ -61,6 +61,10 @@ export const objectOnly = (value: unknown): Record<string, unknown> | undefined 
 
 export const objectOrEmpty = (value: unknown): Record<string, unknown> => objectOnly(value) ?? {}
 
+/** Items that are no objects are dropped. */
+export const onlyObjects = (value: unknown): Record<string, unknown>[] =>
+  Array.isArray(value) ? value.map(objectOnly).filter((item) => item !== undefined) : []
+
 /** An object with a form for each of its fields. Unknown fields are dropped, and so are those that come out undefined. */
 export const fields =
   <Checked>(forms: { [Name in keyof Required<Checked>]: Form<Checked[Name]> }): Form<Checked> =>

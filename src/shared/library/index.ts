@@ -1,2 +1,3 @@
 export type * from './extensions.ts'
 export { cleanTags, type PromptChange, type SavedPrompt } from './prompts.ts'
+export { parseFrontmatter, validateSlug } from './skill-text.ts'

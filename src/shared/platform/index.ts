@@ -9,12 +9,13 @@ export {
   copyFileAtomic,
   readJsonSync,
   readWithBackup,
+  readWithBackupSync,
   sweepAtomicTemps,
   writeJsonAtomic,
   writeJsonAtomicSync,
   writeTextAtomic,
 } from './json-file.ts'
-export { atomicJsonFile } from './json-store.ts'
+export { atomicJsonFile, type JsonStore } from './json-store.ts'
 export { encodeFrame, NdjsonDecoder } from './ndjson.ts'
 export { platform } from './platform.ts'
 export { closeToOthers, PRIVATE_FILE, PRIVATE_FOLDER } from './private-folders.ts'

@@ -164,8 +164,11 @@ function replaceFileSync(path: string, fill: (temp: string) => void) {
 export const copyFileAtomic = (from: string, to: string): Promise<void> =>
   replaceFile(to, (temp) => copyFile(from, temp, constants.COPYFILE_FICLONE))
 
-/** For a text too long to be made in one go. The owner's alone, and without a backup. */
-export async function writeTextAtomic(path: string, pieces: AsyncIterable<string | Uint8Array>): Promise<void> {
+/** Also for a text too long to be made in one go. The owner's alone, and without a backup. */
+export async function writeTextAtomic(
+  path: string,
+  pieces: string | AsyncIterable<string | Uint8Array>,
+): Promise<void> {
   await mkdir(dirname(path), { recursive: true, mode: PRIVATE_FOLDER })
   await replaceFile(path, (temp) => writeFile(temp, pieces, { mode: PRIVATE_FILE, flush: true }))
 }

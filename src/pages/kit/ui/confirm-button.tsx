@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { type MouseEvent, useEffect, useState } from 'react'
 import { Button, type ButtonProps } from './button.tsx'
 
 /** Long enough to read the question, too short to press it by chance later. */
@@ -21,7 +21,9 @@ export function ConfirmButton({ label, confirmLabel, onConfirm, ...button }: Con
     return () => clearTimeout(timer)
   }, [armed])
 
-  function press() {
+  function press({ detail }: MouseEvent) {
+    // Nobody has read the question within a double click.
+    if (armed && detail > 1) return
     setArmed(!armed)
     if (armed) onConfirm()
   }

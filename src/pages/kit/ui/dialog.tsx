@@ -10,6 +10,9 @@ export interface DialogProps {
   label?: string
   /** Escape, the cross and a press beside the dialog; it may decline while a request runs. */
   onClose(): void
+  closeLabel?: string
+  /** A request runs whose outcome the user must see: the dialog can't be closed. */
+  busy?: boolean
   /** Takes Escape over, in a dialog of several pages where it leads one page back. */
   onEscape?(): void
   /** A press beside the dialog does not close it: it opens unasked and holds what would be lost. */
@@ -27,6 +30,8 @@ export function Dialog(props: DialogProps) {
   const {
     title,
     label = title,
+    closeLabel = 'Закрыть',
+    busy,
     onClose,
     onEscape = onClose,
     sticky,
@@ -36,7 +41,7 @@ export function Dialog(props: DialogProps) {
     className = '',
     children,
   } = props
-  const element = useModalDialog(onEscape)
+  const element = useModalDialog(() => busy || onEscape())
 
   // The control that had the focus may have gone with the page before.
   useEffect(() => {
@@ -45,7 +50,7 @@ export function Dialog(props: DialogProps) {
 
   return (
     <Overlay>
-      <Backdrop onPress={() => sticky || onClose()}>
+      <Backdrop onPress={() => sticky || busy || onClose()}>
         <div
           ref={element}
           className={`ui-dialog ${className}`}
@@ -57,7 +62,7 @@ export function Dialog(props: DialogProps) {
           <header className="ui-dialog-header">
             <h2>{title}</h2>
             {aside}
-            <IconButton icon="close" label="Закрыть" onClick={onClose} />
+            <IconButton icon="close" label={closeLabel} disabled={busy} onClick={onClose} />
           </header>
           <div className="ui-dialog-body">{children}</div>
           {footer && <footer className="ui-dialog-footer">{footer}</footer>}

@@ -2,7 +2,7 @@
 import { fireEvent, render, screen } from '@testing-library/react'
 import { useState } from 'react'
 import { expect, test, vi } from 'vitest'
-import { List, ListItem, MenuButton, nextIndex, Segmented, TextInput } from './index.ts'
+import { ConfirmButton, List, ListItem, MenuButton, nextIndex, Segmented, TextInput } from './index.ts'
 
 const press = (key: string, init = {}) => fireEvent.keyDown(document.activeElement!, { key, ...init })
 
@@ -67,4 +67,25 @@ test('Enter that ends a composition, or comes with Shift, sends nothing', () => 
   expect(onEnter).not.toHaveBeenCalled()
   press('Enter')
   expect(onEnter).toHaveBeenCalledOnce()
+})
+
+test('a double click does not answer the question that its first click has raised', () => {
+  const run = vi.fn()
+  const entries = () => [{ label: 'Удалить чат', confirm: 'Точно удалить чат?', run }]
+  render(
+    <>
+      <MenuButton icon="more" label="Действия" entries={entries} />
+      <ConfirmButton label="Удалить агента" confirmLabel="Точно удалить агента?" onConfirm={run} />
+    </>,
+  )
+  const click = (name: string, detail: number) => fireEvent.click(screen.getByText(name), { detail })
+  fireEvent.click(screen.getByRole('button', { name: 'Действия' }))
+  for (const what of ['чат', 'агента']) {
+    run.mockClear()
+    click(`Удалить ${what}`, 1)
+    click(`Точно удалить ${what}?`, 2)
+    expect(run).not.toHaveBeenCalled()
+    click(`Точно удалить ${what}?`, 1)
+    expect(run).toHaveBeenCalledTimes(1)
+  }
 })

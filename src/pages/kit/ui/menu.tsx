@@ -108,7 +108,10 @@ function MenuRow({ item, signs, asks, run, onClose }: MenuRowProps) {
         )
       }
       onPointerMove={({ currentTarget }) => currentTarget.focus({ preventScroll: true })}
-      onClick={() => run(item)}
+      onClick={(click) => {
+        // Nobody has read the question within a double click.
+        if (!asks || click.detail < 2) run(item)
+      }}
       draggable={drag !== undefined}
       onDragStart={(event) => {
         event.stopPropagation()

@@ -11,19 +11,25 @@ interface NumInputProps {
   disabled?: boolean
   /** For screen readers. */
   label: string
+  /** Reports at every key, for a form with a button that saves it. */
+  live?: boolean
   onCommit(value: number): void
 }
 
 /** Reports a whole number within its bounds once the user has finished; what is no number changes nothing. */
-export function NumInput({ value, min, max, label, onCommit, ...input }: NumInputProps) {
+export function NumInput({ value, min, max, label, live, onCommit, ...input }: NumInputProps) {
   const field = useRef<HTMLInputElement>(null)
   const [draft, setDraft] = useState<string>()
+
+  function report(text: string) {
+    const typed = Math.min(max, Math.max(min, Math.round(Number(text))))
+    if (text.trim() && Number.isFinite(typed) && typed !== value) onCommit(typed)
+  }
 
   const commit = useEffectEvent(() => {
     if (draft === undefined) return
     setDraft(undefined)
-    const typed = Math.min(max, Math.max(min, Math.round(Number(draft))))
-    if (draft.trim() && Number.isFinite(typed) && typed !== value) onCommit(typed)
+    report(draft)
   })
 
   useEffect(() => {
@@ -54,7 +60,10 @@ export function NumInput({ value, min, max, label, onCommit, ...input }: NumInpu
       min={min}
       max={max}
       aria-label={label}
-      onChange={({ target }) => setDraft(target.value)}
+      onChange={({ target }) => {
+        setDraft(target.value)
+        if (live) report(target.value)
+      }}
       onKeyDown={onKeyDown}
       {...input}
     />

@@ -7,4 +7,6 @@ export interface Option<T extends string = string> {
   title?: string
   /** Choosing it takes a protection away. */
   danger?: boolean
+  /** It stands in a picker's list, but cannot be chosen. */
+  disabled?: boolean
 }

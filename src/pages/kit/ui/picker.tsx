@@ -23,7 +23,7 @@ export function Picker<T extends string>({ value, options, onChange, label, disa
     >
       {!known && <option value={value}>{value || '(пусто)'}</option>}
       {options.map((option) => (
-        <option key={option.value} value={option.value}>
+        <option key={option.value} value={option.value} title={option.title} disabled={option.disabled}>
           {option.label}
         </option>
       ))}

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useLayoutEffect, useRef } from 'react'
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react'
 import { nextIndex } from './list-keys.ts'
 import type { Option } from './option.ts'
 import { tip } from './tooltip.ts'
@@ -6,7 +6,8 @@ import './segmented.css'
 
 interface SegmentedProps<T extends string> {
   value: T
-  options: readonly Option<T>[]
+  /** `aside` stands beside the label: a badge. */
+  options: readonly (Option<T> & { aside?: ReactNode })[]
   onChange(value: T): void
   /** For screen readers. */
   label: string
@@ -52,10 +53,12 @@ export function Segmented<T extends string>({ value, options, onChange, label }:
           role="radio"
           aria-checked={index === chosen}
           tabIndex={index === Math.max(0, chosen) ? 0 : -1}
+          data-danger={option.danger}
           onClick={() => onChange(option.value)}
           {...(option.title && tip(option.title))}
         >
           {option.label}
+          {option.aside}
         </button>
       ))}
     </div>

@@ -1,0 +1,9 @@
+export {
+  type McpServer,
+  type McpServerOptions,
+  type McpTool,
+  startMcpServer,
+  type ToolAnswer,
+  type ToolCall,
+} from './mcp-server.ts'
+export { stdioServerEntry } from './stdio-bridge.ts'

@@ -1,0 +1,181 @@
+import { execFile } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { request } from 'node:http'
+import { createRequire } from 'node:module'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { promisify } from 'node:util'
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type McpServer, type McpServerOptions, startMcpServer, stdioServerEntry, type ToolCall } from './index.ts'
+
+const require = createRequire(import.meta.url)
+const TOKEN = 'secret'
+const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+/** Under the names that the conformance scenarios call. */
+const TOOLS: Record<string, (call: ToolCall<string>) => ReturnType<McpServerOptions<string>['call']>> = {
+  test_simple_text: async () => 'This is a simple text response for testing.',
+  test_image_content: async () => ({ content: [{ type: 'image', data: PIXEL, mimeType: 'image/png' }] }),
+  test_error_handling: async () => {
+    throw new Error('This tool intentionally returns an error for testing')
+  },
+  wait: ({ signal }) =>
+    new Promise((_resolve, reject) => signal.addEventListener('abort', () => reject(new Error('ended')))),
+}
+
+let folder: string
+let server: McpServer
+const calls: ToolCall<string>[] = []
+const clients: Client[] = []
+
+const start = (port = 0) =>
+  startMcpServer<string>({
+    name: 'test',
+    version: '1',
+    port,
+    callerOf: (token) => (token === TOKEN ? 'me' : undefined),
+    instructions: (caller) => `for ${caller}`,
+    tools: () => Object.keys(TOOLS).map((name) => ({ name, description: name, inputSchema: { type: 'object' } })),
+    call(call) {
+      calls.push(call)
+      return TOOLS[call.name]!(call)
+    },
+  })
+
+async function connect(
+  transport: ConstructorParameters<typeof StreamableHTTPClientTransport>[0] | StdioClientTransport,
+) {
+  const client = new Client({ name: 'test', version: '1' })
+  clients.push(client)
+  await client.connect(transport instanceof URL ? new StreamableHTTPClientTransport(transport) : (transport as never))
+  return client
+}
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'rpc-'))
+  vi.stubEnv('YELTO_DATA_DIR', folder)
+  server = await start()
+})
+afterEach(async () => {
+  vi.useRealTimers()
+  await Promise.all(clients.splice(0).map((client) => client.close()))
+  calls.length = 0
+  server.stop()
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+test('the scenarios of the conformance suite that concern a server of tools pass', { timeout: 120_000 }, async () => {
+  const suite = require.resolve('@modelcontextprotocol/conformance/dist/index.js')
+  // As published it asks Node 20 for a function that only later versions have, and never calls it here.
+  const program = join(dirname(suite), 'node20.js')
+  writeFileSync(program, readFileSync(suite, 'utf8').replace(/globSync as \w+,/, ''))
+  const scenarios = [
+    'server-initialize',
+    'ping',
+    'tools-list',
+    'dns-rebinding-protection',
+    'server-sse-multiple-streams',
+    'tools-call-simple-text',
+    'tools-call-image',
+    'tools-call-error',
+  ]
+  const failed: string[] = []
+  const run = (scenario: string) => {
+    const args = [program, 'server', '--url', server.urlFor(TOKEN), '--scenario', scenario]
+    return promisify(execFile)(process.execPath, args, { cwd: folder }).catch(({ stdout }) => failed.push(stdout))
+  }
+  await Promise.all(scenarios.map(run))
+  expect(failed).toEqual([])
+  expect(calls.map(({ name }) => name)).toEqual(expect.arrayContaining(Object.keys(TOOLS).slice(0, 3)))
+})
+
+test.each([
+  ['another host name', { host: 'evil.example' }, 403],
+  ['the origin of a web page', { origin: 'https://evil.example' }, 403],
+  ['no token', { path: '/mcp/' }, 401],
+  ['a wrong token', { path: '/mcp/secreT' }, 401],
+  ['another path', { path: '/other' }, 404],
+  ['another method', { method: 'DELETE' }, 405],
+  ['no JSON', { body: '{' }, 400],
+  ['a batch', { body: '[]' }, 400],
+  ['a notification', { body: '{"jsonrpc":"2.0","method":"notifications/initialized"}' }, 202],
+  ['the token as a bearer', { path: '/mcp/', authorization: `Bearer ${TOKEN}` }, 200],
+])('a request with %s', async (_name, how, status) => {
+  const {
+    path = `/mcp/${TOKEN}`,
+    method = 'POST',
+    body = '{"jsonrpc":"2.0","id":1,"method":"ping"}',
+    ...headers
+  } = how as Record<string, string>
+  const answer = await new Promise((resolve, reject) => {
+    request({ port: server.port, path, method, headers, agent: false }, (response) => {
+      response.resume()
+      resolve(response.statusCode)
+    })
+      .on('error', reject)
+      .end(body)
+  })
+  expect(answer).toBe(status)
+})
+
+test('a call ends when its program takes it back, hangs up or loses its access', async () => {
+  const client = await connect(new URL(server.urlFor(TOKEN)))
+  const taken = new AbortController()
+  const call = (signal?: AbortSignal) => client.callTool({ name: 'wait', arguments: { a: 1 } }, undefined, { signal })
+  const began = (count: number) => vi.waitFor(() => expect(calls).toHaveLength(count))
+
+  const first = call(taken.signal)
+  await began(1)
+  taken.abort()
+  await expect(first).rejects.toThrow()
+  await vi.waitFor(() => expect(calls[0]!.signal.aborted).toBe(true))
+
+  const second = call()
+  await began(2)
+  server.cancelCalls(TOKEN)
+  expect(await second).toMatchObject({ isError: true, content: [{ text: 'ended' }] })
+
+  const third = call().catch(() => {})
+  await began(3)
+  expect(calls[2]).toMatchObject({ caller: 'me', args: { a: 1 }, signal: { aborted: false } })
+  await client.close()
+  await third
+  await vi.waitFor(() => expect(calls[2]!.signal.aborted).toBe(true))
+})
+
+test('a long call tells of its progress, so that no client gives up on it', async () => {
+  const client = await connect(new URL(server.urlFor(TOKEN)))
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  const onprogress = vi.fn()
+  const answer = client.callTool({ name: 'wait' }, undefined, { onprogress })
+  await vi.waitFor(() => expect(calls).toHaveLength(1))
+  for (const count of [1, 2]) {
+    vi.advanceTimersByTime(15_000)
+    await vi.waitUntil(() => onprogress.mock.calls.length === count)
+  }
+  server.cancelCalls(TOKEN)
+  expect(await answer).toMatchObject({ content: [{ text: 'ended' }] })
+})
+
+test('through the bridge a program outlives a restart of the application', { timeout: 20_000 }, async () => {
+  const file = join(folder, 'address.json')
+  const publish = () => writeFileSync(file, JSON.stringify({ url: server.urlFor(TOKEN) }))
+  publish()
+  const client = await connect(new StdioClientTransport(stdioServerEntry({ file })))
+  expect(client.getInstructions()).toBe('for me')
+  expect((await client.listTools()).tools).toHaveLength(4)
+
+  const cut = client.callTool({ name: 'wait' })
+  await vi.waitFor(() => expect(calls).toHaveLength(1))
+  server.stop()
+  await expect(cut).rejects.toThrow('YeltoCode не ответил')
+
+  const patient = client.callTool({ name: 'test_simple_text' })
+  server = await start()
+  publish()
+  expect(await patient).toMatchObject({ content: [{ type: 'text' }] })
+})
