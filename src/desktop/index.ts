@@ -1,6 +1,6 @@
 export { takeTestPort } from './browser/driver-port.ts'
 export { hasLeft } from './browser/profile.ts'
-export { downloadsFolder } from './dialogs/folders.ts'
+export { desktopFolder, downloadsFolder } from './dialogs/folders.ts'
 export {
   createMemoryDesktop,
   createMemoryKeychain,

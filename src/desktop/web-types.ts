@@ -1,5 +1,6 @@
 // Foreign web pages inside the application. They never share a process or a storage with the application's own pages.
 import type { Unsubscribe } from '#shared/events'
+import type { Session } from './protocol/devtools.ts'
 import type { DesktopWindow, KeyPress, Rect } from './types.ts'
 
 export interface WebHost {
@@ -21,6 +22,9 @@ export interface WebWindowOptions {
   title: string
   width: number
   height: number
+  least?: { width: number; height: number }
+  /** Until the page paints. */
+  backgroundColor?: string
   /** It opens in the middle of this one. */
   over?: DesktopWindow
   /** Appears without taking the focus. */
@@ -126,11 +130,25 @@ export interface WebFrame {
   evaluate(expression: string, options?: { gesture: boolean }): Promise<unknown>
 }
 
+/**
+ * The page's DevTools, for programs that drive it. It is apart from the connection of picture, input and requests, so
+ * that closing it leaves those as they are. Pending calls reject when the page has gone.
+ */
+export interface PageProtocol extends Session {
+  /** Of a frame or worker that was attached through this one. */
+  child(sessionId: string): Session
+  /** It has gone; its pending calls reject. */
+  dropChild(sessionId: string): void
+  close(): void
+}
+
 /** A web page with its history. Calls on a closed view do nothing. */
 export interface WebView {
   readonly surface: WebSurface
   /** Failures come as `loadFailed`. */
   load(url: string): void
+  /** Loads the answer to a form that is posted there. */
+  post(url: string, form: Readonly<Record<string, string>>): void
   reload(options?: { ignoreCache: boolean }): void
   stop(): void
   goBack(): void
@@ -157,6 +175,7 @@ export interface WebView {
   /** With the partition's cookies and filter. Rejects on a network failure; `body` is absent above `maxBytes`. */
   fetch(url: string, options: { maxBytes: number }): Promise<{ status: number; type: string; body?: Uint8Array }>
   printToPdf(): Promise<Uint8Array>
+  openProtocol(): Promise<PageProtocol>
   /** The developer tools of this page, as one more view that is closed with it. */
   openDevTools(handlers: ViewHandlers): Promise<WebView>
 
@@ -200,11 +219,15 @@ export interface WebSurface {
   setBounds(bounds: Rect): void
   /** A hidden view sends no pictures. */
   setVisible(visible: boolean): void
+  /** Another size for the web page while no window shows it; without one that of the bounds again. */
+  emulate(screen?: { width: number; height: number; mobile?: boolean }): void
   /** Gives it the keyboard within its window; `blur` gives that back to the window's own page. */
   focus(): void
   blur(): void
   /** JPEG bytes; nothing when there is no picture. */
   capture(): Promise<Uint8Array | undefined>
+  /** PNG bytes, taken anew. */
+  captureSharp(): Promise<Uint8Array>
 
   /** Ignores letter case; `next` goes on from the present match. Results come as `found`. */
   find(text: string, options: { forward: boolean; next: boolean }): void

@@ -1,14 +1,28 @@
 import type {
+  BrowserCheckRun,
+  BrowserCheckStart,
+  BrowserChecks,
   BrowserHumanRequest,
   BrowserPaneState,
   BrowserPress,
   BrowserPreview,
   BrowserProfiles,
+  BrowserRunConfig,
+  BrowserRunConfigInput,
+  BrowserRunRecord,
+  BrowserRunRequest,
+  BrowserScenario,
   BrowserTabs,
+  CheckTarget,
+  DesignInput,
+  DesignNote,
   FillLoginResult,
+  LocalModelState,
   LoginInput,
   LoginsStatus,
   NeverSaved,
+  PickRecord,
+  SavedBrowserScenario,
   SavedLoginView,
 } from '#shared/browser'
 import {
@@ -17,6 +31,7 @@ import {
   idOrNothing,
   numberOr,
   objectOnly,
+  objectOrEmpty,
   oneOf,
   onlyTexts,
   paneId,
@@ -33,10 +48,11 @@ import {
   exactlyTrue,
   list,
   missingAs,
+  objectOf,
   optional,
+  passedOn,
   record,
   recordWithOptions,
-  untyped,
 } from '../arguments.ts'
 import { event, message, request, signal } from '../members.ts'
 
@@ -44,12 +60,40 @@ const pixels = numberOr(0)
 const edges = fields({ x: pixels, y: pixels, width: pixels, height: pixels })
 const rect = (value: unknown) => objectOnly(value) && edges(value)
 
-const savedTab = fields<Pick<BrowserTab, 'url' | 'title'>>({ url: textOrEmpty, title: textOnly })
+const agentOfTab = (value: unknown) => {
+  const agent = paneId(objectOnly(value)?.paneId)
+  return agent ? { paneId: agent } : undefined
+}
+const savedTab = fields<BrowserTab>({ url: textOrEmpty, title: textOnly, agent: agentOfTab })
 const savedTabs = {
   profileId: idOrNothing,
   tabs: (value: unknown) => (Array.isArray(value) ? value.map(savedTab) : []),
   activeIndex: wholeNumber,
 }
+
+const textsByName = (value: unknown): Record<string, string> =>
+  Object.fromEntries(
+    Object.entries(objectOrEmpty(value)).flatMap(([name, given]) =>
+      textOnly(given) === undefined ? [] : [[name, text(given)]],
+    ),
+  )
+const checkStart = fields<BrowserCheckStart>({
+  id: text,
+  scenarioId: text,
+  digest: text,
+  confirmed: flag,
+  inputs: textsByName,
+  uploads: textsByName,
+})
+
+const designInput = fields<DesignInput>({
+  root: text,
+  paneId,
+  tabId: text,
+  pickId: text,
+  id: text,
+  text: textOrEmpty,
+})
 
 const textIfGiven = (value: unknown) => (value === undefined ? undefined : text(value))
 const login = fields<LoginInput>({
@@ -92,14 +136,14 @@ export const browser = {
     'browser:find',
     recordWithOptions(record({ paneId }, { text }), { forward: unlessFalse, findNext: flag }),
   ),
-  browserPick: message('browser:pick', list('paneId')),
-  browserPickCancel: message('browser:pickCancel', list('paneId')),
-  browserPickClear: message('browser:pickClear', record('paneId', { id: emptyAsAbsent(untyped) })),
-  browserPickFlash: message('browser:pickFlash', record('paneId', 'id')),
+  browserPick: message('browser:pick', list({ paneId })),
+  browserPickCancel: message('browser:pickCancel', list({ paneId })),
+  browserPickClear: message('browser:pickClear', record({ paneId }, { id: emptyAsAbsent(text) })),
+  browserPickFlash: message('browser:pickFlash', record({ paneId }, { id: text })),
   browserStopFind: message('browser:stopFind', record({ paneId }, { keep: absentAs(true, unlessFalse) })),
   browserHideAll: message('browser:hideAll'),
-  browserTakeOver: request('browser:takeOver', list('paneId')),
-  browserResolveHuman: request('browser:resolveHuman', list('paneId')),
+  browserTakeOver: request('browser:takeOver', list({ paneId })).answers<boolean>(),
+  browserResolveHuman: request('browser:resolveHuman', list({ paneId })).answers<boolean>(),
   browserProfilesList: request('browser:profilesList').answers<BrowserProfiles>(),
   browserProfilesCreate: request('browser:profilesCreate', list({ name: text })).answers<BrowserProfiles>(),
   browserProfilesRename: request(
@@ -132,38 +176,53 @@ export const browser = {
   onBrowserState: event('browser:state').carries<BrowserPaneState>(),
   onBrowserPersist: event('browser:persist').carries<BrowserTabs>(),
   onBrowserHumanRequest: event('browser:humanRequest').carries<BrowserHumanRequest>(),
-  onBrowserPicked: event('browser:picked'),
+  onBrowserPicked: event('browser:picked').carries<{ paneId: string; pick: PickRecord }>(),
   onBrowserFocusUrl: event('browser:focusUrl').carries<{ paneId: string }>(),
   onBrowserFocusFind: event('browser:focusFind').carries<{ paneId: string }>(),
   onBrowserFullscreenToggle: event('browser:fullscreenToggle').carries<{ paneId: string; on?: boolean }>(),
   onBrowserAppHotkey: event('browser:appHotkey').carries<BrowserPress>(),
   onBrowserEscape: event('browser:escape').carries<{ paneId: string }>(),
 
-  browserRunList: request('browserRun:list', list('paneId')),
-  browserRunConfig: request('browserRun:config'),
-  browserRunSave: request('browserRun:save', list('input')),
-  browserRunLocalStatus: request('browserRun:localStatus'),
+  browserRunList: request('browserRun:list', list({ paneId: text })).answers<BrowserRunRecord[]>(),
+  browserRunConfig: request('browserRun:config').answers<BrowserRunConfig>(),
+  browserRunSave: request(
+    'browserRun:save',
+    list({ input: objectOf<BrowserRunConfigInput>() }),
+  ).answers<BrowserRunConfig>(),
+  browserRunLocalStatus: request('browserRun:localStatus').answers<LocalModelState>(),
   browserRunLocalRemove: request('browserRun:localRemove'),
   browserRunInstall: request('browserRun:install'),
-  browserRunStart: request('browserRun:start', list('paneId', 'tabId', 'request')),
-  browserRunStop: request('browserRun:stop', list('id')),
-  browserRunDemo: request('browserRun:demo', list('paneId')),
+  browserRunStart: request(
+    'browserRun:start',
+    list({ paneId: text }, { tabId: text }, { request: objectOf<BrowserRunRequest>() }),
+  ).answers<BrowserRunRecord>(),
+  browserRunStop: request('browserRun:stop', list({ id: text })).answers<void>(),
+  browserRunDemo: request('browserRun:demo', list({ paneId: text })).answers<BrowserRunRecord>(),
   onBrowserRunChanged: signal('browserRun:changed'),
 
-  browserChecksList: request('browserChecks:list'),
-  browserChecksSave: request('browserChecks:save', list('scenario', 'digest')),
-  browserChecksStart: request('browserChecks:start', list('input')),
-  browserChecksStop: request('browserChecks:stop', list('id')),
-  browserChecksScreenshot: request('browserChecks:screenshot', list('id', 'step')),
-  browserChecksTargets: request('browserChecks:targets', list('paneId', 'tabId')),
-  browserChecksPickUpload: request('browserChecks:pickUpload'),
+  browserChecksList: request('browserChecks:list').answers<BrowserChecks>(),
+  browserChecksSave: request(
+    'browserChecks:save',
+    list({ scenario: passedOn<BrowserScenario>() }, { digest: text }),
+  ).answers<SavedBrowserScenario>(),
+  browserChecksStart: request('browserChecks:start', list({ input: checkStart })).answers<BrowserCheckRun>(),
+  browserChecksStop: request('browserChecks:stop', list({ id: text })).answers<void>(),
+  browserChecksScreenshot: request('browserChecks:screenshot', list({ id: text }, { step: Number })).answers<string>(),
+  browserChecksTargets: request('browserChecks:targets', list({ paneId }, { tabId: text })).answers<CheckTarget[]>(),
+  browserChecksPickUpload: request('browserChecks:pickUpload').answers<string | null>(),
   onBrowserChecksChanged: signal('browserChecks:changed'),
 
-  designList: request('design:list', list('root')),
-  designCapture: request('design:capture', list('input')),
-  designCompare: request('design:compare', list('root', 'id', 'paneId', 'tabId')),
-  designRemove: request('design:remove', list('root', 'ids')),
-  designResolve: request('design:resolve', list('root', 'id', 'resolved')),
-  designImage: request('design:image', list('root', 'id', 'after')),
-  designFeedback: request('design:feedback', list('root', 'ids', 'reviewedStale')),
+  designList: request('design:list', list({ root: text })).answers<DesignNote[]>(),
+  designCapture: request('design:capture', list({ input: designInput })).answers<DesignNote>(),
+  designCompare: request(
+    'design:compare',
+    list({ root: text }, { id: text }, { paneId }, { tabId: text }),
+  ).answers<void>(),
+  designRemove: request('design:remove', list({ root: text }, { ids: onlyTexts })).answers<number>(),
+  designResolve: request('design:resolve', list({ root: text }, { id: text }, { resolved: flag })).answers<void>(),
+  designImage: request('design:image', list({ root: text }, { id: text }, { after: flag })).answers<string>(),
+  designFeedback: request(
+    'design:feedback',
+    list({ root: text }, { ids: onlyTexts }, { reviewedStale: flag }),
+  ).answers<string>(),
 }

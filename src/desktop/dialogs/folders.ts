@@ -9,11 +9,8 @@ export type FileFilter = { folders: true } | { folders: false; extensions: strin
 
 // The user's own folders: their key in user-dirs.dirs, and their name where there is no such file.
 const DOWNLOADS = { name: 'Загрузки', key: 'DOWNLOAD', usual: 'Downloads' }
-const USER_FOLDERS = [
-  { name: 'Рабочий стол', key: 'DESKTOP', usual: 'Desktop' },
-  { name: 'Документы', key: 'DOCUMENTS', usual: 'Documents' },
-  DOWNLOADS,
-]
+const DESKTOP = { name: 'Рабочий стол', key: 'DESKTOP', usual: 'Desktop' }
+const USER_FOLDERS = [DESKTOP, { name: 'Документы', key: 'DOCUMENTS', usual: 'Documents' }, DOWNLOADS]
 
 const statOf = (path: string) => stat(path).catch(() => undefined)
 
@@ -64,7 +61,8 @@ async function userFolder({ key, usual }: typeof DOWNLOADS, home: string, config
   return resolve(home, given?.replace('$HOME', '.') ?? usual)
 }
 
-/** It may not exist yet. */
+/** Both may not exist yet. */
+export const desktopFolder = (): Promise<string> => userFolder(DESKTOP, homedir(), process.env.XDG_CONFIG_HOME)
 export const downloadsFolder = (): Promise<string> => userFolder(DOWNLOADS, homedir(), process.env.XDG_CONFIG_HOME)
 
 /** The home folder, those of the user's usual folders that exist, and the whole disk. */

@@ -12,10 +12,10 @@ import { type Helper, openHelper } from '../browser/helper.ts'
 import { ORIGIN } from '../browser/origin.ts'
 import { prepareProfile } from '../browser/preferences.ts'
 import { freeDataFolder, killBrowser, noteBrowser } from '../browser/profile.ts'
-import { connectDevTools, type DevTools } from '../protocol/devtools.ts'
+import { connectDevTools, type DevTools, type Session } from '../protocol/devtools.ts'
 import { createClipboard } from '../system/clipboard.ts'
 import type { Clipboard } from '../types.ts'
-import type { Identity, PartitionRules, ViewHandlers } from '../web-types.ts'
+import type { Identity, PageProtocol, PartitionRules, ViewHandlers } from '../web-types.ts'
 import { watchDownloads } from './downloads.ts'
 import { startFilterProxy } from './filter-proxy.ts'
 import { introduce } from './frames.ts'
@@ -72,6 +72,8 @@ export interface WebProcess {
   readonly clipboard: Clipboard
   openPage(): Promise<AttachedPage>
   openDevTools(targetId: string): Promise<AttachedPage>
+  /** One more connection to a page. Closing it changes nothing for the first one. */
+  openProtocol(targetId: string): Promise<PageProtocol>
   closePage(targetId: string): void
   /** The page is about to open a window. `take` answers whether it was made a view; else it is closed. */
   expectWindow(openerId: string, take: (page: AttachedPage) => boolean): void
@@ -180,6 +182,7 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
 
   devtools.on('Target.attachedToTarget', (page) => {
     const { type, url, targetId } = page.targetInfo
+    if (type === 'browser') return
     const session = devtools.session(page.sessionId)
     targets.set(page.sessionId, targetId)
     if (url.startsWith('chrome-extension://') && url.endsWith(WORKER_FILE)) workerCame(page)
@@ -219,6 +222,26 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
   }
   const openPage = (background: boolean) =>
     claim(() => devtools.send('Target.createTarget', { url: 'about:blank', background }))
+
+  /** What is attached through it raises no events above, where every page that comes is a new one. */
+  let observer: Promise<Session> | undefined
+  async function openObserver() {
+    const session = devtools.session((await devtools.send('Target.attachToBrowserTarget')).sessionId)
+    session.on('Target.detachedFromTarget', ({ sessionId }) => devtools.drop(sessionId))
+    return session
+  }
+
+  async function openProtocol(targetId: string): Promise<PageProtocol> {
+    observer ??= openObserver()
+    const browser = await observer
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
+    return {
+      ...devtools.session(sessionId),
+      child: devtools.session,
+      dropChild: devtools.drop,
+      close: () => void browser.send('Target.detachFromTarget', { sessionId }).catch(ignore),
+    }
+  }
 
   let helper: Promise<Helper> | undefined
   const forgetHelper = () => {
@@ -283,6 +306,7 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
       failureOf: filter.failureOf,
       isDownloading: downloads.isBusy,
       openPage: () => openPage(true),
+      openProtocol,
       openDevTools: (targetId) => claim(() => devtools.send('Target.openDevTools', { targetId })),
       tellTab: async (command) => (await tabs)(command),
       expectWindow(openerId, take) {

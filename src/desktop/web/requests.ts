@@ -19,6 +19,8 @@ export interface RequestDeps {
   leaving(): AbortSignal
   /** A server redirected a frame to an address of another application. */
   onExternal(url: string): void
+  /** The form that the load of this address is to post, asked once. */
+  takeForm(url: string): string | undefined
 }
 
 const isLocal = (url: string) => /^file:/i.test(url)
@@ -28,6 +30,18 @@ function readable(header: string): string {
   const bytes = Buffer.from(header, 'latin1')
   return bytes.toString('latin1') === header && isUtf8(bytes) ? bytes.toString() : header
 }
+
+const posted = (
+  { headers }: Protocol.Network.Request,
+  form: string,
+): Partial<Protocol.Fetch.ContinueRequestRequest> => ({
+  method: 'POST',
+  postData: Buffer.from(form).toString('base64'),
+  headers: Object.entries({ ...headers, 'Content-Type': 'application/x-www-form-urlencoded' }).map(([name, value]) => ({
+    name,
+    value,
+  })),
+})
 
 /** Holds the requests of one target against the partition's rules, and passes on questions for a login. */
 export function guardRequests(session: Session, deps: RequestDeps): Promise<unknown> {
@@ -69,7 +83,8 @@ export function guardRequests(session: Session, deps: RequestDeps): Promise<unkn
       pausesAll = !pausesAll
       enable().catch(ignore)
     }
-    session.send('Fetch.continueRequest', { requestId }).catch(ignore)
+    const form = type === 'mainFrame' ? deps.takeForm(url) : undefined
+    session.send('Fetch.continueRequest', { requestId, ...(form && posted(paused.request, form)) }).catch(ignore)
   })
 
   session.on('Fetch.authRequired', async ({ requestId, request, authChallenge: { origin, realm, source } }) => {

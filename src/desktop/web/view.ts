@@ -73,6 +73,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
   let crashed = false
   let shown = false
   let awake = false
+  let form: { url: string; body: string } | undefined
   let prepared!: { resolve(page: LivePage): void; reject(error: Error): void }
   const ready = new Promise<LivePage>((resolve, reject) => {
     prepared = { resolve, reject }
@@ -147,6 +148,12 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
       mainFrameId: () => live?.targetId ?? '',
       url: view.url,
       onExternal: (url: string) => events.emit('external', url),
+      takeForm(url: string) {
+        if (form?.url !== url) return
+        const { body } = form
+        form = undefined
+        return body
+      },
       leaving: () => leaving.signal,
     }
     guardRequests(session, deps).catch(() => {}) // a frame that went at once
@@ -227,6 +234,10 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
     },
 
     load: (url) => (WEB_ADDRESS.test(url) ? leave(() => navigation?.load(url)) : events.emit('external', url)),
+    post(url, fields) {
+      form = { url: new URL(url).href, body: new URLSearchParams(fields).toString() }
+      view.load(form.url)
+    },
     reload: (options) => leave(({ session }) => session.send('Page.reload', { ...options })),
     stop: () => withPage(({ session }) => session.send('Page.stopLoading')),
     goBack: () => leave(() => navigation?.go('back')),
@@ -269,6 +280,11 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
       const { session } = await ready
       const { stream = '' } = await session.send('Page.printToPDF', { transferMode: 'ReturnAsStream' })
       return (await readStream(session, stream)) ?? new Uint8Array()
+    },
+
+    async openProtocol() {
+      const { process, targetId } = await ready
+      return process.openProtocol(targetId)
     },
 
     async openDevTools(own) {

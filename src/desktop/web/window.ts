@@ -1,7 +1,7 @@
 import type { DesktopWindow, WindowOptions } from '../types.ts'
 import type { WebView, WebWindowOptions } from '../web-types.ts'
 
-const LEAST = { minWidth: 320, minHeight: 240 }
+const LEAST = { width: 320, height: 240 }
 
 /** The host comes first: without an address bar nothing else tells whose sign-in form this is. */
 function titleOf(view: WebView, title: string): string {
@@ -15,8 +15,8 @@ export function openWebWindow(
   view: WebView,
   options: WebWindowOptions,
 ): DesktopWindow {
-  const { title, width, height, inactive } = options
-  const window = create({ title, width, height, ...LEAST, backgroundColor: '#ffffff' })
+  const { title, width, height, least = LEAST, backgroundColor = '#ffffff', inactive } = options
+  const window = create({ title, width, height, minWidth: least.width, minHeight: least.height, backgroundColor })
   const { surface } = view
   const fill = () => surface.setBounds({ x: 0, y: 0, ...window.contentSize() })
   let pageTitle = title

@@ -105,6 +105,16 @@ export function createCommands(manager: BrowserTabManager) {
       void tab.devTools.then((tools) => tools && tab.view?.surface.inspect(tools))
     },
 
+    /** The picture of a tab that must show this address, and go on showing it. */
+    async screenshot(pane: BrowserPaneRecord | undefined, tabId: string, url: string): Promise<Uint8Array> {
+      const tab = pane?.tabs.find(({ id }) => id === tabId)
+      const { view } = tab ?? {}
+      if (!view || view.url() !== url) throw new Error('Откройте ту же страницу в выбранной вкладке перед снимком')
+      const picture = await view.surface.captureSharp()
+      if (view.url() !== url) throw new Error('Страница изменилась во время снимка')
+      return picture
+    },
+
     /** The system's viewer has the print dialog. */
     print: (tab: BrowserTabRecord): void => void print(tab).catch((error) => console.error('[browser] печать:', error)),
 

@@ -5,6 +5,8 @@ const QUOTE_LENGTH = 32
 
 /** What the items do beyond the view itself. */
 export interface MenuActions {
+  /** Shows the element at a point of the view to the agent. */
+  point(at: { x: number; y: number }): void
   openTab(url: string, activate: boolean): void
   search(text: string): void
   copy(text: string): void
@@ -31,6 +33,7 @@ function contextMenuItems(hit: WebHit, view: WebView, actions: MenuActions): (Me
   const item = (label: string, run: () => void, enabled = true): MenuItem => ({ label, run, enabled })
 
   const groups = [
+    [item('Указать агенту на этот элемент', () => actions.point(hit))],
     isWebUrl(linkURL) && [
       item('Открыть ссылку в новой вкладке', () => actions.openTab(linkURL, true)),
       item('Открыть ссылку в фоновой вкладке', () => actions.openTab(linkURL, false)),

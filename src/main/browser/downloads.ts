@@ -25,6 +25,12 @@ export interface DownloadDeps {
   dialogs: Pick<Dialogs, 'saveFile'>
 }
 
+/** The human hears of a download in short, the agent of the tab with all that it needs. */
+export interface DownloadListener {
+  notify(text: string): void
+  note(text: string): void
+}
+
 export function createDownloads({ allowed, folder, dialogs }: DownloadDeps) {
   /** A file appears only when it is whole; until then its path is taken here. */
   const reserved = new Set<string>()
@@ -56,24 +62,33 @@ export function createDownloads({ allowed, folder, dialogs }: DownloadDeps) {
   return async function onDownload(
     download: Download,
     asker: DesktopWindow | undefined,
-    tell: (notice: string) => void,
+    { notify, note }: DownloadListener,
   ) {
     const name = (download.name || 'файл').slice(0, SHOWN_LENGTH)
     if (!allowed()) {
       // Without its query, which may be the key to the file.
       console.log('[browser] скачивание запрещено настройкой:', download.url.replace(/[?#].*/s, '').slice(0, 200))
-      tell(`Скачивание «${name}» заблокировано — включите «Разрешить скачивание файлов» в Настройках → Браузер.`)
+      notify(`Скачивание «${name}» заблокировано — включите «Разрешить скачивание файлов» в Настройках → Браузер.`)
+      note(
+        `скачивание «${name}» заблокировано настройкой браузера (Настройки → Браузер → «Разрешить скачивание файлов»); файла не будет, пока человек её не включит`,
+      )
       return undefined
+    }
+    const interrupted = () => {
+      notify(`Скачивание «${name}» прервалось.`)
+      note(`скачивание «${name}» прервалось`)
     }
     const path = await pathFor(name, asker).catch((error) => {
       console.error('[browser] не удалось выбрать путь скачивания:', error)
-      tell(`Скачивание «${name}» прервалось.`)
+      interrupted()
       return undefined
     })
     void download.done.then((outcome) => {
       if (!path) return
       reserved.delete(path)
-      tell(outcome === 'completed' ? `Скачано: «${basename(path)}».` : `Скачивание «${name}» прервалось.`)
+      if (outcome !== 'completed') return interrupted()
+      notify(`Скачано: «${basename(path)}».`)
+      note(`файл скачан: ${path}`)
     })
     return path
   }

@@ -1,3 +1,4 @@
+import { noteForAgent } from './agents/notes.ts'
 import type { BrowserTabManager } from './manager.ts'
 import { humanFacing, type TabPlace } from './records.ts'
 
@@ -29,10 +30,14 @@ export function createExternalRequests({ deps, reports }: BrowserTabManager, pla
     const name = externalAppFor(url)
     const { owner } = pane
     const tell = (text: string) => reports.showNotice(pane, `Сайт хотел открыть ${text}`)
-    if (!name)
-      return tell(`внешнее приложение (${urlScheme(url).slice(0, 40) || 'неизвестная'}:-ссылка) — заблокировано.`)
-    if (!humanFacing(place))
-      return tell(`${name} — из фоновой вкладки и вкладки агента внешние приложения не открываются.`)
+    const label = name ?? `${urlScheme(url).slice(0, 40) || 'неизвестная'}:-ссылка`
+    if (!name || !humanFacing(place)) {
+      const blocked = `(${label}) — заблокировано`
+      noteForAgent(tab, `страница попыталась открыть внешнее приложение ${blocked}; это делает только человек`)
+      return name
+        ? tell(`${name} — из фоновой вкладки и вкладки агента внешние приложения не открываются.`)
+        : tell(`внешнее приложение ${blocked}.`)
+    }
     if (Date.now() < quietUntil) return
     quietUntil = Number.POSITIVE_INFINITY
     try {

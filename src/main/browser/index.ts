@@ -1,1 +1,2 @@
-export { createBrowser } from './subsystem.ts'
+export type { AgentTabs } from './agents/types.ts'
+export { type Browser, createBrowser } from './subsystem.ts'

@@ -53,6 +53,12 @@ export function createKeys(manager: BrowserTabManager, hotkeysOf: (window: Deskt
     'zoom-reset': ({ pane }) => commands.zoom(pane, 'reset'),
     devtools: ({ pane }) => commands.toggleDevTools(activeTab(pane)),
     print: ({ tab }) => commands.print(tab),
+    pick: ({ pane }) => togglePick(pane),
+  }
+
+  function togglePick(pane: BrowserPaneRecord) {
+    if (pane.picking) manager.agents.picks.cancelPick(pane)
+    else void manager.agents.picks.startPick(pane)
   }
 
   function takeHotkey(pane: BrowserPaneRecord, key: KeyPress): boolean {
@@ -78,6 +84,10 @@ export function createKeys(manager: BrowserTabManager, hotkeysOf: (window: Deskt
     if (key.key === 'Escape') owner?.page.send('browser:escape', { paneId })
     if (takeHotkey(pane, key)) return true
     const shortcut = shortcutFor(key)
+    if (shortcut === 'stop' && pane.picking) {
+      manager.agents.picks.cancelPick(pane)
+      return true
+    }
     if (shortcut === 'stop' && tab.loading) tab.view?.stop()
     if (shortcut === undefined || shortcut === 'stop') return false
     if (typeof shortcut === 'number') switching(() => tabs.activateTab(pane, pane.tabs[shortcut]?.id))(place)

@@ -13,19 +13,20 @@ import type {
 import type { BrowserPreview, BrowserProfiles } from '#shared/browser'
 import { createEvents } from '#shared/events'
 import type { BrowserTab } from '#shared/state'
+import { type AgentDeps, createAgents } from './agents/agents.ts'
 import { createCommands } from './commands.ts'
 import { createDownloads } from './downloads.ts'
 import { type AppHotkeys, createKeys } from './keys.ts'
 import { createLogins, type LoginsDeps } from './logins/logins.ts'
 import type { Profiles } from './profiles.ts'
-import { activeTab, type BrowserPaneRecord, humanFacing, isOnScreen, type TabPlace } from './records.ts'
+import { activeTab, agentActive, type BrowserPaneRecord, isOnScreen, isSeen, type TabPlace } from './records.ts'
 import { clampRect, sameRect } from './rect.ts'
 import { createReports } from './reports.ts'
 import { idleTabs, placesOf, SUSPEND_TICK_MS } from './suspension.ts'
 import { createTabs } from './tabs.ts'
 import { createViews } from './views.ts'
 
-export interface ManagerDeps extends LoginsDeps {
+export interface ManagerDeps extends LoginsDeps, AgentDeps {
   web: WebHost
   rules: PartitionRules
   profiles: Profiles
@@ -49,6 +50,20 @@ export interface ManagerEvents {
   profileDeleted: [profileId: string]
 }
 
+interface SavedPane {
+  profileId?: string
+  tabs: readonly BrowserTab[]
+  activeIndex: number
+}
+
+/** One place is left for the agent's own tab. */
+const MAX_SAVED_HEADLESS = 15
+
+/** A page that no window shows is driven at a size of its own. */
+const refreshViewports = ({ tabs }: BrowserPaneRecord) => {
+  for (const { driver } of tabs) driver?.refreshViewport()
+}
+
 export const partitionFor = (profileId: string): string => `agent-${profileId}`
 
 /** The browser panes of all windows. A pane's page lies over the hole of the window that attached the pane last. */
@@ -60,6 +75,7 @@ export class BrowserTabManager {
   readonly tabs: ReturnType<typeof createTabs>
   readonly commands: ReturnType<typeof createCommands>
   readonly logins: ReturnType<typeof createLogins>
+  readonly agents: ReturnType<typeof createAgents>
   readonly onDownload: ReturnType<typeof createDownloads>
   private readonly watched = new WeakSet<DesktopWindow>()
   private readonly boundsScheduled = new WeakSet<BrowserPaneRecord>()
@@ -76,6 +92,7 @@ export class BrowserTabManager {
     this.tabs = createTabs(this)
     this.commands = createCommands(this)
     this.logins = createLogins(this, deps)
+    this.agents = createAgents(this, deps)
     this.events.on('view', createKeys(this, deps.hotkeysOf))
   }
 
@@ -83,15 +100,14 @@ export class BrowserTabManager {
     return this.deps.web.partition(partitionFor(profileId), this.deps.rules)
   }
 
-  attach(
-    sender: AppPage,
-    paneId: string,
-    saved: { profileId?: string; tabs: readonly BrowserTab[]; activeIndex: number },
-  ): void {
+  attach(sender: AppPage, paneId: string, saved: SavedPane): void {
     if (!paneId || sender.isDestroyed()) return
-    const pane = this.panes.get(paneId) ?? this.createPane(paneId, saved)
+    const pane = this.panes.get(paneId) ?? this.createPane(paneId, saved, saved.tabs.length > 0)
     if (saved.profileId) this.setPaneProfile(pane, saved.profileId)
     pane.subscribers.add(sender)
+    if (!pane.hasSavedTabs && saved.tabs.length > 0) this.tabs.mergeSavedTabs(pane, saved.tabs, saved.activeIndex)
+    pane.hasSavedTabs = true
+    activeTab(pane).seenByHuman = true
     if (pane.owner !== sender.window) {
       this.detachViewFromWindow(pane)
       Object.assign(pane, { owner: sender.window, rect: undefined, visible: true })
@@ -107,7 +123,27 @@ export class BrowserTabManager {
     if (pane.owner === sender.window) this.release(pane)
   }
 
+  /** For an agent, in a pane that no window has shown yet. */
+  ensureHeadless(
+    paneId: string,
+    {
+      url = this.deps.homepage(),
+      tabs = [],
+      profileId,
+    }: { url?: string; tabs?: readonly BrowserTab[]; profileId?: string },
+  ): { paneId: string; tabId: string; headless: boolean } {
+    let pane = this.panes.get(paneId)
+    if (!pane) {
+      const saved = tabs.filter((tab) => tab.url.trim()).slice(0, MAX_SAVED_HEADLESS)
+      pane = this.createPane(paneId, { profileId, tabs: [...saved, { url }], activeIndex: saved.length }, false)
+      this.views.ensureView({ pane, tab: activeTab(pane) })
+      this.reports.broadcast(pane)
+    }
+    return { paneId, tabId: activeTab(pane).id, headless: pane.owner === undefined }
+  }
+
   closePane(pane: BrowserPaneRecord): void {
+    pane.helpRequest?.settle('closed')
     for (const tab of pane.tabs) this.views.destroyTab({ pane, tab })
     this.panes.delete(pane.paneId)
     if (this.panes.size === 0) clearInterval(this.suspendTimer)
@@ -159,9 +195,12 @@ export class BrowserTabManager {
     if (!pane.owner) return
     const view = this.views.ensureView({ pane, tab: activeTab(pane) })
     if (view !== pane.attached) {
+      const left = pane.tabs.find((tab) => tab.view === pane.attached)
+      if (left && agentActive(left) && left.agent && left.view?.isAudible()) left.view.setMuted(true)
       this.detachViewFromWindow(pane)
       pane.attached = view
       view.surface.mount(pane.owner)
+      view.setMuted(false)
     }
     this.applyVisible(pane)
     this.applyBounds(pane)
@@ -172,6 +211,7 @@ export class BrowserTabManager {
     // Else the view would appear at its old place when it comes back.
     pane.attached?.surface.setBounds({ x: 0, y: 0, width: 0, height: 0 })
     Object.assign(pane, { attached: undefined, appliedRect: undefined })
+    refreshViewports(pane)
   }
 
   suspendTab(place: TabPlace): void {
@@ -185,7 +225,8 @@ export class BrowserTabManager {
     if (profileId === pane.profileId) return
     for (const tab of pane.tabs) this.views.destroyTab({ pane, tab })
     pane.profileId = profileId
-    this.tabs.restoreTabs(pane, pane.tabs, pane.tabs.indexOf(activeTab(pane)))
+    const addresses = pane.tabs.map(({ url, title }) => ({ url, title }))
+    this.tabs.restoreTabs(pane, addresses, pane.tabs.indexOf(activeTab(pane)))
     this.mountActive(pane)
     this.events.emit('activated', { pane, tab: activeTab(pane) })
     this.reports.broadcast(pane)
@@ -224,7 +265,7 @@ export class BrowserTabManager {
     await Promise.all([this.deps.web.close(), this.deps.credentials.written()])
   }
 
-  private createPane(paneId: string, saved: Parameters<BrowserTabManager['attach']>[2]): BrowserPaneRecord {
+  private createPane(paneId: string, saved: SavedPane, hasSavedTabs: boolean): BrowserPaneRecord {
     const profileId = this.deps.profiles.resolveProfile(saved.profileId)
     const pane: BrowserPaneRecord = {
       paneId,
@@ -234,6 +275,13 @@ export class BrowserTabManager {
       subscribers: new Set(),
       visible: true,
       closed: [],
+      hasSavedTabs,
+      agentBusy: false,
+      agentBlockedUntil: 0,
+      picking: false,
+      pickAttempt: 0,
+      lastPick: 0,
+      picks: [],
     }
     this.tabs.restoreTabs(pane, saved.tabs, saved.activeIndex)
     if (this.panes.size === 0) this.suspendTimer = setInterval(() => this.suspendIdle(), SUSPEND_TICK_MS).unref()
@@ -283,7 +331,7 @@ export class BrowserTabManager {
   private applyVisible(pane: BrowserPaneRecord) {
     const tab = activeTab(pane)
     pane.attached?.surface.setVisible(pane.visible && isOnScreen(pane.owner))
-    if (humanFacing({ pane, tab })) tab.onSeen?.()
+    if (isSeen({ pane, tab })) tab.onSeen?.()
   }
 
   private applyBounds(pane: BrowserPaneRecord) {
@@ -293,5 +341,6 @@ export class BrowserTabManager {
     if (sameRect(pane.appliedRect, bounds)) return
     pane.appliedRect = bounds
     attached.surface.setBounds(bounds)
+    refreshViewports(pane)
   }
 }

@@ -1,7 +1,9 @@
 // What a page may open: tabs of its pane and a few real windows, and only in answer to the human.
 
 import type { DesktopWindow, ViewHandlers, WebView, WindowOpenRequest } from '#desktop'
+import type { CdpDriver } from '#main/automation'
 import { isWebUrl } from '#shared/browser'
+import { isAuthPopupUrl } from './auth-pages.ts'
 import { externalAppFor } from './external.ts'
 import type { BrowserTabManager } from './manager.ts'
 import { createPageDialogs } from './questions.ts'
@@ -23,14 +25,18 @@ function windowOpenKind({ url, disposition }: WindowOpenRequest): 'window' | 'ta
 export function windowHandlers(
   { deps, onDownload }: BrowserTabManager,
   window: () => DesktopWindow | undefined,
+  /** For a window that an agent works in: it need not wait for a human. */
+  driver: () => CdpDriver | undefined = () => undefined,
 ): ViewHandlers {
   const dialogs = createPageDialogs(deps.dialogs)
   return {
     windowOpen() {},
-    download: (download) => onDownload(download, window(), () => {}),
+    download: (download) => onDownload(download, window(), { notify() {}, note() {} }),
     login: async () => undefined,
     async dialog(question, signal) {
       const own = window()
+      const answer = driver()?.answerDialog(question, signal)
+      if (answer) return answer
       return own ? dialogs.ask(question, own, signal) : { accept: false }
     },
   }
@@ -42,8 +48,15 @@ export function createWindowRule(manager: BrowserTabManager, place: TabPlace, on
   let gestureAt = Number.NEGATIVE_INFINITY
   let openStamps: number[] = []
 
-  function openPopup({ accept, size = POPUP_SIZE }: WindowOpenRequest, opener: WebView) {
-    const popup = accept(windowHandlers(manager, () => window))
+  function openPopup({ accept, url, size = POPUP_SIZE }: WindowOpenRequest, opener: WebView) {
+    const { signInWindows, drivers } = manager.agents
+    const popup = accept(
+      windowHandlers(
+        manager,
+        () => window,
+        () => adopted && drivers.driverOfWindow(pane, adopted),
+      ),
+    )
     const [width, height] = [Math.min(size.width, LARGEST.width), Math.min(size.height, LARGEST.height)]
     const window: DesktopWindow = manager.deps.web.openWindow(popup, {
       title: tab.title,
@@ -53,6 +66,7 @@ export function createWindowRule(manager: BrowserTabManager, place: TabPlace, on
       inactive: !humanFacing(place),
     })
     const forget = opener.on('closed', popup.close)
+    const adopted = signInWindows.adopt(place, popup, window, url)
     tab.popups++
     popup.on('closed', () => {
       forget()
@@ -69,13 +83,17 @@ export function createWindowRule(manager: BrowserTabManager, place: TabPlace, on
       const kind = windowOpenKind(request)
       const now = Date.now()
       if (kind === 'deny') return externalAppFor(request.url) && onExternal(request.url)
-      if (now - gestureAt > POPUP_GESTURE_MS || !tab.view) return
+      const isAgents = tab.agent !== undefined || tab.driving
+      if ((!isAgents && now - gestureAt > POPUP_GESTURE_MS) || !tab.view) return
       openStamps = [...openStamps.filter((at) => now - at <= RATE.withinMs), now].slice(-RATE.most - 1)
       if (openStamps.length > RATE.most) return
-      if (kind === 'window') return tab.popups < MAX_POPUPS && openPopup(request, tab.view)
-      const activate = request.disposition !== 'background-tab'
-      if (manager.tabs.openTab(pane, request.url, { activate, makeView: request.accept }) && activate)
-        manager.focusPage(pane)
+      if (kind === 'window' && (!tab.agent || isAuthPopupUrl(request.url)))
+        return tab.popups < MAX_POPUPS && openPopup(request, tab.view)
+      const owner = tab.agent && { paneId: tab.agent.paneId, isolated: tab.profileId !== undefined }
+      const activate = !owner && request.disposition !== 'background-tab'
+      const opened = manager.tabs.openTab(pane, request.url, { activate, makeView: request.accept, owner })
+      tab.spawned = opened ?? tab.spawned
+      if (opened && activate) manager.focusPage(pane)
     },
   }
 }

@@ -2,9 +2,10 @@
 
 import type { DesktopWindow, Dialogs, ViewHandlers, WebQuestion } from '#desktop'
 import { isWebUrl } from '#shared/browser'
+import { noteForAgent } from './agents/notes.ts'
 import { hostOf } from './external.ts'
 import type { BrowserTabManager } from './manager.ts'
-import { humanFacing, type TabPlace } from './records.ts'
+import { humanFacing, isSeen, type TabPlace } from './records.ts'
 
 const REALM_LENGTH = 200
 const MESSAGE_LENGTH = 2000
@@ -71,8 +72,11 @@ export async function askInTab(
   question: WebQuestion,
   signal: AbortSignal,
 ): Answer {
-  if (!humanFacing(place)) {
-    if (question.type === 'beforeunload') return { accept: true }
+  if (question.type === 'beforeunload' && !humanFacing(place)) {
+    noteForAgent(place.tab, 'страница просила подтвердить уход (несохранённые данные) — ушли без подтверждения')
+    return { accept: true }
+  }
+  if (!isSeen(place)) {
     if (dialogs.isSilenced()) return { accept: false }
     await new Promise<void>((resolve) => {
       place.tab.onSeen = resolve
@@ -90,7 +94,11 @@ export const askForLogin =
   ({ url, host, realm, isProxy }, signal) =>
     new Promise((resolve) => {
       const { pane, tab } = place
-      if (!humanFacing(place)) return resolve(undefined)
+      if (!humanFacing(place)) {
+        const request = 'это делает человек: browser_request_human'
+        noteForAgent(tab, `сайт ${host} требует HTTP-авторизацию (окно логина браузера) — ${request}`)
+        return resolve(undefined)
+      }
       tab.auth?.answer()
       const auth: typeof tab.auth = {
         id: ++loginsAsked,

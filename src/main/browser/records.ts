@@ -1,5 +1,6 @@
 import type { AppPage, DesktopWindow, Rect, WebView } from '#desktop'
-import type { AuthPrompt, LoadError, SaveOffer } from '#shared/browser'
+import { type CdpDriver, PageLog } from '#main/automation'
+import type { AuthPrompt, LoadError, PickRecord, SaveOffer } from '#shared/browser'
 
 export interface BrowserTabRecord {
   readonly id: string
@@ -29,6 +30,27 @@ export interface BrowserTabRecord {
   onSeen?(): void
   /** When its page was lost with the browser's process, lately. */
   lostAt: number[]
+
+  /** The agent pane whose work tab this is, and when that agent last touched it. */
+  agent?: { paneId: string; touchedAt: number }
+  /** A storage of its own, in place of the pane's. Set before the tab has a page, and then for good. */
+  profileId?: string
+  /** It has been the active tab of a pane that a window showed. */
+  seenByHuman: boolean
+  /** Made when an agent first drives the tab, and ended with its page. */
+  driver?: CdpDriver
+  /** A command of the driver runs. */
+  driving: boolean
+  /** Runs while the agent may go on at any moment. */
+  awakeTimer?: NodeJS.Timeout
+  /** The tab or window that this one has opened since the agent last asked. */
+  spawned?: string
+  /** For the agent's next answer. */
+  agentNotes: string[]
+  /** It outlives the page. */
+  readonly log: PageLog
+  /** A saved password that the application has put into the present document. */
+  secret?: string
 }
 
 export interface BrowserPaneRecord {
@@ -53,6 +75,38 @@ export interface BrowserPaneRecord {
   logins?: number
   /** Newest last. */
   readonly closed: { url: string; title: string }[]
+
+  /** A window has shown the pane, or it was made from its saved tabs: those need not be merged in any more. */
+  hasSavedTabs: boolean
+  agentBusy: boolean
+  /** The human keeps agents out until then. */
+  agentBlockedUntil: number
+  helpRequest?: HelpRequest
+  /** The human's next click points at an element. */
+  picking: boolean
+  /** Grows whenever that mode is asked for or given up. */
+  pickAttempt: number
+  lastPick: number
+  /** Oldest first. */
+  picks: PickedElement[]
+}
+
+/** An agent waits for the human. */
+export interface HelpRequest {
+  reason: string
+  until: number
+  /** The tab in which the agent works. */
+  tabId?: string
+  agentPaneId?: string
+  settle(resolved: 'human' | 'timeout' | 'closed'): void
+}
+
+export interface PickedElement {
+  pick: PickRecord
+  /** Where the driver found it. */
+  tabId: string
+  backendNodeId: number
+  generation: number
 }
 
 /** A tab with its pane. */
@@ -76,6 +130,10 @@ export const makeTab = (url: string, title = ''): BrowserTabRecord => ({
   htmlFullscreen: false,
   popups: 0,
   lostAt: [],
+  seenByHuman: false,
+  driving: false,
+  agentNotes: [],
+  log: new PageLog(),
 })
 
 export const activeTab = ({ tabs, activeTabId }: BrowserPaneRecord): BrowserTabRecord =>
@@ -83,6 +141,16 @@ export const activeTab = ({ tabs, activeTabId }: BrowserPaneRecord): BrowserTabR
 
 export const isOnScreen = (window: DesktopWindow | undefined): boolean => !!window?.isVisible() && !window.isMinimized()
 
-/** Only such a tab may ask the human anything. */
-export const humanFacing = ({ pane, tab }: TabPlace): boolean =>
+/** Whose cookies and saved logins the tab has. */
+export const profileOf = ({ pane, tab }: TabPlace): string => tab.profileId ?? pane.profileId
+
+/** An agent works in the tab, or did so a moment ago. */
+export const agentActive = (tab: BrowserTabRecord): boolean =>
+  tab.driving || (tab.agent !== undefined && tab.awakeTimer !== undefined)
+
+/** The human has the page before him. */
+export const isSeen = ({ pane, tab }: TabPlace): boolean =>
   tab.view !== undefined && tab.view === pane.attached && pane.visible && isOnScreen(pane.owner)
+
+/** Only such a tab may ask the human anything. */
+export const humanFacing = (place: TabPlace): boolean => isSeen(place) && !agentActive(place.tab)

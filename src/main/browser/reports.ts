@@ -1,6 +1,7 @@
 // What pages learn of a pane: its state at most ten times a second, and its tabs to keep once they have settled.
 
 import type { BrowserPaneState, BrowserTabView } from '#shared/browser'
+import { pickView } from './agents/pick-record.ts'
 import { activeTab, type BrowserPaneRecord, type BrowserTabRecord } from './records.ts'
 
 const STATE_THROTTLE_MS = 100
@@ -10,27 +11,31 @@ const MAX_KEPT_ADDRESS = 100_000
 /** A notice stays long enough to be read. */
 const noticeMs = (text: string) => Math.min(15_000, 4000 + 50 * text.length)
 
-function tabView({
-  id,
-  url,
-  title,
-  favicon,
-  loading,
-  canGoBack,
-  canGoForward,
-  zoom,
-  view,
-}: BrowserTabRecord): BrowserTabView {
+function tabView(tab: BrowserTabRecord): BrowserTabView {
+  const { id, url, title, loading, canGoBack, canGoForward, favicon, zoom, view, agent, profileId } = tab
   const optional = {
     ...(favicon && { favicon }),
     ...(zoom !== 100 && { zoom }),
     ...(!view && { suspended: true as const }),
+    ...(agent && { agent: { paneId: agent.paneId, ...(profileId && { isolated: true as const }) } }),
   }
   return { id, url, title, loading, canGoBack, canGoForward, ...optional }
 }
 
+export const tabViews = ({ tabs }: BrowserPaneRecord): BrowserTabView[] => tabs.map(tabView)
+
+function agentStrips({ agentBusy, agentBlockedUntil, helpRequest: help, picking, picks }: BrowserPaneRecord) {
+  return {
+    ...(agentBusy && { agentBusy }),
+    ...(agentBlockedUntil > Date.now() && { agentBlockedUntil }),
+    ...(help && { humanRequest: { reason: help.reason, until: help.until, tabId: help.tabId } }),
+    ...(picking && { picking }),
+    ...(picks.length > 0 && { picks: picks.map(({ pick }) => pickView(pick)) }),
+  }
+}
+
 function stateOf(pane: BrowserPaneRecord): Omit<BrowserPaneState, 'owned'> {
-  const { paneId, profileId, tabs, activeTabId, notice, logins, savePrompt: offer } = pane
+  const { paneId, profileId, activeTabId, notice, logins, savePrompt: offer } = pane
   const { error = null, find, auth } = activeTab(pane)
   const authPrompt = auth && {
     id: auth.id,
@@ -40,9 +45,13 @@ function stateOf(pane: BrowserPaneRecord): Omit<BrowserPaneState, 'owned'> {
     savedUser: auth.savedUser,
   }
   const savePrompt = offer && { origin: offer.origin, username: offer.username, update: offer.update }
-  const strips = { notice, authPrompt, savePrompt }
-  return { paneId, profileId, tabs: tabs.map(tabView), activeTabId, error, find, logins, ...strips }
+  const strips = { notice, authPrompt, savePrompt, ...agentStrips(pane) }
+  return { paneId, profileId, tabs: tabViews(pane), activeTabId, error, find, logins, ...strips }
 }
+
+/** What an agent opened behind the human's back ends with the agent. */
+const isKept = ({ url, profileId, agent, seenByHuman }: BrowserTabRecord) =>
+  url.length <= MAX_KEPT_ADDRESS && !profileId && (!agent || seenByHuman)
 
 export function createReports(isLive: (pane: BrowserPaneRecord) => boolean) {
   const statePlanned = new WeakSet<BrowserPaneRecord>()
@@ -68,8 +77,12 @@ export function createReports(isLive: (pane: BrowserPaneRecord) => boolean) {
   function persist(pane: BrowserPaneRecord) {
     const { paneId, owner } = pane
     if (!isLive(pane) || !owner) return
-    const keptTabs = pane.tabs.filter(({ url }) => url.length <= MAX_KEPT_ADDRESS)
-    const tabs = keptTabs.map(({ url, title }) => ({ url, ...(title && { title }) }))
+    const keptTabs = pane.tabs.filter(isKept)
+    const tabs = keptTabs.map(({ url, title, agent }) => ({
+      url,
+      ...(title && { title }),
+      ...(agent && { agent: { paneId: agent.paneId } }),
+    }))
     const kept = { paneId, tabs, activeIndex: Math.max(0, keptTabs.indexOf(activeTab(pane))) }
     const key = `${owner.id}|${JSON.stringify(kept)}`
     if (key === persistedKeys.get(pane)) return

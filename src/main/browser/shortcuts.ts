@@ -6,6 +6,7 @@ export type Shortcut =
   | 'reload-hard'
   | 'focus-url'
   | 'devtools'
+  | 'pick'
   | 'stop'
   | 'back'
   | 'forward'
@@ -26,7 +27,15 @@ const SHORTCUTS: Record<string, Record<string, Shortcut>> = {
   '': { f5: 'reload', f6: 'focus-url', f12: 'devtools', escape: 'stop' },
   Shift: { f5: 'reload-hard' },
   Alt: { arrowleft: 'back', arrowright: 'forward', d: 'focus-url' },
-  CtrlShift: { r: 'reload-hard', i: 'devtools', tab: 'prev-tab', t: 'reopen-tab', KeyT: 'reopen-tab' },
+  CtrlShift: {
+    r: 'reload-hard',
+    i: 'devtools',
+    tab: 'prev-tab',
+    t: 'reopen-tab',
+    KeyT: 'reopen-tab',
+    c: 'pick',
+    KeyC: 'pick',
+  },
   Ctrl: {
     ...{ l: 'focus-url', r: 'reload', t: 'new-tab', w: 'close-tab', f: 'find', p: 'print' },
     ...{ KeyL: 'focus-url', KeyR: 'reload', KeyT: 'new-tab', KeyW: 'close-tab', KeyF: 'find', KeyP: 'print' },

@@ -1,17 +1,16 @@
 // Loaded when the first browser pane or page of the settings asks for it.
 
+import { existsSync } from 'node:fs'
 import { type Desktop, downloadsFolder, type Keychain, systemOpener } from '#desktop'
-import { type Settings, yeltoPath } from '#main/platform'
+import { globalPath, paneFile, type Settings, yeltoPath } from '#main/platform'
 import { DEFAULT_HOMEPAGE } from '#shared/browser'
 import { harden } from './hardening.ts'
 import { autofillScript } from './logins/autofill.ts'
 import { loadCredentials } from './logins/credentials.ts'
-import { BrowserTabManager, type ManagerDeps, partitionFor } from './manager.ts'
+import { BrowserTabManager, type ManagerDeps } from './manager.ts'
 import { loadProfiles } from './profiles.ts'
 
-const IDLE_CACHE_MS = 7 * 24 * 60 * 60 * 1000
-
-export interface StartDeps extends Pick<ManagerDeps, 'hotkeysOf'> {
+export interface StartDeps extends Pick<ManagerDeps, 'hotkeysOf' | 'callHuman' | 'announcePick'> {
   desktop: Desktop
   settings: Settings
   keychain: Keychain
@@ -23,7 +22,7 @@ export async function startBrowser({
   settings,
   keychain,
   ownPorts,
-  hotkeysOf,
+  ...fromApplication
 }: StartDeps): Promise<BrowserTabManager> {
   const [web, profiles, credentials] = await Promise.all([
     desktop.web(),
@@ -34,7 +33,7 @@ export async function startBrowser({
     web,
     profiles,
     credentials,
-    hotkeysOf,
+    ...fromApplication,
     downloadsFolder,
     rules: harden(() => [settings.current().controlPort, ...ownPorts()], [autofillScript]),
     dialogs: desktop.dialogs,
@@ -44,17 +43,10 @@ export async function startBrowser({
     homepage: () => settings.current().browserHomepage || DEFAULT_HOMEPAGE,
     offersToSave: () => settings.current().browserSavePasswords,
     downloadsAllowed: () => settings.current().browserAllowDownloads,
+    worksUnseen: () => settings.current().browserAutoReveal,
+    // The file with the pane's key to the browser's tools, which goes with the pane.
+    agentPaneAlive: (paneId) => existsSync(paneFile(globalPath('mcp'), paneId, '.json') ?? ''),
   })
 }
 
-/** The caches of profiles that nobody has used for a week only take up room. */
-export async function trimIdlePartitionCaches({ deps: { web, rules } }: BrowserTabManager): Promise<void> {
-  for (const { name, usedAt } of await web.stored()) {
-    const idle = name.startsWith(partitionFor('')) && Date.now() - usedAt >= IDLE_CACHE_MS
-    if (idle)
-      await web
-        .partition(name, rules)
-        .clearCaches()
-        .catch(() => {}) // tried again at the next start
-  }
-}
+export * from './upkeep.ts'

@@ -1,8 +1,16 @@
 import { existsSync } from 'node:fs'
-import type { AppPage, DesktopWindow, Keychain } from '#desktop'
+import type { AppPage, DesktopWindow, PartitionRules } from '#desktop'
 import { configuration, type Settings, yeltoPath } from '#main/platform'
 import { claimWindowKeys, type Shell } from '#main/shell'
-import type { Subsystem } from '#main/subsystem'
+import type { Stored } from '#main/stored'
+import type { Life, Subsystem } from '#main/subsystem'
+import type { Terminals } from '#main/terminals'
+import { createEvents } from '#shared/events'
+import type { LoadedState } from '#shared/state'
+import { createBrowserPanes } from './agents/browser-pane.ts'
+import { createCompanionPages } from './agents/companion.ts'
+import { createHumanCalls } from './agents/human-calls.ts'
+import type { AgentTabs } from './agents/types.ts'
 import type { AppHotkeys } from './keys.ts'
 import { loginRequests } from './logins/requests.ts'
 import type { BrowserTabManager } from './manager.ts'
@@ -13,13 +21,22 @@ const MAX_COMBOS = 300
 const COMBO_LENGTH = 64
 /** Tidying waits until the start is long over. */
 const TRIM_AFTER_MS = 60_000
+/** By then the removed pane's program has ended, and its tabs are closed. */
+const PURGE_AFTER_MS = 8000
 
 export interface BrowserDeps {
   settings: Settings
-  keychain: Keychain
-  shell: Pick<Shell, 'ui'>
+  stored: Pick<Stored, 'on' | 'keychain'>
+  terminals: Pick<Terminals, 'on'>
+  shell: Pick<Shell, 'ui' | 'broadcast' | 'inPage'>
+  quitting: Life['quitting']
   /** The ports on which the application's own services listen. */
   ownPorts(): readonly number[]
+}
+
+interface BrowserEvents {
+  /** The human takes the pane from the agents; what works there on its own account ends. */
+  takenOver: [paneId: string]
 }
 
 type PaneAction<Args extends unknown[]> = (
@@ -29,18 +46,23 @@ type PaneAction<Args extends unknown[]> = (
 ) => unknown
 
 /** The browser panes. Nothing of them is loaded until a page asks; from then on all requests keep their order. */
-export function createBrowser({ settings, keychain, shell, ownPorts }: BrowserDeps) {
+export function createBrowser({ settings, stored, terminals, shell, quitting, ownPorts }: BrowserDeps) {
   const hotkeys = new WeakMap<DesktopWindow, AppHotkeys>()
+  const events = createEvents<BrowserEvents>('browser')
+  const callHuman = createHumanCalls(shell)
   let started: Promise<BrowserTabManager> | undefined
+  let stateAtStart: LoadedState | undefined
 
   function manager(): Promise<BrowserTabManager> {
     started ??= import('./start.ts').then(({ startBrowser }) =>
       startBrowser({
         desktop: shell.ui().desktop,
         settings,
-        keychain,
+        keychain: stored.keychain,
         ownPorts,
         hotkeysOf: (window) => hotkeys.get(window),
+        callHuman,
+        announcePick: (paneId, pick) => shell.broadcast('browser:picked', { paneId, pick }),
       }),
     )
     return started
@@ -72,12 +94,30 @@ export function createBrowser({ settings, keychain, shell, ownPorts }: BrowserDe
     })
   }
 
-  async function trimCaches() {
+  async function tidyStorages() {
     if (!existsSync(yeltoPath('browser-profiles.json'))) return
-    await (await import('./start.ts')).trimIdlePartitionCaches(await manager())
+    const [{ keptAgentPanes, sweepOrphanIsoPartitions, trimIdlePartitionCaches }, tabs] = await Promise.all([
+      import('./start.ts'),
+      manager(),
+    ])
+    if (stateAtStart) await sweepOrphanIsoPartitions(tabs, keptAgentPanes(stateAtStart))
+    await trimIdlePartitionCaches(tabs)
   }
 
-  return {
+  stored.on('workspacesLoaded', (state) => {
+    stateAtStart = state
+  })
+  terminals.on('exited', ({ paneId }) => void started?.then(({ agents }) => agents.owners.releaseAgentTabs(paneId)))
+  // What a run without a browser leaves, the next one tidies up.
+  terminals.on('removed', (paneId) => {
+    if (started)
+      setTimeout(async () => {
+        const tabs = await started
+        if (tabs && !quitting()) await (await import('./start.ts')).purgeIsoPartition(tabs, paneId)
+      }, PURGE_AFTER_MS).unref()
+  })
+
+  const subsystem = {
     requests: {
       'browser:attach': ({ paneId, ...saved }, page) =>
         void manager()
@@ -116,6 +156,17 @@ export function createBrowser({ settings, keychain, shell, ownPorts }: BrowserDe
       'browser:activateTab': ({ paneId, tabId }, page) =>
         tellAndFocus(paneId, page, ({ tabs }, pane) => tabs.activateTab(pane, tabId)),
 
+      'browser:pick': (paneId) => tell(paneId, ({ agents }, pane) => agents.picks.startPick(pane)),
+      'browser:pickCancel': (paneId) => tell(paneId, ({ agents }, pane) => agents.picks.cancelPick(pane)),
+      'browser:pickClear': ({ paneId, id }) => tell(paneId, ({ agents }, pane) => agents.picks.clearPicks(pane, id)),
+      'browser:pickFlash': ({ paneId, id }) => tell(paneId, ({ agents }, pane) => agents.picks.flashPick(pane, id)),
+      async 'browser:takeOver'(paneId) {
+        events.emit('takenOver', paneId)
+        return (await inPane(paneId, ({ agents }) => agents.forTools.takeOver(paneId))) ?? false
+      },
+      'browser:resolveHuman': async (paneId) =>
+        (await inPane(paneId, ({ agents }, pane) => agents.help.resolveHuman(pane))) ?? false,
+
       'browser:authSubmit': ({ paneId, ...answer }) =>
         tell(paneId, ({ logins }, pane) => logins.answerAuth(pane, answer)),
       'browser:authCancel': (paneId) => tell(paneId, (_, pane) => activeTab(pane).auth?.answer()),
@@ -145,9 +196,41 @@ export function createBrowser({ settings, keychain, shell, ownPorts }: BrowserDe
         needs: ['window'],
         run: () =>
           configuration.smoke ||
-          setTimeout(() => trimCaches().catch((error) => console.error('[browser]', error)), TRIM_AFTER_MS).unref(),
+          setTimeout(() => tidyStorages().catch((error) => console.error('[browser]', error)), TRIM_AFTER_MS).unref(),
       },
     ],
     quit: { saves: [{ name: 'browser', run: () => started?.then((tabs) => tabs.dispose()) }] },
   } satisfies Subsystem
+
+  const agents = async (): Promise<AgentTabs> => (await manager()).agents.forTools
+  const ensureBrowserPane = createBrowserPanes({ tabs: agents, inPage: shell.inPage })
+  if (configuration.companionHost) {
+    const companion = createCompanionPages({
+      host: configuration.companionHost,
+      tabs: agents,
+      browserPaneFor: async (paneId) => (await ensureBrowserPane({ forPaneId: paneId })).paneId,
+    })
+    terminals.on('output', companion.feedCompanionOutput)
+    terminals.on('exited', ({ paneId }) => companion.forgetCompanionPane(paneId))
+  }
+
+  return {
+    ...subsystem,
+    /** Loads the browser when it is first called. */
+    agents,
+    ensureBrowserPane,
+    on: events.on,
+    /** For pages outside the panes: without the script that fills in logins. */
+    async webRules(): Promise<PartitionRules> {
+      const { harden } = await import('./hardening.ts')
+      return harden(() => [settings.current().controlPort, ...ownPorts()], [])
+    },
+    /** A PNG; rejects unless the tab shows this address. */
+    async screenshotOf(paneId: string, tabId: string, url: string) {
+      const { commands, panes } = await manager()
+      return commands.screenshot(panes.get(paneId), tabId, url)
+    },
+  }
 }
+
+export type Browser = ReturnType<typeof createBrowser>

@@ -4,14 +4,18 @@ import { activeTab, type BrowserPaneRecord, type TabPlace } from './records.ts'
 
 export const SUSPEND_TICK_MS = 60_000
 const SUSPEND_AFTER_MS = 600_000
+/** An agent that thinks for long goes on with the page as it left it. */
+const AGENT_TAB_KEEP_MS = 900_000
 
 export const placesOf = (panes: Iterable<BrowserPaneRecord>): TabPlace[] =>
   [...panes].flatMap((pane) => pane.tabs.map((tab) => ({ pane, tab })))
 
 /** `pressed`: the application has as many live tabs as it may have. */
 function canSuspend({ pane, tab }: TabPlace, pressed: boolean): boolean {
-  if (!tab.view || tab.popups > 0 || tab.devTools || tab.view.isAudible()) return false
-  return tab !== activeTab(pane) || !pane.owner || (pressed && !pane.visible)
+  if (!tab.view || tab.driving || tab.popups > 0 || tab.devTools || tab.view.isAudible()) return false
+  if (tab.agent && Date.now() - tab.agent.touchedAt < AGENT_TAB_KEEP_MS) return false
+  if (tab !== activeTab(pane)) return true
+  return !pane.helpRequest && (!pane.owner || (pressed && !pane.visible))
 }
 
 /** Also notes which tabs are being looked at. */

@@ -27,9 +27,11 @@ function fakeView(partition: string, handlers: ViewHandlers) {
     unmount: () => void Object.assign(state, { windowId: 0 }),
     setVisible: (visible) => void Object.assign(state, { visible }),
     setBounds: vi.fn(),
+    emulate: vi.fn(),
     focus: vi.fn(),
     blur: vi.fn(),
     capture: vi.fn(),
+    captureSharp: vi.fn(),
     find: vi.fn(),
     stopFind: vi.fn(),
     edit: vi.fn(),
@@ -47,6 +49,7 @@ function fakeView(partition: string, handlers: ViewHandlers) {
     surface,
     on: events.on,
     load: vi.fn((url: string) => void Object.assign(state, { url })),
+    post: vi.fn(),
     close: () => end('owner'),
     url: () => state.url,
     isClosed: () => state.closed,
@@ -68,6 +71,7 @@ function fakeView(partition: string, handlers: ViewHandlers) {
     mainFrame: vi.fn(),
     fetch: vi.fn(),
     printToPdf: vi.fn(),
+    openProtocol: vi.fn(),
     openDevTools: vi.fn(),
   } satisfies WebView
   return { ...view, partition, handlers, state, end, emit: events.emit, human: surfaceEvents.emit }
@@ -106,6 +110,10 @@ export async function createTestBrowser(folder: string, deps?: Partial<ManagerDe
     downloadsAllowed: () => true,
     downloadsFolder: async () => folder,
     hotkeysOf: () => undefined,
+    worksUnseen: () => true,
+    agentPaneAlive: () => true,
+    callHuman: vi.fn(),
+    announcePick: vi.fn(),
     ...deps,
   })
 

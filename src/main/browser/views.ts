@@ -2,13 +2,14 @@
 
 import type { ViewHandlers, WebView } from '#desktop'
 import { searchUrl } from '#shared/browser'
+import { noteForAgent } from './agents/notes.ts'
 import { type MenuActions, showContextMenu } from './context-menu.ts'
 import { createExternalRequests } from './external.ts'
 import { createFavicons } from './favicons.ts'
 import type { BrowserTabManager } from './manager.ts'
 import { createWindowRule } from './popups.ts'
 import { askForLogin, askInTab, createPageDialogs } from './questions.ts'
-import { activeTab, humanFacing, type TabPlace } from './records.ts'
+import { activeTab, agentActive, humanFacing, profileOf, type TabPlace } from './records.ts'
 
 const TITLE_LENGTH = 200
 const ABORTED = -3
@@ -49,7 +50,10 @@ export function createViews(manager: BrowserTabManager) {
       synchronise({ loading: false })
       reports.schedulePersist(pane)
     })
+    view.on('navigationStart', (url) => tab.log.newPage(url))
+    view.on('console', ({ level, text, source, line }) => tab.log.console(level, text, source, line))
     view.on('navigated', ({ sameDocument }) => {
+      if (!sameDocument) tab.secret = undefined
       synchronise(sameDocument ? {} : { typed: undefined, find: undefined, error: undefined })
       if (sameDocument) reports.schedulePersist(pane)
     })
@@ -62,6 +66,10 @@ export function createViews(manager: BrowserTabManager) {
       view.load(tab.url)
     })
     view.on('crashed', () => change({ loading: false, error: { ...CRASHED, url: tab.url } }))
+    // Sound of a page that nobody sees would be a riddle.
+    view.on('audible', (audible) => {
+      if (audible && tab.agent && agentActive(tab) && view !== pane.attached) view.setMuted(true)
+    })
     view.on('zoom', (factor) => change({ zoom: Math.round(factor * 100) }))
     view.on('fullscreen', (on) => {
       if (on && !humanFacing(place)) return view.exitFullscreen()
@@ -74,6 +82,7 @@ export function createViews(manager: BrowserTabManager) {
   function followHuman({ pane, tab }: TabPlace, view: WebView) {
     const { tabs, commands } = manager
     const actions: MenuActions = {
+      point: ({ x, y }) => manager.agents.picks.pickAtPoint(pane, x / view.zoom(), y / view.zoom()),
       openTab: (url, activate) => tabs.openTab(pane, url, { activate }),
       search: (text) => tabs.openTab(pane, searchUrl(text, deps.searchTemplate())),
       copy: (text) =>
@@ -106,14 +115,16 @@ export function createViews(manager: BrowserTabManager) {
     const onExternal = createExternalRequests(manager, place)
     const windows = createWindowRule(manager, place, onExternal)
     const dialogs = createPageDialogs(deps.dialogs)
-    const view = (makeView ?? manager.sessionFor(pane.profileId).createView)({
+    const view = (makeView ?? manager.sessionFor(profileOf(place)).createView)({
       windowOpen: windows.windowOpen,
       download: (download) =>
-        manager.onDownload(download, humanFacing(place) ? pane.owner : undefined, (text) =>
-          reports.showNotice(pane, text),
-        ),
+        manager.onDownload(download, humanFacing(place) ? pane.owner : undefined, {
+          notify: (text) => reports.showNotice(pane, text),
+          note: (text) => noteForAgent(tab, text),
+        }),
       login: askForLogin(manager, place),
-      dialog: (question, signal) => askInTab(place, dialogs, question, signal),
+      dialog: async (question, signal) =>
+        manager.agents.answerDialog(place, question, signal) ?? askInTab(place, dialogs, question, signal),
     })
     Object.assign(tab, { view, loading: true, error: undefined })
 
@@ -139,8 +150,14 @@ export function createViews(manager: BrowserTabManager) {
     if (view && view === pane.attached) manager.detachViewFromWindow(pane)
     if (tab.htmlFullscreen) pane.owner?.page.send('browser:fullscreenToggle', { paneId: pane.paneId, on: false })
     tab.auth?.answer()
+    tab.driver?.dispose()
+    clearTimeout(tab.awakeTimer)
     Object.assign(tab, {
       view: undefined,
+      driver: undefined,
+      driving: false,
+      awakeTimer: undefined,
+      secret: undefined,
       find: undefined,
       loading: false,
       htmlFullscreen: false,

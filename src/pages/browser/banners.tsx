@@ -3,6 +3,8 @@
 import { type FormEvent, useState } from 'react'
 import { Button, TextInput, tip } from '#pages/kit/ui'
 import type { AuthPrompt, BrowserPaneState } from '#shared/browser'
+import { HelpBanner } from './agents/help-banner.tsx'
+import { PicksStrip } from './agents/picks-strip.tsx'
 import { SavePrompt } from './logins/index.ts'
 
 function AuthStrip({ paneId, prompt: { host, realm, proxy, savedUser } }: { paneId: string; prompt: AuthPrompt }) {
@@ -55,14 +57,19 @@ interface BannersProps {
   state: BrowserPaneState
   /** The outcome of something that the user just did. */
   flash?: string
-  onHideFlash(): void
+  flashNote(text: string | undefined, ms?: number): void
 }
 
-export const Banners = ({ state: { paneId, savePrompt, authPrompt, notice }, flash, onHideFlash }: BannersProps) => (
-  <>
-    {savePrompt && <SavePrompt paneId={paneId} prompt={savePrompt} />}
-    {authPrompt && <AuthStrip key={authPrompt.id} paneId={paneId} prompt={authPrompt} />}
-    {flash && <Note text={flash} onHide={onHideFlash} />}
-    {notice && <PaneNotice key={notice} text={notice} />}
-  </>
-)
+export function Banners({ state, flash, flashNote }: BannersProps) {
+  const { paneId, tabs, humanRequest, savePrompt, authPrompt, notice } = state
+  return (
+    <>
+      <PicksStrip {...{ state, flashNote }} />
+      {humanRequest && <HelpBanner {...{ paneId, tabs }} request={humanRequest} />}
+      {savePrompt && <SavePrompt paneId={paneId} prompt={savePrompt} />}
+      {authPrompt && <AuthStrip key={authPrompt.id} paneId={paneId} prompt={authPrompt} />}
+      {flash && <Note text={flash} onHide={() => flashNote(undefined)} />}
+      {notice && <PaneNotice key={notice} text={notice} />}
+    </>
+  )
+}

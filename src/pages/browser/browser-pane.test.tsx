@@ -19,6 +19,10 @@ const main = {
   browserDetach: vi.fn(),
   browserSetVisible: vi.fn(),
   browserPreview: vi.fn<() => Promise<BrowserPreview | null>>(),
+  browserResolveHuman: vi.fn(async () => true),
+  browserTakeOver: vi.fn(async () => true),
+  browserPickCancel: vi.fn(),
+  browserPickClear: vi.fn(),
   setFullscreen: vi.fn(async (on: unknown) => on === true),
 }
 let bridge: FakeBridge
@@ -132,6 +136,43 @@ test('in full screen the pages of other panes give way, unless the window refuse
   main.setFullscreen.mockResolvedValueOnce(false)
   await toggle()
   expect(document.querySelector('.fullscreen')).toBeNull()
+})
+
+test('an agent that waits is counted down, and one that was sent away may return when his time is over', async () => {
+  await draw(view())
+  const tabs = [{ ...TAB, agent: { paneId: 'a', isolated: true as const } }]
+  await tell({ tabs, agentBusy: true, humanRequest: { reason: 'код из письма', until: Date.now() + 2000, tabId: 't' } })
+  const banner = () => screen.getByRole('alert').textContent
+  expect(banner()).toMatch(/код из письма.*вход здесь останется только у него\.2 с/)
+  await pass(2000)
+  expect(banner()).toContain('время вышло')
+  await act(async () => screen.getByText('Готово, продолжай').click())
+  await act(async () => screen.getByText('Перехватить').click())
+  expect([main.browserResolveHuman.mock.calls, main.browserTakeOver.mock.calls]).toEqual([[['b']], [['b']]])
+
+  await tell({ agentBlockedUntil: Date.now() + 1500 })
+  expect(screen.queryByRole('alert')).toBeNull()
+  screen.getByText('Вы управляете · 2 с')
+  await pass(1500)
+  expect(screen.queryByText(/Вы управляете/)).toBeNull()
+})
+
+test('Escape ends the pointing wherever the keyboard is, and a chip forgets only its own element', async () => {
+  const pick = (id: string) => ({ id, tag: 'a', role: 'link', name: id, text: '', selector: 'a' })
+  await draw(view())
+  await tell({ picking: true })
+  const press = new KeyboardEvent('keydown', { key: 'Escape', cancelable: true })
+  await act(async () => document.dispatchEvent(press))
+  expect([press.defaultPrevented, main.browserPickCancel.mock.calls]).toEqual([true, [['b']]])
+  await tell({ picks: [pick('p1'), pick('p2')] })
+  await act(async () => screen.getByRole('button', { name: 'Забыть p1' }).click())
+  await act(async () => screen.getByText('очистить').click())
+  expect(main.browserPickClear.mock.calls).toEqual([['b', 'p1'], ['b']])
+  await act(async () => screen.getByRole('button', { name: /^p2/ }).click())
+  await pass(0)
+  screen.getByText('Некуда вставить: в этом воркспейсе нет панели с агентом.')
+  await pass(4000)
+  expect(screen.queryByText(/^Некуда/)).toBeNull()
 })
 
 test('a hidden notice comes back only when it is set anew', async () => {

@@ -2,8 +2,10 @@ import { useEffect, useEffectEvent, useRef } from 'react'
 import { useMoment } from '#pages/kit/ui'
 import { useBrowserState } from '#pages/model/browser'
 import type { PaneBodyProps } from '#pages/model/parts'
+import { findPane } from '#pages/model/records'
 import { useStore } from '#pages/model/workspaces'
 import { useWorkspaceVisible } from '#pages/terminal'
+import { togglePick } from './agents/agent-controls.tsx'
 import { Banners } from './banners.tsx'
 import { FindBar, useFind } from './find-bar.tsx'
 import { Hole } from './hole/hole.tsx'
@@ -11,11 +13,10 @@ import { chromeKey, type PaneActions, useChromeFocus, usePageKeys } from './keys
 import { BrowserTabStrip } from './tab-strip.tsx'
 import { useAddress } from './toolbar/address-field.tsx'
 import { Toolbar } from './toolbar/toolbar.tsx'
+import { usePaneTools } from './tools.ts'
 import { useAttach } from './use-attach.ts'
 import { useFullscreen } from './use-fullscreen.ts'
 import './browser.css'
-
-const FLASH_MS = 6000
 
 /** Whether the window shows this view of the pane. */
 function useShown({ pane, workspaceId, mirror }: PaneBodyProps): boolean {
@@ -23,6 +24,8 @@ function useShown({ pane, workspaceId, mirror }: PaneBodyProps): boolean {
   const coveredByMax = !mirror && !!maximized && maximized !== pane.id
   return useWorkspaceVisible() && !coveredByMax
 }
+
+const agentName = (paneId: string): string => findPane(useStore.getState().workspaces, paneId)?.pane.title || 'агент'
 
 /** The bars of a browser. The web page itself is the main process's, which lays it over the hole. */
 export function BrowserPane(host: PaneBodyProps) {
@@ -35,10 +38,17 @@ export function BrowserPane(host: PaneBodyProps) {
   const find = useFind(paneId)
   const fullscreen = useFullscreen(root)
   const shown = useShown(host) && !fullscreen.byAnother
-  const [flash, flashNote] = useMoment<string>(FLASH_MS)
+  const [flash, flashNote] = useMoment<string>(6000)
+  const tools = usePaneTools(host.root)
 
   const { beginEdit, openNewTab } = address
-  const actions: PaneActions = { beginEdit, openNewTab, openFind: find.openFind, setFullscreen: fullscreen.set }
+  const actions: PaneActions = {
+    beginEdit,
+    openNewTab,
+    openFind: find.openFind,
+    setFullscreen: fullscreen.set,
+    togglePick: () => togglePick(state),
+  }
   usePageKeys(paneId, shown, actions)
   useChromeFocus(paneId, root)
 
@@ -48,7 +58,12 @@ export function BrowserPane(host: PaneBodyProps) {
     if (!shown) leaveFullscreen()
   }, [shown])
 
-  const classes = ['browser-pane', active && shown && 'active', fullscreen.on && 'fullscreen']
+  const classes = [
+    'browser-pane',
+    active && shown && 'active',
+    fullscreen.on && 'fullscreen',
+    state.agentBusy && 'agent-driving',
+  ]
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it hears what its controls leave over
     <div
@@ -57,13 +72,17 @@ export function BrowserPane(host: PaneBodyProps) {
       onMouseDown={onFocus}
       onKeyDown={(event) => chromeKey(event, paneId, actions)}
     >
-      <Toolbar {...{ host, state, address, actions, flashNote }} fullscreen={fullscreen.on} />
+      <Toolbar {...{ host, state, address, actions, flashNote }} tools={tools.items} fullscreen={fullscreen.on} />
       {find.asked > 0 && <FindBar find={find} result={state.find} />}
-      <Banners state={state} flash={flash} onHideFlash={() => flashNote(undefined)} />
+      {tools.open.map(({ key, View, onClose }) => (
+        <View key={key} {...{ state, onClose }} root={host.root} />
+      ))}
+      <Banners {...{ state, flash, flashNote }} />
       {state.tabs.length > 1 && (
         <BrowserTabStrip
           tabs={state.tabs}
           activeTabId={state.activeTabId}
+          agentName={agentName}
           onActivate={(tabId) => {
             yelto.browserActivateTab?.(paneId, tabId)
             address.backToPage()

@@ -5,6 +5,8 @@ export interface PaneActions {
   openFind(): void
   beginEdit(): void
   openNewTab(): void
+  /** The next click in the web page points at an element, or no longer does. */
+  togglePick(): void
   /** Without a value, the opposite of now. */
   setFullscreen(on?: boolean): void
 }
@@ -16,6 +18,7 @@ export function chromeKey(event: KeyboardEvent, paneId: string, actions: PaneAct
   const bare = !ctrl && !shiftKey
   const withCtrl = (letter: string) => ctrl && (key.toUpperCase() === letter || code === `Key${letter}`)
   const rows: [matches: boolean, run: () => void][] = [
+    [withCtrl('C') && shiftKey, actions.togglePick],
     [withCtrl('F') && !shiftKey, actions.openFind],
     [withCtrl('L') && !shiftKey, actions.beginEdit],
     [withCtrl('T') && !shiftKey, actions.openNewTab],

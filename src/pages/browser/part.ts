@@ -2,6 +2,7 @@ import { lazyView } from '#pages/kit/ui'
 import { initBrowserStates } from '#pages/model/browser'
 import type { PagePart } from '#pages/model/parts'
 import { isTerminalKind } from '#shared/state'
+import { followPicks } from './agents/pick-target.ts'
 import { browserItem } from './pane-menu.ts'
 
 export const browserPart: PagePart = {
@@ -13,5 +14,5 @@ export const browserPart: PagePart = {
     },
   },
   settingsPages: { browser: lazyView(async () => (await import('./settings/browser-page.tsx')).BrowserPage) },
-  watchers: { browserStates: initBrowserStates },
+  watchers: { browserStates: initBrowserStates, browserPicks: followPicks },
 }

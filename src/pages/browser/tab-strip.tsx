@@ -19,6 +19,13 @@ function TabSign({ tab: { loading, favicon } }: { tab: BrowserTabView }) {
   return <img src={favicon} alt="" draggable={false} onError={() => setFailed(favicon)} />
 }
 
+/** Who works in the tab, for those who look at it. */
+function agentHint({ agent }: BrowserTabView, name: string) {
+  if (!agent) return ''
+  const cookies = agent.isolated ? ' (отдельные куки: свои логины)' : ''
+  return `\n\nЗдесь работает ${name}${cookies}.\nМожно смотреть и вмешиваться — кнопка «Перехватить» остановит его на полминуты.`
+}
+
 function scrollSideways({ currentTarget, deltaX, deltaY }: WheelEvent) {
   if (Math.abs(deltaY) > Math.abs(deltaX)) currentTarget.scrollLeft += deltaY
 }
@@ -26,12 +33,14 @@ function scrollSideways({ currentTarget, deltaX, deltaY }: WheelEvent) {
 interface TabStripProps {
   tabs: readonly BrowserTabView[]
   activeTabId: string
+  /** Of an agent's pane. */
+  agentName(paneId: string): string
   onActivate(tabId: string): void
   onClose(tabId: string): void
   onNew(): void
 }
 
-export function BrowserTabStrip({ tabs, activeTabId, onActivate, onClose, onNew }: TabStripProps) {
+export function BrowserTabStrip({ tabs, activeTabId, agentName, onActivate, onClose, onNew }: TabStripProps) {
   const list = useRef<HTMLDivElement>(null)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: these two move the active tab
@@ -49,17 +58,24 @@ export function BrowserTabStrip({ tabs, activeTabId, onActivate, onClose, onNew 
         {tabs.map((tab) => (
           <div
             key={tab.id}
-            className={`browser-tab ${tab.id === activeTabId ? 'active' : ''}`}
+            className={`browser-tab ${tab.id === activeTabId ? 'active' : ''} ${tab.agent ? 'of-agent' : ''}`}
             onPointerDown={({ button }) => button === MIDDLE_BUTTON && onClose(tab.id)}
           >
             <button
               type="button"
               role="tab"
               aria-selected={tab.id === activeTabId}
-              {...tip([tab.title, tab.url].filter(Boolean).join('\n'))}
+              {...tip(
+                [tab.title, tab.url].filter(Boolean).join('\n') + agentHint(tab, agentName(tab.agent?.paneId ?? '')),
+              )}
               onClick={() => onActivate(tab.id)}
             >
               <TabSign tab={tab} />
+              {tab.agent && (
+                <span role="img" aria-label={`Вкладка агента: ${agentName(tab.agent.paneId)}`}>
+                  {tab.agent.isolated ? '🕶' : '🤖'}
+                </span>
+              )}
               <span className="browser-tab-label">{tab.title.trim() || hostOf(tab.url) || 'Новая вкладка'}</span>
             </button>
             {tab.suspended && (

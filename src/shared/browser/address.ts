@@ -8,6 +8,10 @@ const HOST = /^(?:[^/]+\.[^/.]{2,}(?:[:/?#].*)?|localhost(?::\d+)?(?:[/?#].*)?)$
 
 export const isWebUrl = (url: string): boolean => /^https?:/i.test(url)
 
+/** Addresses that lead an agent out of the web: to files, to the browser's own pages, to its extensions. */
+export const agentForbiddenUrl = (url: string): boolean =>
+  /^\s*(?:file|view-source|chrome|devtools|chrome-extension):/i.test(url)
+
 export const searchUrl = (query: string, template: string): string =>
   // Half of a surrogate pair cannot be encoded.
   (template.includes('%s') ? template : DEFAULT_SEARCH_URL).replace('%s', () =>

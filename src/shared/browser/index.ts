@@ -1,4 +1,8 @@
 export * from './address.ts'
+export * from './checks.ts'
+export type * from './design.ts'
 export type * from './events.ts'
 export type * from './logins.ts'
+export type * from './picks.ts'
+export * from './runs.ts'
 export type * from './state.ts'

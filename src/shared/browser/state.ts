@@ -1,4 +1,5 @@
 import type { SaveOffer } from './logins.ts'
+import type { PickView } from './picks.ts'
 
 export interface BrowserTabView {
   id: string
@@ -13,6 +14,8 @@ export interface BrowserTabView {
   zoom?: number
   /** It has no live page now. */
   suspended?: true
+  /** The agent pane whose work tab it is; `isolated`: with cookies of its own. */
+  agent?: { paneId: string; isolated?: true }
 }
 
 export interface LoadError {
@@ -41,6 +44,15 @@ export interface BrowserPaneState {
   activeTabId: string
   error: LoadError | null
   notice?: string
+  /** An agent's command runs, or has just run. */
+  agentBusy?: boolean
+  /** The human keeps agents out until then; absent when they may work. */
+  agentBlockedUntil?: number
+  /** An agent waits for the human until then. */
+  humanRequest?: { reason: string; until: number; tabId?: string }
+  /** The next click in the page points at an element. */
+  picking?: boolean
+  picks?: PickView[]
   find?: { active: number; total: number }
   authPrompt?: AuthPrompt
   savePrompt?: SaveOffer

@@ -19,9 +19,17 @@ import { createPictures } from './pictures.ts'
 /** The size of a page that no window has shown yet. */
 const UNSEEN: Rect = { x: 0, y: 0, width: 1280, height: 800 }
 const CAPTURE_MS = 2000
+/** Somebody waits for this one. */
+const SHARP_CAPTURE_MS = 10_000
+const USUAL_PICTURE_MS = 150
+const MOST_NUDGES = 10
+/** A part of the page would be cheaper, but taking it moves the page before the user's eyes. */
+const CHEAP_PICTURE = { format: 'jpeg', quality: 1, optimizeForSpeed: true } as const
 const IMAGE_BYTES = 50 * 1024 * 1024
 /** A pinch comes as many small turns of the wheel. */
 const ZOOM_STEP_DELTA = 50
+
+type Screen = Pick<Rect, 'width' | 'height'> & { mobile?: boolean }
 
 const scaled = ({ x, y, width, height }: Rect, by: number): Rect => ({
   x: x * by,
@@ -38,7 +46,7 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
   let mounted: { page: EnginePage; display: PageDisplay } | undefined
   let bounds: Rect | undefined
   /** The last bounds that had an area. */
-  let sized: Rect | undefined
+  let sized: Screen | undefined
   let visible = true
   let pointer: Point = { x: 0, y: 0 }
   let zoomDelta = 0
@@ -48,18 +56,31 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
   const inWebPage = ({ x, y }: Point) => ({ x: x / view.zoom(), y: y / view.zoom() })
   const inWindow = ({ x, y }: Point) => ({ x: x * pageZoom(), y: y * pageZoom() })
 
-  function resize(to: Rect) {
+  function resize(to: Screen) {
     sized = to
-    const { width, height } = to
+    const { width, height, mobile = false } = to
     view.withPage(({ session }) =>
-      session.send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false }),
+      session.send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile }),
     )
   }
 
-  /** At its end the engine puts back the size that the page had at its start, whatever was set in between. */
   async function screenshot(options: Protocol.Page.CaptureScreenshotRequest) {
     const { session } = await view.page()
-    return session.send('Page.captureScreenshot', options).finally(() => sized && resize(sized))
+    // At its end the engine puts back the size that the page had at its start, whatever was set in between.
+    const take = (how: typeof options) =>
+      session.send('Page.captureScreenshot', how).finally(() => sized && resize(sized))
+    const taken = take(options)
+    const done = taken.then(
+      () => true,
+      () => true,
+    )
+    // Behind other tabs, about every second picture waits for a frame that nothing paints, until another is asked for.
+    let waits = !(await withDeadline(done, USUAL_PICTURE_MS, () => false))
+    for (let tries = 0; waits && tries < MOST_NUDGES; tries++) {
+      const nudge = take(CHEAP_PICTURE).then(() => false, gone)
+      waits = !(await Promise.race([done, nudge]))
+    }
+    return taken
   }
 
   function apply() {
@@ -184,6 +205,10 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
       visible = next
       apply()
     },
+    emulate(screen) {
+      if (screen) resize(screen)
+      else if (bounds?.width && bounds.height) resize(bounds)
+    },
     focus: () => void mounted?.display.call('focus', true),
     blur: () => void mounted?.display.call('focus', false),
 
@@ -193,6 +218,14 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
       const taken = screenshot({ format: 'jpeg', quality: 80 })
       const answer = await withDeadline(taken, CAPTURE_MS, () => undefined).catch(gone)
       return answer ? Buffer.from(answer.data, 'base64') : pictures.lastJpeg()
+    },
+
+    async captureSharp() {
+      const late = () => {
+        throw new Error('страница не отдала картинку')
+      }
+      const { data } = await withDeadline(screenshot({ format: 'png', optimizeForSpeed: true }), SHARP_CAPTURE_MS, late)
+      return Buffer.from(data, 'base64')
     },
 
     edit: input.edit,

@@ -1,10 +1,15 @@
+import type { WebView } from '#desktop'
+import { settledWithin } from '#shared/async'
 import type { FillLoginResult } from '#shared/browser'
-import type { BrowserTabRecord } from '../records.ts'
 import { fillForm, probeForms } from './autofill.ts'
 import type { Credentials } from './credentials.ts'
+import type { LoginPage } from './page.ts'
 import { originOf } from './sites.ts'
 
-const fillRefused = (error: string, known?: Partial<FillLoginResult>): FillLoginResult => ({
+/** A page that takes longer is judged as it stands. */
+const RELOAD_MS = 15_000
+
+export const fillRefused = (error: string, known?: Partial<FillLoginResult>): FillLoginResult => ({
   ok: false,
   username: '',
   stage: 'none',
@@ -14,11 +19,33 @@ const fillRefused = (error: string, known?: Partial<FillLoginResult>): FillLogin
   ...known,
 })
 
+const loaded = (view: WebView) =>
+  new Promise<void>((resolve) => {
+    const forget = [view.on('loadStop', done), view.on('closed', done)]
+    function done() {
+      for (const end of forget) end()
+      resolve()
+    }
+  })
+
+/** Answers whether the page had to be loaded anew: a script that an agent has left there could read the field. */
+async function guard({ driver }: LoginPage['holder'], view: WebView, password: string): Promise<boolean> {
+  try {
+    await driver?.guardSecret(password)
+    return false
+  } catch {
+    const done = loaded(view)
+    view.reload()
+    await settledWithin(done, RELOAD_MS)
+    await driver?.guardSecret(password)
+    return true
+  }
+}
+
 /** The password goes from the store into the page's field, and into no answer. */
 export async function fillLogin(
   credentials: Credentials,
-  profileId: string,
-  { view, url }: Pick<BrowserTabRecord, 'view' | 'url'>,
+  { view, url, profileId, holder }: LoginPage,
   wish: { username?: string; submit: boolean },
 ): Promise<FillLoginResult> {
   const origin = originOf(view ? view.url() : url)
@@ -31,7 +58,12 @@ export async function fillLogin(
   if (!login) return fillRefused(`для ${origin} сохранённого входа нет`)
 
   const { username } = login
-  const stage = (await probeForms(view))?.stage ?? 'none'
+  let stage = (await probeForms(view))?.stage ?? 'none'
+  if (view && stage === 'password') {
+    if (await guard(holder, view, login.password)) stage = (await probeForms(view))?.stage ?? 'none'
+    holder.secret = login.password
+    holder.log.secrets.add(login.password)
+  }
   if (view && originOf(view.url()) !== origin)
     return fillRefused('страница сменилась, пока искал форму входа — дождись загрузки и повтори', { username })
   if (!view || stage === 'none') return fillRefused('на странице не видно формы входа', { username })

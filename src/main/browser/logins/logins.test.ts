@@ -157,13 +157,13 @@ test('the login without a name is filled in as itself, not as the account beside
   await logins().credentials.upsertCredential(LOGIN)
   await logins().credentials.upsertCredential({ ...LOGIN, username: '', password: 'door-code' })
   probe = () => FORM
-  await logins().fillLogin(shown.pane, { username: '', submit: true })
+  await logins().fillActive(shown.pane, { username: '', submit: true })
   expect(fills).toEqual([expect.stringContaining('door-code')])
 })
 
 test('the password reaches neither a first step nor a page that changed meanwhile', async () => {
   await logins().credentials.upsertCredential(LOGIN)
-  const fill = () => logins().fillLogin(shown.pane, { submit: true })
+  const fill = () => logins().fillActive(shown.pane, { submit: true })
   probe = () => ({ ...FORM, stage: 'username' })
   expect(await fill()).toMatchObject({ ok: true, stage: 'username', username: 'anna' })
   probe = () => {

@@ -2,11 +2,14 @@
 
 import type { SavedLoginView } from '#shared/browser'
 import { messageOf } from '#shared/unknown'
+import type { SavedAgentLogin } from '../agents/types.ts'
 import type { BrowserTabManager } from '../manager.ts'
-import { activeTab, type BrowserPaneRecord, type TabPlace } from '../records.ts'
+import { activeTab, type BrowserPaneRecord, profileOf, type TabPlace } from '../records.ts'
 import { bindAutofill, type CapturedLogin } from './capture.ts'
 import type { Credentials } from './credentials.ts'
 import { fillLogin } from './fill.ts'
+import { type LoginPage, loginPageOf } from './page.ts'
+import { originOf } from './sites.ts'
 
 export interface LoginsDeps {
   credentials: Credentials
@@ -17,10 +20,10 @@ export function createLogins(
   { panes, events, reports }: Pick<BrowserTabManager, 'panes' | 'events' | 'reports'>,
   { credentials, offersToSave }: LoginsDeps,
 ) {
-  function loginsForPane(pane: BrowserPaneRecord): SavedLoginView[] {
-    const { view, url } = activeTab(pane)
-    return credentials.matchCredentials(pane.profileId, view?.url() || url)
-  }
+  const activePage = (pane: BrowserPaneRecord) => loginPageOf({ pane, tab: activeTab(pane) })
+  const loginsFor = ({ view, url, profileId }: LoginPage): SavedLoginView[] =>
+    credentials.matchCredentials(profileId, view?.url() || url)
+  const loginsForPane = (pane: BrowserPaneRecord) => loginsFor(activePage(pane))
 
   function refreshLogins(pane: BrowserPaneRecord) {
     const count = loginsForPane(pane).length || undefined
@@ -38,8 +41,9 @@ export function createLogins(
     return savePrompt
   }
 
-  function onCaptured({ pane, tab }: TabPlace, { origin, username, password, kind }: CapturedLogin) {
-    const { profileId } = pane
+  function onCaptured(place: TabPlace, { origin, username, password, kind }: CapturedLogin) {
+    const { pane, tab } = place
+    const profileId = profileOf(place)
     // Without a keychain there would be nowhere to put it.
     const wanted = offersToSave() && credentials.status().encrypted && !credentials.isNeverSaved(profileId, origin)
     if (!wanted || tab !== activeTab(pane)) return
@@ -61,20 +65,38 @@ export function createLogins(
     refreshLogins(place.pane)
   })
   events.on('activated', ({ pane }) => {
-    if (pane.savePrompt && pane.savePrompt.profileId !== pane.profileId) takeOffer(pane)
+    const profiles = [pane.profileId, ...pane.tabs.map(({ profileId }) => profileId)]
+    if (pane.savePrompt && !profiles.includes(pane.savePrompt.profileId)) takeOffer(pane)
     refreshLogins(pane)
   })
-  events.on('auth', ({ pane, tab: { auth } }) => {
-    if (auth) auth.savedUser = credentials.matchCredentials(pane.profileId, auth.origin)[0]?.username
+  events.on('auth', (place) => {
+    const { auth } = place.tab
+    if (auth) auth.savedUser = credentials.matchCredentials(profileOf(place), auth.origin)[0]?.username
   })
   events.on('profileDeleted', (profileId) => void credentials.forgetProfileCredentials(profileId))
 
   return {
     credentials,
+    loginsFor,
     loginsForPane,
     refreshAll,
-    fillLogin: (pane: BrowserPaneRecord, wish: Parameters<typeof fillLogin>[3]) =>
-      fillLogin(credentials, pane.profileId, activeTab(pane), wish),
+    fillLogin: (page: LoginPage, wish: Parameters<typeof fillLogin>[2]) => fillLogin(credentials, page, wish),
+    fillActive: (pane: BrowserPaneRecord, wish: Parameters<typeof fillLogin>[2]) =>
+      fillLogin(credentials, activePage(pane), wish),
+
+    /** A login that an agent has made or learned, stored without a question. */
+    async saveAgentLogin(
+      { view, url, profileId }: LoginPage,
+      { username, password }: { username: string; password: string },
+    ): Promise<SavedAgentLogin> {
+      const origin = originOf(view?.url() || url)
+      if (!origin) return { ok: false, error: 'во вкладке не открыт сайт (нужен http/https-адрес)' }
+      const update = credentials.credentialForFill(profileId, origin, username, { strict: true }) !== null
+      const saved = await credentials.upsertCredential({ profileId, origin, username, password }).finally(refreshAll)
+      return saved
+        ? { ok: true, origin, username: saved.username, update }
+        : { ok: false, error: 'хранилище паролей не приняло запись' }
+    },
 
     /** Nobody waits for the answer, so a failure is told in the pane. */
     async saveLoginPrompt(pane: BrowserPaneRecord): Promise<SavedLoginView | null> {
@@ -103,8 +125,9 @@ export function createLogins(
       { useSaved, ...typed }: { username: string; password: string; useSaved: boolean },
     ) {
       const { auth } = activeTab(pane)
+      const { profileId } = activePage(pane)
       if (!useSaved || !auth?.origin) return auth?.answer(typed)
-      const saved = credentials.credentialForFill(pane.profileId, auth.origin, auth.savedUser, { strict: true })
+      const saved = credentials.credentialForFill(profileId, auth.origin, auth.savedUser, { strict: true })
       if (saved) credentials.markCredentialUsed(saved.id)
       auth.answer(saved ? { username: saved.username, password: saved.password } : undefined)
     },

@@ -50,6 +50,6 @@ export function loginRequests(manager: () => Promise<BrowserTabManager>) {
     },
     'browser:paneLogins': async (paneId) => (await inPane(paneId, (logins, pane) => logins.loginsForPane(pane))) ?? [],
     'browser:fillLogin': async (paneId, wish) =>
-      (await inPane(paneId, (logins, pane) => logins.fillLogin(pane, wish))) ?? NO_PANE,
+      (await inPane(paneId, (logins, pane) => logins.fillActive(pane, wish))) ?? NO_PANE,
   } satisfies Subsystem['requests']
 }

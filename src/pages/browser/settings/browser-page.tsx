@@ -59,13 +59,31 @@ export function BrowserPage({ onSection }: SettingsPageProps) {
           hintText="Ввели логин и пароль в браузер-панели — приложение спросит, сохранить ли их (как Chrome). Уже сохранённые входы работают в любом случае."
           event="browser_save_passwords_toggled"
         />
+        <SettingToggle
+          name="browserAgentLogin"
+          label="Разрешить агенту входить сохранённым паролем"
+          hintText="Агент получает инструмент browser_login: он подставляет пароль прямо в поле страницы и НЕ видит его сам. Выключено — на любой форме входа агент зовёт вас."
+          event="browser_agent_login_toggled"
+        />
       </Group>
       <Group title="Права">
+        <SettingToggle
+          name="browserMcp"
+          label="Дать агентам Claude и Codex управлять браузером"
+          hintText="При запуске Claude и Codex подключается MCP-сервер «yelto-browser» в их воркспейсе: агент открывает страницы, читает их и заполняет формы. Сохранённый вход — по разрешению выше; капча и 2FA — с вашей помощью. Для уже работающего агента потребуется перезапуск терминала."
+          event="browser_mcp_toggled"
+        />
         <SettingToggle
           name="browserAllowDownloads"
           label="Разрешить скачивание файлов"
           hintText="Выключено по умолчанию: по сети в браузер-панели ходит и агент, а складывать файлы на диск без вашего ведома он не должен."
           event="browser_downloads_toggled"
+        />
+        <SettingToggle
+          name="browserAutoReveal"
+          label="Разрешать агенту работать с браузером в фоне"
+          hintText="Когда воркспейс с браузер-панелью закрыт, агент открывает её в невидимом окне и продолжает клики, ввод и снимки, НЕ переключая вас на неё. Выключено — агент честно откажет и попросит открыть воркспейс вас. Просьба о помощи (логин, капча, 2FA) переводит вас к панели в любом случае."
+          event="browser_auto_reveal_toggled"
         />
       </Group>
     </>

@@ -76,12 +76,14 @@ interface MoreMenuProps extends MenuPlace {
   paneId: string
   url: string
   zoom: number
+  tools: readonly MenuItem[]
   paneMenu: readonly MenuItem[]
   onNewTab(): void
   onFind(): void
 }
 
-export function MoreMenu({ anchor, paneId, url, zoom, paneMenu, onNewTab, onFind, onClose }: MoreMenuProps) {
+export function MoreMenu(props: MoreMenuProps) {
+  const { anchor, paneId, url, zoom, tools, paneMenu, onNewTab, onFind, onClose } = props
   const item = (entry: MenuItem) => <Item key={entry.label} {...entry} onClose={onClose} />
   function openOutside() {
     yelto.browserOpenExternal?.(paneId)
@@ -98,6 +100,8 @@ export function MoreMenu({ anchor, paneId, url, zoom, paneMenu, onNewTab, onFind
       <CopyAddress url={url} onClose={onClose} />
       <hr />
       {item({ label: 'DevTools вкладки', icon: 'gear', hint: 'F12', run: () => yelto.browserOpenDevTools?.(paneId) })}
+      {tools.length > 0 && <hr />}
+      {tools.map(item)}
       {paneMenu.length > 0 && (
         <>
           <hr />

@@ -1,11 +1,12 @@
 import { type MouseEvent, type PointerEvent, useState } from 'react'
 import { comboHint } from '#pages/kit/hotkeys'
 import type { IconName } from '#pages/kit/icons'
-import { Button, IconButton, tip } from '#pages/kit/ui'
+import { Button, IconButton, type MenuItem, tip } from '#pages/kit/ui'
 import { activeTabOf } from '#pages/model/browser'
 import type { PaneBodyProps } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
 import type { BrowserPaneState } from '#shared/browser'
+import { AgentControls, PickButton } from '../agents/agent-controls.tsx'
 import { KEEPS_FOCUS, type PaneActions } from '../keys.ts'
 import { LoginMenu } from '../logins/index.ts'
 import { ProfileDot, profileById, useBrowserProfiles } from '../profiles.tsx'
@@ -78,12 +79,13 @@ interface ToolbarProps {
   state: BrowserPaneState
   address: Address
   actions: PaneActions
+  tools: readonly MenuItem[]
   fullscreen: boolean
   flashNote(text: string): void
 }
 
 /** The pane's title bar too: the place that shows the pane puts its own controls at the two ends. */
-export function Toolbar({ host, state, address, actions, fullscreen, flashNote }: ToolbarProps) {
+export function Toolbar({ host, state, address, actions, tools, fullscreen, flashNote }: ToolbarProps) {
   const { pane, workspaceId, lead, trail, paneMenu = [], onBarPointerDown } = host
   const { paneId, logins } = state
   const tab = activeTabOf(state)
@@ -104,6 +106,7 @@ export function Toolbar({ host, state, address, actions, fullscreen, flashNote }
       {!fullscreen && lead}
       <Navigation state={state} address={address} />
       <AddressField paneId={paneId} tab={tab} address={address} />
+      <AgentControls state={state} />
       {!!logins && (
         <Button
           kind="quiet"
@@ -124,6 +127,7 @@ export function Toolbar({ host, state, address, actions, fullscreen, flashNote }
         <ProfileDot profile={profile} />
         <span className="browser-profile-name">{profile?.name ?? 'Профиль'}</span>
       </Button>
+      <PickButton state={state} />
       <IconButton
         {...FULLSCREEN_BUTTON[fullscreen ? 'leave' : 'enter']}
         pressed={fullscreen}
@@ -150,7 +154,7 @@ export function Toolbar({ host, state, address, actions, fullscreen, flashNote }
       {moreMenu && (
         <MoreMenu
           {...moreMenu}
-          {...{ paneId, paneMenu }}
+          {...{ paneId, tools, paneMenu }}
           url={tab?.url ?? ''}
           zoom={tab?.zoom ?? 100}
           onNewTab={actions.openNewTab}

@@ -1,0 +1,385 @@
+import type { PageProtocol, WebQuestion, WebView } from '#desktop'
+import { agentForbiddenUrl, DEFAULT_SEARCH_URL, resolveNavigation } from '#shared/browser'
+import { type Acts, createActs, REACH_MS } from './acts.ts'
+import { arriveAt } from './arrivals.ts'
+import { Documents } from './documents.ts'
+import { evaluateInPage } from './evaluation.ts'
+import { copies, keyStroke } from './keys.ts'
+import { createPicks } from './picks.ts'
+import { savePicture } from './picture.ts'
+import { findTarget, readSnapshot, readTargets } from './reading.ts'
+import { followRequests } from './requests.ts'
+import { GuardedSecrets } from './secrets.ts'
+import { Turns } from './turns.ts'
+import {
+  type ActionResult,
+  BrowserCommandError,
+  type BrowserCommands,
+  type CdpDriverOptions,
+  type ClickOptions,
+  type DialogAnswer,
+  type DriverControl,
+  type PickRef,
+  type ReplayTarget,
+  type ScrollOptions,
+  type ScrollResult,
+  type SnapshotResult,
+  type TypeOptions,
+  type VisibilityGrant,
+  type WaitOptions,
+  type WaitResult,
+} from './types.ts'
+import { waitInPage } from './waiting.ts'
+
+const COMMAND_MS = 30_000
+const NAVIGATE_MS = 45_000
+const LETTER_MS = 50
+const LOCK_MS = 30_000
+const WAIT_MS = 10_000
+const MAX_WAIT_MS = 120_000
+/** A dialog so soon after a command is its consequence. */
+const RECENT_MS = 1000
+const NOTES = 6
+const NOTE_LENGTH = 300
+const UNSEEN = { width: 1280, height: 800 }
+const SMALLEST = 8
+const LOADABLE = /^(?:https?:|about:blank$|data:|blob:)/i
+
+interface Driven {
+  view: WebView
+  documents: Documents
+  protocol: PageProtocol
+  /** Shared by tabs that have opened one another. */
+  family: string
+  stopLog(): void
+}
+
+/** One command's page. */
+interface Turn extends Driven {
+  acts: Acts
+  signal: AbortSignal
+}
+
+interface CommandOptions {
+  ms?: number
+  /** What it needs leave for. */
+  needs?: 'input' | 'picture'
+  /** Also from a page that agents may not see. */
+  anywhere?: boolean
+}
+
+const originOf = (view: WebView) => (URL.canParse(view.url()) ? new URL(view.url()).origin : '')
+
+/** By the browser's id of the page: a tab that was opened by an opened one belongs to the first. */
+const families = new Map<string, string>()
+
+const GRANTED: VisibilityGrant = { ok: true, restore() {} }
+
+/**
+ * An unseen page runs at full speed exactly while its focus is emulated. Even then it gets a frame a second once it
+ * changes, unless somebody asks for its pictures: here for one in a million, and small.
+ */
+async function setPainted(protocol: PageProtocol, painted: boolean): Promise<void> {
+  const picture = { format: 'jpeg', quality: 1, maxWidth: 1, maxHeight: 1, everyNthFrame: 1_000_000 } as const
+  await Promise.all([
+    protocol.send('Emulation.setFocusEmulationEnabled', { enabled: painted }),
+    painted ? protocol.send('Page.startScreencast', picture) : protocol.send('Page.stopScreencast'),
+  ])
+}
+
+/** Drives one tab for an agent through a protocol connection of its own. */
+export class CdpDriver implements BrowserCommands, DriverControl {
+  private readonly turns: Turns
+  private readonly secrets = new GuardedSecrets()
+  private readonly picks: ReturnType<typeof createPicks>
+  private readonly screen: { width: number; height: number }
+  /** The page that is attached, or being attached. */
+  private view: WebView | undefined
+  private driven: Promise<Driven> | undefined
+  private stopFollowing = () => {}
+  private awake = false
+  private emulated: boolean | undefined
+  private generation = 1
+  private agreed: DialogAnswer | undefined
+  private humanDialog: WebQuestion | undefined
+  private notes: string[] = []
+
+  constructor(private readonly options: CdpDriverOptions) {
+    this.screen = options.screen ?? UNSEEN
+    this.turns = new Turns((busy) => options.onBusy?.(busy))
+    this.picks = createPicks({
+      connect: async () => (await this.attach()).documents,
+      url: () => options.page()?.url() ?? '',
+      generation: () => this.generation,
+      onPicked: (pick) => options.onPicked?.(this.secrets.strike(pick)),
+      onMode: (on) => options.onPickMode?.(on),
+    })
+  }
+
+  navigate(url: string): Promise<ActionResult> {
+    const address = resolveNavigation(url, this.options.searchTemplate?.() ?? DEFAULT_SEARCH_URL)
+    const isOpen = address && !agentForbiddenUrl(address) && LOADABLE.test(address)
+    const refusal = `этот адрес агентам закрыт: ${url.slice(0, 200)} — открой http(s)-страницу`
+    return this.command(
+      async ({ view, acts }) => {
+        if (!isOpen) throw new BrowserCommandError('bad_url', refusal)
+        await arriveAt(view, address)
+        return { ...(await acts.facts()), navigated: true }
+      },
+      { ms: NAVIGATE_MS, anywhere: true },
+    )
+  }
+
+  snapshot({ ref }: { ref?: string } = {}): Promise<SnapshotResult> {
+    return this.command(async ({ documents, acts }) => {
+      const read = await readSnapshot(documents, ref && (await this.named(ref)))
+      return { ...read, ...(await acts.facts()) }
+    })
+  }
+
+  click(ref: string, options?: ClickOptions): Promise<ActionResult> {
+    return this.command(({ acts }) => acts.click(ref, options), { needs: 'input' })
+  }
+  hover(ref: string): Promise<ActionResult> {
+    return this.command(({ acts }) => acts.hover(ref), { needs: 'input' })
+  }
+  type(ref: string, text: string, how: TypeOptions = {}): Promise<ActionResult> {
+    const ms = COMMAND_MS + (how.slowly ? text.length * LETTER_MS : 0)
+    return this.command(({ acts }) => acts.type(ref, text, how), { needs: 'input', ms })
+  }
+  fillForm(fields: readonly unknown[], submitRef?: string): Promise<ActionResult> {
+    const ms = COMMAND_MS + fields.length * REACH_MS
+    return this.command(({ acts }) => acts.fill(fields, submitRef), { needs: 'input', ms })
+  }
+  pressKey(key: string, modifiers?: number): Promise<ActionResult> {
+    return this.command(
+      ({ acts }) => {
+        if (this.secrets.present.length > 0 && copies(keyStroke(key, modifiers)))
+          throw new BrowserCommandError('denied', 'на странице сохранённый пароль человека: копировать отсюда нельзя')
+        return acts.press(key, modifiers)
+      },
+      { needs: 'input' },
+    )
+  }
+  scroll(options: ScrollOptions): Promise<ScrollResult> {
+    return this.command(({ acts }) => acts.scroll(options), { needs: 'input' })
+  }
+  drag(fromRef: string, toRef: string): Promise<ActionResult> {
+    return this.command(({ acts }) => acts.drag(fromRef, toRef), { needs: 'picture' })
+  }
+  upload(ref: string, paths: readonly string[]): Promise<ActionResult> {
+    return this.command(({ acts }) => acts.upload(ref, paths), { needs: 'input' })
+  }
+
+  waitFor({ ms = WAIT_MS, signal: givenUp, ...conditions }: WaitOptions): Promise<WaitResult> {
+    const limitMs = Math.min(Math.max(ms, 0), MAX_WAIT_MS)
+    return this.command(
+      async ({ view, documents, acts, signal }) => {
+        const page = { view, documents, named: this.named }
+        const waitedMs = await waitInPage({ ...conditions, ...page, limitMs, signal, givenUp })
+        return { ...(await acts.facts()), waitedMs }
+      },
+      { ms: limitMs + COMMAND_MS },
+    )
+  }
+
+  evaluate(expression: string): Promise<{ value: unknown }> {
+    return this.command(async ({ view, protocol, family, signal }) => {
+      if (this.secrets.isGuarded(family))
+        throw new BrowserCommandError(
+          'denied',
+          'на странице сохранённый пароль человека: скрипты закрыты, пока она открыта — работай через snapshot, click и type',
+        )
+      this.secrets.noteScript(family, originOf(view))
+      signal.addEventListener('abort', () => {
+        protocol.send('Runtime.terminateExecution').catch(() => {}) // it has ended
+      })
+      return { value: await evaluateInPage(protocol, expression) }
+    })
+  }
+
+  screenshot(): Promise<{ path: string; bytes: number }> {
+    return this.command(
+      ({ view, protocol, documents }) =>
+        savePicture(protocol, documents, this.secrets.present).finally(() =>
+          // Taking a picture puts back the size that the page had at its beginning.
+          view.surface.emulate(this.emulated ? this.screen : undefined),
+        ),
+      { needs: 'picture' },
+    )
+  }
+
+  replayTargets(): Promise<ReplayTarget[]> {
+    return this.command(({ documents }) => readTargets(documents))
+  }
+  refOf(target: ReplayTarget): Promise<string> {
+    return this.command(({ documents }) => findTarget(documents, target))
+  }
+
+  expectDialog(answer: DialogAnswer): void {
+    this.agreed = answer
+  }
+
+  takeOver(ms = LOCK_MS): void {
+    this.turns.takeOver(ms)
+  }
+
+  refreshViewport(): void {
+    if (!this.driven) return
+    const { width = 0, height = 0 } = this.options.viewportHint?.() ?? {}
+    const emulated = width < SMALLEST || height < SMALLEST
+    if (emulated === this.emulated) return
+    this.emulated = emulated
+    this.view?.surface.emulate(emulated ? this.screen : undefined)
+  }
+
+  rest(): void {
+    if (this.turns.busy || this.picks.mode() || !this.awake) return
+    this.awake = false
+    this.driven
+      ?.then(({ protocol, stopLog }) => {
+        stopLog()
+        return setPainted(protocol, false)
+      })
+      .catch(() => {}) // the page has gone
+  }
+
+  dispose(): void {
+    this.turns.end()
+    this.picks.dispose()
+    this.detach()
+  }
+
+  answerDialog(question: WebQuestion, signal: AbortSignal): DialogAnswer | undefined {
+    const isAgents = this.turns.busy || Date.now() - this.turns.endedAt < RECENT_MS
+    if (!isAgents && this.options.humanVisible?.()) {
+      this.humanDialog = question
+      signal.addEventListener('abort', () => {
+        if (this.humanDialog === question) this.humanDialog = undefined
+      })
+      return undefined
+    }
+    const isLeaving = question.type === 'beforeunload'
+    const answer = isLeaving ? { accept: true } : (this.agreed ?? { accept: question.type === 'alert' })
+    if (!isLeaving) this.agreed = undefined
+    const said = isLeaving
+      ? 'страница спросила, можно ли её покинуть'
+      : `диалог страницы (${question.type}): «${question.message.slice(0, NOTE_LENGTH)}»`
+    this.note(this.secrets.strike(`${said} — ${answer.accept ? 'подтверждено' : 'отклонено'}`))
+    return answer
+  }
+
+  takeNotes(): string[] {
+    return this.notes.splice(0)
+  }
+
+  async guardSecret(secret: string): Promise<void> {
+    const { view, family } = await this.attach()
+    this.secrets.guard(secret, family)
+    if (this.secrets.isScripted(family, originOf(view)))
+      throw new BrowserCommandError(
+        'denied',
+        'на этой странице или в связанной с ней вкладке работал скрипт агента: перезагрузи их, прежде чем вводить сохранённый пароль',
+      )
+  }
+
+  get pickMode(): boolean {
+    return this.picks.mode()
+  }
+  startPick = () => this.picks.start()
+  stopPick = () => this.picks.stop()
+  pickAt = (x: number, y: number) => this.picks.at(x, y)
+  flashPick = (pick: PickRef) => this.picks.flash(pick)
+
+  /** Runs a command when its turn has come, on a page that an agent may drive. */
+  private command<T>(job: (turn: Turn) => Promise<T>, options: CommandOptions = {}): Promise<T> {
+    const { ms = COMMAND_MS, needs, anywhere } = options
+    return this.turns.run(ms, async (signal) => {
+      if (this.humanDialog)
+        throw new BrowserCommandError(
+          'dialog_open',
+          `на странице открыт диалог «${this.humanDialog.message.slice(0, 100)}» — на него ответит человек`,
+        )
+      const ask = needs && { input: this.options.prepareInput, picture: this.options.ensureVisible }[needs]
+      const grant = (await ask?.()) ?? GRANTED
+      if (!grant.ok) throw new BrowserCommandError(grant.code, grant.message)
+      try {
+        const driven = await this.attach()
+        if (!anywhere && agentForbiddenUrl(driven.view.url()))
+          throw new BrowserCommandError('bad_url', 'во вкладке страница, закрытая для агентов — открой http(s)-адрес')
+        if (grant.verifyVisible) await checkVisible(driven)
+        signal.throwIfAborted()
+        const acts = createActs({ ...driven, signal, named: this.named })
+        return this.secrets.strike(await job({ ...driven, acts, signal }))
+      } catch (error) {
+        if (!(error instanceof BrowserCommandError)) throw error
+        throw new BrowserCommandError(error.code, this.secrets.strike(error.message))
+      } finally {
+        grant.restore()
+      }
+    })
+  }
+
+  private async attach(): Promise<Driven> {
+    const view = this.options.page()
+    if (!view || view.isClosed())
+      throw new BrowserCommandError('no_tab', 'у вкладки нет страницы — открой адрес заново')
+    if (view !== this.view) {
+      this.detach()
+      this.view = view
+      this.driven = this.connect(view)
+      // The next command tries it again.
+      this.driven.catch(() => view === this.view && this.detach())
+    }
+    const driven = await this.driven!
+    if (!this.awake) {
+      this.awake = true
+      await setPainted(driven.protocol, true)
+      if (this.options.log) driven.stopLog = followRequests(driven.protocol, this.options.log)
+    }
+    this.refreshViewport()
+    return driven
+  }
+
+  private async connect(view: WebView): Promise<Driven> {
+    this.stopFollowing = view.on('navigated', ({ sameDocument }) => {
+      if (sameDocument) return
+      this.generation++
+      this.secrets.release()
+      this.picks.onDocument()
+    })
+    const documents = await Documents.connect(view)
+    const { protocol } = documents
+    const { targetInfo } = await protocol.send('Target.getTargetInfo')
+    const opener = targetInfo.canAccessOpener ? targetInfo.openerId : undefined
+    const family = opener ? (families.get(opener) ?? opener) : targetInfo.targetId
+    families.set(targetInfo.targetId, family)
+    return { view, documents, protocol, family, stopLog() {} }
+  }
+
+  private detach() {
+    this.stopFollowing()
+    this.secrets.release()
+    this.driven?.then(({ documents }) => documents.close()).catch(() => {}) // it was never attached
+    Object.assign(this, { view: undefined, driven: undefined, awake: false, emulated: undefined })
+  }
+
+  private note(text: string) {
+    if (this.options.onNote) return this.options.onNote(text)
+    this.notes = [...this.notes, text].slice(-NOTES)
+  }
+
+  /** The ref of an element that the human has pointed at, as "p2". */
+  private named = async (given: string): Promise<string> => {
+    const ref = given.trim()
+    if (!/^p\d+$/.test(ref)) return ref
+    const pick = this.options.pickById?.(ref)
+    if (!pick) throw new BrowserCommandError('bad_ref', `человек не указывал элемент ${ref}`)
+    return this.picks.refOf(pick)
+  }
+}
+
+async function checkVisible({ documents }: Driven) {
+  const state = await documents.withMain((document) => document.evaluate('document.visibilityState'))
+  if (state === 'hidden') throw new BrowserCommandError('not_visible', 'страница сейчас не видна — повтори позже')
+}

@@ -1,0 +1,89 @@
+// Real input: the page cannot tell it from the human's.
+
+import type { Protocol } from 'devtools-protocol'
+import type { PageProtocol } from '#desktop'
+import type { KeyStroke } from './keys.ts'
+import type { Spot } from './page/messages.ts'
+import type { ClickOptions } from './types.ts'
+
+/** So many steps make a page see a drag and not a jump. */
+const DRAG_STEPS = 8
+const BUTTONS = { left: 1, right: 2 }
+
+/** Nothing begins any more once the signal is aborted. */
+export function createHand(protocol: PageProtocol, signal: AbortSignal) {
+  const mouse = (
+    type: 'mouseMoved' | 'mousePressed' | 'mouseReleased',
+    at: Spot,
+    button?: 'left' | 'right',
+    count = 0,
+  ) =>
+    protocol.send('Input.dispatchMouseEvent', {
+      ...{ type, ...at, clickCount: count },
+      ...(button && { button, buttons: type === 'mouseReleased' ? 0 : BUTTONS[button] }),
+    })
+  const move = (at: Spot) => {
+    signal.throwIfAborted()
+    return mouse('mouseMoved', at)
+  }
+
+  return {
+    move,
+
+    async stroke({ text, ...key }: KeyStroke) {
+      signal.throwIfAborted()
+      const type = text ? ('keyDown' as const) : ('rawKeyDown' as const)
+      await Promise.all([
+        protocol.send('Input.dispatchKeyEvent', { type, ...key, text, unmodifiedText: text }),
+        protocol.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key }),
+      ])
+    },
+
+    async insert(text: string) {
+      signal.throwIfAborted()
+      await protocol.send('Input.insertText', { text })
+    },
+
+    /** All at once, so that nothing can come between press and release. */
+    async click(at: Spot, { button = 'left', double = false }: ClickOptions = {}) {
+      const press = (count: number) => [
+        mouse('mousePressed', at, button, count),
+        mouse('mouseReleased', at, button, count),
+      ]
+      await Promise.all([move(at), ...press(1), ...(double ? press(2) : [])])
+    },
+
+    wheel(at: Spot, deltaX: number, deltaY: number) {
+      signal.throwIfAborted()
+      return protocol.send('Input.dispatchMouseEvent', { type: 'mouseWheel', ...at, deltaX, deltaY })
+    },
+
+    /** Both for pages that follow the mouse and for those with draggable elements. */
+    async drag(from: Spot, to: Spot) {
+      let dragged: Protocol.Input.DragData | undefined
+      const stop = protocol.on('Input.dragIntercepted', ({ data }) => {
+        dragged = data
+      })
+      await protocol.send('Input.setInterceptDrags', { enabled: true })
+      try {
+        await move(from)
+        await mouse('mousePressed', from, 'left', 1)
+        for (let step = 1; step <= DRAG_STEPS && !dragged && !signal.aborted; step++) {
+          const share = step / DRAG_STEPS
+          await mouse(
+            'mouseMoved',
+            { x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share },
+            'left',
+          )
+        }
+        if (dragged && !signal.aborted)
+          for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+            await protocol.send('Input.dispatchDragEvent', { type, ...to, data: dragged })
+      } finally {
+        await mouse('mouseReleased', to, 'left', 1)
+        await protocol.send('Input.setInterceptDrags', { enabled: false })
+        stop()
+      }
+    },
+  }
+}

@@ -1,0 +1,134 @@
+import type { FieldValue, Trouble } from './messages.ts'
+import type { AccessibleNames } from './names.in-page.ts'
+import type { ComposedTree } from './tree.in-page.ts'
+
+/** Prepares fields for what is typed into them, and fills those that nobody types into. It refers to nothing outside. */
+export function fields(tree: ComposedTree, names: AccessibleNames) {
+  /** Their values come from pickers of the browser, not from keys. */
+  const PICKED = /^(?:color|date|datetime-local|month|range|time|week)$/
+  const INPUTS = 'input,textarea,select,[contenteditable=""],[contenteditable=true],[contenteditable=plaintext-only]'
+  const concealed = new WeakSet<Element>()
+  const isEditable = (element: Element) => (element as HTMLElement).isContentEditable
+
+  /** The element itself, the one its label names, or the only one in it. */
+  function fieldOf(number: number): HTMLInputElement | undefined {
+    const element = tree.element(number)
+    if (!element) return undefined
+    const field = element.matches(INPUTS) || isEditable(element) ? element : (element as HTMLLabelElement).control
+    const inside = field ? [] : element.querySelectorAll(INPUTS)
+    return (field ?? (inside.length === 1 ? inside[0] : undefined)) as HTMLInputElement | undefined
+  }
+
+  const announce = (field: Element) => {
+    for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true, composed: true }))
+  }
+  // As it is drawn, with its line ends.
+  // biome-ignore lint/performance/useDomNodeTextContent: the DOM's own text has none
+  const textIn = (field: HTMLInputElement) => (isEditable(field) ? field.innerText : field.value)
+
+  function choose(select: HTMLSelectElement, wanted: string): boolean {
+    const folded = names.clean(wanted).toLowerCase()
+    const options = [...select.options]
+    const option =
+      options.find(({ text, value }) => names.clean(text) === names.clean(wanted) || value === wanted) ??
+      options.find(({ text }) => names.clean(text).toLowerCase() === folded)
+    if (!option || option.disabled) return false
+    if (select.multiple) option.selected = true
+    else select.selectedIndex = option.index
+    announce(select)
+    return true
+  }
+
+  return {
+    /** What kind of field it is: "text" takes keys, "value" is set by `setValue`, "toggle" by a click. */
+    kindOf(number: number): 'text' | 'value' | 'toggle' | 'none' {
+      const field = fieldOf(number)
+      if (!field) {
+        const role = tree.element(number) && names.roleOf(tree.element(number)!)
+        return /^(?:checkbox|radio|switch|menuitemcheckbox|menuitemradio)$/.test(role ?? '') ? 'toggle' : 'none'
+      }
+      if (isEditable(field) || field.localName === 'textarea') return 'text'
+      if (field.localName === 'select' || PICKED.test(field.type)) return 'value'
+      if (/^(?:checkbox|radio)$/.test(field.type)) return 'toggle'
+      return /^(?:button|file|hidden|image|reset|submit)$/.test(field.type) ? 'none' : 'text'
+    },
+    isOn(number: number): boolean {
+      const element = tree.element(number)
+      return fieldOf(number)?.checked ?? element?.ariaChecked === 'true'
+    },
+
+    /** Gives it the focus; what is typed next replaces its text, or is added to the end. */
+    begin(number: number, replace: boolean): Trouble | { before: string } {
+      const field = fieldOf(number)
+      if (!field) return { trouble: 'no-field' }
+      if (field.readOnly || field.disabled) return { trouble: 'disabled' }
+      field.focus({ preventScroll: true })
+      if (isEditable(field)) {
+        const selection = getSelection()
+        selection?.selectAllChildren(field)
+        if (!replace) selection?.collapseToEnd()
+      } else if (replace) field.select()
+      else {
+        try {
+          field.setSelectionRange(field.value.length, field.value.length)
+        } catch {
+          // Fields for numbers and addresses of mail have no caret that scripts could move; it is at the end.
+        }
+      }
+      return { before: textIn(field) }
+    },
+    /** `before`: what `begin` found. */
+    typed(number: number, before: string, text: string): FieldValue {
+      const field = fieldOf(number)
+      const value = field ? textIn(field) : ''
+      // A field may write it otherwise, as a phone number, and a page may take the field away or empty it.
+      const refused = !!field && text !== '' && value === before && !value.includes(text)
+      return { value: field?.type === 'password' ? '' : value, refused }
+    },
+
+    setValue(number: number, value: string): FieldValue {
+      const field = fieldOf(number)
+      if (!field || field.disabled) return { value: '', refused: true }
+      if (field.localName === 'select') {
+        const select = field as unknown as HTMLSelectElement
+        const chosen = choose(select, value)
+        return { value: names.clean(select.selectedOptions[0]?.text ?? ''), refused: !chosen }
+      }
+      field.focus({ preventScroll: true })
+      field.value = value
+      announce(field)
+      // The browser drops a value that does not fit the field.
+      return {
+        value: field.value,
+        refused: value !== '' && (field.value === '' || field.type === 'range') && field.value !== value,
+      }
+    },
+
+    /** Fields with one of these texts are drawn as dots, all others as they were. */
+    conceal(texts: readonly string[]) {
+      for (const field of document.querySelectorAll<HTMLInputElement>('input,textarea')) {
+        const isSecret = texts.includes(field.value)
+        if (isSecret) field.style.setProperty('-webkit-text-security', 'disc', 'important')
+        else if (concealed.has(field)) field.style.removeProperty('-webkit-text-security')
+        if (isSecret) concealed.add(field)
+        else concealed.delete(field)
+      }
+    },
+
+    /** The file field that belongs to an element. */
+    fileField(number: number): Element | undefined {
+      const element = tree.element(number)
+      const isFile = (field: Element | null | undefined) => (field as HTMLInputElement | undefined)?.type === 'file'
+      const control = (element?.closest('label') as HTMLLabelElement | null)?.control
+      if (isFile(element)) return element
+      if (isFile(control)) return control!
+      for (let near = element; near; near = near.parentElement ?? undefined) {
+        const files = near.querySelectorAll('input[type=file]')
+        if (files.length > 0) return files.length === 1 ? files[0] : undefined
+      }
+      return undefined
+    },
+  }
+}
+
+export type Fields = ReturnType<typeof fields>

@@ -1,0 +1,97 @@
+// Reads a page with all its frames.
+
+import { type Documents, FRAME_DEPTH, type PageDocument, troubleError } from './documents.ts'
+import { BrowserCommandError, type ReplayTarget, type SnapshotResult } from './types.ts'
+
+/** About 15,000 tokens: more would fill an agent's memory with one page. */
+const SNAPSHOT_LENGTH = 60_000
+const MAX_TARGETS = 3000
+const ROOT = 'document.documentElement'
+
+interface Reading {
+  lines: string[]
+  omitted: number
+}
+
+async function linesOf(documents: Documents, document: PageDocument, start: string, depth = 0): Promise<Reading> {
+  const { lines, omitted, frames } = await document.reading(() => document.outline(start, SNAPSHOT_LENGTH))
+  const all: Reading = { lines: [], omitted }
+  let from = 0
+  for (const frame of depth < FRAME_DEPTH ? frames : []) {
+    all.lines.push(...lines.slice(from, frame.after + 1))
+    from = frame.after + 1
+    const inner = await documents.inFrame(document, frame.number)
+    // It may go while it is read.
+    const read = inner && (await linesOf(documents, inner, ROOT, depth + 1).catch(() => undefined))
+    all.lines.push(...(read?.lines ?? []).map((line) => ' '.repeat(frame.depth + 1) + line))
+    all.omitted += read?.omitted ?? 0
+  }
+  all.lines.push(...lines.slice(from))
+  return all
+}
+
+/** The whole page, or what lies in one element. */
+export async function readSnapshot(
+  documents: Documents,
+  ref?: string,
+): Promise<Pick<SnapshotResult, 'text' | 'omitted'>> {
+  const { lines, omitted } = ref
+    ? await documents.withRef(ref, async (document, number) => {
+        if (!(await document.call('reach', 'isThere', number))) throw troubleError(ref, { trouble: 'stale' })
+        return linesOf(documents, document, document.element(number))
+      })
+    : await documents.withMain((document) => linesOf(documents, document, ROOT))
+  // Together the frames may have more than each of them.
+  let length = 0
+  const tooMany = lines.findIndex((line) => {
+    length += line.length + 1
+    return length > SNAPSHOT_LENGTH
+  })
+  const shown = tooMany < 0 ? lines : lines.slice(0, tooMany)
+  return { text: shown.join('\n'), omitted: omitted + lines.length - shown.length }
+}
+
+type Located = ReplayTarget & { ref: string }
+
+async function targetsIn(
+  documents: Documents,
+  document: PageDocument,
+  most: number,
+  wanted?: ReplayTarget,
+  depth = 0,
+): Promise<Located[]> {
+  const { found } = await document.reading(() => document.call('outline', 'targets', most, wanted))
+  const all: Located[] = []
+  for (const each of found) {
+    if ('role' in each) all.push({ role: each.role, name: each.name, ref: `${document.prefix}${each.number}` })
+    else if (depth < FRAME_DEPTH) {
+      const inner = await documents.inFrame(document, each.frame)
+      if (inner) all.push(...(await targetsIn(documents, inner, most, wanted, depth + 1).catch(() => [])))
+    }
+  }
+  return all
+}
+
+/** The elements that a saved check can name, in the order of the page. */
+export async function readTargets(documents: Documents): Promise<ReplayTarget[]> {
+  const found = await documents.withMain((document) => targetsIn(documents, document, MAX_TARGETS))
+  return found.slice(0, MAX_TARGETS).map(({ role, name }) => ({ role, name }))
+}
+
+export async function findTarget(documents: Documents, target: ReplayTarget): Promise<string> {
+  const found = await documents.withMain((document) => targetsIn(documents, document, MAX_TARGETS, target))
+  if (found.length === 1) return found[0]!.ref
+  const what = `${target.role} «${target.name}»`
+  throw new BrowserCommandError(
+    'bad_ref',
+    found.length > 1 ? `${what}: на странице несколько таких` : `${what}: на странице такого нет`,
+  )
+}
+
+export async function hasText(documents: Documents, text: string): Promise<boolean> {
+  for await (const document of documents.all()) {
+    const { found } = await document.reading(() => document.call('outline', 'hasText', text))
+    if (found) return true
+  }
+  return false
+}

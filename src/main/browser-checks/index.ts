@@ -1,0 +1,1 @@
+export { createBrowserChecks } from './subsystem.ts'

@@ -1,0 +1,1 @@
+export { createDesignNotes } from './subsystem.ts'

@@ -1,0 +1,75 @@
+import { useState } from 'react'
+import { Dialog, Hint, Notice } from '#pages/kit/ui'
+import { parseBrowserScenario, type SavedBrowserScenario } from '#shared/browser'
+import type { PaneToolProps } from '../tools.ts'
+import { CheckEditor } from './check-editor.tsx'
+import { CheckResults } from './check-results.tsx'
+import { RunForm } from './run-form.tsx'
+import { draftOf, type ScenarioDraft, scenarioOf } from './steps.ts'
+import { useChecks } from './use-checks.ts'
+import './checks.css'
+
+const newDraft = (title: string, rest: Pick<ScenarioDraft, 'startUrl' | 'origins' | 'mobile'>): ScenarioDraft => ({
+  ...rest,
+  title,
+  id: crypto.randomUUID(),
+  steps: [],
+})
+
+/** Repeatable checks of the site in the pane. They run in a browser of their own, also while this is closed. */
+export function BrowserChecks({ state, onClose }: PaneToolProps) {
+  const { paneId, activeTabId, tabs } = state
+  const checks = useChecks()
+  const [draft, setDraft] = useState(() => {
+    const startUrl = tabs.find(({ id }) => id === activeTabId)?.url ?? ''
+    return newDraft('Проверка приложения', { startUrl, origins: '', mobile: false })
+  })
+  /** What the draft equals now, and the version it began with. */
+  const [saved, setSaved] = useState<SavedBrowserScenario>()
+  const [digest, setDigest] = useState<string>()
+
+  function change(next: Partial<ScenarioDraft>) {
+    setDraft((now) => ({ ...now, ...next }))
+    setSaved(undefined)
+  }
+  function take(scenario: SavedBrowserScenario) {
+    setDraft(draftOf(scenario.scenario))
+    setSaved(scenario)
+    setDigest(scenario.digest)
+  }
+  function begin() {
+    change(newDraft('Новая проверка', draft))
+    setDigest(undefined)
+  }
+  async function save() {
+    const answer = await yelto.browserChecksSave?.(parseBrowserScenario(scenarioOf(draft)), digest ?? '')
+    setSaved(answer)
+    setDigest(answer?.digest)
+    await checks.reload()
+  }
+
+  return (
+    <Dialog title="Проверки приложения" className="checks" width={1080} sticky onClose={() => checks.busy || onClose()}>
+      <Hint>
+        Повторяемый сценарий без модели. Отдельная сессия без Ваших логинов. Действия могут отправлять формы; снимки
+        останутся локально.
+      </Hint>
+      {/* All controls rest while a request runs. */}
+      <fieldset className="checks-columns" disabled={checks.busy}>
+        <div>
+          <CheckEditor
+            {...{ checks, draft, saved }}
+            readTargets={async () => (await yelto.browserChecksTargets?.(paneId, activeTabId)) ?? []}
+            onChange={change}
+            onChoose={take}
+            onNew={begin}
+            onSave={() => checks.act(save)}
+          />
+          {saved && <RunForm key={`${saved.scenario.id} ${saved.digest}`} checks={checks} saved={saved} />}
+        </div>
+        <CheckResults checks={checks} />
+      </fieldset>
+      {checks.error && <Notice kind="fail">{checks.error}</Notice>}
+    </Dialog>
+  )
+}

@@ -1,0 +1,53 @@
+import { useState } from 'react'
+import { Button, Field, Picker, TextArea, Toggle } from '#pages/kit/ui'
+import type { BrowserPaneState } from '#shared/browser'
+import { pickLabel } from '../agents/pick-words.ts'
+import type { Notes } from './use-notes.ts'
+
+interface NoteFormProps {
+  root: string
+  state: BrowserPaneState
+  notes: Notes
+}
+
+/** A new note on an element that the user has pointed at. Each picture needs its own consent. */
+export function NoteForm({ root, state: { paneId, activeTabId, picks = [] }, notes }: NoteFormProps) {
+  const [pickId, setPickId] = useState(picks.at(-1)?.id ?? '')
+  const [text, setText] = useState('')
+  const [agreed, setAgreed] = useState(false)
+  const options = [
+    { value: '', label: 'Выберите элемент' },
+    ...picks.map((pick) => ({ value: pick.id, label: `${pick.id}: ${pickLabel(pick)}` })),
+  ]
+
+  async function add() {
+    await yelto.designCapture?.({ id: crypto.randomUUID(), root, paneId, tabId: activeTabId, pickId, text })
+    setText('')
+    setAgreed(false)
+  }
+  function change<Value>(set: (value: Value) => void) {
+    return (value: Value) => {
+      set(value)
+      setAgreed(false)
+    }
+  }
+
+  return (
+    <section className="design-form">
+      <Field label="Указанный элемент">
+        <Picker value={pickId} options={options} onChange={change(setPickId)} label="Указанный элемент" />
+      </Field>
+      <Field label="Что исправить">
+        <TextArea rows={3} value={text} label="Что исправить" onChange={change(setText)} />
+      </Field>
+      <Toggle
+        checked={agreed}
+        onChange={setAgreed}
+        label="Сохранить локальный снимок текущей страницы (он может содержать личные данные)"
+      />
+      <Button kind="primary" disabled={notes.busy || !pickId || !text.trim() || !agreed} onClick={() => notes.act(add)}>
+        Добавить в очередь
+      </Button>
+    </section>
+  )
+}

@@ -1,0 +1,93 @@
+import { useState } from 'react'
+import { Button, Hint, type Option, Picker, Row, TextInput } from '#pages/kit/ui'
+import type { BrowserRunConfig, BrowserRunConfigInput, LocalModelState, RunProvider } from '#shared/browser'
+
+const PROVIDERS: readonly (Option<RunProvider> & { model: string })[] = [
+  { value: 'local', label: 'Vuzu · локально', model: 'multilingual' },
+  { value: 'typesafe', label: 'Zuz · TypeSafe API', model: 'zuz-1.13.0' },
+  { value: 'openrouter', label: 'Zuz · OpenRouter API', model: 'typesafe/zuz-1.13' },
+]
+const PLANNERS: readonly Option<BrowserRunConfig['planner']>[] = [
+  { value: 'codex', label: 'Codex' },
+  { value: 'claude', label: 'Claude Code' },
+]
+
+interface Props {
+  config: BrowserRunConfig
+  local: LocalModelState
+  disabled: boolean
+  onSave(change: BrowserRunConfigInput): void
+}
+
+/** Which model decides on the page, and which agent program helps it. */
+export function ModelSettings({ config, local, disabled, onSave }: Props) {
+  const [key, setKey] = useState('')
+  const [address, setAddress] = useState(config.localUrl)
+  const isLocal = config.provider === 'local'
+
+  function choose(provider: RunProvider) {
+    setKey('')
+    onSave({ provider, model: PROVIDERS.find(({ value }) => value === provider)?.model })
+  }
+  function saveKey() {
+    onSave({ apiKey: key })
+    setKey('')
+  }
+
+  return (
+    <div className="run-fold">
+      <Picker
+        label="Модель браузера"
+        value={config.provider}
+        options={PROVIDERS}
+        disabled={disabled}
+        onChange={choose}
+      />
+      {isLocal ? (
+        <>
+          <Row>
+            <TextInput
+              label="Адрес локальной модели"
+              placeholder="http://127.0.0.1:11434 — сервер с API OpenAI: Ollama, llama.cpp, LM Studio"
+              value={address}
+              disabled={disabled}
+              onChange={setAddress}
+              onEnter={() => onSave({ localUrl: address })}
+            />
+            <Button disabled={disabled || address === config.localUrl} onClick={() => onSave({ localUrl: address })}>
+              Сохранить
+            </Button>
+          </Row>
+          <Hint>{local.message}</Hint>
+        </>
+      ) : (
+        <Row>
+          <TextInput
+            type="password"
+            autoComplete="off"
+            label="API-ключ"
+            placeholder={config.hasKey ? 'Ключ сохранён' : 'API-ключ'}
+            value={key}
+            onChange={setKey}
+          />
+          <Button disabled={disabled || !key} onClick={saveKey}>
+            Сохранить
+          </Button>
+        </Row>
+      )}
+      <Row>
+        Помощник:
+        <Picker
+          label="Помощник браузера"
+          value={config.planner}
+          options={PLANNERS}
+          disabled={disabled}
+          onChange={(planner) => onSave({ planner })}
+        />
+      </Row>
+      <Hint>
+        {isLocal ? 'Планирует этапы и проверяет результат.' : 'Проверяет результат и помогает при затруднениях.'}
+      </Hint>
+    </div>
+  )
+}

@@ -1,0 +1,122 @@
+import { type KeyboardEvent, useState } from 'react'
+import { Icon } from '#pages/kit/icons'
+import { Badge, Button, IconButton, Notice, TextArea, TextInput } from '#pages/kit/ui'
+import type { BrowserRunConfigInput } from '#shared/browser'
+import type { PaneToolProps } from '../tools.ts'
+import { fieldData } from './field-data.ts'
+import { ModelSettings } from './model-settings.tsx'
+import { RunResult } from './run-result.tsx'
+import { useRuns } from './use-runs.ts'
+import './runs.css'
+
+/** Hands a short goal on the open page to the fast browser, and shows how far it is. */
+export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: PaneToolProps) {
+  const { config, local, run, busy, error, act } = useRuns(paneId, tabId)
+  const [goal, setGoal] = useState('')
+  const [data, setData] = useState('')
+  const [expected, setExpected] = useState('')
+  const [modelOpen, setModelOpen] = useState(false)
+  const [dataOpen, setDataOpen] = useState(false)
+  const running = run?.state === 'running'
+  const isLocal = config?.provider !== 'typesafe' && config?.provider !== 'openrouter'
+  const lacksModel = isLocal && local?.state === 'missing'
+
+  /** The result needs the room. */
+  const begin = (work: () => unknown) =>
+    act(async () => {
+      await work()
+      setModelOpen(false)
+    })
+  const start = () =>
+    begin(async () => {
+      const inputs = fieldData(data)
+      if (!tabId) throw new Error('Откройте страницу в браузере')
+      await yelto.browserRunStart?.(paneId, tabId, { goal, inputs, ...(expected && { expectedText: expected }) })
+    })
+  const save = (change: BrowserRunConfigInput) => void act(() => yelto.browserRunSave?.({ ...config, ...change }))
+
+  function onGoalKey(event: KeyboardEvent) {
+    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && goal.trim() && !running && !busy) void start()
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: keys pressed in here are not the browser pane's
+    <div className="run-panel" onKeyDown={(event) => event.stopPropagation()}>
+      <div className="run-head">
+        <Icon name="sparkle" />
+        <b>Быстрый браузер</b>
+        <Badge>{isLocal ? 'Vuzu · локально' : 'Zuz · API'}</Badge>
+        <Button kind="link" aria-expanded={modelOpen} onClick={() => setModelOpen(!modelOpen)}>
+          Модель
+        </Button>
+        <IconButton icon="close" label="Свернуть быстрый браузер" onClick={onClose} />
+      </div>
+      {modelOpen && config && local && (
+        <ModelSettings {...{ config, local }} disabled={busy || running} onSave={save} />
+      )}
+      {isLocal && local && local.state !== 'ready' && !modelOpen && (
+        <Notice
+          kind="warn"
+          action={
+            lacksModel
+              ? { label: 'Указать адрес', run: () => setModelOpen(true) }
+              : { label: 'Проверить снова', run: () => void act(() => {}) }
+          }
+        >
+          {local.message}
+        </Notice>
+      )}
+      <div className="run-goal">
+        <TextArea
+          label="Задача быстрого браузера"
+          placeholder={'Что сделать на открытой странице?\nНапример: найди слово «экскурсия» и открой первый результат'}
+          rows={3}
+          value={goal}
+          disabled={running}
+          onChange={setGoal}
+          onKeyDown={onGoalKey}
+        />
+        {running ? (
+          <Button onClick={() => act(() => yelto.browserRunStop?.(run.id))}>Стоп</Button>
+        ) : (
+          <Button kind="primary" disabled={busy || !goal.trim() || !tabId || lacksModel} onClick={start}>
+            Выполнить
+          </Button>
+        )}
+      </div>
+      <div className="run-head">
+        <Button kind="link" aria-expanded={dataOpen} onClick={() => setDataOpen(!dataOpen)}>
+          Данные и проверка {dataOpen ? '▴' : '▾'}
+        </Button>
+        <Button
+          kind="link"
+          disabled={busy || running || lacksModel}
+          onClick={() => begin(() => yelto.browserRunDemo?.(paneId))}
+        >
+          Попробовать на демо ↗
+        </Button>
+      </div>
+      {dataOpen && (
+        <div className="run-fold">
+          <TextArea
+            label="Данные для полей"
+            placeholder={'Данные полей, если нужны:\nИмя = Мирон'}
+            rows={2}
+            value={data}
+            disabled={running}
+            onChange={setData}
+          />
+          <TextInput
+            label="Текст для проверки результата"
+            placeholder="Какой текст должен появиться в результате?"
+            value={expected}
+            disabled={running}
+            onChange={setExpected}
+          />
+        </div>
+      )}
+      {error && <Notice kind="fail">{error}</Notice>}
+      {run && <RunResult run={run} withGoal={!goal.trim()} />}
+    </div>
+  )
+}
