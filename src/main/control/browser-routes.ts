@@ -74,11 +74,11 @@ export async function browserRoute({ deps: { browser }, path, body, callerWorksp
       const workspaceId = textOrEmpty(body.workspaceId) || callerWorkspace
       return answered(() => browser.ensure({ workspaceId, ...(paneId && { paneId }) }))
     }
-    return browser.takeOver(paneId) ? ok({ ok: true }) : fault(404, 'панель не найдена', NO_PANE)
+    return (await browser.takeOver(paneId)) ? ok({ ok: true }) : fault(404, 'панель не найдена', NO_PANE)
   }
   if (!browser) return fault(503, 'встроенный браузер недоступен в этой сборке', 'no_browser')
   if (!paneId) return fault(400, 'нужен paneId (см. POST /browser/ensure)', 'bad_request')
-  const driver = browser.driver(paneId)
+  const driver = await browser.driver(paneId)
   if (!driver) return fault(404, `браузер-панель не найдена: ${paneId}`, NO_PANE)
   const command = Object.hasOwn(COMMANDS, path) ? COMMANDS[path] : undefined
   return command ? answered(() => command(driver, body)) : fault(404, `не найдено: POST ${path}`, 'no_route')

@@ -273,8 +273,8 @@ test.each([
   } as unknown as BrowserDriver
   deps.browser = {
     ensure: async () => ({}),
-    driver: (paneId) => (paneId === 'b' ? driver : undefined),
-    takeOver: (paneId) => paneId === 'b',
+    driver: async (paneId) => (paneId === 'b' ? driver : undefined),
+    takeOver: async (paneId) => paneId === 'b',
   }
   expect(await call('POST', path, body)).toMatchObject({ status, value: { code } })
 })

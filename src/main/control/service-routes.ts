@@ -22,7 +22,7 @@ async function askOwnAgent({ deps: { yelt }, body, callerWorkspace }: Call): Pro
   const command = textOrEmpty(body.text).trim()
   if (!command) return fault(400, 'нужен text')
   const workspaceId = textOrEmpty(body.workspaceId) || callerWorkspace || undefined
-  const result = await yelt.submit({ text: command, source: 'control', context: { workspaceId } })
+  const result = await yelt.submit({ text: command, source: 'control', contextWorkspaceId: workspaceId })
   const refused = typeof result === 'object' && result !== null && 'error' in result
   if (!refused) return ok(result)
   return { status: (result as { code?: unknown }).code === 'rate-limit' ? 429 : 400, value: result }

@@ -1,7 +1,9 @@
+import type { Browser } from '#main/browser'
 import type { Continuation } from '#main/continuation'
 import type { Conversations } from '#main/conversations'
 import type { Copies } from '#main/copies'
 import type { Harness } from '#main/harness'
+import type { OwnAgentService } from '#main/own-agent'
 import { configuration, type Settings } from '#main/platform'
 import type { Shell } from '#main/shell'
 import type { Sleep } from '#main/sleep'
@@ -9,6 +11,7 @@ import type { Stored } from '#main/stored'
 import type { Subsystem } from '#main/subsystem'
 import type { Terminals } from '#main/terminals'
 import type { Threads } from '#main/threads'
+import type { AgentPane } from './agent-registry.ts'
 import { ControlService } from './control-service.ts'
 import { createPrepareUpdate } from './prepare-update.ts'
 
@@ -25,11 +28,13 @@ export interface ControlSubsystemDeps {
   threads: Pick<Threads, 'freeze'>
   sleep: Pick<Sleep, 'wakeAndWait'>
   copies: Pick<Copies, 'parallelHandle'>
+  browser: Pick<Browser, 'agents' | 'ensureBrowserPane'>
+  ownAgent: Pick<OwnAgentService, 'submit'>
 }
 
 /** The ways in to the agents: the HTTP service for hooks, tools and other agents, and the prompts that pages submit. */
 export function createControl(deps: ControlSubsystemDeps) {
-  const { settings, shell, stored, terminals, harness, continuation, sleep } = deps
+  const { settings, shell, stored, terminals, harness, continuation, sleep, browser } = deps
   const { prompts, hooks } = harness
   const service = new ControlService()
   terminals.on('released', (paneId) => service.unregisterPane(paneId))
@@ -45,6 +50,12 @@ export function createControl(deps: ControlSubsystemDeps) {
         onAgentHook: (body) => hooks.claude(body),
         onCodexComplete: (body) => hooks.codex(body),
         onOpencodeHook: (body) => hooks.opencode(body),
+        yelt: deps.ownAgent,
+        browser: {
+          ensure: browser.ensureBrowserPane,
+          driver: async (paneId) => (await browser.agents()).driverFor(paneId),
+          takeOver: async (paneId) => (await browser.agents()).takeOver(paneId),
+        },
         parallel: deps.copies.parallelHandle,
         reloadRenderers: () => shell.ui().pages.reloadAll(),
         hotfixActive: () => shell.ui().hotfix.folder() !== undefined,
@@ -77,5 +88,9 @@ export function createControl(deps: ControlSubsystemDeps) {
     },
     start: [{ name: 'control', needs: ['window'], run: startServer }],
     quit: { finals: [{ name: 'controlFile', run: stopServer }] },
-  } satisfies Subsystem
+    /** Notes a pane that the application's own agent has started. */
+    registerAgentPane: (pane: AgentPane) => service.registerAgentPane(pane),
+    /** What the registered agents do, in one line. */
+    describeAgents: () => service.describeAgents(),
+  } satisfies Subsystem & Record<string, unknown>
 }

@@ -18,13 +18,13 @@ export interface BrowserDriver {
 export interface BrowserControl {
   /** The browser pane that serves the workspace; made when there is none. */
   ensure(place: { workspaceId: string; paneId?: string }): Promise<unknown>
-  driver(paneId: string): BrowserDriver | undefined
+  driver(paneId: string): Promise<BrowserDriver | undefined>
   /** False for an unknown pane. */
-  takeOver(paneId: string): boolean
+  takeOver(paneId: string): Promise<boolean>
 }
 
 export interface OwnAgent {
-  submit(input: { text: string; source: 'control'; context: { workspaceId?: string } }): Promise<unknown>
+  submit(command: { text: string; source: 'control'; contextWorkspaceId?: string }): Promise<unknown>
 }
 
 /** What the control service reaches in the application. Services that a build lacks are left out. */

@@ -1,0 +1,1 @@
+export { type BrowserRuns, createBrowserRuns } from './subsystem.ts'

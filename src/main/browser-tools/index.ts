@@ -1,0 +1,2 @@
+export { syncBrowserSkill } from './access/skill.ts'
+export { createBrowserTools } from './subsystem.ts'

@@ -1,0 +1,90 @@
+// Two agents in the real application, each with the tools that its program was given, and a site of their own.
+
+import { readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { closeServer, listenOn } from '#main/network/testing'
+import { createAgentUser } from './support/agents.ts'
+import { until } from './support/application.ts'
+
+const SETTINGS = '.config/YeltoCode/settings.json'
+
+const user = createAgentUser()
+const clients: Client[] = []
+let site = ''
+const server = createServer(({ url }, response) => {
+  response.setHeader('content-type', 'text/html; charset=utf-8')
+  response.end(
+    `<!doctype html><title>Страница ${url}</title><button onclick="this.textContent='Нажато'">Нажми</button>`,
+  )
+})
+
+beforeEach(async () => {
+  site = `http://localhost:${await listenOn(server)}`
+  user.write(SETTINGS, { ...user.read(SETTINGS), browserMcp: true, browserHomepage: `${site}/home` })
+})
+afterEach(async () => {
+  await Promise.all(clients.splice(0).map((client) => client.close()))
+  await closeServer(server)
+})
+
+/** Starts an agent and speaks in its place to the server that its command line names. */
+async function startAgent() {
+  const known = user.sessions('claude').length
+  await user.call('POST', '/panes', { agent: 'claude', workspaceId: 'w1' })
+  const { args } = await until('the agent', () => user.sessions('claude')[known])
+  const config = JSON.parse(readFileSync(args[args.indexOf('--mcp-config') + 1]!, 'utf8'))
+  const client = new Client({ name: 'agent', version: '1' })
+  clients.push(client)
+  await client.connect(new StdioClientTransport(config.mcpServers['yelto-browser']))
+  return async (tool: string, input: object = {}) => {
+    const { content } = await client.callTool({ name: `browser_${tool}`, arguments: { ...input } })
+    return content as { type: string; text: string; data: string }[]
+  }
+}
+
+test('each agent works in a tab of its own and reaches neither the other one nor a file', async () => {
+  const page = await user.start()
+  const [first, second] = [await startAgent(), await startAgent()]
+  const say = async (agent: typeof first, tool: string, input?: object) => (await agent(tool, input))[0]!.text
+
+  const shown = await say(first, 'navigate', { url: `${site}/a` })
+  expect(shown).toMatch(/^Страница: Страница \/a — /)
+  const ref = /Нажми.* (e\d+)/.exec(shown)?.[1]
+  expect(await say(first, 'click', { ref })).toMatch(/^Готово/)
+  expect(await say(first, 'snapshot')).toContain('Нажато')
+  // The human sees where the first agent works.
+  await page.locator('iframe[title="Веб-страница"]:visible').waitFor()
+
+  expect(await say(second, 'navigate', { url: `${site}/b` })).toMatch(/^Страница: Страница \/b — /)
+  const foreign = /^(\S+) /.exec(await say(first, 'tabs'))?.[1]
+  for (const tool of ['snapshot', 'eval', 'screenshot']) {
+    expect(await say(second, tool, { tabId: foreign, expression: '1' })).toMatch(/^Ошибка no_tab/)
+  }
+  expect(await say(second, 'tabs')).not.toContain('/a')
+
+  expect(await say(second, 'navigate', { url: 'file:///etc/passwd' })).toMatch(/^Ошибка bad_url/)
+  expect(await say(second, 'eval', { expression: "fetch('file:///etc/passwd').then((r) => r.text())" })).toMatch(
+    /^Ошибка/,
+  )
+  await say(second, 'eval', { expression: "void (location.href = 'file:///etc/passwd')" })
+  await say(second, 'eval', { expression: "void open('file:///etc/passwd')" })
+  expect(await say(second, 'snapshot')).toMatch(/^Страница: Страница \/b — /)
+
+  const [picture] = await second('screenshot')
+  expect(Buffer.from(picture!.data, 'base64').readUInt32BE(16)).toBe(1280)
+})
+
+test('programs outside the panes drive the browser through the control service', async () => {
+  await user.start()
+  const place = (await user.call('POST', '/browser/ensure', { workspaceId: 'w1' })).value
+  expect(place).toMatchObject({ created: true })
+  const ask = (command: string, body: object = {}) =>
+    user.call('POST', `/browser/${command}`, { paneId: place.paneId, ...body })
+  expect(await ask('navigate', { url: `${site}/c` })).toMatchObject({ status: 200, value: { url: `${site}/c` } })
+  expect((await ask('snapshot')).value.text).toContain('Нажми')
+  expect(await ask('takeover')).toMatchObject({ status: 200 })
+  expect(await ask('snapshot')).toMatchObject({ status: 409, value: { code: 'human_took_over' } })
+})
