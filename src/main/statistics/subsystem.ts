@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { AccountService } from '#main/account'
 import type { Network } from '#main/network'
 import type { Shell } from '#main/shell'
 import { lazy, type Subsystem } from '#main/subsystem'
@@ -12,16 +13,21 @@ export interface StatisticsDeps {
   userData: string
   shell: Pick<Shell, 'broadcast'>
   network: Pick<Network, 'listAccountsSync' | 'codexHomeFor'>
+  account: Pick<AccountService, 'getAccount' | 'on'>
 }
 
 /** What the user did and achieved, and how many tokens the agents spent. All of it stays on this machine. */
-export function createStatistics({ dist, userData, shell, network }: StatisticsDeps) {
+export function createStatistics({ dist, userData, shell, network, account }: StatisticsDeps) {
   let loading: Promise<StatsStore> | undefined
   /** Events that come while the file is being read wait here, in their order. */
   const stats = () =>
-    (loading ??= import('./counters/store.ts').then(({ loadStats }) =>
-      loadStats(join(userData, 'stats.json'), (unlocked) => shell.broadcast('stats:unlocked', unlocked)),
-    ))
+    (loading ??= import('./counters/store.ts').then(async ({ loadStats }) => {
+      const path = join(userData, 'stats.json')
+      const store = await loadStats(path, (unlocked) => shell.broadcast('stats:unlocked', unlocked))
+      store.onAccountChanged((await account.getAccount()).userId)
+      return store
+    }))
+  account.on('changed', (userId) => void loading?.then((store) => store.onAccountChanged(userId)))
   const flush = { name: 'stats', run: async () => (await loading)?.flush() }
 
   const codexAccountHomes = () =>

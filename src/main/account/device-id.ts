@@ -1,0 +1,32 @@
+import { execFile } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { userInfo } from 'node:os'
+import { promisify } from 'node:util'
+
+const READ_MS = 5000
+
+/** What the system itself calls this computer. */
+async function machineId(): Promise<string> {
+  if (process.platform === 'linux')
+    return readFile('/etc/machine-id', 'utf8').catch(() => readFile('/var/lib/dbus/machine-id', 'utf8'))
+  const [program, ...args] =
+    process.platform === 'win32'
+      ? ['reg.exe', 'query', 'HKLM\\SOFTWARE\\Microsoft\\Cryptography', '/v', 'MachineGuid']
+      : ['ioreg', '-rd1', '-c', 'IOPlatformExpertDevice']
+  const { stdout } = await promisify(execFile)(program!, args, { timeout: READ_MS, windowsHide: true })
+  return /[\dA-F]{8}(?:-[\dA-F]{4}){3}-[\dA-F]{12}/i.exec(stdout)![0]
+}
+
+let known: Promise<string> | undefined
+
+/** The same for all profiles of one user on one computer; it tells neither of the two. */
+export function deviceId(): Promise<string> {
+  known ??= machineId()
+    .then((id) => createHash('sha256').update(`yeltocode\n${id.trim()}\n${userInfo().username}`).digest('hex'))
+    .catch((error) => {
+      console.error('[account] устройство не определено:', error.message)
+      return 'unknown'
+    })
+  return known
+}

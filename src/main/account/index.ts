@@ -1,0 +1,1 @@
+export { type AccountService, createAccount } from './subsystem.ts'

@@ -1,0 +1,45 @@
+import type { Keychain } from '#desktop'
+import { connectBySystemProxy } from '#main/network'
+import { configuration, globalPath, loopbackPorts } from '#main/platform'
+import type { Shell } from '#main/shell'
+import type { Subsystem } from '#main/subsystem'
+import { createOnlineAccount } from './account.ts'
+import { deviceId } from './device-id.ts'
+import { createAccountPortal } from './portal.ts'
+import { createSessionStore } from './session-store.ts'
+
+export interface AccountSubsystemDeps {
+  keychain: Keychain
+  shell: Pick<Shell, 'ui'>
+}
+
+/** The online account: one sign-in for all profiles, and the cabinet on the maker's site. */
+export function createAccount({ keychain, shell }: AccountSubsystemDeps) {
+  const { apiBase, accountApi: names, site, communityTest } = configuration
+  const store = createSessionStore({ path: globalPath('account-session.json'), keychain })
+  const account = createOnlineAccount({ store, deviceId, apiBase, names, communityTest })
+  const portal = createAccountPortal({
+    web: () => shell.ui().desktop.web(),
+    site,
+    createPortalTicket: account.createPortalTicket,
+    rules: { blockedPorts: loopbackPorts, connectOut: connectBySystemProxy },
+  })
+
+  const subsystem = {
+    requests: {
+      'account:service': () => ({ available: apiBase !== '', site }),
+      'account:get': account.getAccount,
+      'account:login': account.loginWithCredentials,
+      'account:register': account.registerWithCredentials,
+      'account:clear'() {
+        portal.closeAccountPortal()
+        return account.clearSession()
+      },
+      'account:portal': ({ window }) => portal.openAccountPortal(window),
+    },
+  } satisfies Subsystem
+
+  return { ...subsystem, ...account, deviceId, openAccountPortal: portal.openAccountPortal }
+}
+
+export type AccountService = ReturnType<typeof createAccount>

@@ -1,0 +1,2 @@
+export { openAccount } from './store.ts'
+export { useAccountInfo } from './use-account-info.ts'
