@@ -1,36 +1,54 @@
-import { bytes, flag } from '#shared/forms'
-import type { Account } from '#shared/limits'
+import { bytes, flag, idOrNothing, text } from '#shared/forms'
+import type {
+  Account,
+  AccountService,
+  LimitContinueResult,
+  LimitFallbackOffer,
+  LimitsSnapshot,
+  LimitWaitResult,
+} from '#shared/limits'
+import type { RouterOpencodeChange, RouterTopup, RouterView } from '#shared/router'
 import type { UsageSummary } from '#shared/statistics'
 import { list, optional } from '../arguments.ts'
 import { event, request } from '../members.ts'
+
+/** The pane, and the offer that stands in it. */
+const offer = [{ paneId: text }, { id: text }] as const
 
 export const limits = {
   usageSummary: request('usage:summary', list({ force: optional(flag) })).answers<UsageSummary>(),
   /** Answers the picture's path. A download by the page would bring up the browser's own bubble. */
   usageSaveCard: request('usage:saveCard', list({ png: bytes })).answers<string>(),
 
-  accountGet: request('account:get').answers<Account | null>(),
-  accountRegister: request('account:register', list('email', 'password', 'agree')),
-  accountPortal: request('account:portal'),
-  accountLogin: request('account:login', list('email', 'password')),
-  accountClear: request('account:clear'),
+  accountService: request('account:service').answers<AccountService>(),
+  accountGet: request('account:get').answers<Account>(),
+  accountRegister: request(
+    'account:register',
+    list({ email: text }, { password: text }, { agree: flag }),
+  ).answers<Account>(),
+  accountPortal: request('account:portal').answers<void>(),
+  accountLogin: request('account:login', list({ email: text }, { password: text })).answers<Account>(),
+  accountClear: request('account:clear').answers<void>(),
 
-  routerView: request('router:view'),
-  routerRefresh: request('router:refresh'),
-  routerSetModel: request('router:setModel', list('id')),
-  routerSetClaudeDefault: request('router:setClaudeDefault', list('on')),
-  routerSetOpencode: request('router:setOpencode', list('on')),
-  routerTopup: request('router:topup'),
-  onRouterChanged: event('router:changed'),
+  routerView: request('router:view').answers<RouterView>(),
+  routerRefresh: request('router:refresh').answers<RouterView>(),
+  routerSetModel: request('router:setModel', list({ id: text })).answers<RouterView>(),
+  routerSetClaudeDefault: request('router:setClaudeDefault', list({ on: flag })).answers<RouterView>(),
+  routerSetOpencode: request('router:setOpencode', list({ on: flag })).answers<RouterOpencodeChange>(),
+  routerTopup: request('router:topup').answers<RouterTopup>(),
+  onRouterChanged: event('router:changed').carries<RouterView>(),
 
-  limitsGet: request('limits:get'),
-  limitFallbackList: request('limits:fallbackList'),
-  limitFallbackRefresh: request('limits:fallbackRefresh', list('paneId', 'id')),
-  limitFallbackDismiss: request('limits:fallbackDismiss', list('paneId', 'id')),
-  limitFallbackContinue: request('limits:fallbackContinue', list('paneId', 'id', 'candidateId')),
-  limitFallbackWait: request('limits:fallbackWait', list('paneId', 'id')),
-  limitFallbackCancelWait: request('limits:fallbackCancelWait', list('paneId', 'id')),
-  limitFallbackCancelAuto: request('limits:fallbackCancelAuto', list('paneId', 'id')),
-  onLimitFallbackChanged: event('limits:fallbackChanged'),
-  onLimitsChanged: event('limits:changed'),
+  limitsGet: request('limits:get').answers<LimitsSnapshot>(),
+  limitFallbackList: request('limits:fallbackList').answers<LimitFallbackOffer[]>(),
+  limitFallbackRefresh: request('limits:fallbackRefresh', list(...offer)).answers<void>(),
+  limitFallbackDismiss: request('limits:fallbackDismiss', list(...offer)).answers<void>(),
+  limitFallbackContinue: request(
+    'limits:fallbackContinue',
+    list(...offer, { candidateId: optional(idOrNothing) }),
+  ).answers<LimitContinueResult>(),
+  limitFallbackWait: request('limits:fallbackWait', list(...offer)).answers<LimitWaitResult>(),
+  limitFallbackCancelWait: request('limits:fallbackCancelWait', list(...offer)).answers<void>(),
+  limitFallbackCancelAuto: request('limits:fallbackCancelAuto', list(...offer)).answers<void>(),
+  onLimitFallbackChanged: event('limits:fallbackChanged').carries<LimitFallbackOffer[]>(),
+  onLimitsChanged: event('limits:changed').carries<LimitsSnapshot>(),
 }

@@ -1,0 +1,2 @@
+export { createLimits, type Limits } from './subsystem.ts'
+export { readTail } from './tail.ts'

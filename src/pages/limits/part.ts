@@ -1,0 +1,9 @@
+import { lazyView } from '#pages/kit/ui'
+import type { PagePart } from '#pages/model/parts'
+import { initLimitFallback } from './fallback/watcher.ts'
+import { initLimits } from './store.ts'
+
+export const limitsPart: PagePart = {
+  settingsPages: { limits: lazyView(async () => (await import('./limits-page.tsx')).LimitsPage) },
+  watchers: { limits: initLimits, limitFallback: initLimitFallback },
+}
