@@ -64,6 +64,8 @@ export const terminals = {
   reportShownPanes: message('pane:shown', list({ paneIds: texts })),
   /** Carries the pane's id. */
   onPaneSleep: event('pane:sleep').carries<string>(),
+  /** The pane has other options now; whoever shows it starts its program anew. */
+  onPaneRestart: event('pane:restart').carries<string>(),
   paneSubmit: request('pane:submit', list({ paneId }, { text: textOrEmpty })).answers<boolean>(),
   paneAwaitReady: request('pane:awaitReady', list({ paneId })).answers<boolean>(),
   paneIsAsleep: request('pane:isAsleep', list({ paneId })).answers<boolean>(),

@@ -1,1 +1,1 @@
-export { createHandoffs } from './subsystem.ts'
+export { createHandoffs, type Handoffs } from './subsystem.ts'

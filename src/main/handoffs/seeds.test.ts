@@ -20,7 +20,7 @@ function createPane() {
     clock: systemClock,
     has: () => pane.alive,
     onOutput: (listener) => events.on('output', listener),
-    submit: async (_, prompt, allowed) => allowed() && note(prompt) > 0,
+    submit: async (_, prompt, allowed) => allowed(false) && allowed(true) && note(prompt) > 0,
     seedReady: () => pane.shows === 'prompt',
     seedBlocked: () => pane.shows === 'dialog',
     shellPrompts: [/^\S+@\S+.*[$>]$/],
@@ -83,4 +83,19 @@ test('a seed outlasts a start that did not happen, but not a later hand-off', as
   seeds.stashSeed('moved', { agent: 'claude' })
   for (const paneId of ['old', 'p', 'moved']) seeds.noteNotRestarted(paneId)
   expect(log).toEqual(['660 панель не перезапускалась'])
+})
+
+test('a strict seed that the user forestalls is not typed', async () => {
+  const { seeds, log, pane } = createPane()
+  for (const paneId of ['waiting', 'p']) seeds.stashSeed(paneId, STRICT)
+  seeds.stashSeed('plain', PLAIN)
+  const typed = seeds.deliverSeed('p')
+  expect(['waiting', 'p', 'plain'].map(seeds.willContinue)).toEqual([true, true, false])
+  await vi.advanceTimersByTimeAsync(1000)
+  pane.shows = 'prompt'
+  for (const paneId of ['waiting', 'p']) seeds.dropSeed(paneId)
+  await vi.runAllTimersAsync()
+  expect([await typed, await seeds.deliverSeed('waiting'), seeds.willContinue('p'), log]).toEqual([
+    ...[false, false, false, []],
+  ])
 })

@@ -35,7 +35,7 @@ export interface SeedBackend {
   has(paneId: string): boolean
   onOutput(listener: (paneId: string, data: string) => void): Unsubscribe
   /** Types the prompt and its Enter, each only while `allowed`. True when the pane took both. */
-  submit(paneId: string, prompt: string, allowed: () => boolean): Promise<boolean>
+  submit(paneId: string, prompt: string, allowed: (enter: boolean) => boolean): Promise<boolean>
   /** The patch's own session shows its input line. */
   seedReady(paneId: string, patch: LaunchPatch): boolean
   /** A question of the program stands where that line would be. */
@@ -111,7 +111,12 @@ async function typeSeed(backend: SeedBackend, paneId: string, patch: LaunchPatch
     warn(NOTES.notReady)
     return false
   }
-  if (strict) return backend.submit(paneId, seedPrompt, () => backend.seedReady(paneId, patch))
+  if (strict) {
+    // A screen that is just being drawn shows no input line. Once the text stands there, only a question stops its Enter.
+    const allowed = (enter: boolean) =>
+      backend.has(paneId) && (enter ? !backend.seedBlocked(paneId) : backend.seedReady(paneId, patch))
+    return backend.submit(paneId, seedPrompt, allowed)
+  }
   // Once the text is typed, the last line is the text's own.
   const taken = !output.atShell() && (await backend.submit(paneId, seedPrompt, () => true))
   if (!taken) warn(NOTES.refused)
@@ -122,6 +127,8 @@ async function typeSeed(backend: SeedBackend, paneId: string, patch: LaunchPatch
 /** Keeps each pane's seed until the pane's program starts anew, and types it once that is ready. */
 export function createSeeds(backend: SeedBackend) {
   const seeds = new Map<string, { patch: LaunchPatch; at: number }>()
+  /** on their way into a program that has started */
+  const typing = new Map<string, LaunchPatch>()
   return {
     stashSeed(paneId: string | undefined, patch: LaunchPatch | undefined) {
       if (!paneId || !patch) return
@@ -137,8 +144,31 @@ export function createSeeds(backend: SeedBackend) {
       const seed = seeds.get(paneId)
       if (!seed) return false
       seeds.delete(paneId)
+      typing.set(paneId, seed.patch)
+      const wanted = () => typing.get(paneId) === seed.patch
+      const whileWanted: SeedBackend = {
+        ...backend,
+        has: (id) => wanted() && backend.has(id),
+        seedReady: (id, patch) => wanted() && backend.seedReady(id, patch),
+      }
       const output = watchOutput(backend, paneId)
-      return typeSeed(backend, paneId, seed.patch, output).finally(output.stop)
+      return typeSeed(whileWanted, paneId, seed.patch, output).finally(() => {
+        output.stop()
+        if (wanted()) typing.delete(paneId)
+      })
+    },
+
+    /** Also when it is about to be typed. */
+    dropSeed(paneId: string) {
+      seeds.delete(paneId)
+      typing.delete(paneId)
+    },
+
+    /** The pane will be told to go on as soon as its program shows the expected session. */
+    willContinue(paneId: string): boolean {
+      const { patch, at = 0 } = seeds.get(paneId) ?? {}
+      const stashed = patch && backend.clock.now() - at <= SEED_TTL_MS ? patch : undefined
+      return (stashed ?? typing.get(paneId))?.seedReadyRequired === true
     },
 
     noteNotRestarted(paneId: string) {

@@ -1,5 +1,5 @@
 import type { Conversations } from '#main/conversations'
-import { blockingDialog, type Harness, promptReady, systemClock } from '#main/harness'
+import { blockingDialog, continuationReady, type Harness, systemClock } from '#main/harness'
 import type { StateStore } from '#main/platform'
 import { agentHomes } from '#main/sessions'
 import type { Shell } from '#main/shell'
@@ -30,13 +30,12 @@ export function createHandoffs({ conversations, shell, stored, terminals, harnes
     has: (paneId) => terminals.has(paneId) && panes.paneSession(paneId) !== undefined,
     onOutput: (listener) => terminals.on('output', listener),
     submit: (paneId, prompt, allowed) =>
-      harness.prompts.submitPrompt(paneId, prompt, (...typed) => allowed() && terminals.sendText(...typed), {
+      harness.prompts.submitPrompt(paneId, prompt, (...typed) => allowed(typed[2]) && terminals.sendText(...typed), {
         skipWait: true,
       }),
     seedReady(paneId, { agentSessionId }) {
       const pane = panes.paneSession(paneId)
-      if (!pane || pane.sessionId !== agentSessionId) return false
-      return !seedBlocked(paneId) && promptReady(pane.provider, rowsOf(paneId))
+      return pane !== undefined && pane.sessionId === agentSessionId && continuationReady(pane.provider, rowsOf(paneId))
     },
     seedBlocked,
     shellPrompts: platform.shellPromptPatterns(),
@@ -60,19 +59,25 @@ export function createHandoffs({ conversations, shell, stored, terminals, harnes
     })
   })
 
-  function storeEnvOf({ agent, accountId }: Pane) {
+  /** Where an agent program started for this account keeps its sessions. */
+  function accountStoreEnv({ agent, accountId }: Pick<Pane, 'agent' | 'accountId'>) {
     const account = network.listAccountsSync().find(({ id }) => id === accountId)
     const ownStore = agent === 'codex' && account?.provider === 'codex' && !account.builtin
     return { ...agentHomes(), ...(ownStore && { CODEX_HOME: network.codexHomeFor(account.id) }) }
   }
 
+  let linked: Promise<void> | undefined
   /** Links the panes whose programs outlived the last run, as their starts would have. */
-  async function registerLivePanes() {
+  const livePanesLinked = () => {
+    linked ??= linkLivePanes()
+    return linked
+  }
+  async function linkLivePanes() {
     try {
       for (const { root, panes: saved } of (await stored.state.loadState()).workspaces ?? []) {
         for (const pane of saved) {
           if (!terminals.has(pane.id) || panes.paneSession(pane.id)) continue
-          void panes.linkPaneSpawn({ ...pane, paneId: pane.id, cwd: pane.cwd || root }, storeEnvOf(pane))
+          void panes.linkPaneSpawn({ ...pane, paneId: pane.id, cwd: pane.cwd || root }, accountStoreEnv(pane))
         }
       }
     } catch (error) {
@@ -80,8 +85,12 @@ export function createHandoffs({ conversations, shell, stored, terminals, harnes
     }
   }
 
-  return {
+  const subsystem = {
     requests: sessionRequests(conversations, seeds, network),
-    start: [{ name: 'session', after: ['window'], run: registerLivePanes }],
+    start: [{ name: 'session', after: ['window'], run: livePanesLinked }],
   } satisfies Subsystem
+
+  return { ...subsystem, seeds, accountStoreEnv, livePanesLinked }
 }
+
+export type Handoffs = ReturnType<typeof createHandoffs>

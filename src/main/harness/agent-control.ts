@@ -1,4 +1,5 @@
 import type { PaneLinks } from '#main/conversations'
+import type { Network } from '#main/network'
 import type { Settings } from '#main/platform'
 import type { Terminals } from '#main/terminals'
 import { type HarnessId, harnessCaps } from '#shared/harness'
@@ -16,10 +17,11 @@ export interface AgentControlDeps {
   links: Pick<PaneLinks, 'paneSession'>
   /** The program's model service can be reached now. */
   online(harness: HarnessId): Promise<boolean>
+  router: Pick<Network, 'onRouter' | 'routerReachable'>
 }
 
 /** How the application acts on the agents in panes: it delivers prompts, and continues turns that lost the network. */
-export function createAgentControl({ settings, terminals, statuses, links, online }: AgentControlDeps) {
+export function createAgentControl({ settings, terminals, statuses, links, online, router }: AgentControlDeps) {
   const { mirror } = terminals
   const prompts = new PromptDelivery(
     createReadinessProbe({
@@ -41,9 +43,11 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
     enabled: () => settings.current().autoContinueOnNetError && settings.current().agentStatusHooks,
     alive: (paneId) => terminals.has(paneId) && retried(paneId) !== undefined,
     async online(paneId) {
+      if (router.onRouter(paneId)) return router.routerReachable()
       const harness = retried(paneId)
       return harness !== undefined && online(harness)
     },
+    onRouter: router.onRouter,
     send: (paneId, text) => prompts.submitPrompt(paneId, text, terminals.sendText, { skipWait: true }),
     note: terminals.notePane,
   })

@@ -3,11 +3,11 @@ import {
   changeClaudeSettings,
   claudeHome,
   globalPath,
+  installScript,
   isDefaultProfile,
   UnreadableClaudeSettings,
 } from '#main/platform'
 import { isRecord } from '#shared/unknown'
-import { installScript } from './installed-script.ts'
 import hookScript from './scripts/claude-hook.mjs?raw'
 
 type JsonObject = Record<string, unknown>

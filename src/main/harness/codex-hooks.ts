@@ -1,8 +1,7 @@
 import { createHash } from 'node:crypto'
-import { globalPath } from '#main/platform'
+import { globalPath, installScript } from '#main/platform'
 import type { AgentStatus } from '#shared/harness'
 import { platform } from '#shared/platform'
-import { installScript } from './installed-script.ts'
 import hookScript from './scripts/codex-hook.mjs?raw'
 
 /** The hook events of Codex that we listen to: the key under which Codex keeps their state, and what each means. */

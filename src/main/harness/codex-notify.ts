@@ -1,10 +1,9 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { parse } from 'smol-toml'
-import { globalPath } from '#main/platform'
+import { globalPath, installScript } from '#main/platform'
 import { platform } from '#shared/platform'
 import { tomlStr } from './codex-hooks.ts'
-import { installScript } from './installed-script.ts'
 import notifyScript from './scripts/codex-notify.mjs?raw'
 
 /** The user's own notify program: the last override that names one, else that of the user's file. */

@@ -24,6 +24,8 @@ export interface OpencodePaneOptions {
 
 /** The browser tools in OpenCode's configuration. */
 const BROWSER_SERVER = 'yelto-browser'
+/** Its own limit would cut off a tool that waits for the human. */
+const TOOL_TIMEOUT_MS = 660_000
 /** Set as the default when the model router serves OpenCode; the pane's own model would lead past it. */
 const ROUTER_MODEL = 'yelto-router/'
 /** OpenCode's own provider. Its free hosted models silently stand in for a model that is not to be had. */
@@ -67,7 +69,7 @@ function additionsTo(config: JsonObject, { legacy, browserUrl, model }: Opencode
   }
   if (browserUrl) {
     const servers = isRecord(config.mcp) ? config.mcp : {}
-    added.mcp = { ...servers, [BROWSER_SERVER]: { type: 'remote', url: browserUrl } }
+    added.mcp = { ...servers, [BROWSER_SERVER]: { type: 'remote', url: browserUrl, timeout: TOOL_TIMEOUT_MS } }
   }
   const wanted = model?.trim() ?? ''
   const routed = typeof config.model === 'string' && config.model.startsWith(ROUTER_MODEL)

@@ -1,6 +1,5 @@
 import { join } from 'node:path'
-import { globalPath } from '#main/platform'
-import { installScript } from './installed-script.ts'
+import { globalPath, installScript } from '#main/platform'
 import plugin from './scripts/opencode-status.js?raw'
 
 /** One for all profiles of the machine. A plugin that a configuration names must be a folder with an `index.js`. */

@@ -14,6 +14,8 @@ beforeEach(() => {
   vi.stubEnv('YELTO_PROFILE', 'default')
 })
 
+const SERVER = { type: 'remote', url: 'u', timeout: 660_000 }
+
 describe('the environment of a pane', () => {
   const paneEnv = (options: Partial<Parameters<typeof opencodePaneEnv>[0]>) =>
     opencodePaneEnv({ legacy: false, baseEnv: {}, ...options })
@@ -64,18 +66,14 @@ describe('the environment of a pane', () => {
       '{"mcp":{"a":1},"x":2}',
       ' p/m/v2 ',
       {
-        mcp: { a: 1, 'yelto-browser': { type: 'remote', url: 'u' } },
+        mcp: { a: 1, 'yelto-browser': SERVER },
         x: 2,
         model: 'p/m/v2',
         provider: { opencode: { whitelist: [] } },
       },
     ],
-    [' ', 'nomodel', { mcp: { 'yelto-browser': { type: 'remote', url: 'u' } } }],
-    [
-      '{"model":"yelto-router/a"}',
-      'p/m',
-      { model: 'yelto-router/a', mcp: { 'yelto-browser': { type: 'remote', url: 'u' } } },
-    ],
+    [' ', 'nomodel', { mcp: { 'yelto-browser': SERVER } }],
+    ['{"model":"yelto-router/a"}', 'p/m', { model: 'yelto-router/a', mcp: { 'yelto-browser': SERVER } }],
   ])('adds browser tools and model to the configuration %s', (OPENCODE_CONFIG_CONTENT, model, config) => {
     const env = paneEnv({ legacy: true, browserUrl: 'u', model, baseEnv: { OPENCODE_CONFIG_CONTENT } })
     expect(JSON.parse(env.OPENCODE_CONFIG_CONTENT!)).toEqual(config)

@@ -7,7 +7,6 @@ import {
   claudeHome,
   codexHome,
   instancePath,
-  opencodeProfileEnv,
   profileEnv,
   stripNestedSessionMarkers,
 } from '#main/platform'
@@ -117,6 +116,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
       opencodeEnv = opencodePaneEnv({
         legacy: harnessMajor !== undefined && harnessMajor < 2,
         sessionId: agentSessionId && OPENCODE_SESSION_RE.test(agentSessionId) ? agentSessionId : undefined,
+        browserUrl: extras.browserUrl,
         model: options.model,
         baseEnv: env,
       })
@@ -148,8 +148,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
       : preparePtyLaunch(shell, command, (name) => platform.findExecutable(name, baseEnv))
     const { file, args } = ostrelLaunch(started?.file ?? shell.file, prepared.args, extras.env)
     const typed = platform.isWindows ? undefined : prepared.launchCmd
-    const pinnedEnv = { ...extras.pinnedEnv, ...(harness === 'opencode' && opencodeProfileEnv()) }
-    const pin = typed ? pinned(pinnedEnv, shell.file) : undefined
+    const pin = typed ? pinned({ ...extras.pinnedEnv, ...opencodeEnv }, shell.file) : undefined
 
     return {
       paneId,

@@ -20,6 +20,7 @@ import { createVendorOnline } from './resume/vendor-online.ts'
 import { claudeInputEmpty } from './screens/claude.ts'
 import { AgentStatuses } from './status/statuses.ts'
 import { createPaneTitles } from './titles/pane-titles.ts'
+import { lastExchangeFromTranscript } from './transcripts/claude-transcript.ts'
 
 /** `pane:awaitReady` polls for the process: its launch may still be under way. */
 const PROCESS_POLL_MS = 100
@@ -31,7 +32,7 @@ export interface HarnessDeps {
   stored: { on: Stored['on']; keychain: Keychain }
   terminals: Terminals
   links: Pick<PaneLinks, 'paneSession' | 'noteSession'>
-  network: Pick<Network, 'envForProvider' | 'fetchForProvider'>
+  network: Pick<Network, 'envForProvider' | 'fetchForProvider' | 'onRouter' | 'routerReachable'>
 }
 
 const networkUp = () =>
@@ -47,7 +48,14 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     fetchForProvider: network.fetchForProvider,
     endpoints: configuration.modelServices,
   })
-  const { prompts, autoContinue } = createAgentControl({ settings, terminals, statuses, links, online })
+  const { prompts, autoContinue } = createAgentControl({
+    settings,
+    terminals,
+    statuses,
+    links,
+    online,
+    router: network,
+  })
   const { attention, runtime, catchUp, hooks, lastResponse } = createAgentService({
     broadcast: shell.broadcast,
     events,
@@ -112,6 +120,12 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
     statusOf: (paneId: string) => statuses.agentStatusOf(paneId),
     /** The session in which the pane's program works, where that is known. */
     sessionOf: (paneId: string) => links.paneSession(paneId)?.sessionId || undefined,
+    /** What the pane was last asked, and what it answered; empty when its program keeps no record that we read. */
+    async lastExchange(paneId: string) {
+      const transcript = statuses.getTranscriptPath(paneId)
+      if (transcript) return lastExchangeFromTranscript(transcript)
+      return { ask: '', answer: statuses.completedResponse(paneId) }
+    },
     /** The pane's turn lost the network and will be continued. */
     willContinue: (paneId: string) => autoContinue.waiting(paneId),
   }

@@ -8,9 +8,7 @@ import { launchServices } from './launch-services.ts'
 import { createBuildSpawnSpec } from './spawn-spec.ts'
 import { createHarness, type HarnessDeps } from './subsystem.ts'
 
-const unused = () => {
-  throw new Error('Nothing is stored in this test')
-}
+const unused = () => Promise.reject(new Error('Nothing is stored in this test'))
 
 /** Knows each pane's session, and records it nowhere. */
 function paneLinksInMemory(terminals: Pick<Terminals, 'on'>): HarnessDeps['links'] {

@@ -7,6 +7,7 @@ export {
 export { claudeUserWords } from './claude/user-words.ts'
 export { repairCodexSessionProvider } from './codex/provider-repair.ts'
 export {
+  codexHome,
   codexSessionIds,
   findCodexRollout,
 } from './codex/rollouts.ts'

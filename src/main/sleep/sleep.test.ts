@@ -22,6 +22,7 @@ const createSleeper = (over = terminals) =>
     shell: { broadcast: (channel, payload) => page.page.send(channel, payload), inPage: async () => start() },
     terminals: over,
     harness: { on: () => () => {}, statusOf: () => 'idle', sessionOf: () => undefined, willContinue: () => false },
+    limitFallback: { isWaiting: () => false },
     continuation: { isRunning: () => false },
   })
 const asleepAfterRestart = () => createSleeper(createTestTerminals([])).requests['pane:isAsleep'](PANE)

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Continuation } from '#main/continuation'
 import type { Harness } from '#main/harness'
+import type { LimitFallback } from '#main/limit-fallback'
 import { type Settings, yeltoPath } from '#main/platform'
 import type { Shell } from '#main/shell'
 import type { Subsystem } from '#main/subsystem'
@@ -20,6 +21,7 @@ export interface SleepDeps {
   shell: Pick<Shell, 'broadcast' | 'inPage'>
   terminals: Terminals
   harness: Pick<Harness, 'on' | 'statusOf' | 'sessionOf' | 'willContinue'>
+  limitFallback: Pick<LimitFallback, 'isWaiting'>
   continuation: Pick<Continuation, 'isRunning'>
 }
 
@@ -29,7 +31,7 @@ async function until(holds: () => boolean, polls: number): Promise<boolean> {
 }
 
 /** Ends the programs of idle agent panes, and brings them back when they are needed. */
-export function createSleep({ settings, shell, terminals, harness, continuation }: SleepDeps) {
+export function createSleep({ settings, shell, terminals, harness, limitFallback, continuation }: SleepDeps) {
   const { files, watchers, output, has } = terminals
   const file = yeltoPath('asleep-panes.json')
   /** panes from which hooks of Claude Code report */
@@ -79,7 +81,7 @@ export function createSleep({ settings, shell, terminals, harness, continuation 
         sessionId: harness.sessionOf(paneId),
         status: harness.statusOf(paneId),
         shown: watchers.isShown(paneId),
-        busy: harness.willContinue(paneId) || continuation.isRunning(paneId),
+        busy: harness.willContinue(paneId) || limitFallback.isWaiting(paneId) || continuation.isRunning(paneId),
         hooked: hooked.has(paneId),
       })),
     processTable: () => platform.processTable(),

@@ -29,6 +29,8 @@ export interface SpawnExtras {
   settingsEnv: Record<string, string>
   /** Claude Code's MCP configuration file */
   mcpConfig?: string
+  /** the address of the browser tools for OpenCode */
+  browserUrl?: string
   /** added to Claude Code's system prompt: one or the other, as the pane is to name itself or not */
   promptFiles?: { plain: string; withNaming: string }
   /** what Claude Code is told when it resumes a conversation, whose system prompt it keeps as it first was */

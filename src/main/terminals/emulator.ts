@@ -74,6 +74,20 @@ export const screenRows = (term: Terminal, buffer = term.buffer.active): string[
         .trimEnd() ?? '',
   )
 
+/** The last lines that are not blank at the end, each whole, however many rows it takes. */
+export function lastLines(term: Terminal, count: number): string[] {
+  const buffer = term.buffer.active
+  const lines: string[] = []
+  let below = ''
+  for (let row = buffer.length - 1; row >= 0 && lines.length < count; row--) {
+    const line = buffer.getLine(row)
+    const text = (line?.translateToString(!below) ?? '') + below
+    below = line?.isWrapped ? text : ''
+    if (!line?.isWrapped && (text.trim() || lines.length > 0)) lines.unshift(text.trimEnd())
+  }
+  return lines
+}
+
 /** The same rows with blanks in place of dim text, which programs use for hints. */
 export function undimmedRows(term: Terminal): string[] {
   const buffer = term.buffer.active

@@ -21,6 +21,8 @@ export interface TerminalEvents {
   exited: [exit: PtyExitEvent]
   /** In place of `exited` after `suspend`: the pane will go on later, and pages hear of no exit. */
   suspended: [paneId: string]
+  /** The human removed the pane, and its history with it. */
+  removed: [paneId: string]
   /** Resources held for the pane's program can be freed. Follows `exited`, and a launch that was refused. */
   released: [paneId: string]
 }

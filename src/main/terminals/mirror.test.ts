@@ -221,3 +221,13 @@ test('the screens of agents are read at once after a quiet while, then once a se
   expect(onLiveScreen).toHaveBeenCalledTimes(2)
   expect(onLiveScreen.mock.lastCall?.[1][0]).toMatch(/^abcd/)
 })
+
+test('the last lines are whole, plain, and as the program has redrawn them', async () => {
+  const mirror = new ScrollbackMirror()
+  mirror.resize('t1', 20, 5)
+  mirror.feed('t1', `${numbered(30)}\r\n\x1b[31m${'слово '.repeat(6)}конец\x1b[0m\r\nидёт\rготово\x1b[K\r\n\r\n`)
+  await parsed(mirror)
+  expect(mirror.lastLines('t1', 4)).toEqual(['line 30', '', `${'слово '.repeat(6)}конец`, 'готово'])
+  expect(mirror.lastLines('t1', 400)).toHaveLength(33)
+  expect(mirror.lastLines('t2', 4)).toEqual([])
+})

@@ -2,7 +2,15 @@ import type { SizeMark } from '#daemon/terminals'
 import { createEvents } from '#shared/events'
 import { RESTORED_SEPARATOR, resizeForFullRepaint, tagSnapshotSize, untagSnapshot } from '#shared/terminals'
 import { type AdoptedOutput, outputSinceSave } from './adopted-output.ts'
-import { createEmulator, DEFAULT_SIZE, type Emulator, fingerprint, screenRows, undimmedRows } from './emulator.ts'
+import {
+  createEmulator,
+  DEFAULT_SIZE,
+  type Emulator,
+  fingerprint,
+  lastLines,
+  screenRows,
+  undimmedRows,
+} from './emulator.ts'
 import { ParseQueue, ParseTurns } from './parse-queue.ts'
 import { type SizedOutput, splitBySize } from './sized-output.ts'
 
@@ -234,6 +242,12 @@ export class ScrollbackMirror {
   /** The visible rows as one text. */
   screen(paneId: string): string {
     return this.rows(paneId)?.join('\n') ?? ''
+  }
+
+  /** The end of the history and the screen, without blank lines below; none while the pane has no screen. */
+  lastLines(paneId: string, count: number): string[] {
+    const entry = this.panes.get(paneId)
+    return entry ? lastLines(entry.term, count) : []
   }
 
   /** The visible rows without their dim text. */

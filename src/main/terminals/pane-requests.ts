@@ -87,6 +87,7 @@ export function paneRequests({ backend, mirror, output, watchers, pages, files, 
       mirror.drop(paneId)
       if (backend().has(paneId)) output.noteDeleted(paneId)
       void files.remove(paneId)
+      events.emit('removed', paneId)
     },
 
     'term:debug'(entry) {

@@ -120,6 +120,9 @@ export function createTerminals(deps: TerminalsDeps) {
     /** The pane's latest output, with its escape sequences. */
     getBuffer: (paneId: string) => backend().getBuffer(paneId),
 
+    /** Sends bytes as the keyboard does. */
+    write: (paneId: string, data: string) => backend().write(paneId, data),
+
     /** Types into the pane for the application; false when it has no process. */
     sendText(paneId: string, text: string, enter: boolean): boolean {
       const sent = backend().sendText(paneId, text, enter)
@@ -133,6 +136,8 @@ export function createTerminals(deps: TerminalsDeps) {
       mirror.feed(paneId, data, false)
       pages.broadcast('pty:data', { paneId, data })
     },
+
+    kill: (paneId: string) => backend().kill(paneId),
 
     /** Ends the program of a pane that will go on later. `inPlace`: the windows that show it expect that. */
     suspend(paneId: string, inPlace: boolean): void {

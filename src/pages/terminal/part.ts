@@ -1,5 +1,6 @@
 import type { PagePart } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
+import { initRestarts } from './pane/restarts.ts'
 import { initUiScale } from './renderer/ui-scale.ts'
 
 const FONT_DEFAULT = 13
@@ -13,6 +14,6 @@ const bumpFont = (delta?: number) => () => {
 }
 
 export const terminalPart: PagePart = {
-  watchers: { uiScale: initUiScale },
+  watchers: { uiScale: initUiScale, restarts: initRestarts },
   actions: { 'font-bigger': bumpFont(+1), 'font-smaller': bumpFont(-1), 'font-reset': bumpFont() },
 }

@@ -88,6 +88,12 @@ export class PromptDelivery {
     else this.drafts.delete(paneId)
   }
 
+  /** The human has typed something that he did not send yet. */
+  hasDraft(paneId: string): boolean {
+    const typed = this.drafts.get(paneId)
+    return this.inputState(paneId) === 'draft' || (!!typed && this.probe.showsTyped(paneId, typed))
+  }
+
   /** False when the program did not get ready in time. */
   async waitForReady(paneId: string): Promise<boolean> {
     const floor = pause(this.clock, this.promptSeen.has(paneId) ? 0 : READY_FLOOR_MS)
@@ -107,6 +113,21 @@ export class PromptDelivery {
   /** True once the pane took the text and the Enter. */
   submitPrompt(paneId: string, text: string, sendText: SendText, options: SubmitOptions = {}): Promise<boolean> {
     return this.deliveries.run(paneId, () => this.deliver(paneId, text, sendText, options))
+  }
+
+  /** The pane's program waits for an answer of the human: what is typed now would give it. */
+  asksHuman(paneId: string): boolean {
+    return this.probe.asksHuman(paneId)
+  }
+
+  /** The screen shows a free input line; null when it can't tell. */
+  promptReady(paneId: string): boolean | null {
+    return this.probe.promptReady(paneId)
+  }
+
+  /** A shell runs where the pane's agent program was. */
+  agentEnded(paneId: string): Promise<boolean> {
+    return this.probe.agentEnded(paneId)
   }
 
   /** Why the last prompt was not typed; told once. */

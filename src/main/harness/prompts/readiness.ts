@@ -1,3 +1,4 @@
+import { blockingDialog } from '../screens/blocking-dialog.ts'
 import { claudeBusy, claudeInputEmpty, claudeInputLine, claudePromptReady } from '../screens/claude.ts'
 import { codexInputEmpty, codexScreenStatus } from '../screens/codex.ts'
 import { opencodeInputEmpty, opencodeScreenStatus } from '../screens/opencode.ts'
@@ -75,3 +76,7 @@ export function offScreen(harness: string | undefined, rows: Rows): boolean {
 /** The same question after a restart, when any input line will do. */
 export const promptReady = (agent: string, rows: Rows): boolean =>
   agent === 'codex' ? codexIdle(rows) : agent === 'opencode' ? opencodeIdle(rows) : claudeInputLine(rows)
+
+/** The program takes a prompt now: its input line shows, and no question stands there. */
+export const continuationReady = (agent: string, rows: Rows): boolean =>
+  !blockingDialog(rows.join('\n')) && promptReady(agent, rows)

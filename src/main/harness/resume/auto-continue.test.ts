@@ -5,14 +5,14 @@ import { AutoContinue } from './auto-continue.ts'
 const UNREACHABLE = 'API Error: Unable to connect to API (ECONNREFUSED)'
 const BROKEN = 'Connection closed mid-response. The response above may be incomplete.'
 
-const pane = { alive: true, online: true, takesPrompt: true }
+const pane = { alive: true, online: true, takesPrompt: true, onRouter: false }
 let sent: number[]
 let notes: string[]
 let service: AutoContinue
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 })
-  Object.assign(pane, { alive: true, online: true, takesPrompt: true })
+  Object.assign(pane, { alive: true, online: true, takesPrompt: true, onRouter: false })
   sent = []
   notes = []
   service = new AutoContinue({
@@ -20,6 +20,7 @@ beforeEach(() => {
     enabled: () => true,
     alive: () => pane.alive,
     online: async () => pane.online,
+    onRouter: () => pane.onRouter,
     note: (_paneId, text) => notes.push(text),
     async send(_paneId, text) {
       expect(text).toBe('Продолжай')
@@ -51,8 +52,11 @@ test('a series waits longer and longer, and ends with the eleventh failure', asy
   expect(notes).toEqual([expect.stringMatching(/^Ход обрывается 10 раз подряд - автопродолжение остановлено/)])
 })
 
-test('answers may break five times in a row', async () => {
-  const allowed = 5
+test.each([
+  [false, 5],
+  [true, 2],
+])('answers may break some times in a row (through the router: %s)', async (onRouter, allowed) => {
+  pane.onRouter = onRouter
   for (let turn = 0; turn < allowed; turn++) expect(await failAndContinue(BROKEN)).not.toBe('refused')
   expect(await failAndContinue(BROKEN)).toBe('refused')
   expect(notes[0]).toContain(`Ответ оборвался ${allowed} раз подряд`)

@@ -6,6 +6,8 @@ const PROBE_MS = 3000
 /** The online check may be wrong: after this time the turn is continued regardless. */
 const BLIND_AFTER_MS = 120_000
 const MAX_MID_STREAM = 5
+/** There every broken answer has cost money. */
+const ROUTER_MAX_MID_STREAM = 2
 const MAX_UNREACHABLE = 10
 const UNREACHABLE_WINDOW_MS = 30 * 60_000
 const MAX_SERIES = 10
@@ -26,6 +28,8 @@ export interface AutoContinueDeps {
   alive(paneId: string): boolean
   /** The pane's model service can be reached. */
   online(paneId: string): Promise<boolean>
+  /** The pane works through the model router. */
+  onRouter(paneId: string): boolean
   /** Types the text and submits it; true when it was delivered. */
   send(paneId: string, text: string): Promise<boolean>
   note(paneId: string, text: string): void
@@ -73,7 +77,7 @@ export class AutoContinue {
     if (!kind || !deps.enabled() || !deps.alive(paneId)) return false
     const series = this.seriesOf(paneId)
     cancelPending(series)
-    const stop = kind === 'unreachable' ? this.unreachableAgain(series) : this.brokenAgain(series)
+    const stop = kind === 'unreachable' ? this.unreachableAgain(series) : this.brokenAgain(paneId, series)
     const reason = stop ?? failedAgain(series)
     if (reason) {
       deps.note(paneId, reason)
@@ -138,8 +142,8 @@ export class AutoContinue {
     return UNREACHABLE_STOP
   }
 
-  private brokenAgain(series: PaneSeries): string | undefined {
-    const limit = MAX_MID_STREAM
+  private brokenAgain(paneId: string, series: PaneSeries): string | undefined {
+    const limit = this.deps.onRouter(paneId) ? ROUTER_MAX_MID_STREAM : MAX_MID_STREAM
     series.midStream++
     if (series.midStream <= limit) return undefined
     series.midStream = 0

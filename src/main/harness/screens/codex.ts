@@ -6,7 +6,8 @@ const STATUS_ROWS = 10
 const FAILURE_ROWS = 12
 const ABOVE_PROMPT = 3
 
-const APPROVAL_OPTION = /^(?:[›❯>]\s*)?\d+\.\s+Yes, (?:proceed|just this once|grant|and (?:don't ask again|allow))/i
+const APPROVAL_OPTION =
+  /^(?:[›❯>]\s*)?\d+\.\s+(?:Yes, (?:proceed|just this once|grant|and (?:don't ask again|allow))|Allow for this session)/i
 const APPROVAL_TAIL =
   /esc to cancel|No, and tell Codex|Would you like to|Do you want to approve|grant these permissions/i
 const HOOKS_REVIEW = /Hooks need review|Trust all and continue|t trust\s*·\s*esc back/i

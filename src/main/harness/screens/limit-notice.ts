@@ -1,19 +1,10 @@
+import type { LimitNotice } from '#shared/limits'
 import { parseLimitReset } from './limit-reset.ts'
 import { isPromptRow, latestResponse, type Rows, screenLines } from './rows.ts'
 
-export type LimitKind = 'session' | 'weekly' | 'credits' | 'org' | 'model' | 'unknown'
-
-/** What an agent program says of a usage limit that stopped it. */
-export interface LimitNotice {
-  kind: LimitKind
-  source: 'screen'
-  text: string
-  resetsAt?: number
-  /** the model or model family that is limited */
-  model?: string
-}
-
 type Limit = Pick<LimitNotice, 'kind' | 'model'>
+/** With the words in which it stands on the screen. */
+type ShownNotice = LimitNotice & { text: string }
 
 /** One line as the markers see it. */
 interface Line {
@@ -29,17 +20,17 @@ const TEXT_LENGTH = 300
 /** A time of day that has passed is parsed as tomorrow's: a reset this far ahead has in fact happened. */
 const STALE_SCREEN_RESET_MS = 6 * 60 * 60 * 1000
 
-const DECOR = /^[\s│┃╭╰╮╯─┆⎿●•■✕×!⚠]+/
+const DECOR = /^[\s│┃╭╰╮╯─┆⎿●•∷■✕×!⚠]+/
 const GUTTER = /^[\s│]*⎿/
 const WORKING = /esc to interrupt/i
-const AUTO_RESUMED = /^[\s●•]*usage limit reset · continuing automatically/i
+const AUTO_RESUMED = /^[\s●•∷]*usage limit reset · continuing automatically/i
 const DATED_RESET = /\b(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]* \d/i
 
 const CLAUDE_TAIL = /· resets |\/upgrade|\/usage-credits|\/extra-usage|\/model\b|\/rate-limit-options|usage credits/i
 const CODEX_TAIL = /try again at|purchase more credits|increase your limits|upgrade to|switch to another model/i
 
 const CLAUDE_HIT = /^you['’]?ve (?:hit|reached) your ((?:[\w'’.-]+\s+){0,4}?)(limit|budget)(?=$|[\s.,·—–:;-])/i
-const CLAUDE_AUTO_WAIT = /^usage limit reached · continuing automatically\b/i
+const CLAUDE_AUTO_WAIT = /^usage limit reached · (?:continuing|set to continue) automatically\b/i
 const CLAUDE_CREDITS = /^you['’]?re out of (?:extra )?usage(?: credits)?(?=$|[\s.,·—–-])/i
 const CLAUDE_REACHED = /^you have reached your (?:claude |usage )?limit(?=$|[\s.,·—–-])/i
 const CLAUDE_ORG = /^your organization has disabled claude subscription access for claude code(?=$|[\s.,·—–-])/i
@@ -54,6 +45,7 @@ function claudeKind(words: string): Limit {
   const name = words.replace(/\s+/g, ' ').trim()
   const lower = name.toLowerCase()
   if (lower === 'session' || lower === 'weekly') return { kind: lower }
+  if (lower === '5-hour') return { kind: 'session' }
   if (/usage credit|spend/.test(lower)) return { kind: 'credits' }
   if (/team|shared/.test(lower)) return { kind: 'org' }
   return lower === '' || lower === 'usage' ? { kind: 'unknown' } : { kind: 'model', model: name }
@@ -94,7 +86,7 @@ const CODEX_MARKERS: readonly Marker[] = [
 ]
 
 /** The notice in one line, read together with the line below it. */
-export function limitLine(provider: string, line: string, next: string, now: number): LimitNotice | undefined {
+export function limitLine(provider: string, line: string, next: string, now: number): ShownNotice | undefined {
   const text = line.replace(DECOR, '').trim()
   const joined = `${text} ${next.trim()}`
   for (const marker of provider === 'claude' ? CLAUDE_MARKERS : CODEX_MARKERS) {
@@ -106,8 +98,8 @@ export function limitLine(provider: string, line: string, next: string, now: num
   return undefined
 }
 
-function latestNotice(provider: string, rows: Rows, now: number): LimitNotice | undefined {
-  let found: LimitNotice | undefined
+function latestNotice(provider: string, rows: Rows, now: number): ShownNotice | undefined {
+  let found: ShownNotice | undefined
   for (const [at, row] of rows.entries()) {
     if (provider === 'claude' && AUTO_RESUMED.test(row)) found = undefined
     const next = rows[at + 1] ?? ''

@@ -15,6 +15,8 @@ it.each([
   ["You've hit your session limit", '', undefined],
   ["● You've hit your session limit", '· resets 3pm', { kind: 'session', resetsAt: Date.parse('2026-03-05T14:00Z') }],
   ['⎿ You’ve reached your weekly limit: wait', '', { kind: 'weekly' }],
+  ["⎿  You've hit your 5-hour limit · resets 3:08am (UTC)", '', { kind: 'session' }],
+  ['∷ Usage limit reached · set to continue automatically at 3:08am', '', { kind: 'unknown' }],
   ['⎿ Youve hit your Opus limit.', '', { kind: 'model', model: 'Opus' }],
   ["⎿ You've hit your fast limit", '', undefined],
   ["⎿ You've hit your team's monthly budget", '', { kind: 'org' }],

@@ -13,9 +13,14 @@ const LIST_TITLE = /\S {4,}esc(?: {2}|$)/
 /** It is grey, not dim: only its words tell it from a draft. */
 const PLACEHOLDER = /^Ask anything(?:…|\.{3})/
 
+/** The box lacks the names of agent and model, and until they are loaded an Enter in it is lost. */
+const isLoading = (tail: Rows): boolean =>
+  tail.some((row, at) => BOX_BOTTOM.test(row) && /^\s*┃\s*$/.test(tail[at - 1] ?? ''))
+
 /** What OpenCode does by its screen; nothing when the screen does not tell. */
 export function opencodeScreenStatus(rows: Rows): AgentStatus | undefined {
   const tail = filled(rows).slice(-STATUS_ROWS)
+  if (isLoading(tail)) return undefined
   const asks = tail.some((row) => row.includes('Permission required'))
   if (asks && tail.some((row) => /Allow once.*Reject/.test(row))) return 'waiting'
   const footer = tail.findLastIndex((row) => row.includes(FOOTER) || INTERRUPTS.test(row))

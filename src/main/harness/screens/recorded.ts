@@ -196,6 +196,19 @@ export const CODEX = {
 
   Press enter to confirm or esc to cancel
 `),
+  askingForTool: rows(`
+    ▸ Calling yelto-browser.browser_navigate
+
+  Field 1/1
+  Allow the yelto-browser MCP server to run tool "browser_navigate"?
+
+  url: http://localhost:3000
+  › 1. Allow                   Run the tool and continue
+    2. Allow for this session  Run the tool and remember this choice for this session
+    3. Always allow            Run the tool and remember this choice for future tool calls
+    4. Cancel                  Cancel this tool call
+  enter to submit | esc to cancel
+`),
   trust: rows(`
   Trust this folder? Codex can read, edit, and run files here, subject to your
   permission settings.
@@ -237,6 +250,7 @@ const opencode = (footer: string, ...above: string[]) => opencodeBox('', 'Build 
 const opencodeHolding = (text: string, mode = 'Build  big-pickle') => opencodeBox(`  ${text}`, mode, 'ctrl+p commands')
 
 export const OPENCODE = {
+  starting: opencodeHolding('', ''),
   ready: opencode(' ctrl+p commands', '  ┃ думай 1', '', '     Готово: думай 1'),
   working: opencode('⬝⬝■■■■  esc interrupt    ctrl+p commands', '  ┃ думай 1'),
   asking: rows(`

@@ -20,6 +20,7 @@ it.each([
   ['draft', 'idle'],
   ['working', 'working'],
   ['asking', 'waiting'],
+  ['askingForTool', 'waiting'],
   ['hooks', 'waiting'],
   ['trust', 'waiting'],
   ['failed', 'idle'],
@@ -94,6 +95,10 @@ it('tells the dim hint of Codex from a draft', () => {
 
 it.each([
   [[...CODEX.starting, ...CODEX.asking], 'Would you like to run the following command? $ ls'],
+  [
+    CODEX.askingForTool,
+    'Allow the yelto-browser MCP server to run tool "browser_navigate"? url: http://localhost:3000',
+  ],
   [OPENCODE.asking, '△ Permission required $ ls'],
   [NEW_CLAUDE.key.rows, 'Do you want to use this API key?'],
   [CODEX.ready, ''],
@@ -112,6 +117,7 @@ it('sees the mark of a stopped turn', () => {
 })
 
 it.each([
+  ['starting', undefined],
   ['ready', 'idle'],
   ['working', 'working'],
   ['asking', 'waiting'],

@@ -1,4 +1,5 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type SyntheticEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { LimitFallbackBanner } from '#pages/limits'
 import { useSettingsStore } from '#pages/model/settings'
 import type { Pane } from '#shared/state'
 import { useWorkspaceVisible } from '../pool/visibility.ts'
@@ -18,6 +19,9 @@ export interface TerminalPaneProps {
   active: boolean
   onFocus(): void
 }
+
+/** The banner is used beside the terminal: a press in it leaves the keyboard where it is. */
+const inTerminal = ({ target }: SyntheticEvent): boolean => !(target as Element).closest('.limit-banner')
 
 function TerminalView({ pane, cwd, workspaceId, active, onFocus }: TerminalPaneProps) {
   const host = useRef<HTMLDivElement>(null)
@@ -69,14 +73,15 @@ function TerminalView({ pane, cwd, workspaceId, active, onFocus }: TerminalPaneP
     <div
       className="terminal-pane"
       data-focused={(active && visible) || undefined}
-      onMouseDownCapture={onFocus}
+      onMouseDownCapture={(event) => inTerminal(event) && onFocus()}
       // Tab leads into a terminal too, and what is typed must go to the pane that is marked.
-      onFocusCapture={() => active || onFocus()}
+      onFocusCapture={(event) => !active && inTerminal(event) && onFocus()}
     >
       <div ref={host} className="terminal-host" />
       {startingAt !== null && !ended && <StartOverlay agent={pane.agent} since={startingAt} bigChatMb={bigChatMb} />}
       {sleep && !ended && <SleepBadge {...sleep} />}
       {ended && <ExitBar end={ended} heldPreview={heldPreview} onRestart={() => opened.current?.restart()} />}
+      <LimitFallbackBanner paneId={pane.id} />
     </div>
   )
 }

@@ -1,0 +1,1 @@
+export { createLimitFallback, type LimitFallback } from './subsystem.ts'

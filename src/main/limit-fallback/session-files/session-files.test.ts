@@ -1,0 +1,127 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterAll, expect, test, vi } from 'vitest'
+import { claudeLimitOf, claudeStandsStill, readClaudeLimit } from './claude-limit.ts'
+import { codexStandsStill, findRollout, readCodexLimit } from './codex-limit.ts'
+
+vi.stubEnv('TZ', 'UTC')
+const folder = mkdtempSync(join(tmpdir(), 'session-files-'))
+afterAll(() => {
+  rmSync(folder, { recursive: true })
+  vi.unstubAllEnvs()
+})
+
+const NOW = Date.parse('2026-12-27T00:10:00Z')
+const RESET = Date.parse('2026-12-27T03:08:11Z')
+
+function written(records: object[], name = 'session.jsonl'): string {
+  const path = join(folder, name)
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, `${records.map((record) => JSON.stringify(record)).join('\n')}\n{"type":"us`)
+  return path
+}
+
+// As Claude Code 2.1.358 writes them.
+const TEXT = "You've hit your 5-hour limit · resets 3:08am (UTC)"
+const quota = { status: 'rejected', resetsAt: RESET / 1000, rateLimitType: 'five_hour', isUsingOverage: false }
+const failed = (fields: object = {}, text = TEXT) => ({
+  ...{ type: 'assistant', uuid: 'u1', isSidechain: false, isApiErrorMessage: true, error: 'rate_limit' },
+  ...{ message: { role: 'assistant', content: [{ type: 'text', text }] }, quotaLimits: quota },
+  ...fields,
+})
+const user = (content: unknown, fields: object = {}) => ({ type: 'user', message: { content }, ...fields })
+const answered = { type: 'assistant', message: { content: [{ type: 'text', text: 'Готово' }] } }
+const toolResult = user([{ type: 'tool_result', content: TEXT }])
+const limit = { kind: 'session', resetsAt: RESET, text: TEXT, source: 'hook', key: 'u1' }
+
+test.each<[string, object[], object | undefined]>([
+  ['at its limit', [user('привет'), failed(), { type: 'system', content: 'Usage limit reached' }], limit],
+  ['with a result of a tool after it', [failed(), toolResult, user('', { isMeta: true })], limit],
+  ['in which the human has written since', [failed(), user('дальше')], undefined],
+  ['that failed on something else since', [failed(), failed({ quotaLimits: {}, error: 'unknown' }, 'Сбой')], undefined],
+  ['whose limit is over', [failed({ quotaLimits: { ...quota, resetsAt: NOW / 1000 } })], undefined],
+  ['that printed such a text', [user('привет'), toolResult, answered], undefined],
+  ['of another model', [failed({ quotaLimits: { ...quota, rateLimitType: 'seven_day_opus' } })], { model: 'Opus' }],
+  ['that was not paid', [failed({ quotaLimits: undefined, error: 'billing_error' }, 'Pay')], { kind: 'credits' }],
+  [
+    'without the instant',
+    [failed({ quotaLimits: { ...quota, resetsAt: 0 } })],
+    { resetsAt: Date.parse('2026-12-27T03:08Z') },
+  ],
+])('a transcript %s', async (_, records, expected) => {
+  const found = await readClaudeLimit(written(records), NOW)
+  if (expected) expect(found).toMatchObject(expected)
+  else expect(found).toBeUndefined()
+})
+
+test.each([
+  ['a limit without a transcript', { error: 'rate_limit', text: TEXT }, { kind: 'session', source: 'hook' }],
+  ['a frequency limit of a router', { error: 'rate_limit', text: 'Yelto Router ограничил частоту' }, undefined],
+  ['a server error', { error: 'server_error', text: 'API Error' }, undefined],
+])('what a hook tells of %s', async (_, failure, expected) => {
+  const found = await claudeLimitOf({ ...failure, transcriptPath: join(folder, 'missing') })
+  if (expected) expect(found).toMatchObject(expected)
+  else expect(found).toBeUndefined()
+})
+
+// As Codex 0.177.3 writes them.
+const event = (type: string, fields: object = {}, timestamp = '2026-12-27T00:08:37.950Z') => ({
+  ...{ timestamp, type: 'event_msg', payload: { type, ...fields } },
+})
+const SPENT = 'You’ve hit your usage limit. Try again at 3:08 AM.'
+const refused = (message = SPENT) =>
+  event('task_complete', { turn_id: 't1', error: { message, codex_error_info: 'usage_limit_exceeded' } })
+const told = (primary: object | null, secondary: object | null = null) =>
+  event('token_count', { rate_limits: { limit_id: 'codex', primary, secondary } })
+const window = (used_percent: number, window_minutes: number, resetsAt: number) => ({
+  ...{ used_percent, window_minutes, resets_at: resetsAt / 1000 },
+})
+const WEEK = Date.parse('2026-12-30T12:00Z')
+
+test.each<[string, object[], object | undefined]>([
+  ['without windows', [told(null), refused()], { kind: 'unknown', resetsAt: Date.parse('2026-12-27T03:08Z') }],
+  ['with the window that resets then', [told(window(90, 300, RESET), window(100, 10_080, WEEK)), refused()], limitOf()],
+  [
+    'without a time, with two used-up windows',
+    [told(window(100, 300, RESET), window(100, 10_080, WEEK)), refused('Usage limit reached')],
+    { kind: 'weekly', resetsAt: WEEK },
+  ],
+  [
+    'of one model',
+    [told(window(100, 300, RESET)), refused('You’ve hit your usage limit for GPT-6. Try again at 3:08 AM.')],
+    { kind: 'model', model: 'GPT-6' },
+  ],
+  ['that goes on', [refused(), event('task_started')], undefined],
+  ['that failed on something else', [event('task_complete', { error: { codex_error_info: 'other' } })], undefined],
+  ['whose limit is over', [refused('You’ve hit your usage limit. Try again at 12:09 AM.')], undefined],
+])('a session of Codex %s', async (_, records, expected) => {
+  const found = await readCodexLimit(written(records), NOW)
+  if (expected) expect(found).toMatchObject(expected)
+  else expect(found).toBeUndefined()
+})
+function limitOf() {
+  return { kind: 'session', resetsAt: RESET, text: SPENT, source: 'rollout', key: 't1' }
+}
+
+test.each([
+  ['Claude Code at its limit', claudeStandsStill, [failed(), toolResult], true],
+  ['Claude Code that went on by itself', claudeStandsStill, [failed(), user('', { isMeta: true }), answered], false],
+  ['Claude Code that was told to go on', claudeStandsStill, [failed(), user('Продолжай')], false],
+  ['Codex at its limit', codexStandsStill, [refused()], true],
+  ['Codex that went on', codexStandsStill, [refused(), event('task_started'), event('task_complete')], false],
+])('%s stands still or not', async (_, standsStill, records, expected) => {
+  expect(await standsStill(written(records))).toBe(expected)
+})
+
+test('a session of Codex is found by the day in its id, and its newest file first', async () => {
+  const id = '01a2b4d3-e759-7db2-b628-1fa75dfd6e49' // 2026-12-27T00:08Z
+  const at = (day: string) => join(folder, 'sessions', day, `rollout-x-${id}.jsonl`)
+  const find = (now = NOW) => findRollout(folder, id.toUpperCase(), now)
+  expect(await find()).toBeUndefined()
+  written([], `sessions/2026/12/26/rollout-x-${id}.jsonl`)
+  expect(await find()).toBe(at('2026/12/26'))
+  written([], `sessions/2026/12/30/rollout-x-${id}.jsonl`)
+  expect(await find(Date.parse('2026-12-30T05:00Z'))).toBe(at('2026/12/30'))
+  expect(await findRollout(folder, id.replace('-7db2', '-4db2'))).toBeUndefined()
+})
