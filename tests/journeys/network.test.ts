@@ -1,9 +1,7 @@
-import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { writeFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { startSocks, startTarget } from '#main/network/testing'
-import type { PtyDataEvent } from '#shared/terminals'
 import { createAgentUser } from './support/agents.ts'
 import { until } from './support/application.ts'
 import { startKeyring, type TestKeyring } from './support/keyring.ts'
@@ -20,30 +18,6 @@ afterAll(() => keyring.close())
 async function openNetworkSettings(page: Page) {
   await page.getByRole('button', { name: 'Настройки' }).first().click()
   await page.getByText('Прокси и аккаунты').first().click()
-}
-
-/** Every file that the application wrote. */
-function traces(): string {
-  const files = ['.yeltocode', '.config/YeltoCode'].flatMap((root) =>
-    readdirSync(user.path(root), { recursive: true, encoding: 'utf8' }).map((name) => join(user.path(root), name)),
-  )
-  const read = (path: string) =>
-    statSync(path, { throwIfNoEntry: false })?.isFile() ? readFileSync(path, 'latin1') : ''
-  return files.map(read).join('\n')
-}
-
-/** Starts a pane as a window does, and answers all that it is told. */
-async function launch(page: Page, paneId: string, options: { agent: string; accountId?: string }) {
-  const told = await page.evaluateHandle(
-    (pane) => {
-      const pieces: PtyDataEvent[] = []
-      yelto.onPtyData?.((piece) => void pieces.push(piece))
-      yelto.ptySpawn?.(pane)
-      return pieces
-    },
-    { paneId, workspaceId: 'w1', cwd: user.agents.project, ...options },
-  )
-  return () => told.evaluate((pieces) => pieces.map(({ data }) => data).join(''))
 }
 
 test('in the strict mode an agent goes through the proxy or nowhere, also after a crash', {
@@ -79,7 +53,7 @@ test('in the strict mode an agent goes through the proxy or nowhere, also after 
   await socks.stop()
   await typeLine(page, 'a', 'lost')
   await screenShows(page, 'a', / lost: [1-9]/)
-  const told = await launch(page, 'b', { agent: 'claude' })
+  const told = await user.launchPane(page, 'b', { agent: 'claude' })
   await until('the refusal', async () => /туннель «Дом» не поднялся .*соединение отклонено/.test(await told()))
   expect(user.sessions('claude')).toEqual([])
 
@@ -92,7 +66,7 @@ test('in the strict mode an agent goes through the proxy or nowhere, also after 
   await screenShows(page, 'a', 'ответ цели adopted: 0')
   expect(target.seen).toEqual(['proxy /probe', 'proxy /first', 'proxy /adopted'])
   await user.quit()
-  expect(traces().includes('w0rd-')).toBe(false)
+  expect(user.traces().includes('w0rd-')).toBe(false)
 })
 
 test('accounts are signed in through a pane and run side by side; the token reaches no file', async () => {
@@ -129,9 +103,9 @@ test('accounts are signed in through a pane and run side by side; the token reac
     const home = `.yeltocode/accounts/${accountId?.replace(':', '_')}/codex`
     user.write(`${home}/auth.json`, {})
     homes.push(user.path(home))
-    await launch(page, name, { agent: 'codex', accountId })
+    await user.launchPane(page, name, { agent: 'codex', accountId })
   }
-  await launch(page, 'third', { agent: 'claude', accountId: claude })
+  await user.launchPane(page, 'third', { agent: 'claude', accountId: claude })
   await until('all agents', () => user.sessions('codex').length === 2 && user.sessions('claude').length === 1)
   expect(
     user
@@ -142,6 +116,6 @@ test('accounts are signed in through a pane and run side by side; the token reac
   expect(user.sessions('claude')[0]?.env.CLAUDE_CODE_OAUTH_TOKEN).toBe(token)
 
   await user.quit()
-  const written = traces()
+  const written = user.traces()
   expect([written.includes('sk-ant-oat01-'), written.includes('Zq_9-Zq_9')]).toEqual([true, false])
 })

@@ -11,7 +11,6 @@ import { configuration } from '#main/platform'
 import { CLAUDE_ROUTER_ID, type NetPolicy } from '#shared/network'
 import { pidAlive } from '#shared/platform'
 import { createNetGuard, type NetGuard } from './guard.ts'
-import { routerClaudeEnv } from './router.ts'
 import { closeServer, hasMicrosocks, listenOn, PROXY_EXIT, PROXY_PASSWORD, startSocks, startTarget } from './testing.ts'
 import { createTunnelEngine, type EngineRelease } from './tunnels/engine.ts'
 
@@ -297,8 +296,9 @@ test('the router account is offered and launched only through its hooks', async 
   expect((await plan()).block).toBe('Yelto Router ещё не запущен в приложении — попробуйте через пару секунд.')
   await expect(guard.envForProvider('claude')).rejects.toThrow('Yelto Router ещё не запущен в приложении')
 
-  const claude = vi.fn().mockResolvedValue(routerClaudeEnv({ port: 7, token: 'bridge', model: 'm', context: 200_000 }))
-  guard.setRouterHooks({ claude, opencode: () => Promise.reject(new Error('нет ключа')), ready: async () => true })
+  const claude = vi.fn().mockResolvedValue({ env: { ANTHROPIC_AUTH_TOKEN: 'bridge' }, settingsEnv: {}, model: 'm' })
+  const opencode = () => Promise.reject(new Error('нет ключа'))
+  guard.setRouterHooks({ claude, opencode, ready: async () => true, reachable: async () => true })
   const { env, settingsEnv, model } = await plan()
   expect([await offered(), model, env.ANTHROPIC_AUTH_TOKEN, settingsEnv.ANTHROPIC_AUTH_TOKEN]).toEqual([
     true,
@@ -306,7 +306,6 @@ test('the router account is offered and launched only through its hooks', async 
     'bridge',
     undefined,
   ])
-  expect(settingsEnv).toMatchObject({ CLAUDE_CODE_MAX_CONTEXT_TOKENS: '90000', CLAUDE_CODE_MAX_OUTPUT_TOKENS: '8192' })
   expect((await plan('custom', { customCommand: 'opencode' })).note).toBe(
     'Yelto Router для OpenCode не подключён: нет ключа',
   )

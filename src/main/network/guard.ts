@@ -145,6 +145,8 @@ export function createNetGuard({ folder, keychain, engine, vpnAdapters, onChange
       onChange()
     },
 
+    routerReachable: async () => (await router?.reachable()) ?? false,
+
     async snapshot(): Promise<NetSnapshot> {
       const [engineStatus, views] = await Promise.all([engine.status(), accountViews()])
       const { policy, proxies: list } = file.read()

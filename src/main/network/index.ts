@@ -1,3 +1,6 @@
 export { redactLoginTokens } from './accounts/login-token.ts'
+export { readClaudeOauth } from './accounts/sign-ins.ts'
+export type { RouterHooks, RouterLaunch } from './router.ts'
 export { createNetwork, type Network } from './subsystem.ts'
 export { connectBySystemProxy } from './system-proxy.ts'
+export { networkReason } from './tunnels/dial.ts'

@@ -138,11 +138,13 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
       return { ...env, ...launch.env }
     },
 
-    /** The application's own request. Null when the route forbids it or its tunnel fails. */
-    async fetchForProvider(provider: string, url: string, init?: RequestInit, accountId?: string) {
+    /** The application's own request. Null when the route forbids it, or when its tunnel fails and `failures` is off. */
+    async fetchForProvider(provider: string, url: string, init?: RequestInit, accountId?: string, failures = false) {
       const route = await routeOf(accountFor(file.read(), provider, accountId))
       if (route.way === 'direct') return fetch(url, init)
-      return route.way === 'tunnel' ? fetchThrough(route.url, url, init).catch(() => null) : null
+      if (route.way !== 'tunnel') return null
+      const answer = fetchThrough(route.url, url, init)
+      return failures ? answer : answer.catch(() => null)
     },
   }
 }

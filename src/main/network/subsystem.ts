@@ -7,7 +7,7 @@ import type { Stored } from '#main/stored'
 import type { Subsystem } from '#main/subsystem'
 import type { LaunchStage, Terminals } from '#main/terminals'
 import { serialQueue } from '#shared/async'
-import { builtinAccountId } from '#shared/network'
+import { builtinAccountId, CLAUDE_ROUTER_ID } from '#shared/network'
 import type { Pane } from '#shared/state'
 import { createLoginWatch } from './accounts/login-watch.ts'
 import { createNetGuard } from './guard.ts'
@@ -137,8 +137,8 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     quit: { kills: [{ name: 'netGuard', run: guard.shutdownNetGuard }] },
   } satisfies Subsystem
 
-  const { planSpawn, envForProvider, fetchForProvider, listAccountsSync, getAccount, codexHomeFor } = guard
-  const { getPolicy, setPolicy, setRouterHooks } = guard
+  const { planSpawn, envForProvider, fetchForProvider, listAccountsSync, getAccount, codexHomeFor, codexLogin } = guard
+  const { getPolicy, setPolicy, setRouterHooks, routerReachable } = guard
   return {
     ...subsystem,
     on: guard.on,
@@ -148,9 +148,13 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     listAccountsSync,
     getAccount,
     codexHomeFor,
+    codexLogin,
     getPolicy,
     setPolicy,
     setRouterHooks,
+    routerReachable,
+    /** The pane's program was started on the model router's account. */
+    onRouter: (paneId: string) => startedWith.get(paneId) === CLAUDE_ROUTER_ID,
     tunnelPorts: guard.tunnelPorts,
   }
 }

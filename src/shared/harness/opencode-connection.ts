@@ -11,6 +11,8 @@ export interface OpenCodeConnectionView {
 
 /** A connection as the user enters it. */
 export interface OpenCodeConnectionInput {
+  /** Through the model router, which needs nothing but the model. */
+  router?: true
   provider: OpenCodeProvider
   apiKey: string
   model: string

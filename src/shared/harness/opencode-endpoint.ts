@@ -15,7 +15,7 @@ export const LOCAL_ENDPOINTS: Readonly<Partial<Record<OpenCodeProvider, string>>
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 export const isLoopbackEndpoint = (url: string): boolean => LOOPBACK_HOSTS.includes(new URL(url).hostname)
 
-const MODEL_ID = /^[A-Za-z0-9][A-Za-z0-9_.:/-]{0,199}$/
+const MODEL_ID = /^[A-Za-z0-9][A-Za-z0-9_.:/@-]{0,199}$/
 export const isModelId = (value: unknown): value is string => typeof value === 'string' && MODEL_ID.test(value)
 
 /** A base address in its normal form; fails with a text for the user when a key must not be sent there. */

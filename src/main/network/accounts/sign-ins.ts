@@ -30,7 +30,8 @@ function parsed(text: string | null): Record<string, unknown> {
 
 const textOf = (path: string) => readFile(path, 'utf8').catch(() => null)
 
-async function readClaudeOauth(home: string): Promise<ClaudeOauth | null> {
+/** The subscription sign-in that Claude Code keeps in this home. */
+export async function readClaudeOauth(home: string): Promise<ClaudeOauth | null> {
   const text = (await textOf(join(home, '.credentials.json'))) ?? (await platform.readClaudeCredentials(home))
   return objectOnly(parsed(text).claudeAiOauth) ?? null
 }

@@ -20,6 +20,9 @@ const NETWORK_ERRORS: Record<string, string> = {
   ENETUNREACH: 'нет сети',
   ETIMEDOUT: 'нет ответа',
   ABORT_ERR: 'нет ответа',
+  UND_ERR_CONNECT_TIMEOUT: 'нет ответа',
+  UND_ERR_BODY_TIMEOUT: 'сервер замолчал',
+  UND_ERR_SOCKET: 'соединение оборвано',
 }
 
 /** The innermost reason of a failed connection or request, in the user's words where it is a common one. */

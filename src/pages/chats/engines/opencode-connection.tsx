@@ -5,11 +5,14 @@ import { messageOf } from '#shared/unknown'
 import { type ConnectionDraft, freshDraft, OpenCodeFields } from './opencode-fields.tsx'
 import './engines.css'
 
-const draftOf = ({ provider, model, baseUrl = '', protocol }: OpenCodeConnectionView): ConnectionDraft => ({
-  ...freshDraft(provider, model),
-  baseUrl,
-  ...(protocol && { protocol }),
-})
+const draftOf = ({ router, provider, model, baseUrl = '', protocol }: OpenCodeConnectionView): ConnectionDraft =>
+  router
+    ? { ...freshDraft(provider, model), router }
+    : { ...freshDraft(provider, model), baseUrl, ...(protocol && { protocol }) }
+
+const NOT_CONNECTED = 'Подключить API или локальную модель'
+const nameOf = ({ configured, router, provider, model }: OpenCodeConnectionView): string =>
+  configured ? `${router ? 'Yelto Router' : provider} / ${model}` : NOT_CONNECTED
 
 /** The chip and the form by which OpenCode's chats get their model. */
 export function OpenCodeConnection({ busy }: { busy: boolean }) {
@@ -55,8 +58,13 @@ export function OpenCodeConnection({ busy }: { busy: boolean }) {
   }
 
   async function remove() {
-    const text = 'Удалить подключение OpenCode? Ключ API сотрётся из ключницы — его придётся ввести заново.'
-    if (!(await askUser({ text, confirm: 'Удалить', danger: true }))) return
+    const question = stored?.router
+      ? { text: 'Отключить чаты OpenCode от Yelto Router?', confirm: 'Отключить' }
+      : {
+          text: 'Удалить подключение OpenCode? Ключ API сотрётся из ключницы — его придётся ввести заново.',
+          confirm: 'Удалить',
+        }
+    if (!(await askUser({ ...question, danger: true }))) return
     await change(yelto.removeOpenCodeConnection?.(), 'Не удалось удалить подключение')
   }
 
@@ -70,9 +78,7 @@ export function OpenCodeConnection({ busy }: { busy: boolean }) {
         aria-expanded={open}
         onClick={() => setOpen(!open)}
       >
-        <span>
-          {stored?.configured ? `${stored.provider} / ${stored.model}` : 'Подключить API или локальную модель'}
-        </span>
+        <span>{stored ? nameOf(stored) : NOT_CONNECTED}</span>
       </Button>
       {open && (
         <form className="chat-connection" aria-label="Подключение OpenCode" onSubmit={save}>
@@ -84,7 +90,7 @@ export function OpenCodeConnection({ busy }: { busy: boolean }) {
               </Button>
               {stored?.configured && (
                 <Button kind="danger" onClick={remove}>
-                  Удалить подключение с компьютера
+                  {stored.router ? 'Отключить Yelto Router' : 'Удалить подключение с компьютера'}
                 </Button>
               )}
             </footer>

@@ -1,4 +1,4 @@
-import { Field, Hint, type Option, Picker, TextInput } from '#pages/kit/ui'
+import { Field, Hint, type Option, Picker, TextInput, useLoad } from '#pages/kit/ui'
 import {
   isLoopbackEndpoint,
   LOCAL_ENDPOINTS,
@@ -6,8 +6,9 @@ import {
   type OpenCodeProtocol,
   type OpenCodeProvider,
 } from '#shared/harness'
+import type { RouterView } from '#shared/router'
 
-export type ConnectionDraft = Required<OpenCodeConnectionInput>
+export type ConnectionDraft = Required<Omit<OpenCodeConnectionInput, 'router'>> & { router?: true }
 
 /** A vendor's address and protocol are known to OpenCode. */
 const PROVIDERS: readonly (Option<OpenCodeProvider> & { vendor?: true })[] = [
@@ -19,6 +20,9 @@ const PROVIDERS: readonly (Option<OpenCodeProvider> & { vendor?: true })[] = [
   { value: 'lmstudio', label: 'LM Studio' },
   { value: 'vllm', label: 'vLLM' },
 ]
+
+const ROUTER: Option<'router'> = { value: 'router', label: 'Yelto Router — без своего ключа' }
+const askRouter = () => yelto.routerView?.()
 
 const PROTOCOLS: readonly Option<OpenCodeProtocol>[] = [
   { value: 'chat-completions', label: 'OpenAI Chat Completions' },
@@ -34,32 +38,70 @@ export const freshDraft = (provider: OpenCodeProvider, model = ''): ConnectionDr
   protocol: 'chat-completions',
 })
 
-/** A key is entered for one address: a change of the provider or the address empties it. */
-export function OpenCodeFields({
-  draft,
-  onChange,
-}: {
+interface FieldsProps {
   draft: ConnectionDraft
   onChange(draft: ConnectionDraft): void
-}) {
-  const custom = !PROVIDERS.find(({ value }) => value === draft.provider)?.vendor
-  const local = URL.canParse(draft.baseUrl) && isLoopbackEndpoint(draft.baseUrl)
-  const keyLabel = local ? 'API-ключ (если сервер требует)' : 'API-ключ — введите заново для сохранения'
+}
+
+/** A model of the router stays when the router is chosen; any other gives way to the one chosen in the settings. */
+function routerDraft({ models, selectedModel }: RouterView, model: string): ConnectionDraft {
+  const stays = model && (models.length === 0 || models.some(({ id }) => id === model))
+  return { ...freshDraft('compatible', stays ? model : selectedModel), router: true }
+}
+
+export function OpenCodeFields({ draft, onChange }: FieldsProps) {
+  const { value: router } = useLoad(askRouter)
   return (
     <>
-      <Hint>
-        {local
-          ? 'Запросы идут на локальный сервер. Сначала запустите его и загрузите модель с поддержкой инструментов.'
-          : 'Ключ хранится в ключнице компьютера. Запросы отправляются на выбранный адрес и оплачиваются у провайдера.'}
-      </Hint>
+      <Hint>{hintFor(draft)}</Hint>
       <Field label="Провайдер">
         <Picker
           label="Провайдер"
-          value={draft.provider}
-          options={PROVIDERS}
-          onChange={(provider) => onChange(freshDraft(provider, draft.model))}
+          value={draft.router ? 'router' : draft.provider}
+          options={router?.available || draft.router ? [ROUTER, ...PROVIDERS] : PROVIDERS}
+          onChange={(provider) => {
+            if (provider !== 'router') onChange(freshDraft(provider, draft.model))
+            else if (router) onChange(routerDraft(router, draft.model))
+          }}
         />
       </Field>
+      {draft.router ? (
+        <Field label="Модель">
+          <Picker
+            label="Модель"
+            value={draft.model}
+            options={(router?.models ?? []).map(({ id, label, live }) => ({
+              value: id,
+              label: live ? label : `${label} · сейчас не отвечает`,
+            }))}
+            onChange={(model) => onChange({ ...draft, model })}
+          />
+        </Field>
+      ) : (
+        <OwnFields draft={draft} onChange={onChange} />
+      )}
+    </>
+  )
+}
+
+const isLocal = ({ baseUrl }: ConnectionDraft): boolean => URL.canParse(baseUrl) && isLoopbackEndpoint(baseUrl)
+
+function hintFor(draft: ConnectionDraft): string {
+  if (draft.router) {
+    return 'Без своего ключа: запросы идут через Yelto Router и оплачиваются с баланса YeltoCode (Настройки → Yelto Router).'
+  }
+  return isLocal(draft)
+    ? 'Запросы идут на локальный сервер. Сначала запустите его и загрузите модель с поддержкой инструментов.'
+    : 'Ключ хранится в ключнице компьютера. Запросы отправляются на выбранный адрес и оплачиваются у провайдера.'
+}
+
+/** A key is entered for one address: a change of the provider or the address empties it. */
+function OwnFields({ draft, onChange }: FieldsProps) {
+  const custom = !PROVIDERS.find(({ value }) => value === draft.provider)?.vendor
+  const local = isLocal(draft)
+  const keyLabel = local ? 'API-ключ (если сервер требует)' : 'API-ключ — введите заново для сохранения'
+  return (
+    <>
       <Field label="Базовый URL">
         <TextInput
           label="Базовый URL"

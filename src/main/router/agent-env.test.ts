@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { mergeOpenCodeContent, OPENCODE_ROUTER_KEY_ENV, ROUTER_DEFAULT_MODEL, routerOpenCodeConfig } from './router.ts'
+import {
+  mergeOpenCodeContent,
+  OPENCODE_ROUTER_KEY_ENV,
+  ROUTER_DEFAULT_MODEL,
+  routerClaudeEnv,
+  routerOpenCodeConfig,
+} from './agent-env.ts'
 
 const many = Array.from({ length: 60 }, (_, place) => ({ id: `m${place}`, live: place > 0, context: 1000 }))
 const listed = (selected: string) =>
@@ -26,4 +32,10 @@ test("the user's own configuration stays beside the router's", () => {
     },
   })
   for (const junk of [undefined, '[1]', '{']) expect(JSON.parse(mergeOpenCodeContent(junk, ours))).toEqual(ours)
+})
+
+test('Claude Code keeps to the limits of the model, and no file gets the token', () => {
+  const { env, settingsEnv } = routerClaudeEnv({ port: 7, token: 'bridge', model: 'm', context: 200_000, maxOutput: 0 })
+  expect(settingsEnv).toMatchObject({ CLAUDE_CODE_MAX_CONTEXT_TOKENS: '90000', CLAUDE_CODE_MAX_OUTPUT_TOKENS: '8192' })
+  expect([env.ANTHROPIC_AUTH_TOKEN, JSON.stringify(settingsEnv).includes('bridge')]).toEqual(['bridge', false])
 })

@@ -1,0 +1,110 @@
+// The bridge's requests to the service, with the device key that no agent program sees.
+
+import { networkReason } from '#main/network'
+import { messageOf } from '#shared/unknown'
+import { RouterClientError } from '../service/error.ts'
+import { RATE_PREFIX } from '../translation/errors.ts'
+import { BridgeFailure } from './http.ts'
+
+const HEADERS_TIMEOUT_MS = 120_000
+/** After a new key was refused too, another one would not help soon. */
+const DEAD_KEY_COOLDOWN_MS = 5 * 60_000
+
+export interface UpstreamDeps {
+  /** The service's base address. */
+  upstream(): string
+  /** On the route of the router's account; null when that is closed. */
+  fetch(url: string, init: RequestInit): Promise<Response | null>
+  key(): Promise<string>
+  /** Another key than the one that the service refused. */
+  refreshKey(refused: string): Promise<string>
+  /** Empty to send none. */
+  userAgent: string
+  headersTimeoutMs?: number
+}
+
+export interface UpstreamRequest {
+  key: string
+  path: string
+  /** In bytes: `fetch` copies a long text twice. Without it, a GET. */
+  body?: Uint8Array<ArrayBuffer>
+  stream?: boolean
+  signal: AbortSignal
+}
+
+function clientFailure(error: unknown): BridgeFailure {
+  const message = messageOf(error)
+  switch (error instanceof RouterClientError && error.code) {
+    case 'account':
+      return new BridgeFailure(401, 'authentication_error', message)
+    case 'rate':
+      return new BridgeFailure(
+        429,
+        'rate_limit_error',
+        message.startsWith(RATE_PREFIX) ? message : RATE_PREFIX + message,
+      )
+    case 'invalid':
+      return new BridgeFailure(400, 'invalid_request_error', message)
+    case 'unavailable':
+    case 'network':
+      return new BridgeFailure(503, 'overloaded_error', message)
+    default:
+      return new BridgeFailure(502, 'api_error', `Yelto Router недоступен: ${message}`)
+  }
+}
+
+export function createUpstream({
+  upstream,
+  fetch,
+  key,
+  refreshKey,
+  userAgent,
+  headersTimeoutMs = HEADERS_TIMEOUT_MS,
+}: UpstreamDeps) {
+  let deadKeyAt = 0
+
+  async function send({ key: bearer, path, body, stream, signal }: UpstreamRequest): Promise<Response> {
+    const late = new AbortController()
+    const timer = setTimeout(() => late.abort(), headersTimeoutMs)
+    const headers: Record<string, string> = {
+      authorization: `Bearer ${bearer}`,
+      accept: stream ? 'text/event-stream' : 'application/json',
+    }
+    if (body !== undefined) headers['content-type'] = 'application/json'
+    if (userAgent) headers['user-agent'] = userAgent
+    const init = { method: body === undefined ? 'GET' : 'POST', headers, body }
+    try {
+      const response = await fetch(upstream() + path, { ...init, signal: AbortSignal.any([signal, late.signal]) })
+      if (response) return response
+    } catch (error) {
+      if (signal.aborted) throw error
+      if (late.signal.aborted) {
+        const text = 'Yelto Router не ответил вовремя, повторяю запрос'
+        throw new BridgeFailure(529, 'overloaded_error', text, { 'retry-after': '2' })
+      }
+      throw new BridgeFailure(502, 'api_error', `Yelto Router недоступен: ${networkReason(error)}`)
+    } finally {
+      clearTimeout(timer)
+    }
+    throw new BridgeFailure(503, 'api_error', 'Сетевая защита не пустила запрос к Yelto Router: прокси не поднят')
+  }
+
+  const ready = (gotten: Promise<string>) =>
+    gotten.catch((error) => {
+      throw clientFailure(error)
+    })
+
+  return {
+    deviceKey: () => ready(key()),
+
+    /** A refused key is replaced once. */
+    async ask(request: UpstreamRequest): Promise<Response> {
+      const first = await send(request)
+      if (first.status !== 401 || Date.now() - deadKeyAt < DEAD_KEY_COOLDOWN_MS) return first
+      await first.body?.cancel()
+      const second = await send({ ...request, key: await ready(refreshKey(request.key)) })
+      deadKeyAt = second.status === 401 ? Date.now() : 0
+      return second
+    },
+  }
+}

@@ -1,0 +1,1 @@
+export { createRouter } from './subsystem.ts'

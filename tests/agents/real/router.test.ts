@@ -1,0 +1,102 @@
+import { readFileSync } from 'node:fs'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { opencodeScreenStatus } from '#main/harness'
+import { configuration } from '#main/platform'
+import {
+  type ChatRequest,
+  chunk,
+  createTestRouter,
+  type RouterService,
+  sse,
+  startRouterService,
+} from '#main/router/testing'
+import { opencodeCliMajor } from '#main/sessions'
+import { type RealPanes, startPanes } from './panes.ts'
+import { OPENCODE } from './turns.ts'
+
+let panes: RealPanes
+let service: RouterService
+let router: ReturnType<typeof createTestRouter>
+
+beforeEach(async () => {
+  panes = await startPanes()
+  service = await startRouterService()
+  configuration.routerApi = service.api
+  router = createTestRouter(panes)
+})
+afterEach(async () => {
+  await panes.close()
+  for (const { run } of router.quit.kills) await run()
+  service.close()
+  configuration.routerApi = ''
+})
+
+const shows = (text: string) => panes.rows().some((row) => row.includes(text))
+const lastMessages = ({ body }: ChatRequest) => JSON.stringify(body.messages.slice(-3))
+const calls = (...paths: string[]) =>
+  paths
+    .map((file_path, index) =>
+      chunk({
+        tool_calls: [
+          { index, id: `call_${index}`, function: { name: 'Read', arguments: JSON.stringify({ file_path }) } },
+        ],
+      }),
+    )
+    .join('')
+
+test('Claude Code works through the bridge: text, two tools at once, a picture, a stop in the middle', async () => {
+  const state = { hasCompletedOnboarding: true, projects: { [panes.project]: { hasTrustDialogAccepted: true } } }
+  panes.write('.claude.json', JSON.stringify(state))
+  panes.write('project/one.txt', 'сирень')
+  panes.write('project/two.png', readFileSync('docs/window.png') as never)
+  const turns: ChatRequest[] = []
+  service.answer = (chat, response) => {
+    response.writeHead(200)
+    if (!chat.body.tools) return response.end(chunk({ content: '{"title":"Имя"}' }, 'stop') + sse('[DONE]'))
+    turns.push(chat)
+    const asked = lastMessages(chat)
+    if (asked.includes('не кончай')) return response.write(chunk({ content: 'Начало.\n\nДальше ' }))
+    if (asked.includes('"tool"')) return response.end(chunk({ content: 'Прочитано' }, 'stop') + sse('[DONE]'))
+    response.end(
+      chunk({ content: 'Сейчас ' }) +
+        chunk({ content: 'прочту' }) +
+        calls(`${panes.project}/one.txt`, `${panes.project}/two.png`) +
+        chunk({}, 'tool_calls') +
+        sse('[DONE]'),
+    )
+  }
+  expect(await router.requests['router:setClaudeDefault'](true)).toMatchObject({
+    claudeDefault: true,
+    error: undefined,
+  })
+  panes.spawn({ agent: 'claude' })
+  expect(await panes.ready()).toBe(true)
+  await panes.submit('прочитай оба файла')
+  await panes.until(() => shows('Прочитано'))
+  expect(shows('Сейчас прочту')).toBe(true)
+  const messages = turns.at(-1)?.body.messages ?? []
+  const results = messages.filter(({ role }) => role === 'tool').map(({ content }) => content)
+  expect(results.sort()).toEqual(['1\tсирень', '[image]'])
+  expect(JSON.stringify(messages)).toContain('data:image/png;base64,')
+
+  await panes.submit('не кончай')
+  await panes.until(() => shows('Начало'))
+  panes.press('\x1b')
+  expect(await turns.at(-1)?.completed).toBe(false)
+})
+
+test.each([1, 2] as const)('OpenCode %i works through the bridge, its own configuration beside it', async (major) => {
+  panes.write('.config/opencode/opencode.json', JSON.stringify({ autoupdate: false }))
+  // Its first start takes long on a busy machine.
+  expect(await opencodeCliMajor(OPENCODE[major])).toBe(major)
+  expect(await router.requests['router:setOpencode'](true)).toMatchObject({ view: { opencode: true }, note: undefined })
+  panes.spawn({ agent: 'custom', engineId: 'opencode', customCommand: OPENCODE[major] })
+  await panes.until(() => opencodeScreenStatus(panes.rows()) === 'idle')
+  expect(await panes.ready()).toBe(true)
+  await panes.submit('привет')
+  await panes.until(() => shows('Готово'))
+  const { key, body } = service.chats.at(-1)!
+  expect([key, body.model]).toEqual(['yr_device-1', 'anthropic/claude-haiku-5.5'])
+  // Its status comes from our plugin, which the same configuration names.
+  await panes.until(() => panes.status() === 'idle')
+})
