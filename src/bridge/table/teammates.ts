@@ -1,30 +1,57 @@
-import { list } from '../arguments.ts'
+import type {
+  AgentCardDraft,
+  AgentPatch,
+  AgentSkillEntry,
+  AgentSpec,
+  MemoryNoteEntry,
+  Routine,
+  RoutineInput,
+  TeammateAgent,
+} from '#shared/agents'
+import type { ChatMeta } from '#shared/chat'
+import { flag, text } from '#shared/forms'
+import { list, objectOf, optional, passedOn } from '../arguments.ts'
 import { event, request } from '../members.ts'
 
+const agentId = { agentId: text }
+
 export const teammates = {
-  agentCreate: request('agent:create', list('spec')),
-  agentUpdate: request('agent:update', list('id', 'patch')),
-  agentDelete: request('agent:delete', list('id')),
-  agentChatCreate: request('agent:chat-create', list('agentId', 'spec')),
-  agentMemoryList: request('agent:memory-list', list('agentId')),
-  agentMemoryRead: request('agent:memory-read', list('agentId', 'name')),
-  agentMemoryWrite: request('agent:memory-write', list('agentId', 'name', 'text')),
-  agentMemoryDelete: request('agent:memory-delete', list('agentId', 'name')),
-  agentSkillsList: request('agent:skills-list', list('agentId')),
-  agentSkillRead: request('agent:skill-read', list('agentId', 'slug')),
-  agentSkillWrite: request('agent:skill-write', list('agentId', 'slug', 'text')),
-  agentSkillDelete: request('agent:skill-delete', list('agentId', 'slug')),
-  agentDraft: request('agent:draft', list('description')),
-  agentMessage: request('agent:message', list('fromAgentId', 'toAgentId', 'text')),
+  /** Pinned agents first, then by name. */
+  agentsList: request('agents:list').answers<TeammateAgent[]>(),
+  onAgentsChanged: event('agents:changed').carries<TeammateAgent[]>(),
 
-  agentsList: request('agents:list'),
-  onAgentsChanged: event('agents:changed'),
+  agentCreate: request('agent:create', list({ spec: objectOf<AgentSpec>() })).answers<TeammateAgent>(),
+  agentUpdate: request(
+    'agent:update',
+    list({ id: text }, { patch: objectOf<AgentPatch>() }),
+  ).answers<TeammateAgent | null>(),
+  /** Fails, and leaves everything as it is, when the agent's own files cannot be moved to the trash. */
+  agentDelete: request('agent:delete', list({ id: text })).answers<void>(),
+  agentDraft: request('agent:draft', list({ description: text })).answers<AgentCardDraft>(),
+  agentChatCreate: request(
+    'agent:chat-create',
+    list(agentId, { spec: optional(objectOf<{ title?: string }>()) }),
+  ).answers<ChatMeta>(),
+  agentMessage: request(
+    'agent:message',
+    list({ fromAgentId: text }, { toAgentId: text }, { text: passedOn<string>() }),
+  ).answers<void>(),
 
-  routinesList: request('routines:list'),
-  onRoutinesChanged: event('routines:changed'),
+  /** The newest first. */
+  agentMemoryList: request('agent:memory-list', list(agentId)).answers<MemoryNoteEntry[]>(),
+  agentMemoryRead: request('agent:memory-read', list(agentId, { name: text })).answers<string>(),
+  agentMemoryWrite: request('agent:memory-write', list(agentId, { name: text }, { text })).answers<void>(),
+  agentMemoryDelete: request('agent:memory-delete', list(agentId, { name: text })).answers<void>(),
+  agentSkillsList: request('agent:skills-list', list(agentId)).answers<AgentSkillEntry[]>(),
+  agentSkillRead: request('agent:skill-read', list(agentId, { slug: text })).answers<string>(),
+  agentSkillWrite: request('agent:skill-write', list(agentId, { slug: text }, { text })).answers<void>(),
+  agentSkillDelete: request('agent:skill-delete', list(agentId, { slug: text })).answers<void>(),
 
-  routineSave: request('routine:save', list('routine')),
-  routineDelete: request('routine:delete', list('id')),
-  routineRunNow: request('routine:run-now', list('id')),
-  routineSetEnabled: request('routine:set-enabled', list('id', 'enabled')),
+  /** By name. */
+  routinesList: request('routines:list').answers<Routine[]>(),
+  onRoutinesChanged: event('routines:changed').carries<Routine[]>(),
+  routineSave: request('routine:save', list({ routine: objectOf<RoutineInput>() })).answers<Routine>(),
+  routineDelete: request('routine:delete', list({ id: text })).answers<void>(),
+  routineRunNow: request('routine:run-now', list({ id: text })).answers<{ chatId: string }>(),
+  routineSetEnabled: request('routine:set-enabled', list({ id: text }, { enabled: flag })).answers<void>(),
 }

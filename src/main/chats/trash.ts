@@ -32,7 +32,7 @@ async function purgeOldTrash(root: string) {
   }
 }
 
-/** Moves the user's files out of a folder that is about to be deleted, and answers where they went. */
+/** Moves the user's files out of a folder that is about to be deleted, all or none, and answers where they went. */
 export async function salvageUserFiles(
   folder: string,
   serviceRule: RegExp,
@@ -43,7 +43,17 @@ export async function salvageUserFiles(
   const stamp = new Date().toISOString().replace(/[:.]/g, '-')
   const target = join(trashRoot(), `${label.replace(/[^\w.-]/g, '_').slice(0, 60)}-${stamp}`)
   await mkdir(target, { recursive: true, mode: PRIVATE_FOLDER })
-  for (const name of names) await move(join(folder, name), join(target, name))
+  const moved: string[] = []
+  try {
+    for (const name of names) {
+      await move(join(folder, name), join(target, name))
+      moved.push(name)
+    }
+  } catch (error) {
+    // The folder stays, so it keeps all its files; one that cannot go back is safe in the trash.
+    for (const name of moved) await move(join(target, name), join(folder, name)).catch(console.error)
+    throw error
+  }
   void purgeOldTrash(trashRoot())
   return target
 }

@@ -1,1 +1,1 @@
-export { createThreads, type Threads } from './subsystem.ts'
+export { createThreads, type ExecutorChats, type Threads } from './subsystem.ts'

@@ -1,12 +1,23 @@
-import { type ChatAttention, ChatManager, isAtWork, type NetPlan, profileChatStorage, SlashCommands } from '#main/chats'
+import type { Agents } from '#main/agents'
+import {
+  type AgentSession,
+  type ChatAttention,
+  ChatManager,
+  isAtWork,
+  type NetPlan,
+  profileChatStorage,
+  SlashCommands,
+} from '#main/chats'
 import type { Conversations } from '#main/conversations'
 import { type Harness, RESUME_TEXT } from '#main/harness'
 import type { Network } from '#main/network'
 import type { Settings } from '#main/platform'
 import type { Shell } from '#main/shell'
 import type { Life, Subsystem } from '#main/subsystem'
-import type { ChatEngineId, ChatMeta } from '#shared/chat'
+import type { ChatEngineId, ChatEvent, ChatMeta, ChatPatch, LoadedChat, PermissionDecision } from '#shared/chat'
 import { createEvents } from '#shared/events'
+import { isExecutorChat } from '#shared/executor'
+import { textOnly } from '#shared/forms'
 import { takeResumeChats, writeResumeChats } from './resume-chats.ts'
 
 /** More than a window shows, and a twentieth of what a long chat takes to bring into a page. */
@@ -25,15 +36,31 @@ export interface ThreadsDeps {
   network: Pick<Network, 'planSpawn' | 'on'>
   conversations: Pick<Conversations, 'handoff'>
   harness: Pick<Harness, 'attention' | 'openCodeConnection'>
+  agents: Pick<Agents, 'registry'>
+  /** The tools with which a teammate agent reaches others; nothing for one that may not. */
+  agentSession(agentId: string): Promise<AgentSession | undefined>
+  /** The chats of tasks that run apart from this process. */
+  executorChats(): ExecutorChats
+}
+
+export interface ExecutorChats {
+  /** What is known of them now. */
+  list(): ChatMeta[]
+  load(chatId: string, limit?: number): Promise<LoadedChat>
+  stop(chatId: string): Promise<unknown>
+  permission(chatId: string, requestId: string, decision: PermissionDecision): Promise<boolean>
+  update(chatId: string, patch: ChatPatch): Promise<ChatMeta | null>
 }
 
 interface ThreadsEvents {
   /** A chat waits for the human, has failed or has finished. */
   attention: [item: ChatAttention, chat: ChatMeta]
+  turnEnded: [chat: ChatMeta, end: ChatEvent<'turn.end'>]
 }
 
 /** The chats of the profile, served to the pages. */
-export function createThreads({ settings, life, shell, network, conversations, harness }: ThreadsDeps) {
+export function createThreads(deps: ThreadsDeps) {
+  const { settings, life, shell, network, conversations, harness, agents, agentSession, executorChats } = deps
   const events = createEvents<ThreadsEvents>('threads')
   const { attention, openCodeConnection: connection } = harness
 
@@ -53,20 +80,35 @@ export function createThreads({ settings, life, shell, network, conversations, h
     return { env: { ...plan.env, ...env }, model, block, note }
   }
 
+  const announceChats = (own: ChatMeta[]) => shell.broadcast('chats:changed', [...own, ...executorChats().list()])
+
   const manager = new ChatManager({
     storage: profileChatStorage,
-    broadcast: (channel, payload) => shell.broadcast(channel, payload),
+    broadcast(...[channel, payload]) {
+      if (channel === 'chats:changed') announceChats(payload)
+      else shell.broadcast(channel, payload)
+    },
     settings: settings.current,
     netPlan,
     handoff: conversations.handoff,
-    attention(item, chat) {
+    attention(given, chat) {
+      const agent = agents.registry.get(chat.agentId ?? '')
+      const item = agent ? { ...given, title: `${agent.name} · ${given.title}` } : given
       attention.attentionPush(item)
       if (!life.quitting()) events.emit('attention', item, chat)
     },
     attentionDrop: (chatId) => attention.attentionDropWaiting('chat', chatId),
+    async agentContext(agentId) {
+      await agents.registry.init()
+      return agents.registry.context(agentId)
+    },
+    agentSession,
+    onTurnEnd: (chat, end) => events.emit('turnEnded', chat, end),
   })
   network.on('choicesChanged', () => manager.outdatePrograms())
   const chats = () => manager.init().then(() => manager)
+  const ownerOf = async (chatId: string): Promise<ExecutorChats | ChatManager> =>
+    isExecutorChat(chatId) ? executorChats() : chats()
 
   async function requireOpenCodeAtRest(refusal: string) {
     if ((await chats()).list({ engine: 'opencode' }).some(({ status }) => isAtWork(status))) throw new Error(refusal)
@@ -91,14 +133,31 @@ export function createThreads({ settings, life, shell, network, conversations, h
 
   const subsystem = {
     requests: {
-      'chats:list': async () => (await chats()).list(),
+      'chats:list': async () => [...(await chats()).list(), ...executorChats().list()],
       'thread:create': (spec) => manager.create(spec),
-      'chat:load': async (chatId, glance) => (await chats()).load(chatId, glance ? GLANCE_EVENTS : undefined),
-      'chat:send': async (input) => (await chats()).send(input),
-      'chat:stop': async (chatId) => void (await (await chats()).stop(chatId)),
-      'chat:permission': async (chatId, requestId, decision) => (await chats()).permission(chatId, requestId, decision),
-      'chat:update': async (chatId, patch) => (await (await chats()).update(chatId, patch)) ?? null,
-      'chat:delete': async (chatId) => void (await (await chats()).remove(chatId)),
+      'agent:chat-create': (agentId, { title }) => manager.create({ kind: 'agent', agentId, title: textOnly(title) }),
+      async 'chat:load'(chatId, glance) {
+        return (await ownerOf(chatId)).load(chatId, glance ? GLANCE_EVENTS : undefined)
+      },
+      async 'chat:send'(input) {
+        if (!isExecutorChat(input.chatId)) return (await chats()).send(input)
+        return { ok: false, error: 'Продолжайте задачу на доске; её политика и проверки сохраняются.' }
+      },
+      async 'chat:stop'(chatId) {
+        await (await ownerOf(chatId)).stop(chatId)
+      },
+      async 'chat:permission'(chatId, requestId, decision) {
+        return (await ownerOf(chatId)).permission(chatId, requestId, decision)
+      },
+      async 'chat:update'(chatId, patch) {
+        return (await (await ownerOf(chatId)).update(chatId, patch)) ?? null
+      },
+      async 'chat:delete'(chatId) {
+        if (isExecutorChat(chatId)) {
+          throw new Error('История фоновой задачи сохраняется. Архивируйте задачу на доске.')
+        }
+        await (await chats()).remove(chatId)
+      },
       'slash:preview': (input) => new SlashCommands().preview(input),
 
       // A server that runs has the old connection.
@@ -122,6 +181,11 @@ export function createThreads({ settings, life, shell, network, conversations, h
   return {
     ...subsystem,
     on: events.on,
+    manager,
+    /** For the executor, when its chats have changed. */
+    announceChats: () => announceChats(manager.list()),
+    /** The manager, once the chats are read. */
+    chats,
     /** Before an update: the chats that work now go on after it. Answers how many they are. */
     freeze() {
       const working = manager.list({ status: 'working' }).map(({ id }) => id)

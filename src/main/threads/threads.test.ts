@@ -44,6 +44,8 @@ test('the connection of OpenCode cannot change under a turn, and a turn after a 
     network: { planSpawn, on: network.on },
     conversations: {},
     harness: { attention: { attentionPush() {}, attentionDropWaiting() {} }, openCodeConnection: connection },
+    agents: { registry: { get() {} } },
+    executorChats: () => ({ list: () => [] }),
   } as unknown as ThreadsDeps)
   onTestFinished(async () => {
     await quit.saves[0]?.run()

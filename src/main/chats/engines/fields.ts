@@ -27,3 +27,6 @@ export function textsOf({ text, blocks = [] }: EngineTurn): string[] {
   const texts = blocks.flatMap((block) => (block.type === 'text' && block.text ? [block.text] : []))
   return texts.length > 0 ? texts : [text]
 }
+
+/** A tool of the application's own server. A teammate's card says whether it may use them: nobody is asked again. */
+export const isOwnTool = (name: string): boolean => /^(mcp__)?yelto_team_/.test(name)

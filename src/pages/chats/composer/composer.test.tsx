@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
 import type { EngineOptions } from '#shared/chat'
+import type { RouterView } from '#shared/router'
 import { Composer, type ComposerProps } from './composer.tsx'
 
 const onSend = vi.fn<ComposerProps['onSend']>()
@@ -161,4 +162,24 @@ test('a key for OpenCode belongs to one address, and a local server needs none',
   saveOpenCodeConnection.mockResolvedValueOnce({ provider: 'ollama', configured: true, model: 'qwen' })
   await save()
   expect([screen.queryByRole('form'), screen.getByText(/qwen/).textContent]).toEqual([null, 'ollama / qwen'])
+})
+
+test('OpenCode can answer through the router, with one of its models and no key', async () => {
+  const saveOpenCodeConnection = vi.fn(async (draft) => ({ ...draft, configured: true }))
+  const models = [
+    { id: 'a', label: 'Первая', live: true },
+    { id: 'b', label: 'Вторая', live: false },
+  ]
+  fakeBridge({
+    openCodeConnection: async () => ({ provider: 'openai', configured: false, model: 'gpt' }),
+    routerView: async () => ({ available: true, selectedModel: 'b', models }) as RouterView,
+    saveOpenCodeConnection,
+  })
+  await renderPage(<Owner engine="opencode" />)
+  type('router', screen.getByRole('combobox', { name: 'Провайдер' }))
+  const list = screen.getByRole<HTMLSelectElement>('combobox', { name: 'Модель' })
+  expect([list.value, list.selectedOptions[0]?.text]).toEqual(['b', 'Вторая · сейчас не отвечает'])
+  await act(async () => void fireEvent.submit(screen.getByRole('form')))
+  expect(saveOpenCodeConnection.mock.calls[0]?.[0]).toMatchObject({ router: true, model: 'b', apiKey: '' })
+  expect(screen.getByText('Yelto Router / b')).toBeTruthy()
 })

@@ -9,6 +9,7 @@ import type { Decide } from '../cards/card.tsx'
 import { Composer, type ComposerProps } from '../composer/composer.tsx'
 import { ChatTranscript, isBusy } from '../transcript/transcript.tsx'
 import { totalTokens } from '../usage.ts'
+import { implementPlan } from './implement-plan.ts'
 import { ThreadBar } from './thread-bar.tsx'
 import { untoldError } from './untold-error.ts'
 import { Welcome } from './welcome.tsx'
@@ -34,13 +35,6 @@ const Suggestions = ({ onPick }: { onPick(text: string): void }) => (
   </Welcome>
 )
 
-/** The message is the card's, so what the user has typed meanwhile stays his draft. */
-function implementPlan(id: string, message: string): void {
-  const { drafts, send, setDraft } = useChatSessions.getState()
-  void send(id, message, { permissionMode: 'acceptEdits' })
-  setDraft(id, drafts[id] ?? '')
-}
-
 interface TranscriptProps {
   thread: ChatMeta
   root: string
@@ -59,7 +53,7 @@ function ThreadTranscript({ thread: { id, readOnly }, root, input }: TranscriptP
     },
     [id, input],
   )
-  const implement = useCallback((message: string) => implementPlan(id, message), [id])
+  const implement = useCallback((message: string) => implementPlan(id, message, 'acceptEdits'), [id])
 
   function suggest(text: string) {
     useChatSessions.getState().setDraft(id, text)

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { ChatMeta } from '#shared/chat'
+import type { ChatMeta, ChatPatch } from '#shared/chat'
 
 interface ChatMetas {
   /** Chats of every kind: the pinned ones, then the newest. */
@@ -25,6 +25,15 @@ export const useChatMetas = create<ChatMetas>()((set, get) => ({
   },
   remove: (id) => set({ metas: get().metas.filter((meta) => meta.id !== id) }),
 }))
+
+/** The next list from the main process takes back what it has refused. */
+export const leaveToNextList = (): void => {}
+
+/** Shows a change at once, and asks for it. */
+export function changeChat(id: string, shown: Partial<ChatMeta>, patch: ChatPatch): void {
+  useChatMetas.getState().patch(id, shown)
+  yelto.chatUpdate?.(id, patch).catch(leaveToNextList)
+}
 
 let end: (() => void) | undefined
 

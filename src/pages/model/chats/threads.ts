@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import { record } from '#pages/kit/system'
 import { closeSettingsAndFlush, readKept, setUiMode, useSettingsOpen, writeKept } from '#pages/model/modes'
 import type { ChatMeta, ChatPatch, ThreadSpec } from '#shared/chat'
-import { initChatMetas, useChatMetas } from './metas.ts'
+import { changeChat, initChatMetas, leaveToNextList, useChatMetas } from './metas.ts'
 import { useChatSessions } from './sessions.ts'
 
 interface Threads {
@@ -21,14 +21,6 @@ interface Threads {
   markRead(id: string): void
   /** A failure becomes the chat's last error. */
   setOptions(id: string, patch: Pick<ChatPatch, 'engine' | 'model' | 'effort' | 'permissionMode'>): Promise<void>
-}
-
-/** The next list from the main process takes back what it has refused. */
-const leaveToNextList = () => {}
-
-function change(id: string, shown: Partial<ChatMeta>, patch: ChatPatch): void {
-  useChatMetas.getState().patch(id, shown)
-  yelto.chatUpdate?.(id, patch).catch(leaveToNextList)
 }
 
 /** Named even when the record lacks them: a merge must clear what was cleared. */
@@ -64,9 +56,9 @@ export const useThreads = create<Threads>()((set, get) => ({
     return meta.id
   },
 
-  rename: (id, title) => change(id, { title: title.trim() }, { title: title.trim() }),
+  rename: (id, title) => changeChat(id, { title: title.trim() }, { title: title.trim() }),
 
-  pin: (id, pinned) => change(id, { pinned: pinned || undefined }, { pinned }),
+  pin: (id, pinned) => changeChat(id, { pinned: pinned || undefined }, { pinned }),
 
   remove(id) {
     useChatMetas.getState().remove(id)
@@ -75,7 +67,8 @@ export const useThreads = create<Threads>()((set, get) => ({
   },
 
   markRead(id) {
-    if (get().threads.find((thread) => thread.id === id)?.unread) change(id, { unread: undefined }, { unread: false })
+    if (get().threads.find((thread) => thread.id === id)?.unread)
+      changeChat(id, { unread: undefined }, { unread: false })
   },
 
   async setOptions(id, patch) {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { ChatEventBody, EngineOptions, PermissionDecision } from '#shared/chat'
 import { idOrNothing, textOnly, textOrEmpty } from '#shared/forms'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
-import type { Fields } from '../fields.ts'
+import { type Fields, isOwnTool } from '../fields.ts'
 import { applyOptions } from '../options.ts'
 import { createOutlet, DENY } from '../outlet.ts'
 import { type Exit, exitOf, findProgram } from '../program.ts'
@@ -65,7 +65,7 @@ export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
       const decision = { ...DENY, message: 'Задача только для чтения' }
       claude?.write(controlResponse(request, decision))
       emit({ type: 'permission.resolved', requestId, decision, by: 'stop' })
-    } else if (allowedForSession.has(actionOf(request))) {
+    } else if (isOwnTool(toolName) || allowedForSession.has(actionOf(request))) {
       claude?.write(controlResponse(request, { behavior: 'allow' }))
     } else {
       requests.set(requestId, request)

@@ -11,7 +11,7 @@ import { withState } from '../state.ts'
 import { type Client, Refusal } from './client.ts'
 import { type Outcome, outcomeOf, retryText } from './errors.ts'
 import { createLink, type Link } from './link.ts'
-import { type Asked, actionOf, deliver, permissionAsked, promptOf, questionAsked } from './requests.ts'
+import { type Asked, actionOf, deliver, isAllowed, permissionAsked, promptOf, questionAsked } from './requests.ts'
 import { createTurnReader, type TurnReader } from './turn-reader.ts'
 
 /** The answer to a prompt overtakes the turn's last events; they tell more, so they get this long to end it. */
@@ -96,7 +96,7 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
     const turnId = turn?.turnId
     // After some errors OpenCode works on, although the turn has ended here.
     const forbidden = !turnId || (config.readOnly && asked.kind === 'tool')
-    if (forbidden || allowedForSession.has(actionOf(asked))) {
+    if (forbidden || isAllowed(asked, config) || allowedForSession.has(actionOf(asked))) {
       if (!session) return
       // The server would wait for ever for an answer that nobody can repeat.
       deliver(session.client, requestId, asked, forbidden ? DENY : { behavior: 'allow' }).catch(() => {

@@ -7,6 +7,7 @@ import { OPENCODE_CONNECTION, until, withStandIns } from '../test-chat.ts'
 import { managedOpenCodeBinary } from './component.ts'
 import { managedProviderConfig } from './environment.ts'
 import { outcomeOf } from './errors.ts'
+import { isAllowed } from './requests.ts'
 
 const standIns = withStandIns()
 const prompts = () => standIns.sent('opencode').flatMap(({ path, body }) => (path.endsWith('/message') ? [body] : []))
@@ -60,6 +61,34 @@ test('a prompt has the model, the instructions, attached texts and pictures', as
       parts: [...texts, { type: 'file', mime: 'image/png', url: 'file:///a%20b.JPG' }],
     },
   ])
+})
+
+test.each([
+  [
+    'bypassPermissions',
+    ['bash', 'edit', 'read', 'yelto_team_agent_message', 'external_directory', 'external_directory'],
+  ],
+  ['acceptEdits', ['edit', 'read', 'yelto_team_agent_message', 'external_directory']],
+  ['plan', ['read', 'yelto_team_agent_message', 'external_directory']],
+  [undefined, ['yelto_team_agent_message']],
+])('in the mode %s nobody is asked about %j', (permissionMode, allowed) => {
+  const asked = (toolName: string, detail?: string) => ({ kind: 'tool', toolName, detail, title: '' }) as const
+  const requests = [
+    ...['bash', 'edit', 'read', 'yelto_team_agent_message'].map((name) => asked(name)),
+    asked('external_directory', '/place/src/*'),
+    asked('external_directory', '/place/src/*\n/placebo/*'),
+  ]
+  const config = { permissionMode, addDirs: ['/place'] }
+  expect(requests.filter((request) => isAllowed(request, config)).map(({ toolName }) => toolName)).toEqual(allowed)
+  expect(isAllowed({ kind: 'question', toolName: 'question', title: '' }, config)).toBe(false)
+})
+
+test('with full access a command runs at once', async () => {
+  const chat = standIns.open('opencode', { permissionMode: 'bypassPermissions', mcpUrl: 'http://127.0.0.1:9/mcp/t' })
+  expect(await chat.turn('спроси ls')).toMatchObject({ status: 'ok' })
+  expect(chat.all('permission.request')).toEqual([])
+  const { mcp } = JSON.parse(standIns.runs('opencode')[0]!.env.OPENCODE_CONFIG_CONTENT!)
+  expect(mcp).toEqual({ yelto_team: { type: 'remote', url: 'http://127.0.0.1:9/mcp/t', oauth: false } })
 })
 
 test('a session that the server does not know is not replaced', async () => {

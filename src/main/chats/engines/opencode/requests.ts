@@ -1,8 +1,9 @@
 import { pathToFileURL } from 'node:url'
+import { isInside } from '#main/files'
 import type { PermissionDecision, PermissionSubject } from '#shared/chat'
 import { onlyTexts, textOnly, textOrEmpty } from '#shared/forms'
 import type { ChatEngineConfig, EngineTurn } from '../../engine.ts'
-import { answerList, type Fields, optionsIn, recordOnly, recordsIn, textsOf } from '../fields.ts'
+import { answerList, type Fields, isOwnTool, optionsIn, recordOnly, recordsIn, textsOf } from '../fields.ts'
 import type { Client } from './client.ts'
 
 // What OpenCode asks of the human, and what is sent to it.
@@ -29,6 +30,26 @@ export const questionAsked = ({ questions }: Fields): Asked => ({
     multiSelect: multiple === true,
   })),
 })
+
+const READS = ['read', 'glob', 'grep', 'list', 'lsp', 'skill', 'todowrite']
+const ALLOWED_BY_MODE = new Map<string | undefined, readonly string[]>([
+  ['plan', READS],
+  ['acceptEdits', [...READS, 'edit']],
+])
+
+/** Comes before every other request about a file outside the chat's folder; the patterns are such as `/place/src/*`. */
+const isInPlaces = ({ toolName, detail = '' }: Asked, places: readonly string[]): boolean =>
+  toolName === 'external_directory' &&
+  detail.split('\n').every((pattern) => places.some((place) => isInside(place, pattern.replace(/\*+$/, ''))))
+
+/** OpenCode itself knows no modes and asks for everything; an agent that works unattended would wait for nothing. */
+export function isAllowed(asked: Asked, config: Pick<ChatEngineConfig, 'permissionMode' | 'addDirs'>): boolean {
+  const { permissionMode: mode, addDirs = [] } = config
+  if (asked.kind !== 'tool') return false
+  if (mode === 'bypassPermissions' || isOwnTool(asked.toolName)) return true
+  const allowed = ALLOWED_BY_MODE.get(mode)
+  return allowed !== undefined && (allowed.includes(asked.toolName) || isInPlaces(asked, addDirs))
+}
 
 /**
  * Names what a card asks about. OpenCode's own "always" would allow more (`rm *` for `rm a`), so the engine itself

@@ -34,11 +34,14 @@ function serverUrl({ stdout, exited }: Program): Promise<string> {
   })
 }
 
+const ownServer = (url: string | undefined) => url && { yelto_team: { type: 'remote', url, oauth: false } }
+
 /**
  * An OpenCode server for one chat, on this machine only and with a password that nobody else knows. `cancelled` ends
  * it at any time, and a start that fails leaves no process.
  */
-export async function startManagedServer({ cwd, env: given, readOnly }: ChatEngineConfig, cancelled: AbortSignal) {
+export async function startManagedServer(config: ChatEngineConfig, cancelled: AbortSignal) {
+  const { cwd, env: given, readOnly, mcpUrl } = config
   const inherited = inheritedEnvironment(given)
   await mkdir(managedHome(), { recursive: true, mode: PRIVATE_FOLDER })
   const { path, version } = await findOpenCode(inherited)
@@ -49,7 +52,7 @@ export async function startManagedServer({ cwd, env: given, readOnly }: ChatEngi
     // OpenCode takes its working folder from this variable.
     PWD: cwd,
     OPENCODE_SERVER_PASSWORD: password,
-    OPENCODE_CONFIG_CONTENT: JSON.stringify(managedProviderConfig(given, readOnly)),
+    OPENCODE_CONFIG_CONTENT: JSON.stringify({ ...managedProviderConfig(given, readOnly), mcp: ownServer(mcpUrl) }),
   }
   cancelled.throwIfAborted()
   const program = startProgram(path, ['serve', '--hostname', '127.0.0.1', '--port', '0'], { cwd, env })

@@ -1,0 +1,132 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { draftAgent } from './draft.ts'
+import { abortEngine, type EngineQuestion, runEngine } from './engine-run.ts'
+import { engineFailureText } from './engine-texts.ts'
+
+let bin: string
+let cwd: string
+beforeEach(() => {
+  bin = mkdtempSync(join(tmpdir(), 'engines-'))
+  cwd = mkdtempSync(join(tmpdir(), 'engine-cwd-'))
+  vi.stubEnv('PATH', `${bin}:/usr/bin:/bin`)
+  vi.stubEnv('HOME', bin)
+})
+afterEach(() => {
+  abortEngine()
+  vi.unstubAllEnvs()
+  for (const folder of [bin, cwd]) rmSync(folder, { recursive: true, force: true })
+})
+
+/** A program that notes its arguments and input of each start, then does what `script` says. `$N` counts its starts. */
+function install(name: string, script: string) {
+  const head = [
+    '#!/bin/bash',
+    `log=${bin}/log; N=$(( $(ls $log.* 2>/dev/null | wc -l) / 2 + 1 ))`,
+    'for arg in "$@"; do printf "%s\\0" "$arg"; done > $log.args.$N',
+    'cat > $log.input.$N',
+  ]
+  writeFileSync(join(bin, name), [...head, script].join('\n'), { mode: 0o755 })
+}
+const argsOf = (start: number) => readFileSync(`${bin}/log.args.${start}`, 'utf8').split('\0').slice(0, -1)
+const inputOf = (start: number) => readFileSync(`${bin}/log.input.${start}`, 'utf8')
+const printed = (...lines: object[]) => `cat <<'END'\n${lines.map((line) => JSON.stringify(line)).join('\n')}\nEND`
+const question = (given: Partial<EngineQuestion> = {}): EngineQuestion => {
+  return { engine: 'claude', system: 'Роль', user: 'Вопрос', cwd, ...given }
+}
+
+test('a card is drafted also by a Claude Code that does not know all options', async () => {
+  const card = '```json\n{"name": "Аня \\n  Т", "brief": " Пиши тесты ", "face": {"eyes": "happy"}}\n```\nГотово!'
+  const answer = printed({ type: 'result', result: card })
+  install('claude', `[ $N = 1 ] && { echo "error: unknown option '--allowedTools'" >&2; exit 1; }\n${answer}`)
+  expect(await draftAgent('Тестировщица', { engine: 'claude', cwd, model: 'a b' })).toEqual({
+    name: 'Аня Т',
+    brief: 'Пиши тесты',
+    face: { shape: 'round', color: '#5c8fff', eyes: 'happy' },
+  })
+  expect(argsOf(1).slice(-2)).toEqual(['--allowedTools', ''])
+  expect(argsOf(2)).toEqual(argsOf(1).slice(0, -2))
+  expect(argsOf(2)).not.toContain('--model')
+  expect(inputOf(2)).toBe('Описание от человека:\nТестировщица')
+  expect(readdirSync(cwd)).toEqual([])
+})
+
+test.each([
+  [
+    'the last result',
+    [
+      { type: 'result', result: 'a' },
+      { type: 'result', result: 'b' },
+    ],
+    { ok: true, text: 'b' },
+  ],
+  [
+    'the texts when the result is empty',
+    [
+      { type: 'assistant', message: { content: [{ type: 'text', text: 'a' }, { type: 'tool_use' }] } },
+      { type: 'assistant', message: { content: [{ type: 'text', text: 'b' }] } },
+      { type: 'result', result: '' },
+    ],
+    { ok: true, text: 'a\nb' },
+  ],
+  [
+    'the organisation that lets nobody in',
+    [
+      {
+        type: 'result',
+        result: 'Your \u001b[1morganization\u001b[0m has disabled\n Claude subscription access for Claude Code.',
+      },
+    ],
+    { ok: false, code: 'failed', detail: expect.stringContaining('organization has disabled') },
+  ],
+])('Claude Code: %s', async (_, lines, outcome) => {
+  install('claude', `echo 'not JSON'\n${printed(...lines)}\nexit 3`)
+  expect(await runEngine(question())).toEqual(outcome)
+})
+
+test('Codex answers in a file, or else in its output', async () => {
+  const message = printed(
+    { item: { type: 'agent_message', text: 'из вывода' } },
+    { item: { type: 'reasoning', text: 'x' } },
+  )
+  install(
+    'codex',
+    `${message}\n[ $N = 1 ] && while [ "$1" ]; do [ "$1" = --output-last-message ] && echo -n 'из файла' > "$2"; shift; done`,
+  )
+  expect(await runEngine(question({ engine: 'codex', model: 'gpt-5' }))).toEqual({ ok: true, text: 'из файла' })
+  expect(await runEngine(question({ engine: 'codex' }))).toEqual({ ok: true, text: 'из вывода' })
+  expect(argsOf(1).join(' ')).toMatch(
+    /^exec --json --skip-git-repo-check -s read-only -c approval_policy="never" .*-m gpt-5 -$/,
+  )
+  expect(inputOf(1)).toBe('Роль\n\nВопрос')
+  expect(readdirSync(cwd)).toEqual([])
+})
+
+test('what goes wrong has its own code', async () => {
+  expect(await runEngine(question())).toEqual({ ok: false, code: 'no-cli' })
+  install('claude', 'echo "Not  logged\n in" >&2; exit 1')
+  expect(await runEngine(question())).toEqual({ ok: false, code: 'empty', detail: 'Not logged in' })
+  install('claude', 'sleep 600')
+  expect(await runEngine(question({ timeoutMs: 300 }))).toEqual({ ok: false, code: 'timeout' })
+  expect(await runEngine(question({ cwd: join(cwd, 'gone') }))).toMatchObject({ ok: false, code: 'failed' })
+  expect(engineFailureText('codex', 'empty', 'Not logged in')).toBe('Codex вернул пустой ответ: Not logged in')
+})
+
+test('a new run of a slot ends the one before, however soon it comes, and no other', async () => {
+  const answer = printed({ type: 'result', result: 'ok' })
+  install('claude', `case "$*" in *stay*) touch ${bin}/pid.$$; exec sleep 600;; esac\n${answer}`)
+  const stay = { model: 'stay' }
+  const other = runEngine(question({ ...stay, slot: 'game' }))
+  const replaced = [runEngine(question(stay)), runEngine(question(stay))]
+  expect(await runEngine(question())).toEqual({ ok: true, text: 'ok' })
+  expect(await Promise.all(replaced)).toMatchObject([{ code: 'empty' }, { code: 'empty' }])
+  const running = () => {
+    const pids = readdirSync(bin).flatMap((name) => /^pid\.(\d+)$/.exec(name)?.[1] ?? [])
+    return pids.filter((pid) => existsSync(`/proc/${pid}`)).length
+  }
+  await vi.waitFor(() => expect(running()).toBe(1), 10_000)
+  abortEngine('game')
+  expect(await other).toMatchObject({ code: 'empty' })
+})

@@ -1,0 +1,21 @@
+import type { EngineOutcome, Provider } from './engine-run.ts'
+
+type Failure = Extract<EngineOutcome, { ok: false }>
+
+const LABELS: Readonly<Record<Provider, string>> = { claude: 'Claude Code', codex: 'Codex' }
+
+const REASONS: Readonly<Record<Failure['code'], string>> = {
+  'no-cli': 'не найден в системе — выбери другой движок YeltoAgent в настройках или установи CLI',
+  timeout: 'не ответил за отведённое время',
+  empty: 'вернул пустой ответ',
+  failed: 'не отработал',
+}
+
+/** For the application's own agent. */
+export function engineFailureText(engine: Provider, code: Failure['code'], detail?: string): string {
+  const withDetail = detail && (code === 'empty' || code === 'failed')
+  return `${LABELS[engine]} ${REASONS[code]}${withDetail ? `: ${detail}` : ''}`
+}
+
+/** Said when a task goes on in Codex. */
+export const CODEX_FALLBACK_NOTICE = 'Доступ к Claude Code отключён организацией. Передаю задачу Codex.'

@@ -1,0 +1,1 @@
+export { createRoutines, type Routines } from './subsystem.ts'

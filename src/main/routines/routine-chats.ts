@@ -1,0 +1,50 @@
+import type { Agents } from '#main/agents'
+import { type ChatManager, isAtWork } from '#main/chats'
+import type { Routine, RoutineRun } from '#shared/agents'
+
+/** A start takes no longer than this to open its chat. */
+const START_MS = 10 * 60_000
+
+/** The agent's chats of runs that no routine remembers any more, without those that somebody uses. */
+async function removeForgotten(chats: ChatManager, agentId: string, routines: readonly Routine[]) {
+  const remembered = new Set(routines.flatMap(({ runs }) => runs.map(({ id }) => id)))
+  for (const { id, routineRunId, pinned } of chats.list({ kind: 'agent', agentId })) {
+    if (!routineRunId || remembered.has(routineRunId) || pinned || chats.isLive(id)) continue
+    await chats.remove(id).catch((error) => console.error('[routines] чат прогона не удалён:', error))
+  }
+}
+
+interface Surroundings {
+  chats(): Promise<ChatManager>
+  agents: Agents['registry']
+  /** All of them, the present run included. */
+  routines: readonly Routine[]
+}
+
+/** One run: a new chat of the agent, with the routine's instruction as its first message. */
+export async function openRoutineChat(
+  { agentId, name, instruction }: Routine,
+  routineRunId: string,
+  { chats, agents, routines }: Surroundings,
+): Promise<{ chatId: string }> {
+  await agents.init()
+  const agent = agents.get(agentId)
+  if (!agent) throw new Error('агент рутины удалён')
+  if (!agent.canRunRoutines) throw new Error(`агенту «${agent.name}» рутины запрещены`)
+  const manager = await chats()
+  await removeForgotten(manager, agentId, routines)
+  const { id: chatId } = await manager.create({ kind: 'agent', agentId, title: name, routineRunId })
+  const sent = await manager.send({ chatId, text: instruction }, 'routine')
+  if (!sent.ok) {
+    // The run's record tells the reason; an empty chat for each refusal would only fill the list.
+    await manager.remove(chatId)
+    throw new Error(sent.error || 'ход не отправлен')
+  }
+  return { chatId }
+}
+
+export function isRunActive({ chatId, startedAt }: RoutineRun, chats: ChatManager): boolean {
+  if (!chatId) return Date.now() - startedAt < START_MS
+  const chat = chats.get(chatId)
+  return chat !== undefined && chats.isLive(chatId) && isAtWork(chat.status)
+}

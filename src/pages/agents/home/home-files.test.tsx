@@ -1,0 +1,93 @@
+// @vitest-environment happy-dom
+
+import { act, fireEvent, screen } from '@testing-library/react'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
+import { AgentMemory } from './agent-memory.tsx'
+import { AgentSkills } from './agent-skills.tsx'
+
+const notes = new Map<string, string>()
+const agentMemoryRead = vi.fn(async (_: string, name: string) => notes.get(name) ?? '')
+const agentMemoryWrite = vi.fn(async (_: string, name: string, text: string) => void notes.set(name, text))
+const agentSkillWrite = vi.fn(async (_: string, _slug: string, _text: string) => {})
+const onChange = vi.fn()
+
+const agent = { id: 'a', memoryBudgetTokens: 4000 }
+const row = (name: string) => screen.getByRole('button', { name: new RegExp(`^${name}`) })
+const editor = (name: string) => screen.getByRole<HTMLTextAreaElement>('textbox', { name })
+/** Lets all that the step leads to happen. */
+const click = (element: HTMLElement) => act(async () => void fireEvent.click(element))
+const press = (name: string) => click(screen.getByRole('button', { name }))
+const type = (element: HTMLElement, value: string) => fireEvent.change(element, { target: { value } })
+
+async function create(label: string, typed: string) {
+  const input = screen.getByLabelText(label)
+  type(input, typed)
+  await act(async () => void fireEvent.keyDown(input, { key: 'Enter' }))
+}
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  notes.clear()
+  notes.set('План', 'старый план').set('Люди', 'кто есть кто')
+  fakeBridge({
+    agentMemoryList: async () => [...notes].map(([name, text]) => ({ name, size: text.length * 400, mtime: 1 })),
+    agentMemoryRead,
+    agentMemoryWrite,
+    agentSkillsList: async () => [],
+    agentSkillRead: async () => 'шаги',
+    agentSkillWrite,
+  })
+})
+
+test('a late answer for another note does not end up in the editor', async () => {
+  const answers: ((text: string) => void)[] = []
+  const answerLater = () => new Promise<string>((resolve) => answers.push(resolve))
+  agentMemoryRead.mockImplementationOnce(answerLater).mockImplementationOnce(answerLater)
+  await renderPage(<AgentMemory agent={agent} onChange={onChange} />)
+  await click(row('План'))
+  await click(row('Люди'))
+  await act(async () => answers[1]?.('кто есть кто'))
+  await act(async () => answers[0]?.('старый план'))
+  expect(editor('Люди').value).toBe('кто есть кто')
+})
+
+test('typed text stays when its note is clicked again, and leaves for another only when the user agrees', async () => {
+  await renderPage(<AgentMemory agent={agent} onChange={onChange} />)
+  await click(row('План'))
+  type(editor('План'), 'новый план')
+  await click(row('План'))
+  await click(row('Люди'))
+  expect(screen.getByText('В открытой заметке есть несохранённые правки. Отбросить их?')).toBeTruthy()
+  await press('Отмена')
+  expect(editor('План').value).toBe('новый план')
+  await press('Сохранить')
+  expect([notes.get('План'), onChange.mock.calls.length]).toEqual(['новый план', 1])
+  await click(row('Люди'))
+  expect(editor('Люди').value).toBe('кто есть кто')
+})
+
+test('a new note that is there already is opened; forbidden signs become hyphens', async () => {
+  await renderPage(<AgentMemory agent={agent} onChange={onChange} />)
+  await press('Добавить заметку')
+  await create('Имя новой заметки', 'план.MD')
+  expect([editor('План').value, agentMemoryWrite.mock.calls]).toEqual(['старый план', []])
+  await press('Добавить заметку')
+  await create('Имя новой заметки', 'вопрос: кто?.md')
+  expect(agentMemoryWrite.mock.calls).toEqual([['a', 'вопрос- кто-', '']])
+  expect(document.activeElement).toBe(editor('вопрос- кто-'))
+})
+
+test('a new skill begins with a template under a tidied name, and a refusal opens nothing', async () => {
+  await renderPage(<AgentSkills agent={agent} onChange={onChange} />)
+  await press('Новый скилл')
+  await create('Имя нового скилла', ' Release  Check! ')
+  expect(editor('release-check/SKILL.md').value).toBe('шаги')
+  expect(agentSkillWrite.mock.calls[0]?.[2]).toMatch(/^---\nname: release-check\ndescription: .+\n---\n\n1\. /)
+  agentSkillWrite.mockRejectedValueOnce(new Error('Имя — только строчные латинские буквы'))
+  await press('Новый скилл')
+  await create('Имя нового скилла', 'проверка')
+  expect(screen.getByRole('alert').textContent).toContain('Имя — только строчные латинские буквы')
+  expect(screen.queryByRole('textbox', { name: 'проверка/SKILL.md' })).toBeNull()
+})

@@ -1,0 +1,8 @@
+export type { Decide } from './cards/card.tsx'
+export { Composer } from './composer/composer.tsx'
+export { Markdown } from './markdown/markdown.tsx'
+export { implementPlan } from './screens/implement-plan.ts'
+export { untoldError } from './screens/untold-error.ts'
+export { StatusDot } from './status-dot.tsx'
+export { ChatTranscript, isBusy } from './transcript/transcript.tsx'
+export { totalTokens } from './usage.ts'

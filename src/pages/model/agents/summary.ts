@@ -1,0 +1,30 @@
+import type { ChatMeta } from '#shared/chat'
+
+/** What an agent's chats say of it. */
+export interface AgentSummary {
+  /** Numbers of chats. */
+  working: number
+  needsYou: number
+  unread: number
+  /** Of the chat that changed last. */
+  lastText: string
+  lastAt: number
+  status: 'needs_you' | 'working' | 'error' | 'idle'
+}
+
+export function summarizeAgent(chats: readonly ChatMeta[]): AgentSummary {
+  const count = (is: (chat: ChatMeta) => boolean) => chats.filter(is).length
+  const working = count(({ status }) => status === 'working')
+  const needsYou = count(({ status }) => status === 'needs_you')
+  const failed = count(({ status }) => status === 'error')
+  let last: ChatMeta | undefined
+  for (const chat of chats) if (chat.updatedAt > (last?.updatedAt ?? 0)) last = chat
+  return {
+    working,
+    needsYou,
+    unread: count(({ unread }) => !!unread),
+    lastText: last?.lastText ?? '',
+    lastAt: last?.updatedAt ?? 0,
+    status: (needsYou && 'needs_you') || (working && 'working') || (failed && 'error') || 'idle',
+  }
+}

@@ -1,0 +1,103 @@
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createAgents } from '#main/agents'
+import { ChatManager, profileChatStorage } from '#main/chats'
+import { CHAT_ENGINES, type ChatEvent } from '#shared/chat'
+import { createRealTools } from './app-tools.ts'
+import { type RealPanes, startPanes } from './panes.ts'
+import { configure } from './turns.ts'
+
+let place: RealPanes
+let team: ReturnType<typeof startTeam>
+beforeEach(async () => {
+  place = await startPanes()
+  configure(place)
+  team = startTeam()
+})
+afterEach(async () => {
+  await team.manager.dispose(5000)
+  for (const { run } of team.tools.quit.kills) await run()
+  await place.close()
+})
+
+/** Teammates as the application has them, without its windows. A question to the human fails the turn. */
+function startTeam() {
+  const settings = { current: () => place.settings, on: () => () => {} }
+  const shell = { broadcast() {}, ui: () => expect.fail('There are no windows here') }
+  const agents = createAgents({
+    userData: place.home,
+    settings,
+    shell,
+    network: { envForProvider: async () => ({}) },
+    removeDependents: async () => {},
+  })
+  const connection = {
+    env: {
+      YELTO_OPENCODE_PROVIDER: 'compatible',
+      YELTO_OPENCODE_MODEL: 'own',
+      YELTO_OPENCODE_BASE_URL: place.model.url,
+    },
+    model: 'compatible/own',
+  }
+  const ends: ChatEvent<'turn.end'>[] = []
+  const manager = new ChatManager({
+    storage: profileChatStorage,
+    settings: settings.current,
+    netPlan: async ({ engine }) => (engine === 'opencode' ? connection : { env: {} }),
+    handoff: () => expect.fail('No chat changes its program'),
+    broadcast(...[channel, event]) {
+      if (channel !== 'chat:event' || event.type !== 'permission.request') return
+      console.error(event)
+      setImmediate(() => manager.permission(event.chatId, event.requestId, { behavior: 'deny' }))
+    },
+    attention() {},
+    attentionDrop() {},
+    agentContext: (id) => agents.registry.context(id),
+    agentSession: (id) => tools.agentSession(id),
+    onTurnEnd: (_, end) => ends.push(end),
+  })
+  const chats = async () => manager
+  const tools = createRealTools(place, { agents, threads: { chats } })
+
+  async function turn(agentId: string, text: string) {
+    const { id: chatId } = await manager.create({ kind: 'agent', agentId })
+    expect(await manager.send({ chatId, text })).toMatchObject({ ok: true })
+    return place.until(() => ends.find((end) => end.chatId === chatId))
+  }
+  const create = (spec: object = {}) => agents.requests['agent:create']({ name: 'Аня', ...spec })
+  return { agents, manager, tools, turn, create }
+}
+
+test.each(['claude', 'codex'] as const)('%s drafts a card from one sentence', async (engine) => {
+  place.settings.yeltEngine = engine
+  const card = { name: 'Тася', brief: 'Ты пишешь тесты.', face: { shape: 'hex', color: '#ff8800', eyes: 'wide' } }
+  const draft = team.agents.requests['agent:draft'](`Тестировщица, ответь ${JSON.stringify(card)}`)
+  expect(await draft).toEqual(card)
+  expect(place.model.bodies.at(-1)).toContain('Ты придумываешь карточку')
+})
+
+test('a teammate on Claude Code writes a note in one chat and gets it in the next', async () => {
+  const { id, home } = await team.create()
+  expect(await team.turn(id, `запиши ${join(home, 'memory', 'сборка.md')}`)).toMatchObject({ status: 'ok' })
+  expect(await team.agents.requests['agent:memory-read'](id, 'сборка')).toBe('новое\n')
+  await team.turn(id, 'привет')
+  expect(place.model.bodies.at(-1)).toMatch(/# Память.{0,9}## сборка.{0,9}новое/)
+})
+
+test.each(CHAT_ENGINES)('a teammate on %s writes to another one, and nobody is asked', async (engine) => {
+  const ann = await team.create({ engine, access: 'edits' })
+  const bob = await team.create({ name: 'Боря' })
+  const args = JSON.stringify({ toAgentId: bob.id, text: 'Проверь сборку' })
+  expect(await team.turn(ann.id, `вызови agent_message ${args}`)).toMatchObject({ status: 'ok' })
+  expect(team.manager.list({ agentId: bob.id })).toMatchObject([{ title: 'От Аня' }])
+})
+
+test.each(CHAT_ENGINES)('a teammate on %s with full access runs a command, and nobody is asked', async (engine) => {
+  // Otherwise Claude Code gives the superuser no full access.
+  vi.stubEnv('IS_SANDBOX', '1')
+  const { id } = await team.create({ engine, access: 'full' })
+  // To Codex "спроси" means that the command needs an approval, which nobody can give here.
+  const word = engine === 'codex' ? 'открой' : 'спроси'
+  expect(await team.turn(id, `${word} echo готово > memory/done.md`)).toMatchObject({ status: 'ok' })
+  expect(await team.agents.requests['agent:memory-read'](id, 'done')).toBe('готово\n')
+})
