@@ -1,47 +1,112 @@
-import { list } from '../arguments.ts'
+import type { ExecutionSummary, ExecutorSnapshot } from '#shared/executor'
+import { flag, text } from '#shared/forms'
+import type {
+  BranchHead,
+  ConnectionInput,
+  IntegrationConnection,
+  IntegrationOperation,
+  PullInput,
+  TrackerKind,
+  TrackerPage,
+} from '#shared/integrations'
+import type {
+  CandidateCleanup,
+  CandidateCleanupInput,
+  OrphanCandidate,
+  ProjectSetupInput,
+  ProjectSetupPreview,
+  ProjectSetupResult,
+  RecoveryIssue,
+  TaskCreateInput,
+  TaskMode,
+  TaskModeInput,
+  TaskRecord,
+  TeamCreateInput,
+  TeamRecord,
+  WorkspaceProfile,
+} from '#shared/tasks'
+import { list, objectOf, passedOn } from '../arguments.ts'
 import { event, request } from '../members.ts'
 
+const taskId = { id: text }
+const teamId = { id: text }
+
 export const tasks = {
-  tasksList: request('tasks:list'),
-  taskRecoveryIssues: request('tasks:recoveryIssues'),
-  taskResumeSetup: request('tasks:resumeSetup', list('id', 'digest', 'confirmed')),
-  taskWorkspace: request('tasks:workspace', list('root')),
-  taskCreate: request('tasks:create', list('input')),
-  taskStart: request('tasks:start', list('id')),
-  taskModeProfile: request('tasks:modeProfile', list('id', 'mode')),
-  taskChangeMode: request('tasks:changeMode', list('input')),
-  taskOrphanCandidates: request('tasks:orphanCandidates', list('root')),
-  taskCleanupCandidate: request('tasks:cleanupCandidate', list('input')),
-  taskCheck: request('tasks:check', list('id')),
-  taskMerge: request('tasks:merge', list('id')),
-  taskStop: request('tasks:stop', list('id')),
-  taskRun: request('tasks:run', list('id')),
-  taskStopPreview: request('tasks:stopPreview', list('id')),
-  taskArchive: request('tasks:archive', list('id')),
-  taskRestore: request('tasks:restore', list('id')),
-  onTasksChanged: event('tasks:changed', { skipsAuxiliary: true }),
+  /** The newest first, those of the executor at the end. In brief: without outputs, and with long texts cut. */
+  tasksList: request('tasks:list').answers<TaskRecord[]>(),
+  /** The whole record. */
+  taskDetails: request('tasks:details', list(taskId)).answers<TaskRecord>(),
+  taskRecoveryIssues: request('tasks:recoveryIssues').answers<RecoveryIssue[]>(),
+  taskResumeSetup: request('tasks:resumeSetup', list(taskId, { digest: text }, { confirmed: flag })).answers<void>(),
+  /** What a writing task in the folder would use, for the user's review. */
+  taskWorkspace: request('tasks:workspace', list({ root: text })).answers<WorkspaceProfile>(),
+  taskCreate: request('tasks:create', list({ input: objectOf<TaskCreateInput>() })).answers<TaskRecord>(),
+  taskStart: request('tasks:start', list(taskId)).answers<TaskRecord>(),
+  taskModeProfile: request(
+    'tasks:modeProfile',
+    list(taskId, { mode: passedOn<TaskMode>() }),
+  ).answers<WorkspaceProfile>(),
+  taskChangeMode: request('tasks:changeMode', list({ input: objectOf<TaskModeInput>() })).answers<TaskRecord>(),
+  taskOrphanCandidates: request('tasks:orphanCandidates', list({ root: text })).answers<OrphanCandidate[]>(),
+  taskCleanupCandidate: request(
+    'tasks:cleanupCandidate',
+    list({ input: objectOf<CandidateCleanupInput>() }),
+  ).answers<CandidateCleanup>(),
+  taskCheck: request('tasks:check', list(taskId)).answers<void>(),
+  taskMerge: request('tasks:merge', list(taskId)).answers<void>(),
+  taskStop: request('tasks:stop', list(taskId)).answers<void>(),
+  taskRun: request('tasks:run', list(taskId)).answers<void>(),
+  taskStopPreview: request('tasks:stopPreview', list(taskId)).answers<void>(),
+  taskArchive: request('tasks:archive', list(taskId)).answers<void>(),
+  taskRestore: request('tasks:restore', list(taskId)).answers<void>(),
+  /** The tasks that have changed, in brief. None ever goes away. */
+  onTasksChanged: event('tasks:changed', { skipsAuxiliary: true }).carries<TaskRecord[]>(),
 
-  teamsList: request('teams:list'),
-  teamCreate: request('teams:create', list('input')),
-  teamStart: request('teams:start', list('id')),
-  teamStop: request('teams:stop', list('id')),
-  onTeamsChanged: event('teams:changed', { skipsAuxiliary: true }),
+  teamsList: request('teams:list').answers<TeamRecord[]>(),
+  teamCreate: request('teams:create', list({ input: objectOf<TeamCreateInput>() })).answers<TeamRecord>(),
+  teamStart: request('teams:start', list(teamId)).answers<void>(),
+  teamStop: request('teams:stop', list(teamId)).answers<void>(),
+  onTeamsChanged: event('teams:changed', { skipsAuxiliary: true }).carries<TeamRecord[]>(),
 
-  executionOperations: request('execution:operations'),
-  executionReconnect: request('execution:reconnect'),
-  executionReconcile: request('execution:reconcile', list('id')),
-  executionReview: request('execution:review', list('id', 'digest', 'confirmed')),
-  onExecutionOffline: event('execution:offline'),
+  /** The receipts of the executor's commands, the newest first. */
+  executionOperations: request('execution:operations').answers<ExecutionSummary[]>(),
+  executionReconnect: request('execution:reconnect').answers<ExecutorSnapshot>(),
+  executionReconcile: request('execution:reconcile', list({ id: text })).answers<void>(),
+  executionReview: request(
+    'execution:review',
+    list({ id: text }, { digest: text }, { confirmed: flag }),
+  ).answers<void>(),
+  onExecutionOffline: event('execution:offline').carries<{ message: string }>(),
 
-  integrationsList: request('integrations:list'),
-  integrationsConnect: request('integrations:connect', list('input')),
-  integrationsRemove: request('integrations:remove', list('id', 'confirmed')),
-  integrationsItems: request('integrations:items', list('id', 'kind', 'cursor', 'ref')),
-  integrationsOperations: request('integrations:operations'),
-  integrationsCreatePull: request('integrations:createPull', list('input')),
-  integrationsReconcile: request('integrations:reconcile', list('id')),
-  integrationsBranch: request('integrations:branch', list('root')),
+  integrationsList: request('integrations:list').answers<IntegrationConnection[]>(),
+  integrationsConnect: request(
+    'integrations:connect',
+    list({ input: passedOn<ConnectionInput>() }),
+  ).answers<IntegrationConnection>(),
+  integrationsRemove: request('integrations:remove', list({ id: text }, { confirmed: flag })).answers<void>(),
+  integrationsItems: request(
+    'integrations:items',
+    list(
+      { id: text },
+      { kind: passedOn<TrackerKind>() },
+      { cursor: passedOn<string | undefined>() },
+      { ref: passedOn<string>() },
+    ),
+  ).answers<TrackerPage>(),
+  integrationsOperations: request('integrations:operations').answers<IntegrationOperation[]>(),
+  integrationsCreatePull: request(
+    'integrations:createPull',
+    list({ input: passedOn<PullInput>() }),
+  ).answers<IntegrationOperation>(),
+  integrationsReconcile: request('integrations:reconcile', list({ id: text })).answers<IntegrationOperation>(),
+  integrationsBranch: request('integrations:branch', list({ root: text })).answers<BranchHead>(),
 
-  projectSetupInspect: request('projectSetup:inspect', list('root')),
-  projectSetupInitialize: request('projectSetup:initialize', list('input')),
+  projectSetupInspect: request(
+    'projectSetup:inspect',
+    list({ root: passedOn<string>() }),
+  ).answers<ProjectSetupPreview>(),
+  projectSetupInitialize: request(
+    'projectSetup:initialize',
+    list({ input: objectOf<ProjectSetupInput>() }),
+  ).answers<ProjectSetupResult>(),
 }

@@ -1,7 +1,7 @@
 // How an agent learns of its copy and of the release script.
 import { readFile } from 'node:fs/promises'
-import { installScript, namePromptFile } from '#main/harness'
-import { globalPath } from '#main/platform'
+import { namePromptFile } from '#main/harness'
+import { globalPath, installScript } from '#main/platform'
 import type { Launch } from '#main/terminals'
 import type { PaneCopy } from './pane-copy.ts'
 import releaseScript from './scripts/release.mjs?raw'

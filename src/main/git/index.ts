@@ -1,3 +1,4 @@
+export { openJournal } from './journal.ts'
 export {
   branchOf,
   commonDirOf,
@@ -8,7 +9,7 @@ export {
   topLevelOf,
   worktreesDirOf,
 } from './repository.ts'
-export { fileDigest } from './revisions.ts'
+export { fileDigest, gitRevision, repoPath, safeFile } from './revisions.ts'
 export {
   GIT_SAFE_ARGS,
   gitBin,
@@ -20,6 +21,7 @@ export {
   runGitOnPaths,
   runGitWithHooks,
 } from './runner.ts'
+export { gitStatus } from './status.ts'
 export { createGit } from './subsystem.ts'
 export { listWorktrees } from './worktrees.ts'
-export { withGitWrite } from './write-lock.ts'
+export { GitBusyError, withGitWrite } from './write-lock.ts'

@@ -1,12 +1,10 @@
-import { readFile, realpath } from 'node:fs/promises'
-import { join } from 'node:path'
 import { parseUnifiedDiff } from '#shared/diff'
 import { objectOrEmpty } from '#shared/forms'
 import type { GitDiffRecord, ListedComment, ReviewAnchor, ReviewComment, ReviewInput } from '#shared/git'
-import { writeJsonAtomic } from '#shared/platform'
 import { gitDiff } from './diff.ts'
-import { pathKey, topLevelOf } from './repository.ts'
-import { diffDigest, repoPath } from './revisions.ts'
+import { openJournal } from './journal.ts'
+import { topLevelOf } from './repository.ts'
+import { repoPath } from './revisions.ts'
 import { withGitWrite } from './write-lock.ts'
 
 const TEXT_LENGTH = 8000
@@ -129,20 +127,9 @@ export class ReviewService {
     return [INSTRUCTION, ...fresh.map(blockOf)].join('\n\n')
   }
 
-  /** A damaged journal stops everything, so that nothing is written over it. */
   private async journalOf(repo: string) {
-    const root = await realpath(repo)
-    const file = join(this.folder, `${diffDigest(pathKey(root))}.json`)
-    const text = await readFile(file, 'utf8').catch((error: NodeJS.ErrnoException) => {
-      if (error.code !== 'ENOENT') throw error
-    })
-    const stored = text === undefined ? { version: 1, root, comments: [] } : objectOrEmpty(JSON.parse(text))
-    if (stored.version !== 1 || pathKey(String(stored.root)) !== pathKey(root) || !Array.isArray(stored.comments)) {
-      throw new Error('Повреждён журнал замечаний; исходный файл сохранён')
-    }
-    return {
-      comments: stored.comments as ReviewComment[],
-      save: (comments: ReviewComment[]) => writeJsonAtomic(file, { version: 1, root, comments }),
-    }
+    const damaged = 'Повреждён журнал замечаний; исходный файл сохранён'
+    const { entries: comments, save } = await openJournal<ReviewComment>(this.folder, repo, 'comments', damaged)
+    return { comments, save }
   }
 }

@@ -5,8 +5,15 @@ import { serialQueues } from '#shared/async'
 import { pidAlive } from '#shared/platform'
 import { commonDirOf, pathKey, topLevelOf } from './repository.ts'
 
-const BUSY =
-  'Git занят другой операцией YeltoCode. После сбоя сначала проверьте результат операции и файл yelto-write.lock.'
+/** Another process writes to the repository. Nothing has been done. */
+export class GitBusyError extends Error {
+  constructor() {
+    super(
+      'Git занят другой операцией YeltoCode. После сбоя сначала проверьте результат операции и файл yelto-write.lock.',
+    )
+  }
+}
+
 /** A writer names itself within moments: a lock without a name that is this old was left by a crash. */
 const NAMELESS_MS = 60_000
 
@@ -69,7 +76,7 @@ async function underLock<T>(path: string, operation: () => Promise<T>): Promise<
   const record = JSON.stringify({ pid: process.pid, operationId: randomUUID(), createdAt: Date.now() })
   if (!(await create(path, record))) {
     await clearIfStale(path)
-    if (!(await create(path, record))) throw new Error(BUSY)
+    if (!(await create(path, record))) throw new GitBusyError()
   }
   try {
     return await operation()

@@ -3,6 +3,7 @@ import { Icon, type IconName } from '#pages/kit/icons'
 import { Badge, Button, ErrorBoundary, lazyView, tip } from '#pages/kit/ui'
 import { useSettingsStore } from '#pages/model/settings'
 import { mainCanvasSize, useStore } from '#pages/model/workspaces'
+import { TaskBoard } from '#pages/tasks'
 import { resolveBackground, useBackgroundStyle, WorkspaceBackgroundPicker } from '#pages/workspaces'
 import type { Workspace } from '#shared/state'
 import { ResumeTurns } from '../resume/resume-turns.tsx'
@@ -74,6 +75,9 @@ export function Dashboard() {
           </header>
           <ErrorBoundary silent>
             <ResumeTurns />
+          </ErrorBoundary>
+          <ErrorBoundary silent>
+            <TaskBoard />
           </ErrorBoundary>
           <ActivityList />
           <section aria-label="Воркспейсы">

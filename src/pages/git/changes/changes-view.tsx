@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
+import { Integrations } from '#pages/integrations'
 import { Icon } from '#pages/kit/icons'
-import { EmptyState, IconButton, Notice, Progress, Spinner, TextInput, tip, VirtualList } from '#pages/kit/ui'
+import { Button, EmptyState, IconButton, Notice, Progress, Spinner, TextInput, tip, VirtualList } from '#pages/kit/ui'
 import type { ChangedFile, GitStatusSnapshot } from '#shared/git'
 import { DiffPane } from './diff-pane.tsx'
 import { FileRow, LineCounts } from './file-row.tsx'
@@ -30,6 +31,7 @@ export function ChangesView({ root, chatId, onClose }: ChangesViewProps) {
   const onlyHere = useChanges((changes) => changes.onlyHere)
   const { refresh, select, setOnlyHere } = useChanges.getState()
   const [search, setSearch] = useState('')
+  const [providers, setProviders] = useState(false)
 
   useEffect(() => {
     const { byRoot, refresh } = useChanges.getState()
@@ -66,6 +68,11 @@ export function ChangesView({ root, chatId, onClose }: ChangesViewProps) {
             onClick={() => setOnlyHere(!onlyHere)}
           />
         )}
+        {'integrationsList' in yelto && (
+          <Button kind="quiet" size="small" onClick={() => setProviders(true)} {...tip('PR/MR и проверки провайдера')}>
+            PR
+          </Button>
+        )}
         <span className="changes-refresh" aria-busy={loading}>
           <IconButton icon="refresh" label="Обновить" onClick={() => refresh(root)} />
           {loading && <Spinner />}
@@ -91,6 +98,7 @@ export function ChangesView({ root, chatId, onClose }: ChangesViewProps) {
           )}
         </VirtualList>
       )}
+      {providers && <Integrations root={root} onClose={() => setProviders(false)} />}
       {selected && <DiffPane key={`${root}|${selected.path}`} root={root} file={selected} chatId={chatId} />}
     </aside>
   )

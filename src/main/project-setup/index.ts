@@ -1,0 +1,1 @@
+export { createProjectSetup } from './subsystem.ts'

@@ -1,0 +1,1 @@
+export { createTaskBoard } from './subsystem.ts'

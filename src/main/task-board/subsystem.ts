@@ -1,0 +1,126 @@
+import type { Shell } from '#main/shell'
+import type { Subsystem } from '#main/subsystem'
+import { inspectWorkspace, type Tasks } from '#main/tasks'
+import {
+  briefTask,
+  type CandidateCleanupInput,
+  isBusy,
+  type TaskCreateInput,
+  type TaskModeInput,
+  type TaskRecord,
+  type TeamCreateInput,
+  type TeamRecord,
+  validateTeamRoles,
+  type WorkspaceProfile,
+} from '#shared/tasks'
+import { createAnnouncements } from './announcements.ts'
+import type { BackgroundTasks } from './background.ts'
+
+export interface TaskBoardDeps {
+  shell: Pick<Shell, 'broadcast'>
+  tasks: Tasks
+  background: BackgroundTasks
+}
+
+type Operation = 'check' | 'merge' | 'stop' | 'runWorkspace' | 'stopPreview' | 'archive' | 'restore'
+
+/** Serves tasks and teams to the pages, wherever they run. */
+export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
+  const announce = createAnnouncements(shell)
+  tasks.on('taskChanged', announce.task)
+  background.on('taskChanged', announce.task)
+  const announceTeams = (own: TeamRecord[]) => shell.broadcast('teams:changed', [...own, ...background.teams()])
+  tasks.on('teamsChanged', announceTeams)
+  background.on('teamsChanged', async () => announceTeams(await tasks.teams().list()))
+
+  const backgroundLists = async () => (background.executorKnown() ? background.list() : undefined)
+  const isLocal = (id: string) => tasks.service().has(id)
+
+  /** Does it where the task is. */
+  const forTask = (operation: Operation, kind: string) => async (id: string) => {
+    if (await isLocal(id)) await tasks.service()[operation](id)
+    else await background.runtimeTaskCommand(kind, id)
+  }
+
+  const forTeam = (operation: 'start' | 'stop', kind: string) => async (id: string) => {
+    if (await tasks.teams().has(id)) await tasks.teams()[operation](id)
+    else await background.runtimeTaskCommand(kind, id)
+  }
+
+  return {
+    requests: {
+      async 'tasks:list'() {
+        const service = tasks.service()
+        await service.init()
+        return [...service.list().map(briefTask), ...((await backgroundLists())?.tasks ?? [])]
+      },
+      async 'tasks:details'(id) {
+        if (await isLocal(id)) return tasks.service().get(id)
+        return (await background.read('runtime.task.details', { id })) as TaskRecord
+      },
+      async 'tasks:recoveryIssues'() {
+        await tasks.teams().init() // and with it the tasks
+        const own = [...tasks.service().recoveryIssues(), ...tasks.teams().recoveryIssues()]
+        return [...own, ...((await backgroundLists())?.recovery ?? [])]
+      },
+      'tasks:workspace': (root) => inspectWorkspace(root),
+      async 'tasks:create'(given) {
+        const input: Partial<TaskCreateInput> = given
+        if (input.execution !== 'background') return tasks.service().create(input)
+        const { id = '', engine } = input
+        await background.grantTaskRuntime(input, engine ? [engine] : [])
+        return (await background.command('task.create', id, { value: input })) as TaskRecord
+      },
+      async 'tasks:start'(id) {
+        if (await isLocal(id)) return tasks.service().start(id)
+        return (await background.runtimeTaskCommand('task.start', id)) as TaskRecord
+      },
+      async 'tasks:modeProfile'(id, mode) {
+        if (await isLocal(id)) return tasks.service().modeProfile(id, mode)
+        return (await background.read('runtime.task.modeProfile', { id, mode })) as WorkspaceProfile
+      },
+      async 'tasks:changeMode'(given) {
+        const input: Partial<TaskModeInput> = given
+        const { id = '' } = input
+        if (await isLocal(id)) return tasks.service().changeMode(input)
+        return (await background.runtimeTaskCommand('task.changeMode', id, input)) as TaskRecord
+      },
+      async 'tasks:resumeSetup'(id, digest, confirmed) {
+        if (await isLocal(id)) await tasks.service().resumeSetup(id, digest, confirmed)
+        else await background.runtimeTaskCommand('task.resumeSetup', id, undefined, [digest, confirmed])
+      },
+      'tasks:check': forTask('check', 'task.check'),
+      'tasks:merge': forTask('merge', 'task.merge'),
+      'tasks:stop': forTask('stop', 'task.stop'),
+      'tasks:run': forTask('runWorkspace', 'task.run'),
+      'tasks:stopPreview': forTask('stopPreview', 'task.stopPreview'),
+      'tasks:archive': forTask('archive', 'task.archive'),
+      'tasks:restore': forTask('restore', 'task.restore'),
+      // The executor's tasks are asked for first in both, so that their copies count as used.
+      async 'tasks:orphanCandidates'(root) {
+        await background.list()
+        return tasks.service().orphanCandidates(root)
+      },
+      async 'tasks:cleanupCandidate'(given) {
+        const input: Partial<CandidateCleanupInput> = given
+        const { tasks: others } = await background.list()
+        if (others.some(({ status, preview }) => isBusy(status) || preview?.state === 'running')) {
+          throw new Error('Остановите фоновые задачи и preview перед очисткой')
+        }
+        return tasks.service().cleanupCandidate(input)
+      },
+
+      'teams:list': async () => [...(await tasks.teams().list()), ...((await backgroundLists())?.teams ?? [])],
+      async 'teams:create'(given) {
+        const input: Partial<TeamCreateInput> = given
+        const { task, roles } = input
+        if (task?.execution !== 'background') return tasks.teams().create(input)
+        const engines = [task, ...validateTeamRoles(input.mode, roles)].map(({ engine }) => engine)
+        await background.grantTaskRuntime(task, engines)
+        return (await background.command('team.create', task.id, { value: input })) as TeamRecord
+      },
+      'teams:start': forTeam('start', 'team.start'),
+      'teams:stop': forTeam('stop', 'team.stop'),
+    },
+  } satisfies Subsystem
+}

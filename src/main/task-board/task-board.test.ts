@@ -1,0 +1,70 @@
+import { randomUUID } from 'node:crypto'
+import { expect, test, vi } from 'vitest'
+import { createTasks } from '#main/tasks'
+import { taskInput, taskProject } from '#main/tasks/testing'
+import type { TaskRecord } from '#shared/tasks'
+import type { BackgroundLists, BackgroundTasks } from './background.ts'
+import { createTaskBoard } from './subsystem.ts'
+
+vi.setConfig({ testTimeout: 60_000 })
+
+function startBoard(lists: Partial<BackgroundLists> = {}) {
+  const project = taskProject()
+  const asked: unknown[][] = []
+  const noted =
+    (name: string, answer?: unknown) =>
+    async (...args: unknown[]) => {
+      asked.push([name, ...args])
+      return answer as never
+    }
+  const background: BackgroundTasks = {
+    on: () => {},
+    teams: () => [],
+    executorKnown: () => lists.tasks !== undefined,
+    list: noted('list', { tasks: [], teams: [], recovery: [], ...lists }),
+    grantTaskRuntime: noted('grant'),
+    command: noted('command'),
+    runtimeTaskCommand: noted('runtimeTaskCommand'),
+    read: noted('read'),
+  }
+  const broadcast = vi.fn()
+  const threads = { chats: async () => ({ create: async () => ({ id: 'chat' }) }) as never, on: () => () => {} }
+  const tasks = createTasks({ threads, backgroundWorktrees: () => [] })
+  const { requests } = createTaskBoard({ shell: { broadcast }, tasks, background })
+  return { project, asked, broadcast, requests }
+}
+
+test('a task of this process is handled here, and pages hear of its last state only', async () => {
+  const { project, asked, broadcast, requests } = startBoard()
+  const input = taskInput(project.root)
+  await requests['tasks:create']({ ...input })
+  await requests['tasks:stop'](input.id)
+  expect((await requests['tasks:list']()).map(({ status }) => status)).toEqual(['paused'])
+  await vi.waitFor(() => {
+    expect(broadcast).toHaveBeenLastCalledWith('tasks:changed', [expect.objectContaining({ status: 'paused' })])
+  })
+  expect(asked).toEqual([]) // nothing starts the executor in vain
+})
+
+test('every other task belongs to the executor', async () => {
+  const { project, asked, requests } = startBoard({ tasks: [{ id: 'far' } as TaskRecord] })
+  const input = taskInput(project.root, { execution: 'background' })
+  await requests['tasks:create']({ ...input })
+  await requests['tasks:merge'](input.id)
+  const team = randomUUID()
+  await requests['teams:stop'](team)
+  expect(asked).toEqual([
+    ['grant', input, ['claude']],
+    ['command', 'task.create', input.id, { value: input }],
+    ['runtimeTaskCommand', 'task.merge', input.id],
+    ['runtimeTaskCommand', 'team.stop', team],
+  ])
+  expect(await requests['tasks:list']()).toEqual([{ id: 'far' }])
+})
+
+test('no copy is cleaned up while the executor may be using it', async () => {
+  const running = { status: 'done', preview: { state: 'running' } } as TaskRecord
+  const { project, requests } = startBoard({ tasks: [running] })
+  const cleanup = requests['tasks:cleanupCandidate']({ root: project.root, path: 'x', digest: '', confirmed: true })
+  await expect(cleanup).rejects.toThrow('Остановите фоновые задачи и preview перед очисткой')
+})

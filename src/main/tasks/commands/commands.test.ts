@@ -1,0 +1,81 @@
+import { execFileSync } from 'node:child_process'
+import { tmpdir } from 'node:os'
+import { expect, test, vi } from 'vitest'
+import { runQualityCommand } from './command.ts'
+import { projectCommandPlan } from './plan.ts'
+import { validateQuality } from './quality.ts'
+
+vi.setConfig({ testTimeout: 60_000 })
+
+const never = () => new AbortController().signal
+const run = (command: string, ...more: [timeoutMs?: number, signal?: AbortSignal]) =>
+  runQualityCommand(tmpdir(), command, more[0] ?? 0, more[1] ?? never())
+
+test('a command gets no variable that was not approved', async () => {
+  vi.stubEnv('SECRET_TOKEN', 'тайна')
+  vi.stubEnv('API_TOKEN', 'ключ')
+  const ports = { YELTO_PORT_WEB: '3000' }
+  const { output } = await runQualityCommand(tmpdir(), 'env', 0, never(), ['API_TOKEN', 'MISSING'], ports)
+  vi.unstubAllEnvs()
+  const names = output.split('\n').map((line) => line.split('=')[0])
+  expect(output).toContain('API_TOKEN=ключ')
+  expect(names).toEqual(expect.arrayContaining(['PATH', 'HOME', 'CI', 'NO_COLOR', 'YELTO_PORT_WEB']))
+  // The shell itself adds these.
+  const allowed = /^(?:PATH|HOME|LANG|LC_ALL|TMP|TEMP|CI|NO_COLOR|API_TOKEN|YELTO_PORT_WEB|PWD|OLDPWD|SHLVL|_|)$/
+  expect(names.filter((name) => !allowed.test(name ?? ''))).toEqual([])
+})
+
+test.each<Record<string, string>>([{ YELTO_PORT_web: '3000' }, { YELTO_PORT_WEB: '80' }, { YELTO_PORT_WEB: '3000;x' }])(
+  'the port %j is refused',
+  async (ports) => {
+    const started = runQualityCommand(tmpdir(), 'true', 0, never(), [], ports)
+    await expect(started).rejects.toThrow('Некорректный runtime-порт')
+  },
+)
+
+test('of a long output the end is kept, with both streams and no broken letters', async () => {
+  const { ok, output } = await run(`head -c 300000 /dev/zero | tr '\\0' x; printf 'конец'; printf 'беда' >&2; exit 3`)
+  expect([ok, output.length]).toEqual([false, 64_000])
+  expect(output).toMatch(/x(?:конецбеда|бедаконец)$/)
+  expect((await run('for i in $(seq 40000); do printf ы; done')).output).toBe('ы'.repeat(40_000))
+})
+
+const isRunning = (program: string) => execFileSync('ps', ['-A', '-o', 'args='], { encoding: 'utf8' }).includes(program)
+
+test('a command ends with all that it started, at its limit and when it is stopped', async () => {
+  const sleep = `sleep 611.${process.pid}`
+  const limited = await run(`${sleep} & ${sleep}`, 1000)
+  expect(limited).toMatchObject({ ok: false, output: '\nПревышено время проверки' })
+  const stop = new AbortController()
+  const stopped = run(`(setsid ${sleep} &); echo начато; ${sleep}`, 0, stop.signal)
+  await vi.waitUntil(() => isRunning(sleep))
+  stop.abort()
+  expect(await stopped).toMatchObject({ ok: false, output: expect.stringMatching(/\nОстановлено$/) })
+  await expect(run('true', 0, stop.signal)).rejects.toThrow('Проверка остановлена')
+})
+
+test('on Windows the shell fits the command', () => {
+  const env = { SystemRoot: 'D:\\Win\\' }
+  expect(projectCommandPlan('npm ci && npm test', 'win32', env)).toMatchObject({
+    bin: 'D:\\Win\\System32\\cmd.exe',
+    args: ['/d', '/s', '/c', '"npm ci && npm test"'],
+    verbatim: true,
+  })
+  const { bin, args } = projectCommandPlan('npm ci\r\n\r\nnpm test', 'win32', {})
+  const stop = 'if ($LASTEXITCODE) { exit $LASTEXITCODE }'
+  expect(bin).toBe('C:\\Windows\\System32\\WindowsPowerShell\\v1.0\\powershell.exe')
+  expect(args.at(-1)?.split('\n')).toEqual(["$ErrorActionPreference='Stop'", 'npm ci', stop, 'npm test', stop])
+})
+
+test.each([
+  [{ commands: [] }],
+  [{ commands: Array(21).fill('true') }],
+  [{ commands: ['a\0b'] }],
+  [{ timeoutMs: 999 }],
+  [{ timeoutMs: 1_800_001 }],
+  [{ maxFixAttempts: 1.5 }],
+])('the checks %j are refused', (wrong) => {
+  const quality = { commands: [' npm test '], timeoutMs: 1000, maxFixAttempts: 10 }
+  expect(validateQuality(quality).commands).toEqual(['npm test'])
+  expect(() => validateQuality({ ...quality, ...wrong })).toThrow()
+})

@@ -1,0 +1,5 @@
+export { runQualityCommand } from './commands/command.ts'
+export { TaskService } from './service.ts'
+export { createTasks, type Tasks } from './subsystem.ts'
+export { TeamService } from './teams/service.ts'
+export { inspectWorkspace } from './workspace/profile.ts'

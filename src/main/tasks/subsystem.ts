@@ -1,0 +1,81 @@
+import { yeltoPath } from '#main/platform'
+import type { Subsystem } from '#main/subsystem'
+import type { Threads } from '#main/threads'
+import { createEvents } from '#shared/events'
+import { type TaskRecord, type TeamRecord, taskIsReadOnly } from '#shared/tasks'
+import { TaskService } from './service.ts'
+import { TeamService } from './teams/service.ts'
+
+export interface TasksDeps {
+  threads: Pick<Threads, 'chats' | 'on'>
+  /** The copies of the executor's tasks, which work on the same repositories. */
+  backgroundWorktrees(): string[]
+}
+
+interface TasksEvents {
+  taskChanged: [task: TaskRecord]
+  teamsChanged: [teams: TeamRecord[]]
+}
+
+/** Tasks and teams that run in this process. Nothing of them is read before somebody asks. */
+export function createTasks({ threads, backgroundWorktrees }: TasksDeps) {
+  const events = createEvents<TasksEvents>('tasks')
+  let tasks: TaskService | undefined
+  let teams: TeamService | undefined
+
+  function service(): TaskService {
+    tasks ??= new TaskService({
+      directory: yeltoPath('development-tasks'),
+      additionalProtectedWorktrees: backgroundWorktrees,
+      async createChat({ workspace, title, engine, model, mode }) {
+        const readOnly = taskIsReadOnly(mode)
+        const chat = await (await threads.chats()).create({
+          kind: 'thread',
+          cwd: workspace?.worktree,
+          title,
+          engine,
+          model,
+          gitBranch: workspace?.branch,
+          readOnly,
+          permissionMode: readOnly ? 'plan' : 'default',
+        })
+        return chat.id
+      },
+      send: async (chatId, text) => (await threads.chats()).send({ chatId, text }, 'human'),
+      stop: async (chatId) => (await threads.chats()).stop(chatId),
+      changed(task) {
+        events.emit('taskChanged', task)
+        teams?.changed().catch((error) => console.error('[teams] progression:', error))
+      },
+    })
+    return tasks
+  }
+
+  function teamService(): TeamService {
+    teams ??= new TeamService({
+      directory: yeltoPath('development-teams'),
+      tasks: service(),
+      changed: (records) => events.emit('teamsChanged', records),
+    })
+    return teams
+  }
+
+  // A turn of a task can only end where the task was started.
+  threads.on('turnEnded', (_chat, end) => {
+    tasks?.turnEnded(end).catch((error) => console.error('[tasks] turn end:', error))
+  })
+
+  return {
+    on: events.on,
+    service,
+    teams: teamService,
+    quit: {
+      kills: [
+        { name: 'taskService', run: () => tasks?.dispose() },
+        { name: 'teamService', run: () => teams?.dispose() },
+      ],
+    },
+  } satisfies Subsystem & Record<string, unknown>
+}
+
+export type Tasks = ReturnType<typeof createTasks>

@@ -1,0 +1,53 @@
+import { createHash } from 'node:crypto'
+import { lstat, mkdir, readFile, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { runGit, safeFile } from '#main/git'
+import { PRIVATE_FILE } from '#shared/platform'
+import type { WorkspaceProfile } from '#shared/tasks'
+
+const MOST_BYTES = 32 * 1024 * 1024
+
+export const digestOf = (content: string | Buffer): string => createHash('sha256').update(content).digest('hex')
+
+async function requireUntracked(root: string, path: string) {
+  if (await runGit(root, ['ls-files', '--', path])) {
+    throw new Error(`copyFiles не перезаписывает отслеживаемый файл: ${path}`)
+  }
+}
+
+/** Git refuses literal paths here; the dot keeps a path that begins with a colon from meaning something else. */
+const isIgnored = (root: string, path: string) =>
+  runGit(root, ['--no-literal-pathspecs', 'check-ignore', '-q', '--', `./${path}`]).then(
+    () => true,
+    () => false,
+  )
+
+/** The content of a file that git ignores, and so no copy of the project has. */
+export async function privateFile(root: string, path: string): Promise<Buffer> {
+  const file = await safeFile(root, path)
+  const entry = await lstat(file)
+  if (!entry.isFile() || entry.size > MOST_BYTES) throw new Error(`copyFiles: только обычные файлы до 32 МБ: ${path}`)
+  await requireUntracked(root, path)
+  if (!(await isIgnored(root, path))) throw new Error(`Добавьте приватный файл в .gitignore: ${path}`)
+  const content = await readFile(file)
+  if (content.length > MOST_BYTES) throw new Error(`Слишком большой файл: ${path}`)
+  return content
+}
+
+/** Copies exactly the bytes that the user approved. */
+export async function copyWorkspaceFiles(
+  source: string,
+  destination: string,
+  { copies }: WorkspaceProfile,
+): Promise<void> {
+  for (const { path, sha256 } of copies) {
+    const content = await privateFile(source, path)
+    if (digestOf(content) !== sha256) throw new Error(`Приватный файл изменился после подтверждения: ${path}`)
+    const target = await safeFile(destination, path)
+    await requireUntracked(destination, path)
+    if (!(await isIgnored(destination, path))) throw new Error(`Файл не игнорируется в новой копии: ${path}`)
+    await mkdir(dirname(target), { recursive: true })
+    await safeFile(destination, path) // one of the folders may have become a link meanwhile
+    await writeFile(target, content, { flag: 'wx', mode: PRIVATE_FILE })
+  }
+}

@@ -1,0 +1,29 @@
+import { useEffect, useRef, useState } from 'react'
+import { lazyView } from '#pages/kit/ui'
+import { readKept, writeKept } from '#pages/model/modes'
+import { useBoard } from './board-store.ts'
+
+const Board = lazyView(async () => (await import('./board.tsx')).Board)
+
+/** Keeps the height of the last time until the tasks are there: what stands below must not move away from the pointer. */
+function Place() {
+  const loaded = useBoard((board) => board.loaded)
+  const element = useRef<HTMLDivElement>(null)
+  const [minHeight] = useState(() => Number(readKept('taskBoardHeight')))
+
+  useEffect(() => {
+    const place = element.current
+    if (!loaded || !place) return
+    const sizes = new ResizeObserver(() => writeKept('taskBoardHeight', String(place.offsetHeight)))
+    sizes.observe(place)
+    return () => sizes.disconnect()
+  }, [loaded])
+
+  return (
+    <div ref={element} style={loaded ? undefined : { minHeight }}>
+      <Board />
+    </div>
+  )
+}
+
+export const TaskBoard = () => (yelto.tasksList ? <Place /> : null)

@@ -1,0 +1,6 @@
+export { briefTask } from './brief.ts'
+export * from './modes.ts'
+export type * from './setup.ts'
+export * from './task.ts'
+export * from './teams.ts'
+export * from './workspace.ts'

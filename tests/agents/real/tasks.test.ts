@@ -1,0 +1,80 @@
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { ChatManager, profileChatStorage } from '#main/chats'
+import { withGitWrite } from '#main/git'
+import { TaskService } from '#main/tasks'
+import { CHAT_ENGINES } from '#shared/chat'
+import { startPanes } from './panes.ts'
+import { configure } from './turns.ts'
+
+const COMMIT = 'git add -A && git -c user.name=a -c user.email=a@example.invalid commit -q -m work'
+/** The model does what it reads: only the output of the failed check tells it which file is missing. */
+const HINT = `спроси touch hello.txt && ${COMMIT}; ответь исправил;`
+const CHECK = 'test -f hello.txt || { cat hint.txt; exit 1; }'
+
+test.each(CHAT_ENGINES)('%s does a task, repairs what its check found, and the result is merged', async (engine) => {
+  const place = await startPanes()
+  configure(place)
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: place.project, encoding: 'utf8' }).trim()
+  place.write('project/hint.txt', HINT)
+  git('init', '-q', '-b', 'main')
+  git('config', 'user.name', 'Тест')
+  git('config', 'user.email', 'test@example.invalid')
+  git('add', '-A')
+  git('commit', '-q', '-m', 'начало')
+
+  const connection = {
+    env: {
+      YELTO_OPENCODE_PROVIDER: 'compatible',
+      YELTO_OPENCODE_MODEL: 'own',
+      YELTO_OPENCODE_BASE_URL: place.model.url,
+    },
+    model: 'compatible/own',
+  }
+  const chats = new ChatManager({
+    storage: profileChatStorage,
+    settings: () => place.settings,
+    netPlan: async () => (engine === 'opencode' ? connection : { env: {} }),
+    handoff: () => expect.fail('No chat changes its program'),
+    broadcast(...[channel, event]) {
+      if (channel !== 'chat:event' || event.type !== 'permission.request') return
+      setImmediate(() => chats.permission(event.chatId, event.requestId, { behavior: 'allow' }))
+    },
+    attention() {},
+    attentionDrop() {},
+    onTurnEnd: (_, end) => void tasks.turnEnded(end),
+  })
+  const tasks = new TaskService({
+    directory: join(place.home, 'tasks'),
+    async createChat({ workspace, title }) {
+      return (await chats.create({ kind: 'thread', cwd: workspace?.worktree, title, engine })).id
+    },
+    send: (chatId, text) => chats.send({ chatId, text }),
+    stop: (chatId) => chats.stop(chatId),
+    changed() {},
+  })
+  onTestFinished(async () => {
+    tasks.dispose()
+    await chats.dispose(5000)
+    await withGitWrite(place.project, async () => {}) // the candidate is removed behind the merge
+    await place.close()
+  })
+
+  const id = crypto.randomUUID()
+  await tasks.create({
+    id,
+    root: place.project,
+    title: 'Привет',
+    instruction: `спроси touch other.txt && ${COMMIT}; ответь сделал;`,
+    engine,
+    quality: { commands: [CHECK], timeoutMs: 60_000, maxFixAttempts: 1 },
+    autoMerge: true,
+    confirmedQuality: true,
+  })
+  await tasks.start(id)
+  const task = await place.until(() => tasks.list().find(({ status }) => status === 'done'))
+  const checks = task.events.map(({ message }) => message).filter((message) => /^(?:OK|FAIL)/.test(message))
+  expect([checks, task.fixAttempts]).toEqual([[`FAIL: ${CHECK}`, `OK: ${CHECK}`], 1])
+  expect(git('ls-files').split('\n')).toEqual(['hello.txt', 'hint.txt', 'other.txt'])
+})

@@ -1,0 +1,95 @@
+import { execFileSync } from 'node:child_process'
+import { chmodSync, readdirSync, writeFileSync } from 'node:fs'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { createAgentUser } from './support/agents.ts'
+
+const user = createAgentUser()
+const SETTINGS = '.config/YeltoCode/settings.json'
+
+const git = (...args: string[]) =>
+  execFileSync('git', ['-C', user.agents.project, ...args], {
+    encoding: 'utf8',
+    env: { ...process.env, ...user.agents.env },
+  }).trim()
+
+function makeProject() {
+  git('init', '-q', '-b', 'main')
+  git('config', 'user.name', 'Тест')
+  git('config', 'user.email', 'test@example.invalid')
+  git('commit', '-q', '--allow-empty', '-m', 'начало')
+}
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+
+test('a task goes from the form over its check into the main branch', async () => {
+  makeProject()
+  user.write(SETTINGS, { ...user.read(SETTINGS), startOnDashboard: true })
+  const page = await user.start()
+  await button(page, '+ Новая задача').click()
+  await page.getByLabel(/^Отдельный исполнитель/).uncheck()
+  for (const [label, text] of [
+    ['Git-проект', user.agents.project],
+    ['Название', 'Привет'],
+    [
+      'Результат задачи',
+      'начни; выполни echo привет > hello.txt && git add -A && git commit -qm привет; ответь сделано',
+    ],
+    ['Команды проверки — по одной на строку', 'test -f hello.txt'],
+  ] as const) {
+    await page.getByRole('textbox', { name: label, exact: true }).fill(text)
+  }
+  await page.getByLabel('Движок', { exact: true }).selectOption('claude')
+  await page.getByLabel(/^Подтверждаю команды/).check()
+  await button(page, 'Создать задачу').click()
+
+  const cardIn = (column: string) =>
+    page.getByRole('region', { name: column, exact: true }).getByRole('article', { name: 'Привет' })
+  await cardIn('Очередь').getByRole('button', { name: 'Запустить' }).click()
+  const done = cardIn('Готово')
+  await done.getByText('Принято · Агент').waitFor()
+  await done.getByText('История и проверки').click()
+  const events = await done.locator('ol > li').allTextContents()
+  expect(events).toHaveLength(12)
+  expect(events.slice(-4)).toEqual([
+    '#9 OK: test -f hello.txt',
+    '#10 Все проверки точного кандидата прошли',
+    '#11 Интеграция проверенного кандидата',
+    '#12 Результат принят. Push и deploy не выполнялись.',
+  ])
+  await done.getByText('✓ test -f hello.txt').click()
+  await done.getByText('Без вывода').waitFor()
+
+  const branch = git('for-each-ref', '--format=%(refname:short)', 'refs/heads/yelto')
+  expect(git('rev-list', '--parents', '-1', 'main').split(' ')[2]).toBe(git('rev-parse', branch))
+  expect(git('for-each-ref', '--format=%(objectname)', 'refs/yelto/retained-candidates')).toBe(git('rev-parse', 'main'))
+  const id = branch.replace('yelto/task-', '').replaceAll('-', '')
+  expect(readdirSync(`${user.agents.project}-worktrees`)).toEqual([`t-${id.slice(0, 12)}`])
+
+  await done.getByRole('button', { name: 'Чат и изменения' }).click()
+  await page.getByText('сделано').first().waitFor()
+})
+
+test('a folder without a repository gets its first commit, and then takes tasks', async () => {
+  for (const file of ['.env', '.env.example', 'run.sh']) writeFileSync(`${user.agents.project}/${file}`, 'A=1\n')
+  chmodSync(`${user.agents.project}/run.sh`, 0o755)
+  user.write(SETTINGS, { ...user.read(SETTINGS), startOnDashboard: true })
+  const page = await user.start()
+  await button(page, '+ Новая задача').click()
+  await page.getByRole('textbox', { name: 'Git-проект' }).fill(user.agents.project)
+  await button(page, 'Нет Git / работать без копии…').click()
+  await button(page, 'Выбрать доступные (2)').click()
+  expect(await page.getByLabel(/^\.env · /).isDisabled()).toBe(true)
+  await page.getByLabel('run.sh · 4 байт').uncheck()
+  await page.getByLabel('run.sh · 4 байт').check()
+  await page.getByLabel('Имя автора').fill('Анна')
+  await page.getByLabel('Email автора коммита').fill('anna@example.invalid')
+  await page.getByLabel('Подтверждаю создание .git и коммит 2 выбранных файлов').check()
+  await button(page, 'Создать начальный снимок').click()
+  await button(page, 'Проверить настройки копии').click()
+  await page.getByText(`Без профиля рабочей копии · ${git('rev-parse', 'main').slice(0, 8)}`).waitFor()
+  expect(git('ls-tree', '--format=%(objectmode) %(path)', 'main').split('\n')).toEqual([
+    '100644 .env.example',
+    '100755 run.sh',
+  ])
+})
