@@ -1,0 +1,3 @@
+import { startExecutor } from '#executor/runtime'
+
+await startExecutor()

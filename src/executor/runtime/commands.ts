@@ -1,0 +1,185 @@
+import { ExecutionRejectedError, type OperationHandler } from '#executor/operations'
+import type { ChatManager } from '#main/chats'
+import { topLevelOf } from '#main/git'
+import type { TaskService, TeamService } from '#main/tasks'
+import type { PermissionDecision } from '#shared/chat'
+import {
+  COMMAND_KINDS,
+  type CommandFamily,
+  type CommandInput,
+  type CommandKind,
+  commandScope,
+  type ExecutionRequest,
+  isExecutorChat,
+  isStop,
+} from '#shared/executor'
+import { textOrEmpty } from '#shared/forms'
+import {
+  briefTask,
+  isBusy,
+  isUuid,
+  type TaskCreateInput,
+  type TaskModeInput,
+  type TaskRecord,
+  type TeamCreateInput,
+} from '#shared/tasks'
+import { isRecord, messageOf } from '#shared/unknown'
+import type { Grants } from './grants.ts'
+
+export interface Services {
+  chats: ChatManager
+  tasks: TaskService
+  teams: TeamService
+  grants: Grants
+  /** A journal could not be written. */
+  failed(): boolean
+}
+
+/** Those that write a journal. A missing private file, say, fails in another one. */
+const WRITES = ['open', 'write', 'fsync', 'rename', 'mkdir', 'copyfile']
+
+/** A journal could not be written. */
+export const isWriteFailure = (error: unknown): boolean =>
+  isRecord(error) && WRITES.some((syscall) => syscall === error.syscall)
+
+const CHAT_ID = /^rt-[a-f0-9-]{36}$/i
+/** The rest of a chat's record is the task's policy. */
+const CHAT_CHANGES = ['title', 'pinned', 'unread']
+
+interface Command extends CommandInput {
+  kind: CommandKind
+  family: CommandFamily
+  /** of the target */
+  id: string
+}
+
+/** Of a team, the task that integrates its results. */
+const taskToCreate = ({ kind, value }: { kind: string; value?: unknown }): Partial<TaskCreateInput> => {
+  const task = kind === 'team.create' && isRecord(value) ? value.task : value
+  return isRecord(task) ? task : {}
+}
+
+function commandOf({ kind, scope, input }: ExecutionRequest): Command {
+  if (!isRecord(input)) throw new Error('Некорректная команда')
+  const family = kind.split('.')[0] as CommandFamily
+  const id = kind.endsWith('.create') ? taskToCreate({ kind, ...input }).id : input.id
+  const fits = family === 'chat' ? typeof id === 'string' && CHAT_ID.test(id) : isUuid(id)
+  if (!fits) throw new Error('Некорректная цель команды')
+  const command = { ...input, kind: kind as CommandKind, family, id: id as string }
+  if (scope !== commandScope(kind, command.id)) throw new Error('Команда не соответствует области исполнения')
+  return command
+}
+
+/** All that can be said about a command before it does anything. */
+async function check(command: Command, { chats, tasks, teams, grants, failed }: Services) {
+  const { kind, family, id, expectedSequence } = command
+  if (failed()) throw new Error('Ошибка журнала: действия заблокированы')
+  if (family === 'chat') {
+    if (!isExecutorChat(id) || !chats.get(id)) throw new Error('Чат не найден')
+    if (kind === 'chat.send') {
+      throw new Error('Продолжайте задачу кнопкой на доске: произвольный ход обошёл бы согласованные проверки')
+    }
+    return
+  }
+  const task = tasks.list().find((each) => each.id === id)
+  const team = (await teams.list()).find((each) => each.id === id)
+  if (kind.endsWith('.create')) {
+    const { root, confirmedQuality } = taskToCreate(command)
+    if (!grants.covers(id, await topLevelOf(textOrEmpty(root)))) {
+      throw new Error('Сначала подтвердите окружение новой задачи')
+    }
+    if (task || team) {
+      throw new Error('Цель с этим ID уже создана. Сверьте исходную операцию, не создавайте её заново.')
+    }
+    if (confirmedQuality !== true) throw new Error('Подтвердите команды проверки')
+    return
+  }
+  const target = family === 'team' ? team : task
+  if (!target) throw new Error('Задача или команда не найдена')
+  if (!isStop(kind) && expectedSequence !== target.events.length) {
+    throw new Error('Состояние изменилось. Обновите доску перед действием.')
+  }
+}
+
+/** Results stay in the journal for good, so they are brief; the whole record is asked for where it is needed. */
+const brief = async (task: Promise<TaskRecord>) => briefTask(await task)
+
+function carryOut({ kind, id, value, args = [] }: Command, { chats, tasks, teams }: Services): Promise<unknown> {
+  const patch = isRecord(value) ? value : {}
+  const actions: Record<CommandKind, () => Promise<unknown>> = {
+    'task.create': () => brief(tasks.create(patch as Partial<TaskCreateInput>)),
+    'task.start': () => brief(tasks.start(id)),
+    'task.changeMode': () => brief(tasks.changeMode({ ...(patch as Partial<TaskModeInput>), id })),
+    'task.resumeSetup': () => tasks.resumeSetup(id, textOrEmpty(args[0]), args[1] === true),
+    'task.check': () => tasks.check(id),
+    'task.merge': () => tasks.merge(id),
+    'task.stop': () => tasks.stop(id),
+    'task.run': () => tasks.runWorkspace(id),
+    'task.stopPreview': () => tasks.stopPreview(id),
+    'task.archive': () => tasks.archive(id),
+    'task.restore': () => tasks.restore(id),
+    'team.create': () => teams.create(patch as Partial<TeamCreateInput>),
+    'team.start': () => teams.start(id),
+    'team.stop': () => teams.stop(id),
+    'chat.send': () => Promise.reject(new ExecutionRejectedError('Продолжайте задачу кнопкой на доске')),
+    'chat.stop': () => chats.stop(id),
+    'chat.permission': () => chats.permission(id, textOrEmpty(args[0]), args[1] as PermissionDecision),
+    async 'chat.update'() {
+      if (Object.keys(patch).some((name) => !CHAT_CHANGES.includes(name))) {
+        throw new ExecutionRejectedError('Политику задачи меняют на доске между ходами')
+      }
+      return chats.update(id, patch)
+    },
+  }
+  return actions[kind]()
+}
+
+/** The number of the target's entries; none before it is created. A chat keeps no count. */
+async function historyOf({ family, id }: Command, { tasks, teams }: Services): Promise<number> {
+  if (family === 'chat') return Number.NaN
+  const targets = family === 'team' ? await teams.list() : tasks.list()
+  return targets.find((target) => target.id === id)?.events.length ?? 0
+}
+
+/** What of an unknown outcome can be read from stored data. Everything else is for the user to look into. */
+async function outcomeOf({ kind, id }: Command, { tasks, teams }: Services) {
+  const task = tasks.list().find((each) => each.id === id)
+  if (kind === 'task.create' && task) {
+    return { result: briefTask(task), message: 'Сохранённая задача найдена. Создание повторно не выполнялось.' }
+  }
+  const team = (await teams.list()).find((each) => each.id === id)
+  if (kind === 'team.create' && team) {
+    return { result: team, message: 'Сохранённый граф найден. Создание повторно не выполнялось.' }
+  }
+  // An unknown stop would keep the user from stopping the target again.
+  const rests =
+    (kind === 'task.stop' && task && !isBusy(task.status)) ||
+    (kind === 'task.stopPreview' && task && task.preview?.state !== 'running') ||
+    (kind === 'team.stop' && team && team.state !== 'running')
+  return rests ? { message: 'Цель остановлена.' } : undefined
+}
+
+/** One handler serves all kinds of commands. */
+export function commandHandlers(services: Services): Record<string, OperationHandler> {
+  const handler: OperationHandler = {
+    validate: (request) => check(commandOf(request), services),
+    async execute(request) {
+      const command = commandOf(request)
+      // Much may have happened since it was accepted.
+      await check(command, services).catch((error: unknown) => {
+        throw new ExecutionRejectedError(messageOf(error) || 'Команда отклонена до исполнения')
+      })
+      const before = await historyOf(command, services)
+      return carryOut(command, services).catch(async (error: unknown) => {
+        // Services write down what they begin before they begin it: without a new entry nothing was done.
+        const isRefusal = !isWriteFailure(error) && before === (await historyOf(command, services))
+        throw isRefusal ? new ExecutionRejectedError(messageOf(error)) : error
+      })
+    },
+    async reconcile(operation) {
+      const outcome = await outcomeOf(commandOf(operation), services)
+      return outcome && { state: 'complete', ...outcome }
+    },
+  }
+  return Object.fromEntries(COMMAND_KINDS.map((kind) => [kind, handler]))
+}

@@ -1,0 +1,193 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import {
+  ExecutionCoordinator,
+  ExecutionRejectedError,
+  ExecutionServer,
+  ExecutionStore,
+  type OperationHandler,
+} from '#executor/operations'
+import { DesktopExecutionBridge } from '#main/executor-bridge/testing'
+import { COMMAND_KINDS, type ExecutorEndpoint, type ExecutorSnapshot } from '#shared/executor'
+
+// The main process's side of the connection, against an executor whose commands do what the test says.
+
+const ID = crypto.randomUUID()
+
+function createExecutor(handler: Partial<OperationHandler>) {
+  const directory = mkdtempSync(join(tmpdir(), 'desktop-'))
+  onTestFinished(() => rmSync(directory, { recursive: true, force: true }))
+  const runs: unknown[] = []
+  const full: OperationHandler = {
+    validate: async () => {},
+    ...handler,
+    execute: async (request, context) => {
+      runs.push(request.input)
+      return (await handler.execute?.(request, context)) ?? runs.length
+    },
+  }
+  const snapshot: ExecutorSnapshot = {
+    cursor: 0,
+    revision: 0,
+    tasks: [],
+    teams: [],
+    chats: [],
+    failed: false,
+    grants: [],
+    recovery: [],
+  }
+  let endpoint: ExecutorEndpoint | undefined
+  let server: ExecutionServer | undefined
+  let store: ExecutionStore | undefined
+
+  const executor = {
+    directory,
+    runs,
+    snapshot,
+    starts: 0,
+    async start() {
+      executor.starts++
+      store = new ExecutionStore(directory)
+      const coordinator = new ExecutionCoordinator(store, Object.fromEntries(COMMAND_KINDS.map((kind) => [kind, full])))
+      server = new ExecutionServer(coordinator, async (method) =>
+        method === 'runtime.snapshot' ? { ...snapshot, cursor: store?.cursor() } : true,
+      )
+      endpoint = await server.listen()
+    },
+    stop: () => server?.close(),
+    publish: (type: string, value: unknown) => store?.publish('runtime', type, value),
+    connect() {
+      const told: unknown[] = []
+      const bridge = new DesktopExecutionBridge({
+        directory,
+        async endpoint() {
+          if (!endpoint) throw new Error('none')
+          return endpoint
+        },
+        start: () => void executor.start(),
+        settings: () => ({ chatIdleEvictMin: 1, chatMaxConcurrent: 1, chatBare: false, claudeEffort: '' }),
+        chatEvent: (event) => told.push(event),
+        attention: (item) => told.push(item),
+        attentionDrop: (chatId) => told.push(chatId),
+        changed: () => {},
+        online: () => {},
+        offline: (message) => told.push(message),
+      })
+      onTestFinished(() => bridge.disconnect())
+      return { bridge, told }
+    },
+  }
+  onTestFinished(async () => void (await executor.stop()))
+  return executor
+}
+
+test('the executor is started once, and the same command twice is done once, also after a restart of the application', async () => {
+  const executor = createExecutor({})
+  const { bridge } = executor.connect()
+  const input = { id: ID, expectedSequence: 3 }
+  const both = await Promise.all([bridge.command('task.start', ID, input), bridge.command('task.start', ID, input)])
+  expect(both).toEqual([1, 1])
+  bridge.disconnect()
+  await expect(bridge.list()).rejects.toThrow('Desktop отключён от исполнителя')
+  const { bridge: next } = executor.connect()
+  expect(await next.command('task.start', ID, input)).toBe(1)
+  expect(await next.command('task.start', ID, { id: ID, expectedSequence: 4 })).toBe(2)
+  expect([executor.runs.length, executor.starts]).toEqual([2, 1])
+})
+
+test.each(['task.stop', 'chat.update'] as const)('%s is done as often as it is wanted', async (kind) => {
+  const executor = createExecutor({})
+  const { bridge } = executor.connect()
+  expect(await bridge.command(kind, ID, { id: ID })).toBe(1)
+  expect(await bridge.command(kind, ID, { id: ID })).toBe(2)
+})
+
+test('a command that was refused does not stand in the way of the next one, nor of itself', async () => {
+  let refuses = true
+  const executor = createExecutor({
+    async validate() {
+      if (refuses) throw new Error('Состояние изменилось')
+    },
+    async execute({ input }) {
+      if ((input as { value?: string }).value === 'нет') throw new ExecutionRejectedError('Отказ')
+    },
+  })
+  const { bridge } = executor.connect()
+  await expect(bridge.command('task.start', ID, { id: ID })).rejects.toThrow('Состояние изменилось')
+  refuses = false
+  await expect(bridge.command('task.start', ID, { id: ID, value: 'нет' })).rejects.toThrow('Отказ')
+  await expect(bridge.command('task.start', ID, { id: ID, value: 'нет' })).rejects.toThrow('Отказ')
+  expect(executor.runs).toHaveLength(2)
+  await expect(bridge.command('task.start', ID, { id: ID })).resolves.toBe(3)
+})
+
+test('while an outcome is unknown the target takes only a stop, until the user has looked into it', async () => {
+  const executor = createExecutor({
+    async execute({ kind }) {
+      if (kind === 'task.merge') throw new Error('сбой')
+    },
+  })
+  const { bridge } = executor.connect()
+  const merge = () => bridge.command('task.merge', ID, { id: ID })
+  await expect(merge()).rejects.toThrow(/^Операция \S{36}: нужна сверка исхода\. Повтор не запущен\.$/)
+  await expect(merge()).rejects.toThrow('нужна сверка исхода')
+  await expect(bridge.command('task.start', ID, { id: ID })).rejects.toThrow(
+    /^Предыдущее действие \S{36} требует сверки\. Новая команда не отправлена\.$/,
+  )
+  expect(executor.runs).toHaveLength(1)
+  await bridge.command('task.stop', ID, { id: ID })
+  const unknown = (await bridge.operations()).find(({ state }) => state === 'unknown')
+  await bridge.review(unknown!.id, unknown!.digest, true)
+  await expect(bridge.command('task.start', ID, { id: ID })).resolves.toBe(3)
+})
+
+test('a command that the executor never got does not keep the target for ever', async () => {
+  const executor = createExecutor({})
+  const intent = { id: crypto.randomUUID(), scope: `task:${ID}`, kind: 'task.start', digest: 'lost', createdAt: 1 }
+  writeFileSync(join(executor.directory, 'desktop-intents.json'), JSON.stringify([intent]))
+  const { bridge } = executor.connect()
+  await expect(bridge.command('task.start', ID, { id: ID })).resolves.toBe(1)
+  const kept = JSON.parse(readFileSync(join(executor.directory, 'desktop-intents.json'), 'utf8'))
+  expect(kept).toMatchObject([{ scope: intent.scope, digest: expect.stringMatching(/^[0-9a-f]{64}$/) }])
+})
+
+test.each(['{', '[{"id":"a","scope":"b"}]'])(
+  'a damaged journal of commands (%s) blocks them and stays as it is',
+  async (text) => {
+    const executor = createExecutor({})
+    const file = join(executor.directory, 'desktop-intents.json')
+    writeFileSync(file, text)
+    const { bridge } = executor.connect()
+    await expect(bridge.command('task.start', ID, { id: ID })).rejects.toThrow('Журнал команд Desktop повреждён')
+    expect([readFileSync(file, 'utf8'), executor.runs]).toEqual([text, []])
+  },
+)
+
+test('only what was said since the start is passed on, also across a lost connection', async () => {
+  const executor = createExecutor({})
+  await executor.start()
+  executor.publish('chat.event', 'старое')
+  const { bridge, told } = executor.connect()
+  await bridge.list()
+  const isMarkedEmpty = () => existsSync(join(executor.directory, 'empty.flag'))
+  await expect.poll(isMarkedEmpty).toBe(true)
+  executor.snapshot.recovery.push({ file: 'a', message: 'b', recovered: true })
+  executor.snapshot.grants.push({ taskId: ID, background: true })
+  await bridge.list()
+  await expect.poll(isMarkedEmpty).toBe(false)
+  executor.publish('chat.event', 'новое')
+  executor.publish('attention', { item: 'вопрос', chatId: 'rt-a' })
+  executor.publish('attention.drop', { chatId: 'rt-a' })
+  const first = ['новое', 'вопрос', 'rt-a']
+  await expect.poll(() => told, { timeout: 10_000 }).toEqual(first)
+
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await executor.stop()
+  await executor.start()
+  executor.publish('chat.event', 'пока не было связи')
+  const lost = 'Связь потеряна; команды автоматически не повторяются.'
+  await expect.poll(() => told, { timeout: 20_000 }).toEqual([...first, lost, 'пока не было связи'])
+  expect(executor.starts).toBe(2)
+})

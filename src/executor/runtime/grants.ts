@@ -1,0 +1,91 @@
+import { pathKey } from '#main/git'
+import type { ExecutorConfiguration, ExecutorSettings, TaskGrant } from '#shared/executor'
+import { isUuid, type TaskRecord } from '#shared/tasks'
+import { isRecord } from '#shared/unknown'
+
+const MOST_GRANTS = 50
+const MOST_GRANT = 500_000
+const ENGINES: readonly string[] = ['claude', 'codex', 'opencode']
+/** The main process says every few seconds at the latest that it is there. */
+const LEASE_MS = 15_000
+
+const isSame = (a: string, b: string) => pathKey(a) === pathKey(b)
+
+function checkedGrant(value: unknown): TaskGrant {
+  const wrong = () => new Error('Некорректное разрешение задачи')
+  if (!isRecord(value)) throw wrong()
+  const { taskId, root, plans, environment, background } = value
+  if (!isUuid(taskId) || typeof root !== 'string' || !root || typeof background !== 'boolean') throw wrong()
+  if (!isRecord(plans) || !isRecord(environment) || JSON.stringify(value).length > MOST_GRANT) throw wrong()
+  const fits = ([engine, plan]: [string, unknown]) => ENGINES.includes(engine) && isRecord(plan) && isRecord(plan.env)
+  if (!Object.entries(plans).every(fits)) throw new Error('Некорректная сетевая политика')
+  return structuredClone(value) as unknown as TaskGrant
+}
+
+/** What the main process lets tasks use. Nothing of it is ever written down. */
+export class Grants {
+  /** When the main process was last heard of. */
+  desktopSeenAt = Date.now()
+
+  private readonly grants = new Map<string, TaskGrant>()
+  private chatSettings: Partial<ExecutorSettings> = {}
+  private desktopUntil = 0
+
+  settings(): ExecutorSettings {
+    // Before the first configuration there is no grant either, and so no chat that could need them.
+    return this.chatSettings as ExecutorSettings
+  }
+
+  /** All or nothing. */
+  configure({ settings, grants = [] }: Partial<ExecutorConfiguration>): void {
+    if (!isRecord(settings) || !Array.isArray(grants) || grants.length > MOST_GRANTS) {
+      throw new Error('Некорректная конфигурация исполнителя')
+    }
+    const checked = grants.map(checkedGrant)
+    for (const { taskId, root } of checked) {
+      const held = this.grants.get(taskId)
+      if (held && !isSame(held.root, root)) throw new Error('Разрешение уже связано с другим проектом')
+    }
+    this.chatSettings = structuredClone(settings)
+    for (const grant of checked) this.grants.set(grant.taskId, grant)
+    this.desktopIsThere()
+  }
+
+  desktopIsThere(): void {
+    this.desktopSeenAt = Date.now()
+    this.desktopUntil = this.desktopSeenAt + LEASE_MS
+  }
+
+  desktopHasGone(): void {
+    this.desktopUntil = 0
+  }
+
+  /** The task needs the main process, and that isn't there. */
+  mustWait({ background }: TaskGrant): boolean {
+    return !background && Date.now() > this.desktopUntil
+  }
+
+  covers(id: string, root: string): boolean {
+    const grant = this.grants.get(id)
+    return grant !== undefined && isSame(grant.root, root)
+  }
+
+  /** The roles of a team use the grant of the task that integrates their results. */
+  of({ id, ownerTeamId }: TaskRecord, tasks: readonly TaskRecord[]): TaskGrant {
+    const owner = ownerTeamId || id
+    const grant = this.grants.get(owner)
+    const parent = tasks.find((task) => task.id === owner)
+    if (!grant || !parent || !isSame(grant.root, parent.root)) {
+      throw new Error('После перезапуска подтвердите окружение задачи в Desktop. Старые секреты не сохранены.')
+    }
+    return grant
+  }
+
+  list(): Pick<TaskGrant, 'taskId' | 'background'>[] {
+    return [...this.grants.values()].map(({ taskId, background }) => ({ taskId, background }))
+  }
+
+  forget(): void {
+    this.grants.clear()
+  }
+}

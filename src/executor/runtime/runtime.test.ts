@@ -1,0 +1,162 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { ExecutionCoordinator, ExecutionStore } from '#executor/operations'
+import { type TaskProject, taskInput, taskProject } from '#main/tasks/testing'
+import {
+  type CommandInput,
+  type CommandKind,
+  commandScope,
+  type ExecutorSnapshot,
+  frameOf,
+  type TaskGrant,
+} from '#shared/executor'
+import type { TaskCreateInput, TaskRecord } from '#shared/tasks'
+import { HeadlessTaskRuntime } from './runtime.ts'
+
+const SETTINGS = { chatIdleEvictMin: 1, chatMaxConcurrent: 1, chatBare: false, claudeEffort: '' }
+
+async function startRuntime(project: TaskProject) {
+  const store = new ExecutionStore(join(project.home, 'execution'))
+  const runtime = new HeadlessTaskRuntime(store)
+  const coordinator = new ExecutionCoordinator(store, runtime.handlers())
+  onTestFinished(async () => {
+    await runtime.close()
+    await coordinator.close()
+  })
+  await runtime.init()
+  const request = (kind: CommandKind, target: string, input: CommandInput) => ({
+    id: crypto.randomUUID(),
+    scope: commandScope(kind, target),
+    kind,
+    input,
+  })
+  return {
+    runtime,
+    coordinator,
+    request,
+    configure: (...grants: unknown[]) => runtime.read('runtime.configure', { settings: SETTINGS, grants }),
+    snapshot: () => runtime.read('runtime.snapshot', {}) as Promise<ExecutorSnapshot>,
+    /** Answers the operation's receipt once it has ended. */
+    async run(kind: CommandKind, target: string, input: CommandInput) {
+      const { id } = await coordinator.accept(request(kind, target, input))
+      await coordinator.drain()
+      return store.get(id)
+    },
+  }
+}
+
+const grantFor = (taskId: string, root: string, more: Partial<TaskGrant> = {}): TaskGrant => ({
+  taskId,
+  root,
+  plans: { claude: { env: { TOKEN: 'секрет' } } },
+  environment: { API_TOKEN: 'секрет' },
+  background: true,
+  ...more,
+})
+
+const ID = crypto.randomUUID()
+
+test.each<[string, (root: string) => unknown[]]>([
+  ['Некорректная конфигурация исполнителя', (root) => Array(51).fill(grantFor(ID, root))],
+  ['Некорректное разрешение задачи', (root) => [grantFor('../a', root)]],
+  ['Некорректное разрешение задачи', () => [grantFor(ID, '')]],
+  ['Некорректное разрешение задачи', (root) => [grantFor(ID, root, { environment: { A: 'x'.repeat(500_000) } })]],
+  ['Некорректная сетевая политика', (root) => [{ ...grantFor(ID, root), plans: { gemini: { env: {} } } }]],
+  ['Некорректная сетевая политика', (root) => [{ ...grantFor(ID, root), plans: { claude: {} } }]],
+  ['Разрешение уже связано с другим проектом', (root) => [grantFor(ID, `${root}/other`)]],
+])('grants are refused as a whole: %s', async (message, grants) => {
+  const project = taskProject()
+  const { configure, snapshot } = await startRuntime(project)
+  await configure(grantFor(ID, project.root))
+  const good = grantFor(crypto.randomUUID(), project.root)
+  await expect(configure(good, ...grants(project.root))).rejects.toThrow(message)
+  expect((await snapshot()).grants).toEqual([{ taskId: ID, background: true }])
+})
+
+test('a command is refused at the door unless it is about what its sender has seen', async () => {
+  const project = taskProject()
+  const { configure, run, runtime, coordinator, request, snapshot } = await startRuntime(project)
+  const value = { ...taskInput(project.root), execution: 'background' } satisfies TaskCreateInput
+  const { id } = value
+
+  await expect(run('task.create', id, { value })).rejects.toThrow('Сначала подтвердите окружение новой задачи')
+  await configure(grantFor(id, project.root))
+  const unconfirmed = { ...value, confirmedQuality: false }
+  await expect(run('task.create', id, { value: unconfirmed })).rejects.toThrow('Подтвердите команды проверки')
+  expect(await run('task.create', id, { value })).toMatchObject({ state: 'complete', result: { id, status: 'queued' } })
+  await expect(run('task.create', id, { value })).rejects.toThrow('Цель с этим ID уже создана')
+
+  const [task] = (await snapshot()).tasks
+  const sequence = task!.events.length
+  const chatId = task!.chatId!
+  expect(chatId).toMatch(/^rt-/)
+  const stale = { id, expectedSequence: sequence - 1 }
+  await expect(run('task.start', id, stale)).rejects.toThrow('Состояние изменилось. Обновите доску перед действием.')
+  await expect(run('task.start', ID, { id: ID })).rejects.toThrow('Задача или команда не найдена')
+  await expect(run('task.start', id, { id: '../a' })).rejects.toThrow('Некорректная цель команды')
+  await expect(coordinator.accept({ ...request('task.start', id, stale), scope: 'task:other' })).rejects.toThrow(
+    'Команда не соответствует области исполнения',
+  )
+  await expect(run('chat.send', chatId, { id: chatId })).rejects.toThrow('Продолжайте задачу кнопкой на доске')
+  const policy = { id: chatId, value: { permissionMode: 'bypassPermissions' } }
+  expect(await run('chat.update', chatId, policy)).toMatchObject({
+    state: 'rejected',
+    message: 'Политику задачи меняют на доске между ходами',
+  })
+  // Refused by the service itself: nothing was done, so there is nothing to look into.
+  expect(await run('task.merge', id, { id, expectedSequence: sequence })).toMatchObject({
+    state: 'rejected',
+    message: 'Нет полностью проверенного кандидата',
+  })
+  const { revision } = await snapshot()
+  expect(await runtime.read('runtime.snapshot', { after: revision })).toMatchObject({ tasks: [], chats: [] })
+  expect(await run('task.stop', id, stale)).toMatchObject({ state: 'complete' })
+  expect(await runtime.read('runtime.snapshot', { after: revision })).toMatchObject({
+    tasks: [{ id, status: 'paused', executor: 'background' }],
+    chats: [],
+  })
+
+  expect(JSON.stringify(await snapshot())).not.toContain('секрет')
+  await expect(runtime.read('runtime.other', {})).rejects.toThrow('Неизвестный метод runtime')
+})
+
+test('a task that needs the application waits while that is away', async () => {
+  const project = taskProject()
+  const { configure, run, runtime, snapshot } = await startRuntime(project)
+  const value = taskInput(project.root)
+  const { id } = value
+  await configure(grantFor(id, project.root, { background: false }))
+  await run('task.create', id, { value })
+  await runtime.read('runtime.desktopClosed', {})
+  const expectedSequence = (await snapshot()).tasks[0]!.events.length
+  const error = 'Для продолжения откройте Desktop: задача зависит от его сети или расширений.'
+  expect(await run('task.start', id, { id, expectedSequence })).toMatchObject({ result: { status: 'paused', error } })
+})
+
+test('however much has been done, answers fit into a frame and the snapshot knows every count of events', async () => {
+  const project = taskProject()
+  const folder = join(project.home, 'execution', 'tasks')
+  mkdirSync(folder, { recursive: true })
+  const output = 'я'.repeat(64_000)
+  const checks = [{ command: 'npm test', ok: true, output, durationMs: 1 }]
+  const events = Array.from({ length: 20 }, (_event, i) => ({ seq: i + 1, at: i, type: 'done', message: output }))
+  for (let at = 0; at < 100; at++) {
+    const id = crypto.randomUUID()
+    const { quality, ...input } = taskInput(project.root, { id })
+    const record = { ...input, quality, version: 1, requestHash: 'a', mode: 'agent', teamMode: 'solo', status: 'done' }
+    const more = { createdAt: at, updatedAt: at, fixAttempts: 0, target: { kind: 'local' }, result: output }
+    const done = at < 99 ? { checks, events: events.slice(0, 5) } : { checks: Array(40).fill(checks[0]), events }
+    const journal = { ...record, ...more, ...done }
+    writeFileSync(join(folder, `${id}.json`), JSON.stringify(journal))
+  }
+  const { snapshot, runtime } = await startRuntime(project)
+  const { tasks, ...rest } = await snapshot()
+  expect(() => frameOf({ tasks, ...rest })).not.toThrow()
+  expect(tasks.map(({ events }) => events.length)).toEqual([20, ...Array(99).fill(5)])
+  const details = (at: number) => runtime.read('runtime.task.details', { id: tasks[at]?.id }) as Promise<TaskRecord>
+  expect((await details(99)).checks?.[0]?.output).toBe(output)
+  const longest = await details(0)
+  expect(() => frameOf(longest)).not.toThrow()
+  expect(longest.checks).toHaveLength(40)
+})

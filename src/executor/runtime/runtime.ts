@@ -1,0 +1,229 @@
+import { join } from 'node:path'
+import type { ExecutionStore } from '#executor/operations'
+import { ChatManager, isolatedChatStorage, type NetPlan } from '#main/chats'
+import { runQualityCommand, TaskService, TeamService } from '#main/tasks'
+import type { ChatEngineId } from '#shared/chat'
+import { type ExecutorConfiguration, type ExecutorSnapshot, newExecutorChatId, type TaskGrant } from '#shared/executor'
+import { textOrEmpty } from '#shared/forms'
+import { type TaskRecord, taskIsReadOnly } from '#shared/tasks'
+import { Changes } from './changes.ts'
+import { commandHandlers, isWriteFailure } from './commands.ts'
+import { Grants } from './grants.ts'
+import {
+  chatForReply,
+  chatsForSnapshot,
+  eventForLog,
+  taskForReply,
+  tasksForSnapshot,
+  teamsForSnapshot,
+} from './sizes.ts'
+
+const STREAM = 'runtime'
+const DISPOSE_GRACE_MS = 300
+
+/** Tasks, teams and their chats, in a process without windows. What happens is told in the executor's log. */
+export class HeadlessTaskRuntime {
+  readonly grants = new Grants()
+  onShutdown = () => {}
+
+  private failed = false
+  private readonly changes = new Changes()
+  private readonly chats: ChatManager
+  private readonly tasks: TaskService
+  private readonly teams: TeamService
+
+  constructor(private readonly store: ExecutionStore) {
+    const { directory } = store
+    this.chats = new ChatManager({
+      storage: isolatedChatStorage(join(directory, 'chats')),
+      newChatId: newExecutorChatId,
+      settings: () => this.grants.settings(),
+      netPlan: async ({ chatId, engine }) => this.netPlan(chatId, engine),
+      broadcast: (...[channel, value]) => {
+        if (channel === 'chats:changed') this.publish('chats.changed', null)
+        else {
+          const event = eventForLog(value)
+          if (event) this.publish('chat.event', event)
+        }
+      },
+      attention: (item, { id: chatId }) => this.publish('attention', { item, chatId }),
+      attentionDrop: (chatId) => this.publish('attention.drop', { chatId }),
+      // Only a change of the program asks for it, and that is the task's to decide.
+      handoff: () => Promise.reject(new Error('Политику задачи меняют на доске между ходами')),
+      onTurnEnd: (_chat, end) => void this.tasks.turnEnded(end).catch(this.onFault('turn end')),
+    })
+    this.tasks = new TaskService({
+      directory: join(directory, 'tasks'),
+      createChat: (task) => this.createChat(task),
+      send: async (chatId, text) => this.send(chatId, text),
+      stop: (chatId) => this.chats.stop(chatId),
+      runCheck: async (...command) => this.runCheck(...command),
+      changed: ({ id, status, events }) => {
+        this.publish('tasks.changed', [{ id, sequence: events.length, status }])
+        if (!this.failed) this.teams.changed().catch(this.onFault('teams'))
+      },
+    })
+    this.teams = new TeamService({
+      directory: join(directory, 'teams'),
+      tasks: this.tasks,
+      changed: (teams) =>
+        this.publish(
+          'teams.changed',
+          teams.map(({ id, state, events }) => ({ id, sequence: events.length, state })),
+        ),
+    })
+  }
+
+  async init(): Promise<void> {
+    await this.chats.init()
+    await this.tasks.init()
+    await this.teams.init()
+  }
+
+  handlers() {
+    const { chats, tasks, teams, grants } = this
+    return commandHandlers({ chats, tasks, teams, grants, failed: () => this.failed })
+  }
+
+  /** What is asked beside the commands. It leaves nothing in the journal, so grants may pass here. */
+  async read(method: string, params: Record<string, unknown>): Promise<unknown> {
+    const id = textOrEmpty(params.id)
+    switch (method) {
+      case 'runtime.configure':
+        this.grants.configure(params as Partial<ExecutorConfiguration>)
+        return true
+      case 'runtime.heartbeat':
+        this.grants.desktopIsThere()
+        return true
+      case 'runtime.desktopClosed':
+        this.grants.desktopHasGone()
+        return true
+      case 'runtime.shutdown':
+        this.grants.desktopHasGone()
+        setImmediate(() => this.onShutdown()) // after the answer
+        return true
+      case 'runtime.snapshot':
+        return this.snapshot(Number(params.after) || 0)
+      case 'runtime.chat.load':
+        return chatForReply(await this.chats.load(id, Number(params.limit) || undefined))
+      case 'runtime.task.details':
+        return taskForReply(await this.tasks.get(id))
+      case 'runtime.task.modeProfile':
+        return this.tasks.modeProfile(id, params.mode)
+      default:
+        throw new Error('Неизвестный метод runtime')
+    }
+  }
+
+  async close(): Promise<void> {
+    this.teams.dispose()
+    this.tasks.dispose()
+    await this.chats.dispose(DISPOSE_GRACE_MS)
+    this.grants.forget()
+  }
+
+  private async snapshot(after: number): Promise<ExecutorSnapshot> {
+    // Before the lists: what changes meanwhile comes as an event too.
+    const cursor = this.store.cursor()
+    const teams = await this.teams.list()
+    const { changes } = this
+    return {
+      cursor,
+      tasks: tasksForSnapshot(changes.since(after, 'task', this.tasks.list())).map((task) => ({
+        ...task,
+        executor: 'background',
+      })),
+      teams: teamsForSnapshot(changes.since(after, 'team', teams)),
+      chats: chatsForSnapshot(changes.since(after, 'chat', this.chats.list())),
+      revision: changes.revision,
+      failed: this.failed,
+      grants: this.grants.list(),
+      recovery: [...this.tasks.recoveryIssues(), ...this.teams.recoveryIssues()],
+    }
+  }
+
+  private publish(type: string, value: unknown) {
+    if (this.failed) return
+    try {
+      this.store.publish(STREAM, type, value)
+    } catch (error) {
+      console.error(`Task executor cannot write its log (${type}):`, error)
+      this.failClosed()
+    }
+  }
+
+  /** Without its journals nobody could tell later what was done, so nothing more is. */
+  private failClosed() {
+    if (this.failed) return
+    this.failed = true
+    this.teams.dispose()
+    this.tasks.dispose()
+    void this.chats.dispose()
+  }
+
+  private readonly onFault = (what: string) => (error: unknown) => {
+    console.error(`Task executor, ${what}:`, error)
+    if (isWriteFailure(error)) this.failClosed()
+  }
+
+  private grantOf(task: TaskRecord): TaskGrant {
+    return this.grants.of(task, this.tasks.list())
+  }
+
+  private taskOfChat(chatId: string): TaskRecord | undefined {
+    return this.tasks.list().find((task) => task.chatId === chatId)
+  }
+
+  private async createChat(task: TaskRecord): Promise<string> {
+    const { workspace, title, engine, model, mode } = task
+    const readOnly = taskIsReadOnly(mode)
+    const chat = await this.chats.create({
+      kind: 'thread',
+      cwd: workspace?.worktree,
+      title,
+      engine,
+      model,
+      gitBranch: workspace?.branch,
+      readOnly,
+      permissionMode: readOnly ? 'plan' : 'default',
+    })
+    return chat.id
+  }
+
+  private async send(chatId: string, text: string) {
+    const task = this.taskOfChat(chatId)
+    if (!task) return { ok: false, error: 'Задача чата не найдена' }
+    if (this.grants.mustWait(this.grantOf(task))) {
+      return {
+        ok: false,
+        error: 'Для продолжения откройте Desktop: задача зависит от его сети или расширений.',
+      }
+    }
+    return this.chats.send({ chatId, text })
+  }
+
+  private netPlan(chatId: string, engine: ChatEngineId): NetPlan {
+    const task = this.taskOfChat(chatId)
+    if (!task) throw new Error('Чат не привязан к задаче исполнителя')
+    const grant = this.grantOf(task)
+    const plan = grant.plans[engine]
+    if (!plan) throw new Error('Движок не согласован для этой задачи. Обновите настройки в Desktop.')
+    if (this.grants.mustWait(grant)) {
+      throw new Error('Сеть или расширение зависят от Desktop. Откройте его для продолжения; обход прокси запрещён.')
+    }
+    const environment = taskIsReadOnly(task.mode) ? {} : grant.environment
+    return structuredClone({ ...plan, env: { ...plan.env, ...environment } })
+  }
+
+  /** The approved variables come from the grant: this process has none of the user's. */
+  private runCheck(
+    ...[folder, command, timeoutMs, signal, approved = [], ports]: Parameters<typeof runQualityCommand>
+  ) {
+    const task = this.tasks
+      .list()
+      .find(({ workspace, candidate }) => workspace?.worktree === folder || candidate?.worktree === folder)
+    if (!task && approved.length > 0) throw new Error('Нет согласованных переменных для проверки')
+    const environment = task ? this.grantOf(task).environment : {}
+    return runQualityCommand(folder, command, timeoutMs, signal, approved, ports, environment)
+  }
+}

@@ -1,0 +1,87 @@
+import { realpath } from 'node:fs/promises'
+import { topLevelOf } from '#main/git'
+import type { Harness } from '#main/harness'
+import type { Network } from '#main/network'
+import { inspectWorkspace } from '#main/tasks'
+import type { ChatEngineId } from '#shared/chat'
+import type { GrantPlan, TaskGrant } from '#shared/executor'
+import { type TaskCreateInput, type TaskRecord, taskIsReadOnly, taskMode } from '#shared/tasks'
+
+export interface GrantDeps {
+  network: Pick<Network, 'planSpawn' | 'getPolicy'>
+  harness: Pick<Harness, 'openCodeConnection'>
+}
+
+export type GrantedTask = Pick<Partial<TaskCreateInput>, 'id' | 'root' | 'mode' | 'workspaceConsent'>
+
+/** The guard plans for panes; a task passes as one of this size. */
+const PSEUDO_PANE = { cols: 120, rows: 30 }
+
+const PROXIES_AND_CERTIFICATES = new Set([
+  'http_proxy',
+  'https_proxy',
+  'all_proxy',
+  'no_proxy',
+  'node_extra_ca_certs',
+  'ssl_cert_file',
+  'ssl_cert_dir',
+])
+
+/** A service of this process, gone when it ends. */
+const isOwnService = (address = '') => address.startsWith('http://127.0.0.1:')
+
+const ownVariables = (isWanted: (name: string) => boolean) =>
+  Object.fromEntries(Object.entries(process.env).filter(([name]) => isWanted(name))) as Record<string, string>
+
+/** The variables that the folder's profile asks for. Throws unless the user has agreed to exactly that profile. */
+export async function approvedVariables(
+  folder: string,
+  { mode, workspaceConsent: consent }: GrantedTask,
+): Promise<readonly string[]> {
+  const { config, digest } = await inspectWorkspace(folder, taskIsReadOnly(taskMode(mode)))
+  if (config.env.length > 0 && (consent?.privateData !== true || consent.digest !== digest)) {
+    throw new Error('Подтвердите передачу перечисленных переменных исполнителю')
+  }
+  return config.env
+}
+
+/** What the user approved when the task's copy was made. It holds when the project has moved on since. */
+export const variablesOf = ({ workspaceProfile }: TaskRecord): readonly string[] => workspaceProfile?.config.env ?? []
+
+/**
+ * All that a task, or a team with these engines, may use in the executor. Throws where the network guard forbids it.
+ * Without variables that were approved before, the consent must fit the project as it is now.
+ */
+export async function grantFor(
+  task: GrantedTask,
+  engines: readonly ChatEngineId[],
+  { network, harness }: GrantDeps,
+  approved?: readonly string[],
+): Promise<TaskGrant> {
+  const { id = '', root = '' } = task
+  const { mode: route, requireVpn } = network.getPolicy()
+  let background = route === 'system' && !requireVpn
+  const inherited = ownVariables((name) => PROXIES_AND_CERTIFICATES.has(name.toLowerCase()))
+
+  const plans: TaskGrant['plans'] = {}
+  for (const engine of new Set(engines)) {
+    const agent = engine === 'opencode' ? 'custom' : engine
+    const pane = { paneId: `executor:${id}:${engine}`, cwd: root, agent, ...PSEUDO_PANE }
+    const { block, env, settingsEnv, model, note } = await network.planSpawn(pane)
+    if (block) throw new Error(block)
+    const plan: GrantPlan = { env: { ...inherited, ...env }, settingsEnv, model, note }
+    if (engine === 'opencode') {
+      const connection = await harness.openCodeConnection.openCodeConnectionEnvReady()
+      Object.assign(plan.env, connection.env)
+      plan.model = connection.model
+    }
+    if (engine === 'claude' && isOwnService(env.ANTHROPIC_BASE_URL || settingsEnv.ANTHROPIC_BASE_URL)) {
+      background = false
+    }
+    plans[engine] = plan
+  }
+
+  const variables = approved ?? (await approvedVariables(root, task))
+  const environment = ownVariables((name) => variables.includes(name))
+  return { taskId: id, root: await realpath(await topLevelOf(root)), plans, environment, background }
+}

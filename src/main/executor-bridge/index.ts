@@ -1,0 +1,1 @@
+export { createExecutorBridge } from './subsystem.ts'

@@ -1,0 +1,1 @@
+export { DesktopExecutionBridge } from './bridge.ts'
