@@ -1,0 +1,1 @@
+export { createIntegrations } from './subsystem.ts'
