@@ -1,0 +1,94 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { rpc, startTools } from './testing.ts'
+
+function startTeam() {
+  const tools = startTools()
+  const send = (from: string, to: string, text: unknown = 'привет') => tools.requests['agent:message'](from, to, text)
+  const turns = () => tools.engines.flatMap((engine) => engine.turns.map(({ text }) => text))
+  return { ...tools, send, turns }
+}
+
+test('a message opens a chat of its recipient that names the sender', async () => {
+  const { send, turns, manager } = startTeam()
+  await send('ann', 'bob', `  ${'я'.repeat(31_998)}`)
+  expect(manager.list()).toMatchObject([{ agentId: 'bob', title: 'От Аня' }])
+  expect(turns()).toEqual([`Сообщение от агента «Аня» (ann):\n\n${'я'.repeat(31_998)}`])
+  await expect(send('ann', 'bob', `${'я'.repeat(32_000)} `)).rejects.toThrow('от 1 до 32000 символов')
+  await expect(send('ann', 'bob', ' ')).rejects.toThrow('от 1 до 32000 символов')
+  await expect(send('ann', 'ann')).rejects.toThrow('Выберите другого агента')
+  await expect(send('ann', 'eve')).rejects.toThrow('Агент не найден')
+  await expect(send('mute', 'ann')).rejects.toThrow('Отправителю запрещены сообщения агентам')
+  expect(manager.list()).toHaveLength(1)
+})
+
+test('two agents that answer each other for ever are stopped, and may write again later', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { send, turns, engines } = startTeam()
+  const refusals: string[] = []
+  for (let i = 0; i < 20; i++) {
+    const [from, to] = i % 2 ? (['ann', 'bob'] as const) : (['bob', 'ann'] as const)
+    await send(from, to).catch(({ message }) => refusals.push(message))
+    for (const engine of engines) if (engine.busy) engine.end()
+  }
+  expect(turns()).toHaveLength(6)
+  expect(new Set(refusals)).toEqual(new Set([expect.stringContaining('Агенты уже долго переписываются')]))
+  vi.setSystemTime(Date.now() + 10 * 60_000)
+  await send('ann', 'bob')
+})
+
+test('messages that are sent at once count against each other', async () => {
+  const { send, turns } = startTeam()
+  const sent = await Promise.allSettled(Array.from({ length: 10 }, () => send('ann', 'bob')))
+  expect(sent.filter(({ status }) => status === 'fulfilled')).toHaveLength(4)
+  expect(sent.at(-1)).toMatchObject({ reason: new Error('Слишком много сообщений этому агенту — подождите минуту') })
+  expect(turns()).toHaveLength(4)
+})
+
+test("a teammate's chat reaches two tools, in its own name, until it ends", async () => {
+  const { agentSession, turns } = startTeam()
+  expect(await agentSession('mute')).toBeUndefined()
+  const { url, release } = (await agentSession('ann'))!
+  const call = async (name: string, args = {}) => (await rpc(url, 'tools/call', { name, arguments: args })).value.result
+
+  const { tools } = (await rpc(url, 'tools/list')).value.result
+  expect(tools.map(({ name }: { name: string }) => name)).toEqual(['agent_message', 'agent_list'])
+  const [listed] = JSON.parse((await call('agent_list')).content[0].text)
+  expect(listed).toMatchObject({ id: 'ann', name: 'Аня', brief: 'б'.repeat(300), chats: 0 })
+  expect(await call('agent_message', { toAgentId: 'bob', text: 'помоги' })).toMatchObject({ isError: false })
+  expect(turns()).toEqual(['Сообщение от агента «Аня» (ann):\n\nпомоги'])
+  expect(await call('agent_message', { toAgentId: 'bob' })).toMatchObject({ isError: true })
+  expect(await call('routine_run', { routineId: 'x' })).toEqual({
+    content: [{ type: 'text', text: 'Инструмент недоступен этому агенту' }],
+    isError: true,
+  })
+  release()
+  expect((await rpc(url, 'tools/list')).status).toBe(401)
+})
+
+test("the application's own agent gives tasks to teammates and threads, and runs routines", async () => {
+  const { startRun, manager, engines, broadcast } = startTeam()
+  const { call } = await startRun()
+  const { chatId, turnId } = await call('agent_chat_send', { agentId: 'ann', title: 'Сборка', text: 'Собери' })
+  expect([turnId, manager.get(chatId)]).toMatchObject([engines[0]?.turnId, { title: 'Сборка', agentId: 'ann' }])
+  expect(await call('agent_chat_wait', { chatId, seconds: 0.1 })).toMatchObject({ status: 'working' })
+  const waiting = call('agent_chat_wait', { chatId })
+  engines[0]?.end({ text: 'Собрано' })
+  expect(await waiting).toEqual({ status: 'idle', note: 'ход закончен', lastText: 'Собрано' })
+  expect(await call('agent_chat_read', { chatId, turns: 0 })).toMatch(/^Человек \(yelt\): Собери\n/)
+  expect(await call('agent_chat_list', { agentId: 'ann' })).toMatchObject([{ id: chatId, status: 'idle' }])
+
+  const thread = await call('thread_send', { workspaceId: 'w1', text: 'Посмотри' })
+  expect(await call('thread_list', { workspaceId: 'w1' })).toMatchObject([{ id: thread.chatId, workspaceId: 'w1' }])
+  expect(await call('thread_open', { chatId: thread.chatId })).toBe('Открыто')
+  expect(broadcast).toHaveBeenCalledWith('notify:gotoTarget', expect.objectContaining({ id: thread.chatId }))
+  expect(await call('routine_list')).toMatchObject([{ id: 'rt-1', name: 'Утро' }])
+  expect(await call('routine_run', { routineId: 'rt-1' })).toEqual({ chatId: 'c' })
+
+  const count = manager.list().length
+  expect(await call('agent_chat_send', { agentId: 'ann', chatId: 'нет', text: 'x' })).toBe('чат не найден: нет')
+  expect(await call('agent_chat_send', { agentId: 'ann' })).toBe('не указан text')
+  expect(await call('agent_message', { toAgentId: 'ann', text: 'x' })).toBe('Нужен токен агента-отправителя')
+  expect(await call('pane_explode')).toBe('неизвестный инструмент: pane_explode')
+  expect(manager.list()).toHaveLength(count)
+})

@@ -1,0 +1,47 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import type { Panes } from '../panes.ts'
+
+/** A program needs that long to show that it has begun with what it was given. */
+const FIRST_LOOK_MS = 1200
+const POLL_MS = 500
+const QUIET_MS = 2500
+/** Finding out whether the agent program has ended costs a look at all processes. */
+const ENDED_AFTER_MS = 10_000
+const MARK_LENGTH = 96
+
+const NO_ACCESS =
+  'Claude Code недоступен: организация отключила доступ по подписке. Передай исходную задачу Codex через task_assign в том же воркспейсе; не запрашивай API-ключ у человека.'
+
+type WaitedPane = Pick<Panes, 'isAlive' | 'statusOf' | 'buffer' | 'accessDisabled' | 'agentEnded'>
+
+/** Waits until the pane's agent has finished, or asks the human; answers in words for a model. */
+export async function waitForPane(panes: WaitedPane, paneId: string, seconds: number, signal: AbortSignal) {
+  const mark = () => {
+    const buffer = panes.buffer(paneId)
+    return `${buffer.length}:${buffer.slice(-MARK_LENGTH)}`
+  }
+  const end = Date.now() + seconds * 1000
+  let seen = mark()
+  let quiet = 0
+  await pause(FIRST_LOOK_MS, undefined, { signal })
+  while (Date.now() < end) {
+    if (panes.accessDisabled(paneId)) return NO_ACCESS
+    if (!panes.isAlive(paneId)) return 'Панель закрылась (процесс завершён)'
+    const status = panes.statusOf(paneId)?.status
+    if (status === 'waiting') return 'Агент ждёт ответа человека (waiting)'
+    const now = mark()
+    if (now !== seen) {
+      seen = now
+      quiet = 0
+    } else {
+      quiet += POLL_MS
+      if (quiet >= QUIET_MS && status === 'idle') return 'Агент закончил (idle)'
+      if (quiet >= QUIET_MS && !status) return 'Панель замолчала — похоже, закончила'
+      if (quiet % ENDED_AFTER_MS === 0 && (await panes.agentEnded(paneId))) {
+        return 'Программа агента завершилась, в панели осталась командная строка'
+      }
+    }
+    await pause(POLL_MS, undefined, { signal })
+  }
+  return `Не дождался за ${Math.round(seconds)} с — агент всё ещё работает`
+}
