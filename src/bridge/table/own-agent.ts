@@ -1,9 +1,27 @@
-import { path, text } from '#shared/forms'
+import type {
+  AgentAnswer,
+  AgentRunEvent,
+  GlobalAgentState,
+  GlobalChat,
+  OwnAgentStatus,
+  WorkspaceAgentAnswer,
+  WorkspaceAgentEvent,
+  WorkspaceAgentRequest,
+  WorkspaceAgentStatus,
+  WorkspaceAgentView,
+} from '#shared/agent'
+import { fields, idOrNothing, oneOf, path, text } from '#shared/forms'
 import type { MemoryList } from '#shared/memory'
-import { list } from '../arguments.ts'
+import { list, objectOf, optional } from '../arguments.ts'
 import { event, request, signal } from '../members.ts'
 
 const root = path('root')
+
+const workspaceRequest = fields<WorkspaceAgentRequest>({
+  workspaceId: text,
+  text,
+  source: oneOf(['voice', 'text'], 'text'),
+})
 
 export const ownAgent = {
   memoryList: request('memory:list', list({ root })).answers<MemoryList>(),
@@ -19,31 +37,42 @@ export const ownAgent = {
     list({ root }, { name: text }, { content: text }, { base: text }),
   ).answers<void>(),
 
-  yeltSubmit: request('yelt:submit', list('input')),
-  yeltConfirm: request('yelt:confirm', list('planId')),
-  yeltCancel: request('yelt:cancel', list('planId')),
-  yeltStatus: request('yelt:status'),
-  openYeltAgent: request('yelt:openAgent'),
+  yeltSubmit: request(
+    'yelt:submit',
+    list({ input: objectOf<{ text: string; source?: 'text' | 'voice'; contextWorkspaceId?: string }>() }),
+  ).answers<AgentAnswer>(),
+  /** Runs a plan that waits for the user. */
+  yeltConfirm: request('yelt:confirm', list({ planId: text })).answers<AgentAnswer>(),
+  /** Drops that plan, or all that wait, and stops whatever is under way. */
+  yeltCancel: request('yelt:cancel', list({ planId: optional(idOrNothing) })).answers<{ ok: boolean }>(),
+  yeltStatus: request('yelt:status').answers<OwnAgentStatus>(),
+  /** Brings the main window forward, which then opens the agent. */
+  openYeltAgent: request('yelt:openAgent').answers<void>(),
   onOpenYeltAgent: signal('yelt:openAgent'),
-  onYeltEvent: event('yelt:event'),
-  onYeltGlobal: event('yelt:global'),
-  onYeltWs: event('yelt:ws'),
+  onYeltEvent: event('yelt:event').carries<AgentRunEvent>(),
+  onYeltGlobal: event('yelt:global').carries<GlobalAgentState>(),
+  onYeltWs: event('yelt:ws').carries<WorkspaceAgentEvent>(),
   onYeltSay: event('yelt:say'),
   onYeltSayError: event('yelt:sayError'),
 
-  yeltGlobalGet: request('yeltGlobal:get'),
-  yeltGlobalRetrySave: request('yeltGlobal:retrySave'),
-  yeltGlobalCreate: request('yeltGlobal:create'),
-  yeltGlobalRename: request('yeltGlobal:rename', list('id', 'title')),
-  yeltGlobalRemove: request('yeltGlobal:remove', list('id')),
-  yeltGlobalSubmit: request('yeltGlobal:submit', list('id', 'text')),
-  yeltGlobalCompact: request('yeltGlobal:compact', list('id')),
-  yeltGlobalStop: request('yeltGlobal:stop', list('id')),
+  yeltGlobalGet: request('yeltGlobal:get').answers<GlobalAgentState>(),
+  yeltGlobalRetrySave: request('yeltGlobal:retrySave').answers<void>(),
+  yeltGlobalCreate: request('yeltGlobal:create').answers<GlobalChat>(),
+  yeltGlobalRename: request('yeltGlobal:rename', list({ id: text }, { title: text })).answers<void>(),
+  yeltGlobalRemove: request('yeltGlobal:remove', list({ id: text })).answers<void>(),
+  /** Answers as soon as the message is saved. */
+  yeltGlobalSubmit: request('yeltGlobal:submit', list({ id: text }, { text })).answers<void>(),
+  yeltGlobalCompact: request('yeltGlobal:compact', list({ id: text })).answers<void>(),
+  yeltGlobalStop: request('yeltGlobal:stop', list({ id: text })).answers<void>(),
 
-  yeltWsGet: request('yeltWs:get', list('workspaceId')),
-  yeltWsSubmit: request('yeltWs:submit', list('input')),
-  yeltWsSetMode: request('yeltWs:setMode', list('workspaceId', 'mode')),
-  yeltWsReset: request('yeltWs:reset', list('workspaceId')),
-  yeltWsCancel: request('yeltWs:cancel', list('workspaceId')),
-  yeltWsWarm: request('yeltWs:warm', list('workspaceId')),
+  yeltWsGet: request('yeltWs:get', list({ workspaceId: text })).answers<WorkspaceAgentView>(),
+  yeltWsSubmit: request('yeltWs:submit', list({ input: workspaceRequest })).answers<WorkspaceAgentAnswer>(),
+  yeltWsSetMode: request(
+    'yeltWs:setMode',
+    list({ workspaceId: text }, { mode: oneOf(['agent', 'terminals'], 'agent') }),
+  ).answers<WorkspaceAgentStatus>(),
+  yeltWsReset: request('yeltWs:reset', list({ workspaceId: text })).answers<WorkspaceAgentStatus>(),
+  yeltWsCancel: request('yeltWs:cancel', list({ workspaceId: text })).answers<{ ok: true }>(),
+  /** Starts the brain ahead of the first request, without waiting for it. */
+  yeltWsWarm: request('yeltWs:warm', list({ workspaceId: text })).answers<{ ok: true }>(),
 }

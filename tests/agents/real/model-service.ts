@@ -1,6 +1,7 @@
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { answerVendor } from './subscriptions.ts'
 
 /** One request of a program to its model. */
 export interface ModelRequest {
@@ -10,17 +11,32 @@ export interface ModelRequest {
   prompts: string[]
 }
 
-/** What the model does next: it says something, runs a command that needs approval, or opens a terminal of its own. */
-type Reply = { say: string } | { run: string } | { open: string } | { read: string }
+/** A call of a tool that the application gives to the program. */
+interface AppCall {
+  tool: string
+  args: Record<string, unknown>
+}
+
+/**
+ * What the model does next: it says something, runs a command that needs approval, opens a terminal of its own, reads a
+ * file or calls one of the application's tools.
+ */
+type Reply = { say: string } | { run: string } | { open: string } | { read: string } | { call: AppCall }
+
+/** In panes, in chats of teammates and in runs of the application's own agent the programs have other servers. */
+const serverOf = ({ tool }: AppCall) =>
+  tool.startsWith('browser_') ? 'yelto-browser' : tool === 'agent_message' ? 'yelto_team' : 'yelto-app'
 
 /** How a program speaks to its model. */
 interface Dialect<Body> {
   read(body: Body): ModelRequest
   /** the request only wants a name for the conversation */
   namesConversation(body: Body): boolean
-  /** the last command was run or refused */
-  answersTool(body: Body): boolean
+  /** how many tools were run or refused since the last prompt */
+  toolsAnswered(body: Body): number
   title: string
+  /** how the vendor refuses who has used up his subscription */
+  refuse(response: ServerResponse, resetsAt: number): void
   write(response: ServerResponse, reply: Reply, model: string, body: Body): void
 }
 
@@ -40,7 +56,7 @@ interface ChatBody {
 
 interface MessagesBody {
   model: string
-  tools?: unknown[]
+  tools?: { name?: string }[]
   messages: { role: string; content: string | { type: string; text?: string }[] }[]
 }
 
@@ -70,12 +86,22 @@ const codex: Dialect<ResponsesBody> = {
   read: ({ model, reasoning, input }) => ({
     model,
     effort: reasoning?.effort,
-    prompts: input.filter(isPrompt).map(textOf),
+    // A run of the application's own agent gets its instructions in the same text.
+    prompts: input.filter(isPrompt).map((item) => textOf(item).split('ЗАДАЧА ЧЕЛОВЕКА:').at(-1) ?? ''),
   }),
   namesConversation: ({ text }) => text?.format !== undefined,
-  answersTool: ({ input }) =>
-    input.findLastIndex(({ type }) => type === 'custom_tool_call_output') > input.findLastIndex(isPrompt),
+  toolsAnswered: ({ input }) =>
+    input.slice(input.findLastIndex(isPrompt)).filter(({ type }) => type === 'custom_tool_call_output').length,
   title: JSON.stringify({ title: TITLE }),
+  refuse(response, resets_at) {
+    const error = { type: 'usage_limit_reached', message: 'The usage limit has been reached', resets_at }
+    const window = {
+      'x-codex-primary-used-percent': '100',
+      'x-codex-primary-window-minutes': '300',
+      'x-codex-primary-reset-at': `${resets_at}`,
+    }
+    response.writeHead(429, { 'content-type': 'application/json', ...window }).end(JSON.stringify({ error }))
+  },
   write(response, reply, _model, body) {
     const id = `${++replies}`
     const command =
@@ -84,13 +110,14 @@ const codex: Dialect<ResponsesBody> = {
         : 'read' in reply
           ? { cmd: `cat ${reply.read}` }
           : 'open' in reply && { cmd: reply.open, tty: true, yield_time_ms: 500 }
-    const item = command
-      ? {
-          type: 'custom_tool_call',
-          call_id: `call_${id}`,
-          name: 'exec',
-          input: `text((await tools.exec_command(${JSON.stringify(command)})).output)`,
-        }
+    const script = command
+      ? `text((await tools.exec_command(${JSON.stringify(command)})).output)`
+      : 'call' in reply &&
+        // Else the program tells the model after half a minute that the call is still under way.
+        `// @exec: {"yield_time_ms": 700000}
+text(await tools.mcp__${serverOf(reply.call).replace('-', '_')}__${reply.call.tool}(${JSON.stringify(reply.call.args)}))`
+    const item = script
+      ? { type: 'custom_tool_call', call_id: `call_${id}`, name: 'exec', input: script }
       : { type: 'message', role: 'assistant', content: [{ type: 'output_text', text: 'say' in reply && reply.say }] }
     const { input, output, cached } = tokensFor(codex.read(body))
     // Here the cached tokens are a part of the input.
@@ -111,6 +138,14 @@ const codex: Dialect<ResponsesBody> = {
   },
 }
 
+/** Programs put the server's name before the tool's, each in its own way, or let the model call tools by a script. */
+function asOffered({ tool, args }: AppCall, offered: readonly (string | undefined)[]): { name: string; input: object } {
+  const name = offered.find((each) => each?.endsWith(tool))
+  if (name) return { name, input: args }
+  const code = `return await tools["yelto-browser"].${tool}(${JSON.stringify(args)})`
+  return { name: 'execute', input: { code } }
+}
+
 const opencode: Dialect<ChatBody> = {
   read: ({ model, reasoning_effort: effort, messages }) => ({
     model,
@@ -120,8 +155,13 @@ const opencode: Dialect<ChatBody> = {
       .map(({ content }) => (typeof content === 'string' ? content : content.map(({ text = '' }) => text).join(''))),
   }),
   namesConversation: ({ tools }) => !tools?.length,
-  answersTool: ({ messages }) => messages.at(-1)?.role === 'tool',
+  toolsAnswered: ({ messages }) =>
+    messages.slice(messages.findLastIndex(({ role }) => role === 'user')).filter(({ role }) => role === 'tool').length,
   title: TITLE,
+  refuse(response) {
+    const error = { type: 'usage_limit_reached', message: 'The usage limit has been reached' }
+    response.writeHead(429, { 'content-type': 'application/json' }).end(JSON.stringify({ error }))
+  },
   write(response, reply, model, { tools }) {
     const id = `${++replies}`
     const send = (delta: object, finish_reason: string | null = null) =>
@@ -129,12 +169,17 @@ const opencode: Dialect<ChatBody> = {
     if (!('say' in reply)) {
       // OpenCode 2 has renamed the tool.
       const name = tools?.some((tool) => tool.function?.name === 'shell') ? 'shell' : 'bash'
-      const call =
-        'read' in reply
+      const called = 'call' in reply && asOffered(reply.call, tools?.map((tool) => tool.function?.name) ?? [])
+      const call = called
+        ? { name: called.name, arguments: JSON.stringify(called.input) }
+        : 'read' in reply
           ? { name: 'read', arguments: JSON.stringify({ filePath: reply.read }) }
           : {
               name,
-              arguments: JSON.stringify({ command: 'run' in reply ? reply.run : reply.open, description: 'Проверка' }),
+              arguments: JSON.stringify({
+                command: 'run' in reply ? reply.run : 'open' in reply && reply.open,
+                description: 'Проверка',
+              }),
             }
       send({ role: 'assistant', tool_calls: [{ index: 0, id: `call_${id}`, type: 'function', function: call }] })
       send({}, 'tool_calls')
@@ -151,7 +196,7 @@ const userBlocks = ({ messages }: MessagesBody) =>
     .filter(({ role }) => role === 'user')
     .flatMap(({ content }) => (typeof content === 'string' ? [{ type: 'text', text: content }] : content))
 /** Claude Code itself adds reminders, the output of commands and notes on stopped turns in the user's name. */
-const isClaudePrompt = ({ text = '' }) => /^(?:<pasted_content|[^<[])/.test(text.trim())
+const isClaudePrompt = ({ text = '' }) => /^(?:<pasted_content|(?!Tool loaded\.)[^<[])/.test(text.trim())
 
 /** Tools that only Claude Code has, by the word that asks for them. */
 const CLAUDE_TOOLS: Readonly<Record<string, (text: string) => object>> = {
@@ -174,8 +219,7 @@ const CLAUDE_TOOLS: Readonly<Record<string, (text: string) => object>> = {
 
 /** A plan is written into the file that the program names, then handed over. */
 function planStep(body: MessagesBody, text: string) {
-  const blocks = userBlocks(body)
-  const steps = blocks.slice(blocks.findLastIndex(isClaudePrompt)).filter(({ type }) => type === 'tool_result').length
+  const steps = claude.toolsAnswered(body)
   const file = /\/[^\s"\\`]+\/plans\/[^\s"\\`]+\.md/.exec(JSON.stringify(body))?.[0]
   if (steps === 0) return { name: 'Write', input: { file_path: file, content: `${text}\n` } }
   return steps === 1 ? { name: 'ExitPlanMode', input: {} } : undefined
@@ -189,24 +233,37 @@ const claude: Dialect<MessagesBody> = {
       .map(({ text = '' }) => text.trim()),
   }),
   namesConversation: ({ tools }) => !tools?.length,
-  answersTool: (body) =>
-    userBlocks(body).findLastIndex(({ type }) => type === 'tool_result') >
-    userBlocks(body).findLastIndex(isClaudePrompt),
+  toolsAnswered(body) {
+    const blocks = userBlocks(body)
+    return blocks.slice(blocks.findLastIndex(isClaudePrompt)).filter(({ type }) => type === 'tool_result').length
+  },
   title: JSON.stringify({ title: TITLE }),
+  refuse(response, resetsAt) {
+    const limits = 'anthropic-ratelimit-unified'
+    const headers = {
+      [`${limits}-status`]: 'rejected',
+      [`${limits}-representative-claim`]: 'five_hour',
+      [`${limits}-reset`]: `${resetsAt}`,
+    }
+    const error = { type: 'rate_limit_error', message: 'This request would exceed your rate limit' }
+    response
+      .writeHead(429, { 'content-type': 'application/json', 'x-should-retry': 'false', ...headers })
+      .end(JSON.stringify({ type: 'error', error }))
+  },
   write(response, reply, model, body) {
     const id = `${++replies}`
     const lastPrompt = (!claude.namesConversation(body) && claude.read(body).prompts.at(-1)) || ''
-    const prompt = claude.answersTool(body) ? '' : lastPrompt
+    const prompt = claude.toolsAnswered(body) > 0 ? '' : lastPrompt
     const [calledTool] = Object.entries(CLAUDE_TOOLS).flatMap(([word, call]) => {
       const text = asked(prompt, word)
       return text ? [call(text)] : []
     })
     const plan = asked(lastPrompt, 'план')
     const ownTool = plan ? planStep(body, plan) : calledTool
-    const { name, input } = (ownTool ?? ('run' in reply ? { name: 'Bash', input: { command: reply.run } } : {})) as {
-      name?: string
-      input?: object
-    }
+    const appTool = 'call' in reply && asOffered(reply.call, body.tools?.map((tool) => tool.name) ?? [])
+    const { name, input } = (ownTool ||
+      appTool ||
+      ('run' in reply ? { name: 'Bash', input: { command: reply.run } } : {})) as { name?: string; input?: object }
     const [content_block, delta] = name
       ? [
           { type: 'tool_use', id: `toolu_${id}`, name, input: {} },
@@ -248,7 +305,31 @@ const DIALECTS: Readonly<Record<string, Dialect<never>>> = {
   '/v1/chat/completions': opencode,
 }
 
-const asked = (prompt: string, word: string) => new RegExp(`${word} ([^;]+)`).exec(prompt)?.[1]?.trim()
+/** After so many seconds a limit is reset. */
+const LIMIT_S = 3 * 3600
+
+/** The application's general agent hears its user in JSON. */
+const asked = (prompt: string, word: string) =>
+  new RegExp(`${word} ([^;]+)`).exec(prompt)?.[1]?.trim().replaceAll('\\"', '"')
+
+/** Claude Code may show its model only the names of most tools; the rest is loaded by a search. */
+const searchFor = (calls: readonly AppCall[]): AppCall => ({
+  tool: 'ToolSearch',
+  args: { query: `select:${calls.map((call) => `mcp__${serverOf(call)}__${call.tool}`).join()}` },
+})
+
+/** "вызови browser_click {"ref": "<Войти>"}" stands for one call; the ref is that of the last line with this name. */
+function appCalls(prompt: string, body: string): AppCall[] {
+  return [...prompt.matchAll(/вызови (\w+) (\{[^;]*\})/g)].map(([, tool = '', args = '']) => ({
+    tool,
+    args: JSON.parse(
+      args.replace(/<([^>]+)>/g, (_, name: string) => {
+        const lines = body.split(/\\+n/).filter((line) => line.includes(name))
+        return lines.flatMap((line) => /\be\d+\b/.exec(line)?.[0] ?? []).at(-1) ?? `no-${name}`
+      }),
+    ),
+  }))
+}
 
 /** A model on this machine. Prompts steer it in the words that the stand-ins know: think, ask, answer, fail, limit. */
 export async function startModelService() {
@@ -262,11 +343,7 @@ export async function startModelService() {
     if (dialect.namesConversation(body)) return dialect.write(stream(), { say: dialect.title }, request.model, body)
     requests.push(request)
     bodies.push(JSON.stringify(body))
-    if (asked(prompt, 'лимит')) {
-      const resets_at = Math.floor(Date.now() / 1000) + 3600
-      const error = { type: 'usage_limit_reached', message: 'The usage limit has been reached', resets_at }
-      return response.writeHead(429, { 'content-type': 'application/json' }).end(JSON.stringify({ error }))
-    }
+    if (asked(prompt, 'лимит')) return dialect.refuse(response, Math.floor(Date.now() / 1000) + LIMIT_S)
     stream().flushHeaders()
     await sleep(Number(asked(prompt, 'думай') ?? 0) * 1000)
     if (asked(prompt, 'упади')) return response.destroy()
@@ -275,11 +352,16 @@ export async function startModelService() {
     const say = asked(prompt, 'ответь') ?? 'Готово'
     const read = asked(prompt, 'прочитай')
     const action = run ? { run } : open ? { open } : read && { read }
-    const reply = (!dialect.answersTool(body) && action) || { say }
+    const answered = dialect.toolsAnswered(body)
+    const calls = appCalls(prompt, JSON.stringify(body))
+    const searches = dialect === claude && calls.length > 0 && bodies.at(-1)?.includes('"name":"ToolSearch"')
+    const call = (searches ? [searchFor(calls), ...calls] : calls)[answered]
+    const reply = (call && { call }) || (answered === 0 && action) || { say }
     dialect.write(response, reply, request.model, body)
   }
 
   const server = createServer(async (request, response) => {
+    if (answerVendor(request, response)) return
     const dialect = DIALECTS[request.url?.split('?')[0] ?? '']
     const body = Buffer.concat(await request.toArray()).toString()
     if (dialect) await answer(dialect, JSON.parse(body) as never, response)

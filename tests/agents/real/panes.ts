@@ -20,6 +20,9 @@ const LEFT_OUT = [
   ...['http_proxy', 'https_proxy', 'no_proxy', 'ALL_PROXY', 'all_proxy'],
 ]
 
+const noWindows = () => expect.fail('There are no windows here')
+const noBrowser = () => expect.fail('There is no browser here')
+
 export const PANE = 'p1'
 
 interface PageCommand {
@@ -78,7 +81,7 @@ export async function startPanes() {
   }
   const control = createControl({
     settings,
-    shell: { ...shell, ui: () => expect.fail('There are no windows here') },
+    shell: { ...shell, ui: noWindows },
     stored: { state: { flush: async () => {} } },
     terminals,
     harness: {
@@ -89,7 +92,9 @@ export async function startPanes() {
     conversations: { flushLinks: async () => {} },
     threads: { freeze: () => 0 },
     sleep: { wakeAndWait: async () => false },
+    ownAgent: { submit: () => expect.fail('There is no agent of our own here') },
     copies: { parallelHandle: () => expect.fail('There are no copies here') },
+    browser: { agents: noBrowser, ensureBrowserPane: noBrowser },
   })
   for (const { run } of control.start) await run()
 
@@ -109,6 +114,8 @@ export async function startPanes() {
     posts,
     prompts,
     network,
+    harness,
+    terminals,
     /** what the main window was asked to do by this command */
     asked: (name: string) => commands.filter(({ cmd }) => cmd === name).map(({ payload }) => payload),
     /** the pane's status from its start on, each change once */

@@ -1,6 +1,9 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, test, vi } from 'vitest'
-import { arc, bez, birthPane, type Curve, commandOf, easeInOut, easeOut, inputLine, paneElement } from '../index.ts'
+import { birthPane } from './birth.ts'
+import { commandOf } from './command.ts'
+import { arc, bez, type Curve, easeInOut, easeOut } from './curve.ts'
+import { inputLine, paneElement } from './targets.ts'
 
 afterEach(() => void vi.unstubAllGlobals())
 

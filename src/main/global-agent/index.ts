@@ -1,0 +1,1 @@
+export { createGlobalAgent } from './subsystem.ts'

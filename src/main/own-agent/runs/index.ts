@@ -1,0 +1,1 @@
+export { createAgentRuns } from './runs.ts'

@@ -1,0 +1,2 @@
+export { extractJson } from './decision.ts'
+export { createWorkspaceAgents, type WorkspaceAgentsService } from './subsystem.ts'

@@ -1,0 +1,116 @@
+import { useEffect, useState } from 'react'
+import { plural } from '#pages/kit/format'
+import { isPopoutWindow } from '#pages/kit/system'
+import { Button, IconButton, Spinner, tip } from '#pages/kit/ui'
+import { openSettings } from '#pages/model/modes'
+import { useSettingsStore } from '#pages/model/settings'
+import { useStore } from '#pages/model/workspaces'
+import { navigateToTarget } from './navigate.ts'
+import { useYeltChat, type YeltRun, yeltBusy } from './store.ts'
+import { fmtElapsed } from './texts.ts'
+
+export const ENGINE_LABEL = { claude: 'Claude Code', codex: 'Codex' }
+
+function Elapsed({ run: { steps, startedAt } }: { run: YeltRun }) {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 1000)
+    return () => clearInterval(timer)
+  }, [])
+  // Read out, it would speak every second.
+  return (
+    <time aria-hidden>
+      {steps > 0 && `${steps} · `}
+      {fmtElapsed(now - startedAt)}
+    </time>
+  )
+}
+
+function Status({ run }: { run?: YeltRun }) {
+  const state = useYeltChat()
+  const engine = useSettingsStore(({ settings }) => settings.yeltEngine)
+  const { view, chats, thinking } = state
+  const line = (text: string, look?: 'waiting' | 'error' | 'done') => (
+    <small className="yelt-status" data-look={look}>
+      <span {...tip(text)}>{text}</span>
+    </small>
+  )
+  if (view === 'list') return line(`${chats.length} ${plural(chats.length, 'чат', 'чата', 'чатов')}`)
+  if (yeltBusy(state)) {
+    return (
+      <small className="yelt-status" data-look="busy">
+        <Spinner />
+        <span>{thinking ? 'разбираю команду…' : state.run?.lastText || 'работаю…'}</span>
+        {!thinking && state.run && <Elapsed run={state.run} />}
+      </small>
+    )
+  }
+  if (run?.awaitingConfirm) return line('ждёт подтверждения — Enter или «Выполнить»', 'waiting')
+  if (run?.error) return line(`✕ ${run.error}`, 'error')
+  if (run?.done) return line(`✓ готово за ${fmtElapsed(run.finishedAt! - run.startedAt)}`, 'done')
+  return line(`управляет приложением · ${ENGINE_LABEL[engine]}`)
+}
+
+interface DockHeaderProps {
+  main: boolean
+  /** The run, where it belongs to the shown chat. */
+  run?: YeltRun
+}
+
+export function DockHeader({ main, run }: DockHeaderProps) {
+  const state = useYeltChat()
+  const { view, follow, setFollow, newChat, setOpen } = state
+  const allowed = useSettingsStore(({ settings }) => settings.yeltAllowScreen)
+  const workspace = useStore(({ workspaces, activeWorkspaceId }) =>
+    workspaces.find(({ id }) => id === activeWorkspaceId),
+  )
+  const listed = view === 'list'
+  const followLabel = follow
+    ? 'Обновлять выбранную панель в Code по ходу работы. Выключить'
+    : 'Следовать за рабочим контекстом YeltoAgent в Code'
+  return (
+    <header className="yelt-head">
+      <span className="yelt-orb" data-busy={yeltBusy(state) || undefined} aria-hidden>
+        🧭
+      </span>
+      <div className="yelt-title" role="status">
+        <h2>{listed ? 'Чаты с YeltoAgent' : 'YeltoAgent'}</h2>
+        <Status run={run} />
+      </div>
+      {main && workspace && (
+        <Button
+          kind="quiet"
+          size="small"
+          icon="folder"
+          onClick={() => navigateToTarget({ workspaceId: workspace.id })}
+          {...tip(`Контекст команды: ${workspace.root}. Открыть в Code`)}
+        >
+          {workspace.name}
+        </Button>
+      )}
+      {!isPopoutWindow() && (
+        <IconButton
+          icon="pick"
+          pressed={follow && allowed}
+          disabled={!allowed}
+          label={allowed ? followLabel : 'Следовать нельзя: в настройках YeltoAgent запрещено менять экран'}
+          onClick={() => setFollow(!follow)}
+        />
+      )}
+      <IconButton
+        icon="sessions"
+        pressed={listed}
+        label={listed ? 'Вернуться к беседе' : 'История чатов'}
+        onClick={() => useYeltChat.setState({ view: listed ? 'chat' : 'list' })}
+      />
+      <IconButton icon="plus" label="Новый чат" onClick={newChat} />
+      {main && <IconButton icon="gear" label="Настройки YeltoAgent" onClick={() => openSettings('yelt')} />}
+      <IconButton
+        icon="close"
+        aria-label="Закрыть"
+        label={yeltBusy(state) ? 'Свернуть (Esc) — работа продолжится' : 'Закрыть (Esc)'}
+        onClick={() => setOpen(false)}
+      />
+    </header>
+  )
+}

@@ -1,0 +1,28 @@
+import { useEffect } from 'react'
+import { useChromeStore, useSettingsOpen } from '#pages/model/modes'
+import { YeltDock } from './dock.tsx'
+import { YeltPill } from './pill.tsx'
+import { openYeltChat, useYeltChat } from './store.ts'
+import { fillsMain, modeHere, useFloatingDock } from './visibility.ts'
+
+/** Decides where the dock stands, and connects its store to the main process. */
+export function DockHost() {
+  const mode = useChromeStore(modeHere)
+  const main = useChromeStore(fillsMain)
+  const settings = useSettingsOpen(({ open }) => open)
+  const { floating } = useFloatingDock()
+  const visible = (main || (mode === 'code' && floating)) && !settings
+
+  useEffect(() => yelto.onOpenYeltAgent?.(openYeltChat), [])
+  useEffect(() => yelto.onYeltEvent?.((event) => useYeltChat.getState().onEvent(event)), [])
+  useEffect(() => {
+    if (mode !== 'code') useFloatingDock.setState({ floating: false })
+  }, [mode])
+  useEffect(() => {
+    useYeltChat.setState({ open: visible })
+    if (visible) useYeltChat.getState().ack()
+  }, [visible])
+
+  if (!visible) return <YeltPill />
+  return main ? null : <YeltDock />
+}

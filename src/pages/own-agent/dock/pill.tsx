@@ -1,0 +1,45 @@
+import { useEffect, useRef } from 'react'
+import { IconButton, occluderArea, Spinner, tip } from '#pages/kit/ui'
+import { useYeltBar } from './bar.ts'
+import { useYeltChat, yeltBusy } from './store.ts'
+
+/** Stands for the dock while that is hidden and there is something to see. */
+export function YeltPill() {
+  const state = useYeltChat()
+  const boxes = useYeltBar(({ shown }) => shown)
+  const { run } = state
+  const news = yeltBusy(state) || run?.awaitingConfirm || (run?.finishedAt !== undefined && !run.acked)
+  return news && boxes === 0 ? <Pill /> : null
+}
+
+function Pill() {
+  const state = useYeltChat()
+  const { run, thinking, openChat, setOpen, cancel, ack } = state
+  const busy = yeltBusy(state)
+  const element = useRef<HTMLDivElement>(null)
+  useEffect(() => occluderArea(element.current), [])
+  const ended = run?.error ? ('error' as const) : ('done' as const)
+  return (
+    <div ref={element} className="yelt-pill" role="status" data-look={busy ? 'busy' : ended}>
+      <button
+        type="button"
+        className="yelt-pill-open"
+        onClick={() => {
+          if (run) openChat(run.chatId)
+          setOpen(true)
+        }}
+        {...tip('Открыть YeltoAgent')}
+      >
+        <span aria-hidden>🧭</span>
+        {busy ? <Spinner /> : <span>{ended === 'error' ? '✕' : '✓'}</span>}
+        <span className="yelt-pill-text">{thinking ? 'разбираю команду…' : run?.lastText}</span>
+        {busy && run && run.steps > 0 && <small>{run.steps}</small>}
+      </button>
+      {busy ? (
+        <IconButton icon="stop" label="Остановить" onClick={cancel} />
+      ) : (
+        <IconButton icon="close" label="Скрыть" onClick={ack} />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,133 @@
+// One packet on its way, drawn straight into its elements: nothing of the page renders for a frame.
+
+import { reduceMotion } from '#pages/kit/ui'
+import { birthPane } from './birth.ts'
+import { arc, bez, type Curve, easeInOut, easeOut, type Point } from './curve.ts'
+import { flashPane } from './flash.ts'
+import { curve, follow, type Landing, originPoint, parameterAt, targetPoint } from './geometry.ts'
+import { type FlowMoment, type FlowPacket, flowPhase } from './packets.ts'
+import { TARGET_WAIT_MS } from './targets.ts'
+
+const SPAWN_FLY_MS = 800
+const DASH = 16
+
+export interface Elements {
+  capsule: HTMLElement
+  line: SVGPathElement
+  glow: SVGPathElement
+  ripple: SVGCircleElement
+  gradient: SVGLinearGradientElement
+  frame?: SVGRectElement
+}
+
+/** Measured for all packets before any is drawn: else each frame would lay the page out several times. */
+export interface Measure {
+  packet: FlowPacket
+  moment: FlowMoment
+  landing?: Landing
+  clock: number
+}
+
+const attributes = (element: Element, values: Readonly<Record<string, string | number>>) => {
+  for (const [name, value] of Object.entries(values)) element.setAttribute(name, String(value))
+}
+const opacity = (element: HTMLElement | SVGElement, value: number) => {
+  element.style.opacity = String(value)
+}
+
+export function createTrack(elements: Elements) {
+  const { capsule, line, glow, ripple, gradient, frame } = elements
+  /** How long the packet was held back because its target was missing. */
+  let delay = 0
+  let last = 0
+  let flashed = false
+  let born = false
+  let from: Point | undefined
+  let to: Point | undefined
+
+  function hide() {
+    for (const element of [capsule, line, glow]) opacity(element, 0)
+  }
+  function place(point: Point, scale = 1) {
+    capsule.style.transform = `translate(${point.x}px, ${point.y}px) translate(-50%, -50%) scale(${scale})`
+  }
+
+  function drawLanding({ kind, ok }: FlowPacket, progress: number, target: Point, box?: DOMRect) {
+    const q = easeOut(progress)
+    const isSpawn = kind === 'spawn'
+    place({ x: target.x, y: target.y + (isSpawn ? 0 : 8 * q) }, 1 - 0.7 * q)
+    opacity(capsule, 1 - q)
+    if (!ok) return
+    attributes(ripple, { cx: target.x, cy: target.y, r: isSpawn ? 14 + 70 * q : 8 + 44 * q })
+    opacity(ripple, 0.6 * (1 - q))
+    if (!frame || !box) return
+    const [width, height] = [Math.max(0, box.width - 2), Math.max(0, box.height - 2)]
+    attributes(frame, { x: box.left + 1, y: box.top + 1, width, height })
+    frame.style.strokeDashoffset = String(1 - Math.min(1, 1.6 * progress))
+    opacity(frame, progress < 0.6 ? 1 : (1 - progress) / 0.4)
+  }
+
+  function drawLine(points: Curve, lengths: readonly number[], [start, end]: [number, number], strength: number) {
+    const total = lengths.at(-1)!
+    const [o, c1, c2, t] = points
+    const d = `M${o.x} ${o.y}C${c1.x} ${c1.y} ${c2.x} ${c2.y} ${t.x} ${t.y}`
+    const dash = { 'stroke-dasharray': `${(end - start) * total} ${total}`, 'stroke-dashoffset': -start * total }
+    for (const path of [line, glow]) attributes(path, { d, ...dash })
+    opacity(line, strength)
+    opacity(glow, 0.9 * strength)
+    attributes(gradient, { x1: o.x, y1: o.y, x2: t.x, y2: t.y })
+  }
+
+  return {
+    delay: () => delay,
+
+    measure(packet: FlowPacket, now: number): Measure {
+      const step = last ? now - last : 0
+      last = now
+      const landing = targetPoint(packet, capsule.offsetWidth || undefined)
+      let moment = flowPhase(packet, now - delay)
+      if (!landing && (moment.phase === 'fly' || moment.phase === 'pending') && delay < TARGET_WAIT_MS) {
+        if (moment.phase === 'fly') delay += step
+        moment = { phase: 'pending', progress: 0 }
+      }
+      from = follow(from, originPoint(packet.origin))
+      if (landing) to = follow(to, landing.point)
+      return { packet, moment, landing, clock: now - delay }
+    },
+
+    draw({ packet, moment: { phase, progress }, landing, clock }: Measure) {
+      for (const element of [ripple, frame]) if (element) opacity(element, 0)
+      const pane = landing?.pane
+      if (packet.kind === 'spawn' && pane && !born && (phase === 'pending' || phase === 'fly')) {
+        born = true
+        birthPane(pane.element, Math.max(0, packet.startAt + SPAWN_FLY_MS - clock))
+      }
+      if (phase === 'land' && !flashed) {
+        flashed = true
+        if (pane && packet.ok) flashPane(pane.element, packet.kind)
+      }
+      if (phase === 'pending' || phase === 'gone' || !from || !to || reduceMotion()) return hide()
+
+      const points = curve(from, to)
+      const lengths = arc(points)
+      capsule.toggleAttribute('data-waits', phase === 'wait')
+      if (phase === 'fly') {
+        const flown = easeInOut(progress)
+        drawLine(points, lengths, [0, flown], 1)
+        place(bez(points, parameterAt(lengths, flown)))
+        opacity(capsule, Math.min(1, 6 * progress))
+      } else if (phase === 'wait') {
+        drawLine(points, lengths, [0, 1], 0.85)
+        attributes(line, { 'stroke-dasharray': '7 9', 'stroke-dashoffset': -((clock / 22) % DASH) })
+        place(to)
+        opacity(capsule, 1)
+      } else {
+        const landed = easeOut(progress)
+        drawLine(points, lengths, [landed, 1], 1 - landed)
+        drawLanding(packet, progress, to, pane?.box)
+      }
+    },
+  }
+}
+
+export type Track = ReturnType<typeof createTrack>

@@ -1,0 +1,44 @@
+import { lazyView } from '#pages/kit/ui'
+import type { PagePart } from '#pages/model/parts'
+import { useStore } from '#pages/model/workspaces'
+import { useYeltBar } from './dock/bar.ts'
+import { DockHost } from './dock/dock-host.tsx'
+import { openYeltChat } from './dock/store.ts'
+import { TeamEntry } from './dock/team-entry.tsx'
+import { YeltFlowLayer } from './flow/flow-layer.tsx'
+import { YeltOrb } from './global/orb.tsx'
+import { GlobalAgentEntry, SidebarGlobalAgent } from './global/sidebar.tsx'
+import { connectGlobalAgent } from './global/store.ts'
+import { WorkspaceTask } from './task-box/task-box.tsx'
+
+export const ownAgentPart: PagePart = {
+  screens: {
+    yelt: lazyView(async () => (await import('./dock/dock.tsx')).YeltAgentView),
+    'global-agent': lazyView(async () => (await import('./global/global-agent-view.tsx')).GlobalAgentView),
+  },
+  layers: {
+    yelt: { View: DockHost, beside: true, popout: true },
+    yeltFlow: { View: YeltFlowLayer, popout: true },
+  },
+  sidebarSections: {
+    yelt: { order: 5, shownIn: ['code', 'agent', 'chat'], View: GlobalAgentEntry },
+    yeltChats: { order: 9, shownIn: ['code'], View: SidebarGlobalAgent },
+    yeltTeam: { order: 9, shownIn: ['agent'], View: TeamEntry },
+  },
+  titleTools: { yelt: YeltOrb },
+  workspaceFeet: {
+    yelt: {
+      View: WorkspaceTask,
+      menuItem: (workspaceId) => ({
+        label: 'Строка YeltoAgent',
+        icon: 'compass',
+        tooltip: 'Поле задачи YeltoAgent внизу воркспейса: задача по линии уплывает в нужный терминал',
+        checked: useYeltBar.getState().on[workspaceId] === true,
+        run: () => useYeltBar.getState().toggle(workspaceId),
+      }),
+    },
+  },
+  settingsPages: { yelt: lazyView(async () => (await import('./settings/yelt-page.tsx')).YeltPage) },
+  actions: { command: openYeltChat, 'command-bar': () => useStore.getState().openGlobalAgent() },
+  watchers: { globalAgent: connectGlobalAgent },
+}

@@ -1,0 +1,57 @@
+// The chats of the agent that hands tasks to all workspaces.
+
+interface MessageBase {
+  id: string
+  at: number
+  text: string
+}
+
+export type GlobalMessage =
+  | (MessageBase & { kind: 'user' | 'assistant' | 'note' | 'error' })
+  | (MessageBase & {
+      kind: 'workspace-result'
+      workspaceId: string
+      workspaceName: string
+      /** The id of the task that this reports on. */
+      requestId: string
+    })
+
+/**
+ * "queued" waits for its workspace, "cancelled" was stopped before it was handed over, "interrupted" was under way when
+ * the application closed.
+ */
+export type GlobalTaskState = 'queued' | 'running' | 'done' | 'failed' | 'cancelled' | 'interrupted'
+
+export interface GlobalTask {
+  /** Also the request id that the workspace's agent gets. */
+  id: string
+  workspaceId: string
+  workspaceName: string
+  text: string
+  state: GlobalTaskState
+  error?: string
+}
+
+export interface GlobalChat {
+  id: string
+  title: string
+  createdAt: number
+  updatedAt: number
+  /** Oldest first. */
+  messages: GlobalMessage[]
+  tasks: GlobalTask[]
+  /** What the first `compactedThrough` messages said, in short. */
+  summary: string
+  compactedThrough: number
+}
+
+export interface GlobalAgentState {
+  /** The newest first. */
+  chats: GlobalChat[]
+  /** The ids of chats that think or wait for their turn. */
+  busy: string[]
+  /** By chat id: how many characters of history its next turn carries. */
+  contextChars: Record<string, number>
+  /** Why the last save failed. */
+  saveError?: string
+}

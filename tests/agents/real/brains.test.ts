@@ -1,0 +1,74 @@
+// The real programs think for the agents that only hand tasks out.
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createGlobalAgent } from '#main/global-agent'
+import { testSettings } from '#main/terminals/testing'
+import { createWorkspaceAgents } from '#main/workspace-agents'
+import { type RealPanes, startPanes } from './panes.ts'
+import { configure } from './turns.ts'
+
+const PATIENCE = { timeout: 120_000, interval: 100 }
+const OF_THE_USER = 'Всегда отвечай стихами'
+const ENGINES = ['claude', 'codex'] as const
+
+let place: RealPanes
+beforeEach(async () => {
+  place = await startPanes()
+  configure(place)
+})
+afterEach(() => place.close())
+
+/** What the program sent to its model last. */
+const lastBody = () => place.model.bodies.at(-1) ?? ''
+const windows = () => {
+  const workspaces = [{ id: 'w1', name: 'shop', root: place.project, archived: false, panes: [] }]
+  return { broadcast() {}, inPage: async () => ({ workspaces }) }
+}
+
+test.each(ENGINES)('%s picks the workspace, without tools and with nothing of the user', async (engine) => {
+  for (const file of ['.claude/CLAUDE.md', '.codex/AGENTS.md']) place.write(file, OF_THE_USER)
+  const delegated: string[] = []
+  const { requests, quit } = createGlobalAgent({
+    settings: testSettings({ yeltEngine: engine }),
+    shell: windows(),
+    network: place.network,
+    harness: place.harness,
+    workspaceAgents: {
+      async delegate({ workspaceId, text }) {
+        delegated.push(`${workspaceId}: ${text}`)
+        return {}
+      },
+    },
+  })
+  const { id } = await requests['yeltGlobal:create']()
+  const answer = { reply: 'Отдаю', send: [{ workspaceId: 'w1', text: 'проверь тесты' }] }
+  await requests['yeltGlobal:submit'](id, `ответь ${JSON.stringify(answer)};`)
+  const said = async () => (await requests['yeltGlobal:get']()).chats[0]!.messages.map(({ text }) => text)
+  await vi.waitFor(async () => expect(await said()).toHaveLength(2), PATIENCE)
+  expect((await said())[1]).toBe('Отдаю')
+  await vi.waitFor(() => expect(delegated).toEqual(['w1: проверь тесты']), PATIENCE)
+  for (const { run } of quit.kills) await run()
+  expect(JSON.parse(lastBody()).tools ?? []).toEqual([])
+  expect(lastBody()).toContain('Ты — общий YeltoAgent')
+  expect(lastBody()).not.toContain(OF_THE_USER)
+})
+
+test.each(ENGINES)("%s goes on with a workspace's conversation after a restart", async (engine) => {
+  async function turn(request: string, reply: string) {
+    const { requests, quit } = createWorkspaceAgents({
+      settings: testSettings({ yeltEngine: engine }),
+      shell: windows(),
+      terminals: place.terminals,
+      network: place.network,
+      harness: place.harness,
+      report: async () => {},
+    })
+    const answer = { reply, send: [] }
+    await requests['yeltWs:submit']({ workspaceId: 'w1', text: `${request}; ответь ${JSON.stringify(answer)};` })
+    await vi.waitFor(() => expect(requests['yeltWs:get']('w1').log.at(-1)).toMatchObject({ text: reply }), PATIENCE)
+    for (const { run } of quit.kills) await run()
+  }
+  await turn('кто работает', 'Никто')
+  await turn('а теперь', 'Тоже никто')
+  expect(lastBody()).toContain('кто работает')
+  expect(lastBody()).toContain('Никто')
+})

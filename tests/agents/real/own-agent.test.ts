@@ -1,0 +1,67 @@
+// The real programs drive the application through its tools.
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type AgentRunStep, createAgentRuns } from '#main/own-agent'
+import { createRealTools } from './app-tools.ts'
+import { PANE, type RealPanes, startPanes } from './panes.ts'
+import { configure } from './turns.ts'
+
+/** Longer than the minute after which Codex gives up on a call that nobody has told it to wait for. */
+const WORK_S = 70
+
+let place: RealPanes
+beforeEach(async () => {
+  place = await startPanes()
+  configure(place)
+  // Otherwise Claude Code asks the superuser for permissions.
+  vi.stubEnv('IS_SANDBOX', '1')
+})
+afterEach(() => place.close())
+
+function startTools(said: string[]) {
+  const pane = { id: PANE, title: 'Сборка', agent: 'shell' }
+  const workspaces = [{ id: 'w1', name: 'shop', root: place.project, archived: false, panes: [pane] }]
+  async function inPage(command: string) {
+    if (command === 'ensurePane') place.spawn({})
+    return { activeWorkspaceId: 'w1', workspaces }
+  }
+  const shell = { broadcast() {}, ui: () => expect.fail('There are no windows here'), inPage }
+  return createRealTools(place, { shell, say: (line) => said.push(line) })
+}
+
+test.each(['claude', 'codex'] as const)(
+  '%s gives a pane work, waits for it for long and reads its result',
+  { timeout: WORK_S * 1000 + 180_000 },
+  async (engine) => {
+    const said: string[] = []
+    const tools = startTools(said)
+    const { url, release } = (await tools.runSession())!
+    const steps: AgentRunStep[] = []
+    const work = `seq ${WORK_S} | xargs -n1 sh -c 'echo $0 && sleep 1' && echo итог $((6*7))`
+    const calls = [
+      ['app_snapshot', {}],
+      ['say', { text: 'Собираю проект' }],
+      ['pane_send', { paneId: PANE, text: work }],
+      ['pane_wait', { paneId: PANE, seconds: WORK_S + 60 }],
+      ['pane_output', { paneId: PANE, lines: 5 }],
+    ] as const
+    const result = await createAgentRuns().run({
+      engine,
+      task: [...calls.map(([tool, args]) => `вызови ${tool} ${JSON.stringify(args)}`), 'ответь Собрано'].join('; '),
+      cwd: place.home,
+      model: '',
+      effort: 'medium',
+      mcpUrl: url,
+      maxTurns: 20,
+      env: {},
+      onEvent: (step) => steps.push(step),
+    })
+    release()
+    for (const { run } of tools.quit.kills) await run()
+    expect(result).toEqual({ ok: true, summary: 'Собрано', toolCalls: expect.any(Number) })
+    expect(steps.flatMap(({ tool }) => tool ?? []).filter((tool) => tool !== 'ToolSearch')).toEqual(
+      calls.map(([tool]) => tool),
+    )
+    expect(said).toEqual(['Собираю проект'])
+    expect(place.model.bodies.at(-1)).toContain('итог 42')
+  },
+)

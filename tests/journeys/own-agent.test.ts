@@ -1,0 +1,102 @@
+import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import type { AgentRun } from '../agents/home.ts'
+import { createAgentUser } from './support/agents.ts'
+import { until } from './support/application.ts'
+import { savedState, shellPane, workspace } from './support/terminal.ts'
+
+const user = createAgentUser()
+const CHATS = '.yeltocode/global-agent/chats.json'
+
+const typed = (run: AgentRun | undefined) => run?.input().map(({ data }) => data) ?? []
+const brains = () => user.sessions('claude').filter(({ args }) => args.includes('-p'))
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const isAlive = ({ pid }: AgentRun) => existsSync(`/proc/${pid}`)
+
+/** The answer of the agent program to the prompts that name the file. */
+function answers(file: string, answer: unknown): string {
+  user.write(file, answer)
+  return `; файл ${user.path(file)};`
+}
+
+test('a task typed below the terminals goes into a new one, and its answer comes back', async () => {
+  user.write('.config/YeltoCode/state.json', savedState(workspace('w1', user.agents.project, [shellPane('s')])))
+  const page = await user.start()
+  await button(page, 'Действия воркспейса').click()
+  await page.getByRole('menuitemcheckbox', { name: 'Строка YeltoAgent' }).click()
+  const box = page.getByRole('region', { name: 'Задача YeltoAgent' })
+  // The brain hears the task again, beside its answer.
+  const text = `ответь 42${answers('second', { reply: 'Их 42', send: [] })}`
+  const send = [{ pane: 'new', agent: 'claude', title: 'Строки', text }]
+  await box.getByRole('textbox').fill(`посчитай строки${answers('first', { reply: 'Отдаю', send })}`)
+  // Later it also tells how much is new.
+  await button(page, 'Лента').click()
+  await box.getByRole('textbox').press('Enter')
+  const log = page.getByRole('log', { name: 'Лента YeltoAgent воркспейса' })
+  const kinds = () =>
+    log.locator('li').evaluateAll((items) => items.map((item) => (item as HTMLElement).dataset.kind).join(' '))
+  await until('the last reply', async () => (await kinds()) === 'user reply route result reply')
+
+  const [brain] = brains()
+  const [first, second] = typed(brain).map((line) => JSON.parse(line).message.content)
+  expect(first).toMatch(/^ЗАПРОС ЧЕЛОВЕКА:\nпосчитай строки;[^\n]*\n\nТЕРМИНАЛЫ ВОРКСПЕЙСА «w1»:\n/)
+  expect(second).toMatch(/^ОТВЕТ ТЕРМИНАЛА id: \S+ «Строки» на задачу «ответь 42;[^\n]*»:\n42\n/)
+  expect(await user.quit()).toBe(0)
+  expect(brains().some(isAlive)).toBe(false)
+  expect(JSON.stringify(user.read('.yeltocode/yelt-agent/workspaces.json'))).toContain('Их 42')
+})
+
+test('the general agent makes a project, hands over the task and tells of the result', async () => {
+  const settings = user.read('.config/YeltoCode/settings.json')
+  const root = user.path('projects')
+  mkdirSync(root)
+  user.write('.config/YeltoCode/settings.json', { ...settings, yeltWorkspacesRoot: root })
+  const page = await user.start()
+  await button(page, 'Общий YeltoAgent').click()
+  const inner = answers('inner', { reply: 'Сайт готов', send: [] })
+  const send = [{ workspaceId: 'new', name: 'Сайт', root: '', text: `сделай сайт${inner}` }]
+  const input = page.getByRole('textbox', { name: 'Сообщение общему YeltoAgent' })
+  await input.fill(`нужен сайт${answers('outer', { reply: 'Завожу проект', send })}`)
+  await input.press('Enter')
+  const tasks = page.getByRole('group', { name: 'Задачи воркспейсам' })
+  await tasks.waitFor()
+  user.write('outer', { reply: 'Всё сделано', send: [] })
+  await tasks.getByText('Готово').waitFor()
+  await page.getByText('Всё сделано').waitFor()
+  expect(existsSync(`${root}/сайт`)).toBe(true)
+  expect(await button(page, 'Общий YeltoAgent').getAttribute('aria-current')).toBe('page')
+  const [turn] = brains()
+  expect(turn?.args).toEqual(
+    expect.arrayContaining(['--system-prompt-file', '--safe-mode', '--no-session-persistence']),
+  )
+  await until('the end of the turns', () => readdirSync(user.path('.yeltocode/global-agent/brain')).length === 0)
+})
+
+test('a crash and a failed save are told, and lose nothing', async () => {
+  const page = await user.start()
+  await button(page, 'Общий YeltoAgent').click()
+  const input = (at: Page) => at.getByRole('textbox', { name: 'Сообщение общему YeltoAgent' })
+  const send = [{ workspaceId: 'w1', text: 'думай 1000; думай 1000' }]
+  await input(page).fill(`поработай${answers('outer', { reply: 'Отдаю', send })}`)
+  await input(page).press('Enter')
+  await page.getByText('Агент работает').waitFor()
+  await user.crash()
+
+  const next = await user.start()
+  await button(next, 'Общий YeltoAgent').click()
+  await next.getByText('Прервано', { exact: true }).waitFor()
+  await next.getByText('Приложение было закрыто. Отправьте задачу повторно после проверки воркспейса.').waitFor()
+  const messages = () => user.read(CHATS).chats[0].messages
+  const before = messages()
+  rmSync(user.path(CHATS))
+  mkdirSync(user.path(CHATS))
+  await input(next).fill('ещё')
+  await input(next).press('Enter')
+  await next.getByText(/^Не удалось сохранить чаты: /).waitFor()
+  expect(await input(next).inputValue()).toBe('ещё')
+  rmSync(user.path(CHATS), { recursive: true })
+  await button(next, 'Повторить сохранение').click()
+  await next.getByText(/^Не удалось сохранить чаты: /).waitFor({ state: 'detached' })
+  expect(messages()).toEqual(before)
+})
