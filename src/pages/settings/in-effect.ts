@@ -33,8 +33,21 @@ const working: ReadonlySet<Setting> = new Set<Setting>([
   'notifyDnd',
   'notifyStickyUntilReply',
 
+  'yeltEnabled',
+  'yeltEngine',
+  'yeltModel',
+  'yeltEffort',
+  'yeltMode',
+  'yeltMaxTurns',
+  'yeltAllowScreen',
+  'yeltAllowDestructive',
+  'yeltMaxPanes',
+  'yeltWorkspacesRoot',
+
   'returnScreen',
   'returnAfterMin',
+
+  'limitsShow',
 
   'startOnDashboard',
   'scaleOnShrink',

@@ -1,1 +1,1 @@
-export { SettingPicker, SettingText, SettingToggle } from './setting-controls.tsx'
+export { SettingNumber, SettingPicker, SettingText, SettingToggle } from './setting-controls.tsx'

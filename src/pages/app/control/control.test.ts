@@ -66,6 +66,11 @@ test('work in the background leaves the user where they are', async () => {
     background: true,
   })
   expect(bridge.ptySpawnBackground).toHaveBeenCalledOnce()
+
+  const session = { provider: 'claude', id: 's1' }
+  const opened = await run('resumeTaskSession', { workspaceId: other.id, session })
+  expect(await run('resumeTaskSession', { workspaceId: other.id, session })).toEqual(opened)
+  expect(store()).toMatchObject({ activeWorkspaceId: workspaceId, screen: 'canvas' })
 })
 
 test('a pane is started only when it has no process', async () => {

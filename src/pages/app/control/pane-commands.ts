@@ -79,7 +79,10 @@ export const paneCommands = {
     const workspace = store().workspaces.find(({ id }) => id === workspaceId)
     if (!workspace || workspace.archived) throw new Error('Воркспейс не найден')
     const { provider, id, title, conversationId } = session
+    const { activeWorkspaceId, screen } = store()
     const paneId = store().openAgentSession(workspaceId, provider, id, title, conversationId)
+    // The user stays where they were.
+    useStore.setState({ activeWorkspaceId, screen })
     if (!paneId) throw new Error('Не удалось открыть сессию')
     const options = namedOptions({ model, effort: effort || undefined })
     if (Object.keys(options).length > 0) store().setPaneAgentOpts(workspaceId, paneId, options)

@@ -1,4 +1,6 @@
+import { accountPart } from '#pages/account/part'
 import { achievementsPart } from '#pages/achievements/part'
+import { agentsPart } from '#pages/agents/part'
 import { browserPart } from '#pages/browser/part'
 import { chatsPart } from '#pages/chats/part'
 import { conversationsPart } from '#pages/conversations/part'
@@ -6,22 +8,28 @@ import { dashboardPart } from '#pages/dashboard/part'
 import { filesPart } from '#pages/files/part'
 import { gitPart } from '#pages/git/part'
 import { harnessPart } from '#pages/harness/part'
+import { limitsPart } from '#pages/limits/part'
 import { mediaPart } from '#pages/media/part'
 import type { PagePart } from '#pages/model/parts'
 import { networkPart } from '#pages/network/part'
 import { noticesPart } from '#pages/notices/part'
+import { ownAgentPart } from '#pages/own-agent/part'
 import { palettePart } from '#pages/palette/part'
 import { profilesPart } from '#pages/profiles/part'
+import { routerPart } from '#pages/router/part'
 import { settingsPart } from '#pages/settings/part'
 import { terminalPart } from '#pages/terminal/part'
 import { workspacesPart } from '#pages/workspaces/part'
 
 /** The features of the page, lowest first. Their layers are drawn in this order. */
 export const PARTS: readonly PagePart[] = [
+  limitsPart,
   terminalPart,
   profilesPart,
+  accountPart,
   noticesPart,
   networkPart,
+  routerPart,
   conversationsPart,
   harnessPart,
   mediaPart,
@@ -30,8 +38,10 @@ export const PARTS: readonly PagePart[] = [
   achievementsPart,
   workspacesPart,
   chatsPart,
+  agentsPart,
   dashboardPart,
   palettePart,
   settingsPart,
   browserPart,
+  ownAgentPart,
 ]

@@ -9,7 +9,12 @@ type Key =
   | 'sessions.prefs'
   | `noteDraft:${string}`
   | 'activeThread'
+  | 'activeAgent'
+  | `agentChat.${string}`
   | 'chatChanges'
+  | 'taskBoardHeight'
+  | 'globalAgent.chat'
+  | `yelt${'Chats' | 'History' | 'Follow' | 'Bar'}`
 
 export function readKept(key: Key): string | null {
   try {

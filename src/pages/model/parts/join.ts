@@ -17,6 +17,8 @@ export function joinParts(parts: readonly PagePart[]): Page {
     paneMenu: join('paneMenu'),
     drawerTabs: join('drawerTabs'),
     sidebarSections: join('sidebarSections'),
+    titleTools: join('titleTools'),
+    workspaceFeet: join('workspaceFeet'),
     settingsPages: join('settingsPages'),
     actions: join('actions'),
     watchers: join('watchers'),

@@ -9,14 +9,20 @@ type List<Key extends string, Entry> = Readonly<Partial<Record<Key, Entry>>>
 
 /** What the features of the page contribute. Whatever would lead to a missing entry is not offered to the user. */
 export interface Page {
-  /** What fills the main window; workspaces have a place of their own beside it. */
-  screens: List<Exclude<Screen, 'workspace'> | 'agent' | 'chat' | 'settings', ComponentType>
+  /**
+   * What fills the main window; workspaces have a place of their own beside it. `yelt` is the own agent's, which takes
+   * turns with the team in agent mode.
+   */
+  screens: List<Exclude<Screen, 'workspace'> | 'agent' | 'yelt' | 'chat' | 'settings', ComponentType>
   layers: Readonly<Record<string, Layer>>
   /** For the kinds of panes that are no terminals. */
   paneBodies: List<FixedKind, ComponentType<PaneBodyProps>>
   paneMenu: Readonly<Record<string, PaneMenuGroup>>
   drawerTabs: List<DrawerTab, DrawerPanel>
   sidebarSections: Readonly<Record<string, SidebarSection>>
+  /** Small controls of the title bar, before the bell. */
+  titleTools: Readonly<Record<string, ComponentType>>
+  workspaceFeet: Readonly<Record<string, WorkspaceFoot>>
   /** By the id of their section in the settings' navigation. */
   settingsPages: List<string, ComponentType<SettingsPageProps>>
   /** What hotkeys, the palette, the quick bar and the workspace menu run. */
@@ -72,6 +78,13 @@ export interface PaneMenuGroup {
 export type DrawerPanel =
   /** Of the window's workspace, and mounted anew for another one. Its folder is empty until one is chosen. */
   { of: 'workspace'; View: ComponentType<{ workspace: Workspace }> } | { of: 'all'; View: ComponentType }
+
+/** A strip below the panes of a workspace, which the user switches on in the workspace's menu. */
+export interface WorkspaceFoot {
+  /** Draws nothing while it is off. */
+  View: ComponentType<{ workspace: Workspace }>
+  menuItem(workspaceId: string): MenuItem
+}
 
 export interface SidebarSection {
   /** Lower numbers stand higher. */

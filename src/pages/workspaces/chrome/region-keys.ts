@@ -10,6 +10,8 @@ const REGIONS = [
   '.sidebar',
   // A card that asks something without taking the focus.
   '[data-key-region]',
+  // Nearest to the terminal: one step back leads there.
+  '.pane-frame.active .limit-banner',
 ]
 
 const firstIn = (selector: string): HTMLElement | undefined => {

@@ -86,6 +86,7 @@ export function workspaceMenu(page: Page, workspace: Workspace, popout: boolean)
     { heading: 'Панели' },
     ...DRAWERS.filter(([, tab]) => actionOffered(page, tab)).map(drawerItem),
     ...quick('Промпты', 'prompt', 'prompts'),
+    ...Object.values(page.workspaceFeet).map(({ menuItem }) => menuItem(id)),
     ...quick('Звук воркспейса', sound === 'off' ? 'sound-off' : 'sound', 'sound', {
       hint: sound ? soundName(sound) : 'наследует',
       tooltip: 'Звук, когда терминал этого воркспейса закончил работу (панель может переопределить)',

@@ -1,38 +1,24 @@
 import { useEffect, useState } from 'react'
+import { openAccount, useAccountInfo } from '#pages/account'
 import { openAchievements } from '#pages/achievements'
 import { comboHint } from '#pages/kit/hotkeys'
 import { IconButton, Menu, type MenuEntry, tip } from '#pages/kit/ui'
 import { openSettings } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
 import { openProfiles, useProfileStore } from '#pages/profiles'
-import type { Account } from '#shared/limits'
 import { isLightTheme, toggleLightTheme } from '../light-theme.ts'
-
-/** The signed-in account; a guest has neither name nor address. Asked again whenever `moment` changes. */
-function useAccount(moment: unknown): Account {
-  const [account, setAccount] = useState<Account>({})
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the moment is what the answer depends on
-  useEffect(() => {
-    let gone = false
-    const asked = yelto.accountGet?.()
-    asked?.then(
-      (answer) => !gone && setAccount(answer ?? {}),
-      () => {}, // The card keeps what it shows.
-    )
-    return () => {
-      gone = true
-    }
-  }, [moment])
-  return account
-}
 
 export function SidebarFooter() {
   const [menuAt, setMenuAt] = useState<Element>()
-  const { displayName, email } = useAccount(menuAt)
+  const { account, reload } = useAccountInfo()
+  const { displayName, email } = account ?? {}
   const profile = useProfileStore(({ active }) => active)
   const light = useSettingsStore(({ settings }) => isLightTheme(settings.themeId))
   const name = displayName?.trim() || email?.trim()
   const profileName = profile && `${profile.emoji || '●'} ${profile.name}`
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another profile may have signed in before the menu opens
+  useEffect(() => void reload(), [menuAt, reload])
 
   return (
     <footer className="sidebar-footer">
@@ -66,6 +52,12 @@ export function SidebarFooter() {
 
 function accountMenu(profileName: string | undefined): MenuEntry[] {
   return [
+    {
+      label: 'Онлайн-аккаунт',
+      icon: 'user',
+      tooltip: 'Вход в онлайн-аккаунт YeltoCode',
+      run: () => openAccount(),
+    },
     {
       label: 'Профили',
       icon: 'user',

@@ -1,6 +1,7 @@
 import { memo } from 'react'
 import { Logo } from '#pages/kit/icons'
 import { Button, IconButton, tip } from '#pages/kit/ui'
+import { LimitGauges } from '#pages/limits'
 import { useHotkey } from '#pages/model/actions'
 import { useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import { usePage } from '#pages/model/parts'
@@ -24,6 +25,7 @@ interface Props {
 export const TitleBar = memo(function TitleBar({ popout }: Props) {
   const place = usePlace(popout)
   const isPopout = popout !== undefined
+  const tools = Object.entries(usePage().titleTools)
   useRegionKeys()
   return (
     <header className="title-bar" data-place={place.kind} {...YIELDS_KEYBOARD}>
@@ -38,6 +40,9 @@ export const TitleBar = memo(function TitleBar({ popout }: Props) {
       </div>
       <div className="title-right">
         <PlaceActions place={place} popout={isPopout} />
+        {tools.map(([key, View]) => (
+          <View key={key} />
+        ))}
         {!isPopout && <NotifyBell />}
       </div>
     </header>
@@ -84,6 +89,7 @@ function PlaceActions({ place, popout }: { place: Place; popout: boolean }) {
     case 'dashboard':
       return (
         <div className="title-actions">
+          <LimitGauges />
           <Button icon="plus" {...tip('Создать новый воркспейс')} onClick={useStore.getState().openNewWorkspace}>
             Воркспейс
           </Button>

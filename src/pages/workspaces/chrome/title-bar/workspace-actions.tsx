@@ -3,6 +3,7 @@ import { prefetchSessions } from '#pages/conversations'
 import { AddAgentButton, AgentPullButton, launchAgentBatch, useEnginesStore, useLaptopEngine } from '#pages/harness'
 import { Icon } from '#pages/kit/icons'
 import { Button, IconButton, MenuButton, tip } from '#pages/kit/ui'
+import { LimitGauges } from '#pages/limits'
 import {
   actionOffered,
   type QuickAction,
@@ -31,6 +32,7 @@ export function WorkspaceActions({ workspace, popout }: Props) {
 
   return (
     <div className="title-actions">
+      <LimitGauges />
       {laptop && (
         <Button
           kind="quiet"

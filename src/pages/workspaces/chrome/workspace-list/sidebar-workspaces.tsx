@@ -1,6 +1,7 @@
 import { type DragEvent, type MouseEvent, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { Badge, List, ListEmpty, tip, useOccluder } from '#pages/kit/ui'
+import { usePage } from '#pages/model/parts'
 import { gotoPane, useStore } from '#pages/model/workspaces'
 import type { Pane, Workspace } from '#shared/state'
 import { writePanesDrag } from '../../views/drag/payload.ts'
@@ -17,6 +18,13 @@ import './workspace-list.css'
 
 /** The sidebar of code mode: the screens, the workspaces and their panes. */
 export function SidebarWorkspaces() {
+  const { screens } = usePage()
+  // That screen brings a list of its own.
+  const elsewhere = useStore(({ screen }) => screen === 'global-agent') && 'global-agent' in screens
+  return elsewhere ? null : <WorkspaceList />
+}
+
+function WorkspaceList() {
   const workspaces = useStore((store) => store.workspaces)
   const loaded = useStore((store) => store.loaded)
   const [archiveOpen, setArchiveOpen] = useState(false)

@@ -86,6 +86,7 @@ export function WorkspaceRow(props: Props) {
     <div
       ref={row}
       className="ws-row"
+      data-ws-id={workspace.id}
       style={wsRowVars(workspace)}
       data-active={active || undefined}
       {...tip(rowHint(workspace))}

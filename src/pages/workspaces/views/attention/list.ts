@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
+import { gotoAgentChat } from '#pages/model/agents'
 import { gotoThread } from '#pages/model/chats'
 import { setUiMode } from '#pages/model/modes'
 import { findPane } from '#pages/model/records'
@@ -73,6 +74,6 @@ export function gotoAttention({ id = '', kind, refId, agentId, workspaceId }: At
     setUiMode('code')
     const home = workspaceId ?? findPane(useStore.getState().workspaces, refId)?.workspace.id
     if (home) gotoPane(home, refId)
-  } else if (agentId) setUiMode('agent')
+  } else if (agentId) gotoAgentChat(agentId, refId)
   else gotoThread(refId)
 }

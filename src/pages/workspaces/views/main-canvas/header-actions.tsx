@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { Button, ListPopover, Toggle, tip } from '#pages/kit/ui'
+import { LimitGauges } from '#pages/limits'
 import type { AreaBounds } from '#pages/model/layout'
 import { useStore } from '#pages/model/workspaces'
 import { ImportPicker } from './import-picker.tsx'
@@ -21,6 +22,7 @@ export function HeaderActions({ items, onTile, areaSize, onImportedBlock }: Head
   const close = (): void => setPicker(undefined)
   return (
     <>
+      <LimitGauges />
       <MainCanvasMenu />
       <span className="main-canvas-auto">
         <Toggle

@@ -2,6 +2,7 @@ import type { ComponentProps, PointerEvent, ReactNode, Ref } from 'react'
 import { PaneAddButton } from '#pages/harness'
 import type { MenuItem } from '#pages/kit/ui'
 import type { Side } from '#pages/model/layout'
+import { useTouchedPane } from '#pages/model/pane-runtime'
 import { hasOwnBar } from '#pages/model/panes'
 import { type PaneBodyProps, usePage } from '#pages/model/parts'
 import { usePaneStatus } from '#pages/model/statuses'
@@ -58,6 +59,7 @@ export function PaneCard({
 }: PaneCardProps) {
   const { workspaceId, pane, active } = shown
   const status = usePaneStatus(pane.id)
+  const touched = useTouchedPane(({ paneId }) => paneId === pane.id)
   const page = usePage()
   const ownBar = hasOwnBar(page, pane)
   const classes = [
@@ -65,6 +67,7 @@ export function PaneCard({
     isTerminalKind(pane.agent) && 'holds-terminal',
     active && 'active',
     status && `status-${status}`,
+    touched && 'touched',
     ...marks,
   ]
   return (

@@ -2,6 +2,7 @@ import { memo, useEffect } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { AgentPullPins, LaunchGrid } from '#pages/harness'
 import { useChromeStore } from '#pages/model/modes'
+import { usePage } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
 import { WorkspaceVisibility } from '#pages/terminal'
 import type { Workspace } from '#shared/state'
@@ -21,6 +22,7 @@ interface WorkspaceViewProps {
 /** The screen of one workspace. Hidden, it keeps everything in it as it is. */
 export const WorkspaceView = memo(function WorkspaceView({ workspace, visible = true }: WorkspaceViewProps) {
   const { id, panes } = workspace
+  const feet = Object.entries(usePage().workspaceFeet)
   const settings = useSettingsStore(
     useShallow(({ settings: { backgroundId, backgroundDim, backgroundBlur } }) => ({
       backgroundId,
@@ -55,6 +57,7 @@ export const WorkspaceView = memo(function WorkspaceView({ workspace, visible = 
         >
           <Panes workspace={workspace} />
         </div>
+        {panes.length > 0 && feet.map(([key, { View }]) => <View key={key} workspace={workspace} />)}
         {visible && <WorkspaceDialogs workspace={workspace} />}
       </div>
     </WorkspaceVisibility>
