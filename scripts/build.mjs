@@ -25,6 +25,7 @@ function buildPrograms() {
         input: {
           main: join(root, 'src/main/main.ts'),
           daemon: join(root, 'src/daemon/main.ts'),
+          executor: join(root, 'src/executor/main.ts'),
           'token-reader': join(root, 'src/main/statistics/tokens/worker.ts'),
         },
         output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' },

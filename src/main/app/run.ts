@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { type InstanceLock, takeInstanceLock, takeTestPort } from '#desktop'
+import { syncBrowserSkill } from '#main/browser-tools'
 import { syncClaudeHooks } from '#main/harness'
 import { activateProfile, stripNestedSessionMarkers } from '#main/platform'
 import { isTimingWarning } from '#shared/terminals'
@@ -36,7 +37,8 @@ export function runMain(dist: string) {
     // The uninstaller calls this, also while the application runs: no lock is asked for, and nothing holds it up.
     void syncClaudeHooks(false)
       .catch(() => {})
-      .then(() => process.exit(0))
+      .then(() => syncBrowserSkill(false))
+      .finally(() => process.exit(0))
     return
   }
 

@@ -1,28 +1,48 @@
 import { systemOpener } from '#desktop'
+import { createAccount } from '#main/account'
+import { createAgents } from '#main/agents'
+import { createAppTools } from '#main/app-tools'
 import { createBrowser } from '#main/browser'
+import { createBrowserChecks } from '#main/browser-checks'
+import { createBrowserRuns } from '#main/browser-runs'
+import { createBrowserTools } from '#main/browser-tools'
+import type { AgentSession } from '#main/chats'
 import { createContinuation } from '#main/continuation'
 import { createControl } from '#main/control'
 import { createConversations } from '#main/conversations'
 import { createCopies } from '#main/copies'
+import { createDesignNotes } from '#main/design-notes'
 import { createEngines } from '#main/engines'
+import { createExecutorBridge } from '#main/executor-bridge'
 import { createFiles } from '#main/files'
 import { createGit } from '#main/git'
+import { createGlobalAgent } from '#main/global-agent'
 import { createHandoffs } from '#main/handoffs'
 import { createBuildSpawnSpec, createHarness, launchServices, limitLine } from '#main/harness'
+import { createIntegrations } from '#main/integrations'
+import { createLimitFallback } from '#main/limit-fallback'
+import { createLimits } from '#main/limits'
 import { createProjectMemory } from '#main/memory'
 import { createNetwork, redactLoginTokens } from '#main/network'
 import { createNotices } from '#main/notices'
+import { createOwnAgent, createProjectFolder, workspacesRoot } from '#main/own-agent'
 import { createSettingsInForce, loopbackPorts, yeltoPath } from '#main/platform'
+import { createProjectSetup } from '#main/project-setup'
+import { createRouter } from '#main/router'
+import { createRoutines } from '#main/routines'
 import { createSessions, sessionRegistry } from '#main/sessions'
 import { createShell } from '#main/shell'
 import { createSleep } from '#main/sleep'
 import { createStatistics } from '#main/statistics'
 import { createStored } from '#main/stored'
 import type { Life, Subsystem } from '#main/subsystem'
+import { createTaskBoard } from '#main/task-board'
+import { createTasks } from '#main/tasks'
 import { createTerminals, type LaunchStage } from '#main/terminals'
-import { createThreads } from '#main/threads'
+import { createThreads, type ExecutorChats } from '#main/threads'
 import { createUpdates } from '#main/updates'
 import { createUsage } from '#main/usage'
+import { createWorkspaceAgents } from '#main/workspace-agents'
 
 export interface ApplicationPlace {
   /** The folder of the built programs and pages. */
@@ -67,6 +87,8 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     }),
   )
   const network = add(createNetwork({ settings, shell, stored, terminals }))
+  const limits = add(createLimits({ settings, shell, keys: stored.keys, network }))
+  const account = add(createAccount({ keychain: stored.keychain, shell }))
   const conversations = add(
     createConversations({
       sessionsDir: yeltoPath('sessions'),
@@ -77,27 +99,129 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     }),
   )
   const harness = add(createHarness({ settings, shell, stored, terminals, network, links: conversations.panes }))
-  add(createHandoffs({ conversations, shell, stored, terminals, harness, network }))
+  const handoffs = add(createHandoffs({ conversations, shell, stored, terminals, harness, network }))
+  const limitFallback = add(
+    createLimitFallback({ settings, shell, terminals, limits, conversations, harness, handoffs }),
+  )
   const continuation = add(createContinuation({ shell, terminals, harness }))
-  const sleep = add(createSleep({ settings, shell, terminals, harness, continuation }))
+  const sleep = add(createSleep({ settings, shell, terminals, harness, limitFallback, continuation }))
   const copies = add(createCopies({ shell, stored, terminals }))
-  const threads = add(createThreads({ settings, life, shell, network, conversations, harness }))
+  const agents = add(
+    createAgents({
+      userData,
+      settings,
+      shell,
+      network,
+      async removeDependents(agentId) {
+        await (await threads.chats()).removeAgentChats(agentId)
+        await routines.dropByAgent(agentId)
+      },
+    }),
+  )
+  const agentSession = (agentId: string): Promise<AgentSession | undefined> => appTools.agentSession(agentId)
+  const executorChats = (): ExecutorChats => executor.chats
+  const threads = add(
+    createThreads({
+      settings,
+      life,
+      shell,
+      network,
+      conversations,
+      harness,
+      agents,
+      agentSession,
+      executorChats,
+    }),
+  )
+  add(createRouter({ shell, stored, network, account, harness, threads }))
+  const routines = add(createRoutines({ settings, shell, agents, threads }))
+  const tasks = add(createTasks({ threads, backgroundWorktrees: (): string[] => executor.worktrees() }))
+  const executor = add(createExecutorBridge({ dist, settings, shell, network, harness, threads }))
+  add(createTaskBoard({ shell, tasks, background: executor.tasks }))
+  const appTools = add(
+    createAppTools({
+      settings,
+      shell,
+      terminals,
+      harness,
+      limitFallback,
+      conversations,
+      sessions: sessionRegistry,
+      agents,
+      threads,
+      routines,
+      createFolder: (name) => createProjectFolder(name, workspacesRoot(settings.current().yeltWorkspacesRoot)),
+      say: (line): void => ownAgent.say(line),
+    }),
+  )
+  const ownAgent = add(
+    createOwnAgent({
+      userData,
+      settings,
+      shell,
+      terminals,
+      network,
+      harness,
+      appTools,
+      registerPane: (pane) => void control.registerAgentPane(pane),
+      describeAgents: (): string => control.describeAgents(),
+    }),
+  )
+  const workspaceAgents = add(
+    createWorkspaceAgents({
+      settings,
+      shell,
+      terminals,
+      network,
+      harness,
+      report: (report): Promise<void> => globalAgent.onReport(report),
+    }),
+  )
+  const globalAgent = add(createGlobalAgent({ settings, shell, network, harness, workspaceAgents }))
+  const browser = add(
+    createBrowser({
+      settings,
+      stored,
+      terminals,
+      shell,
+      quitting: life.quitting,
+      ownPorts: () => [...loopbackPorts(), ...network.tunnelPorts()],
+    }),
+  )
   add(
-    createControl({ threads, conversations, copies, settings, shell, stored, terminals, harness, continuation, sleep }),
+    createDesignNotes({
+      picksOf: async (paneId) => (await browser.agents()).picksFor(paneId),
+      screenshotOf: browser.screenshotOf,
+    }),
+  )
+  add(createBrowserChecks({ shell, agentTabs: browser.agents, webRules: browser.webRules }))
+  const { runs } = add(createBrowserRuns({ shell, stored, network, browser }))
+  const browserTools = add(
+    createBrowserTools({ settings, shell, terminals, links: conversations.panes, browser, runs }),
+  )
+  const control = add(
+    createControl({
+      ownAgent,
+      threads,
+      conversations,
+      copies,
+      settings,
+      shell,
+      stored,
+      terminals,
+      harness,
+      continuation,
+      sleep,
+      browser,
+    }),
   )
   add(createNotices({ settings, shell, terminals, harness, threads }))
   add(createUpdates({ userData, shell }))
   add(createUsage({ userData, settings, terminals }))
   add(createProjectMemory())
-  add(
-    createBrowser({
-      settings,
-      keychain: stored.keychain,
-      shell,
-      ownPorts: () => [...loopbackPorts(), ...network.tunnelPorts()],
-    }),
-  )
-  add(createStatistics({ dist, userData, shell, network }))
+  add(createProjectSetup())
+  add(createIntegrations({ keychain: stored.keychain }))
+  add(createStatistics({ dist, userData, shell, network, account }))
 
   // What happens before a pane's program starts, in this order. Each stage may amend the launch or refuse it.
   const stages = checkAllListed(all, [
@@ -105,6 +229,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     network.stages.plan,
     continuation.stages.locate,
     harness.stages.opencodeVersion,
+    browserTools.stages.browserTools,
     harness.stages.attach,
   ])
   add(terminals.createLauncher(stages))

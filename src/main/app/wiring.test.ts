@@ -251,7 +251,7 @@ test('saved settings take effect at once', async () => {
 test('the first pane is reported with the consent of the user', async () => {
   const fetch = vi.fn(async (_url: string, _init: RequestInit) => Response.json({ success: true }))
   vi.stubGlobal('fetch', fetch)
-  vi.spyOn(configuration, 'apiBase', 'get').mockReturnValueOnce('https://usage.invalid')
+  vi.spyOn(configuration, 'apiBase', 'get').mockReturnValue('https://usage.invalid')
   await start()
   await ask('settings:save', { telemetryOptIn: true })
   await spawn({ agent: 'shell' })

@@ -1,7 +1,9 @@
 // The chat side that the stand-ins share: turns without a terminal, which the prompt steers.
+import { exec } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { createInterface } from 'node:readline'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { promisify } from 'node:util'
 
 /** Lines that are no JSON, and JSON that is no message or one with the wrong insides. */
 export const GARBAGE = [
@@ -68,6 +70,11 @@ export async function playTurn(prompt, program, signal) {
       thought.end('Размышляю')
     },
     инструмент: (command) => program.tool({ command: command || 'ls' }).end(true, 'ok'),
+    async выполни(command) {
+      const tool = program.tool({ command })
+      const { stdout } = await promisify(exec)(command)
+      tool.end(true, stdout)
+    },
     сбой: (command) => program.tool({ command: command || 'ls' }).end(false, 'не вышло'),
     правь: (file) => program.tool({ file }).end(true, 'ok'),
     вывод: (size) => program.tool({ command: 'cat big' }).end(true, 'я'.repeat(Number(size))),

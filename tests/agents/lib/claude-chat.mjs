@@ -1,5 +1,6 @@
-// `claude -p` with stream-json on both pipes.
+// `claude -p` with stream-json on its output, and on its input unless it is asked a single question.
 import { randomUUID } from 'node:crypto'
+import { text } from 'node:stream/consumers'
 import { createQuestions, playTurn, readLines, writeLine } from './chat.mjs'
 
 const TURN_COST = 0.25
@@ -141,6 +142,15 @@ export async function serveChat(session, log) {
     },
   }
 
+  if (session.plainInput) {
+    const question = await text(process.stdin)
+    log.input(question)
+    // What comes before is the application's own.
+    turns = perform(process.env.AGENT_QUESTION ?? question.trim().split('\n').at(-1), {
+      type: 'user',
+      message: { content: question },
+    })
+  }
   await readLines(log, ({ type, message, request_id, request, response }) => {
     if (type === 'control_response') return questions.answer(response.request_id, response.response)
     if (type === 'control_request') {
@@ -152,7 +162,8 @@ export async function serveChat(session, log) {
     }
     turns = turns.then(() => {
       session.hear(message.content)
-      return perform(message.content[0].text, { type: 'user', message })
+      const [{ text }] = typeof message.content === 'string' ? [{ text: message.content }] : message.content
+      return perform(text, { type: 'user', message })
     })
   })
   // As the real one, it plays its turn to the end although nobody listens.

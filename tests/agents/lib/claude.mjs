@@ -14,6 +14,10 @@ const COMMIT_MS = 100
 const TOOL_MS = 100
 
 const args = process.argv.slice(2)
+if (args.includes('--help')) {
+  console.log('  --mcp-config <configs...>  Load MCP servers from JSON files')
+  process.exit(0)
+}
 if (args.includes('--version')) {
   console.log(`${VERSION} (Claude Code)`)
   process.exit(0)
@@ -150,7 +154,8 @@ const toolDone = (id, content, is_error = false) => hear([{ type: 'tool_result',
 
 if (args.includes('-p')) {
   const records = existsSync(transcript) ? readFileSync(transcript, 'utf8').trim().split('\n').map(parsed) : []
-  const facts = { sessionId, version: VERSION, model, permissionMode, records }
+  const plainInput = !args.includes('--input-format')
+  const facts = { sessionId, version: VERSION, model, permissionMode, records, plainInput }
   await serveChat({ ...facts, append, hear, say, callTool, toolDone }, log)
 }
 
@@ -255,7 +260,7 @@ const program = {
   async failed(kind, resets) {
     const [error, text] =
       kind === 'limit'
-        ? ['rate_limit', `You've hit your session limit · resets ${resets.toLowerCase().replace(' ', '')}`]
+        ? ['rate_limit', `You've hit your 5-hour limit · resets ${resets.toLowerCase().replace(' ', '')}`]
         : ['unknown', 'API Error: Unable to connect to API (ConnectionRefused)']
     say([{ type: 'text', text }], 'stop_sequence', { isApiErrorMessage: true, error })
     await fire('StopFailure', { error, last_assistant_message: text })

@@ -294,7 +294,9 @@ const program = {
     if (kind === 'network') {
       return ['■ stream disconnected before completion: Transport error: error sending request for url', '']
     }
-    return [`■ You’ve hit your usage limit. Try again at ${resets}.`, '']
+    const message = `You’ve hit your usage limit. Try again at ${resets}.`
+    report('task_complete', { last_agent_message: null, error: { message, codex_error_info: 'usage_limit_exceeded' } })
+    return [`■ ${message}`, '']
   },
 
   async ending(answer) {

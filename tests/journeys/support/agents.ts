@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { dirname, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeEach } from 'vitest'
 import type { AgentStatusEvent } from '#shared/harness'
+import type { PtyDataEvent } from '#shared/terminals'
 import type { AgentProgram } from '../../agents/home.ts'
 import { until } from './application.ts'
 import { createJourney } from './journey.ts'
@@ -36,6 +37,28 @@ export function createAgentUser() {
       mkdirSync(dirname(path), { recursive: true })
       writeFileSync(path, JSON.stringify(content))
     },
+    /** Starts a pane as a window does, and answers all that it is told. */
+    async launchPane(page: Page, paneId: string, options: { agent: string; accountId?: string }) {
+      const told = await page.evaluateHandle(
+        (pane) => {
+          const pieces: PtyDataEvent[] = []
+          yelto.onPtyData?.((piece) => void pieces.push(piece))
+          yelto.ptySpawn?.(pane)
+          return pieces
+        },
+        { paneId, workspaceId: 'w1', cwd: user.agents.project, ...options },
+      )
+      return () => told.evaluate((pieces) => pieces.map(({ data }) => data).join(''))
+    },
+    /** The texts of all files that the application wrote. */
+    traces(): string {
+      const files = ['.yeltocode', '.config/YeltoCode'].flatMap((root) =>
+        readdirSync(user.path(root), { recursive: true, encoding: 'utf8' }).map((name) => join(user.path(root), name)),
+      )
+      const read = (path: string) =>
+        statSync(path, { throwIfNoEntry: false })?.isFile() ? readFileSync(path, 'latin1') : ''
+      return files.map(read).join('\n')
+    },
     read: (file: string) => JSON.parse(readFileSync(user.path(file), 'utf8')),
     /** The starts of a program, without those that only ask for its version or its sessions. */
     sessions: (program: AgentProgram) =>
@@ -54,6 +77,8 @@ export function createAgentUser() {
       return started.page
     },
     quit: () => journey.application.quit(),
+    /** The page of another window, by a part of its address. */
+    pageWith: (part: string) => journey.application.pageWith(part),
     /** Ends the main process only: the programs in its panes run on. */
     crashMain: () => journey.application.crash(),
     /** Ends the application and its terminal daemon at once. */
