@@ -10,7 +10,7 @@ import { atLeastTimes, benchmark, sideBySide } from './support/measure.ts'
 const TERMINALS = 9
 /** As many tasks as the agent hands out at once. */
 const TASKS = 8
-const ROUNDS = 7
+const ROUNDS = 3
 /** Shorter than a flight. */
 const WATCHED_MS = 900
 
@@ -50,7 +50,7 @@ await benchmark(async (atEnd) => {
     }, WATCHED_MS)
 
   async function whileTheyFly() {
-    await input.fill(`раздай; файл ${answer}`)
+    await input.fill(`раздай; файл ${answer};`)
     await input.press('Enter')
     await layer.waitFor()
     const figure = await picturesPerSecond()

@@ -84,7 +84,7 @@ test('its card, a note and a skill are changed where it lives', async () => {
 test('a routine that is run now answers in a chat of its own', async () => {
   await section('Рутины').click()
   await button('Новая рутина').click()
-  await page.keyboard.insertText('Прогон')
+  await page.keyboard.insertText(`Прогон${' всех тестов'.repeat(9)}`)
   await field('Инструкция').fill('ответь Тесты зелёные')
   await section('cron').click()
   await field('Выражение').fill('*/2 * * * *')
@@ -92,6 +92,9 @@ test('a routine that is run now answers in a chat of its own', async () => {
   await page.getByRole('alert').getByText('запуски чаще раза в 5 минут не нужны').waitFor()
   await field('Выражение').fill('0 9 * * 1-5')
   await button('Сохранить').click()
+  const list = page.getByRole('region', { name: 'Рутины' })
+  await list.getByText(/^следующий/).waitFor()
+  expect(await list.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0)
   await button('Сейчас').click()
   await talk().getByText('Тесты зелёные', { exact: true }).waitFor()
   await turnEnded()
@@ -102,7 +105,7 @@ test('a routine that is run now answers in a chat of its own', async () => {
 
 test('after a reload the agent and its chat are there; deleted, it leaves the empty team', async () => {
   await page.getByRole('button', { name: 'Задачи и управление приложением' }).click()
-  await page.getByRole('heading', { name: 'YeltoAgent' }).waitFor()
+  await page.getByRole('heading', { name: 'YeltoAgent', exact: true }).waitFor()
   await page.reload()
   await team().getByText('Марфа').click()
   await talk().getByText('Тесты зелёные', { exact: true }).waitFor()

@@ -67,8 +67,10 @@ beforeAll(async () => {
   page = (await journey.start({ env: { ...journey.agents.env, ...keyring.env } })).page
   page.context().setDefaultTimeout(60_000)
   await page.evaluate(() => void yelto.onBrowserState?.((lastState) => Object.assign(globalThis, { lastState })))
-  await until('the agents with their keys', () =>
-    ['anna', 'boris'].every((id) => existsSync(join(journey.place.data, 'mcp', `${id}.json`))),
+  await until(
+    'the agents with their keys',
+    () => ['anna', 'boris'].every((id) => existsSync(join(journey.place.data, 'mcp', `${id}.json`))),
+    120_000, // as patient as the other waits here
   )
 }, 180_000)
 

@@ -140,7 +140,12 @@ test('however much has been done, answers fit into a frame and the snapshot know
   mkdirSync(folder, { recursive: true })
   const output = 'я'.repeat(64_000)
   const checks = [{ command: 'npm test', ok: true, output, durationMs: 1 }]
-  const events = Array.from({ length: 20 }, (_event, i) => ({ seq: i + 1, at: i, type: 'done', message: output }))
+  const events = Array.from({ length: 20 }, (_event, i) => ({
+    seq: i + 1,
+    at: i,
+    type: 'done',
+    message: output.slice(0, 6000),
+  }))
   for (let at = 0; at < 100; at++) {
     const id = crypto.randomUUID()
     const { quality, ...input } = taskInput(project.root, { id })

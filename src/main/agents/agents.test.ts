@@ -129,6 +129,9 @@ test('notes: those of the agent keep their names, new ones need a plain name', a
   expect(notes.map(({ name }) => name).sort()).toEqual(['Сборка, тесты', 'план'])
   expect(await requests['agent:memory-read'](id, 'план')).toHaveLength(65_536)
   expect(readFileSync(join(home, 'memory', 'Сборка, тесты.MD'), 'utf8')).toBe('быстро')
+  // Saved again it would lose its end.
+  write(join(home, 'memory', 'журнал.md'), 'а'.repeat(65_537))
+  await expect(requests['agent:memory-read'](id, 'журнал')).rejects.toThrow('слишком велик')
   for (const name of ['../agent', 'a/b', 'con', '..', ' ', 'новая: заметка']) {
     await expect(requests['agent:memory-write'](id, name, '')).rejects.toThrow('недопустимое имя заметки')
   }

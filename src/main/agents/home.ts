@@ -57,10 +57,29 @@ async function notesIn(home: string) {
 export const listMemory = async (home: string): Promise<MemoryNoteEntry[]> =>
   (await notesIn(home)).map(({ name, size, mtime }) => ({ name, size, mtime }))
 
+/** An agent may have let a file grow without end. */
+async function beginningOf(path: string, length: number): Promise<string> {
+  const file = await open(path)
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(length * 3), 0, length * 3, 0)
+    return buffer.toString('utf8', 0, bytesRead).slice(0, length)
+  } finally {
+    await file.close()
+  }
+}
+
+/** For editing, so only what can be written back whole. The empty text for a file that is not there. */
+async function editableText(path: string, cap: number): Promise<string> {
+  const text = await beginningOf(path, cap + 1).catch(() => '')
+  if (text.length > cap)
+    throw new Error('Файл слишком велик для этого редактора — откройте его в домашней папке агента.')
+  return text
+}
+
 /** The empty text for a note that is not there. */
 export async function readMemory(home: string, given: string): Promise<string> {
   const file = await presentFile(home, presentName(given))
-  return file ? readFile(file, 'utf8').catch(() => '') : ''
+  return file ? editableText(file, NOTE_CAP) : ''
 }
 
 /** A new note needs a plain name; one that the agent has made keeps its own. */
@@ -74,22 +93,11 @@ export async function deleteMemory(home: string, given: string): Promise<void> {
   if (file) await rm(file, { force: true })
 }
 
-/** An agent may have let a file grow without end. */
-async function beginningOf(path: string): Promise<string> {
-  const file = await open(path)
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(NOTE_CAP * 3), 0, NOTE_CAP * 3, 0)
-    return buffer.toString('utf8', 0, bytesRead).slice(0, NOTE_CAP)
-  } finally {
-    await file.close()
-  }
-}
-
 /** The notes that say something, the newest first. */
 export async function readAllMemory(home: string): Promise<{ name: string; text: string }[]> {
   const notes: { name: string; text: string }[] = []
   for (const { path, name } of await notesIn(home)) {
-    const text = await beginningOf(path).catch(() => '') // gone meanwhile
+    const text = await beginningOf(path, NOTE_CAP).catch(() => '') // gone meanwhile
     if (text.trim()) notes.push({ name, text })
   }
   return notes
@@ -118,15 +126,14 @@ export async function listSkills(home: string): Promise<AgentSkillEntry[]> {
   return skills.flat().sort((a, b) => a.slug.localeCompare(b.slug))
 }
 
-/** The empty text for a skill that is not there. */
 export const readSkill = async (home: string, slug: string): Promise<string> =>
-  readFile(join(skillFolder(home, slug), SKILL_FILE), 'utf8').catch(() => '')
+  editableText(join(skillFolder(home, slug), SKILL_FILE), SKILL_CAP)
 
 export async function writeSkill(home: string, slug: string, given: string): Promise<void> {
   const path = join(skillFolder(home, slug), SKILL_FILE)
-  const text = given.slice(0, SKILL_CAP)
   const head = ['---', `name: ${slug}`, 'description: ""', '---', '', '']
-  await writeTextAtomic(path, parseFrontmatter(text).hasFrontmatter ? text : head.join('\n') + text)
+  const text = parseFrontmatter(given).hasFrontmatter ? given : head.join('\n') + given
+  await writeTextAtomic(path, text.slice(0, SKILL_CAP))
 }
 
 export const deleteSkill = async (home: string, slug: string): Promise<void> =>

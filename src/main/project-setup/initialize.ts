@@ -1,6 +1,6 @@
 import { cp, lstat, mkdir, readdir, realpath, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { repoPath } from '#main/git'
+import { gitLineOrEmpty, repoPath } from '#main/git'
 import { objectOrEmpty, textOrEmpty } from '#shared/forms'
 import type { ProjectSetupFile, ProjectSetupInput, ProjectSetupPreview, ProjectSetupResult } from '#shared/tasks'
 import { messageOf } from '#shared/unknown'
@@ -51,6 +51,13 @@ async function commitFiles(
   return commit
 }
 
+/** Without a name of their own in git, users could make no further commit here, and neither could a task. */
+async function keepAuthor(repository: string, root: string, { name, email }: ProjectSetupInput['author']) {
+  if (await gitLineOrEmpty(root, ['config', 'user.email'])) return
+  await git(repository, ['config', 'user.name', name])
+  await git(repository, ['config', 'user.email', email])
+}
+
 async function requireRealFolder(folder: string) {
   const entry = await lstat(folder)
   if (!entry.isDirectory() || (await realpath(folder)) !== folder) throw new Error('Каталог .git был заменён')
@@ -79,6 +86,7 @@ export async function initializeProject(input: Partial<ProjectSetupInput>): Prom
 
   return inTemporaryRepository(async (repository) => {
     const commit = await commitFiles(repository, root, files, author)
+    await keepAuthor(repository, root, author)
     if ((await inspectProjectSetup(root)).digest !== digest)
       throw new Error('Папка изменилась во время подготовки. Git не создан; повторите просмотр.')
     const target = join(root, '.git')

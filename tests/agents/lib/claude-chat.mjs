@@ -100,7 +100,10 @@ export async function serveChat(session, log) {
     },
     async plan(plan) {
       const approved = await decide(call('ExitPlanMode', { plan, planFilePath: '/plans/plan.md' }))
-      if (approved && permissionMode === 'plan') changeMode('default')
+      if (!approved || permissionMode !== 'plan') return
+      changeMode('default')
+      // It is told before the turn goes on.
+      await new Promise(setImmediate)
     },
     words: {
       /** After this turn a background agent reports, and the program plays a turn of its own. */

@@ -6,9 +6,8 @@ import { createWorkspaceAgents } from '#main/workspace-agents'
 import { type RealPanes, startPanes } from './panes.ts'
 import { configure } from './turns.ts'
 
-const PATIENCE = { timeout: 120_000, interval: 100 }
+const PATIENCE = { timeout: 60_000, interval: 100 }
 const OF_THE_USER = 'Всегда отвечай стихами'
-const ENGINES = ['claude', 'codex'] as const
 
 let place: RealPanes
 beforeEach(async () => {
@@ -24,11 +23,12 @@ const windows = () => {
   return { broadcast() {}, inPage: async () => ({ workspaces }) }
 }
 
-test.each(ENGINES)('%s picks the workspace, without tools and with nothing of the user', async (engine) => {
-  for (const file of ['.claude/CLAUDE.md', '.codex/AGENTS.md']) place.write(file, OF_THE_USER)
+// Offline, Codex writes no cache of its models, from which the general agent takes them without their tools.
+test('Claude Code picks the workspace, without tools and with nothing of the user', async () => {
+  place.write('.claude/CLAUDE.md', OF_THE_USER)
   const delegated: string[] = []
   const { requests, quit } = createGlobalAgent({
-    settings: testSettings({ yeltEngine: engine }),
+    settings: testSettings({ yeltEngine: 'claude' }),
     shell: windows(),
     network: place.network,
     harness: place.harness,
@@ -52,23 +52,26 @@ test.each(ENGINES)('%s picks the workspace, without tools and with nothing of th
   expect(lastBody()).not.toContain(OF_THE_USER)
 })
 
-test.each(ENGINES)("%s goes on with a workspace's conversation after a restart", async (engine) => {
-  async function turn(request: string, reply: string) {
-    const { requests, quit } = createWorkspaceAgents({
-      settings: testSettings({ yeltEngine: engine }),
-      shell: windows(),
-      terminals: place.terminals,
-      network: place.network,
-      harness: place.harness,
-      report: async () => {},
-    })
-    const answer = { reply, send: [] }
-    await requests['yeltWs:submit']({ workspaceId: 'w1', text: `${request}; ответь ${JSON.stringify(answer)};` })
-    await vi.waitFor(() => expect(requests['yeltWs:get']('w1').log.at(-1)).toMatchObject({ text: reply }), PATIENCE)
-    for (const { run } of quit.kills) await run()
-  }
-  await turn('кто работает', 'Никто')
-  await turn('а теперь', 'Тоже никто')
-  expect(lastBody()).toContain('кто работает')
-  expect(lastBody()).toContain('Никто')
-})
+test.each(['claude', 'codex'] as const)(
+  "%s goes on with a workspace's conversation after a restart",
+  async (engine) => {
+    async function turn(request: string, reply: string) {
+      const { requests, quit } = createWorkspaceAgents({
+        settings: testSettings({ yeltEngine: engine }),
+        shell: windows(),
+        terminals: place.terminals,
+        network: place.network,
+        harness: place.harness,
+        report: async () => {},
+      })
+      const answer = { reply, send: [] }
+      await requests['yeltWs:submit']({ workspaceId: 'w1', text: `${request}; ответь ${JSON.stringify(answer)};` })
+      await vi.waitFor(() => expect(requests['yeltWs:get']('w1').log.at(-1)).toMatchObject({ text: reply }), PATIENCE)
+      for (const { run } of quit.kills) await run()
+    }
+    await turn('кто работает', 'Никто')
+    await turn('а теперь', 'Тоже никто')
+    expect(lastBody()).toContain('кто работает')
+    expect(lastBody()).toContain('Никто')
+  },
+)

@@ -86,8 +86,13 @@ const codex: Dialect<ResponsesBody> = {
   read: ({ model, reasoning, input }) => ({
     model,
     effort: reasoning?.effort,
-    // A run of the application's own agent gets its instructions in the same text.
-    prompts: input.filter(isPrompt).map((item) => textOf(item).split('ЗАДАЧА ЧЕЛОВЕКА:').at(-1) ?? ''),
+    // The application's own agents get their instructions in the same text.
+    prompts: input.filter(isPrompt).map(
+      (item) =>
+        textOf(item)
+          .split(/(?:ЗАДАЧА|ЗАПРОС) ЧЕЛОВЕКА:/)
+          .at(-1) ?? '',
+    ),
   }),
   namesConversation: ({ text }) => text?.format !== undefined,
   toolsAnswered: ({ input }) =>
@@ -232,7 +237,8 @@ const claude: Dialect<MessagesBody> = {
       .filter(isClaudePrompt)
       .map(({ text = '' }) => text.trim()),
   }),
-  namesConversation: ({ tools }) => !tools?.length,
+  // The agents that hand tasks out have no tools either.
+  namesConversation: (body) => !body.tools?.length && !JSON.stringify(body).includes('YeltoAgent'),
   toolsAnswered(body) {
     const blocks = userBlocks(body)
     return blocks.slice(blocks.findLastIndex(isClaudePrompt)).filter(({ type }) => type === 'tool_result').length

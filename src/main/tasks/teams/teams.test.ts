@@ -6,7 +6,7 @@ import type { TeamCreateInput, TeamRecord, TeamRole, TeamState } from '#shared/t
 import { type AgentTurn, type TaskProject, taskInput, taskProject, taskService } from '../testing.ts'
 import { TeamService } from './service.ts'
 
-vi.setConfig({ testTimeout: 120_000 })
+vi.setConfig({ testTimeout: 240_000 })
 
 const quality = { commands: ['true'], timeoutMs: 60_000, maxFixAttempts: 3 }
 

@@ -14,14 +14,18 @@ interface NoteItemProps {
 }
 
 export function NoteItem({ note, chosen, busy, onChoose, onShow, onCompare, onResolve, onRemove }: NoteItemProps) {
-  const { text, source, component, stale, resolvedAt } = note
+  const { id, role, name, selector, text, source, component, stale, resolvedAt } = note
   const actions: [string, () => void][] = [
     ['Снимки до / после', onShow],
     ['Снять «после» на этой странице', onCompare],
     [resolvedAt ? 'Открыть снова' : 'Закрыть замечание', onResolve],
     ['Удалить', onRemove],
   ]
-  const marks = [pickLabel({ ...note, tag: '', text: '' }), stale && 'версия изменилась', resolvedAt && 'закрыто']
+  const marks = [
+    pickLabel({ id, role, name, selector, tag: '', text: '' }),
+    stale && 'версия изменилась',
+    resolvedAt && 'закрыто',
+  ]
   const origin = [source ? `${source.path}:${source.line}` : 'Исходный файл не сопоставлен', component]
   return (
     <li className="design-note">

@@ -1,3 +1,4 @@
+import { useEffect } from 'react'
 import { Field, Hint, type Option, Picker, TextInput, useLoad } from '#pages/kit/ui'
 import {
   isLoopbackEndpoint,
@@ -23,6 +24,7 @@ const PROVIDERS: readonly (Option<OpenCodeProvider> & { vendor?: true })[] = [
 
 const ROUTER: Option<'router'> = { value: 'router', label: 'Yelto Router — без своего ключа' }
 const askRouter = () => yelto.routerView?.()
+const ROUTER_LOAD = { watch: (reload: () => void) => yelto.onRouterChanged?.(reload) }
 
 const PROTOCOLS: readonly Option<OpenCodeProtocol>[] = [
   { value: 'chat-completions', label: 'OpenAI Chat Completions' },
@@ -50,7 +52,11 @@ function routerDraft({ models, selectedModel }: RouterView, model: string): Conn
 }
 
 export function OpenCodeFields({ draft, onChange }: FieldsProps) {
-  const { value: router } = useLoad(askRouter)
+  const { value: router } = useLoad(askRouter, ROUTER_LOAD)
+  useEffect(() => {
+    // Its models are listed anew only for who asks.
+    if (draft.router) yelto.routerRefresh?.().catch(() => {})
+  }, [draft.router])
   return (
     <>
       <Hint>{hintFor(draft)}</Hint>

@@ -11,7 +11,13 @@ const PRUNE_MS = 250
 export function YeltFlowLayer() {
   const packets = useYeltFlow((flow) => flow.packets)
   const tracks = useRef(new Map<number, Track>())
+  const layer = useRef<HTMLDivElement>(null)
   useEffect(startFeeds, [])
+  useEffect(() => {
+    const known = tracks.current
+    for (const id of known.keys()) if (!packets.some((packet) => packet.id === id)) known.delete(id)
+    for (const { id } of packets) if (!known.has(id)) known.set(id, createTrack(elementsOf(layer.current!, id)))
+  }, [packets])
 
   const any = packets.length > 0
   useEffect(() => {
@@ -36,55 +42,61 @@ export function YeltFlowLayer() {
   }, [any])
 
   if (!any) return null
+  const failed = ({ ok }: FlowPacket) => (ok ? undefined : true)
   return createPortal(
-    <div className="yelt-flow" aria-hidden>
+    <div ref={layer} className="yelt-flow" aria-hidden>
+      {/* One drawing for all: each would be a layer of its own, as large as the window. */}
+      <svg aria-hidden>
+        {packets.map((packet) => (
+          <g key={packet.id} data-packet={packet.id} data-kind={packet.kind} data-failed={failed(packet)}>
+            <Drawing packet={packet} />
+          </g>
+        ))}
+      </svg>
       {packets.map((packet) => (
-        <Packet key={packet.id} packet={packet} tracks={tracks.current} />
+        <div
+          key={packet.id}
+          className="yelt-capsule"
+          data-packet={packet.id}
+          data-kind={packet.kind}
+          data-failed={failed(packet)}
+        >
+          {packet.kind === 'prompt' && <i />}
+          <span>{packet.label}</span>
+        </div>
       ))}
     </div>,
     document.body,
   )
 }
 
-function Packet({ packet, tracks }: { packet: FlowPacket; tracks: Map<number, Track> }) {
-  const { id, kind, ok, label } = packet
-  const capsule = useRef<HTMLDivElement>(null)
-  const drawing = useRef<SVGSVGElement>(null)
+function elementsOf(layer: HTMLElement, id: number): Elements {
+  const part = <E extends Element>(name: string) =>
+    layer.querySelector<E>(`g[data-packet="${id}"] [data-part="${name}"]`)
+  return {
+    capsule: layer.querySelector<HTMLElement>(`.yelt-capsule[data-packet="${id}"]`)!,
+    line: part<SVGPathElement>('line')!,
+    glow: part<SVGPathElement>('glow')!,
+    ripple: part<SVGCircleElement>('ripple')!,
+    gradient: part<SVGLinearGradientElement>('gradient')!,
+    frame: part<SVGRectElement>('frame') ?? undefined,
+  }
+}
+
+function Drawing({ packet: { id, kind, ok } }: { packet: FlowPacket }) {
   const gradient = `yelt-flow-${id}`
-
-  useEffect(() => {
-    const part = <E extends Element>(name: string) => drawing.current!.querySelector<E>(`[data-part="${name}"]`)!
-    const elements: Elements = {
-      capsule: capsule.current!,
-      line: part('line'),
-      glow: part('glow'),
-      ripple: part('ripple'),
-      gradient: part('gradient'),
-      frame: part<SVGRectElement>('frame') ?? undefined,
-    }
-    tracks.set(id, createTrack(elements))
-    return () => void tracks.delete(id)
-  }, [id, tracks])
-
-  const failed = ok ? undefined : true
   return (
     <>
-      <svg ref={drawing} data-kind={kind} data-failed={failed} aria-hidden>
-        <defs>
-          <linearGradient id={gradient} data-part="gradient" gradientUnits="userSpaceOnUse">
-            <stop offset="0" className="yelt-flow-start" />
-            <stop offset="1" className="yelt-flow-end" />
-          </linearGradient>
-        </defs>
-        <path data-part="glow" />
-        <path data-part="line" stroke={ok ? `url(#${gradient})` : undefined} />
-        <circle data-part="ripple" />
-        {kind === 'spawn' && <rect data-part="frame" rx="10" pathLength="1" />}
-      </svg>
-      <div ref={capsule} className="yelt-capsule" data-kind={kind} data-failed={failed}>
-        {kind === 'prompt' && <i />}
-        <span>{label}</span>
-      </div>
+      <defs>
+        <linearGradient id={gradient} data-part="gradient" gradientUnits="userSpaceOnUse">
+          <stop offset="0" className="yelt-flow-start" />
+          <stop offset="1" className="yelt-flow-end" />
+        </linearGradient>
+      </defs>
+      <path data-part="glow" />
+      <path data-part="line" stroke={ok ? `url(#${gradient})` : undefined} />
+      <circle data-part="ripple" />
+      {kind === 'spawn' && <rect data-part="frame" rx="10" pathLength="1" />}
     </>
   )
 }

@@ -63,7 +63,8 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
         ))}
       </div>
       {archiving && <ArchiveConfirmation task={task} />}
-      {changingMode && <ModeChange task={task} />}
+      {/* Once the change is accepted, the task is prepared anew and the form is done. */}
+      {changingMode && status !== 'preparing' && <ModeChange task={task} />}
       {resumingSetup && <SetupConfirmation task={task} />}
       {previewRuns(task) && allocatedPorts && (
         <div className="task-actions">
