@@ -116,6 +116,19 @@ test('a task that is stopped on its way to the workspace does not seem to run', 
   expect(delegated).toEqual([])
 })
 
+test('a chat can be removed while its tasks wait, and nothing seems to fail', async () => {
+  const task = { workspaceId: 'w', text: 'раз' }
+  answers = [{ reply: '', send: [task, task] }]
+  const { id } = await agent.create()
+  await agent.submit(id, 'раз')
+  await eventually(async () => expect((await chat()).tasks.map(({ state }) => state)).toEqual(['running', 'queued']))
+  const failures: string[] = []
+  published = ({ saveError }) => void (saveError && failures.push(saveError))
+  await agent.remove(id)
+  await agent.create()
+  expect(failures).toEqual([])
+})
+
 test('what cannot be saved does not count, and is told', async () => {
   const { id } = await agent.create()
   rmSync(join(folder, 'chats.json'))

@@ -285,7 +285,8 @@ export class GlobalAgent {
       if (stopped()) {
         this.dispatched.delete(id)
         // Stopped while it was being marked, it would stay so for ever.
-        if (!this.isDisposed) await this.mark(chatId, id, 'cancelled')
+        const task = this.chats.find(chatId)?.tasks.find((other) => other.id === id)
+        if (!this.isDisposed && task?.state === 'running') await this.mark(chatId, id, 'cancelled')
       } else {
         const { error } = await this.deps
           .delegate({ requestId: id, workspaceId, text })
@@ -300,11 +301,13 @@ export class GlobalAgent {
   /** False when that could not be saved. */
   private mark(chatId: string, taskId: string, state: 'running' | 'cancelled'): Promise<boolean> {
     const marked = (task: GlobalTask): GlobalTask => (task.id === taskId ? { ...task, state } : task)
+    // The chat may be gone by then, which is no failure.
+    const next = (chat: GlobalChat) => (chat.id === chatId ? { ...chat, tasks: chat.tasks.map(marked) } : chat)
     return this.chats
-      .change(chatId, (chat) => ({ ...chat, tasks: chat.tasks.map(marked) }))
+      .edit((chats) => chats.map(next))
       .then(
         () => true,
-        () => this.chats.find(chatId) === undefined,
+        () => false,
       )
   }
 
