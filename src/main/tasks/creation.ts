@@ -78,9 +78,18 @@ export class TaskCreation {
       if (status !== 'paused' || chatId || !profile || mayHaveRun || this.records.lifecycle.has(id)) return record
       const made = workspace ?? (await findTaskWorkspace(record.root, id, profile.checkpoint))
       const message = 'Создание рабочей копии продолжено после перезапуска'
-      const patch = { error: undefined, ...(made && { workspace: made, root: made.root }) }
-      return this.makeCopy(await this.records.save(record, 'preparing', message, patch), profile)
+      const now = made ? profile : await this.presentProfile(record, profile)
+      const patch = { error: undefined, workspaceProfile: now, ...(made && { workspace: made, root: made.root }) }
+      return this.makeCopy(await this.records.save(record, 'preparing', message, patch), now)
     })
+  }
+
+  /** The project may have moved on by the merges of the role's own team; what the user approved must be the same. */
+  private async presentProfile(record: TaskRecord, approved: WorkspaceProfile): Promise<WorkspaceProfile> {
+    if (!record.ownerTeamId || record.ownerTeamId === record.id) return approved
+    const now = await inspectWorkspace(record.root, taskIsReadOnly(record.mode))
+    const terms = ({ config, copies }: WorkspaceProfile) => JSON.stringify([config, copies])
+    return terms(now) === terms(approved) ? now : approved
   }
 
   private async makeCopy(record: TaskRecord, profile: WorkspaceProfile): Promise<TaskRecord> {

@@ -72,7 +72,11 @@ export class TaskRecords {
   constructor(private readonly deps: TaskRecordsDeps) {}
 
   init(): Promise<void> {
-    this.loading ??= this.load()
+    this.loading ??= this.load().catch((error) => {
+      // A full disk, for instance: the next request tries again.
+      this.loading = undefined
+      throw error
+    })
     return this.loading
   }
 
@@ -151,6 +155,7 @@ export class TaskRecords {
 
   private async load() {
     const { directory } = this.deps
+    this.issues.length = 0
     await mkdir(directory, { recursive: true, mode: PRIVATE_FOLDER })
     const files = (await readdir(directory)).filter((file) => file.endsWith('.json') && isUuid(file.slice(0, -5)))
     for (let next = 0; next < files.length; next += READ_AT_ONCE) {

@@ -278,13 +278,15 @@ test('a copy that git has not finished is used by nobody, since its missing file
 
 test.each([
   ['its copy', { workspace: undefined, chatId: undefined }],
+  ['more than its branch', { workspace: undefined, chatId: undefined }],
   ['its chat', { chatId: undefined }],
-])('a task that a restart cut off before it had %s gets it with its start', async (_name, cutOff) => {
+])('a task that a restart cut off before it had %s gets it with its start', async (name, cutOff) => {
   const project = taskProject()
   const commits: AgentTurn = (copy) => void copy.commit({ 'hello.txt': 'привет' })
   const input = taskInput(project.root)
   const whole = await taskService(project, commits).service.create(input)
   await writeJsonAtomic(join(project.home, 'tasks', `${input.id}.json`), { ...whole, status: 'preparing', ...cutOff })
+  if (name === 'more than its branch') project.git('worktree', 'remove', whole.workspace!.worktree)
 
   const { service, reaches } = taskService(project, commits)
   await service.init()

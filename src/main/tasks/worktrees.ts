@@ -44,13 +44,15 @@ async function isRegistered(repo: string, copy: string): Promise<boolean> {
 /** A failure leaves nothing of this call behind, and touches nothing that was there before it. */
 async function addTaskWorktree(repo: string, branch: string, copy: string, commit: string): Promise<void> {
   const hadFolder = existsSync(copy)
-  const hadBranch = !!(await gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', `refs/heads/${branch}`]))
+  const tip = await gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', `refs/heads/${branch}`])
+  // A restart may have cut git off between the branch and its copy. A branch with work on it is refused by git.
+  const place = tip === commit ? [copy, branch] : ['-b', branch, copy, commit]
   try {
     await mkdir(dirname(copy), { recursive: true })
-    await runGitWithHooks(repo, [...LONG_PATHS, 'worktree', 'add', '-b', branch, copy, commit])
+    await runGitWithHooks(repo, [...LONG_PATHS, 'worktree', 'add', ...place])
   } catch (error) {
     if (!(await isRegistered(repo, copy))) {
-      if (!hadBranch) await gitLineOrEmpty(repo, ['branch', '-D', '--', branch])
+      if (!tip) await gitLineOrEmpty(repo, ['branch', '-D', '--', branch])
       if (!hadFolder) await rm(copy, { recursive: true, force: true }).catch(() => {}) // the first failure is told
     }
     if (!TOO_LONG.test(messageOf(error))) throw error

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 
 import { fireEvent, screen, within } from '@testing-library/react'
-import { act } from 'react'
+import { act, useEffect } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
@@ -9,6 +9,12 @@ import { EMPTY_USAGE } from '#shared/chat'
 import type { ExecutionSummary } from '#shared/executor'
 import { emptyWorkspaceConfig, type TaskRecord, type TeamRecord, type WorkspaceProfile } from '#shared/tasks'
 import { Board } from './board/board.tsx'
+import { followTasks } from './board/board-store.ts'
+
+function FollowedBoard() {
+  useEffect(followTasks, [])
+  return <Board />
+}
 
 const profile: WorkspaceProfile = {
   checkpoint: 'abcdef0123456789',
@@ -131,13 +137,13 @@ test.each<[what: string, part: Partial<TaskRecord>, buttons: string[]]>([
   ['with a running preview', { status: 'done', preview: { state: 'running' } }, [CHAT, 'Остановить run']],
 ])('a task that is %s offers what it can do', async (_what, part, buttons) => {
   tasks = [task('T', part)]
-  await renderPage(<Board />)
+  await renderPage(<FollowedBoard />)
   expect(buttonsOf('T')).toEqual(buttons)
 })
 
 test('changes are laid over the list, and a list that is older than them takes nothing back', async () => {
   tasks = [task('B', { createdAt: 2 }), task('A')]
-  await renderPage(<Board />)
+  await renderPage(<FollowedBoard />)
   const running = task('A', { status: 'running', events: happened('Создана', 'Пошла') })
   await act(async () => pages.emit('onTasksChanged', [running, task('C', { createdAt: 3 })]))
   const titlesIn = (column: string) =>
@@ -156,7 +162,7 @@ test('one action runs at a time, and its failure is told', async () => {
   tasks = [task('T', { status: 'ready' })]
   let refuse = (_reason: Error) => {}
   bridge.taskMerge.mockReturnValue(new Promise((_, reject) => (refuse = reject)))
-  await renderPage(<Board />)
+  await renderPage(<FollowedBoard />)
   await press('Принять')
   expect(isDisabled('Принять')).toBe(true)
   expect(isDisabled(CHAT)).toBe(false)
@@ -168,7 +174,7 @@ test('one action runs at a time, and its failure is told', async () => {
 test('an archive confirmation is open on one card, and stays after a refusal', async () => {
   tasks = [task('A'), task('B', { workspaceProfile: withConfig({ archive: ['make clean'] }) })]
   bridge.taskArchive.mockRejectedValueOnce(new Error('Занято'))
-  await renderPage(<Board />)
+  await renderPage(<FollowedBoard />)
   for (const title of ['A', 'B']) {
     const card = within(screen.getByRole('article', { name: title }))
     await act(async () => card.getByRole('button', { name: ARCHIVE }).click())
@@ -204,7 +210,7 @@ test('the tasks of a team show while it is selected, and wait until it launches 
     },
   ]
   tasks = [task('R1', { ownerTeamId: 't' }), task('R2', { ownerTeamId: 't' })]
-  await renderPage(<Board />)
+  await renderPage(<FollowedBoard />)
   expect(screen.queryByRole('article', { name: 'R1' })).toBeNull()
   await press('Задачи ролей')
   expect(buttonsOf('R1')).toContain('Запустить')
@@ -223,7 +229,7 @@ test('usage and ports say what is known', async () => {
       usage: { ...EMPTY_USAGE, inputTokens: 20, cacheReadTokens: 5, costUsd: 0.5, costSource: 'estimate' },
     }),
   ]
-  await renderPage(<Board />)
+  await renderPage(<FollowedBoard />)
   screen.getByText('25 токенов · ≈ $0.5000')
   expect(isDisabled('web :3000 · ожидание')).toBe(true)
   await press('api :3001 ✓')
@@ -242,7 +248,7 @@ const submit = () => act(async () => void fireEvent.submit(document.querySelecto
 
 test('a failed creation is repeated under its id, and any edit makes another one', async () => {
   bridge.taskCreate.mockRejectedValueOnce(new Error('Нет коммита'))
-  await renderPage(<Board />)
+  await renderPage(<FollowedBoard />)
   await fillForm()
   await submit()
   expect(alertText()).toBe('Нет коммита')
@@ -267,7 +273,7 @@ test('a failed creation is repeated under its id, and any edit makes another one
 
 test('private files of a profile need a consent of their own, except where nothing is written', async () => {
   bridge.taskWorkspace.mockResolvedValue(withConfig({ copyFiles: ['.env.local'] }))
-  await renderPage(<Board />)
+  await renderPage(<FollowedBoard />)
   await fillForm()
   await press('Проверить настройки копии')
   await tick(/^Подтверждаю команды/)
@@ -285,7 +291,7 @@ test('private files of a profile need a consent of their own, except where nothi
 })
 
 test('a team is made with its roles and selected', async () => {
-  await renderPage(<Board />)
+  await renderPage(<FollowedBoard />)
   await press('+ Новая задача')
   await fill('Режим', 'plan')
   await fill('Команда', 'swarm')
@@ -309,7 +315,7 @@ test('a team is made with its roles and selected', async () => {
 
 test('another mode needs a review of the task as it now is', async () => {
   tasks = [task('T')]
-  await renderPage(<Board />)
+  await renderPage(<FollowedBoard />)
   await press(MODE)
   await press('Просмотреть новую политику')
   await tick('Подтверждаю новые права и команды')
@@ -336,7 +342,7 @@ test('a copy is removed after a second click, and its commit is named', async ()
     .mockResolvedValueOnce([copy, { ...copy, digest: 'y', removable: false }])
     .mockResolvedValue([])
   bridge.taskCleanupCandidate.mockResolvedValue({ commit: 'c', retainedRef: 'refs/kept' })
-  await renderPage(<Board />)
+  await renderPage(<FollowedBoard />)
   await unfold('Временные копии проверок')
   await press('Проверить копии')
   await press('Очистить…')
@@ -363,7 +369,7 @@ test('a command of unknown outcome is closed only after its own review', async (
   })
   bridge.executionOperations.mockResolvedValue([receipt('one'), receipt('two')])
   bridge.executionReconnect.mockResolvedValue({ failed: false, grants: [{ taskId: 'T', background: false }] })
-  await renderPage(<Board />)
+  await renderPage(<FollowedBoard />)
   await unfold(/^Фоновый исполнитель/)
   screen.getByText(/^1 задач зависят от сети/)
   await unfold(/one$/)

@@ -124,6 +124,7 @@ test.each([
   const launched = steps.map((step) => (step.taskId === taskId ? { ...step, launched: state === 'paused' } : step))
   await writeJsonAtomic(journal('teams', id), { ...(await before.teams.list())[0], steps: launched })
 
+  project.commit({ 'later.txt': '' })
   const { teams, reaches } = teamOf(project, commitsOwn)
   await teams.start(id)
   const { error = '' } = await reaches(id, state)

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { lstat, mkdir, readFile, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { runGit, safeFile } from '#main/git'
 import { PRIVATE_FILE } from '#shared/platform'
@@ -48,6 +48,9 @@ export async function copyWorkspaceFiles(
     if (!(await isIgnored(destination, path))) throw new Error(`Файл не игнорируется в новой копии: ${path}`)
     await mkdir(dirname(target), { recursive: true })
     await safeFile(destination, path) // one of the folders may have become a link meanwhile
+    // Left by a copy that a restart cut off. Any other file is somebody's, and stays.
+    const left = await readFile(target).catch(() => undefined)
+    if (left && content.subarray(0, left.length).equals(left)) await rm(target)
     await writeFile(target, content, { flag: 'wx', mode: PRIVATE_FILE })
   }
 }

@@ -1,10 +1,12 @@
-import { createHash } from 'node:crypto'
-import { statSync, symlinkSync } from 'node:fs'
+import { createHash, randomUUID } from 'node:crypto'
+import { readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { testRepo } from '#main/git/testing'
 import { taskInput, taskProject, taskService } from '../testing.ts'
+import { createTaskWorkspace } from '../worktrees.ts'
 import { parseWorkspaceConfig } from './config.ts'
+import { copyWorkspaceFiles } from './private-files.ts'
 import { approveWorkspace, inspectWorkspace } from './profile.ts'
 
 vi.setConfig({ testTimeout: 60_000 })
@@ -61,6 +63,21 @@ test.each([
   project.write({ 'new.txt': '' })
   symlinkSync('/etc/hostname', project.path('link'))
   await expect(inspectWorkspace(project.root)).rejects.toThrow(message)
+})
+
+test('private files that a restart cut off are written anew, and no other file is', async () => {
+  const project = privateProject(['.env.local'])
+  const { worktree } = await createTaskWorkspace(project.root, randomUUID())
+  const profile = await inspectWorkspace(project.root)
+  const copied = join(worktree, '.env.local')
+  for (const left of ['', 'TOK', 'TOKEN=1\n']) {
+    writeFileSync(copied, left)
+    await copyWorkspaceFiles(project.root, worktree, profile)
+    expect(readFileSync(copied, 'utf8')).toBe('TOKEN=1\n')
+  }
+  writeFileSync(copied, 'TOKEN=2\n')
+  await expect(copyWorkspaceFiles(project.root, worktree, profile)).rejects.toThrow()
+  expect(readFileSync(copied, 'utf8')).toBe('TOKEN=2\n')
 })
 
 test('a folder without a repository or a first commit is told apart from one that is missing', async () => {

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { Integrations } from '#pages/integrations'
 import { Button, Notice } from '#pages/kit/ui'
 import { TaskCleanup } from '../cleanup.tsx'
@@ -7,7 +7,7 @@ import { Fold } from '../fold.tsx'
 import { useDraft, withItem, withRoot } from '../form/draft.ts'
 import { TaskForm } from '../form/task-form.tsx'
 import { ProjectSetup } from '../project-setup.tsx'
-import { followTasks, useBoard } from './board-store.ts'
+import { useBoard } from './board-store.ts'
 import { Columns } from './columns.tsx'
 import { TeamCard } from './team-card.tsx'
 import '../tasks.css'
@@ -19,7 +19,6 @@ export function Board() {
   const draft = useDraft()
   const [open, setOpen] = useState<Readonly<Partial<Record<Open, boolean>>>>({})
   const show = (part: Open, on: boolean) => setOpen((now) => ({ ...now, [part]: on }))
-  useEffect(followTasks, [])
 
   const { root, engine, instruction } = draft.draft
   return (

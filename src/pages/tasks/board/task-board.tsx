@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { lazyView } from '#pages/kit/ui'
 import { readKept, writeKept } from '#pages/model/modes'
-import { useBoard } from './board-store.ts'
+import { followTasks, useBoard } from './board-store.ts'
 
 const Board = lazyView(async () => (await import('./board.tsx')).Board)
 
@@ -11,6 +11,8 @@ function Place() {
   const element = useRef<HTMLDivElement>(null)
   const [minHeight] = useState(() => Number(readKept('taskBoardHeight')))
 
+  // The tasks are read while the board itself is still loading.
+  useEffect(followTasks, [])
   useEffect(() => {
     const place = element.current
     if (!loaded || !place) return
