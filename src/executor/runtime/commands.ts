@@ -142,7 +142,7 @@ async function historyOf({ family, id }: Command, { tasks, teams }: Services): P
 }
 
 /** What of an unknown outcome can be read from stored data. Everything else is for the user to look into. */
-async function outcomeOf({ kind, id }: Command, { tasks, teams }: Services) {
+async function outcomeOf({ kind, id }: Command, { chats, tasks, teams }: Services) {
   const task = tasks.list().find((each) => each.id === id)
   if (kind === 'task.create' && task) {
     return { result: briefTask(task), message: 'Сохранённая задача найдена. Создание повторно не выполнялось.' }
@@ -153,6 +153,7 @@ async function outcomeOf({ kind, id }: Command, { tasks, teams }: Services) {
   }
   // An unknown stop would keep the user from stopping the target again.
   const rests =
+    (kind === 'chat.stop' && !chats.isLive(id)) ||
     (kind === 'task.stop' && task && !isBusy(task.status)) ||
     (kind === 'task.stopPreview' && task && task.preview?.state !== 'running') ||
     (kind === 'team.stop' && team && team.state !== 'running')
@@ -172,7 +173,9 @@ export function commandHandlers(services: Services): Record<string, OperationHan
       const before = await historyOf(command, services)
       return carryOut(command, services).catch(async (error: unknown) => {
         // Services write down what they begin before they begin it: without a new entry nothing was done.
-        const isRefusal = !isWriteFailure(error) && before === (await historyOf(command, services))
+        const isRefusal =
+          // A chat may be stopped as often as the user likes.
+          command.kind === 'chat.stop' || (!isWriteFailure(error) && before === (await historyOf(command, services)))
         throw isRefusal ? new ExecutionRejectedError(messageOf(error)) : error
       })
     },

@@ -153,11 +153,11 @@ export class DesktopExecutionBridge {
 
   disconnect(): void {
     this.isDisposed = true
+    clearTimeout(this.timer)
     this.goOffline()
   }
 
   private async open() {
-    clearTimeout(this.timer)
     try {
       await this.reach()
       await this.configure()
@@ -196,8 +196,8 @@ export class DesktopExecutionBridge {
     return this.client.call('runtime.configure', configuration)
   }
 
+  /** The next attempt to connect, if one is planned, stays so. */
   private goOffline() {
-    clearTimeout(this.timer)
     this.isConfigured = false
     this.client.disconnect()
   }

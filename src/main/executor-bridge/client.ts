@@ -19,6 +19,8 @@ const TOKEN = /^[0-9a-f]{64}$/i
 /** The executor's own answer. Any other failure leaves open whether the request has reached it. */
 export class ExecutorRefusal extends Error {}
 
+const MOST_AT_ONCE = 8
+
 interface Waiting {
   resolve(result: unknown): void
   reject(error: Error): void
@@ -30,6 +32,8 @@ export const LOST = 'Связь с исполнителем потеряна. К
 class Link {
   isOpen = true
   private readonly waiting = new Map<string, Waiting>()
+  private readonly unsent: { id: string; frame: string }[] = []
+  private inFlight = 0
 
   constructor(private readonly socket: Socket) {
     const frames = new Frames()
@@ -53,7 +57,8 @@ class Link {
     const answer = new Promise((resolve, reject) => {
       this.waiting.set(id, { resolve, reject })
       try {
-        this.socket.write(frameOf({ id, method, params }))
+        this.unsent.push({ id, frame: frameOf({ id, method, params }) })
+        this.send()
       } catch {
         reject(new Error('Запрос не отправлен; проверьте соединение и ID операции'))
       }
@@ -69,8 +74,21 @@ class Link {
     this.socket.destroy()
   }
 
+  /** The executor closes a connection that asks more than it may at once. */
+  private send() {
+    while (this.inFlight < MOST_AT_ONCE) {
+      const next = this.unsent.shift()
+      if (!next) return
+      if (!this.waiting.has(next.id)) continue // its time had run out
+      this.inFlight++
+      this.socket.write(next.frame)
+    }
+  }
+
   private take(frame: unknown) {
     if (!isRecord(frame) || typeof frame.id !== 'string') return
+    this.inFlight--
+    this.send()
     const call = this.waiting.get(frame.id) // absent when the answer comes too late
     if (typeof frame.error === 'string') call?.reject(new ExecutorRefusal(frame.error))
     else call?.resolve(frame.result)

@@ -55,13 +55,15 @@ export class DesktopIntents {
   /** Is on the disk when this resolves. */
   async add(command: Pick<DesktopIntent, 'scope' | 'kind' | 'digest'>): Promise<DesktopIntent> {
     const intent = { id: randomUUID(), ...command, createdAt: Date.now() }
-    this.intents = [...(await this.load()), intent]
+    await this.load()
+    this.intents = [...(this.intents ?? []), intent]
     await this.save()
     return intent
   }
 
   async drop({ id }: DesktopIntent): Promise<void> {
-    this.intents = (await this.load()).filter((intent) => intent.id !== id)
+    await this.load()
+    this.intents = this.intents?.filter((intent) => intent.id !== id)
     await this.save()
   }
 
