@@ -351,6 +351,11 @@ test('questions of a page are refused unless the agent agreed; in front of the h
   driver.expectDialog({ accept: true })
   expect((await driver.click(button)).title).toBe('true')
   expect(driver.takeNotes()).toEqual([expect.stringContaining('Удалить?'), expect.stringContaining('подтверждено')])
+  // Consent to a question that never came is not consent to the next one.
+  driver.expectDialog({ accept: true })
+  await driver.snapshot()
+  expect((await driver.click(button)).title).toBe('false')
+  driver.takeNotes()
 
   seen = true
   await vi.waitFor(

@@ -101,6 +101,8 @@ export class CdpDriver implements BrowserCommands, DriverControl {
   private emulated: boolean | undefined
   private generation = 1
   private agreed: DialogAnswer | undefined
+  private nextAgreed: DialogAnswer | undefined
+  private guarding: Promise<unknown> = Promise.resolve()
   private humanDialog: WebQuestion | undefined
   private notes: string[] = []
 
@@ -216,8 +218,9 @@ export class CdpDriver implements BrowserCommands, DriverControl {
     return this.command(({ documents }) => findTarget(documents, target))
   }
 
+  /** Holds for the next command only. */
   expectDialog(answer: DialogAnswer): void {
-    this.agreed = answer
+    this.nextAgreed = answer
   }
 
   takeOver(ms = LOCK_MS): void {
@@ -273,7 +276,13 @@ export class CdpDriver implements BrowserCommands, DriverControl {
     return this.notes.splice(0)
   }
 
-  async guardSecret(secret: string): Promise<void> {
+  /** No command goes on before the password is guarded. */
+  guardSecret(secret: string): Promise<void> {
+    const done = this.guard(secret)
+    this.guarding = done.catch(() => {})
+    return done
+  }
+  private async guard(secret: string) {
     const { view, family } = await this.attach()
     this.secrets.guard(secret, family)
     if (this.secrets.isScripted(family, originOf(view)))
@@ -294,7 +303,10 @@ export class CdpDriver implements BrowserCommands, DriverControl {
   /** Runs a command when its turn has come, on a page that an agent may drive. */
   private command<T>(job: (turn: Turn) => Promise<T>, options: CommandOptions = {}): Promise<T> {
     const { ms = COMMAND_MS, needs, anywhere } = options
+    const agreed = this.nextAgreed
+    this.nextAgreed = undefined
     return this.turns.run(ms, async (signal) => {
+      this.agreed = agreed
       if (this.humanDialog)
         throw new BrowserCommandError(
           'dialog_open',
@@ -305,6 +317,7 @@ export class CdpDriver implements BrowserCommands, DriverControl {
       if (!grant.ok) throw new BrowserCommandError(grant.code, grant.message)
       try {
         const driven = await this.attach()
+        await this.guarding
         if (!anywhere && agentForbiddenUrl(driven.view.url()))
           throw new BrowserCommandError('bad_url', 'во вкладке страница, закрытая для агентов — открой http(s)-адрес')
         if (grant.verifyVisible) await checkVisible(driven)

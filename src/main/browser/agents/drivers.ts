@@ -96,6 +96,7 @@ export function createDrivers(
           log: window.log,
         }),
       )
+      if (window.secret) window.driver.guardSecret(window.secret).catch(() => {})
       return window.driver
     },
   }
