@@ -232,9 +232,10 @@ export async function pursue(run: Run): Promise<void> {
         signal.throwIfAborted()
         throw new HandOver(`Модель считает задачу выполненной, но результат не проверен. ${messageOf(error)}`)
       })
-      if (verdict.done) {
-        const words = page.text.replace(/\s+/g, ' ')
-        const read = verdict.evidence.filter(({ quote }) => quote && words.includes(quote.replace(/\s+/g, ' ')))
+      const words = page.text.replace(/\s+/g, ' ')
+      const read = verdict.evidence.filter(({ quote }) => quote && words.includes(quote.replace(/\s+/g, ' ')))
+      // Without a quote that stands on the page nothing is proven.
+      if (verdict.done && read.length > 0) {
         complete(
           verdict.answer || answer,
           read.map((each) => ({ ...each, url: page.url })),

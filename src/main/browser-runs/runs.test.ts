@@ -90,12 +90,17 @@ test.each([
     found: { state: 'completed', answer: 'Заказ есть', evidence: [{ quote: 'Заказ принят' }] },
   },
   {
+    name: 'without a word of proof on the page',
+    verdict: { done: true, answer: 'Заказ есть', evidence: [{ quote: 'выдумка' }] },
+    found: { state: 'needs_agent' },
+  },
+  {
     name: 'that nobody could check',
     verdict: new Error('Codex не установлен'),
     found: { state: 'needs_agent', message: expect.stringMatching(/результат не проверен\. Codex не установлен/) },
   },
 ])('a result $name', async ({ verdict, found }) => {
-  const { helper, run } = await setUp(CLICK, DONE)
+  const { helper, run } = await setUp(CLICK, DONE, DONE, DONE, DONE)
   if (verdict instanceof Error) helper.verify.mockRejectedValue(verdict)
   else helper.verify.mockResolvedValue(verdict)
   expect(await run({})).toMatchObject(found)

@@ -70,7 +70,12 @@ export async function createRunService(deps: RunServiceDeps) {
     const tabId = run.activeTabId ?? run.tabId
     const opened = deps.spawned(run.paneId, tabId)
     if (opened) run.activeTabId = opened
-    const driver = deps.driver(run.paneId, opened ?? tabId)
+    let driver = deps.driver(run.paneId, opened ?? tabId)
+    if (!driver && run.activeTabId) {
+      // A window for signing in closes itself when it is done.
+      run.activeTabId = undefined
+      driver = deps.driver(run.paneId, run.tabId)
+    }
     if (!driver) throw new Error('Вкладка закрыта')
     deps.activity(run.paneId)
     return driver

@@ -63,6 +63,7 @@ export function createBrowserFamily(deps: BrowserFamilyDeps): ToolFamily {
       if (!tool) throw new ToolError('bad_request', `неизвестный инструмент: ${name}`)
       const tabs = await deps.tabs()
       const paneId = await paneFor(tabs, caller)
+      signal.throwIfAborted()
       tabs.noteAgentActivity(paneId)
       const call = new BrowserCall(args, caller, signal, tabs, paneId)
       return withRemarks(await tool.run(call), call.remarks())

@@ -163,7 +163,7 @@ export const PAGE_TOOLS: readonly BrowserTool[] = [
     inputSchema: object({
       text: text('Текст, который должен появиться'),
       refGone: text('Ссылка элемента, который должен исчезнуть'),
-      urlMatches: text('Часть адреса или регулярное выражение'),
+      urlMatches: text('Часть адреса; * — что угодно'),
       seconds: count(`Сколько ждать, по умолчанию ${WAIT_SECONDS}`),
       tabId,
     }),

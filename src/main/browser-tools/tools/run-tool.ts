@@ -27,11 +27,14 @@ export function runTool(runs: BrowserRuns['runs']): BrowserTool {
       call.refuseWhileHumanWorks()
       const known = typeof runId === 'string' && runId
       const id = known || (await runs.start(paneId, call.tabId, caller.paneId, request)).id
-      const giveUp = () => void runs.stop(id, caller.paneId)
+      const giveUp = () => void runs.stop(id, caller.paneId).catch(() => {}) // it has ended
       signal.addEventListener('abort', giveUp, { once: true })
-      const record = await runs.wait(id, caller.paneId, WAIT_MS)
-      signal.removeEventListener('abort', giveUp)
-      return reportOf(record)
+      if (signal.aborted) giveUp()
+      try {
+        return reportOf(await runs.wait(id, caller.paneId, WAIT_MS))
+      } finally {
+        signal.removeEventListener('abort', giveUp)
+      }
     } catch (error) {
       throw error instanceof ToolError ? error : new ToolError('bad_request', (error as Error).message)
     }
