@@ -1,7 +1,7 @@
 // The account's cabinet on the maker's site, signed in by a ticket. What the site stores ends with its window.
 
 import { randomUUID } from 'node:crypto'
-import type { DesktopWindow, PartitionRules, ViewHandlers, WebHost, WebView } from '#desktop'
+import type { DesktopWindow, Dialogs, PartitionRules, ViewHandlers, WebHost, WebView } from '#desktop'
 
 const PREFIX = 'portal-'
 const PATH = /^\/[\w/.?=&-]*$/
@@ -11,6 +11,7 @@ const NOT_OPENED = 'Не удалось открыть личный кабине
 
 export interface PortalDeps {
   web(): Promise<WebHost>
+  dialogs(): Pick<Dialogs, 'message'>
   /** Empty when the build names none. */
   site: string
   createPortalTicket(): Promise<string>
@@ -43,7 +44,7 @@ function loaded(view: WebView, start: () => void): Promise<void> {
   })
 }
 
-export function createAccountPortal({ web, site, createPortalTicket, rules }: PortalDeps) {
+export function createAccountPortal({ web, dialogs, site, createPortalTicket, rules }: PortalDeps) {
   const closeHooks = new Set<() => void>()
   let portal: Portal | undefined
   let opening: Promise<void> | undefined
@@ -67,7 +68,13 @@ export function createAccountPortal({ web, site, createPortalTicket, rules }: Po
     windowOpen: ({ url }) => void (isSecure(url) && portal?.view.load(url)),
     download: () => undefined,
     login: async () => undefined,
-    dialog: async () => ({ accept: true }),
+    async dialog({ type, message }, signal) {
+      if (type === 'beforeunload') return { accept: true }
+      if (!portal || type === 'prompt') return { accept: false }
+      const buttons = type === 'alert' ? ['ОК'] : ['ОК', 'Отмена']
+      const box = { type: 'question', title: 'YeltoCode', message, buttons, signal } as const
+      return { accept: (await dialogs().message(box, portal.window)) === 0 }
+    },
   }
 
   function onClosed(host: WebHost, name: string, view: WebView) {

@@ -20,6 +20,7 @@ export function createAccount({ keychain, shell }: AccountSubsystemDeps) {
   const account = createOnlineAccount({ store, deviceId, apiBase, names, communityTest })
   const portal = createAccountPortal({
     web: () => shell.ui().desktop.web(),
+    dialogs: () => shell.ui().desktop.dialogs,
     site,
     createPortalTicket: account.createPortalTicket,
     rules: { blockedPorts: loopbackPorts, connectOut: connectBySystemProxy },

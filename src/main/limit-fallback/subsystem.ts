@@ -60,7 +60,14 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
             limits.check({ provider, accountId, kind: 'account', label: '' }, cwd),
           statusOf: harness.statusOf,
           rows,
-          submit: (paneId, text) => harness.prompts.submitPrompt(paneId, text, terminals.sendText, { skipWait: true }),
+          submit: (paneId, text) =>
+            harness.prompts.submitPrompt(
+              paneId,
+              text,
+              // The user may have called the wait off while the account was checked; its own Enter follows a text.
+              (...typed) => (typed[2] || waits.get(paneId) === wait) && terminals.sendText(...typed),
+              { skipWait: true },
+            ),
           resumed: (paneId) => fallback.resumed(paneId),
         },
         wait,

@@ -141,7 +141,8 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
     /** The application's own request. Null when the route forbids it, or when its tunnel fails and `failures` is off. */
     async fetchForProvider(provider: string, url: string, init?: RequestInit, accountId?: string, failures = false) {
       const route = await routeOf(accountFor(file.read(), provider, accountId))
-      if (route.way === 'direct') return fetch(url, init)
+      // Who asks for failures has a pane behind it, which was launched with that way round the dead proxy.
+      if (route.way === 'direct' || (failures && route.way === 'fallback')) return fetch(url, init)
       if (route.way !== 'tunnel') return null
       const answer = fetchThrough(route.url, url, init)
       return failures ? answer : answer.catch(() => null)

@@ -54,7 +54,8 @@ export function createRouterLaunch({ store, client, bridge, showError, announce 
       try {
         await bridge.listen(port)
         announce()
-        if (port !== store.read().port) await store.change({ port })
+        if (port !== store.read().port)
+          await store.change({ port }).catch((error) => console.error('[router] порт моста не сохранён:', error))
         return port
       } catch (error) {
         const { code = '' } = error as NodeJS.ErrnoException

@@ -23,6 +23,8 @@ const contentOf = ({ message }: Json): unknown => objectOrEmpty(message).content
 
 const blocksOf = (content: unknown): Json[] => (Array.isArray(content) ? content.filter(isRecord) : [])
 
+const OWN_COMMAND = /^\s*<(?:command|local-command)-/
+
 /** Results of tools and Claude Code's own notes are written in the user's name too. */
 function isHumanTurn(record: Json): boolean {
   const { type, isMeta, isSidechain, isCompactSummary } = record
@@ -74,7 +76,8 @@ export async function readClaudeLimit(path: string, now = Date.now()): Promise<L
 /** Nothing has happened in the conversation since its last turn failed: nobody, nor Claude Code itself, went on. */
 export async function claudeStandsStill(path: string): Promise<boolean> {
   for (const record of recordsOf(await readTail(path)).reverse()) {
-    if (isHumanTurn(record)) return false
+    // The program notes its own commands, such as its menu at the limit, as if the human had written them.
+    if (isHumanTurn(record) && !OWN_COMMAND.test(assistantText(record))) return false
     if (record.type === 'assistant' && record.isSidechain !== true) return record.isApiErrorMessage === true
   }
   return true

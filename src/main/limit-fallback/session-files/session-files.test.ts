@@ -107,6 +107,7 @@ function limitOf() {
 test.each([
   ['Claude Code at its limit', claudeStandsStill, [failed(), toolResult], true],
   ['Claude Code that went on by itself', claudeStandsStill, [failed(), user('', { isMeta: true }), answered], false],
+  ['Claude Code whose menu was closed', claudeStandsStill, [failed(), user('<command-name>/x</command-name>')], true],
   ['Claude Code that was told to go on', claudeStandsStill, [failed(), user('Продолжай')], false],
   ['Codex at its limit', codexStandsStill, [refused()], true],
   ['Codex that went on', codexStandsStill, [refused(), event('task_started'), event('task_complete')], false],

@@ -76,6 +76,11 @@ export function createRouterClient({ store, account }: RouterClientDeps) {
     const session = await signedIn()
     const answer = await call('desktop_key', session.token, profileField())
     const key = keyIn(answer, 'устройства')
+    if ((await account.readSession())?.token !== session.token) {
+      // Signed out meanwhile: nobody would revoke it later.
+      await call('desktop_revoke', session.token, profileField()).catch(() => {})
+      throw new RouterClientError('account')
+    }
     const baseUrl = safeBaseUrl(answer.base_url ?? store.read().baseUrl)
     await store.change({ keyId: Number(answer.key_id) || 0, keyOwner: ownerOf(session), baseUrl }, { key })
     return key
