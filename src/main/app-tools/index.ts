@@ -1,2 +1,3 @@
 export { type AppTools, createAppTools } from './subsystem.ts'
+export { shownKeys } from './tools/panes.ts'
 export { APP_TOOLS } from './tools.ts'

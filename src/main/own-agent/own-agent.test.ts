@@ -200,6 +200,8 @@ test.each([
   ['/new/../etc', 'сравни', true],
   ['/etc', 'сравни', true],
   ['/etc', 'сравни в /etc', false],
+  ['/etc', 'сравни в /etc/nginx', true],
+  ['/', 'сравни claude/codex', true],
 ])('a model\'s workspace in %s after "%s" needs the user: %s', async (root, phrase, needsConfirm) => {
   const { agent, asked } = start(planner({ ...comparison, actions: [{ ...comparison.actions[0], root }] }))
   const summary = needsConfirm ? `В папке ${root}: Сравню` : 'Сравню'

@@ -133,7 +133,7 @@ export class WorkspaceBrains {
   private rest(workspaceId: string, ms: number) {
     const place = this.of(workspaceId)
     place.idle?.cancel()
-    place.idle = this.deps.clock.after(ms, () => place.brain?.busy || this.close(workspaceId))
+    place.idle = this.deps.clock.after(ms, () => place.brain?.busy || place.killTurn || this.close(workspaceId))
   }
 
   private async askClaude(workspaceId: string, message: string, stateless: boolean, isCurrent: () => boolean) {

@@ -38,7 +38,8 @@ export interface DeliveriesDeps {
   ensurePane(paneId: string): Promise<unknown>
   statusOf(paneId: string): AgentStatus | undefined
   promptReady(paneId: string): boolean | null
-  submitPrompt(paneId: string, text: string): Promise<boolean>
+  /** `stopped`: nothing is typed any more. */
+  submitPrompt(paneId: string, text: string, stopped: () => boolean): Promise<boolean>
   takeRefusal(paneId: string): string | undefined
   /** A pane has answered; the task is none that only the user waits for. */
   answered(paneId: string, task: PendingPaneTask, answer: string): void
@@ -198,7 +199,8 @@ export class PaneDeliveries {
       task.sentAt = clock.now()
       records.pending.set(paneId, [...(records.pending.get(paneId) ?? []), task])
     }
-    if (await submitPrompt(paneId, text)) return undefined
+    if (await submitPrompt(paneId, text, stopped)) return undefined
+    if (stopped()) return 'остановлено'
     return takeRefusal(paneId) ?? 'терминал не принял текст'
   }
 

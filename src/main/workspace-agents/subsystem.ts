@@ -70,7 +70,8 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
         return { task: ask, answer }
       },
       promptReady: (paneId) => prompts.promptReady(paneId),
-      submitPrompt: (paneId, prompt) => prompts.submitPrompt(paneId, prompt, terminals.sendText),
+      submitPrompt: (paneId, prompt, stopped) =>
+        prompts.submitPrompt(paneId, prompt, (...typed) => !stopped() && terminals.sendText(...typed)),
       takeRefusal: (paneId) => prompts.takeSubmitRefusal(paneId),
       emit: (event) => shell.broadcast('yelt:ws', event),
       report: (report) =>
@@ -84,9 +85,10 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
   )
   harness.on('claudeHook', ({ paneId, event, lastAssistantMessage }) => {
     if (event === 'Stop' && !lastAssistantMessage.trim()) service?.deliveries.onTurnEnded(paneId)
-    if (event === 'StopFailure') service?.deliveries.onTurnEnded(paneId, 'ход терминала оборвался ошибкой')
   })
   harness.on('status', ({ paneId, status, event, completion }, program) => {
+    // Told only of turns that nobody continues.
+    if (event === 'StopFailure') return service?.deliveries.onTurnEnded(paneId, 'ход терминала оборвался ошибкой')
     if (status !== 'idle' || completion) return
     if (program === 'codex') service?.deliveries.onPaneIdle(paneId)
     else if (event === 'Interrupted') service?.deliveries.onTurnEnded(paneId, 'ход терминала прерван')

@@ -32,6 +32,14 @@ const keyFor = (word: string): string | undefined => {
   return Object.hasOwn(KEYS, name) ? KEYS[name] : undefined
 }
 
+/** What is typed may be a password. */
+export const shownKeys = (keys: string): string =>
+  keys
+    .trim()
+    .split(/\s+/)
+    .map((word) => (keyFor(word) ? word : '…'))
+    .join(' ')
+
 /** The panes of workspaces and of the canvas, and what goes on in them. */
 export const paneTools: readonly Tool[] = [
   {
@@ -100,11 +108,16 @@ export const paneTools: readonly Tool[] = [
       'Нажать клавиши в панели: esc (прервать работающего агента), enter, ctrl+c, up, down, tab или любой текст без Enter. Несколько клавиш — через пробел: «esc esc».',
     inputSchema: schema({ paneId: PANE, keys: string('esc | enter | ctrl+c | up | …') }, 'paneId', 'keys'),
     async run({ required }, { panes }, { note }) {
-      const [paneId, words] = [required('paneId'), required('keys').split(/\s+/)]
+      const [paneId, keys] = [required('paneId'), required('keys')]
       await panes.ensure(paneId)
-      panes.write(paneId, words.map((word) => keyFor(word) ?? word).join(''))
-      // What is typed may be a password.
-      note(`клавиши: ${words.map((word) => (keyFor(word) ? word : '…')).join(' ')}`)
+      panes.write(
+        paneId,
+        keys
+          .split(/\s+/)
+          .map((word) => keyFor(word) ?? word)
+          .join(''),
+      )
+      note(`клавиши: ${shownKeys(keys)}`)
       return 'Отправлено'
     },
   },

@@ -1,5 +1,6 @@
 import { isInside } from '#main/files'
 import type { AgentPlan } from '#shared/agent'
+import { escapeRegExp } from '#shared/settings'
 
 /** The folders that a plan names for new workspaces. */
 export const foldersOf = ({ actions }: AgentPlan): string[] =>
@@ -10,7 +11,9 @@ export const foldersOf = ({ actions }: AgentPlan): string[] =>
  * the `known` folders and was not named by the user when he has agreed to it.
  */
 export function withFolderNamed(plan: AgentPlan, { phrase, known }: { phrase: string; known: string[] }): AgentPlan {
-  const isKnown = (folder: string) => phrase.includes(folder) || known.some((root) => root && isInside(root, folder))
+  const isNamed = (folder: string) =>
+    new RegExp(`(?<![^\\s"'«(])${escapeRegExp(folder)}(?=[\\\\/.]?(?:$|[\\s"'»),;!?]))`).test(phrase)
+  const isKnown = (folder: string) => isNamed(folder) || known.some((root) => root && isInside(root, folder))
   const strange = foldersOf(plan).find((folder) => !isKnown(folder))
   return strange ? { ...plan, needsConfirm: true, summary: `В папке ${strange}: ${plan.summary}` } : plan
 }

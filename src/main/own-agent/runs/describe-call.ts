@@ -1,3 +1,4 @@
+import { shownKeys } from '#main/app-tools'
 import { PROMPT_TOOLS, promptPreview } from '#shared/agent'
 import { objectOnly, textOrEmpty } from '#shared/forms'
 import { isRecord } from '#shared/unknown'
@@ -36,7 +37,7 @@ const DESCRIPTIONS: Readonly<Record<string, string | ((arg: (name: string) => st
   pane_wait: 'жду, пока агент отработает',
   pane_output: 'читаю, что в панели',
   pane_close: 'закрываю панель',
-  pane_keys: (arg) => `жму ${arg('keys')}`,
+  pane_keys: (arg) => `жму ${shownKeys(arg('keys'))}`,
   pane_rename: (arg) => `переименовываю панель в «${arg('title')}»`,
   pane_opts: (arg) => withModel('меняю настройки панели', ' на ', arg('model')),
   pane_switch_agent: (arg) => `перевожу панель на ${arg('agent')}`,
