@@ -90,20 +90,16 @@ const ASKING: Readonly<Record<Provider, (question: EngineQuestion, tag: string) 
     const promptFile = join(cwd, `yelt-system-${tag}.txt`)
     const base = ['-p', '--output-format', 'stream-json', '--verbose', '--max-turns', '1']
     base.push('--append-system-prompt-file', promptFile, ...(model ? ['--model', model] : []))
+    // Also in the second attempt: a program that cannot do without tools is not asked.
+    if (unarmed) base.push('--strict-mcp-config', '--tools', '')
     // The empty value allows no tool.
-    const full = [
-      ...base,
-      ...(unarmed ? ['--tools', ''] : []),
-      '--allowedTools',
-      '',
-      ...(effort ? ['--effort', effort] : []),
-    ]
+    const full = [...base, '--allowedTools', '', ...(effort ? ['--effort', effort] : [])]
     return { full: { args: full, input: user }, plain: { args: base, input: user }, promptFile }
   },
   codex({ system, user, cwd, model, unarmed }, tag) {
     const answerFile = join(cwd, `yelt-answer-${tag}.txt`)
     const base = ['exec', '--json', '--skip-git-repo-check', '-s', 'read-only']
-    if (unarmed) base.push('-c', 'features.shell_tool=false')
+    if (unarmed) base.push('-c', 'features.shell_tool=false', '-c', 'web_search="disabled"')
     const last = [...(model ? ['-m', model] : []), '-']
     const full = [...base, '-c', 'approval_policy="never"', '--output-last-message', answerFile, ...last]
     const input = `${system}\n\n${user}`

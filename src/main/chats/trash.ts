@@ -38,7 +38,11 @@ export async function salvageUserFiles(
   serviceRule: RegExp,
   label: string,
 ): Promise<string | undefined> {
-  const names = (await readdir(folder).catch(() => [])).filter((name) => !serviceRule.test(name))
+  const all = await readdir(folder).catch((error) => {
+    if (error.code === 'ENOENT') return []
+    throw error // a folder that cannot be read may hold files
+  })
+  const names = all.filter((name) => !serviceRule.test(name))
   if (names.length === 0) return undefined
   const stamp = new Date().toISOString().replace(/[:.]/g, '-')
   const target = join(trashRoot(), `${label.replace(/[^\w.-]/g, '_').slice(0, 60)}-${stamp}`)

@@ -102,7 +102,13 @@ export class RoutinesStore {
     await this.init()
     const own = this.list().filter((routine) => routine.agentId === agentId)
     for (const { id } of own) this.routines.delete(id)
-    if (own.length > 0) await this.persist()
+    if (own.length === 0) return
+    try {
+      await this.persist()
+    } catch (error) {
+      for (const routine of own) this.routines.set(routine.id, routine)
+      throw error
+    }
   }
 
   /** Resolves when all writes asked for so far have ended, whatever came of them. */
