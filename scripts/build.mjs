@@ -10,6 +10,9 @@ const dist = join(root, 'dist')
 
 const common = { root, configFile: false, logLevel: 'warn', publicDir: false }
 
+/** An index only names what its folder offers: whoever imports a name from it loads that module, not all of them. */
+const INDEX_IS_PURE = { test: /[\\/]src[\\/].*[\\/]index\.ts$/, sideEffects: false }
+
 /** Programs that run in Node: their packages stay outside the bundle. */
 function buildPrograms() {
   return bundle({
@@ -22,6 +25,7 @@ function buildPrograms() {
       sourcemap: true,
       minify: false,
       rollupOptions: {
+        treeshake: { moduleSideEffects: [INDEX_IS_PURE] },
         input: {
           main: join(root, 'src/main/main.ts'),
           daemon: join(root, 'src/daemon/main.ts'),

@@ -80,7 +80,9 @@ const UNSAVED: MessageBox = {
 
 /** Starts the program that draws our windows; when it dies, every window comes back as it was. */
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
-  const { userData, pages, bridgeScript, messages, firstWindow } = options
+  const { userData, pages, bridgeScript, firstWindow, onLaunch } = options
+  /** Known by the time the first window is made. */
+  const messages = () => options.messages
   const visible = hasDisplay()
   if (!visible) console.log('Экрана нет: YeltoCode работает без видимых окон.')
   const dataFolder = browserFolder(userData)
@@ -99,7 +101,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     pageScript(bridgeSource, {
       platform: process.platform,
       windowsBuild: windowsBuild(),
-      channels: messages.channels(),
+      channels: messages().channels(),
     })
 
   // Before the browser starts: its first window is held like all others. Without an X server none is.
@@ -110,7 +112,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     if (x && known) refusePendingRead(x, known.id).catch((error) => console.error('[clipboard]', error.message))
   }
 
-  const start = (first?: FirstLook) => startEngine({ dataFolder, visible, first, holdWindow, onExit, onStray })
+  const start = (first?: FirstLook) =>
+    startEngine({ dataFolder, visible, first, holdWindow, onLaunch, onExit, onStray })
   const first = firstWindow && { ...firstWindow, name: windowName(1) }
 
   let opened: Promise<Helper> | undefined
@@ -248,7 +251,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
         options,
         pages,
         script,
-        messages,
+        messages: messages(),
         onQuestion: (question, signal) => answerPage(question, signal, window),
         onFocus: () => events.emit('focusChanged', host.focused()),
         // A paste into a text field stops the page until the clipboard's owner has answered.

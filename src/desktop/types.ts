@@ -305,6 +305,8 @@ export interface DesktopOptions {
   messages: PageMessages
   /** The first window that is created: it opens with the program that draws the windows, which is quicker. */
   firstWindow?: Pick<WindowOptions, 'title' | 'backgroundColor'>
+  /** The program that draws the windows has been started, and needs a while until it can open one. */
+  onLaunch?(): void
 }
 
 /** The first process of a user-data folder holds it; a later one hands its command line over. */

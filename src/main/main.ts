@@ -2,4 +2,4 @@ import { dirname } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { runMain } from '#main/app'
 
-runMain(dirname(fileURLToPath(import.meta.url)))
+void runMain(dirname(fileURLToPath(import.meta.url)))

@@ -99,6 +99,7 @@ export interface EngineOptions {
   /** A window that opens with the browser itself, which is quicker; the call of `open` with this look gets it. */
   first?: FirstLook
   holdWindow: HoldWindow
+  onLaunch?(): void
   /** The browser ended, whether it was asked to or not. */
   onExit(details: { code: number | null; signal: string | null }): void
   /** A page opened a window of its own; it was closed at once. */
@@ -114,7 +115,7 @@ export const sandboxFlags = () =>
   process.getuid?.() === 0 || process.env.YELTO_NO_SANDBOX === '1' ? ['--no-sandbox', '--test-type'] : []
 
 export async function startEngine(options: EngineOptions): Promise<Engine> {
-  const { visible, first, holdWindow, onExit, onStray } = options
+  const { visible, first, holdWindow, onLaunch, onExit, onStray } = options
   const program = findBrowser()
   const testPort = takeTestPort()
   if (testPort) {
@@ -144,6 +145,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env, detached: true },
   )
   if (child.pid) noteBrowser(dataFolder, child.pid)
+  onLaunch?.()
   const goneListeners = new Map<string, (died: boolean) => void>()
   const ended = new Promise<void>((resolve) => {
     child.once('exit', (code, signal) => {

@@ -1,3 +1,4 @@
+import type { OpenDesktop } from '#desktop'
 import { clearInstanceMark } from '#main/platform'
 import { errorText } from '#main/shell'
 import { messageOf } from '#shared/unknown'
@@ -8,7 +9,7 @@ import { startPlan } from './start-plan.ts'
 import { type ApplicationPlace, createSubsystems } from './subsystems.ts'
 
 /** Everything that runs in the first process of a profile. `onExit` is the very last thing that it does. */
-export function startApplication(place: ApplicationPlace, onExit: () => void) {
+export function startApplication(place: ApplicationPlace, openDesktop: OpenDesktop, onExit: () => void) {
   let quitting = false
   let left = false
   const life = { quitting: () => quitting, quit, leave }
@@ -37,7 +38,7 @@ export function startApplication(place: ApplicationPlace, onExit: () => void) {
 
   async function start() {
     const failures: unknown[] = []
-    const results = await runStart(startPlan(subsystems, place.dist), (step, error) => {
+    const results = await runStart(startPlan(subsystems, place.dist, openDesktop), (step, error) => {
       failures.push(error)
       crashLog.log('main-startup', `${step}: ${errorText(error)}`)
     })

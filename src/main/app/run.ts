@@ -1,13 +1,13 @@
 import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { type InstanceLock, takeInstanceLock, takeTestPort } from '#desktop'
+import { type InstanceLock, launchDesktop, takeInstanceLock, takeTestPort } from '#desktop'
 import { syncBrowserSkill } from '#main/browser-tools'
 import { syncClaudeHooks } from '#main/harness'
 import { activateProfile, stripNestedSessionMarkers } from '#main/platform'
+import { firstLook } from '#main/shell'
 import { isTimingWarning } from '#shared/terminals'
-import { type Application, startApplication } from './application.ts'
-import { tellOfBlockedFolder } from './blocked-folder.ts'
+import type { Application } from './application.ts'
 
 /** The operating system's usual folder for an application's data. */
 function defaultUserData(): string {
@@ -25,7 +25,7 @@ function muteTimingWarnings(): void {
 }
 
 /** `dist`: the folder of the built programs. */
-export function runMain(dist: string) {
+export async function runMain(dist: string): Promise<void> {
   takeTestPort()
   muteTimingWarnings()
   const userData = activateProfile(defaultUserData())
@@ -51,7 +51,8 @@ export function runMain(dist: string) {
       else application?.raise()
     })
   } catch (error) {
-    void tellOfBlockedFolder({ dist, userData }, error)
+    void import('./blocked-folder.ts')
+      .then(({ tellOfBlockedFolder }) => tellOfBlockedFolder({ dist, userData }, error))
       .catch((fault) => console.error('[startup]', fault))
       .then(() => process.exit(1))
     return
@@ -59,8 +60,16 @@ export function runMain(dist: string) {
   // Another process holds the lock: it is asked to come to the front, and then this one exits.
   if (!lock) return
 
-  application = startApplication({ dist, userData }, () => {
-    lock.release()
+  // The browser takes longer to start than all the rest together: the rest is loaded meanwhile.
+  const openDesktop = await launchDesktop({
+    userData,
+    pages: join(dist, 'pages'),
+    bridgeScript: join(dist, 'bridge.js'),
+    firstWindow: firstLook(),
+  })
+  const { startApplication } = await import('./application.ts')
+  application = startApplication({ dist, userData }, openDesktop, () => {
+    lock?.release()
     if (!relaunch) return
     const [program, ...args] = process.argv
     spawn(program!, args, { detached: true, stdio: 'ignore' }).unref()

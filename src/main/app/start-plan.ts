@@ -1,5 +1,5 @@
 import { tmpdir } from 'node:os'
-import { startDesktop } from '#desktop'
+import type { OpenDesktop } from '#desktop'
 import { configuration, isPrimaryProfileInstance, markInstanceAlive, startTempCleaner } from '#main/platform'
 import type { StartStep } from '#main/subsystem'
 import { platform } from '#shared/platform'
@@ -11,9 +11,12 @@ const limitMs = Number.POSITIVE_INFINITY
 const DESKTOP_LIMIT_MS = 60_000
 
 /** Everything that happens at the start. A step runs as soon as the steps that it names have ended. */
-export const startPlan = ({ all, shell, stored, terminals, continuation }: Subsystems, dist: string): StartStep[] => [
-  // The browser takes longer to start than all the rest together.
-  { name: 'desktop', limitMs: DESKTOP_LIMIT_MS, run: () => shell.openDesktop(startDesktop) },
+export const startPlan = (
+  { all, shell, stored, terminals, continuation }: Subsystems,
+  dist: string,
+  openDesktop: OpenDesktop,
+): StartStep[] => [
+  { name: 'desktop', limitMs: DESKTOP_LIMIT_MS, run: () => shell.openDesktop(openDesktop) },
   { name: 'environment', run: () => platform.prepareEnvironment() },
   { name: 'instance', run: () => markInstanceAlive(configuration.version) },
   { name: 'crash-log', run: shell.crashLog.rotate },

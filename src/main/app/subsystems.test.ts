@@ -81,7 +81,7 @@ test('the page has exactly the members that are served, and nothing is served wi
 })
 
 test('every start step finds the steps that it waits for, and the window needs only the desktop', async () => {
-  const plan = startPlan(subsystems, folder)
+  const plan = startPlan(subsystems, folder, async () => createMemoryDesktop())
   const results = await runStart(
     plan.map((step) => ({ ...step, run() {} })),
     () => {},

@@ -73,7 +73,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   add(createFiles({ userData, settings, trash: systemOpener.moveToTrash }))
   add(createSessions({ settings }))
   add(createEngines({ settings }))
-  const shell = add(createShell({ dist, userData, settings, life }))
+  const shell = add(createShell({ userData, settings, life }))
   const stored = add(createStored({ userData, settings, shell, life }))
   const terminals = add(
     createTerminals({

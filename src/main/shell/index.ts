@@ -1,4 +1,5 @@
 export { errorText } from './crash-log.ts'
+export { firstLook } from './first-look.ts'
 export type { Pages } from './pages.ts'
 export { verifyPublisher } from './publisher.ts'
 export { createRequestTable } from './requests/table.ts'

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Broadcast } from '#bridge'
-import type { AppPage, DesktopWindow, startDesktop } from '#desktop'
+import type { AppPage, DesktopWindow, OpenDesktop } from '#desktop'
 import { configuration, type Settings } from '#main/platform'
 import type { Life, Subsystem } from '#main/subsystem'
 import { createEvents } from '#shared/events'
@@ -10,15 +10,12 @@ import { PageCommands } from './page-commands.ts'
 import { systemRequests } from './requests/system.ts'
 import { createRequestTable } from './requests/table.ts'
 import { windowRequests } from './requests/windows.ts'
-import { createUi, type Ui, windowTitle } from './ui.ts'
-import { DEFAULT_CHROME } from './windows.ts'
+import { createUi, type Ui } from './ui.ts'
 
 /** The GPU query is delayed: it blocks the graphics card for a moment, which the first terminals need. */
 const RENDERER_LOG_MS = 5_000
 
 export interface ShellDeps {
-  /** The folder of the built programs and pages. */
-  dist: string
   userData: string
   settings: Settings
   life: Life
@@ -30,7 +27,7 @@ interface ShellEvents {
 }
 
 /** The desktop, the application's windows on it, and the way to their pages. */
-export function createShell({ dist, userData, settings, life }: ShellDeps) {
+export function createShell({ userData, settings, life }: ShellDeps) {
   const events = createEvents<ShellEvents>('shell')
   const crashLog = createCrashLog(() => join(userData, 'crash.log'))
   const table = createRequestTable()
@@ -102,14 +99,8 @@ export function createShell({ dist, userData, settings, life }: ShellDeps) {
     /** Runs a command in the main window's page; rejects while that cannot answer. */
     inPage: (command: string, payload: object) => commands.request(opened?.windows.main()?.page, command, payload),
 
-    async openDesktop(start: typeof startDesktop) {
-      const desktop = await start({
-        userData,
-        pages: join(dist, 'pages'),
-        bridgeScript: join(dist, 'bridge.js'),
-        messages: table,
-        firstWindow: { title: windowTitle(), backgroundColor: DEFAULT_CHROME.color },
-      })
+    async openDesktop(open: OpenDesktop) {
+      const desktop = await open({ messages: table })
       opened = createUi(desktop, { userData, settings: settings.current, logCrash: crashLog.log, ...life })
     },
 

@@ -10,7 +10,7 @@ import { createShell } from './subsystem.ts'
 export async function createTestShell(settings: Settings) {
   const folder = mkdtempSync(join(tmpdir(), 'shell-'))
   const life = { quitting: () => false, quit() {}, leave() {} }
-  const shell = createShell({ dist: folder, userData: folder, settings, life })
+  const shell = createShell({ userData: folder, settings, life })
   onTestFinished(async () => {
     await shell.placesSaved()
     rmSync(folder, { recursive: true, force: true })

@@ -1,16 +1,9 @@
 import { type Desktop, systemOpener } from '#desktop'
-import {
-  activeProfileEntry,
-  activeProfileId,
-  configuration,
-  createWindowPlaces,
-  createWindowScale,
-  DEFAULT_PROFILE_ID,
-  globalPath,
-} from '#main/platform'
+import { configuration, createWindowPlaces, createWindowScale, globalPath } from '#main/platform'
 import { platform } from '#shared/platform'
 import type { AppSettings } from '#shared/settings'
 import type { LogCrash } from './crash-log.ts'
+import { windowTitle } from './first-look.ts'
 import { createHotfix } from './hotfix.ts'
 import { createOpener } from './open.ts'
 import { createPages } from './pages.ts'
@@ -22,11 +15,6 @@ export interface UiDeps {
   logCrash: LogCrash
   quitting(): boolean
   quit(): void
-}
-
-export function windowTitle(): string {
-  const { emoji, name } = activeProfileEntry()
-  return activeProfileId() === DEFAULT_PROFILE_ID ? 'YeltoCode' : `YeltoCode — ${emoji && `${emoji} `}${name}`
 }
 
 /** The windows of the application and everything that they need of the desktop. */

@@ -1,6 +1,7 @@
 import type { DesktopWindow, Dialogs, Displays, Rect, WindowHost } from '#desktop'
 import { isTimingWarning } from '#shared/terminals'
 import type { LogCrash } from './crash-log.ts'
+import { DEFAULT_CHROME } from './first-look.ts'
 import type { Hotfix } from './hotfix.ts'
 import type { Pages } from './pages.ts'
 import { attachRecovery } from './recovery.ts'
@@ -14,8 +15,6 @@ const POPOUT_LARGEST = { width: 1280, height: 860 }
 const POPOUT_INSET = 24
 
 const HEX_COLOR = /^#[0-9a-f]{6}$/i
-/** The window's colours until its page reports those of its theme. */
-export const DEFAULT_CHROME = { color: '#0a0a0a', symbolColor: '#a1a1a1' }
 
 export interface SavedMainWindow {
   x?: number
