@@ -12,19 +12,6 @@ import { until } from './support/application.ts'
 
 const user = createAgentUser()
 
-const git = (...args: string[]) =>
-  execFileSync('git', ['-C', user.agents.project, ...args], {
-    encoding: 'utf8',
-    env: { ...process.env, ...user.agents.env },
-  }).trim()
-
-function makeProject() {
-  git('init', '-q', '-b', 'main')
-  git('config', 'user.name', 'Тест')
-  git('config', 'user.email', 'test@example.invalid')
-  git('commit', '-q', '--allow-empty', '-m', 'начало')
-}
-
 const taskInput = (instruction: string): TaskCreateInput => ({
   id: crypto.randomUUID(),
   root: user.agents.project,
@@ -63,7 +50,7 @@ const isAlive = (pid: number) => {
 const executorEnds = (pid: number) => until('the executor has ended', () => !isAlive(pid))
 
 test('a task in the background outlives window and application, and ends in a checked merge', async () => {
-  makeProject()
+  user.makeRepository()
   let page = await user.start()
   const input = taskInput(`начни; думай 6; ${COMMIT}`)
   const { chatId = '', ...task } = await create(page, input)
@@ -82,7 +69,7 @@ test('a task in the background outlives window and application, and ends in a ch
   })
   const done = await reaches(page, input.id, 'done')
   expect(endpoint().pid).toBe(pid)
-  expect(git('rev-parse', 'main')).toBe(done.mergedCommit)
+  expect(user.git('rev-parse', 'main')).toBe(done.mergedCommit)
   expect(done.events.slice(-4).map(({ message }) => message)).toEqual([
     'OK: test -f hello.txt',
     'Все проверки точного кандидата прошли',
@@ -107,7 +94,7 @@ test('a task in the background outlives window and application, and ends in a ch
 })
 
 test('what the executor was doing when it died is found again, or left to the user, and never done twice', async () => {
-  makeProject()
+  user.makeRepository()
   // Makes new copies slowly while the file is there.
   const slow = user.path('slow')
   const bin = user.path('bin')
@@ -139,7 +126,7 @@ test('what the executor was doing when it died is found again, or left to the us
   await page.evaluate((id) => yelto.executionReconcile!(id), unknown.id)
   const [receipt] = await page.evaluate(() => yelto.executionOperations!())
   expect(receipt).toMatchObject({ id: unknown.id, state: 'complete' })
-  expect(git('worktree', 'list').split('\n')).toHaveLength(2)
+  expect(user.git('worktree', 'list').split('\n')).toHaveLength(2)
   const { pid: next } = endpoint()
   expect(next).not.toBe(pid)
   await user.quit()

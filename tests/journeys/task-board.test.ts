@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { chmodSync, readdirSync, writeFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -7,23 +6,10 @@ import { createAgentUser } from './support/agents.ts'
 const user = createAgentUser()
 const SETTINGS = '.config/YeltoCode/settings.json'
 
-const git = (...args: string[]) =>
-  execFileSync('git', ['-C', user.agents.project, ...args], {
-    encoding: 'utf8',
-    env: { ...process.env, ...user.agents.env },
-  }).trim()
-
-function makeProject() {
-  git('init', '-q', '-b', 'main')
-  git('config', 'user.name', 'Тест')
-  git('config', 'user.email', 'test@example.invalid')
-  git('commit', '-q', '--allow-empty', '-m', 'начало')
-}
-
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
 test('a task goes from the form over its check into the main branch', async () => {
-  makeProject()
+  user.makeRepository()
   user.write(SETTINGS, { ...user.read(SETTINGS), startOnDashboard: true })
   const page = await user.start()
   await button(page, '+ Новая задача').click()
@@ -60,9 +46,11 @@ test('a task goes from the form over its check into the main branch', async () =
   await done.getByText('✓ test -f hello.txt').click()
   await done.getByText('Без вывода').waitFor()
 
-  const branch = git('for-each-ref', '--format=%(refname:short)', 'refs/heads/yelto')
-  expect(git('rev-list', '--parents', '-1', 'main').split(' ')[2]).toBe(git('rev-parse', branch))
-  expect(git('for-each-ref', '--format=%(objectname)', 'refs/yelto/retained-candidates')).toBe(git('rev-parse', 'main'))
+  const branch = user.git('for-each-ref', '--format=%(refname:short)', 'refs/heads/yelto')
+  expect(user.git('rev-list', '--parents', '-1', 'main').split(' ')[2]).toBe(user.git('rev-parse', branch))
+  expect(user.git('for-each-ref', '--format=%(objectname)', 'refs/yelto/retained-candidates')).toBe(
+    user.git('rev-parse', 'main'),
+  )
   const id = branch.replace('yelto/task-', '').replaceAll('-', '')
   expect(readdirSync(`${user.agents.project}-worktrees`)).toEqual([`t-${id.slice(0, 12)}`])
 
@@ -87,8 +75,8 @@ test('a folder without a repository gets its first commit, and then takes tasks'
   await page.getByLabel('Подтверждаю создание .git и коммит 2 выбранных файлов').check()
   await button(page, 'Создать начальный снимок').click()
   await button(page, 'Проверить настройки копии').click()
-  await page.getByText(`Без профиля рабочей копии · ${git('rev-parse', 'main').slice(0, 8)}`).waitFor()
-  expect(git('ls-tree', '--format=%(objectmode) %(path)', 'main').split('\n')).toEqual([
+  await page.getByText(`Без профиля рабочей копии · ${user.git('rev-parse', 'main').slice(0, 8)}`).waitFor()
+  expect(user.git('ls-tree', '--format=%(objectmode) %(path)', 'main').split('\n')).toEqual([
     '100644 .env.example',
     '100755 run.sh',
   ])

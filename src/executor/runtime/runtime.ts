@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { ExecutionStore } from '#executor/operations'
 import { ChatManager, isolatedChatStorage, type NetPlan } from '#main/chats'
-import { runQualityCommand, TaskService, TeamService } from '#main/tasks'
+import { runQualityCommand, TaskService, TeamService, taskChat } from '#main/tasks'
 import type { ChatEngineId } from '#shared/chat'
 import { type ExecutorConfiguration, type ExecutorSnapshot, newExecutorChatId, type TaskGrant } from '#shared/executor'
 import { textOrEmpty } from '#shared/forms'
@@ -54,7 +54,7 @@ export class HeadlessTaskRuntime {
     })
     this.tasks = new TaskService({
       directory: join(directory, 'tasks'),
-      createChat: (task) => this.createChat(task),
+      createChat: async (task) => (await this.chats.create(taskChat(task))).id,
       send: async (chatId, text) => this.send(chatId, text),
       stop: (chatId) => this.chats.stop(chatId),
       runCheck: async (...command) => this.runCheck(...command),
@@ -172,22 +172,6 @@ export class HeadlessTaskRuntime {
 
   private taskOfChat(chatId: string): TaskRecord | undefined {
     return this.tasks.list().find((task) => task.chatId === chatId)
-  }
-
-  private async createChat(task: TaskRecord): Promise<string> {
-    const { workspace, title, engine, model, mode } = task
-    const readOnly = taskIsReadOnly(mode)
-    const chat = await this.chats.create({
-      kind: 'thread',
-      cwd: workspace?.worktree,
-      title,
-      engine,
-      model,
-      gitBranch: workspace?.branch,
-      readOnly,
-      permissionMode: readOnly ? 'plan' : 'default',
-    })
-    return chat.id
   }
 
   private async send(chatId: string, text: string) {

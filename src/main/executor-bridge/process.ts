@@ -1,34 +1,14 @@
 import { spawn } from 'node:child_process'
 import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { bareEnvironment } from '#main/tasks'
 import type { ExecutorEndpoint } from '#shared/executor'
 
 const MOST_ENDPOINT = 4096
 
 /** Secrets of the application stay out: what a task may use comes with its grant. */
-const PASSED_ON = new Set([
-  'path',
-  'systemroot',
-  'windir',
-  'comspec',
-  'temp',
-  'tmp',
-  'home',
-  'userprofile',
-  'appdata',
-  'localappdata',
-  'lang',
-  'lc_all',
-  'pathext',
-  'programfiles',
-  'programfiles(x86)',
-  'programdata',
-  'shell',
-  'yelto_data_dir',
-])
-
 export const executorEnvironment = (source: NodeJS.ProcessEnv, profile: string): NodeJS.ProcessEnv => ({
-  ...Object.fromEntries(Object.entries(source).filter(([name]) => PASSED_ON.has(name.toLowerCase()))),
+  ...bareEnvironment(source, ['shell', 'yelto_data_dir']),
   YELTO_PROFILE: profile,
 })
 

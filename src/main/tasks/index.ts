@@ -1,5 +1,7 @@
 export { runQualityCommand } from './commands/command.ts'
+export { bareEnvironment } from './environment.ts'
 export { TaskService } from './service.ts'
 export { createTasks, type Tasks } from './subsystem.ts'
+export { taskChat } from './task-chat.ts'
 export { TeamService } from './teams/service.ts'
 export { inspectWorkspace } from './workspace/profile.ts'

@@ -2,8 +2,9 @@ import { yeltoPath } from '#main/platform'
 import type { Subsystem } from '#main/subsystem'
 import type { Threads } from '#main/threads'
 import { createEvents } from '#shared/events'
-import { type TaskRecord, type TeamRecord, taskIsReadOnly } from '#shared/tasks'
+import type { TaskRecord, TeamRecord } from '#shared/tasks'
 import { TaskService } from './service.ts'
+import { taskChat } from './task-chat.ts'
 import { TeamService } from './teams/service.ts'
 
 export interface TasksDeps {
@@ -27,20 +28,7 @@ export function createTasks({ threads, backgroundWorktrees }: TasksDeps) {
     tasks ??= new TaskService({
       directory: yeltoPath('development-tasks'),
       additionalProtectedWorktrees: backgroundWorktrees,
-      async createChat({ workspace, title, engine, model, mode }) {
-        const readOnly = taskIsReadOnly(mode)
-        const chat = await (await threads.chats()).create({
-          kind: 'thread',
-          cwd: workspace?.worktree,
-          title,
-          engine,
-          model,
-          gitBranch: workspace?.branch,
-          readOnly,
-          permissionMode: readOnly ? 'plan' : 'default',
-        })
-        return chat.id
-      },
+      createChat: async (task) => (await (await threads.chats()).create(taskChat(task))).id,
       send: async (chatId, text) => (await threads.chats()).send({ chatId, text }, 'human'),
       stop: async (chatId) => (await threads.chats()).stop(chatId),
       changed(task) {

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { useRunner } from '#pages/kit/ui'
 import type { IntegrationConnection, IntegrationOperation } from '#shared/integrations'
 import { messageOf } from '#shared/unknown'
 
@@ -7,9 +8,7 @@ export function useIntegrations() {
   const [connections, setConnections] = useState<readonly IntegrationConnection[]>([])
   const [operations, setOperations] = useState<readonly IntegrationOperation[]>([])
   const [selectedId, select] = useState('')
-  const [busy, setBusy] = useState(false)
-  const [message, setMessage] = useState('')
-  const running = useRef(false)
+  const { busy, message, run, tell } = useRunner()
   const closed = useRef(false)
 
   async function refresh(): Promise<readonly IntegrationConnection[]> {
@@ -20,28 +19,12 @@ export function useIntegrations() {
     return found
   }
 
-  /** Ignored while another one runs. Its answer, if any, is told to the user. */
-  async function run(action: () => Promise<unknown>) {
-    if (running.current) return
-    running.current = true
-    setBusy(true)
-    setMessage('')
-    try {
-      const told = await action()
-      if (typeof told === 'string') setMessage(told)
-    } catch (error) {
-      setMessage(messageOf(error))
-    }
-    running.current = false
-    setBusy(false)
-  }
-
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the dialog opens
   useEffect(() => {
     closed.current = false
     refresh().then(
       ([first]) => closed.current || select((chosen) => chosen || (first?.id ?? '')),
-      (error) => closed.current || setMessage(messageOf(error)),
+      (error) => closed.current || tell(messageOf(error)),
     )
     return () => {
       closed.current = true

@@ -1,8 +1,7 @@
 import { useState } from 'react'
-import { Button, Field, Hint, Picker } from '#pages/kit/ui'
+import { Button, Field, Hint, Picker, useRunner } from '#pages/kit/ui'
 import type { OrphanCandidate } from '#shared/tasks'
 import { Fold } from './fold.tsx'
-import { useRunner } from './use-runner.ts'
 
 /** Copies on which tasks were checked, and which none of them uses any more. */
 function Candidates({ roots }: { roots: readonly string[] }) {

@@ -1,8 +1,7 @@
 import { useEffect, useState } from 'react'
-import { Button, Hint, Toggle } from '#pages/kit/ui'
+import { Button, Hint, Toggle, useRunner } from '#pages/kit/ui'
 import type { ExecutionSummary, OperationState } from '#shared/executor'
 import { Fold } from './fold.tsx'
-import { useRunner } from './use-runner.ts'
 
 const STATES: Readonly<Record<OperationState, string>> = {
   running: 'Выполняется команда',

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { dirname, join } from 'node:path'
@@ -29,6 +30,19 @@ export function createAgentUser() {
   const user = {
     get agents() {
       return journey.agents
+    },
+    /** In the project folder of the user, and with his settings. */
+    git: (...args: string[]): string =>
+      execFileSync('git', ['-C', journey.agents.project, ...args], {
+        encoding: 'utf8',
+        env: { ...process.env, ...journey.agents.env },
+      }).trim(),
+    /** Makes the project a repository with a first commit. */
+    makeRepository() {
+      user.git('init', '-q', '-b', 'main')
+      user.git('config', 'user.name', 'Тест')
+      user.git('config', 'user.email', 'test@example.invalid')
+      user.git('commit', '-q', '--allow-empty', '-m', 'начало')
     },
     launch: (...args: string[]) => journey.launch({ env: environment(), args }),
     path: (file: string) => join(journey.agents.home, file),

@@ -2,29 +2,11 @@ import { spawn } from 'node:child_process'
 import { endWithApplication } from '#main/chats'
 import { platform } from '#shared/platform'
 import type { CommandResult } from '#shared/tasks'
+import { bareEnvironment } from '../environment.ts'
 import { projectCommandPlan } from './plan.ts'
 
 const OUTPUT_KEPT = 64_000
 
-/** All that a command needs to find programs and folders. Whatever else the application has may be a secret. */
-const PASSED_ON = new Set([
-  'path',
-  'systemroot',
-  'windir',
-  'comspec',
-  'temp',
-  'tmp',
-  'home',
-  'userprofile',
-  'appdata',
-  'localappdata',
-  'lang',
-  'lc_all',
-  'pathext',
-  'programfiles',
-  'programfiles(x86)',
-  'programdata',
-])
 const PORT_NAME = /^YELTO_PORT_[A-Z0-9_]{1,40}$/
 
 const isPort = (value: string) => /^\d{4,5}$/.test(value) && Number(value) >= 1024 && Number(value) <= 65_535
@@ -34,10 +16,7 @@ function environmentFor(
   ports: Readonly<Record<string, string>>,
   source: NodeJS.ProcessEnv,
 ) {
-  const env: Record<string, string> = { CI: '1', NO_COLOR: '1' }
-  for (const [name, value] of Object.entries(process.env)) {
-    if (value !== undefined && PASSED_ON.has(name.toLowerCase())) env[name] = value
-  }
+  const env: Record<string, string> = { CI: '1', NO_COLOR: '1', ...bareEnvironment(process.env) }
   for (const name of approved) {
     const value = source[name]
     if (value !== undefined) env[name] = value

@@ -1,12 +1,11 @@
 import { type FormEvent, useState } from 'react'
-import { Button, Field, Loaded, Picker, TextArea, Toggle } from '#pages/kit/ui'
+import { Button, Field, Loaded, Picker, TextArea, Toggle, useRunner } from '#pages/kit/ui'
 import { type TaskMode, type TaskRecord, taskIsReadOnly, type WorkspaceProfile } from '#shared/tasks'
 import { useBoard } from '../board/board-store.ts'
 import { useDetails } from '../board/use-details.ts'
 import { Inset } from '../inset.tsx'
 import { qualityOf } from '../quality.ts'
 import { MODE_OPTIONS } from '../texts.ts'
-import { useRunner } from '../use-runner.ts'
 import { usesPrivateData } from './draft.ts'
 
 /** What was reviewed, and the number of the task's events at that moment. */

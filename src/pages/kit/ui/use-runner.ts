@@ -22,5 +22,5 @@ export function useRunner() {
     setBusy(false)
   }
 
-  return { busy, message, run }
+  return { busy, message, run, tell: setMessage }
 }
