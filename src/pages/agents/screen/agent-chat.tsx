@@ -31,14 +31,14 @@ interface AgentChatProps {
 const draftKey = ({ agent, chat }: AgentChatProps): string => chat?.id ?? `agent:${agent.id}`
 
 const Suggestions = ({ agent, onPick }: { agent: TeammateAgent; onPick(text: string): void }) => (
-  <div className="agent-welcome">
+  <div className="chat-welcome">
     <AgentFace face={agent.face} size={44} />
     <h2>Над чем поработаем?</h2>
     <p>
       Дайте {agent.name} задачу — беседа останется здесь. Агент помнит заметки между чатами и читает свои скиллы в
       начале каждой беседы.
     </p>
-    <List label="С чего начать" className="agent-suggestions">
+    <List label="С чего начать" className="chat-suggestions">
       {SUGGESTIONS.map((text) => (
         <button key={text} type="button" className="ui-item" onClick={() => onPick(text)}>
           {text}

@@ -31,7 +31,7 @@ export function AgentScreen({ agent }: { agent: TeammateAgent }) {
   }, [talks, chatId, newest, id, openChat])
 
   return (
-    <main className="agent-screen">
+    <main className="chat-screen">
       <header className="agent-bar">
         <AgentFace face={face} size={28} status={summary.status} />
         <div className="agent-bar-name">

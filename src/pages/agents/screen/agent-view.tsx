@@ -23,14 +23,14 @@ export function AgentView() {
   }
   if (creating) {
     return (
-      <main className="agent-screen">
+      <main className="chat-screen">
         <AgentEditor onCancel={cancelCreate} />
       </main>
     )
   }
   if (agent) return <AgentScreen key={agent.id} agent={agent} />
   return (
-    <main className="agent-screen">
+    <main className="chat-screen">
       <EmptyState
         icon="user"
         title="Соберите команду"

@@ -62,7 +62,7 @@ export function GlobalAgentView() {
   }
 
   return (
-    <section className="global-agent" aria-label="Общий YeltoAgent">
+    <section className="chat-screen global-agent" aria-label="Общий YeltoAgent">
       <header className="global-head">
         <Icon name="prompt" />
         <div>
