@@ -31,6 +31,7 @@ function buildPrograms() {
           daemon: join(root, 'src/daemon/main.ts'),
           executor: join(root, 'src/executor/main.ts'),
           'token-reader': join(root, 'src/main/statistics/tokens/worker.ts'),
+          'router-bridge': join(root, 'src/main/router/bridge/worker.ts'),
         },
         output: { entryFileNames: '[name].js', chunkFileNames: 'chunks/[name]-[hash].js' },
       },

@@ -28,7 +28,7 @@ import { createNotices } from '#main/notices'
 import { createOwnAgent, createProjectFolder, workspacesRoot } from '#main/own-agent'
 import { createSettingsInForce, loopbackPorts, yeltoPath } from '#main/platform'
 import { createProjectSetup } from '#main/project-setup'
-import { createRouter } from '#main/router'
+import { createBridgeThread, createRouter } from '#main/router'
 import { createRoutines } from '#main/routines'
 import { createSessions, sessionRegistry } from '#main/sessions'
 import { createShell } from '#main/shell'
@@ -133,7 +133,17 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       executorChats,
     }),
   )
-  add(createRouter({ shell, stored, network, account, harness, threads }))
+  add(
+    createRouter({
+      startBridge: (host, view) => createBridgeThread(dist, host, view),
+      shell,
+      stored,
+      network,
+      account,
+      harness,
+      threads,
+    }),
+  )
   const routines = add(createRoutines({ settings, shell, agents, threads }))
   const tasks = add(createTasks({ threads, backgroundWorktrees: (): string[] => executor.worktrees() }))
   const executor = add(createExecutorBridge({ dist, settings, shell, network, harness, threads }))

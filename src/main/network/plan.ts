@@ -7,7 +7,7 @@ import type { LoginWatch } from './accounts/login-watch.ts'
 import type { NetAccount, PolicyFile } from './policy-file.ts'
 import { accountFor, type Route } from './route.ts'
 import type { RouterHooks } from './router.ts'
-import { fetchThrough } from './tunnels/request.ts'
+import { fetchThrough, type Way } from './tunnels/request.ts'
 import { proxyEnv } from './tunnels/tunnel.ts'
 
 type Env = Record<string, string>
@@ -112,6 +112,16 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
     return parts
   }
 
+  /**
+   * For requests on behalf of programs that run already: they were launched with the way round a dead proxy, if the user
+   * allows one. Null when the route is closed.
+   */
+  async function wayForRunning(provider: string, accountId: string): Promise<Way | null> {
+    const route = await routeOf(accountFor(file.read(), provider, accountId))
+    if (route.way === 'tunnel') return { tunnel: route.url }
+    return route.way === 'blocked' ? null : {}
+  }
+
   return {
     async planSpawn(launch: PlannedLaunch): Promise<SpawnPlan> {
       const parts = [{ env: agentHomes(), note: file.problem() }, ...(await partsOf(launch))] as Partial<SpawnPlan>[]
@@ -138,14 +148,13 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
       return { ...env, ...launch.env }
     },
 
-    /** The application's own request. Null when the route forbids it, or when its tunnel fails and `failures` is off. */
-    async fetchForProvider(provider: string, url: string, init?: RequestInit, accountId?: string, failures = false) {
+    wayForRunning,
+
+    /** The application's own request. Null when its route is closed or its tunnel fails. */
+    async fetchForProvider(provider: string, url: string, init?: RequestInit, accountId?: string) {
       const route = await routeOf(accountFor(file.read(), provider, accountId))
-      // Who asks for failures has a pane behind it, which was launched with that way round the dead proxy.
-      if (route.way === 'direct' || (failures && route.way === 'fallback')) return fetch(url, init)
-      if (route.way !== 'tunnel') return null
-      const answer = fetchThrough(route.url, url, init)
-      return failures ? answer : answer.catch(() => null)
+      if (route.way === 'direct') return fetch(url, init)
+      return route.way === 'tunnel' ? fetchThrough(route.url, url, init).catch(() => null) : null
     },
   }
 }

@@ -137,7 +137,16 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     quit: { kills: [{ name: 'netGuard', run: guard.shutdownNetGuard }] },
   } satisfies Subsystem
 
-  const { planSpawn, envForProvider, fetchForProvider, listAccountsSync, getAccount, codexHomeFor, codexLogin } = guard
+  const {
+    planSpawn,
+    envForProvider,
+    fetchForProvider,
+    wayForRunning,
+    listAccountsSync,
+    getAccount,
+    codexHomeFor,
+    codexLogin,
+  } = guard
   const { getPolicy, setPolicy, setRouterHooks, routerReachable } = guard
   return {
     ...subsystem,
@@ -145,6 +154,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     planSpawn,
     envForProvider,
     fetchForProvider,
+    wayForRunning,
     listAccountsSync,
     getAccount,
     codexHomeFor,

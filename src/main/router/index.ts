@@ -1,1 +1,2 @@
+export { createBridgeThread } from './bridge/thread.ts'
 export { createRouter } from './subsystem.ts'

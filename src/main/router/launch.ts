@@ -7,7 +7,7 @@ import { configuration } from '#main/platform'
 import { sharedRun, withDeadline } from '#shared/async'
 import { messageOf } from '#shared/unknown'
 import { mergeOpenCodeContent, OPENCODE_ROUTER_KEY_ENV, routerClaudeEnv, routerOpenCodeConfig } from './agent-env.ts'
-import type { RouterBridge } from './bridge/bridge.ts'
+import type { HostedBridge } from './bridge/host.ts'
 import { PORTS } from './record.ts'
 import type { RouterClient } from './service/client.ts'
 import { RouterClientError } from './service/error.ts'
@@ -39,7 +39,7 @@ function pickPort(avoid: ReadonlySet<number>): number {
 export interface LaunchDeps {
   store: RouterStore
   client: RouterClient
-  bridge: Pick<RouterBridge, 'port' | 'listen'>
+  bridge: Pick<HostedBridge, 'port' | 'listen'>
   /** Shown in the settings; empty once all is well again. */
   showError(text: string): void
   /** The settings show whether the bridge runs. */

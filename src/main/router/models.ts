@@ -12,7 +12,10 @@ export function modelId(text: string): string {
 }
 
 /** A client's own choice counts only when the router has that model. */
-export function resolveModel({ model, status }: RouterRecord, requested = ''): { id: string; maxOutput?: number } {
+export function resolveModel(
+  { model, status }: Pick<RouterRecord, 'model' | 'status'>,
+  requested = '',
+): { id: string; maxOutput?: number } {
   const known = (id: string) => status.models.find((each) => each.id === id)
   const { id, maxOutput = 0 } = known(requested) ?? known(model) ?? { id: model }
   return { id, maxOutput: maxOutput || (id === ROUTER_DEFAULT_MODEL ? DEFAULT_MAX_OUTPUT : undefined) }

@@ -1,7 +1,7 @@
 import type { Keychain } from '#desktop'
 import type { AccountService } from '#main/account'
 import type { Harness } from '#main/harness'
-import type { Network } from '#main/network'
+import { fetchBy, type Network } from '#main/network'
 import { configuration, yeltoPath } from '#main/platform'
 import type { Shell } from '#main/shell'
 import type { Stored } from '#main/stored'
@@ -10,9 +10,9 @@ import type { Threads } from '#main/threads'
 import { CLAUDE_ROUTER_ID } from '#shared/network'
 import type { RouterOpencodeChange, RouterTopup, RouterView } from '#shared/router'
 import { messageOf } from '#shared/unknown'
-import { createRouterBridge } from './bridge/bridge.ts'
+import type { BridgeHost, BridgeView, HostedBridge } from './bridge/host.ts'
 import { createRouterLaunch } from './launch.ts'
-import { modelId, resolveModel, sortModels } from './models.ts'
+import { modelId, sortModels } from './models.ts'
 import { createRouterClient } from './service/client.ts'
 import { createRouterStore } from './store.ts'
 import { TOPUP_PATH } from './translation/errors.ts'
@@ -22,9 +22,10 @@ const ANNOUNCE_MS = 80
 const PROBE_MS = 5000
 
 export interface RouterDeps {
+  startBridge(host: BridgeHost, view: () => BridgeView): HostedBridge
   shell: Pick<Shell, 'broadcast' | 'ui'>
   stored: { keychain: Keychain; on: Stored['on'] }
-  network: Pick<Network, 'fetchForProvider' | 'getPolicy' | 'setPolicy' | 'getAccount' | 'setRouterHooks'>
+  network: Pick<Network, 'wayForRunning' | 'getPolicy' | 'setPolicy' | 'getAccount' | 'setRouterHooks'>
   account: Pick<AccountService, 'readSession' | 'deviceId' | 'on' | 'openAccountPortal'>
   harness: Pick<Harness, 'openCodeConnection'>
   /** They change the connection only while no chat works with it. */
@@ -32,7 +33,7 @@ export interface RouterDeps {
 }
 
 /** The model router: Claude Code and OpenCode work without a subscription, paid from the account's balance. */
-export function createRouter({ shell, stored, network, account, harness, threads }: RouterDeps) {
+export function createRouter({ startBridge, shell, stored, network, account, harness, threads }: RouterDeps) {
   const store = createRouterStore({ path: yeltoPath('router.json'), keychain: stored.keychain })
   const client = createRouterClient({ store, account })
   const { openCodeConnection: connection } = harness
@@ -57,22 +58,16 @@ export function createRouter({ shell, stored, network, account, harness, threads
   }
   store.on('changed', announce)
 
-  /** On the route of the router's account. */
-  const fetchRouted = (url: string, init: RequestInit) =>
-    network.fetchForProvider('claude', url, init, CLAUDE_ROUTER_ID, true)
+  const way = () => network.wayForRunning('claude', CLAUDE_ROUTER_ID)
 
-  const bridge = createRouterBridge({
-    token: () => store.secret('token') ?? '',
-    upstream: () => store.read().baseUrl,
-    fetch: fetchRouted,
-    key: client.ensureDesktopKey,
-    refreshKey: client.refreshDesktopKey,
-    model: (requested) => resolveModel(store.read(), requested),
-    listModels: () => store.read().status.models,
-    onTurn: client.balanceSoon,
-    claudeOnly: process.env.YELTO_ROUTER_ANY_CLIENT !== '1',
-    userAgent: `YeltoCode/${configuration.version} router-bridge`,
-  })
+  const bridge = startBridge(
+    { way, key: client.ensureDesktopKey, refreshKey: client.refreshDesktopKey, onTurn: client.balanceSoon },
+    () => {
+      const { baseUrl, model, status } = store.read()
+      return { baseUrl, model, status, token: store.secret('token') ?? '' }
+    },
+  )
+  store.on('changed', () => bridge.show?.())
   const { ensureBridge, localToken, hooks } = createRouterLaunch({ store, client, bridge, showError, announce })
 
   const isClaudeDefault = () => network.getPolicy().claudeAccountId === CLAUDE_ROUTER_ID
@@ -194,8 +189,14 @@ export function createRouter({ shell, stored, network, account, harness, threads
   })
   // Without its service the router's account is not offered.
   if (routerApi) {
-    const reachable = () =>
-      fetchRouted(routerApi, { method: 'HEAD', signal: AbortSignal.timeout(PROBE_MS) }).then(Boolean, () => false)
+    async function reachable() {
+      const open = await way()
+      if (!open) return false
+      return fetchBy(open, routerApi, { method: 'HEAD', signal: AbortSignal.timeout(PROBE_MS) }).then(
+        Boolean,
+        () => false,
+      )
+    }
     network.setRouterHooks({ ...hooks, ready: client.signedIn, reachable })
   }
 

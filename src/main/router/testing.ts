@@ -1,6 +1,7 @@
 import { createMemoryKeychain } from '#desktop'
 import type { Harness } from '#main/harness'
 import type { Network } from '#main/network'
+import { createHostedBridge } from './bridge/host.ts'
 import { createRouter } from './subsystem.ts'
 
 export { type ChatRequest, chunk, type RouterService, sse, startRouterService } from './test-service.ts'
@@ -18,6 +19,7 @@ export function createTestRouter({ network, harness }: { network: Network; harne
   }
   signIn('anna')
   const router = createRouter({
+    startBridge: createHostedBridge,
     shell: {
       broadcast() {},
       ui: () => {

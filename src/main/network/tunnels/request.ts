@@ -17,6 +17,14 @@ export async function fetchThrough(url: string, address: string, init?: RequestI
   return undici.fetch(address, { ...(init as object), dispatcher }) as unknown as Promise<Response>
 }
 
+/** How one request goes out: through a tunnel, or directly. */
+export interface Way {
+  tunnel?: string
+}
+
+export const fetchBy = ({ tunnel }: Way, address: string, init?: RequestInit): Promise<Response> =>
+  tunnel ? fetchThrough(tunnel, address, init) : fetch(address, init)
+
 type Fetch = (address: string, init: RequestInit) => Promise<Response>
 
 async function exitOf(ask: Fetch): Promise<Pick<Probe, 'exitIp' | 'location'>> {

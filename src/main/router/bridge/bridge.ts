@@ -1,7 +1,6 @@
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { guardLoopbackPort } from '#main/platform'
 import { idOrNothing, objectOrEmpty, textOnly } from '#shared/forms'
 import { messageOf } from '#shared/unknown'
 import { fromOpenAIResponse, recordsOf } from '../translation/answer.ts'
@@ -209,7 +208,6 @@ export function createRouterBridge(deps: BridgeDeps) {
       starting.listen(port, HOST)
       await once(starting, 'listening')
       starting.on('error', (error) => console.error('[router] мост:', error))
-      guardLoopbackPort(port, once(starting, 'close'))
       server = starting
     },
 

@@ -1,7 +1,5 @@
 import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { setImmediate as nextRound } from 'node:timers/promises'
-import { serialQueue } from '#shared/async'
 import { isRecord } from '#shared/unknown'
 import { anthropicError, type ErrorAnswer } from '../translation/errors.ts'
 
@@ -35,12 +33,8 @@ export function sendJson(response: ServerResponse, status: number, value: object
 export const sendError = (response: ServerResponse, { status, body, headers }: ErrorAnswer): void =>
   sendJson(response, status, body, headers)
 
-/** One piece a round of the event loop: a key that is pressed must not wait for the pieces of all streams. */
-const turns = serialQueue()
-
 /** Waits while the client's side is full; a client that has gone takes everything. */
 export async function write(response: ServerResponse, piece: string | Uint8Array): Promise<void> {
-  await turns.run(nextRound)
   if (response.destroyed || response.write(piece)) return
   const ended = new AbortController()
   const { signal } = ended

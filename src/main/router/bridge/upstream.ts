@@ -2,7 +2,7 @@
 
 import { networkReason } from '#main/network'
 import { messageOf } from '#shared/unknown'
-import { RouterClientError } from '../service/error.ts'
+import type { RouterClientError } from '../service/error.ts'
 import { RATE_PREFIX } from '../translation/errors.ts'
 import { BridgeFailure } from './http.ts'
 
@@ -34,7 +34,7 @@ export interface UpstreamRequest {
 
 function clientFailure(error: unknown): BridgeFailure {
   const message = messageOf(error)
-  switch (error instanceof RouterClientError && error.code) {
+  switch ((error as Partial<RouterClientError>).code) {
     case 'account':
       return new BridgeFailure(401, 'authentication_error', message)
     case 'rate':
