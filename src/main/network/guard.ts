@@ -22,7 +22,6 @@ import { decideRoute } from './route.ts'
 import type { RouterHooks } from './router.ts'
 import { networkReason } from './tunnels/dial.ts'
 import type { TunnelEngine } from './tunnels/engine.ts'
-import { sweepEngines } from './tunnels/engine-process.ts'
 import { TunnelManager } from './tunnels/manager.ts'
 import { fetchThrough, probe } from './tunnels/request.ts'
 
@@ -57,21 +56,14 @@ export function createNetGuard({ folder, keychain, engine, vpnAdapters, onChange
   })
   const { find, forget, parsedProxy, proxyPort, ...proxies } = createProxies(file, keychain)
   const accounts = createAccounts(file, keychain, folder)
-  const tunnelFolder = join(folder, 'tunnels')
   const engineChanges = serialQueue()
-  let swept: Promise<void> | undefined
   let router: RouterHooks | undefined
 
-  const sweep = () => {
-    swept ??= sweepEngines(tunnelFolder).catch((error) => console.error('[network] уборка туннелей:', error))
-    return swept
-  }
   const tunnels = new TunnelManager({
-    folder: tunnelFolder,
+    folder: join(folder, 'tunnels'),
     engine,
     parsedProxy,
-    // An engine that the last run left behind would make its own port look taken.
-    proxyPort: (id, another) => sweep().then(() => proxyPort(id, another)),
+    proxyPort,
     onStatus: onChange,
     engineStartMs,
   })
@@ -134,7 +126,7 @@ export function createNetGuard({ folder, keychain, engine, vpnAdapters, onChange
     getPolicy: (): NetPolicy => file.read().policy,
 
     async start(): Promise<void> {
-      await sweep()
+      await tunnels.sweep()
       await startTunnels()
     },
 

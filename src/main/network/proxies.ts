@@ -1,4 +1,4 @@
-import { randomBytes, randomInt } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import type { Keychain } from '#desktop'
 import { NO_KEYCHAIN, openText, sealText } from '#main/platform'
 import type { AddedProxies, ProxyPreview, ProxyView } from '#shared/network'
@@ -6,11 +6,10 @@ import { NAME_LENGTH, type ParsedText, parseProxyText } from './links/parse.ts'
 import { factsOf, holdsSecret, type ParsedProxy } from './links/proxy.ts'
 import type { NetProxy, PolicyFile } from './policy-file.ts'
 import { networkReason } from './tunnels/dial.ts'
+import { anyLocalPort } from './tunnels/tunnel.ts'
 
 const SUBSCRIPTION_MS = 15_000
 const SUBSCRIPTION_BYTES = 1024 * 1024
-/** Below the ports that systems hand out to outgoing connections, which would take ours while we are not running. */
-const LOCAL_PORTS = [20_000, 30_000] as const
 
 export const cleanName = (name: string): string => name.trim().slice(0, NAME_LENGTH)
 
@@ -117,11 +116,8 @@ export function createProxies(file: PolicyFile, keychain: Keychain) {
         const proxy = proxies.find((each) => each.id === id)
         if (!proxy) throw new Error('прокси удалён')
         if (proxy.localPort && !another) return proxy.localPort
-        let port: number
-        do port = randomInt(...LOCAL_PORTS)
-        while (proxies.some(({ localPort }) => localPort === port))
-        proxy.localPort = port
-        return port
+        proxy.localPort = anyLocalPort(proxies.map(({ localPort }) => localPort))
+        return proxy.localPort
       }),
   }
 }

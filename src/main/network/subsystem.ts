@@ -16,6 +16,7 @@ import { previewProxyText } from './proxies.ts'
 import { vpnAdapters } from './route.ts'
 import { terminalPoolBlock } from './terminal-pool.ts'
 import { createTunnelEngine, engineRelease } from './tunnels/engine.ts'
+import { type TunnelDeps, TunnelManager } from './tunnels/manager.ts'
 import { proxyEnv } from './tunnels/tunnel.ts'
 
 /** Changes come in bursts, and each snapshot reads the programs' login files. */
@@ -23,6 +24,8 @@ const ANNOUNCE_MS = 30
 const ENGINE_START_MS = 6000
 /** Nothing listens there. */
 const CLOSED_PROXY = 'http://127.0.0.1:9'
+
+export type TunnelSource = Pick<TunnelDeps, 'folder' | 'parsedProxy' | 'proxyPort'>
 
 export interface NetworkDeps {
   settings: Settings
@@ -46,10 +49,11 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     announcements.run(tell).catch((error) => console.error('[network]', error))
   }
 
+  const engine = createTunnelEngine(globalPath('tunnel-engine'), engineRelease)
   const guard = createNetGuard({
     folder: yeltoDir(),
     keychain: stored.keychain,
-    engine: createTunnelEngine(globalPath('tunnel-engine'), engineRelease),
+    engine,
     vpnAdapters,
     onChange: announce,
     engineStartMs: ENGINE_START_MS,
@@ -166,6 +170,11 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     /** The pane's program was started on the model router's account. */
     onRouter: (paneId: string) => startedWith.get(paneId) === CLAUDE_ROUTER_ID,
     tunnelPorts: guard.tunnelPorts,
+    /** Some kinds of proxy need it. */
+    hasTunnelEngine: async () => !!(await engine.find()),
+    /** Tunnels through proxies that are not in the user's list. */
+    openTunnels: (source: TunnelSource) =>
+      new TunnelManager({ ...source, engine, onStatus() {}, engineStartMs: ENGINE_START_MS }),
   }
 }
 

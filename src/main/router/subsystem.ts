@@ -1,7 +1,7 @@
 import type { Keychain } from '#desktop'
 import type { AccountService } from '#main/account'
 import type { Harness } from '#main/harness'
-import { fetchBy, type Network } from '#main/network'
+import { type Network, requestBy } from '#main/network'
 import { configuration, yeltoPath } from '#main/platform'
 import type { Shell } from '#main/shell'
 import type { Stored } from '#main/stored'
@@ -192,7 +192,7 @@ export function createRouter({ startBridge, shell, stored, network, account, har
     async function reachable() {
       const open = await way()
       if (!open) return false
-      return fetchBy(open, routerApi, { method: 'HEAD', signal: AbortSignal.timeout(PROBE_MS) }).then(
+      return requestBy(open, routerApi, { method: 'HEAD', signal: AbortSignal.timeout(PROBE_MS) }).then(
         Boolean,
         () => false,
       )

@@ -3,7 +3,7 @@ import type { Probe, Tunnel } from '#shared/network'
 import { messageOf } from '#shared/unknown'
 import type { ParsedProxy } from '../links/proxy.ts'
 import type { TunnelEngine } from './engine.ts'
-import { startEngine } from './engine-process.ts'
+import { startEngine, sweepEngines } from './engine-process.ts'
 import { startForwarder } from './forwarder.ts'
 import { isPortUnusable, type RunningTunnel } from './tunnel.ts'
 
@@ -28,8 +28,15 @@ export class TunnelManager {
   private readonly statuses = new Map<string, Tunnel>()
   private readonly ensuring = new Map<string, Promise<Tunnel>>()
   private readonly turns = serialQueues()
+  private swept: Promise<void> | undefined
 
   constructor(private readonly deps: TunnelDeps) {}
+
+  /** Ends the engines that the last run left behind: they would make our own ports look taken. */
+  sweep(): Promise<void> {
+    this.swept ??= sweepEngines(this.deps.folder).catch((error) => console.error('[network] уборка туннелей:', error))
+    return this.swept
+  }
 
   list(): Tunnel[] {
     return [...this.statuses.values()]
@@ -98,6 +105,7 @@ export class TunnelManager {
   private async start(id: string) {
     const proxy = this.deps.parsedProxy(id)
     this.tell({ proxyId: id, state: 'starting' })
+    await this.sweep()
     for (let tried = 1; ; tried++) {
       const port = await this.deps.proxyPort(id, tried > 1)
       try {

@@ -8,11 +8,16 @@ const PROBE_MS = 10_000
 
 const agents = new Map<string, Dispatcher>()
 
+function agentOf({ ProxyAgent }: typeof import('undici'), tunnel: string): Dispatcher {
+  const agent = agents.get(tunnel) ?? new ProxyAgent(tunnel)
+  agents.set(tunnel, agent)
+  return agent
+}
+
 /** A request through the tunnel at `url`; it never falls back to the direct way. */
 export async function fetchThrough(url: string, address: string, init?: RequestInit): Promise<Response> {
   const undici = await import('undici')
-  const dispatcher = agents.get(url) ?? new undici.ProxyAgent(url)
-  agents.set(url, dispatcher)
+  const dispatcher = agentOf(undici, url)
   // The library's records are those of Node, declared a second time.
   return undici.fetch(address, { ...(init as object), dispatcher }) as unknown as Promise<Response>
 }
@@ -22,8 +27,21 @@ export interface Way {
   tunnel?: string
 }
 
-export const fetchBy = ({ tunnel }: Way, address: string, init?: RequestInit): Promise<Response> =>
-  tunnel ? fetchThrough(tunnel, address, init) : fetch(address, init)
+export interface PlainRequest {
+  method: 'GET' | 'HEAD' | 'POST'
+  headers?: Record<string, string>
+  body?: Uint8Array
+  signal: AbortSignal
+}
+
+/** A millisecond quicker than `fetch`. Only its signal limits it: an answer may be silent for as long as it likes. */
+export async function requestBy({ tunnel }: Way, address: string, wanted: PlainRequest) {
+  const undici = await import('undici')
+  const dispatcher = tunnel ? agentOf(undici, tunnel) : undefined
+  return undici.request(address, { ...wanted, dispatcher, headersTimeout: 0, bodyTimeout: 0 })
+}
+
+export type PlainAnswer = Dispatcher.ResponseData
 
 type Fetch = (address: string, init: RequestInit) => Promise<Response>
 

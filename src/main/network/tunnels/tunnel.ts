@@ -1,4 +1,8 @@
+import { randomInt } from 'node:crypto'
 import { platform } from '#shared/platform'
+
+/** Below the ports that systems hand out to outgoing connections, which would take ours while we are not running. */
+const LOCAL_PORTS = [20_000, 30_000] as const
 
 /** A local HTTP proxy that leads through one of the user's proxies. */
 export interface RunningTunnel {
@@ -12,6 +16,14 @@ export interface RunningTunnel {
 
 export const isPortUnusable = (code: unknown): boolean =>
   ['EADDRINUSE', 'EACCES', 'EADDRNOTAVAIL'].some((known) => known === code)
+
+/** A port for a tunnel that had none so far. */
+export function anyLocalPort(taken: readonly (number | undefined)[]): number {
+  let port: number
+  do port = randomInt(...LOCAL_PORTS)
+  while (taken.includes(port))
+  return port
+}
 
 /** Sends a program's requests to the tunnel. Loopback stays direct: hooks and our own services live there. */
 export function proxyEnv(url: string, windows = platform.isWindows): Record<string, string> {

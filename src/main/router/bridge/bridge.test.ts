@@ -1,8 +1,8 @@
 import { once } from 'node:events'
 import { request } from 'node:http'
 import Anthropic from '@anthropic-ai/sdk'
-import * as undici from 'undici'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { requestBy } from '#main/network'
 import { chunk, type RouterService, sse, startRouterService } from '../test-service.ts'
 import { createRouterBridge, type RouterBridge } from './bridge.ts'
 
@@ -10,7 +10,6 @@ let service: RouterService
 let bridge: RouterBridge
 let client: Anthropic
 let turns = 0
-let reach: typeof fetch
 const keys: string[] = []
 
 const issueKey = async () => {
@@ -23,12 +22,11 @@ const issueKey = async () => {
 beforeEach(async () => {
   service = await startRouterService()
   turns = 0
-  reach = fetch
   keys.length = 0
   bridge = createRouterBridge({
     token: () => 'local-token',
     upstream: () => `${service.url}/v1`,
-    fetch: (url, init) => reach(url, init),
+    request: (url, wanted) => requestBy({}, url, wanted),
     key: async () => keys.at(-1) ?? issueKey(),
     refreshKey: issueKey,
     model: (requested) => ({ id: requested ?? 'chosen', maxOutput: 500 }),
@@ -254,11 +252,9 @@ test('OpenCode gets the answers as they are, and an answer that breaks does not 
   expect(turns).toBe(1)
 })
 
-test('a stream that falls silent ends in an error', async () => {
-  const dispatcher = new undici.Agent({ bodyTimeout: 200 })
-  onTestFinished(() => dispatcher.close())
-  reach = (url, init) => undici.fetch(url as string, { ...(init as object), dispatcher }) as never
-  service.answer = (_, response) => response.writeHead(200).write(chunk({ content: 'а' }))
+test('a stream that breaks ends in an error', async () => {
+  service.answer = (_, response) =>
+    response.writeHead(200).write(chunk({ content: 'а' }), () => setImmediate(() => response.destroy()))
   const failed = client.messages.stream(ask).finalMessage()
-  await expect(failed).rejects.toThrow('Соединение с Yelto Router оборвалось: сервер замолчал')
+  await expect(failed).rejects.toThrow('Соединение с Yelto Router оборвалось: соединение оборвано')
 })

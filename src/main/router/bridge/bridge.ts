@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import type { PlainAnswer } from '#main/network'
 import { idOrNothing, objectOrEmpty, textOnly } from '#shared/forms'
 import { messageOf } from '#shared/unknown'
 import { fromOpenAIResponse, recordsOf } from '../translation/answer.ts'
@@ -42,6 +43,10 @@ function bytesOf({ model, messages, ...rest }: ReturnType<typeof toOpenAIRequest
   return Buffer.concat(texts.map((text) => Buffer.from(text)))
 }
 
+const succeeded = ({ statusCode }: PlainAnswer): boolean => statusCode >= 200 && statusCode < 300
+
+const headerOf = ({ headers }: PlainAnswer, name: string): string | undefined => [headers[name] ?? []].flat()[0]
+
 interface Call {
   request: IncomingMessage
   response: ServerResponse
@@ -72,9 +77,9 @@ export function createRouterBridge(deps: BridgeDeps) {
     // Counted while the service works: the first piece of its answer must not wait for it.
     const inputTokens = stream ? estimateInputTokens(turn) : 0
     const answer = await asked
-    if (!answer.ok) {
-      const text = await answer.text().catch(() => '')
-      sendError(response, mapUpstreamError(answer.status, text, answer.headers.get('retry-after')))
+    if (!succeeded(answer)) {
+      const text = await answer.body.text().catch(() => '')
+      sendError(response, mapUpstreamError(answer.statusCode, text, headerOf(answer, 'retry-after')))
       return
     }
     if (!stream) return answerWhole(response, answer, id)
@@ -94,8 +99,8 @@ export function createRouterBridge(deps: BridgeDeps) {
     response.end()
   }
 
-  async function answerWhole(response: ServerResponse, answer: Response, modelId: string) {
-    const whole = await answer.json().catch(() => {
+  async function answerWhole(response: ServerResponse, answer: PlainAnswer, modelId: string) {
+    const whole = await answer.body.json().catch(() => {
       throw new BridgeFailure(502, 'api_error', 'Yelto Router вернул не JSON')
     })
     const failure = finishError(recordsOf(objectOrEmpty(whole).choices)[0]?.finish_reason)
@@ -113,17 +118,17 @@ export function createRouterBridge(deps: BridgeDeps) {
   async function passThrough({ request, response, signal }: Call) {
     const [{ bytes: body, value }, key] = await arrived(request)
     const answer = await ask({ key, path: '/chat/completions', body, stream: value.stream === true, signal })
-    const type = answer.headers.get('content-type') ?? 'application/json; charset=utf-8'
-    response.writeHead(answer.status, { 'content-type': type, ...UNBUFFERED })
+    const type = headerOf(answer, 'content-type') ?? 'application/json; charset=utf-8'
+    response.writeHead(answer.statusCode, { 'content-type': type, ...UNBUFFERED })
     try {
-      for await (const piece of answer.body ?? []) await write(response, piece)
+      for await (const piece of answer.body) await write(response, piece)
     } catch {
       // An answer that ends in the middle must not look complete.
       response.destroy()
       return
     }
     response.end()
-    if (answer.ok) onTurn()
+    if (succeeded(answer)) onTurn()
   }
 
   async function servicesModels(signal: AbortSignal) {
@@ -132,8 +137,8 @@ export function createRouterBridge(deps: BridgeDeps) {
       path: '/models',
       signal: AbortSignal.any([signal, AbortSignal.timeout(MODELS_TIMEOUT_MS)]),
     })
-    if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
-    const { data } = objectOrEmpty(await answer.json())
+    if (!succeeded(answer)) throw new Error(`HTTP ${answer.statusCode}`)
+    const { data } = objectOrEmpty(await answer.body.json())
     if (!Array.isArray(data)) throw new Error('no list')
     return recordsOf(data).flatMap(({ id, name }) => (idOrNothing(id) ? { id: String(id), label: textOnly(name) } : []))
   }

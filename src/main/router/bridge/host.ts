@@ -1,4 +1,4 @@
-import { fetchBy, type Way } from '#main/network'
+import { requestBy, type Way } from '#main/network'
 import { configuration } from '#main/platform'
 import { resolveModel } from '../models.ts'
 import type { RouterRecord } from '../record.ts'
@@ -36,9 +36,9 @@ export const createHostedBridge = ({ way, key, refreshKey, onTurn }: BridgeHost,
   createRouterBridge({
     token: () => view().token,
     upstream: () => view().baseUrl,
-    async fetch(url, init) {
+    async request(url, wanted) {
       const open = await way()
-      return open && fetchBy(open, url, init)
+      return open && requestBy(open, url, wanted)
     },
     key,
     refreshKey,

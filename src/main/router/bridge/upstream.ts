@@ -1,6 +1,6 @@
 // The bridge's requests to the service, with the device key that no agent program sees.
 
-import { networkReason } from '#main/network'
+import { networkReason, type PlainAnswer, type PlainRequest } from '#main/network'
 import { messageOf } from '#shared/unknown'
 import type { RouterClientError } from '../service/error.ts'
 import { RATE_PREFIX } from '../translation/errors.ts'
@@ -14,7 +14,7 @@ export interface UpstreamDeps {
   /** The service's base address. */
   upstream(): string
   /** On the route of the router's account; null when that is closed. */
-  fetch(url: string, init: RequestInit): Promise<Response | null>
+  request(url: string, wanted: PlainRequest): Promise<PlainAnswer | null>
   key(): Promise<string>
   /** Another key than the one that the service refused. */
   refreshKey(refused: string): Promise<string>
@@ -26,8 +26,8 @@ export interface UpstreamDeps {
 export interface UpstreamRequest {
   key: string
   path: string
-  /** In bytes: `fetch` copies a long text twice. Without it, a GET. */
-  body?: Uint8Array<ArrayBuffer>
+  /** Without it, a GET. */
+  body?: Uint8Array
   stream?: boolean
   signal: AbortSignal
 }
@@ -55,7 +55,7 @@ function clientFailure(error: unknown): BridgeFailure {
 
 export function createUpstream({
   upstream,
-  fetch,
+  request,
   key,
   refreshKey,
   userAgent,
@@ -63,7 +63,7 @@ export function createUpstream({
 }: UpstreamDeps) {
   let deadKeyAt = 0
 
-  async function send({ key: bearer, path, body, stream, signal }: UpstreamRequest): Promise<Response> {
+  async function send({ key: bearer, path, body, stream, signal }: UpstreamRequest): Promise<PlainAnswer> {
     const late = new AbortController()
     const timer = setTimeout(() => late.abort(), headersTimeoutMs)
     const headers: Record<string, string> = {
@@ -72,10 +72,14 @@ export function createUpstream({
     }
     if (body !== undefined) headers['content-type'] = 'application/json'
     if (userAgent) headers['user-agent'] = userAgent
-    const init = { method: body === undefined ? 'GET' : 'POST', headers, body }
     try {
-      const response = await fetch(upstream() + path, { ...init, signal: AbortSignal.any([signal, late.signal]) })
-      if (response) return response
+      const answer = await request(upstream() + path, {
+        method: body === undefined ? 'GET' : 'POST',
+        headers,
+        body,
+        signal: AbortSignal.any([signal, late.signal]),
+      })
+      if (answer) return answer
     } catch (error) {
       if (signal.aborted) throw error
       if (late.signal.aborted) {
@@ -98,12 +102,12 @@ export function createUpstream({
     deviceKey: () => ready(key()),
 
     /** A refused key is replaced once. */
-    async ask(request: UpstreamRequest): Promise<Response> {
-      const first = await send(request)
-      if (first.status !== 401 || Date.now() - deadKeyAt < DEAD_KEY_COOLDOWN_MS) return first
-      await first.body?.cancel()
-      const second = await send({ ...request, key: await ready(refreshKey(request.key)) })
-      deadKeyAt = second.status === 401 ? Date.now() : 0
+    async ask(asked: UpstreamRequest): Promise<PlainAnswer> {
+      const first = await send(asked)
+      if (first.statusCode !== 401 || Date.now() - deadKeyAt < DEAD_KEY_COOLDOWN_MS) return first
+      await first.body.dump()
+      const second = await send({ ...asked, key: await ready(refreshKey(asked.key)) })
+      deadKeyAt = second.statusCode === 401 ? Date.now() : 0
       return second
     },
   }

@@ -11,7 +11,7 @@ interface StreamedTurn {
   model: string
   inputTokens: number
   /** The body of the service's answer. */
-  body: ReadableStream<Uint8Array> | null
+  body: AsyncIterable<Uint8Array>
   /** Passes events on as text; resolves when the client takes more. */
   write(text: string): Promise<void> | undefined
   /** Aborted once the client has gone. */
@@ -48,19 +48,19 @@ export async function pipeStream({ model, inputTokens, body, write, signal }: St
   })
   await send()
   try {
-    if (!body) translator.fail(broken('Yelto Router вернул пустой поток'))
-    else {
-      const decoder = new TextDecoder()
-      // Leaving the loop cancels the body.
-      for await (const piece of body) {
-        parser.push(decoder.decode(piece, { stream: true }))
-        await send()
-        if (over()) break
-      }
-      if (!over()) {
-        parser.push(decoder.decode())
-        parser.flush()
-      }
+    const decoder = new TextDecoder()
+    let empty = true
+    // Leaving the loop ends the request.
+    for await (const piece of body) {
+      empty = false
+      parser.push(decoder.decode(piece, { stream: true }))
+      await send()
+      if (over()) break
+    }
+    if (empty) translator.fail(broken('Yelto Router вернул пустой поток'))
+    else if (!over()) {
+      parser.push(decoder.decode())
+      parser.flush()
     }
   } catch (error) {
     if (signal.aborted) return false

@@ -111,9 +111,8 @@ test('wherever the bytes are cut, and however the lines end, the events are the 
 const CUT_OFF = 'error api_error Соединение с Yelto Router оборвалось'
 const NO_MONEY = 'error billing_error Баланс Yelto Router закончился — пополните в Настройки → Yelto Router'
 
-test.each<[string, ReadableStream<Uint8Array> | null | string, string]>([
-  ['nothing', null, 'error api_error Yelto Router вернул пустой поток'],
-  ['an empty body', '', `${CUT_OFF} — повторите запрос`],
+test.each<[string, ReadableStream<Uint8Array> | string, string]>([
+  ['an empty body', '', 'error api_error Yelto Router вернул пустой поток'],
   ['a page of a proxy', '<html>\n\n<body>data: {}</body></html>', `${CUT_OFF} — повторите запрос`],
   ['damaged pieces', sse('{"choices"') + sse('[1]') + sse('null'), `${CUT_OFF} — повторите запрос`],
   ['no end', chunk({ content: 'а' }), `${CUT_OFF} — повторите запрос`],
