@@ -52,7 +52,7 @@ export async function pipeStream({ model, inputTokens, body, write, signal }: St
     let empty = true
     // Leaving the loop ends the request.
     for await (const piece of body) {
-      empty = false
+      empty &&= piece.length === 0
       parser.push(decoder.decode(piece, { stream: true }))
       await send()
       if (over()) break

@@ -19,13 +19,13 @@ const bodyOf = (pieces: readonly Uint8Array[], end: 'close' | Error = 'close') =
   })
 let next = 0
 
-async function translate(body: ReadableStream<Uint8Array> | null) {
+async function translate(body: ReadableStream<Uint8Array>) {
   next = 0
   let written = ''
   const complete = await pipeStream({
     model: 'm',
     inputTokens: 5,
-    body: body as never,
+    body,
     async write(text) {
       written += text
     },
