@@ -1,4 +1,5 @@
 import { chmodSync, lstatSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs'
+import { setImmediate } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { folderAt, initRepo, type TestFolder, testRepo } from '#main/git/testing'
 import { openProject, startCopies } from './testing.ts'
@@ -139,4 +140,67 @@ test('Claude Code trusts a copy as it trusts the project, and its file keeps its
   expect(stored()).toEqual(config(true))
   expect(lstatSync(home.path('.claude.json')).isSymbolicLink()).toBe(true)
   expect(statSync(home.path('real.json')).mode & 0o777).toBe(0o600)
+})
+
+test('a change for a project reaches its copies, but not what an agent changed, and no release commits it', async () => {
+  const { main, app } = await openProject({ 'web/a.txt': '' })
+  const [first, second] = [await app.launch('pane-a'), await app.launch('pane-b')]
+  expect(first.extras.mainFolder).toBe(main.root)
+  second.write({ '.mcp.json': 'своё' })
+  const change = (files: Record<string, string>) =>
+    app.changeProject(main.root, ['.mcp.json', '.claude/skills/demo'], async () => main.write(files))
+
+  await change({ '.mcp.json': '1', '.claude/skills/demo/SKILL.md': 'Раз', '.claude/skills/demo/more/a.txt': '' })
+  expect([
+    first.read('.mcp.json'),
+    first.read('.claude/skills/demo/SKILL.md'),
+    first.has('.claude/skills/demo/more/a.txt'),
+  ]).toEqual(['1', 'Раз', true])
+  expect([second.read('.mcp.json'), second.has('.claude/skills/demo/SKILL.md')]).toEqual(['своё', true])
+  expect(first.git('status', '--porcelain')).toBe('')
+
+  const failing = app.changeProject(main.root, ['.mcp.json'], async () => {
+    main.write({ '.mcp.json': 'наполовину' })
+    throw new Error('отказ')
+  })
+  await expect(failing).rejects.toThrow('отказ')
+  expect(first.read('.mcp.json')).toBe('наполовину')
+
+  await app.changeProject(main.root, ['.mcp.json', '.claude/skills/demo'], async () => {
+    main.write({ '.mcp.json': '2' })
+    first.write({ '.mcp.json': 'тем временем' })
+    rmSync(main.path('.claude/skills/demo'), { recursive: true })
+  })
+  expect([first, second].map((copy) => copy.has('.claude/skills/demo'))).toEqual([false, false])
+  expect(first.read('.mcp.json')).toBe('тем временем')
+})
+
+test('two changes at once miss neither one another nor the copies', async () => {
+  const { main, app } = await openProject({ 'a.txt': '' })
+  const copy = await app.launch('pane-a')
+  const add = (letter: string) => async () => {
+    const before = main.has('.mcp.json') ? main.read('.mcp.json') : ''
+    await setImmediate()
+    main.write({ '.mcp.json': before + letter })
+  }
+  const paths = ['.mcp.json', '.claude/settings.local.json']
+  await Promise.all([
+    app.changeProject(main.root, paths, add('a')),
+    app.changeProject(main.root, paths.toReversed(), add('b')),
+    app.changeProject(main.root, ['.mcp.json'], add('c')),
+  ])
+  expect([main.read('.mcp.json').split('').sort().join(''), copy.read('.mcp.json')]).toEqual([
+    'abc',
+    main.read('.mcp.json'),
+  ])
+})
+
+test('a copy that shares a folder with the project through a link loses nothing', async () => {
+  const { main, app } = await openProject({ '.gitignore': '.claude/\n' })
+  main.write({ '.claude/settings.json': '{}' })
+  const copy = await app.launch('pane-a')
+  await app.changeProject(main.root, ['.claude/skills/demo'], async () =>
+    main.write({ '.claude/skills/demo/SKILL.md': 'Раз' }),
+  )
+  expect([main, copy].map((folder) => folder.read('.claude/skills/demo/SKILL.md'))).toEqual(['Раз', 'Раз'])
 })

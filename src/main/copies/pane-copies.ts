@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { gitFailure, pathKey } from '#main/git'
 import type { Launch, SpawnOptions, Terminals } from '#main/terminals'
 import { serialQueues } from '#shared/async'
@@ -51,6 +51,7 @@ export class PaneCopies {
       // Git makes no folder in which it tracks nothing.
       await mkdir(place.cwd, { recursive: true })
       options.cwd = place.cwd
+      launch.extras.mainFolder = join(place.repo, relative(place.copy, place.cwd))
     } else if (lost && inOwnCopy(requested, paneId)) {
       options.cwd = this.deps.panes.workspace(options.workspaceId)?.root ?? requested
     }

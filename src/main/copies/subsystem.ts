@@ -7,6 +7,7 @@ import type { LoadedState } from '#shared/state'
 import { installReleaseScript } from './instructions.ts'
 import { KnownPanes } from './known-panes.ts'
 import { PaneCopies } from './pane-copies.ts'
+import { changeInCopies } from './project-changes.ts'
 import { createRegistry } from './registry.ts'
 import { ReleaseQueue } from './release-queue.ts'
 
@@ -76,6 +77,14 @@ export function createCopies({ shell, stored, terminals }: CopiesDeps) {
     ...subsystem,
     cleanupClosed,
     stop,
+    /**
+     * Runs a change of these files or folders of a project, named by their paths in it, and brings what came of it
+     * into the copies that agents work in. A copy whose agent has changed one of them keeps its own.
+     */
+    async changeProject<T>(root: string, paths: readonly string[], change: () => Promise<T>): Promise<T> {
+      await registry.loaded()
+      return changeInCopies(() => registry.copies.values(), root, paths, change)
+    },
     /** Answers a command of the release script. */
     parallelHandle: queue.handle.bind(queue),
   }

@@ -41,6 +41,7 @@ export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) 
     running,
     save,
     exit,
+    changeProject: copies.changeProject,
     view: async (paneId: string) => (await copies.requests['parallel:list']()).find((view) => view.paneId === paneId),
     /** As the release script asks. */
     ask: (paneId: string, command: string, body = {}, waits = () => true) =>

@@ -25,7 +25,7 @@ const ENGINE_START_MS = 6000
 /** Nothing listens there. */
 const CLOSED_PROXY = 'http://127.0.0.1:9'
 
-export type TunnelSource = Pick<TunnelDeps, 'folder' | 'parsedProxy' | 'proxyPort'>
+type TunnelSource = Pick<TunnelDeps, 'folder' | 'parsedProxy' | 'proxyPort'>
 
 export interface NetworkDeps {
   settings: Settings
@@ -49,6 +49,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     announcements.run(tell).catch((error) => console.error('[network]', error))
   }
 
+  const others: TunnelManager[] = []
   const engine = createTunnelEngine(globalPath('tunnel-engine'), engineRelease)
   const guard = createNetGuard({
     folder: yeltoDir(),
@@ -60,8 +61,13 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
   })
   // Sealed links could not be read before.
   stored.on('keysOpenedLate', () => guard.start().finally(announce))
-  // Sessions are on this computer: without a route they are still read, by a program that reaches nothing.
-  routeOpencodeRuns(async () => (await guard.envForProvider('opencode')) ?? proxyEnv(CLOSED_PROXY))
+  /** For an agent program that has work on this computer, such as its settings: without a route it reaches nothing. */
+  async function envForLocalWork(provider: string): Promise<Record<string, string>> {
+    const env = await guard.envForProvider(provider).catch(() => null)
+    return env ?? proxyEnv(CLOSED_PROXY)
+  }
+  // Sessions are read also when the model's account can't be used.
+  routeOpencodeRuns(() => envForLocalWork('opencode'))
 
   const logins = createLoginWatch({
     async storeToken(accountId, token) {
@@ -157,6 +163,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     on: guard.on,
     planSpawn,
     envForProvider,
+    envForLocalWork,
     fetchForProvider,
     wayForRunning,
     listAccountsSync,
@@ -169,12 +176,15 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
     routerReachable,
     /** The pane's program was started on the model router's account. */
     onRouter: (paneId: string) => startedWith.get(paneId) === CLAUDE_ROUTER_ID,
-    tunnelPorts: guard.tunnelPorts,
+    tunnelPorts: () => [guard.tunnelPorts(), ...others.map((tunnels) => tunnels.ports())].flat(),
     /** Some kinds of proxy need it. */
     hasTunnelEngine: async () => !!(await engine.find()),
     /** Tunnels through proxies that are not in the user's list. */
-    openTunnels: (source: TunnelSource) =>
-      new TunnelManager({ ...source, engine, onStatus() {}, engineStartMs: ENGINE_START_MS }),
+    openTunnels(source: TunnelSource): TunnelManager {
+      const tunnels = new TunnelManager({ ...source, engine, onStatus() {}, engineStartMs: ENGINE_START_MS })
+      others.push(tunnels)
+      return tunnels
+    },
   }
 }
 

@@ -1,11 +1,11 @@
 import { constants, existsSync } from 'node:fs'
 import { copyFile, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { serialQueue } from '#shared/async'
 import { textOrEmpty } from '#shared/forms'
 import type { ClaudeConfig, ClaudeConfigPatch } from '#shared/settings'
 import { isRecord } from '#shared/unknown'
 import { claudeHome } from './data-roots.ts'
+import { inFileTurn } from './foreign-file.ts'
 import { type JsonObject, parseJsonText, reviseJson } from './json-object.ts'
 
 const claudeSettingsPath = (home = claudeHome()): string => join(home, 'settings.json')
@@ -62,10 +62,8 @@ function applyPatch(settings: JsonObject, patch: ClaudeConfigPatch): JsonObject 
   return { ...next, permissions: withValue(permissions, 'defaultMode', patch.permissionMode) }
 }
 
-const changes = serialQueue()
-
 /**
- * The one way to change Claude Code's settings from this process: changes run one after another, each on the file as
+ * Changes Claude Code's settings: whatever this process changes in them runs one after another, each on the file as
  * it is by then. `revise` may be called again when Claude Code wrote meanwhile, and answers nothing to leave the file.
  */
 export function changeClaudeSettings(
@@ -74,7 +72,7 @@ export function changeClaudeSettings(
 ): Promise<boolean> {
   const path = claudeSettingsPath(home)
   const read = () => readSettingsRaw(path)
-  return changes.run(async () => {
+  return inFileTurn(path, async () => {
     const settings = await read()
     if (!revise(settings)) return false
     await keepOriginal(path)

@@ -39,6 +39,28 @@ export const configuration = {
   /** Where the fast browser finds models that are not on this computer; both speak the OpenAI API. */
   typesafeApi: env('YELTO_TYPESAFE_API').replace(/\/+$/, ''),
   openrouterApi: env('YELTO_OPENROUTER_API').replace(/\/+$/, '') || 'https://openrouter.ai/api/v1',
+  /** The library's documents: all that can be installed, and what the community adds. Without one the built-in catalog serves. */
+  libraryCatalog: { catalog: env('YELTO_CATALOG_URL'), community: env('YELTO_COMMUNITY_CATALOG_URL') },
+  /** A second address of the maker under which the site's pages of skills stand. */
+  skillPages: env('YELTO_SKILL_PAGES_URL').replace(/\/+$/, ''),
+  /** The maker's site from which the library's extension packages come, as an origin; without one none is installed from there. */
+  extensionDownloads: env('YELTO_EXTENSION_DOWNLOADS'),
+  /** For people who write extensions: the SDK, and how to publish. The library leads there. */
+  developersPage: env('YELTO_DEVELOPERS_URL'),
+  /** The maker's marketplace of Claude Code plugins; without it plugins come only from the marketplaces that they name. */
+  pluginMarketplace: env('YELTO_MARKETPLACE_URL'),
+  /** Answers the archive of a GitHub repository at a commit. */
+  sourceArchives: env('YELTO_SOURCE_ARCHIVES').replace(/\/+$/, '') || 'https://codeload.github.com',
+  /** The public list of MCP servers, which the user may search for a capability. */
+  mcpRegistry: env('YELTO_MCP_REGISTRY').replace(/\/+$/, '') || 'https://registry.modelcontextprotocol.io',
+  /** Where those of them that run on this computer come from; without it the user's own npm is asked. */
+  npmRegistry: env('YELTO_NPM_REGISTRY'),
+  /** Opens the recognisers of the cloud to an account, and hears how many seconds of speech they got. */
+  voiceService: { tickets: env('YELTO_VOICE_TICKETS_URL'), usage: env('YELTO_VOICE_USAGE_URL') },
+  /** Speaks with the user's own key. */
+  geminiApi: env('YELTO_GEMINI_API').replace(/\/+$/, '') || 'https://generativelanguage.googleapis.com/v1beta',
+  /** The archive of the speech model that early versions used, and its digest. */
+  oldVoiceModel: { url: env('YELTO_VOICE_MODEL_URL'), sha256: env('YELTO_VOICE_MODEL_SHA256') },
   /** Answers `{ip, city, country}` of whoever asks; without it the test of a proxy names no exit. */
   exitLocation: env('YELTO_EXIT_LOCATION_URL'),
   /** Leaves out everything that reaches beyond this run: clean-ups, updates, usage events. */

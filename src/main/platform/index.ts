@@ -3,8 +3,10 @@ export { createBackgrounds } from './backgrounds.ts'
 export * from './claude-settings.ts'
 export { configuration } from './configuration.ts'
 export * from './data-roots.ts'
+export { readOptional, reviseForeignText } from './foreign-file.ts'
 export { installScript } from './installed-script.ts'
 export * from './instance-markers.ts'
+export { parseJsonObject } from './json-object.ts'
 export { createKeyStore, type KeyStore } from './key-store.ts'
 export {
   guardLoopbackPort,
@@ -12,12 +14,14 @@ export {
   type LoopbackService,
   loopbackPorts,
   openOnLoopback,
+  SERVICE_PORTS,
   sameToken,
   startLoopbackService,
 } from './loopback-service.ts'
 export { stripNestedSessionMarkers } from './nested-session.ts'
 export { paneFile } from './pane-file.ts'
 export { PICTURE_BYTES, picturesIn } from './pictures.ts'
+export { checkedAddress, fetchPinned, requestPinned } from './pinned-request.ts'
 export { activeProfileEntry, readRegistry } from './profile-registry.ts'
 export * from './profile-requests.ts'
 export { checkDeps, extractVersion, locate, outputOf, programVersion } from './program-check.ts'
@@ -27,5 +31,6 @@ export { createSettingsInForce, type Settings, type SettingsInForce } from './se
 export { createSounds } from './sounds.ts'
 export { createStateStore, type StateStore } from './state-store.ts'
 export { startTempCleaner } from './temp-cleaner.ts'
+export { ownTempFolder } from './temp-folder.ts'
 export { createWindowPlaces } from './window-geometry.ts'
 export { createWindowScale } from './window-scale.ts'

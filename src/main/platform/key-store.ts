@@ -34,6 +34,8 @@ export interface KeyStore {
   /** Removes an item's variables, except those that another item needs too. */
   forgetSecrets(itemId: string): void
   storedSecretEnv(): Environment
+  /** Another item has stored a key under this name. */
+  isOthers(itemId: string, name: string): boolean
   /** Fails when `rememberSecureSecrets` would. */
   checkSecureSecrets(env: Environment): void
   /** For automatic discovery: never replaces another value. */
@@ -192,6 +194,8 @@ export function createKeyStore({ folder, keychain }: { folder: string; keychain:
       if (keychain.available()) opened = env
       return env
     },
+
+    isOthers: (itemId, name) => [...read().owners].some(([owner, names]) => owner !== itemId && names.includes(name)),
 
     checkSecureSecrets: (env) => void secureFile(env),
 

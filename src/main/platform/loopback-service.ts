@@ -37,6 +37,9 @@ export interface LoopbackService {
   stop(): void
 }
 
+/** Where the control service, the memory server and the browser's tools listen unless the port is taken. */
+export const SERVICE_PORTS = [51_789, 51_790, 51_791]
+
 const listening = new Set<number>()
 
 /** Where the services of this process and its programs really listen; no web page may reach these. */
@@ -45,7 +48,8 @@ export const loopbackPorts = (): number[] => [...listening]
 /** Adds the port of a program that serves this process alone, until `ended`. */
 export function guardLoopbackPort(port: number, ended: Promise<unknown>): void {
   listening.add(port)
-  void ended.then(() => listening.delete(port))
+  const forget = () => listening.delete(port)
+  ended.then(forget, forget)
 }
 
 const fault = (status: number, error: string): Answer => ({ status, value: { error } })

@@ -46,6 +46,7 @@ async function checkOne({ name, label, required }: ProgramSpec): Promise<Program
 }
 
 interface RunOptions {
+  cwd?: string
   env?: NodeJS.ProcessEnv
   timeoutMs?: number
 }
@@ -60,14 +61,15 @@ export async function programVersion(path: string, options: RunOptions = {}): Pr
   }
 }
 
-/** What a program prints until it ends, fails or runs out of time: any of it may hold the answer. */
+/** What a program prints until it ends, fails or runs out of time: any of it may hold the answer. Killed, it has no code. */
 export function outputOf(
   path: string,
   args: string[],
-  { env, timeoutMs = EXEC_TIMEOUT }: RunOptions = {},
-): Promise<{ out: string; err: string }> {
+  { cwd, env, timeoutMs = EXEC_TIMEOUT }: RunOptions = {},
+): Promise<{ out: string; err: string; code: number | null }> {
   const { bin, args: planned, verbatim } = platform.spawnPlan(path, args)
   const child = spawn(bin, planned, {
+    cwd,
     env,
     stdio: ['ignore', 'pipe', 'pipe'],
     windowsHide: true,
@@ -77,7 +79,7 @@ export function outputOf(
     const texts = { out: '', err: '' }
     const finish = () => {
       clearTimeout(timer)
-      resolve(texts)
+      resolve({ ...texts, code: child.exitCode })
     }
     const stop = async () => {
       // a helper that the program left behind may hold the pipes open for ever

@@ -42,7 +42,8 @@ test('only old files of our own names go, and the oldest beyond the cap', async 
   put('yelto-browser/shot-1.png', 3)
   put('yelto-browser/snapshot-1.png', 3)
 
-  expect(await Promise.all(defaultRules(temp).map(cleanOldFiles))).toEqual([2, 0, 1, 1])
+  const deleted = await Promise.all(defaultRules(temp).map(cleanOldFiles))
+  expect(deleted.filter(Boolean)).toEqual([2, 1, 1])
   expect(readdirSync(join(temp, 'yeltocode-paste')).sort()).toEqual([
     'img-3.png',
     'img-4.png',

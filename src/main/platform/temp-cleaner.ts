@@ -1,6 +1,7 @@
 import type { Stats } from 'node:fs'
 import { lstat, readdir, unlink } from 'node:fs/promises'
 import { join } from 'node:path'
+import { tempFolderNames } from './temp-folder.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
@@ -17,12 +18,13 @@ export interface CleanRule {
 }
 
 export function defaultRules(tempDir: string): CleanRule[] {
-  const shots = join(tempDir, 'yelto-shot')
+  const everyFolder = (name: string, rule: Omit<CleanRule, 'dir'>): CleanRule[] =>
+    tempFolderNames(name).map((folder) => ({ dir: join(tempDir, folder), ...rule }))
   return [
-    { dir: join(tempDir, 'yeltocode-paste'), prefix: 'img-', maxAgeMs: 24 * HOUR, maxBytes: FOLDER_CAP },
-    { dir: shots, prefix: 'shot-', ext: '.png', maxAgeMs: 24 * HOUR, maxBytes: FOLDER_CAP },
+    ...everyFolder('yeltocode-paste', { prefix: 'img-', maxAgeMs: 24 * HOUR, maxBytes: FOLDER_CAP }),
+    ...everyFolder('yelto-shot', { prefix: 'shot-', ext: '.png', maxAgeMs: 24 * HOUR, maxBytes: FOLDER_CAP }),
     // crops whose secrets are not masked yet: deleted after use, this catches what a crash left
-    { dir: shots, prefix: 'ocr-', ext: '.png', maxAgeMs: 15 * MINUTE },
+    ...everyFolder('yelto-shot', { prefix: 'ocr-', ext: '.png', maxAgeMs: 15 * MINUTE }),
     // the browser cleans up with its next screenshot, which may never come
     { dir: join(tempDir, 'yelto-browser'), prefix: 'shot-', ext: '.png', maxAgeMs: 2 * HOUR },
   ]

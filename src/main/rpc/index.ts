@@ -6,4 +6,5 @@ export {
   type ToolAnswer,
   type ToolCall,
 } from './mcp-server.ts'
+export { hostAllowed } from './messages.ts'
 export { stdioServerEntry } from './stdio-bridge.ts'

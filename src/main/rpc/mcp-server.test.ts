@@ -95,6 +95,8 @@ test('the scenarios of the conformance suite that concern a server of tools pass
 
 test.each([
   ['another host name', { host: 'evil.example' }, 403],
+  ['a name of this machine', { host: 'localhost:80' }, 200],
+  ['an address of this machine', { host: '[::1]:80' }, 200],
   ['the origin of a web page', { origin: 'https://evil.example' }, 403],
   ['no token', { path: '/mcp/' }, 401],
   ['a wrong token', { path: '/mcp/secreT' }, 401],
@@ -145,6 +147,22 @@ test('a call ends when its program takes it back, hangs up or loses its access',
   await client.close()
   await third
   await vi.waitFor(() => expect(calls[2]!.signal.aborted).toBe(true))
+})
+
+test('only where it is allowed, a program gives its access back and a page without an origin is refused', async () => {
+  const given: string[] = []
+  const strict = await startMcpServer<string>({
+    ...{ name: 'strict', version: '1', port: 0, instructions: () => '', tools: () => [], call: async () => '' },
+    callerOf: (token) => (given.includes(token) ? undefined : token),
+    giveBack: (token) => given.push(token),
+    refusesNullOrigin: true,
+  })
+  const ask = async (url: string, method: string, headers = {}) => (await fetch(url, { method, headers })).status
+  const url = strict.urlFor(TOKEN)
+  expect(await ask(url, 'DELETE', { origin: 'null' })).toBe(403)
+  expect([await ask(url, 'DELETE'), await ask(url, 'DELETE')]).toEqual([200, 401])
+  expect(await ask(server.urlFor(TOKEN), 'DELETE')).toBe(405)
+  strict.stop()
 })
 
 test('a long call tells of its progress, so that no client gives up on it', async () => {

@@ -50,6 +50,10 @@ export interface McpServerOptions<Caller> {
   /** What the programs' models are told about all tools together. */
   instructions(caller: Caller): string
   tools(caller: Caller): readonly McpTool[]
+  /** With it a program may give its access back, by the method DELETE. */
+  giveBack?(token: string): void
+  /** Also refuses pages that have no origin of their own, such as sandboxed frames. */
+  refusesNullOrigin?: true
   /** What it throws becomes the text of a failed answer, which the model reads. It may take as long as it needs. */
   call(call: ToolCall<Caller>): Promise<ToolAnswer>
 }
@@ -166,11 +170,17 @@ export async function startMcpServer<Caller>(options: McpServerOptions<Caller>):
     const refuse = (status: number, error: string) => sendJson(response, status, { error })
     const { host, origin } = request.headers
     if (!hostAllowed(host)) return refuse(403, 'недопустимый Host')
-    if (!originAllowed(origin)) return refuse(403, 'недопустимый Origin')
+    if (!originAllowed(origin) || (options.refusesNullOrigin && origin === 'null'))
+      return refuse(403, 'недопустимый Origin')
     const token = tokenOf(request)
     if (token === undefined) return refuse(404, `не найдено: ${request.url?.split('?')[0]}`)
     const caller = token ? options.callerOf(token) : undefined
     if (caller === undefined) return refuse(401, `неверный токен MCP-сервера ${options.name}`)
+    if (request.method === 'DELETE' && options.giveBack) {
+      options.giveBack(token)
+      response.writeHead(200).end()
+      return
+    }
     if (request.method !== 'POST') {
       response.setHeader('Allow', 'POST')
       return refuse(405, 'поддерживается только POST')

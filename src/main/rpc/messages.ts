@@ -70,7 +70,7 @@ const OWN_NAMES = ['127.0.0.1', 'localhost', '[::1]', '::1']
 
 /** Against DNS rebinding: a web page whose name resolves to this machine still sends that name as Host. */
 export function hostAllowed(host: string | undefined): boolean {
-  if (!host) return true
+  if (host === undefined) return true
   const name = host.startsWith('[') ? host.slice(0, host.indexOf(']') + 1) : host.split(':')[0]!
   return OWN_NAMES.includes(name)
 }

@@ -8,6 +8,9 @@ export const LOCAL_FILES = '/.file'
 /** A picture or PDF comes in one piece, behind which all keystrokes wait: larger ones are for the system's program. */
 export const LOCAL_FILE_MOST_BYTES = 64 * 1024 * 1024
 
+/** The queue of what agents want of the user is kept by a program of its own. Pages reach it below this path. */
+export const QUEUE_SERVICE = { path: '/.queue', address: '127.0.0.1:8792' } as const
+
 const DOC_EXT = [
   ...['md', 'markdown', 'txt', 'rtf', 'pdf', 'doc', 'docx', 'odt', 'xls', 'xlsx', 'ods', 'csv'],
   ...['ppt', 'pptx', 'odp', 'epub', 'htm', 'html'],

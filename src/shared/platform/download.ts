@@ -12,11 +12,12 @@ interface Download {
   /** The error's text when the digest is another one. */
   mismatch: string
   onProgress(progress: DownloadProgress): void
+  signal?: AbortSignal
 }
 
 /** Leaves a file at `path` only when all of it arrived and its digest is the expected one. */
-export async function downloadChecked(url: string, path: string, { digest, mismatch, onProgress }: Download) {
-  const response = await fetch(url)
+export async function downloadChecked(url: string, path: string, { digest, mismatch, onProgress, signal }: Download) {
+  const response = await fetch(url, { signal })
   if (!response.ok || !response.body) throw new Error(`HTTP ${response.status}`)
   const total = Number(response.headers.get('content-length') ?? 0)
   const started = Date.now()

@@ -10,6 +10,8 @@ export {
   readJsonSync,
   readWithBackup,
   readWithBackupSync,
+  replaceText,
+  replaceTextSync,
   sweepAtomicTemps,
   writeJsonAtomic,
   writeJsonAtomicSync,
@@ -21,6 +23,7 @@ export { platform } from './platform.ts'
 export { closeToOthers, PRIVATE_FILE, PRIVATE_FOLDER } from './private-folders.ts'
 export { SPAWN_MARK } from './process-marks.ts'
 export { socketTmpdir } from './socket-tmpdir.ts'
+export { isThisMachine } from './this-machine.ts'
 export type {
   Platform,
   ProcessRow,

@@ -26,15 +26,22 @@ export interface ReadResult<T> {
   blocked: boolean
 }
 
-export interface WriteOptions {
+interface ReplaceOptions {
+  /** permissions of the new file; when not given, those of the file replaced, else the owner's alone */
+  mode?: number
+  /** the file is another program's, so a new one and its folders get the usual permissions */
+  foreign?: boolean
+  /** the ending of a fixed name for the temporary file, where there is only one writer */
+  tempEnding?: string
+}
+
+export interface WriteOptions extends Pick<ReplaceOptions, 'mode'> {
   /** indented; on when not given */
   pretty?: boolean
   /** keep the previous good version as `.bak`; on when not given */
   backup?: boolean
   /** decides whether the present file is worth a backup */
   normalize?: Normalizer<unknown>
-  /** permissions of the new file; when not given, those of the file replaced, else the owner's alone */
-  mode?: number
 }
 
 const TEMP_MAX_AGE_MS = 24 * 60 * 60 * 1000
@@ -173,21 +180,11 @@ export async function writeTextAtomic(
   await replaceFile(path, (temp) => writeFile(temp, pieces, { mode: PRIVATE_FILE, flush: true }))
 }
 
-export async function writeJsonAtomic(
-  path: string,
-  value: unknown,
-  options: WriteOptions & {
-    /** the file is another program's, so a new one and its folders get the usual permissions */
-    foreign?: boolean
-    /** the ending of a fixed name for the temporary file, where there is only one writer */
-    tempEnding?: string
-  } = {},
-): Promise<void> {
-  const text = serialise(value, options.pretty)
+/** Replaces a text file whole; a link stays one. */
+export async function replaceText(path: string, text: string, options: ReplaceOptions = {}): Promise<void> {
   const target = await linkTarget(path)
   const fresh = options.foreign ? {} : { folder: PRIVATE_FOLDER, file: PRIVATE_FILE }
   await mkdir(dirname(target), { recursive: true, mode: fresh.folder })
-  if (options.backup !== false) await keepBackup(path, options.normalize)
   const replaced = await stat(target).catch(() => null)
   const mode = options.mode ?? (replaced ? replaced.mode & PERMISSIONS : fresh.file)
   const fill = async (temp: string) => {
@@ -204,11 +201,9 @@ export async function writeJsonAtomic(
   await replaceFile(target, fill, options.tempEnding && target + options.tempEnding)
 }
 
-export function writeJsonAtomicSync(path: string, value: unknown, options: WriteOptions = {}): void {
-  const text = serialise(value, options.pretty)
+export function replaceTextSync(path: string, text: string, options: Pick<ReplaceOptions, 'mode'> = {}): void {
   const target = linkTargetSync(path)
   fs.mkdirSync(dirname(target), { recursive: true, mode: PRIVATE_FOLDER })
-  if (options.backup !== false) keepBackupSync(path, options.normalize)
   const replaced = fs.statSync(target, { throwIfNoEntry: false })
   const mode = options.mode ?? (replaced ? replaced.mode & PERMISSIONS : PRIVATE_FILE)
   replaceFileSync(target, (temp) => {
@@ -221,6 +216,22 @@ export function writeJsonAtomicSync(path: string, value: unknown, options: Write
       fs.closeSync(file)
     }
   })
+}
+
+export async function writeJsonAtomic(
+  path: string,
+  value: unknown,
+  options: WriteOptions & ReplaceOptions = {},
+): Promise<void> {
+  const text = serialise(value, options.pretty)
+  if (options.backup !== false) await keepBackup(path, options.normalize)
+  await replaceText(path, text, options)
+}
+
+export function writeJsonAtomicSync(path: string, value: unknown, options: WriteOptions = {}): void {
+  const text = serialise(value, options.pretty)
+  if (options.backup !== false) keepBackupSync(path, options.normalize)
+  replaceTextSync(path, text, options)
 }
 
 /**

@@ -1,0 +1,1 @@
+export { testKeychain } from './test-keychain.ts'
