@@ -1,0 +1,12 @@
+export { moveToSkillBackup } from './backup.ts'
+export { INSTALL_MARKER, readMarkerItemId } from './marker.ts'
+export { claudeSkillOverrides, codexSkillsOverride, projectSwitches } from './reach/launch.ts'
+export { createSkills, type Skills } from './subsystem.ts'
+export {
+  isSkillName,
+  readSkillVisibilities,
+  removeSkillVisibility,
+  resolveSkillVisibilityPaths,
+  setSkillVisibility,
+  skillDirNames,
+} from './visibility/switches.ts'

@@ -1,0 +1,176 @@
+import { lstatSync, mkdirSync, readdirSync, symlinkSync } from 'node:fs'
+import { expect, test, vi } from 'vitest'
+import { testSkillsHome } from '../testing.ts'
+import { createOwnSkills } from './own-skills.ts'
+
+/** The user's skills in a home folder with one project. */
+function start() {
+  const home = testSkillsHome()
+  mkdirSync(home.path('app'))
+  const removedLibrarySkill = vi.fn(async () => {})
+  const skills = createOwnSkills({ changeProject: (_root, _paths, change) => change(), removedLibrarySkill })
+  const app = { id: 'w1', name: 'Проба', root: home.path('app') }
+  return {
+    home,
+    skills,
+    app,
+    removedLibrarySkill,
+    draft: {
+      slug: 'demo',
+      scope: 'user',
+      description: 'Когда "так"\nи \\ так',
+      instructions: ' Раз\r\nДва ',
+      alsoCodex: true,
+    },
+    listed: async () => (await skills.list([app])).map(({ slug, origin }) => `${origin} ${slug}`),
+    find: async (slug: string) => (await skills.list([app])).find((skill) => skill.slug === slug),
+  }
+}
+
+const CLAUDE = '.claude/skills/demo'
+const CODEX = '.agents/skills/demo'
+const BACKUPS = '.agents/.yelto-skill-backup'
+const DRAFT_TEXT = '---\nname: demo\ndescription: "Когда \\"так\\" и \\\\ так"\n---\n\nРаз\nДва\n'
+
+test('own text survives: a skill in the place of a deleted one from the library is the user’s own', async () => {
+  const { home, skills, draft, removedLibrarySkill } = start()
+  const marker = JSON.stringify({ itemId: 'skill:demo' })
+  const installed = { 'SKILL.md': 'Из Библиотеки', '.yelto-install.json': marker, 'a.txt': '' }
+  const install = () =>
+    home.write(
+      Object.fromEntries(
+        [CLAUDE, CODEX].flatMap((dir) => Object.entries(installed).map(([name, text]) => [`${dir}/${name}`, text])),
+      ),
+    )
+  install()
+  expect(await skills.deleteSkill('demo', 'user')).toEqual({ ok: true, slug: 'demo' })
+  expect([home.has(CLAUDE), home.has(CODEX)]).toEqual([false, false])
+  expect(removedLibrarySkill.mock.calls).toEqual([['skill:demo', 'user', [home.path(CLAUDE), home.path(CODEX)]]])
+
+  // So is one that the user has written over.
+  install()
+  expect(await skills.updateSkill({ ...draft, alsoCodex: true })).toMatchObject({ ok: true })
+  expect(home.read(`${CLAUDE}/SKILL.md`)).toBe(DRAFT_TEXT)
+  expect([CLAUDE, CODEX].map((dir) => home.has(`${dir}/.yelto-install.json`))).toEqual([false, false])
+  expect(removedLibrarySkill).toHaveBeenCalledTimes(2)
+})
+
+test('a linked skill keeps its text when the user wants it for Claude Code only', async () => {
+  const { home, skills, draft, find } = start()
+  home.write({ [`${CODEX}/SKILL.md`]: 'Старое', [`${CODEX}/more/a.txt`]: 'a' })
+  mkdirSync(home.path('.claude/skills'), { recursive: true })
+  symlinkSync('../../.agents/skills/demo', home.path(CLAUDE))
+  expect(await skills.updateSkill({ ...draft, alsoCodex: false })).toEqual({
+    ok: true,
+    slug: 'demo',
+    dir: home.path(CLAUDE),
+  })
+  expect(home.read(`${CODEX}/SKILL.md`)).toBe(DRAFT_TEXT)
+  expect(lstatSync(home.path(CLAUDE)).isSymbolicLink()).toBe(true)
+  expect(await find('demo')).toMatchObject({ claudeEnabled: true, codexEnabled: false, codexDrifted: false })
+  expect(await skills.syncMySkillToCodex(draft)).toEqual({ ok: true, slug: 'demo' })
+  expect([home.read(`${CODEX}/more/a.txt`), home.has(BACKUPS)]).toEqual(['a', false])
+})
+
+test('a skill is written, edited with the rest of its front matter kept, copied for Codex and deleted', async () => {
+  const { home, skills, draft, find } = start()
+  expect(await skills.createSkill(draft)).toEqual({ ok: true, slug: 'demo', dir: home.path(CLAUDE) })
+  expect([home.read(`${CLAUDE}/SKILL.md`), home.read(`${CODEX}/SKILL.md`)]).toEqual([DRAFT_TEXT, DRAFT_TEXT])
+  expect(await skills.readSkillSource(draft)).toEqual({ description: 'Когда "так" и \\ так', instructions: 'Раз\nДва' })
+  expect(await skills.createSkill(draft)).toMatchObject({
+    code: 'exists',
+    error: 'Скилл «demo» здесь уже есть — откройте его и отредактируйте.',
+  })
+
+  home.write({
+    [`${CLAUDE}/SKILL.md`]:
+      '---\nlicense: MIT\nDescription: >\n  старое\n  длинное\n# моё\nallowed-tools: Bash\n---\nТело',
+  })
+  home.write({ [`${CLAUDE}/more/a.txt`]: 'a' })
+  expect(await find('demo')).toMatchObject({ description: 'старое длинное', codexDrifted: true })
+  expect(await skills.updateSkill({ ...draft, description: '' })).toMatchObject({ ok: true })
+  expect(home.read(`${CODEX}/SKILL.md`)).toBe(
+    '---\nname: demo\nlicense: MIT\ndescription: ""\n# моё\nallowed-tools: Bash\n---\n\nРаз\nДва\n',
+  )
+  expect(await find('demo')).toMatchObject({ codexInstalled: true, codexDrifted: false })
+
+  await skills.setMySkillVisibility({ ...draft, agent: 'codex', enabled: false })
+  expect(await skills.deleteSkill('demo', 'user')).toEqual({ ok: true, slug: 'demo' })
+  expect([home.has(CLAUDE), home.has(CODEX), home.read('.codex/config.toml').trim()]).toEqual([false, false, ''])
+})
+
+test('another skill of Codex under the same name is never lost', async () => {
+  const { home, skills, draft } = start()
+  const warning = 'В Codex есть скилл с таким именем и другим содержимым — оставлен как есть.'
+  home.write({ [`${CODEX}/SKILL.md`]: 'Чужой', [`${CODEX}/b.txt`]: 'b' })
+  expect(await skills.createSkill(draft)).toMatchObject({ ok: true, warning })
+  expect(await skills.updateSkill({ ...draft, alsoCodex: false })).toMatchObject({ ok: true, warning })
+  expect(home.read(`${CODEX}/SKILL.md`)).toBe('Чужой')
+
+  const kept = (at: number) => `${BACKUPS}/${readdirSync(home.path(BACKUPS)).sort()[at]}`
+  expect(await skills.syncMySkillToCodex(draft)).toEqual({ ok: true, slug: 'demo' })
+  expect([home.read(`${CODEX}/SKILL.md`), home.read(`${CODEX}/b.txt`)]).toEqual([DRAFT_TEXT, 'b'])
+  expect(home.read(`${kept(0)}/SKILL.md`)).toBe('Чужой')
+
+  // The same text now, but a file that only the copy has.
+  expect(await skills.updateSkill(draft)).toMatchObject({ ok: true })
+  expect(readdirSync(home.path(BACKUPS))).toHaveLength(1)
+  expect(await skills.updateSkill({ ...draft, alsoCodex: false })).not.toHaveProperty('warning')
+  expect([home.has(CODEX), home.read(`${kept(1)}/b.txt`)]).toEqual([false, 'b'])
+
+  home.write({ [`${CODEX}/SKILL.md`]: 'Чужой' })
+  await skills.deleteSkill('demo', 'user')
+  expect([home.has(CLAUDE), home.read(`${CODEX}/SKILL.md`)]).toEqual([false, 'Чужой'])
+})
+
+test.each([
+  [{ slug: '' }, { code: 'bad-slug', error: 'Придумайте короткое имя скилла.' }],
+  [{ slug: '../x' }, { code: 'bad-slug' }],
+  [{ description: ' \n' }, { error: 'Опишите, когда применять скилл, — по описанию агент его и выбирает.' }],
+  [{ scope: 'workspace' }, { error: 'Выберите воркспейс с папкой проекта.' }],
+])('no skill is created with %j', async (wrong, reply) => {
+  const { home, skills, draft } = start()
+  expect(await skills.createSkill({ ...draft, ...wrong })).toMatchObject({ ok: false, ...reply })
+  expect(home.has('.claude')).toBe(false)
+})
+
+test('each folder of skills is listed once, and old layouts are brought up to date', async () => {
+  const { home, skills, app, find } = start()
+  home.write({
+    '.claude/skills/bb/SKILL.md': 'Без заголовка',
+    '.claude/skills/aa/SKILL.md.disabled': '---\nname: Раз\n---\n',
+    '.claude/skills/none/readme.md': '',
+    'app/.claude/skills/cc/SKILL.md': 'Проект',
+    // Once the copies of all projects lay here.
+    '.agents/skills/cc/SKILL.md': 'Проект',
+  })
+  const listed = await skills.list([app, { ...app, id: 'w2' }, { id: 'w3', name: 'Дом', root: home.root }, 'x'])
+  expect(listed.map(({ slug, name, workspaceId }) => [slug, name, workspaceId])).toEqual([
+    ['aa', 'Раз', undefined],
+    ['bb', 'bb', undefined],
+    ['cc', 'cc', 'w1'],
+  ])
+  expect(listed[0]).toMatchObject({ claudeEnabled: false, codexInstalled: false })
+  expect(await find('cc')).toMatchObject({ codexInstalled: true, codexEnabled: true, codexDrifted: false })
+  expect([home.has('.agents/skills/cc'), home.read('app/.agents/skills/cc/SKILL.md')]).toEqual([false, 'Проект'])
+})
+
+test('a switch for Codex makes the copy first, and a limit switches the skill on for all others', async () => {
+  const { home, skills, app, draft, find } = start()
+  const skill = { ...draft, scope: 'workspace', root: app.root }
+  await skills.createSkill({ ...skill, alsoCodex: false })
+  const off = { ...skill, agent: 'codex', enabled: false }
+  expect(await skills.setMySkillVisibility(off)).toEqual({ ok: false, error: 'Копия скилла для Codex не установлена.' })
+  expect(await skills.setMySkillVisibility({ ...off, enabled: true })).toEqual({
+    ok: true,
+    state: { claude: true, codex: true },
+  })
+  expect(home.read('app/.agents/skills/demo/SKILL.md')).toBe(DRAFT_TEXT)
+
+  await skills.setMySkillVisibility(off)
+  const reach = { mode: 'selected', workspaceIds: [], paneIds: ['p1'] }
+  expect(await skills.setMySkillReach({ ...skill, workspaceId: 'w1', reach, known: [] })).toEqual({ ok: true, reach })
+  expect(await find('demo')).toMatchObject({ codexEnabled: true, reach })
+  await skills.deleteSkill('demo', 'workspace', app.root, 'w1')
+  expect(JSON.parse(home.read('.yeltocode/skill-reach.json'))).toEqual({ version: 1, rules: {} })
+})

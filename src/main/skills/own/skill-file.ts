@@ -1,0 +1,40 @@
+// The text of a skill's file, as the user's form writes it.
+import { splitFrontmatter } from '#shared/library'
+
+export interface SkillContent {
+  slug: string
+  description: string
+  instructions: string
+}
+
+function descriptionLine(description: string): string {
+  const line = description.replace(/[\r\n]+/g, ' ').trim()
+  return `description: "${line.replace(/[\\"]/g, '\\$&')}"`
+}
+
+const withBody = (lines: readonly string[], instructions: string): string =>
+  `${['---', ...lines, '---', '', instructions.replaceAll('\r\n', '\n').trim()].join('\n')}\n`
+
+export const buildSkillMd = ({ slug, description, instructions }: SkillContent): string =>
+  withBody([`name: ${slug}`, descriptionLine(description)], instructions)
+
+/** What else the front matter says stays, such as a licence or the tools allowed. */
+export function patchSkillMd(text: string, content: SkillContent): string {
+  const { lines } = splitFrontmatter(text)
+  if (!lines) return buildSkillMd(content)
+  const open = new Map([
+    ['name', `name: ${content.slug}`],
+    ['description', descriptionLine(content.description)],
+  ])
+  let replacing = false
+  const kept = lines.flatMap((line) => {
+    // The rest of a value that was replaced.
+    if (replacing && /^\s+\S/.test(line)) return []
+    const key = /^([\w-]+)\s*:/.exec(line)?.[1]?.toLowerCase() ?? ''
+    const replacement = open.get(key)
+    replacing = replacement !== undefined
+    open.delete(key)
+    return [replacement ?? line.trimEnd()]
+  })
+  return withBody([...open.values(), ...kept], content.instructions)
+}
