@@ -1,10 +1,11 @@
-import { flag, idOrNothing, objectOrEmpty, text, textOnly } from '#shared/forms'
+import { flag, idOrNothing, objectOrEmpty, text, textOnly, wholeNumber } from '#shared/forms'
 import type {
   AttachmentRoot,
-  CatalogResult,
+  CatalogReply,
   CatalogSkillSwitch,
   CatalogStamp,
   DiscoveryCandidate,
+  DiscoveryJournal,
   DiscoveryPlan,
   DiscoveryRun,
   DiscoveryStart,
@@ -45,8 +46,10 @@ export const library = {
   ).answers<Partial<ExtensionOverview> | undefined>(),
   onExtensionsChanged: signal('extensions:changed'),
 
-  catalogList: request('catalog:list', list({ force: optional(flag) })).answers<CatalogResult>(),
-  catalogRefresh: request('catalog:refresh').answers<CatalogResult>(),
+  catalogList: request('catalog:list', list({ force: optional(flag) })).answers<CatalogReply>(),
+  catalogRefresh: request('catalog:refresh').answers<CatalogReply>(),
+  /** The items of one part as JSON; null when another copy has taken the place of this one. */
+  catalogPart: request('catalog:part', list({ copy: wholeNumber }, { part: wholeNumber })).answers<string | null>(),
   catalogStamp: request('catalog:stamp').answers<CatalogStamp | null>(),
   onCatalogChanged: event('catalog:changed').carries<{ version: string }>(),
 
@@ -58,6 +61,8 @@ export const library = {
   libraryUninstall: request('library:uninstall', list(installRequest)).answers<InstallResult>(),
   libraryPreview: request('library:preview', list(installRequest)).answers<InstallPreview>(),
   libraryCancel: request('library:cancel', list({ itemId: text })).answers<boolean>(),
+  /** The maker's page for people who write extensions; empty in a build without its address. */
+  libraryPublishing: request('library:publishing').answers<string>(),
   libraryAuditPath: request('library:auditPath').answers<string>(),
   libraryImportParse: request('library:import-parse', list({ text })).answers<{
     items: ImportView[]
@@ -90,7 +95,7 @@ export const library = {
       { registryQuery: optional(textOnly) },
     ),
   ).answers<DiscoveryPlan>(),
-  discoveryList: request('discovery:list').answers<{ plans: DiscoveryPlan[]; runs: DiscoveryRun[] }>(),
+  discoveryList: request('discovery:list').answers<DiscoveryJournal>(),
   discoveryStart: request('discovery:start', list({ input: objectOf<DiscoveryStart>() })).answers<DiscoveryRun>(),
   discoveryStop: request('discovery:stop', list({ id: text })).answers<void>(),
   discoveryActivate: request(

@@ -66,12 +66,15 @@ export interface CatalogItem {
   extensionPackage?: { url: string; sha256: string }
 }
 
-export interface LibraryCatalog {
+export interface CatalogHead {
   /** Compared only for equality. */
   version: string
   generatedAt: string
   schema: string
   categories: string[]
+}
+
+export interface LibraryCatalog extends CatalogHead {
   items: CatalogItem[]
 }
 
@@ -84,6 +87,18 @@ export interface CatalogResult {
   fetchedAt: number
   /** Why the last refresh failed. */
   error?: string
+}
+
+/**
+ * What pages get of the catalog at first. The items may be tens of megabytes, which would hold up the terminals' output,
+ * so a page asks for one part after the other.
+ */
+export interface CatalogReply extends Omit<CatalogResult, 'catalog'> {
+  catalog: CatalogHead
+  /** Names the copy that the parts belong to. */
+  copy: number
+  /** None for the built-in catalog, which pages have too. */
+  parts: number
 }
 
 export interface CatalogStamp {

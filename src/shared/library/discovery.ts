@@ -57,3 +57,10 @@ export interface DiscoveryStart {
   inputs: Record<string, Record<string, string>>
   requiredTools: string[]
 }
+
+export interface DiscoveryJournal {
+  plans: DiscoveryPlan[]
+  runs: DiscoveryRun[]
+  /** The host of the public list of MCP servers, to which a search may be sent. */
+  registry: string
+}

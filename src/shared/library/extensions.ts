@@ -120,3 +120,9 @@ export type ExtensionAction =
   | 'credential'
   | 'selection'
   | 'surface-visibility'
+
+/** `workspace` is null when the user went to one that the extension may not see. */
+export interface ExtensionWorkspaceEvent {
+  type: 'opened' | 'closed' | 'selected'
+  workspace: { id: string; name: string; root: string } | null
+}

@@ -29,16 +29,21 @@ function unquote(value: string): string {
 
 const isFence = (line = ''): boolean => /^---[ \t]*\r?$/.test(line)
 
-export function parseFrontmatter(text: string): SkillText {
-  const whole = text.replace(/^\uFEFF/, '')
-  const lines = whole.split('\n')
+/** The lines of the front matter, where there is any, and what follows them. */
+export function splitFrontmatter(text: string): { lines?: string[]; rest: string[] } {
+  const lines = text.replace(/^\uFEFF/, '').split('\n')
   // Between the two fences stands at least one line.
   const end = isFence(lines[0]) ? lines.findIndex((line, i) => i > 1 && isFence(line)) : -1
-  if (end < 0) return { name: '', description: '', body: whole.trim(), hasFrontmatter: false }
+  return end < 0 ? { rest: lines } : { lines: lines.slice(1, end), rest: lines.slice(end + 1) }
+}
+
+export function parseFrontmatter(text: string): SkillText {
+  const { lines, rest } = splitFrontmatter(text)
+  if (!lines) return { name: '', description: '', body: rest.join('\n').trim(), hasFrontmatter: false }
 
   const values = new Map<string, string>()
   let key: string | undefined
-  for (const line of lines.slice(1, end)) {
+  for (const line of lines) {
     if (key && /^\s+\S/.test(line)) {
       values.set(key, [values.get(key), line.trim()].filter(Boolean).join(' '))
       continue
@@ -47,12 +52,11 @@ export function parseFrontmatter(text: string): SkillText {
     key = name?.toLowerCase()
     if (key) values.set(key, unquote(value))
   }
-  const body = lines.slice(end + 1)
-  while (body[0]?.trim() === '') body.shift()
+  while (rest[0]?.trim() === '') rest.shift()
   return {
     name: values.get('name') ?? '',
     description: values.get('description') ?? '',
-    body: body.join('\n').trimEnd(),
+    body: rest.join('\n').trimEnd(),
     hasFrontmatter: true,
   }
 }

@@ -1,0 +1,3 @@
+export { ownVariable } from './install/variables.ts'
+export { buildMcpJson, secretEnv } from './recipe.ts'
+export { createLibrary, type Library } from './subsystem.ts'

@@ -1,0 +1,1 @@
+export { BUNDLED_CATALOG } from './catalog.ts'
