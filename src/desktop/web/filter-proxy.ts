@@ -3,8 +3,9 @@
 
 import { lookup } from 'node:dns'
 import { once } from 'node:events'
-import { type AddressInfo, BlockList, connect, createServer, isIP, type LookupFunction, type Socket } from 'node:net'
+import { type AddressInfo, connect, createServer, isIP, type LookupFunction, type Socket } from 'node:net'
 import { pipeline } from 'node:stream'
+import { isThisMachine } from '#shared/platform'
 import type { PartitionRules } from '../web-types.ts'
 
 const REMEMBERED_FAILURES = 200
@@ -13,16 +14,8 @@ const REFUSED_BY_PROXY = 'EPROXY'
 const GREETING = Buffer.of(5, 0)
 const reply = (code: number) => Buffer.of(5, code, 0, 1, 0, 0, 0, 0, 0, 0)
 
-/** Connecting to an unspecified address reaches this machine too. The list also knows their forms inside IPv6. */
-const THIS_MACHINE = new BlockList()
-THIS_MACHINE.addSubnet('127.0.0.0', 8)
-THIS_MACHINE.addSubnet('0.0.0.0', 8)
-THIS_MACHINE.addSubnet('::', 127, 'ipv6')
-
 /** These proxies themselves: a page must not go out through another partition's. */
 const own = new Set<number>()
-
-const isThisMachine = (address: string) => THIS_MACHINE.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4')
 
 const LOCALHOST = [
   { address: '127.0.0.1', family: 4 },

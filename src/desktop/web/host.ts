@@ -4,6 +4,7 @@ import { boundsOf } from '../dialogs/dialog-window.ts'
 import type { Clipboard, DesktopWindow, Displays, WindowOptions } from '../types.ts'
 import type { WebHost } from '../web-types.ts'
 import { createPartition, type EnginePartition } from './partition.ts'
+import { createSealedPartition, NO_HANDLERS, sealedPage } from './sealed.ts'
 import { openWebWindow } from './window.ts'
 
 /** Room for it is left above a window. */
@@ -20,6 +21,7 @@ export interface WebHostDeps {
 export function createWebHost({ userData, displays, clipboard, createWindow }: WebHostDeps): WebHost {
   const store = join(userData, 'partitions')
   const partitions = new Map<string, EnginePartition>()
+  let sealed: EnginePartition | undefined
   // Sharp on the finest screen, wherever the window goes.
   const scaleFactor = () => Math.max(...displays.list().map((display) => display.scaleFactor))
 
@@ -30,6 +32,11 @@ export function createWebHost({ userData, displays, clipboard, createWindow }: W
         partitions.get(name) ?? createPartition({ folder: join(store, name), rules, scaleFactor, clipboard })
       partitions.set(name, partition)
       return partition
+    },
+
+    sealedView(rules) {
+      sealed ??= createSealedPartition({ folder: join(userData, 'sealed-pages'), scaleFactor, clipboard })
+      return sealed.createView(NO_HANDLERS, sealedPage(rules))
     },
 
     openWindow: (view, options) =>
@@ -45,6 +52,7 @@ export function createWebHost({ userData, displays, clipboard, createWindow }: W
       return Promise.all(names.map(async (name) => ({ name, usedAt: (await stat(join(store, name))).mtimeMs })))
     },
 
-    close: async () => void (await Promise.all([...partitions.values()].map((partition) => partition.stop()))),
+    close: async () =>
+      void (await Promise.all([...partitions.values(), ...(sealed ? [sealed] : [])].map((each) => each.stop()))),
   }
 }

@@ -7,8 +7,9 @@ import { freeDataFolder } from '../browser/profile.ts'
 import type { Clipboard } from '../types.ts'
 import type { Partition, PartitionRules, ViewHandlers, WebView } from '../web-types.ts'
 import { startWebProcess, type WebProcess } from './process.ts'
+import { guardRequests } from './requests.ts'
 import { createSurface } from './surface/surface.ts'
-import { type AttachedPage, createView, type EngineView } from './view.ts'
+import { type AttachedPage, createView, type EngineView, type PageRules, type ViewDeps } from './view.ts'
 
 /** Each process costs 60 MB and more; a user who closes one tab to open the next should not wait for a new one. */
 const IDLE_MS = 15_000
@@ -27,6 +28,8 @@ const remove = (path: string) => rm(path, { recursive: true, force: true, maxRet
 export interface PartitionDeps {
   folder: string
   rules: PartitionRules
+  /** Its pages have no network, and keep nothing. */
+  sealed?: boolean
   scaleFactor(): number
   clipboard: Clipboard
   idleMs?: number
@@ -35,7 +38,8 @@ export interface PartitionDeps {
 export type WholeView = EngineView & WebView
 
 export interface EnginePartition extends Partition {
-  createView(handlers: ViewHandlers): WholeView
+  /** `page`: other rules for this page than the partition's. */
+  createView(handlers: ViewHandlers, page?: PageRules): WholeView
   /** Ends the views and the process, which writes the cookies. */
   stop(): Promise<void>
 }
@@ -43,6 +47,7 @@ export interface EnginePartition extends Partition {
 export function createPartition({
   folder,
   rules,
+  sealed = false,
   scaleFactor,
   clipboard,
   idleMs = IDLE_MS,
@@ -64,6 +69,7 @@ export function createPartition({
     await utimes(folder, new Date(), new Date())
     const started = await startWebProcess({
       folder,
+      sealed,
       rules,
       scaleFactor: scaleFactor(),
       handlersOf: (frameId) => [...views.keys()].find(({ frames }) => frames.has(frameId))?.handlers,
@@ -96,8 +102,14 @@ export function createPartition({
     idle = setTimeout(() => turns.run(stopWhenIdle).catch(() => {}), idleMs).unref()
   }
 
-  function newView(handlers: ViewHandlers): WholeView {
-    const view = createView({ rules, handlers, adopt: (process, page, own) => give(newView(own), process, page) })
+  const ownRules: PageRules = {
+    scripts: rules.scripts,
+    guard: (session, deps) => guardRequests(session, deps, rules),
+  }
+
+  function newView(handlers: ViewHandlers, pageRules = ownRules): WholeView {
+    const adopt: ViewDeps['adopt'] = (process, page, own) => give(newView(own, pageRules), process, page)
+    const view = createView({ rules: pageRules, handlers, adopt })
     views.set(view, '')
     view.on('closed', () => {
       views.delete(view)
@@ -121,8 +133,8 @@ export function createPartition({
   }
 
   return {
-    createView(handlers) {
-      const view = newView(handlers)
+    createView(handlers, page) {
+      const view = newView(handlers, page)
       turns
         .run(() => (view.isClosed() ? undefined : start()))
         .then(async (process) => process && give(view, process, await process.openPage()))

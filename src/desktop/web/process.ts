@@ -18,6 +18,7 @@ import type { Clipboard } from '../types.ts'
 import type { Identity, PageProtocol, PartitionRules, ViewHandlers } from '../web-types.ts'
 import { watchDownloads } from './downloads.ts'
 import { startFilterProxy } from './filter-proxy.ts'
+import { createFloodGuard } from './flood-guard.ts'
 import { introduce } from './frames.ts'
 import { WEB_SCHEMES } from './navigation.ts'
 import type { TabCommand, TabFacts } from './tab-extension.in-page.ts'
@@ -35,6 +36,9 @@ const UNWANTED_FEATURES = [
   // These two ask the browser's maker, whatever the user opens.
   'OptimizationHints',
   'NetworkTimeServiceQuerying',
+  // Two pages for the list under an address bar that nobody sees.
+  'WebUIOmniboxPopup',
+  'WebUIOmniboxAimPopup',
 ]
 
 const FLAGS = [
@@ -45,14 +49,24 @@ const FLAGS = [
   '--no-startup-window',
   '--remote-debugging-pipe=cbor',
   '--enable-unsafe-extension-debugging',
-  // The owner of a view decides what may open.
-  '--disable-popup-blocking',
   '--autoplay-policy=document-user-activation-required',
   '--disable-back-forward-cache',
   // A page that failed is loaded again only when its owner says so.
   '--disable-auto-reload',
   // Loopback too goes through the filter.
   '--proxy-bypass-list=<-loopback>',
+]
+
+const USUAL_FLAGS = [
+  // The owner of a view decides what may open.
+  '--disable-popup-blocking',
+]
+/** Nothing listens there, and no other program may. */
+const NO_NETWORK = { port: 1, failureOf: () => 'ERR_BLOCKED_BY_CLIENT', close() {} }
+const SEALED_FLAGS = [
+  '--host-resolver-rules=MAP * ~NOTFOUND',
+  // Calls between browsers would go past the proxy.
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
 ]
 
 const PREFERENCES = {
@@ -87,6 +101,8 @@ export interface WebProcess {
 
 export interface ProcessDeps {
   folder: string
+  /** No page gets a way to any network, and each a storage of its own that lives in memory. */
+  sealed: boolean
   rules: PartitionRules
   /** Pixels of the picture for one of the page. */
   scaleFactor: number
@@ -98,7 +114,7 @@ export interface ProcessDeps {
 }
 
 export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
-  const { folder, rules } = deps
+  const { folder, rules, sealed } = deps
   const program = findBrowser()
   const downloadFolder = join(folder, 'Downloading')
   await freeDataFolder(folder)
@@ -107,12 +123,13 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
     writeTabExtension(join(folder, 'Tab Extension')),
     rm(downloadFolder, { recursive: true, force: true }),
   ])
-  const filter = await startFilterProxy(rules)
+  const filter = sealed ? NO_NETWORK : await startFilterProxy(rules)
 
   const own = [
     `--user-data-dir=${folder}`,
     `--proxy-server=socks5://127.0.0.1:${filter.port}`,
     `--force-device-scale-factor=${deps.scaleFactor}`,
+    ...(sealed ? SEALED_FLAGS : USUAL_FLAGS),
   ]
   const child = spawn(program, [...FLAGS, ...sandboxFlags(), ...own], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
@@ -121,7 +138,12 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
     detached: true,
   })
   if (child.pid) noteBrowser(folder, child.pid)
-  const devtools = connectDevTools(child.stdio[3] as Writable, child.stdio[4] as Readable)
+  /** What is told to a page or a browser that has gone meanwhile needs no answer. */
+  const ignore = () => {}
+  /** The one that floods us with messages is ended, and its owner hears of a crash. */
+  const guardFlood = createFloodGuard((sessionId) => void devtools.session(sessionId).send('Page.crash').catch(ignore))
+  const [toBrowser, fromBrowser] = [child.stdio[3] as Writable, child.stdio[4] as Readable]
+  const devtools: DevTools = connectDevTools(toBrowser, fromBrowser, sealed ? guardFlood : ignore)
   const downloads = watchDownloads(devtools, downloadFolder, deps.handlersOf)
   const ended = new Promise<void>((resolve) => child.once('exit', () => resolve()).once('error', () => resolve())).then(
     () => {
@@ -135,6 +157,8 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
   const strays = new Map<string, AttachedPage>()
   const wishes = new Set<{ openerId: string; take(page: AttachedPage): boolean }>()
   const targets = new Map<string, string>()
+  /** Those of sealed pages, by their targets. */
+  const storages = new Map<string, string>()
   let creating = 0
   let blankId = ''
   let frontId = ''
@@ -144,9 +168,13 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
     workerCame = resolve
   })
 
-  /** What is told to a page or a browser that has gone meanwhile needs no answer. */
-  const ignore = () => {}
-  const closePage = (targetId: string) => void devtools.send('Target.closeTarget', { targetId }).catch(ignore)
+  function closePage(targetId: string) {
+    const browserContextId = storages.get(targetId)
+    // This also ends a page that is in an endless loop.
+    if (browserContextId) devtools.send('Target.disposeBrowserContext', { browserContextId }).catch(ignore)
+    else devtools.send('Target.closeTarget', { targetId }).catch(ignore)
+    storages.delete(targetId)
+  }
   const restoreFront = () => void devtools.send('Target.activateTarget', { targetId: frontId || blankId }).catch(ignore)
 
   /** It may load nothing, but has to run: an opener in the same process waits for that. */
@@ -200,6 +228,7 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
     targets.delete(sessionId)
     strays.delete(targetId)
     deps.onPageGone(targetId)
+    if (storages.has(targetId)) closePage(targetId)
     devtools.drop(sessionId)
     if (targetId === frontId) frontId = ''
     restoreFront()
@@ -222,6 +251,23 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
   }
   const openPage = (background: boolean) =>
     claim(() => devtools.send('Target.createTarget', { url: 'about:blank', background }))
+
+  async function openSealedPage() {
+    const { browserContextId } = await devtools.send('Target.createBrowserContext', { disposeOnDetach: true })
+    await Promise.all([
+      // With an empty list all of them are refused.
+      devtools.send('Browser.grantPermissions', { browserContextId, permissions: [] }),
+      devtools.send('Browser.setDownloadBehavior', { browserContextId, behavior: 'deny' }),
+    ])
+    // Its window is its own, and the page in front there: only minimised it rests until it is shown. A hidden page would
+    // cost less, but is not held to the rule for calls between browsers.
+    const look = { newWindow: true, windowState: 'minimized' } as const
+    const page = await claim(() =>
+      devtools.send('Target.createTarget', { url: 'about:blank', browserContextId, ...look }),
+    )
+    storages.set(page.targetInfo.targetId, browserContextId)
+    return page
+  }
 
   /** What is attached through it raises no events above, where every page that comes is a new one. */
   let observer: Promise<Session> | undefined
@@ -283,10 +329,13 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
       flatten: true,
       filter: filters,
     })
-    const tabs = devtools
-      .send('Extensions.loadUnpacked', { path: extension })
-      .then(() => worker)
-      .then(({ sessionId }) => connectTabExtension(devtools.session(sessionId), deps.onFacts))
+    const loadTabs = () =>
+      devtools
+        .send('Extensions.loadUnpacked', { path: extension })
+        .then(() => worker)
+        .then(({ sessionId }) => connectTabExtension(devtools.session(sessionId), deps.onFacts))
+    // It could not see the storages of sealed pages.
+    const tabs = sealed ? Promise.resolve(ignore) : loadTabs()
     const [blank] = await Promise.all([
       openPage(false),
       downloads.started,
@@ -305,7 +354,7 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
       close,
       failureOf: filter.failureOf,
       isDownloading: downloads.isBusy,
-      openPage: () => openPage(true),
+      openPage: () => (sealed ? openSealedPage() : openPage(true)),
       openProtocol,
       openDevTools: (targetId) => claim(() => devtools.send('Target.openDevTools', { targetId })),
       tellTab: async (command) => (await tabs)(command),

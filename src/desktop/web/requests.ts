@@ -10,7 +10,6 @@ const USUAL: Protocol.Fetch.RequestPattern[] = [{ resourceType: 'Document' }, { 
 const ALL = [{ urlPattern: '*' }, ANSWERS]
 
 export interface RequestDeps {
-  rules: Pick<PartitionRules, 'allowsRequest' | 'localPolicy'>
   handlers: Pick<ViewHandlers, 'login'>
   mainFrameId(): string
   /** The address of the main frame's document. */
@@ -44,7 +43,11 @@ const posted = (
 })
 
 /** Holds the requests of one target against the partition's rules, and passes on questions for a login. */
-export function guardRequests(session: Session, deps: RequestDeps): Promise<unknown> {
+export function guardRequests(
+  session: Session,
+  deps: RequestDeps,
+  rules: Pick<PartitionRules, 'allowsRequest' | 'localPolicy'>,
+): Promise<unknown> {
   let pausesAll = false
   const enable = () => session.send('Fetch.enable', { patterns: pausesAll ? ALL : USUAL, handleAuthRequests: true })
   /** The request or its page may be gone before the answer. */
@@ -53,7 +56,7 @@ export function guardRequests(session: Session, deps: RequestDeps): Promise<unkn
   /** An aborted load leaves the page as it is; a refused redirect would replace it by an error page. */
   function passAnswer(paused: Protocol.Fetch.RequestPausedEvent) {
     const { requestId, request, responseStatusCode = 0, responseHeaders = [] } = paused
-    const { localPolicy } = deps.rules
+    const { localPolicy } = rules
     if (localPolicy && isLocal(request.url) && responseStatusCode === 200) {
       const headers = [...responseHeaders, { name: 'content-security-policy', value: localPolicy }]
       return session.send('Fetch.continueResponse', { requestId, responseCode: 200, responseHeaders: headers })
@@ -75,7 +78,7 @@ export function guardRequests(session: Session, deps: RequestDeps): Promise<unkn
     if (paused.responseStatusCode || paused.responseErrorReason) return void passAnswer(paused).catch(ignore)
     const frameType = frameId === deps.mainFrameId() ? 'mainFrame' : 'subFrame'
     const type = resourceType === 'Document' ? frameType : resourceType.toLowerCase()
-    if (!deps.rules.allowsRequest({ url, type, initiator: deps.url() })) {
+    if (!rules.allowsRequest({ url, type, initiator: deps.url() })) {
       return void session.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }).catch(ignore)
     }
     // A local page stays watched until another has really taken its place.

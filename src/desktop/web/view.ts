@@ -2,11 +2,11 @@ import type { Protocol } from 'devtools-protocol'
 import { serialQueue, settledWithin, withDeadline } from '#shared/async'
 import { createEvents } from '#shared/events'
 import type { Session } from '../protocol/devtools.ts'
-import type { PartitionRules, ViewHandlers, WebView, WebViewEvents, WindowOpenRequest } from '../web-types.ts'
+import type { ViewHandlers, WebScript, WebView, WebViewEvents, WindowOpenRequest } from '../web-types.ts'
 import { createFrames, type Frames } from './frames.ts'
 import { followNavigation, WEB_ADDRESS } from './navigation.ts'
 import type { WebProcess } from './process.ts'
-import { guardRequests } from './requests.ts'
+import type { RequestDeps } from './requests.ts'
 import { readStream } from './streams.ts'
 import { SURFACE_SCRIPT, SURFACE_WORLD } from './surface/frame-script.ts'
 import type { TabFacts } from './tab-extension.in-page.ts'
@@ -43,8 +43,14 @@ export interface EngineView extends Omit<WebView, 'surface' | 'openDevTools'> {
   fail(error: Error): void
 }
 
+/** What a page runs before its own scripts, and who judges its requests. */
+export interface PageRules {
+  scripts: readonly WebScript[]
+  guard(session: Session, deps: RequestDeps): Promise<unknown>
+}
+
 export interface ViewDeps {
-  rules: PartitionRules
+  rules: PageRules
   handlers: ViewHandlers
   /** Makes another view of the same partition, for a page that exists already. */
   adopt(process: WebProcess, page: AttachedPage, handlers: ViewHandlers): WebView
@@ -143,7 +149,6 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
   frames.on('target', (session) => {
     watchWindows(session)
     const deps = {
-      rules,
       handlers,
       mainFrameId: () => live?.targetId ?? '',
       url: view.url,
@@ -156,7 +161,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
       },
       leaving: () => leaving.signal,
     }
-    guardRequests(session, deps).catch(() => {}) // a frame that went at once
+    rules.guard(session, deps).catch(() => {}) // a frame that went at once
   })
   frames.on('console', (details) => events.emit('console', details))
   frames.on('message', (text, frame) => {

@@ -15,7 +15,7 @@ export function openWebWindow(
   view: WebView,
   options: WebWindowOptions,
 ): DesktopWindow {
-  const { title, width, height, least = LEAST, backgroundColor = '#ffffff', inactive } = options
+  const { title, keepsTitle, width, height, least = LEAST, backgroundColor = '#ffffff', inactive } = options
   const window = create({ title, width, height, minWidth: least.width, minHeight: least.height, backgroundColor })
   const { surface } = view
   const fill = () => surface.setBounds({ x: 0, y: 0, ...window.contentSize() })
@@ -26,10 +26,11 @@ export function openWebWindow(
   window.on('restore', () => surface.setVisible(true))
   window.on('closed', view.close)
   view.on('closed', window.destroy)
-  view.on('navigated', () => window.setTitle(titleOf(view, pageTitle)))
+  const showTitle = () => keepsTitle || window.setTitle(titleOf(view, pageTitle))
+  view.on('navigated', showTitle)
   view.on('title', (next) => {
     pageTitle = next
-    window.setTitle(titleOf(view, pageTitle))
+    showTitle()
   })
   // Also after the browser that draws the windows has died and come back.
   window.page.on('loaded', () => {

@@ -1,0 +1,1 @@
+export { createExtensionSessions, type ExtensionSessions } from './subsystem.ts'

@@ -1,0 +1,2 @@
+export { extensionRequest } from './request.ts'
+export { authorizeExtension } from './sign-in.ts'
