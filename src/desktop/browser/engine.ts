@@ -46,6 +46,8 @@ const FLAGS = [
   '--disable-renderer-backgrounding',
   '--disable-backgrounding-occluded-windows',
   '--autoplay-policy=no-user-gesture-required',
+  // Without it pages on Linux have no system voice. The service starts when a page first asks for voices.
+  '--enable-speech-dispatcher',
 ]
 
 export const ENVIRONMENT = {

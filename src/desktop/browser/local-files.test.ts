@@ -12,8 +12,8 @@ truncateSync(join(folder, 'huge.png'), 100_000_000)
 execFileSync('mkfifo', [join(folder, 'fifo.png')])
 afterAll(() => rmSync(folder, { recursive: true }))
 
-const ask = async (file: string, kind: string, range = '') => {
-  const request = { url: '', kind, range, navigation: false, topFrame: true, body: '' }
+const ask = async (file: string, kind: string, Range = '') => {
+  const request = { url: '', kind, headers: { Range }, navigation: false, topFrame: true, body: '' }
   const answer = await answerLocalFile(`/.file${folder}/${file}`, request)
   return answer && [answer.status ?? 200, answer.type, answer.body.toString(), answer.headers?.['content-range']]
 }

@@ -24,7 +24,7 @@ export async function answerLocalFile(route: string, request: PageRequest): Prom
   try {
     const stat = await file.stat()
     if (!stat.isFile()) return
-    const range = /^bytes=(\d+)-(\d*)$/.exec(request.range)
+    const range = /^bytes=(\d+)-(\d*)$/.exec(request.headers.Range ?? '')
     if (!range && stat.size > LOCAL_FILE_MOST_BYTES) return
     const first = range ? Number(range[1]) : 0
     const last = range

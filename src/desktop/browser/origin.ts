@@ -47,8 +47,8 @@ export interface PageRequest {
   url: string
   /** The browser's resource type: "Image", "Script", "Document", … */
   kind: string
-  /** The Range header; empty without one. */
-  range: string
+  /** As the browser writes them: "Range", "X-Name". */
+  headers: Readonly<Record<string, string>>
   /** A navigation of the top frame. */
   navigation: boolean
   /** Sent by the page itself, not by an iframe. */
@@ -85,7 +85,7 @@ export async function answerRequests(session: Session, topFrame: string, answer:
     const asked: PageRequest = {
       url: request.url,
       kind: resourceType,
-      range: request.headers.Range ?? '',
+      headers: request.headers,
       navigation: isTop && resourceType === 'Document',
       topFrame: isTop,
       body: request.postData ?? '',

@@ -6,6 +6,7 @@ import { mainCanvasSize, useStore } from '#pages/model/workspaces'
 import { TaskBoard } from '#pages/tasks'
 import { resolveBackground, useBackgroundStyle, WorkspaceBackgroundPicker } from '#pages/workspaces'
 import type { Workspace } from '#shared/state'
+import { AgentQueue } from '../queue/agent-queue.tsx'
 import { ResumeTurns } from '../resume/resume-turns.tsx'
 import { ActivityList } from './activity-list.tsx'
 import { WorkspaceCard } from './workspace-card.tsx'
@@ -75,6 +76,9 @@ export function Dashboard() {
           </header>
           <ErrorBoundary silent>
             <ResumeTurns />
+          </ErrorBoundary>
+          <ErrorBoundary silent>
+            <AgentQueue />
           </ErrorBoundary>
           <ErrorBoundary silent>
             <TaskBoard />
