@@ -1,6 +1,6 @@
 import { PassThrough } from 'node:stream'
 import { expect, test } from 'vitest'
-import { decodeMessage, encodeMessage } from './cbor.ts'
+import { decodeMessage, encodeMessage, HEAD_BYTES } from './cbor.ts'
 import { connectDevTools } from './devtools.ts'
 
 test.each([
@@ -49,4 +49,26 @@ test('what a page owes is refused when it goes, and everything when the browser 
   fromBrowser.destroy()
   await expect(own).rejects.toThrow()
   await expect(devtools.send('Browser.close')).rejects.toThrow('the browser is gone')
+})
+
+test('a message that would fill the memory is only counted, with the page that sent it', async () => {
+  const fromBrowser = new PassThrough()
+  const sent: [string, number][] = []
+  const { session } = connectDevTools(new PassThrough(), fromBrowser, (...message) => sent.push(message))
+  const page = 'A1'.repeat(16)
+  const heard: number[] = []
+  session(page).on('Page.loadEventFired', ({ timestamp }) => heard.push(timestamp))
+  const message = encodeMessage({ method: 'Page.loadEventFired', params: { timestamp: 1 }, sessionId: page })
+  const [head, rest] = [Buffer.from(message.subarray(0, HEAD_BYTES)), message.subarray(HEAD_BYTES)]
+  const filling = Buffer.alloc(1024 * 1024)
+  const pieces = 129
+  // The length stands at the end of the head.
+  head.writeUInt32BE(rest.length + pieces * filling.length, HEAD_BYTES - 4)
+  for (const piece of [message, head, ...Array(pieces).fill(filling), Buffer.concat([rest, message])]) {
+    fromBrowser.write(piece)
+    await new Promise(setImmediate)
+  }
+  expect(heard).toEqual([1, 1])
+  const { length } = message
+  expect(sent).toEqual([length, length + pieces * filling.length, length].map((bytes) => [page, bytes]))
 })

@@ -45,8 +45,21 @@ interface Waiting {
   sessionId: string
 }
 
-/** Speaks the DevTools protocol over the two pipes of a browser that was told to speak CBOR. */
-export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): DevTools {
+/** Longer than any picture of a page. A foreign one that writes as much to its console must not fill our memory. */
+const MOST_BYTES = 128 * 1024 * 1024
+/** The name of its session stands at the end of a message. */
+const TAIL_BYTES = 200
+const SESSION_AT_END = /sessionId.{1,5}?([\dA-F]{32})/s
+
+/**
+ * Speaks the DevTools protocol over the two pipes of a browser that was told to speak CBOR. `onMessage` is for
+ * foreign pages: it hears how much each of them sends, and a message that is too long is only reported to it.
+ */
+export function connectDevTools(
+  toBrowser: Writable,
+  fromBrowser: Readable,
+  onMessage?: (sessionId: string, bytes: number) => void,
+): DevTools {
   const waiting = new Map<number, Waiting>()
   const listeners = new Map<string, Map<string, readonly Listener[]>>()
   let lastId = 0
@@ -71,12 +84,23 @@ export function connectDevTools(toBrowser: Writable, fromBrowser: Readable): Dev
   fromBrowser.on('data', (bytes: Buffer) => {
     parts.push(bytes)
     come += bytes.length
+    const isTooLong = onMessage !== undefined && needed > MOST_BYTES
+    if (isTooLong) parts = parts.slice(-2).map((part) => (part === bytes ? part : part.subarray(-TAIL_BYTES)))
     if (come < needed) return
-    let rest = parts.length > 1 ? Buffer.concat(parts) : bytes
+    let rest = parts.length > 1 ? Buffer.concat(parts) : parts[0]!
+    if (isTooLong) {
+      const end = rest.length - (come - needed)
+      const [, sessionId = ''] = SESSION_AT_END.exec(rest.toString('latin1', Math.max(0, end - TAIL_BYTES), end)) ?? []
+      onMessage?.(sessionId, needed)
+      rest = rest.subarray(end)
+      needed = HEAD_BYTES
+    }
     while (rest.length >= HEAD_BYTES) {
       needed = lengthOfMessage(rest)
       if (rest.length < needed) break
-      take(decodeMessage(rest.subarray(0, needed)) as Message)
+      const message = decodeMessage(rest.subarray(0, needed)) as Message
+      onMessage?.(message.sessionId ?? '', needed)
+      take(message)
       rest = rest.subarray(needed)
       needed = HEAD_BYTES
     }

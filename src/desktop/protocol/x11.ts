@@ -32,12 +32,17 @@ export const XRequest = {
   unmapWindow: 10,
   configureWindow: 12,
   queryTree: 15,
+  grabKey: 33,
+  ungrabKey: 34,
+  queryPointer: 38,
   setInputFocus: 42,
   getInputFocus: 43,
+  getImage: 73,
 }
 
 /** The first byte of an event. */
 export const XEvent = {
+  keyPressed: 2,
   created: 16,
   destroyed: 17,
   unmapped: 18,
@@ -68,6 +73,8 @@ export interface XDisplay {
   ask(code: number, words: number[], detail?: number): Promise<Buffer>
   /** A request without an answer. */
   tell(code: number, words: number[], detail?: number): void
+  /** A request without an answer; rejects when the server refuses it. */
+  attempt(code: number, words: number[], detail?: number): Promise<void>
   /** The event's words, its kind first; with the mask 0 it goes to the program that made the window. */
   sendEvent(window: number, mask: number, event: number[]): void
   /** Whether one program made both windows. */
@@ -119,35 +126,45 @@ export async function connectX(address = process.env.DISPLAY ?? ''): Promise<XDi
       ? connect(`/tmp/.X11-unix/X${number}`)
       : connect(FIRST_TCP_PORT + Number(number), host)
 
-  let received = Buffer.alloc(0)
+  /** What has come and is no whole message yet. A picture comes in hundreds of pieces: they are joined once. */
+  let pieces: Buffer[] = []
+  let waiting = 0
+  let needed = 8
   let setup: ((bytes: Buffer) => void) | undefined
   let sequence = 0
   const events = createEvents<{ event: [Buffer] }>('desktop')
   const replies = new Map<number, { resolve(reply: Buffer): void; reject(error: Error): void }>()
 
-  socket.on('data', (bytes) => {
-    received = Buffer.concat([received, bytes])
-    for (;;) {
-      if (received.length < 8) return
-      const kind = received[0]
-      const extra = setup ? received.readUInt16LE(6) * 4 : kind === 1 ? received.readUInt32LE(4) * 4 : 0
-      const length = (setup ? 8 : REPLY_BYTES) + extra
-      if (received.length < length) return
-      const message = Buffer.from(received.subarray(0, length))
-      received = received.subarray(length)
-      if (setup) {
-        setup(message)
-        continue
-      }
-      if (kind !== 0 && kind !== 1) {
-        events.emit('event', message)
-        continue
-      }
+  const takeMessage = (message: Buffer) => {
+    const kind = message[0]
+    if (setup) setup(message)
+    else if (kind !== 0 && kind !== 1) events.emit('event', message)
+    else {
       const call = replies.get(message.readUInt16LE(2))
       replies.delete(message.readUInt16LE(2))
       if (kind === 1) call?.resolve(message)
       else call?.reject(new Error(`X error ${message[1]}`))
     }
+  }
+  const lengthOf = (received: Buffer) => {
+    if (received.length < 8) return 8
+    const extra = setup ? received.readUInt16LE(6) * 4 : received[0] === 1 ? received.readUInt32LE(4) * 4 : 0
+    return (setup ? 8 : REPLY_BYTES) + extra
+  }
+  socket.on('data', (bytes) => {
+    pieces.push(bytes)
+    waiting += bytes.length
+    if (waiting < needed) return
+    let received = pieces.length === 1 ? bytes : Buffer.concat(pieces)
+    needed = lengthOf(received)
+    while (received.length >= needed) {
+      const message = received.subarray(0, needed)
+      received = received.subarray(needed)
+      takeMessage(message)
+      needed = lengthOf(received)
+    }
+    pieces = [received]
+    waiting = received.length
   })
   socket.on('close', () => {
     for (const call of replies.values()) call.reject(new Error('the X server is gone'))
@@ -237,6 +254,13 @@ export async function connectX(address = process.env.DISPLAY ?? ''): Promise<XDi
     },
     ask: (code, values, detail = 0) => ask(code, detail, words(...values)),
     tell: (code, values, detail = 0) => send(code, detail, words(...values)),
+    async attempt(code, values, detail = 0) {
+      send(code, detail, words(...values))
+      const attempted = sequence
+      const refused = new Promise<never>((_, reject) => replies.set(attempted, { resolve() {}, reject }))
+      // Answers come in the order of the requests: with this one's, the other has succeeded.
+      await Promise.race([refused, ask(XRequest.getInputFocus, 0, words())]).finally(() => replies.delete(attempted))
+    },
     sendEvent,
     sameClient: (one, other) => (one & ~idMask) === (other & ~idMask),
     listenTo: (window, mask) => send(XRequest.changeWindowAttributes, 0, words(window, EVENT_MASK, mask)),

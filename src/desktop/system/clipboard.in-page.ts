@@ -26,7 +26,9 @@ export async function readImage(): Promise<string | undefined> {
   }
 }
 
-export function writeImage(base64: string): Promise<void> {
+export function writeImage(base64: string, text: string): Promise<void> {
   const bytes = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0))
-  return navigator.clipboard.write([new ClipboardItem({ 'image/png': new Blob([bytes], { type: 'image/png' }) })])
+  const forms: Record<string, Blob> = { 'image/png': new Blob([bytes], { type: 'image/png' }) }
+  if (text) forms['text/plain'] = new Blob([text], { type: 'text/plain' })
+  return navigator.clipboard.write([new ClipboardItem(forms)])
 }

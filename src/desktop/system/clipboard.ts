@@ -22,6 +22,6 @@ export function createClipboard(helper: () => Promise<Helper>, endWait: () => vo
       const base64 = await read(readImage)
       return base64 === undefined ? undefined : Buffer.from(base64, 'base64')
     },
-    writeImage: async (png) => (await helper()).run(writeImage, Buffer.from(png).toString('base64')),
+    writeImage: async (png, text = '') => (await helper()).run(writeImage, Buffer.from(png).toString('base64'), text),
   }
 }

@@ -18,7 +18,8 @@ const intersection = (a: Rect, b: Rect): Rect => {
   }
 }
 
-async function monitors(x: XDisplay): Promise<{ primary: boolean; bounds: Rect }[]> {
+/** In device pixels. */
+export async function readMonitors(x: XDisplay): Promise<{ primary: boolean; bounds: Rect }[]> {
   const whole = [{ primary: true, bounds: { x: 0, y: 0, ...x.size } }]
   // The server tells of monitors only those who ask for its version first.
   if (!(await x.extension('RANDR', QUERY_VERSION, [1, 5]))) return whole
@@ -44,7 +45,11 @@ async function scaleFactor(x: XDisplay): Promise<number> {
 export async function readScreens(): Promise<Display[]> {
   const x = await connectX()
   try {
-    const [found, area, scale] = await Promise.all([monitors(x), x.property(x.root, '_NET_WORKAREA'), scaleFactor(x)])
+    const [found, area, scale] = await Promise.all([
+      readMonitors(x),
+      x.property(x.root, '_NET_WORKAREA'),
+      scaleFactor(x),
+    ])
     const free: Rect =
       area.length >= 16
         ? {

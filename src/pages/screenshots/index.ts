@@ -1,2 +1,1 @@
-export { estimateTokens, frac, OCR_CAP, pinsOf, quotePath } from './prompt-parts.ts'
-export { hasPlaceholders, renderTemplate } from './template.ts'
+export { ShotOverlay as View } from './overlay/shot-overlay.tsx'

@@ -7,7 +7,7 @@ import { HotkeyRow } from './hotkey-row.tsx'
 
 const CHECK_MS = 6000
 
-type State = 'unknown' | 'checking' | 'alive' | 'busy' | 'ok'
+type State = 'unknown' | 'checking' | 'alive' | 'busy' | 'ok' | 'unavailable'
 
 const stateText = (state: State): string =>
   ({
@@ -15,6 +15,8 @@ const stateText = (state: State): string =>
     checking: 'Нажмите комбинацию — жду до 6 секунд…',
     alive: 'Работает: нажатие дошло до приложения.',
     ok: 'Зарегистрирована в системе.',
+    unavailable:
+      'Этот рабочий стол не отдаёт программам глобальные клавиши (так бывает в Wayland). Назначьте клавишу в его настройках: команда запуска YeltoCode с ключом --shot.',
     busy: isMacPlatform()
       ? 'Сочетание занято системой или другим приложением; проверьте Системные настройки → Клавиатура → Сочетания клавиш и разрешение «Мониторинг ввода» для YeltoCode.'
       : 'Комбинацию перехватывает другая программа (LightShot, ShareX) — выберите другую.',
@@ -26,6 +28,7 @@ async function register(accelerator: string): Promise<State> {
     const answer = await yelto.shotHotkeys?.(accelerator ? [accelerator] : [])
     const [first] = answer ?? []
     if (!accelerator || !answer) return 'unknown'
+    if (first?.unavailable) return 'unavailable'
     return first?.registered ? 'ok' : 'busy'
   } catch {
     return 'unknown'
@@ -34,6 +37,7 @@ async function register(accelerator: string): Promise<State> {
 
 async function tryOut(accelerator: string): Promise<State> {
   try {
+    if ((await register(accelerator)) === 'unavailable') return 'unavailable'
     return (await yelto.shotVerifyHotkey?.(accelerator, CHECK_MS)) ? 'alive' : 'busy'
   } catch {
     return 'unknown'

@@ -1,0 +1,1 @@
+export { ocrAvailable, recognize } from './recognize.ts'

@@ -1,0 +1,1 @@
+export { createScreenshots } from './subsystem.ts'

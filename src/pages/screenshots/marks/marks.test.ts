@@ -1,0 +1,105 @@
+import { expect, test } from 'vitest'
+import type { OcrBlock, ShotText } from '#shared/screenshots'
+import { maskSecrets } from './auto-masks.ts'
+import { layersToFrame, renumbered, type ShotLayer } from './layers.ts'
+import { badgeCenter } from './paint.ts'
+import { secretsInLines } from './secrets.ts'
+
+const hidden = (...lines: string[]) => secretsInLines(lines).map((found) => found.map(({ value }) => value))
+
+const KEY = 'MIIEpAIBAAKCAQEA7bq3Xv1yT9QmKf0sZ8rL'
+
+test('a private key is found over all its lines, and nothing beside it', () => {
+  const key = ['-----BEGIN RSA PRIVATE KEY-----', 'abc', '-----END RSA PRIVATE KEY-----']
+  expect(hidden('до', ...key, 'после')).toEqual([[], ...key.map((line) => [line]), []])
+})
+
+test.each<[string, lines: string[], hidden: string[][]]>([
+  [
+    'the dashes of a private key',
+    ['еееBEGIN RSA PRIVATE KEYеее', KEY, 'soosEND RSA PRIVATE KEYcose'],
+    [['еееBEGIN RSA PRIVATE KEYеее'], [KEY], ['soosEND RSA PRIVATE KEYcose']],
+  ],
+  ['letters of the other alphabet', ['АКIАIОSFОDNN7EXAМРLЕ в логе'], [['АКIАIОSFОDNN7EXAМРLЕ']]],
+  ['quotes', ['{“token”: “a8Fh3kL0pQ2z”}'], [['“token”: “a8Fh3kL0pQ2z”']]],
+  ['an underscore', ['STRIPE sk live 4eC39HqLyjWDarjtT1zdp7dc'], [['4eC39HqLyjWDarjtT1zdp7dc']]],
+  ['a key for two', ['sk-ant-api03-Km5 U5s25gBSGHDYH5YgoVAC готов'], [['api03-Km5 U5s25gBSGHDYH5YgoVAC']]],
+  ['a short one too', ['SMTP_PASSWORD=dve5 Lhtey6tp'], [['dve5 Lhtey6tp']]],
+  ['the sides of a colon', ['connect postgres: //app: ViQToaqZG2ej @db.local'], [[': //app: ViQToaqZG2ej @db.local']]],
+  ['a whole key', ['Bearer 8рк!6Зсе!6ЭМКпуумпам2т76ум12'], [['8рк!6Зсе!6ЭМКпуумпам2т76ум12']]],
+  [
+    'the order of lines that a key was broken into',
+    ['ключ ghp_IFmcs8DpOz6ClroMugoHvMFdH6PIQu3cKRCDx8', 'другая колонка', 'fT4_9xQ готов'],
+    [['ghp_IFmcs8DpOz6ClroMugoHvMFdH6PIQu3cKRCDx8'], [], ['fT4_9xQ']],
+  ],
+])('a secret is found although the recogniser has mistaken %s', (_, lines, found) => {
+  expect(hidden(...lines)).toEqual(found)
+})
+
+test.each([
+  [['Сначала создай PRIVATE KEY', 'и положи его в папку', 'PRIVATE KEY не коммить']],
+  [['createDefaultApplicationSettings2', 'commit 3f1b0c9d8e7a6b5c4d3e2f1a0b9c8d7e6f5a4b3c']],
+  [
+    [
+      'commit 3f1bO0c9d8e7a6bSc4d3e2flaOb9c8d7eb',
+      'iPhone15ProMaxScreenshot2024version2 token = readToken(text)',
+      'key GitHub, token OpenAI, getElementById(id)',
+    ],
+  ],
+  [['C:\\Users\\ann', 'ann@example.org']],
+])('%j holds no secret', (lines) => {
+  expect(hidden(...lines).flat()).toEqual([])
+})
+
+const answer = (blocks: OcrBlock[], size = 300): ShotText => ({ ok: true, blocks, width: size, height: size })
+const line = (text: string, more?: Partial<OcrBlock>): OcrBlock => ({ text, x: 0, y: 10, w: 300, h: 20, ...more })
+const own: ShotLayer = { kind: 'mask', id: 'l1', x: 1, y: 1, w: 9, h: 9, mode: 'solid' }
+const old: ShotLayer = { ...own, id: 'sec-0', auto: true, reason: 'card' }
+
+test('a secret is covered where its letters stand, with a margin, and named to the user', () => {
+  const text = 'пароль к базе  http://a:b@c.de'
+  const { layers, secrets, ocr } = maskSecrets(answer([line(text)]), { w: 300, h: 300 }, [old, own])
+  expect(layers).toEqual([own, expect.objectContaining({ id: 'sec-0', x: 146, w: 158, y: 8, h: 24, auto: true })])
+  expect(secrets).toEqual({ count: 1, what: 'URL с паролем' })
+  expect(ocr.blocks[0]?.masked).toBe('пароль к базе  •••••')
+})
+
+test('where the places of words are known, they are covered whole; all is measured in the selection', () => {
+  const text = 'см. http://a:b@c.de'
+  const words = [
+    { start: 0, end: 3, x: 0, w: 40 },
+    { start: 4, end: 19, x: 200, w: 60 },
+  ]
+  const { layers } = maskSecrets(answer([line(text, { words })], 600), { w: 300, h: 300 }, [])
+  expect(layers).toMatchObject([{ x: 96, w: 38, y: 3, h: 14 }])
+})
+
+test('two secrets of a kind are two masks and one name; without any the old masks go', () => {
+  const cards = '4111 1111 1111 1111, 5500 0000 0000 0004'
+  const found = maskSecrets(answer([line(cards)]), { w: 300, h: 300 }, [])
+  expect(found.secrets).toEqual({ count: 2, what: 'номер карты' })
+  expect(maskSecrets(answer([line('всё хорошо')]), { w: 300, h: 300 }, [own, old])).toMatchObject({
+    layers: [own],
+    secrets: undefined,
+  })
+})
+
+test.each([
+  [{ x: 0, y: 500 }, 500, { x: 14, y: 486 }],
+  [{ x: 19, y: 5 }, 20, { x: 14, y: 14 }],
+  [{ x: 0, y: 0, target: { x: 100, y: 100, w: 9, h: 9 } }, 500, { x: 80, y: 80, leadTo: { x: 100, y: 100 } }],
+])('the badge of the pin %j in a picture of side %i stands at %j', (pin, side, center) => {
+  expect(badgeCenter(pin, { sx: 1, sy: 1 }, side, side)).toEqual(center)
+})
+
+test('marks keep their own sizes in the pixels of the picture, and pins their order', () => {
+  const pin = (id: string, n: number): ShotLayer => ({ kind: 'pin', id, n, x: 1.4, y: 2, note: id })
+  const arrow: ShotLayer = { kind: 'arrow', id: 'a', from: { x: 1, y: 1 }, to: { x: 2, y: 3 }, width: 3 }
+  const text: ShotLayer = { kind: 'text', id: 't', x: 1, y: 1, text: 'т', size: 16 }
+  expect(layersToFrame([pin('a', 1), arrow, text], { sx: 2, sy: 3 })).toEqual([
+    { ...pin('a', 1), x: 3, y: 6 },
+    { ...arrow, from: { x: 2, y: 3 }, to: { x: 4, y: 9 } },
+    { ...text, x: 2, y: 3 },
+  ])
+  expect(renumbered([pin('a', 1), arrow, pin('c', 3)])).toMatchObject([{ n: 1 }, {}, { n: 2 }])
+})

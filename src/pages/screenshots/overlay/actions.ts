@@ -1,0 +1,135 @@
+import type { Box, ShotAction, ShotFile } from '#shared/screenshots'
+import { flattenShot } from '../marks/flatten.ts'
+import { isPin } from '../marks/layers.ts'
+import { buildDoc } from '../marks/shot-doc.ts'
+import { presetById } from '../prompt/presets.ts'
+import { buildShotPrompt } from '../prompt/prompt.ts'
+import { endDrag } from './drag.ts'
+import { isChecked, secretsChecked } from './recognition.ts'
+import { getShot, type ShotState, scaleOf, setShot, toDesktop } from './store.ts'
+
+const UNCHECKED = 'секреты на снимке не проверены'
+
+interface Taken extends Pick<ShotState, 'layers' | 'ocr'> {
+  sel: Box
+  arm: NonNullable<ShotState['arm']>
+  checked: boolean
+}
+
+/** What an export works on. It ends the session, and with it all that the page knows of it. */
+function take(): Taken | undefined {
+  const { arm, sel, mirrored, layers, ocr } = getShot()
+  return arm && sel && !mirrored ? { arm, sel, layers, ocr, checked: isChecked() } : undefined
+}
+
+const hasPins = ({ layers }: Taken) => layers.some(isPin)
+
+async function exportShot(action: ShotAction, { arm, sel, layers }: Taken): Promise<ShotFile | undefined> {
+  const region = { sessionId: arm.sessionId, displayId: arm.displayId, sel: toDesktop(sel) }
+  let pngBase64: string | undefined
+  if (layers.length > 0) {
+    const crop = await yelto.shotCrop?.(region)
+    if (!crop) throw new Error('нет картинки выделения')
+    const { dataUrl, width, height } = crop
+    const scale = { sx: width / sel.w, sy: height / sel.h }
+    pngBase64 = await flattenShot({ cropDataUrl: dataUrl, cropWidth: width, cropHeight: height, layers, scale })
+  }
+  return (await yelto.shotCommit?.({ ...region, action, pngBase64 })) ?? undefined
+}
+
+function promptFor(taken: Taken, { path = '', width, height }: ShotFile, scale: ReturnType<typeof scaleOf>): string {
+  const doc = buildDoc({ ...taken, displayId: taken.arm.displayId, path, width, height, scale })
+  return buildShotPrompt(doc, presetById(hasPins(taken) ? 'fix-layout' : 'just-look')).text
+}
+
+interface Outcome {
+  text: string
+  failed?: true
+  /** The pane that the notice leads to. */
+  paneId?: string
+  /** Worth a notice although all went well. */
+  tell?: true
+}
+
+/** In the toolbar while the overlay is there; a finished export has closed it, and the notice window says it. */
+function report({ text, failed, paneId = '', tell }: Outcome, { arm, checked }: Taken): void {
+  if (getShot().arm === arm) {
+    setShot({ status: text })
+    return
+  }
+  if (!failed && !tell && checked) return
+  const ts = Date.now()
+  yelto.notifyShow?.({
+    id: `shot-${ts}`,
+    paneId,
+    title: 'YeltoShot',
+    workspace: 'Снимок экрана',
+    text: failed || checked ? text : `${text} · ${UNCHECKED}`,
+    reason: failed ? 'error' : 'done',
+    sticky: false,
+    force: true,
+    ts,
+  })
+}
+
+/** One action at a time, after the check for secrets. `failure`: what to say when it throws. */
+async function run(needAck: boolean, failure: string, action: (taken: Taken) => Promise<Outcome>): Promise<void> {
+  const { arm, busy } = getShot()
+  if (busy) return
+  // What the pointer has marked by now is what the user means.
+  endDrag()
+  setShot({ busy: true, pickerOpen: false })
+  try {
+    const taken = (await secretsChecked(needAck)) && take()
+    if (!taken) return
+    try {
+      report(await action(taken), taken)
+    } catch (error) {
+      console.error('[shot]', error)
+      report({ text: failure, failed: true }, taken)
+    }
+  } finally {
+    // Another session may have begun.
+    if (getShot().arm === arm) setShot({ busy: false })
+  }
+}
+
+export const doCopy = (): Promise<void> =>
+  run(true, 'не удалось скопировать', async (taken) => {
+    const scale = scaleOf(getShot())
+    const failed = { text: 'не удалось скопировать', failed: true } as const
+    const done = { text: 'скопировано' }
+    if (!hasPins(taken)) return (await exportShot('clipboard', taken)) ? done : failed
+    // The prompt names the file, so that is written first; then both go to the clipboard at once.
+    const file = await exportShot('file', taken)
+    if (!file?.path) return failed
+    return (await yelto.shotCopyFile?.(file.path, promptFor(taken, file, scale))) ? done : failed
+  })
+
+export const doSave = (): Promise<void> =>
+  run(false, 'не удалось сохранить', async (taken) => {
+    const file = await exportShot('file', taken)
+    if (!file?.path) return { text: 'не удалось сохранить', failed: true }
+    return { text: `сохранено: ${file.path}`, tell: true }
+  })
+
+export const doSend = (paneId: string): Promise<void> =>
+  run(true, 'не удалось отправить', async (taken) => {
+    const scale = scaleOf(getShot())
+    const file = await exportShot('file', taken)
+    if (!file?.path) return { text: 'не удалось сохранить снимок', failed: true }
+    const sent = await yelto.shotSubmitToPane?.({ paneId, text: promptFor(taken, file, scale) })
+    if (sent) return { text: 'отправлено агенту', paneId }
+    return { text: `не удалось отправить в панель — снимок сохранён: ${file.path}`, failed: true, paneId }
+  })
+
+export async function openPicker(): Promise<void> {
+  const { arm, targets } = getShot()
+  setShot({ pickerOpen: true })
+  if (targets) return
+  const found = await yelto.shotTargets?.().catch(() => undefined)
+  if (getShot().arm !== arm) return
+  const panes = found?.panes ?? []
+  setShot({ targets: panes })
+  if (panes.length === 1 && getShot().pickerOpen) await doSend(panes[0]!.id)
+}

@@ -1,0 +1,124 @@
+import type { Box, Point } from '#shared/screenshots'
+import { nextId, type ShotLayer } from '../marks/layers.ts'
+import { type Handle, handleAt, moveSel, normalize, resizeSel } from '../selection.ts'
+import { runOcr } from './recognition.ts'
+import { boundsOf, getShot, setShot, type Tool } from './store.ts'
+import { pushSel, setDragging, setLayers } from './to-main.ts'
+
+/** Smaller selections and marks are slips of the hand. */
+export const MIN_MEANINGFUL = 4
+
+type Drag =
+  | { kind: 'new'; from: Point }
+  | { kind: 'move'; from: Point; start: Box }
+  | { kind: 'resize'; from: Point; start: Box; zone: Handle }
+  | { kind: 'draw'; from: Point; layerId: string }
+
+let drag: Drag | undefined
+/** Ctrl is held. The main process, which follows the pointer on other displays, does not know. */
+let square = false
+
+export const isDragging = (): boolean => drag !== undefined
+
+export const forgetDrag = (): void => {
+  drag = undefined
+}
+
+const begin = (next: Drag) => {
+  drag = next
+  square = false
+  setDragging(true)
+}
+
+function drawing(tool: Exclude<Tool, 'select' | 'pin'>, { x, y }: Point): ShotLayer {
+  const id = nextId()
+  const empty = { id, x, y, w: 0, h: 0 }
+  if (tool === 'arrow') return { kind: 'arrow', id, from: { x, y }, to: { x, y } }
+  return tool === 'mask' ? { kind: 'mask', mode: 'solid', ...empty } : { kind: 'rect', ...empty }
+}
+
+/** Its marks go with it. */
+export function dropSel(): void {
+  setLayers([])
+  setShot({ secrets: undefined, secretsAck: true, editingPin: undefined, pickerOpen: false })
+  pushSel(undefined)
+}
+
+/** The primary button goes down; true when the pointer is to be followed. */
+export function press(p: Point): boolean {
+  const { sel, tool, layers, busy } = getShot()
+  // What is being exported must stay what was checked.
+  if (busy) return false
+  const zone = sel && handleAt(sel, p)
+  if (sel && zone && zone !== 'inside') {
+    begin({ kind: 'resize', from: p, start: sel, zone })
+    return true
+  }
+  if (tool === 'select' || !sel) {
+    begin(sel && zone ? { kind: 'move', from: p, start: sel } : { kind: 'new', from: p })
+    return true
+  }
+  if (!zone) return false
+  const at = { x: p.x - sel.x, y: p.y - sel.y }
+  if (tool === 'pin') {
+    const pin = {
+      kind: 'pin',
+      id: nextId(),
+      n: layers.filter(({ kind }) => kind === 'pin').length + 1,
+      note: '',
+    } as const
+    setLayers([...layers, { ...pin, ...at }])
+    setShot({ editingPin: pin.id })
+    return false
+  }
+  const layer = drawing(tool, at)
+  setLayers([...layers, layer])
+  begin({ kind: 'draw', from: p, layerId: layer.id })
+  return true
+}
+
+function draw(layerId: string, from: Point, to: Point) {
+  const { sel, layers } = getShot()
+  if (!sel) return
+  const [a, b] = [from, to].map(({ x, y }) => ({ x: x - sel.x, y: y - sel.y })) as [Point, Point]
+  const drawn = (layer: ShotLayer): ShotLayer =>
+    layer.kind === 'arrow' ? { ...layer, from: a, to: b } : ({ ...layer, ...normalize(a, b) } as ShotLayer)
+  setLayers(layers.map((layer) => (layer.id === layerId ? drawn(layer) : layer)))
+}
+
+/** The pointer is here now. `ctrl` is not known while it is on another display. */
+export function dragTo(p: Point, ctrl = square): void {
+  if (!drag) return
+  square = ctrl
+  const bounds = boundsOf(getShot())
+  const { from } = drag
+  if (drag.kind === 'new') {
+    // What was marked in the old selection says nothing about the new one.
+    if (getShot().layers.length > 0) setLayers([])
+    pushSel(normalize(from, p))
+  } else if (drag.kind === 'move') pushSel(moveSel(drag.start, p.x - from.x, p.y - from.y, bounds))
+  else if (drag.kind === 'resize')
+    pushSel(resizeSel(drag.zone, drag.start, p.x - from.x, p.y - from.y, bounds, { square }))
+  else draw(drag.layerId, from, p)
+}
+
+function isMeaningful(layer: ShotLayer): boolean {
+  if (layer.kind === 'arrow') {
+    return Math.abs(layer.to.x - layer.from.x) + Math.abs(layer.to.y - layer.from.y) > MIN_MEANINGFUL
+  }
+  return !('w' in layer) || (layer.w > MIN_MEANINGFUL && layer.h > MIN_MEANINGFUL)
+}
+
+export function endDrag(): void {
+  const ended = drag
+  if (!ended) return
+  drag = undefined
+  setDragging(false)
+  const { sel, layers } = getShot()
+  if (ended.kind === 'draw') {
+    setLayers(layers.filter((layer) => layer.id !== ended.layerId || isMeaningful(layer)))
+    return
+  }
+  if (sel && (sel.w < MIN_MEANINGFUL || sel.h < MIN_MEANINGFUL)) dropSel()
+  else runOcr()
+}

@@ -1,0 +1,52 @@
+import { getShotDisplayId } from '#pages/kit/system'
+import { contains } from '../selection.ts'
+import { dragTo, forgetDrag, isDragging } from './drag.ts'
+import { forgetRecognition } from './recognition.ts'
+import { boundsOf, fromDesktop, getShot, resetSession, setShot } from './store.ts'
+
+const reset = (...arm: Parameters<typeof resetSession>) => {
+  forgetDrag()
+  forgetRecognition()
+  resetSession(...arm)
+}
+
+/** Follows the sessions of the main process; the result ends that. */
+export function followSessions(): () => void {
+  const own = getShotDisplayId()
+  const isOther = (sessionId: string) => getShot().arm?.sessionId !== sessionId
+
+  const ends = [
+    yelto.onShotArm?.((arm) => {
+      if (arm.displayId === own) reset(arm)
+    }),
+    yelto.onShotFrame?.((frame) => {
+      if (frame.displayId !== own || (getShot().arm && isOther(frame.sessionId))) return
+      setShot({ frame })
+    }),
+    yelto.onShotSel?.(({ sessionId, sel }) => {
+      if (isOther(sessionId) || isDragging()) return
+      // What was marked here goes with the selection that another display has taken over.
+      setShot({
+        sel: sel ? fromDesktop(sel) : undefined,
+        mirrored: true,
+        layers: [],
+        secrets: undefined,
+        secretsAck: true,
+        editingPin: undefined,
+        pickerOpen: false,
+      })
+    }),
+    yelto.onShotCursor?.(({ sessionId, globalDip }) => {
+      if (isOther(sessionId) || !isDragging()) return
+      const { x, y } = fromDesktop({ ...globalDip, w: 0, h: 0 })
+      // Over its own display the page hears of the pointer itself, and sooner.
+      if (!contains(boundsOf(getShot()), { x, y })) dragTo({ x, y })
+    }),
+    yelto.onShotClose?.(({ sessionId }) => {
+      if (!getShot().arm || !isOther(sessionId)) reset()
+    }),
+  ]
+  return () => {
+    for (const end of ends) end?.()
+  }
+}

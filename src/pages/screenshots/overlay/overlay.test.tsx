@@ -1,0 +1,231 @@
+// @vitest-environment happy-dom
+
+import { act } from 'react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type FakeBridge, fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
+import type { FinishNotice } from '#shared/notices'
+import type { Box, ShotFile, ShotOrder, ShotRegion, ShotTarget, ShotText } from '#shared/screenshots'
+import { ShotOverlay } from './shot-overlay.tsx'
+import { getShot } from './store.ts'
+
+vi.mock('../marks/flatten.ts', () => ({ flattenShot: async () => 'data:image/png;base64,marked' }))
+
+const CLEAN: ShotText = { ok: true, width: 100, height: 100, blocks: [{ text: 'Войти', x: 0, y: 0, w: 50, h: 10 }] }
+const SECRET: ShotText = { ...CLEAN, blocks: [{ text: 'http://a:b@c.de', x: 0, y: 0, w: 50, h: 10 }] }
+const NO_ENGINE: ShotText = { ok: false, blocks: [], width: 0, height: 0, error: 'нет движка OCR' }
+const pane = (id: string): ShotTarget => ({
+  id,
+  title: `Агент ${id}`,
+  agent: 'claude',
+  workspaceId: 'w',
+  workspaceName: 'api',
+  root: '/a',
+})
+
+let main: FakeBridge
+let session = 0
+const shotOcr = vi.fn(async (_: ShotRegion): Promise<ShotText | null> => CLEAN)
+const shotCommit = vi.fn(async (_: ShotOrder): Promise<ShotFile | null> => {
+  main.emit('onShotClose', { sessionId: sessionId(), reason: 'commit' })
+  return { width: 100, height: 100, path: '/tmp/shot.png' }
+})
+const shotCopyFile = vi.fn(async (_path: string, _text?: string) => true)
+const shotSubmitToPane = vi.fn(async (_: { paneId: string; text: string }) => true)
+const shotTargets = vi.fn(async () => ({ activeWorkspaceId: 'w', activePaneId: null, panes: [pane('a')] }))
+const shotCancel = vi.fn(async () => true)
+const shotSetSel = vi.fn(async (_: { sessionId: string; sel: Box | null }) => true)
+const notifyShow = vi.fn((_: FinishNotice) => {})
+
+const sessionId = () => `s${session}`
+const close = () => act(async () => main.emit('onShotClose', { sessionId: sessionId(), reason: 'cancel' }))
+const open = () =>
+  act(async () => {
+    session++
+    const bounds = { x: 1000, y: 0, w: 800, h: 600 }
+    const ids = { sessionId: sessionId(), displayId: 3 }
+    main.emit('onShotArm', { ...ids, bounds, cursorDip: { x: 0, y: 0 }, mode: 'region', scale: { sx: 1, sy: 1 } })
+    main.emit('onShotFrame', { ...ids, previewDataUrl: 'data:,', physW: 800, physH: 600, sx: 1, sy: 1 })
+  })
+
+const pointer = (type: string, clientX: number, clientY: number, button = 0) =>
+  act(async () => {
+    const event = new PointerEvent(type, { clientX, clientY, button, bubbles: true, cancelable: true })
+    document.querySelector('.shot')!.dispatchEvent(event)
+  })
+const drag = async (x: number, y: number, toX: number, toY: number, drop = true) => {
+  await pointer('pointerdown', x, y)
+  await pointer('pointermove', toX, toY)
+  if (drop) await pointer('pointerup', toX, toY)
+}
+const press = (key: string, more: KeyboardEventInit = {}) =>
+  act(async () => void dispatchEvent(new KeyboardEvent('keydown', { key, cancelable: true, ...more })))
+const click = (name: string) =>
+  act(async () => {
+    const buttons = [...document.querySelectorAll('button')]
+    buttons.find((button) => button.textContent === name || button.title.startsWith(name))!.click()
+  })
+const status = () => document.querySelector('.shot-toolbar [role=status]')?.textContent
+const said = () => notifyShow.mock.calls.map(([{ text }]) => text)
+
+beforeEach(async () => {
+  vi.clearAllMocks()
+  location.hash = 'shot=3'
+  const requests = { shotOcr, shotCommit, shotCopyFile, shotSubmitToPane, shotTargets, shotCancel, shotSetSel }
+  main = fakeBridge({
+    ...requests,
+    notifyShow,
+    shotCrop: async () => ({ dataUrl: 'data:,', width: 100, height: 100 }),
+  })
+  HTMLElement.prototype.setPointerCapture = () => {}
+  await renderPage(<ShotOverlay />)
+  await open()
+})
+
+afterEach(async () => {
+  // The page remembers for ever that its user knows there is no recogniser.
+  shotOcr.mockResolvedValueOnce(CLEAN)
+  await open()
+  await drag(10, 10, 90, 90)
+  await close()
+  location.hash = ''
+})
+
+test('the selection is told in the coordinates of the whole desktop, and slips of the hand are dropped', async () => {
+  await drag(100, 100, 104, 200)
+  expect(shotSetSel).toHaveBeenLastCalledWith({ sessionId: sessionId(), sel: { x: 1100, y: 100, w: 4, h: 100 } })
+  await drag(300, 300, 303, 400)
+  expect(getShot().sel).toBeUndefined()
+})
+
+test('a region with secrets leaves only once the user has seen the masks', async () => {
+  shotOcr.mockResolvedValueOnce(SECRET)
+  await drag(100, 100, 200, 200)
+  expect(document.body.textContent).toContain('Замазал возможные секреты: 1 — URL с паролем')
+  await press('Enter')
+  expect(status()).toBe('сначала проверь замазанные секреты')
+  expect(shotCommit).not.toHaveBeenCalled()
+  await click('Ок')
+  expect(status()).toBeUndefined()
+  await press('Enter')
+  expect(shotCommit).toHaveBeenCalledWith(expect.objectContaining({ pngBase64: 'data:image/png;base64,marked' }))
+})
+
+test('the question about the masks never lies under the toolbar, also where the whole display is marked', async () => {
+  const topOf = (panel: string) => Number.parseFloat(document.querySelector<HTMLElement>(panel)!.style.top)
+  shotOcr.mockResolvedValueOnce(SECRET)
+  await drag(0, 0, 800, 600)
+  expect(topOf('.shot-secrets') - topOf('.shot-toolbar')).toBeGreaterThan(44)
+})
+
+test('Enter in the middle of a drag reads what is marked by then, and copies nothing unread', async () => {
+  await drag(100, 100, 200, 200)
+  shotOcr.mockResolvedValueOnce(SECRET)
+  await drag(300, 300, 400, 400, false)
+  await press('Enter')
+  expect(shotOcr.mock.lastCall?.[0].sel).toEqual({ x: 1300, y: 300, w: 100, h: 100 })
+  expect([status(), shotCommit.mock.calls]).toEqual(['сначала проверь замазанные секреты', []])
+})
+
+test('without a recogniser the first attempt says so, and an unread picture never goes in silence', async () => {
+  shotOcr.mockResolvedValue(NO_ENGINE)
+  await drag(100, 100, 200, 200)
+  expect(document.querySelector('[data-warning]')?.textContent).toContain('OCR: нет движка OCR')
+  await press('Enter')
+  expect(status()).toBe('OCR недоступен, секреты не проверены — проверь снимок и нажми ещё раз')
+  await press('Enter')
+  await open()
+  await drag(100, 100, 200, 200)
+  await click('Сохранить')
+  expect(said()).toEqual([
+    'скопировано · секреты на снимке не проверены',
+    'сохранено: /tmp/shot.png · секреты на снимке не проверены',
+  ])
+  shotOcr.mockResolvedValue(CLEAN)
+})
+
+test('an answer for an older selection masks nothing in the new one', async () => {
+  let late = (_: ShotText) => {}
+  shotOcr.mockReturnValueOnce(new Promise((resolve) => (late = resolve)))
+  await drag(100, 100, 200, 200)
+  await drag(300, 300, 400, 400)
+  await act(async () => late(SECRET))
+  expect(getShot().layers).toEqual([])
+})
+
+test('a click reads again only what was not read, and the answer that it stopped says nothing', async () => {
+  let stopped = (_: ShotText) => {}
+  shotOcr.mockReturnValueOnce(new Promise((resolve) => (stopped = resolve)))
+  shotOcr.mockResolvedValueOnce(SECRET)
+  await drag(100, 100, 200, 200)
+  const clickInside = async () => {
+    await pointer('pointerdown', 150, 150)
+    await pointer('pointerup', 150, 150)
+  }
+  await clickInside()
+  await act(async () => stopped(NO_ENGINE))
+  expect(document.querySelector('[data-warning]')).toBeNull()
+  await click('Ок')
+  await clickInside()
+  await act(async () => {
+    document.querySelector('.shot')!.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }))
+  })
+  expect([shotOcr.mock.calls.length, shotCommit.mock.calls.length]).toEqual([2, 1])
+})
+
+test('a marked region goes to the only agent with its pins, and a failure is told after the overlay has gone', async () => {
+  shotSubmitToPane.mockResolvedValueOnce(false)
+  await drag(100, 100, 200, 200)
+  await click('пин')
+  await pointer('pointerdown', 150, 150)
+  const field = document.querySelector<HTMLInputElement>('.shot-note')!
+  expect(field.placeholder).toBe('что не так с [1]?')
+  await act(async () => {
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(field, 'криво')
+    field.dispatchEvent(new Event('input', { bubbles: true }))
+  })
+  await act(async () => void field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true })))
+  await press('Enter', { ctrlKey: true })
+  const [{ paneId, text }] = shotSubmitToPane.mock.lastCall!
+  expect([paneId, text]).toEqual(['a', expect.stringContaining('- [1] x=0.50 y=0.50 — криво')])
+  expect(text).toContain('Войти')
+  expect(said()).toEqual(['не удалось отправить в панель — снимок сохранён: /tmp/shot.png'])
+})
+
+test('a copy with pins puts the prompt and the saved picture on the clipboard at once', async () => {
+  await drag(100, 100, 200, 200)
+  await click('пин')
+  await pointer('pointerdown', 150, 150)
+  await press('Enter')
+  expect(shotCommit).toHaveBeenCalledWith(expect.objectContaining({ action: 'file' }))
+  expect(shotCopyFile).toHaveBeenCalledWith('/tmp/shot.png', expect.stringMatching(/^Скриншот: \/tmp\/shot.png/))
+})
+
+test('Escape leaves one thing at a time', async () => {
+  shotTargets.mockResolvedValueOnce({ activeWorkspaceId: 'w', activePaneId: null, panes: [pane('a'), pane('b')] })
+  await drag(100, 100, 200, 200)
+  await click('рамка')
+  await click('В агента')
+  expect(document.querySelectorAll('.shot-picker .ui-item')).toHaveLength(2)
+  const seen = []
+  for (let step = 0; step < 4; step++) {
+    await press('Escape')
+    const { pickerOpen, tool, sel } = getShot()
+    seen.push([pickerOpen, tool, sel !== undefined, shotCancel.mock.calls.length])
+  }
+  expect(seen).toEqual([
+    [false, 'rect', true, 0],
+    [false, 'select', true, 0],
+    [false, 'select', false, 0],
+    [false, 'select', false, 1],
+  ])
+})
+
+test('the tools stay with the display on which the region was marked', async () => {
+  await drag(100, 100, 200, 200)
+  await act(async () => main.emit('onShotSel', { sessionId: sessionId(), sel: { x: 900, y: 0, w: 200, h: 100 } }))
+  expect(getShot().sel).toEqual({ x: -100, y: 0, w: 200, h: 100 })
+  expect(document.querySelector('.shot-toolbar')).toBeNull()
+  await press('Enter')
+  expect(shotCommit).not.toHaveBeenCalled()
+})

@@ -1,0 +1,168 @@
+import {
+  type Form,
+  fields,
+  flag,
+  numberOr,
+  objectOnly,
+  oneOf,
+  paneId,
+  text,
+  textOnly,
+  textOrEmpty,
+} from '#shared/forms'
+import type { OcrResult } from './ocr.ts'
+
+// What screenshot overlays and the main process say to each other. Places are logical pixels of the whole desktop,
+// unless they are said to be pixels of a picture.
+
+export interface Point {
+  x: number
+  y: number
+}
+
+export interface Box extends Point {
+  w: number
+  h: number
+}
+
+/** Picture pixels for each logical pixel. */
+export interface Scale {
+  sx: number
+  sy: number
+}
+
+export type ShotEnd = 'cancel' | 'timeout' | 'commit' | 'displays-changed'
+
+/** A session begins: to the overlay of each display. */
+export interface ShotArm {
+  sessionId: string
+  displayId: number
+  bounds: Box
+  cursorDip: Point
+  mode: ShotMode
+  scale: Scale
+}
+
+export type ShotMode = 'region'
+
+/** The frozen picture of the overlay's display. */
+export interface ShotFrame extends Scale {
+  sessionId: string
+  displayId: number
+  previewDataUrl: string
+  physW: number
+  physH: number
+  /** The picture is almost black: a program keeps its content from being captured. */
+  likelyProtected?: true
+}
+
+export interface ShotSel {
+  sessionId: string
+  sel: Box | null
+}
+
+export interface ShotCursor {
+  sessionId: string
+  globalDip: Point
+}
+
+export interface ShotClose {
+  sessionId: string
+  reason: ShotEnd
+}
+
+/** A part of the frozen screen, as the overlay of one display asks for it. */
+export interface ShotRegion {
+  sessionId: string
+  displayId: number
+  sel: Box
+}
+
+export type ShotAction = 'clipboard' | 'file' | 'both'
+
+export interface ShotOrder extends ShotRegion {
+  action: ShotAction
+  /** Goes to the clipboard with the picture. */
+  clipboardText?: string
+  /** The picture with its marks; without it the region is cut from the frozen screen. */
+  pngBase64?: string
+}
+
+export interface ShotFile {
+  width: number
+  height: number
+  protected?: true
+  path?: string
+  bytes?: number
+}
+
+export interface ShotCrop {
+  dataUrl: string
+  width: number
+  height: number
+}
+
+export interface ShotText extends Omit<OcrResult, 'ms'> {
+  width: number
+  height: number
+}
+
+export interface ShotHotkey {
+  accel: string
+  registered: boolean
+  /** This desktop gives no program keys of the whole system. */
+  unavailable?: true
+}
+
+/** A pane with an agent program that can take a screenshot. */
+export interface ShotTarget {
+  id: string
+  title: string
+  agent: string
+  workspaceId: string
+  workspaceName: string
+  root: string
+}
+
+export interface ShotTargets {
+  activeWorkspaceId: string | null
+  activePaneId: string | null
+  panes: ShotTarget[]
+}
+
+const finite: Form<number> = (value) => (Number.isFinite(value) ? Number(value) : 0)
+
+const filledBox = fields<Box>({ x: finite, y: finite, w: finite, h: finite })
+const boxOrNull: Form<Box | null> = (value) => (objectOnly(value) ? filledBox(value) : null)
+
+export const shotMode = oneOf<'region', 'region'>(['region'], 'region')
+export const shotSession = fields<{ sessionId: string }>({ sessionId: textOrEmpty })
+export const shotSelection = fields<ShotSel>({ sessionId: textOrEmpty, sel: boxOrNull })
+export const shotDragging = fields<{ sessionId: string; dragging: boolean }>({
+  sessionId: textOrEmpty,
+  dragging: flag,
+})
+export const shotDrawn = fields<{ sessionId: string; displayId: number }>({
+  sessionId: textOrEmpty,
+  displayId: finite,
+})
+export const shotPeek = fields<{ displayId: number; px: number; py: number; r?: number }>({
+  displayId: finite,
+  px: finite,
+  py: finite,
+  r: numberOr(16),
+})
+
+const region = { sessionId: textOrEmpty, displayId: finite, sel: filledBox }
+export const shotRegion = fields<ShotRegion>(region)
+export const shotOrder = fields<ShotOrder>({
+  ...region,
+  action: oneOf(['clipboard', 'file', 'both'], 'clipboard'),
+  clipboardText: textOnly,
+  pngBase64: textOnly,
+})
+export const shotPrompt = fields<{ paneId: string; text: string; waitReady?: boolean }>({
+  paneId,
+  text,
+  waitReady: (value) => (value === false ? false : undefined),
+})
