@@ -1,0 +1,33 @@
+import { objectOrEmpty, textOrEmpty } from '#shared/forms'
+import { perUtterance, type Transcribe } from '../utterances.ts'
+import type { ProviderTicket, TicketedProvider } from './types.ts'
+
+const MODEL = 'whisper-large-v3-turbo'
+const ANSWER_MS = 30_000
+
+/** Takes whole utterances: each is one upload. */
+export const groq: TicketedProvider = async ({ url, token }: ProviderTicket, { language, hints }, events) => {
+  const transcribe: Transcribe = async (wav, signal) => {
+    const form = new FormData()
+    form.append('file', new Blob([new Uint8Array(wav)], { type: 'audio/wav' }), 'speech.wav')
+    form.append('model', MODEL)
+    if (language !== 'auto') form.append('language', language)
+    if (hints.length > 0) form.append('prompt', hints.join(', '))
+    const response = await fetch(new URL('/openai/v1/audio/transcriptions', url), {
+      method: 'POST',
+      headers: { Authorization: `Bearer ${token}` },
+      body: form,
+      signal: AbortSignal.any([signal, AbortSignal.timeout(ANSWER_MS)]),
+    }).catch((error) => {
+      console.error('[voice] groq:', error)
+      throw new Error('Нет связи со службой распознавания. Проверьте интернет-соединение.')
+    })
+    const answer = objectOrEmpty(await response.json().catch(() => undefined))
+    if (!response.ok) {
+      const reason = textOrEmpty(objectOrEmpty(answer.error).message)
+      throw new Error(`Служба распознавания ответила ошибкой ${response.status}${reason && `: ${reason}`}`)
+    }
+    return textOrEmpty(answer.text)
+  }
+  return perUtterance('groq', transcribe, events)
+}

@@ -1,0 +1,62 @@
+import { execFile } from 'node:child_process'
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
+import { BYTES_PER_SECOND, type OpenRecogniser, type SpeechOptions } from '../recogniser.ts'
+import { perUtterance, type Transcribe } from '../utterances.ts'
+
+/** Loading the largest model from a slow disk, and then speech at a tenth of its speed. */
+const LOADING_MS = 60_000
+const SLOWEST = 10
+const NO_MODEL = 3
+
+const run = promisify(execFile)
+
+export interface WhisperFiles {
+  executable: string
+  model: string
+}
+
+/** What Whisper writes in place of speech: "[BLANK_AUDIO]", "(музыка)", "*смех*", "♪". */
+const NO_SPEECH = /^\s*(?:\[[^\]]*\]|\([^)]*\)|\*[^*]*\*|♪.*)\s*$/
+
+const speechIn = (output: string): string =>
+  output
+    .split('\n')
+    .filter((line) => !NO_SPEECH.test(line))
+    .join(' ')
+
+/** Runs the program once for each recording, which never stays on the disk. `folder` is for what it works on. */
+const whisperRunner =
+  ({ executable, model }: WhisperFiles, folder: string, { language, hints }: SpeechOptions): Transcribe =>
+  async (wav, signal) => {
+    await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER })
+    const work = await mkdtemp(join(folder, 'speech-'))
+    const [sound, result] = [join(work, 'speech.wav'), join(work, 'speech')]
+    try {
+      await writeFile(sound, wav, { mode: PRIVATE_FILE })
+      const prompt = hints.length > 0 ? ['--prompt', hints.join(', ')] : []
+      const output = ['-nt', '-np', '-otxt', '-of', result]
+      await run(executable, ['-m', model, '-f', sound, '-l', language, ...output, ...prompt], {
+        signal,
+        timeout: LOADING_MS + Math.ceil(wav.length / BYTES_PER_SECOND) * SLOWEST * 1000,
+        windowsHide: true,
+      })
+      // It also ends with 0 when it could not read the recording: only the text proves that it did.
+      return speechIn(await readFile(`${result}.txt`, 'utf8'))
+    } catch (error) {
+      if (signal.aborted) throw error
+      console.error('[voice] whisper:', error)
+      if ((error as { code?: unknown }).code === NO_MODEL)
+        throw new Error(`Whisper не открыл модель. Скачайте её заново: ${model}`)
+      throw new Error('Whisper не распознал запись. Попробуйте модель поменьше или облачное распознавание.')
+    } finally {
+      await rm(work, { recursive: true, force: true, maxRetries: 3 })
+    }
+  }
+
+export const localWhisperProvider =
+  (files: WhisperFiles, folder: string): OpenRecogniser =>
+  async (options, events) =>
+    perUtterance('whisper', whisperRunner(files, folder, options), events)

@@ -1,0 +1,143 @@
+import { useSettingsStore } from '#pages/model/settings'
+import { messageOf } from '#shared/unknown'
+import type { SttStartOptions } from '#shared/voice'
+import { openMicrophone } from './capture/microphone.ts'
+import { createSpeechGate, loudnessOf } from './capture/speech-gate.ts'
+import { bargeIn } from './speech/say.ts'
+
+const OLD_APPLICATION = 'Обнови приложение установщиком: голосовой ввод требует новой версии.'
+const LARGEST_SAMPLE = 0x7fff
+/** The level is shown twelve times a second. */
+const FRAMES_A_LEVEL = 4
+
+export interface DictationFailure {
+  message: string
+  code?: string
+}
+
+export interface DictationListener {
+  /** The microphone and the recogniser are both there. */
+  onLive?(provider: string): void
+  onLevel?(loudness: number): void
+  onPartial(text: string): void
+  onFinal(text: string): void
+  /** An utterance has ended whose text is still to come. */
+  onRecognising?(recognising: boolean): void
+  /** Once, after the last text. */
+  onEnd(failure?: DictationFailure): void
+}
+
+export interface Dictation {
+  /** Releases the microphone at once; the text of what was said still comes. */
+  stop(): void
+  /** What was said is thrown away. */
+  cancel(): void
+}
+
+const toSamples = (frame: Float32Array): Uint8Array => {
+  const samples = Int16Array.from(frame, (sample) => Math.max(-1, Math.min(1, sample)) * LARGEST_SAMPLE)
+  return new Uint8Array(samples.buffer)
+}
+
+/** There is one microphone: a new dictation stops the one before. */
+let current: Dictation | undefined
+/** Until a session has given all its text, the next one would cut it off. */
+let lastSession: Promise<unknown> = Promise.resolve()
+
+/** Listens from this moment on, also while the recogniser still opens. */
+export function startDictation(options: SttStartOptions, listener: DictationListener): Dictation {
+  current?.stop()
+  bargeIn()
+  const { voiceDeviceId: deviceId, voiceVadLevel } = useSettingsStore.getState().settings
+  const microphone = new AbortController()
+  let sessionId = ''
+  let provider = ''
+  /** What was heard before the session was there; null stands for a pause. */
+  let early: (Uint8Array | null)[] = []
+  let speaking = false
+  let frames = 0
+  let cancelled = false
+  let failure: DictationFailure | undefined
+
+  function send(heard: Uint8Array | null) {
+    if (!sessionId) early.push(heard)
+    else if (heard) yelto.sttAudio?.(sessionId, heard)
+    else yelto.sttVad?.(sessionId, false)
+  }
+
+  const counts = (event: { sessionId: string }) => event.sessionId === sessionId && !cancelled
+  const subscriptions = [
+    yelto.onSttPartial?.((event) => counts(event) && listener.onPartial(event.text)),
+    yelto.onSttFinal?.((event) => counts(event) && listener.onFinal(event.text)),
+    yelto.onSttState?.((event) => counts(event) && listener.onRecognising?.(event.recognising)),
+    yelto.onSttError?.((event) => counts(event) && fail(event)),
+  ]
+
+  async function open() {
+    if (!yelto.sttStart) throw new Error(OLD_APPLICATION)
+    await lastSession
+    const reply = await yelto.sttStart(options)
+    if ('error' in reply) return fail({ message: reply.error, code: reply.code })
+    sessionId = reply.sessionId
+    provider = reply.provider
+    for (const heard of early) send(heard)
+    early = []
+    if (frames > 0 && !microphone.signal.aborted) listener.onLive?.(provider)
+  }
+  const opening = open().catch((error) => fail({ message: messageOf(error) }))
+
+  const gate = createSpeechGate(voiceVadLevel, {
+    onSpeech(frame) {
+      // A reply that began meanwhile.
+      if (!speaking) bargeIn()
+      speaking = true
+      send(toSamples(frame))
+    },
+    onPause() {
+      speaking = false
+      send(null)
+    },
+  })
+  const onFrame = (frame: Float32Array) => {
+    if (frames === 0 && sessionId) listener.onLive?.(provider)
+    if (frames++ % FRAMES_A_LEVEL === 0) listener.onLevel?.(loudnessOf(frame))
+    gate(frame)
+  }
+  const onLost = () => fail({ message: 'Микрофон отключился. Подключите его и продолжите.' })
+  openMicrophone({ deviceId, onFrame, onLost }, microphone.signal).catch((error) => {
+    // It was released while it was being opened.
+    if (!microphone.signal.aborted) fail({ message: messageOf(error) })
+  })
+
+  function fail(reason: DictationFailure) {
+    failure ??= reason
+    stop()
+  }
+
+  function stop() {
+    if (microphone.signal.aborted) return
+    microphone.abort()
+    if (current === dictation) current = undefined
+    lastSession = opening
+      .then(() => (sessionId ? yelto.sttStop?.(sessionId, cancelled) : undefined))
+      .catch(() => {}) // the main process has gone
+      .then(() => {
+        for (const unsubscribe of subscriptions) unsubscribe?.()
+        if (!cancelled) listener.onEnd(failure)
+      })
+  }
+
+  const dictation: Dictation = {
+    stop,
+    cancel() {
+      cancelled = true
+      // Its last words are being recognised.
+      if (sessionId && microphone.signal.aborted) yelto.sttStop?.(sessionId, true).catch(() => {})
+      stop()
+      // The next session may cut this one off.
+      lastSession = Promise.resolve()
+    },
+  }
+  current = dictation
+  return dictation
+}

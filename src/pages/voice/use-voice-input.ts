@@ -1,0 +1,68 @@
+import { useEffect, useRef, useState } from 'react'
+import { record } from '#pages/kit/system'
+import { voiceContext } from './context.ts'
+import { type Dictation, type DictationFailure, startDictation } from './dictation.ts'
+import type { VoiceState } from './voice-activity.tsx'
+
+export interface VoiceInputOptions {
+  /** The folder of the project that is spoken of. */
+  root: string | undefined
+  /** Names the place for the statistics. */
+  from: string
+  onPartial(text: string): void
+  onFinal(text: string): void
+  onError(failure: DictationFailure): void
+}
+
+const OFF = { state: 'off' as VoiceState, processing: false, level: 0, provider: '' }
+
+/** Dictation into a field. It ends by itself after a sentence, and with the view. */
+export function useVoiceInput(options: VoiceInputOptions) {
+  const [voice, setVoice] = useState(OFF)
+  const dictation = useRef<Dictation>(undefined)
+  /** The callbacks of the present render. */
+  const latest = useRef(options)
+  useEffect(() => {
+    latest.current = options
+  })
+  useEffect(() => () => dictation.current?.cancel(), [])
+
+  const change = (part: Partial<typeof OFF>) => setVoice((old) => ({ ...old, ...part }))
+
+  function stop() {
+    change({ state: 'off', processing: true })
+    dictation.current?.stop()
+  }
+
+  function toggle() {
+    if (voice.state !== 'off') return stop()
+    const { root, from } = latest.current
+    setVoice({ ...OFF, state: 'connecting' })
+    const present: Dictation = startDictation(
+      { purpose: 'dictation', ...voiceContext(root) },
+      {
+        onLive: (provider) => change({ state: 'listening', provider }),
+        onLevel: (level) => change({ level }),
+        onPartial: (text) => latest.current.onPartial(text),
+        onFinal(text) {
+          latest.current.onFinal(text)
+          if (dictation.current === present) stop()
+        },
+        onRecognising: (recognising) => dictation.current === present && change({ processing: recognising }),
+        onEnd(failure) {
+          if (dictation.current === present) setVoice(OFF)
+          if (failure) latest.current.onError(failure)
+        },
+      },
+    )
+    dictation.current = present
+    record('voice_command_started', { from })
+  }
+
+  return {
+    ...voice,
+    listening: voice.state === 'listening',
+    connecting: voice.state === 'connecting',
+    toggle,
+  }
+}
