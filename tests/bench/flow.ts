@@ -10,7 +10,7 @@ import { atLeastTimes, benchmark, sideBySide } from './support/measure.ts'
 const TERMINALS = 9
 /** As many tasks as the agent hands out at once. */
 const TASKS = 8
-const ROUNDS = 3
+const ROUNDS = 7
 /** Shorter than a flight. */
 const WATCHED_MS = 900
 

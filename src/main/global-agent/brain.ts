@@ -110,7 +110,7 @@ export class GlobalBrain {
 
   private async askCodex(turn: Turn): Promise<string> {
     const { chatId, system, prompt, folder, settings, env, onStop, stopped } = turn
-    const modelCatalogFile = await prepareToolFreeCatalog(folder, env, this.deps.discoverModels)
+    const modelCatalogFile = await prepareToolFreeCatalog(folder, { ...this.deps, env })
     if (stopped()) throw new Error(STOPPED)
 
     let take: (event: ChatEvent) => void = () => {}

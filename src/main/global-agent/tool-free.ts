@@ -1,8 +1,12 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { startProgram } from '#main/chats'
+import { withDeadline } from '#shared/async'
 import { objectOrEmpty } from '#shared/forms'
 import { isRecord } from '#shared/unknown'
+
+const BUILT_IN_MS = 20_000
 
 const WITHOUT_TOOLS = {
   tool_mode: 'direct',
@@ -35,16 +39,33 @@ async function cachedModels(env: Record<string, string>): Promise<unknown[] | un
   return Array.isArray(models) && models.length > 0 ? models : undefined
 }
 
-/** `discover` makes Codex write its list. Answers the catalog's path. */
-export async function prepareToolFreeCatalog(
-  folder: string,
-  env: Record<string, string>,
-  discover: () => Promise<unknown>,
-): Promise<string> {
-  let models = await cachedModels(env)
+/** Whoever signs in with a key, or has a provider of his own, is never sent a list: Codex then uses its built-in one. */
+async function builtInModels(bin: string | null | undefined, cwd: string, env: Record<string, string>) {
+  if (!bin) return
+  let models: unknown
+  const program = startProgram(bin, ['debug', 'models'], { cwd, env })
+  program.onMessage((catalog) => {
+    models = catalog.models
+  })
+  program.closeInput()
+  await withDeadline(program.exited, BUILT_IN_MS, () => program.kill())
+  return models
+}
+
+interface CodexAccess {
+  env: Record<string, string>
+  locate(name: string): Promise<string | null | undefined>
+  /** Makes Codex write its list. */
+  discoverModels(): Promise<unknown>
+}
+
+/** Answers the catalog's path. */
+export async function prepareToolFreeCatalog(folder: string, codex: CodexAccess): Promise<string> {
+  const { env, locate, discoverModels } = codex
+  let models: unknown = await cachedModels(env)
   if (!models) {
-    await discover()
-    models = await cachedModels(env)
+    await discoverModels()
+    models = (await cachedModels(env)) ?? (await builtInModels(await locate('codex'), folder, env))
   }
   if (!models) throw new Error('Откройте Codex один раз, чтобы загрузить каталог моделей')
   const path = join(folder, 'models-no-tools.json')

@@ -7,6 +7,7 @@ import { type Settings, yeltoPath } from '#main/platform'
 import type { Shell } from '#main/shell'
 import type { Subsystem } from '#main/subsystem'
 import type { Terminals } from '#main/terminals'
+import type { Voice } from '#main/voice'
 import { SAY_PLAN_ID } from '#shared/agent'
 import { text, textOrEmpty } from '#shared/forms'
 import { loadGrammar } from './commands/grammar.ts'
@@ -23,6 +24,7 @@ export interface OwnAgentSubsystemDeps extends Pick<OwnAgentDeps, 'registerPane'
   network: Pick<Network, 'envForProvider'>
   harness: Pick<Harness, 'prompts'>
   appTools: Pick<AppTools, 'runSession'>
+  speaker: Voice['speaker']
 }
 
 const isFolder = (path: string) =>
@@ -33,9 +35,17 @@ const isFolder = (path: string) =>
 
 /** The application's own agent: commands in plain Russian become work on the application. */
 export function createOwnAgent(deps: OwnAgentSubsystemDeps) {
-  const { userData, settings, shell, terminals, network, harness, appTools } = deps
+  const { userData, settings, shell, terminals, network, harness, appTools, speaker } = deps
   const { prompts } = harness
-  const emit: OwnAgentDeps['emit'] = (event) => shell.broadcast('yelt:event', event)
+  /** The last command was spoken, and so are the answers to it. */
+  let spokenTo = false
+
+  const emit: OwnAgentDeps['emit'] = (event) => {
+    shell.broadcast('yelt:event', event)
+    if (!spokenTo || !settings.current().yeltVoiceReply) return
+    const isResult = event.phase === 'done' || event.phase === 'error'
+    if (isResult || event.say) speaker.say(event.text, isResult ? 'high' : 'normal')
+  }
   const agent = new OwnAgent({
     ...deps,
     runs: createAgentRuns(),
@@ -59,8 +69,11 @@ export function createOwnAgent(deps: OwnAgentSubsystemDeps) {
 
   return {
     requests: {
-      'yelt:submit': (command) =>
-        agent.submit({ text: text(command.text), contextWorkspaceId: textOrEmpty(command.contextWorkspaceId) }),
+      'yelt:submit'(command) {
+        speaker.stop()
+        spokenTo = command.source === 'voice'
+        return agent.submit({ text: text(command.text), contextWorkspaceId: textOrEmpty(command.contextWorkspaceId) })
+      },
       'yelt:confirm': (planId) => agent.confirm(planId),
       'yelt:cancel': (planId) => agent.cancel(planId),
       'yelt:status': () => agent.status(),

@@ -17,6 +17,7 @@ let statuses: Record<string, AgentStatus>
 let answers: (BrainAnswer | object)[]
 const heard: string[] = []
 const typed: string[] = []
+const spoken: string[] = []
 const reports: WorkspaceReport[] = []
 const kill = vi.fn()
 /** What looking a workspace up waits for, time by time. */
@@ -47,6 +48,7 @@ const start = () =>
     },
     takeRefusal: () => undefined,
     emit: (_event: WorkspaceAgentEvent) => {},
+    speak: (reply) => void spoken.push(reply),
     report: (report) => void reports.push(report),
     makeBrain: () => ({
       key: 'k',
@@ -88,7 +90,7 @@ beforeEach(() => {
   statuses = { a: 'idle' }
   answers = []
   lookUps = []
-  for (const list of [heard, typed, reports]) list.length = 0
+  for (const list of [heard, typed, spoken, reports]) list.length = 0
   service = start()
 })
 afterEach(async () => {
@@ -99,7 +101,7 @@ afterEach(async () => {
 
 test('a task goes into its pane, and the answer comes back through the same brain', async () => {
   answers = [sends('посчитай строки'), { reply: 'Готово: 42', send: [] }]
-  expect(await service.submit({ workspaceId: 'w', text: 'посчитай строки' })).toEqual({ ok: true })
+  expect(await service.submit({ workspaceId: 'w', text: 'посчитай строки', source: 'voice' })).toEqual({ ok: true })
   await delivered()
   expect(heard[0]).toBe(
     'ЗАПРОС ЧЕЛОВЕКА:\nпосчитай строки\n\nТЕРМИНАЛЫ ВОРКСПЕЙСА «shop»:\n- id: a | «Пан a» | claude | свободен\n- id: q | «Пан q» | shell | свободен',
@@ -110,6 +112,8 @@ test('a task goes into its pane, and the answer comes back through the same brai
   await until(() => expect(kinds().at(-1)).toBe('reply'))
   expect(heard[1]).toMatch(/^ОТВЕТ ТЕРМИНАЛА id: a «Пан a» на задачу «посчитай строки»:\n42 строки\n/)
   expect(kinds()).toEqual(['user', 'reply', 'route delivered', 'result', 'reply'])
+  // Only what answers the human at once is said aloud.
+  expect(spoken).toEqual(['Отдаю'])
 })
 
 test('a busy pane gets its task when it is free, and never one that waits for the human', async () => {

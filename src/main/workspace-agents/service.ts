@@ -34,6 +34,8 @@ export interface WorkspaceAgentsDeps
   /** Answers the id of a new pane behind the present ones. */
   createPane(workspaceId: string, action: DecisionAction & { kind: 'new' }): Promise<string | undefined>
   emit(event: WorkspaceAgentEvent): void
+  /** Answers a spoken request aloud. */
+  speak(reply: string): void
   report(report: WorkspaceReport): void
 }
 
@@ -50,6 +52,8 @@ interface Turn {
   /** What the human asked for; empty for the answer of a pane. */
   request: string
   requestId?: string
+  /** The human said it, and hears the reply. */
+  spoken?: boolean
   /** Since it was queued. */
   stopped(): boolean
 }
@@ -107,7 +111,9 @@ export class WorkspaceAgents {
       return { error: messageOf(error), code: 'internal' }
     }
     this.log.add(workspaceId, { kind: 'user', text: request, source })
-    this.enqueue(workspaceId, (stopped) => this.runRequest({ workspaceId, request, stopped }))
+    this.enqueue(workspaceId, (stopped) =>
+      this.runRequest({ workspaceId, request, spoken: source === 'voice', stopped }),
+    )
     return { ok: true }
   }
 
@@ -259,7 +265,7 @@ export class WorkspaceAgents {
     return rosterOf(workspace.panes, withEssence, this.deps, (paneId) => this.deliveries.lastTask(paneId))
   }
 
-  private async apply({ workspaceId, request, requestId, stopped }: Turn, answer: string): Promise<void> {
+  private async apply({ workspaceId, request, requestId, spoken, stopped }: Turn, answer: string): Promise<void> {
     const workspace = await this.deps.workspace(workspaceId)
     if (!workspace || stopped()) return
     const decision = parseDecision(answer, new Set(routablePanes(workspace.panes).map(({ id }) => id)))
@@ -273,7 +279,10 @@ export class WorkspaceAgents {
     // While a request is on its way to panes, their answers are the report.
     if (!request || actions.length === 0) this.jobs.note(requestId, { summary: reply })
     this.jobs.note(requestId, { error: dropped.join('; ') })
-    if (reply) this.log.add(workspaceId, { kind: 'reply', text: reply })
+    if (reply) {
+      this.log.add(workspaceId, { kind: 'reply', text: reply })
+      if (spoken) this.deps.speak(reply)
+    }
     for (const reason of dropped) this.log.add(workspaceId, { kind: 'note', text: `не отправил: ${reason}` })
 
     for (const action of keepFiles(actions, request)) {

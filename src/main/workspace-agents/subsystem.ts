@@ -6,6 +6,7 @@ import { type Settings, yeltoPath } from '#main/platform'
 import type { Shell } from '#main/shell'
 import type { Subsystem } from '#main/subsystem'
 import type { Terminals } from '#main/terminals'
+import type { Voice } from '#main/voice'
 import type { WorkspaceReport } from '#shared/agent'
 import { idOrNothing, objectOrEmpty, onlyObjects, text, textOrEmpty } from '#shared/forms'
 import { AgentRecords } from './records.ts'
@@ -18,6 +19,7 @@ export interface WorkspaceAgentsSubsystemDeps {
   terminals: Pick<Terminals, 'has' | 'sendText' | 'on'>
   network: Pick<Network, 'envForProvider'>
   harness: Pick<Harness, 'prompts' | 'statusOf' | 'lastExchange' | 'on'>
+  speaker: Voice['speaker']
   /** Hears what became of a task that the global agent gave. */
   report(report: WorkspaceReport): Promise<void>
 }
@@ -33,7 +35,7 @@ const asPane = ({ id, title, ...pane }: Record<string, unknown>): RosterPane => 
 })
 
 export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
-  const { settings, shell, terminals, network, harness } = deps
+  const { settings, shell, terminals, network, harness, speaker } = deps
   const { prompts } = harness
   const dir = yeltoPath('yelt-agent')
   let service: WorkspaceAgents | undefined
@@ -74,6 +76,7 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
         prompts.submitPrompt(paneId, prompt, (...typed) => !stopped() && terminals.sendText(...typed)),
       takeRefusal: (paneId) => prompts.takeSubmitRefusal(paneId),
       emit: (event) => shell.broadcast('yelt:ws', event),
+      speak: (reply) => settings.current().yeltVoiceReply && speaker.say(reply, 'high'),
       report: (report) =>
         void deps.report(report).catch((error) => console.error('[YeltoAgent/global] отчёт не сохранён', error)),
     })
@@ -98,7 +101,10 @@ export function createWorkspaceAgents(deps: WorkspaceAgentsSubsystemDeps) {
   return {
     requests: {
       'yeltWs:get': (id) => agents().view(id),
-      'yeltWs:submit': (request) => agents().submit(request),
+      'yeltWs:submit'(request) {
+        if (request.source === 'voice') speaker.stop()
+        return agents().submit(request)
+      },
       'yeltWs:setMode': (id, mode) => agents().setMode(id, mode),
       'yeltWs:reset': (id) => agents().reset(id),
       'yeltWs:cancel'(id) {

@@ -2,6 +2,7 @@ import { lazyView } from '#pages/kit/ui'
 import type { PagePart } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
 import { useYeltBar } from './dock/bar.ts'
+import { YeltAgentView } from './dock/dock.tsx'
 import { DockHost } from './dock/dock-host.tsx'
 import { openYeltChat } from './dock/store.ts'
 import { TeamEntry } from './dock/team-entry.tsx'
@@ -13,7 +14,7 @@ import { WorkspaceTask } from './task-box/task-box.tsx'
 
 export const ownAgentPart: PagePart = {
   screens: {
-    yelt: lazyView(async () => (await import('./dock/dock.tsx')).YeltAgentView),
+    yelt: YeltAgentView,
     'global-agent': lazyView(async () => (await import('./global/global-agent-view.tsx')).GlobalAgentView),
   },
   layers: {

@@ -1,9 +1,13 @@
 // The real programs think for the agents that only hand tasks out.
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createGlobalAgent } from '#main/global-agent'
 import { testSettings } from '#main/terminals/testing'
+import { silentSpeaker } from '#main/voice/testing'
 import { createWorkspaceAgents } from '#main/workspace-agents'
 import { type RealPanes, startPanes } from './panes.ts'
+import { subscriptionFiles } from './subscriptions.ts'
 import { configure } from './turns.ts'
 
 const PATIENCE = { timeout: 60_000, interval: 100 }
@@ -23,12 +27,19 @@ const windows = () => {
   return { broadcast() {}, inPage: async () => ({ workspaces }) }
 }
 
-// Offline, Codex writes no cache of its models, from which the general agent takes them without their tools.
-test('Claude Code picks the workspace, without tools and with nothing of the user', async () => {
+// Codex hands its model the user's own AGENTS.md in any case.
+test.each([
+  { who: 'Claude Code', engine: 'claude' },
+  { who: 'Codex with a subscription', engine: 'codex', signedIn: true },
+  { who: 'Codex with a provider of its own', engine: 'codex' },
+] as const)('$who picks the workspace, without tools or the memory of Claude Code', async (program) => {
+  const { engine, signedIn } = { signedIn: false, ...program }
   place.write('.claude/CLAUDE.md', OF_THE_USER)
+  const subscription = subscriptionFiles(new URL(place.model.url).origin, place.project)
+  if (signedIn) for (const [file, content] of Object.entries(subscription)) place.write(file, content)
   const delegated: string[] = []
   const { requests, quit } = createGlobalAgent({
-    settings: testSettings({ yeltEngine: 'claude' }),
+    settings: testSettings({ yeltEngine: engine }),
     shell: windows(),
     network: place.network,
     harness: place.harness,
@@ -50,6 +61,7 @@ test('Claude Code picks the workspace, without tools and with nothing of the use
   expect(JSON.parse(lastBody()).tools ?? []).toEqual([])
   expect(lastBody()).toContain('Ты — общий YeltoAgent')
   expect(lastBody()).not.toContain(OF_THE_USER)
+  expect(existsSync(join(place.home, '.codex/models_cache.json'))).toBe(signedIn)
 })
 
 test.each(['claude', 'codex'] as const)(
@@ -62,6 +74,7 @@ test.each(['claude', 'codex'] as const)(
         terminals: place.terminals,
         network: place.network,
         harness: place.harness,
+        speaker: silentSpeaker,
         report: async () => {},
       })
       const answer = { reply, send: [] }

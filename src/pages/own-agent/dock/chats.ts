@@ -11,8 +11,11 @@ const HISTORY_MAX = 20
 const TITLE_MAX = 60
 const SAVE_MS = 250
 
+export type CommandSource = 'text' | 'voice'
+
 export type MessageContent =
-  | { kind: 'user' | 'note'; text: string }
+  | { kind: 'user'; text: string; source?: CommandSource }
+  | { kind: 'note'; text: string }
   /** `final`: the result of a run. */
   | { kind: 'agent'; text: string; final?: boolean }
   | { kind: 'plan'; plan: AgentPlan }

@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { useChromeStore, useSettingsOpen } from '#pages/model/modes'
+import { bargeIn, hearCommands, listen } from '#pages/voice'
 import { YeltDock } from './dock.tsx'
 import { YeltPill } from './pill.tsx'
 import { openYeltChat, useYeltChat } from './store.ts'
@@ -15,6 +16,13 @@ export function DockHost() {
 
   useEffect(() => yelto.onOpenYeltAgent?.(openYeltChat), [])
   useEffect(() => yelto.onYeltEvent?.((event) => useYeltChat.getState().onEvent(event)), [])
+  useEffect(() => {
+    const { submit, notifyError } = useYeltChat.getState()
+    const endings = [listen(notifyError), hearCommands((command) => void submit(command, 'voice')), bargeIn]
+    return () => {
+      for (const end of endings) end()
+    }
+  }, [])
   useEffect(() => {
     if (mode !== 'code') useFloatingDock.setState({ floating: false })
   }, [mode])

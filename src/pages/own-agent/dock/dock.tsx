@@ -3,6 +3,7 @@ import { Composer } from '#pages/chats'
 import { tip } from '#pages/kit/ui'
 import { useSettingsStore } from '#pages/model/settings'
 import { ChatList } from './chat-list.tsx'
+import type { CommandSource } from './chats.ts'
 import { DockHeader, ENGINE_LABEL } from './dock-header.tsx'
 import { Messages } from './messages.tsx'
 import { activeChat, useYeltChat, yeltBusy } from './store.ts'
@@ -99,17 +100,17 @@ interface DockInputProps {
 
 function DockInput({ awaiting, onSend }: DockInputProps) {
   const state = useYeltChat()
-  const { draft, history, submit, confirm, cancel, setOpen } = state
+  const { draft, history, submit, confirm, cancel, setOpen, notifyError } = state
   const engine = useSettingsStore(({ settings }) => settings.yeltEngine)
   const busy = yeltBusy(state)
   /** Which command of the history is shown; -1 when none is. */
   const [shown, setShown] = useState(-1)
 
   const write = (text: string) => useYeltChat.setState({ draft: text })
-  function send(text: string): undefined {
+  function send(text: string, source?: CommandSource): undefined {
     setShown(-1)
     onSend()
-    void submit(text)
+    void submit(text, source)
   }
   function browse(step: 1 | -1) {
     const next = Math.min(shown + step, history.length - 1)
@@ -147,7 +148,10 @@ function DockInput({ awaiting, onSend }: DockInputProps) {
           setShown(-1)
           write(text)
         }}
-        onSend={send}
+        onSend={(text) => send(text)}
+        voiceFrom="yelt"
+        onVoiceSend={(text) => send(text, 'voice')}
+        onVoiceError={notifyError}
         onStop={cancel}
         onInputKeyDown={onKey}
       />

@@ -1,7 +1,7 @@
 import { useShallow } from 'zustand/react/shallow'
 import { plural } from '#pages/kit/format'
 import { Icon } from '#pages/kit/icons'
-import { Button, Spinner } from '#pages/kit/ui'
+import { Button, Spinner, tip } from '#pages/kit/ui'
 import type { AgentPlan } from '#shared/agent'
 import type { StepMessage, YeltChatMessage } from './chats.ts'
 import { useYeltChat } from './store.ts'
@@ -55,7 +55,14 @@ function Message({ message }: { message: Exclude<YeltChatMessage, StepMessage> }
       return (
         <div className="yelt-user">
           <p>{message.text}</p>
-          <small>{fmtTime(message.at)}</small>
+          <small>
+            {message.source === 'voice' && (
+              <span {...tip('Сказано голосом')}>
+                <Icon name="mic" size={12} />
+              </span>
+            )}
+            {fmtTime(message.at)}
+          </small>
         </div>
       )
     case 'agent':

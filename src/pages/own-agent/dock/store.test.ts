@@ -6,7 +6,7 @@ import { useChromeStore } from '#pages/model/modes'
 import type { AgentAnswer, AgentPlan, AgentRunEvent } from '#shared/agent'
 import { loadChats, saveChats, type YeltChat } from './chats.ts'
 import { activeChat, useYeltChat } from './store.ts'
-import { fmtElapsed, fmtWhen } from './texts.ts'
+import { fmtElapsed, fmtWhen, planAcknowledgement } from './texts.ts'
 
 const plan = (more: Partial<AgentPlan> = {}): AgentPlan => ({
   planId: 'p1',
@@ -129,6 +129,45 @@ test('a chat at work cannot be deleted, and the last one leaves an empty one', a
   dock().deleteChat('c')
   expect(dock().chats).toMatchObject([{ title: '', messages: [] }])
 })
+
+test('a spoken command is answered aloud, by the system when there is no key', async () => {
+  const spoken: string[] = []
+  const speechSynthesis = {
+    getVoices: () => [{ lang: 'ru-LV' }, { lang: 'ru-RU' }],
+    speak: ({ text }: { text: string }) => void spoken.push(text),
+    cancel() {},
+  }
+  vi.stubGlobal('speechSynthesis', speechSynthesis)
+  vi.stubGlobal(
+    'SpeechSynthesisUtterance',
+    class {
+      constructor(readonly text: string) {}
+    },
+  )
+  const actions = [{ kind: 'createPane' as const, workspaceId: 'w', background: true, agent: 'codex' as const }]
+  bridge.yeltSubmit.mockResolvedValueOnce({ plan: plan({ actions }) })
+  await dock().submit('открой кодекс', 'voice')
+  dock().onEvent(event({ text: 'Открываю', say: true }))
+  dock().onEvent(event({ phase: 'done', text: 'Открыл `codex`' }))
+  await vi.waitFor(() => expect(spoken).toEqual(['Открою Codex в этом проекте.', 'Открываю', 'Готово: открыл codex']))
+  expect(bridge.yeltSubmit).toHaveBeenCalledWith(expect.objectContaining({ source: 'voice' }))
+  await dock().submit('открой кодекс')
+  dock().onEvent(event({ phase: 'done', text: 'Открыл' }))
+  expect(spoken).toHaveLength(3)
+  vi.unstubAllGlobals()
+})
+
+test.each<[string, Partial<AgentPlan>]>([
+  ['Подтвердите действие в беседе: «Новый терминал».', { needsConfirm: true, mode: 'agent' }],
+  ['', { mode: 'agent' }],
+  ['Новый терминал', { source: 'brain' }],
+  ['', {}],
+  ['Передам задачу в выбранную панель агента.', { actions: [{ kind: 'sendPrompt', pane: 'a', text: 'т' }] }],
+  [
+    'Создам воркспейс «Бот» и открою в нём нужные панели.',
+    { actions: [{ kind: 'createWorkspace', name: 'Бот', panes: [{ agent: 'claude' }] }] },
+  ],
+])('a spoken command hears "%s"', (line, given) => expect(planAcknowledgement(plan(given))).toBe(line))
 
 test('times', () => {
   expect([0, 65_000, 3_725_000].map(fmtElapsed)).toEqual(['0:00', '1:05', '1 ч 02'])

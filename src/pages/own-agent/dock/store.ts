@@ -5,10 +5,12 @@ import { record } from '#pages/kit/system'
 import { readKept, writeKept } from '#pages/model/modes'
 import { touchPane } from '#pages/model/pane-runtime'
 import { useStore } from '#pages/model/workspaces'
+import { bargeIn } from '#pages/voice'
 import { type AgentAnswer, type AgentPlan, type AgentRefusal, type AgentRunEvent, SAY_PLAN_ID } from '#shared/agent'
 import { messageOf } from '#shared/unknown'
 import {
   CHATS_MAX,
+  type CommandSource,
   freshChat,
   loadChats,
   loadHistory,
@@ -19,8 +21,9 @@ import {
   type YeltChat,
 } from './chats.ts'
 import { followNavigate } from './navigate.ts'
-import { resultText, yeltErrorText } from './texts.ts'
+import { planAcknowledgement, resultText, yeltErrorText } from './texts.ts'
 import { setDockVisible } from './visibility.ts'
+import { voiceReply } from './voice-reply.ts'
 
 /** Events that overtake the answer to their command. */
 const EARLY_MAX = 50
@@ -28,6 +31,8 @@ const EARLY_MAX = 50
 /** The one command that the dock follows. */
 export interface YeltRun {
   planId: string
+  /** The command was spoken, and so are the answers. */
+  voice: boolean
   /** The chat that gets its messages. */
   chatId: string
   plan: AgentPlan
@@ -60,7 +65,7 @@ interface YeltChatState {
   /** The last commands, the newest first. */
   history: string[]
 
-  submit(text: string): Promise<void>
+  submit(text: string, source?: CommandSource): Promise<void>
   confirm(): Promise<void>
   cancel(): void
   onEvent(event: AgentRunEvent): void
@@ -68,6 +73,8 @@ interface YeltChatState {
   openChat(id: string): void
   deleteChat(id: string): void
   ack(): void
+  /** Tells in the shown chat what went wrong beside the command. */
+  notifyError(text: string): void
   setOpen(open: boolean): void
   setFollow(follow: boolean): void
 }
@@ -118,10 +125,12 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
     const { run } = get()
     if (run) set({ run: { ...run, ...patch } })
   }
+  const speak = (text: string, kind: 'ack' | 'reply') => voiceReply(text, kind, get().notifyError)
   const isSeen = (run: YeltRun) => get().open && get().activeChatId === run.chatId && get().view === 'chat'
 
   function finish(run: YeltRun, text: string, outcome: Pick<YeltRun, 'done' | 'error'>) {
     patchRun({ ...outcome, busy: false, finishedAt: Date.now(), lastText: text, acked: isSeen(run) })
+    if (run.voice) speak(text, 'reply')
   }
 
   function onStep(event: AgentRunEvent, run: YeltRun, flies: boolean) {
@@ -129,6 +138,7 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
     if (say) {
       if (!text) return
       push({ kind: 'agent', text })
+      if (run.voice) speak(text, 'reply')
       return patchRun({ lastText: text })
     }
     // The line comes once more, as one that is said.
@@ -179,26 +189,29 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
     history: loadHistory(),
     ...loadChats(),
 
-    async submit(given) {
+    async submit(given, source = 'text') {
       const text = given.trim()
       if (!text) return
+      const voice = source === 'voice'
       const own = ++ticket
       const { run: before, thinking, activeChatId: chatId, history } = get()
       early = []
+      bargeIn()
       if (before?.busy) push({ kind: 'note', text: 'остановил предыдущую задачу — новая важнее' })
       // The old command would go on, or only begin, with nothing to stop it by.
       if (before?.busy || thinking) void yelto.yeltCancel?.(before?.planId)
       setDockVisible(true)
       set({ thinking: true, run: undefined, draft: '', view: 'chat', history: remember(history, text) })
-      push({ kind: 'user', text }, chatId)
-      record('yelt_submitted', { len: text.length, source: 'text' })
+      push({ kind: 'user', text, source }, chatId)
+      record('yelt_submitted', { len: text.length, source })
 
       const contextWorkspaceId = useStore.getState().activeWorkspaceId ?? undefined
-      const answer = await answered(yelto.yeltSubmit!({ text, source: 'text', contextWorkspaceId }))
+      const answer = await answered(yelto.yeltSubmit!({ text, source, contextWorkspaceId }))
       if (own !== ticket) return
       if ('error' in answer) {
         set({ thinking: false })
-        refuse(answer, chatId)
+        const refusal = refuse(answer, chatId)
+        if (voice) speak(refusal, 'ack')
         return
       }
       const { plan } = answer
@@ -206,6 +219,7 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
       const working = mode === 'agent' ? 'Взялся за задачу…' : 'Выполняю…'
       const run: YeltRun = {
         planId,
+        voice,
         chatId,
         plan,
         startedAt: Date.now(),
@@ -220,6 +234,11 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
       if (mode !== 'agent') push({ kind: 'plan', plan })
       const overtaken = early.filter((event) => event.planId === planId)
       early = []
+      const acknowledgement = planAcknowledgement(plan)
+      if (voice && acknowledgement && !overtaken.some(({ phase }) => phase === 'done' || phase === 'error')) {
+        push({ kind: 'agent', text: acknowledgement })
+        speak(acknowledgement, 'ack')
+      }
       for (const event of overtaken) get().onEvent(event)
     },
 
@@ -236,6 +255,7 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
 
     cancel() {
       ticket++
+      bargeIn()
       const { run, thinking, activeChatId } = get()
       void yelto.yeltCancel?.(run?.planId)
       if (thinking) {
@@ -292,6 +312,8 @@ export const useYeltChat = create<YeltChatState>()((set, get) => {
     },
 
     ack: () => patchRun({ acked: true }),
+
+    notifyError: (text) => push({ kind: 'error', text }, get().activeChatId),
 
     setOpen(open) {
       setDockVisible(open)

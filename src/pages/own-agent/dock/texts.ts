@@ -1,5 +1,5 @@
 import type { IconName } from '#pages/kit/icons'
-import type { AgentErrorCode, AgentPlan, PaneSpec, PlanAction } from '#shared/agent'
+import type { AgentErrorCode, AgentPlan, PaneSpec, PlanAction, PlanAgent } from '#shared/agent'
 
 const PROMPT_LENGTH = 220
 const DAY_MS = 24 * 60 * 60 * 1000
@@ -17,6 +17,31 @@ export function resultText(text: string, { mode }: AgentPlan): string {
   const result = text || 'Готово'
   if (mode === 'agent' || /^готово/i.test(result)) return result
   return `Готово: ${result.charAt(0).toLowerCase()}${result.slice(1)}`
+}
+
+const PANE_NAMES: Readonly<Record<PlanAgent, string>> = {
+  claude: 'Claude',
+  codex: 'Codex',
+  shell: 'терминал',
+  files: 'файлы проекта',
+  custom: 'панель агента',
+}
+
+/** What the agent says when a spoken command has become a plan; nothing when the work speaks for itself. */
+export function planAcknowledgement({ needsConfirm, mode, source, summary, actions }: AgentPlan): string {
+  if (needsConfirm) return `Подтвердите действие в беседе: «${summary}».`
+  if (mode === 'agent') return ''
+  if (source === 'brain') return summary.trim()
+  const created = actions.find((action) => action.kind === 'createWorkspace')
+  if (created) {
+    return `Создам воркспейс «${created.name}»${created.panes.length > 0 ? ' и открою в нём нужные панели' : ''}.`
+  }
+  const panes = actions.filter((action) => action.kind === 'createPane')
+  const tasks = actions.some(({ kind }) => kind === 'sendPrompt')
+  const [first] = panes
+  if (!first) return tasks ? 'Передам задачу в выбранную панель агента.' : ''
+  if (panes.length > 1) return `Открою нужные панели${tasks ? ' и передам им задачи' : ''}.`
+  return `Открою ${PANE_NAMES[first.agent]} в этом проекте${tasks ? ' и передам задачу' : ''}.`
 }
 
 const programOf = ({ agent, model }: PaneSpec) => (model ? `${agent} · ${model}` : agent)

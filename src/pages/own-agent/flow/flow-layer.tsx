@@ -23,13 +23,16 @@ export function YeltFlowLayer() {
   useEffect(() => {
     if (!any) return
     let prunedAt = Date.now()
+    // Without a graphics card they cost more than all else, and a capsule covers what its line lacks for one picture.
+    let lines = false
     let frame = requestAnimationFrame(function draw() {
       const now = Date.now()
       const shown = useYeltFlow.getState().packets.flatMap((packet) => {
         const track = tracks.current.get(packet.id)
         return track ? [{ track, measure: track.measure(packet, now) }] : []
       })
-      for (const { track, measure } of shown) track.draw(measure)
+      lines = !lines
+      for (const { track, measure } of shown) track.draw(measure, lines)
       if (now - prunedAt > PRUNE_MS) {
         prunedAt = now
         // Packets that were held back are not over yet.

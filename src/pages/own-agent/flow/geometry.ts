@@ -68,5 +68,6 @@ export function parameterAt(lengths: readonly number[], fraction: number): numbe
   return (end - 1 + (wanted - from) / (to - from || 1)) / steps
 }
 
-/** Part of the way towards the new measure, so that a moving pane is followed smoothly. */
-export const follow = (before: Point | undefined, now: Point): Point => (before ? lerp(before, now, 0.3) : now)
+/** Part of the way towards the new measure, so that a moving pane is followed smoothly; the last half pixel at once. */
+export const follow = (before: Point | undefined, now: Point): Point =>
+  before && Math.hypot(now.x - before.x, now.y - before.y) > 0.5 ? lerp(before, now, 0.3) : now

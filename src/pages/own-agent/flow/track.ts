@@ -10,6 +10,10 @@ import { TARGET_WAIT_MS } from './targets.ts'
 
 const SPAWN_FLY_MS = 800
 const DASH = 16
+/** The dashes of a waiting line advance by so many pixels: each step draws the whole line anew. */
+const MARCH = 2
+/** Panes seldom move. Finding them in each frame would cost more than drawing. */
+const MEASURE_MS = 100
 
 export interface Elements {
   capsule: HTMLElement
@@ -28,12 +32,17 @@ export interface Measure {
   clock: number
 }
 
+/** A curve or gradient that is set again is computed and drawn again, even when it is the same. */
 const attributes = (element: Element, values: Readonly<Record<string, string | number>>) => {
-  for (const [name, value] of Object.entries(values)) element.setAttribute(name, String(value))
+  for (const [name, value] of Object.entries(values)) {
+    if (element.getAttribute(name) !== String(value)) element.setAttribute(name, String(value))
+  }
 }
 const opacity = (element: HTMLElement | SVGElement, value: number) => {
   element.style.opacity = String(value)
 }
+
+const marched = (clock: number) => Math.floor(((clock / 22) % DASH) / MARCH) * MARCH
 
 export function createTrack(elements: Elements) {
   const { capsule, line, glow, ripple, gradient, frame } = elements
@@ -44,21 +53,18 @@ export function createTrack(elements: Elements) {
   let born = false
   let from: Point | undefined
   let to: Point | undefined
+  let places: { at: number; origin: Point; landing?: Landing } | undefined
 
   function hide() {
-    for (const element of [capsule, line, glow]) opacity(element, 0)
+    for (const element of [capsule, line, glow, ripple, frame]) if (element) opacity(element, 0)
   }
   function place(point: Point, scale = 1) {
     capsule.style.transform = `translate(${point.x}px, ${point.y}px) translate(-50%, -50%) scale(${scale})`
   }
 
-  function drawLanding({ kind, ok }: FlowPacket, progress: number, target: Point, box?: DOMRect) {
+  function drawArrival({ kind }: FlowPacket, progress: number, target: Point, box?: DOMRect) {
     const q = easeOut(progress)
-    const isSpawn = kind === 'spawn'
-    place({ x: target.x, y: target.y + (isSpawn ? 0 : 8 * q) }, 1 - 0.7 * q)
-    opacity(capsule, 1 - q)
-    if (!ok) return
-    attributes(ripple, { cx: target.x, cy: target.y, r: isSpawn ? 14 + 70 * q : 8 + 44 * q })
+    attributes(ripple, { cx: target.x, cy: target.y, r: kind === 'spawn' ? 14 + 70 * q : 8 + 44 * q })
     opacity(ripple, 0.6 * (1 - q))
     if (!frame || !box) return
     const [width, height] = [Math.max(0, box.width - 2), Math.max(0, box.height - 2)]
@@ -67,12 +73,13 @@ export function createTrack(elements: Elements) {
     opacity(frame, progress < 0.6 ? 1 : (1 - progress) / 0.4)
   }
 
-  function drawLine(points: Curve, lengths: readonly number[], [start, end]: [number, number], strength: number) {
-    const total = lengths.at(-1)!
+  /** Draws a part of the way; `dashes` are those of a waiting line. */
+  function drawLine(points: Curve, total: number, [start, end]: [number, number], strength: number, dashes = {}) {
     const [o, c1, c2, t] = points
     const d = `M${o.x} ${o.y}C${c1.x} ${c1.y} ${c2.x} ${c2.y} ${t.x} ${t.y}`
     const dash = { 'stroke-dasharray': `${(end - start) * total} ${total}`, 'stroke-dashoffset': -start * total }
-    for (const path of [line, glow]) attributes(path, { d, ...dash })
+    attributes(glow, { d, ...dash })
+    attributes(line, { d, ...dash, ...dashes })
     opacity(line, strength)
     opacity(glow, 0.9 * strength)
     attributes(gradient, { x1: o.x, y1: o.y, x2: t.x, y2: t.y })
@@ -84,19 +91,23 @@ export function createTrack(elements: Elements) {
     measure(packet: FlowPacket, now: number): Measure {
       const step = last ? now - last : 0
       last = now
-      const landing = targetPoint(packet, capsule.offsetWidth || undefined)
+      if (!places || now - places.at >= MEASURE_MS) {
+        const landing = targetPoint(packet, capsule.offsetWidth || undefined)
+        places = { at: now, origin: originPoint(packet.origin), landing }
+      }
+      const { origin, landing } = places
       let moment = flowPhase(packet, now - delay)
       if (!landing && (moment.phase === 'fly' || moment.phase === 'pending') && delay < TARGET_WAIT_MS) {
         if (moment.phase === 'fly') delay += step
         moment = { phase: 'pending', progress: 0 }
       }
-      from = follow(from, originPoint(packet.origin))
+      from = follow(from, origin)
       if (landing) to = follow(to, landing.point)
       return { packet, moment, landing, clock: now - delay }
     },
 
-    draw({ packet, moment: { phase, progress }, landing, clock }: Measure) {
-      for (const element of [ripple, frame]) if (element) opacity(element, 0)
+    /** Without `lines` only the capsule moves. */
+    draw({ packet, moment: { phase, progress }, landing, clock }: Measure, lines: boolean) {
       const pane = landing?.pane
       if (packet.kind === 'spawn' && pane && !born && (phase === 'pending' || phase === 'fly')) {
         born = true
@@ -110,21 +121,25 @@ export function createTrack(elements: Elements) {
 
       const points = curve(from, to)
       const lengths = arc(points)
+      const total = lengths.at(-1)!
       capsule.toggleAttribute('data-waits', phase === 'wait')
       if (phase === 'fly') {
         const flown = easeInOut(progress)
-        drawLine(points, lengths, [0, flown], 1)
+        if (lines) drawLine(points, total, [0, flown], 1)
         place(bez(points, parameterAt(lengths, flown)))
         opacity(capsule, Math.min(1, 6 * progress))
       } else if (phase === 'wait') {
-        drawLine(points, lengths, [0, 1], 0.85)
-        attributes(line, { 'stroke-dasharray': '7 9', 'stroke-dashoffset': -((clock / 22) % DASH) })
+        const dashes = { 'stroke-dasharray': '7 9', 'stroke-dashoffset': -marched(clock) }
+        if (lines) drawLine(points, total, [0, 1], 0.85, dashes)
         place(to)
         opacity(capsule, 1)
       } else {
         const landed = easeOut(progress)
-        drawLine(points, lengths, [landed, 1], 1 - landed)
-        drawLanding(packet, progress, to, pane?.box)
+        place({ x: to.x, y: to.y + (packet.kind === 'spawn' ? 0 : 8 * landed) }, 1 - 0.7 * landed)
+        opacity(capsule, 1 - landed)
+        if (!lines) return
+        drawLine(points, total, [landed, 1], 1 - landed)
+        if (packet.ok) drawArrival(packet, progress, to, pane?.box)
       }
     },
   }

@@ -4,6 +4,7 @@ import { Button, Field, Group, type Option, Picker, Row, TextInput } from '#page
 import { useSettingsStore } from '#pages/model/settings'
 import { SettingNumber, SettingPicker, SettingToggle } from '#pages/settings'
 import type { AppSettings } from '#shared/settings'
+import { SpeechGroup } from './speech-group.tsx'
 
 const ENGINES: readonly Option<AppSettings['yeltEngine']>[] = [
   { value: 'claude', label: 'Claude Code — команда `claude`' },
@@ -60,6 +61,7 @@ export const YeltPage = () => (
         max={64}
       />
     </Group>
+    <SpeechGroup />
     <ProjectsFolder />
   </>
 )

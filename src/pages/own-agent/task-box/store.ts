@@ -22,7 +22,7 @@ interface WsAgentStore {
   /** Loads the workspace's log, once. */
   ensure(workspaceId: string): void
   /** Answers why it was refused. */
-  submit(workspaceId: string, text: string): Promise<string | undefined>
+  submit(workspaceId: string, text: string, source?: 'text' | 'voice'): Promise<string | undefined>
   setMode(workspaceId: string, mode: WorkspaceAgentMode): void
   setOpen(workspaceId: string, open: boolean): void
   onEvent(event: WorkspaceAgentEvent): void
@@ -56,9 +56,9 @@ export const useWsAgent = create<WsAgentStore>()((set, get) => {
       )
     },
 
-    async submit(workspaceId, text) {
+    async submit(workspaceId, text, source = 'text') {
       try {
-        const answer = await yelto.yeltWsSubmit?.({ workspaceId, text, source: 'text' })
+        const answer = await yelto.yeltWsSubmit?.({ workspaceId, text, source })
         return answer && 'error' in answer ? answer.error : undefined
       } catch (error) {
         return messageOf(error)

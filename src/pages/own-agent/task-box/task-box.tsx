@@ -51,14 +51,14 @@ function TaskBox({ workspace: { id, panes }, visible }: { workspace: Workspace; 
   useEffect(() => (visible ? useYeltBar.getState().show() : setOpen(id, false)), [visible, id, setOpen])
 
   /** The composer keeps the paths of dropped files in the text. */
-  async function send(given: string) {
+  async function send(given: string, source?: 'voice') {
     const task = given.trim()
     if (!task || sending.current) return false
     sending.current = true
     setError('')
     liftText(input.current, orb.current, task)
     setText('')
-    const refused = await submit(id, task)
+    const refused = await submit(id, task, source)
     sending.current = false
     if (!refused) return true
     setError(refused)
@@ -139,7 +139,9 @@ function TaskBox({ workspace: { id, panes }, visible }: { workspace: Workspace; 
         error={error}
         placeholder="Задача YeltoAgent — уйдёт в нужный терминал…"
         onChange={setText}
-        onSend={send}
+        onSend={(task) => send(task)}
+        voiceFrom="workspace-start"
+        onVoiceSend={(task) => send(task, 'voice')}
         onStop={() => void yelto.yeltWsCancel?.(id)}
       />
     </section>
