@@ -4,6 +4,9 @@ import { parentPort, workerData } from 'node:worker_threads'
 import { connectThreads } from './calls.ts'
 import { type BridgeHost, type BridgeView, createHostedBridge } from './host.ts'
 
+// One broken answer must not end those of all other agents.
+process.on('uncaughtException', (error) => console.error('[router] мост:', error))
+
 let view: BridgeView = workerData
 
 const thread = {
