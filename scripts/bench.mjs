@@ -8,9 +8,11 @@ import { ensureBuild, ensureModules, ensurePrograms, root, TEST_SCREEN } from '.
 const PROGRAMS = [
   ...TEST_SCREEN,
   { programs: ['tmux'], debian: 'tmux' },
+  { programs: ['xdotool'], debian: 'xdotool' },
   { programs: ['microsocks'], debian: 'microsocks' },
   { programs: ['curl'], debian: 'curl' },
   { programs: ['ffmpeg'], debian: 'ffmpeg' },
+  { programs: ['espeak-ng'], debian: 'espeak-ng' },
 ]
 
 ensureModules()

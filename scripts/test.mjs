@@ -9,6 +9,9 @@ const JOURNEY_PROGRAMS = [
   { programs: ['xprop'], debian: 'x11-utils' },
   { programs: ['xmessage'], debian: 'x11-utils' },
   { programs: ['xclip'], debian: 'xclip' },
+  { programs: ['Xorg'], debian: ['xserver-xorg-core', 'xserver-xorg-video-dummy'] },
+  { programs: ['xrandr'], debian: 'x11-xserver-utils' },
+  { programs: ['tesseract'], debian: ['tesseract-ocr', 'tesseract-ocr-rus'] },
   { programs: ['dbus-daemon'], debian: 'dbus' },
   { programs: ['gnome-keyring-daemon'], debian: 'gnome-keyring' },
   { programs: ['secret-tool'], debian: 'libsecret-tools' },
@@ -16,6 +19,9 @@ const JOURNEY_PROGRAMS = [
   { programs: ['microsocks'], debian: 'microsocks' },
   { programs: ['curl'], debian: 'curl' },
   { programs: ['git'], debian: 'git' },
+  { programs: ['espeak-ng'], debian: 'espeak-ng' },
+  { programs: ['pulseaudio'], debian: 'pulseaudio' },
+  { programs: ['pactl'], debian: 'pulseaudio-utils' },
 ]
 
 const step = (title, command, ...args) => {

@@ -6,6 +6,7 @@ import type {
   Desktop,
   DesktopWindow,
   Dialogs,
+  GlobalKeys,
   Keychain,
   MessageBox,
   Notifications,
@@ -13,6 +14,8 @@ import type {
   PageEvents,
   Power,
   Rect,
+  ScreenAccess,
+  ScreenPicture,
   WindowEvents,
   WindowHost,
   WindowHostEvents,
@@ -38,6 +41,13 @@ export interface MemoryDesktop extends Desktop {
   readonly windows: WindowHost & { list(): MemoryWindow[] }
   readonly displays: KnownDisplays
   readonly power: Power & { emit(event: 'suspend' | 'resume' | 'lock' | 'unlock'): void }
+  /** Tests set the pictures and the place of the pointer. */
+  readonly screen: ScreenAccess & { pictures: ScreenPicture[]; at: { x: number; y: number } }
+  readonly globalKeys: GlobalKeys & {
+    /** Keys of other programs. */
+    readonly taken: Set<string>
+    readonly grabbed: Map<string, () => void>
+  }
   readonly notifications: Notifications & {
     readonly shown: { title: string; body: string; silent: boolean; click(): void }[]
   }
@@ -228,6 +238,22 @@ export function createMemoryDesktop(): MemoryDesktop {
     openFolder: async ({ title }) => dialogs.answer.path?.(title),
   }
 
+  const screen: MemoryDesktop['screen'] = {
+    pictures: [],
+    at: { x: 0, y: 0 },
+    capture: async () => screen.pictures,
+    pointer: async () => screen.at,
+  }
+  const globalKeys: MemoryDesktop['globalKeys'] = {
+    taken: new Set(),
+    grabbed: new Map(),
+    async grab(accelerator, onPress) {
+      if (globalKeys.taken.has(accelerator)) return 'taken'
+      globalKeys.grabbed.set(accelerator, onPress)
+      return { release: () => void globalKeys.grabbed.delete(accelerator) }
+    },
+  }
+
   const shown: MemoryDesktop['notifications']['shown'] = []
   return {
     visible: false,
@@ -243,8 +269,8 @@ export function createMemoryDesktop(): MemoryDesktop {
       },
       readHtml: async () => '',
       readImage: async () => image,
-      async writeImage(png) {
-        text = ''
+      async writeImage(png, withIt = '') {
+        text = withIt
         image = png
       },
     },
@@ -254,6 +280,8 @@ export function createMemoryDesktop(): MemoryDesktop {
       show: (notice, onClick = () => {}) => void shown.push({ ...notice, click: onClick }),
     },
     power: { on: power.on, emit: power.emit },
+    screen,
+    globalKeys,
     graphicsRenderer: async () => undefined,
     async close() {
       for (const window of [...windows]) window.destroy()

@@ -14,7 +14,10 @@ import { ASSUMED_SIZE, createDisplays, DISPLAY_LOOK_MS, displayOf } from './syst
 import { connectNotifications } from './system/notifications.ts'
 import { createPolling } from './system/polling.ts'
 import { watchPower } from './system/power.ts'
+import { captureScreens } from './system/x11-capture.ts'
 import { refusePendingRead } from './system/x11-clipboard.ts'
+import { createGlobalKeys, NO_GLOBAL_KEYS } from './system/x11-keys.ts'
+import { pointerOf } from './system/x11-pointer.ts'
 import { readScreens } from './system/x11-screens.ts'
 import type {
   Desktop,
@@ -296,6 +299,9 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     return window
   }
   const clipboard = createClipboard(helper, endClipboardWait)
+  // Under Wayland an X server shows and hears X11 programs only.
+  const wholeScreen = process.env.WAYLAND_DISPLAY ? undefined : x
+  const globalKeys = wholeScreen ? createGlobalKeys() : NO_GLOBAL_KEYS
   let web: Promise<WebHost> | undefined
 
   return {
@@ -315,11 +321,17 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       show: (notice, onClick) => notifications?.show(notice, onClick),
     },
     power: watchPower(),
+    screen: wholeScreen && {
+      capture: () => captureScreens(displays.list()),
+      pointer: () => pointerOf(wholeScreen, displays.primary().scaleFactor),
+    },
+    globalKeys,
     graphicsRenderer: async () => (await helper()).run(readRenderer),
     async close() {
       closing = true
       looking.stop()
       await Promise.all([web?.then((host) => host.close()), running?.then((engine) => engine.close())])
+      globalKeys.close()
       x?.close()
     },
   }

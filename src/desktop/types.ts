@@ -23,6 +23,9 @@ export interface Desktop {
   readonly clipboard: Clipboard
   readonly notifications: Notifications
   readonly power: Power
+  /** Undefined where no program may look at the whole screen (Wayland, or no display at all). */
+  readonly screen: ScreenAccess | undefined
+  readonly globalKeys: GlobalKeys
   /** The name of the WebGL renderer; undefined when pages have no WebGL. */
   graphicsRenderer(): Promise<string | undefined>
   /** Ends every window and the program that draws them. */
@@ -233,6 +236,8 @@ export interface MessageBox {
   defaultButton?: number
   /** The answer when the box is closed without a choice; the last button unless given. */
   cancelButton?: number
+  /** At first only "cancel" works: a click may have been meant for what the box has just covered. */
+  careful?: true
   /** Closes the box, as if the user had. */
   signal?: AbortSignal
 }
@@ -265,7 +270,8 @@ export interface Clipboard {
   readHtml(): Promise<string>
   /** PNG bytes, or undefined when the clipboard holds no image. */
   readImage(): Promise<Uint8Array | undefined>
-  writeImage(png: Uint8Array): Promise<void>
+  /** `text`: goes with it, and whoever pastes takes the one that he can use. */
+  writeImage(png: Uint8Array, text?: string): Promise<void>
 }
 
 export interface Notifications {
@@ -275,6 +281,32 @@ export interface Notifications {
 
 export interface Power {
   on(event: 'suspend' | 'resume' | 'lock' | 'unlock', listener: () => void): Unsubscribe
+}
+
+/** A display as it stands on the screen, in its own pixels. */
+export interface ScreenPicture {
+  displayId: number
+  width: number
+  height: number
+  /** Red, green and blue of each pixel, row by row. */
+  pixels: Uint8Array
+}
+
+/** What all programs together show. */
+export interface ScreenAccess {
+  /** One picture of each display; without those that could not be taken. */
+  capture(): Promise<ScreenPicture[]>
+  /** Where the pointer is, in the units of the displays' bounds. */
+  pointer(): Promise<{ x: number; y: number }>
+}
+
+/** Keys that are heard whichever program has the focus. */
+export interface GlobalKeys {
+  /**
+   * Takes a key such as "CommandOrControl+Shift+4" for us alone until `release`.
+   * "taken": another program has it. "unavailable": this desktop gives no program such keys.
+   */
+  grab(accelerator: string, onPress: () => void): Promise<{ release(): void } | 'taken' | 'unavailable'>
 }
 
 /** Seals texts with a key that the system keeps for the user. Plain calls: the key is fetched before the first one. */

@@ -11,6 +11,8 @@ export interface WebHost {
   partition(name: string, rules: PartitionRules): Partition
   /** The partitions that lie on the disk. */
   stored(): Promise<{ name: string; usedAt: number }[]>
+  /** A page of somebody else's program: see `SealedRules`. */
+  sealedView(rules: SealedRules): WebView
   /** A window that shows only this view; each ends with the other. It is none of `windows.list()` and has no bridge. */
   openWindow(view: WebView, options: WebWindowOptions): DesktopWindow
   /** Writes the cookies of all partitions and ends their views. */
@@ -18,8 +20,9 @@ export interface WebHost {
 }
 
 export interface WebWindowOptions {
-  /** Until the page has one. */
   title: string
+  /** The page's own address and title do not take its place. */
+  keepsTitle?: true
   width: number
   height: number
   least?: { width: number; height: number }
@@ -48,6 +51,24 @@ export interface PartitionRules {
   localPolicy?: string
   /** Run in every frame before the page's own scripts. */
   scripts: readonly WebScript[]
+}
+
+/**
+ * Nothing but `answer` feeds the page. It has no way to any network, permission, download, dialog or other window; what
+ * it stores is its own and gone with it. Only the first document is loaded, and the page cannot leave it. One that
+ * floods us with messages counts as crashed.
+ */
+export interface SealedRules {
+  /** Made up, and never looked up: the page's own. Requests for any other fail. */
+  origin: string
+  answer(request: { method: string; path: string }): Promise<SealedAnswer>
+  scripts: readonly WebScript[]
+}
+
+export interface SealedAnswer {
+  status: number
+  headers: Record<string, string>
+  body: Uint8Array
 }
 
 export interface Identity {

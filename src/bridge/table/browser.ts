@@ -112,7 +112,8 @@ export const browser = {
   browserSetBounds: message('browser:setBounds', record({ paneId }, { rect })),
   browserSetVisible: message('browser:setVisible', record({ paneId }, { visible: flag })),
   browserPreview: request('browser:preview', list({ paneId })).answers<BrowserPreview | null>(),
-  browserNavigate: message('browser:navigate', record({ paneId }, { url: text })),
+  /** The page gets the keyboard, unless `focus` is false. */
+  browserNavigate: message('browser:navigate', record({ paneId }, { url: text }, { focus: optional(unlessFalse) })),
   browserBack: message('browser:back', list({ paneId })),
   browserForward: message('browser:forward', list({ paneId })),
   browserReload: message('browser:reload', list({ paneId })),

@@ -9,38 +9,60 @@ import {
   fileVersion,
   SEARCH_DEFAULT_LIMIT,
 } from '#shared/files'
-import { fields, flag, numberOr, path, text, textOrEmpty } from '#shared/forms'
+import { fields, flag, numberOr, onlyTexts, path, text, textOnly, textOrEmpty } from '#shared/forms'
 import type { PromptChange, SavedPrompt } from '#shared/library'
-import { list, objectOf, optional, passedOn, record, recordIfGiven } from '../arguments.ts'
-import { event, request } from '../members.ts'
+import {
+  type ShotArm,
+  type ShotClose,
+  type ShotCrop,
+  type ShotCursor,
+  type ShotFile,
+  type ShotFrame,
+  type ShotHotkey,
+  type ShotSel,
+  type ShotTargets,
+  type ShotText,
+  shotDragging,
+  shotDrawn,
+  shotMode,
+  shotOrder,
+  shotPeek,
+  shotPrompt,
+  shotRegion,
+  shotSelection,
+  shotSession,
+} from '#shared/screenshots'
+import { list, objectOf, optional, record, recordIfGiven } from '../arguments.ts'
+import { event, message, request } from '../members.ts'
 
 export const files = {
-  shotStart: request('shot:start', list('mode')),
-  shotCancel: request('shot:cancel'),
-  shotSetSel: request('shot:setSel', list('req')),
-  shotSetDragging: request('shot:setDragging', list('req')),
-  shotTouch: request('shot:touch', list('req')),
-  shotPeek: request('shot:peek', list('req')),
-  shotCommit: request('shot:commit', list('req')),
-  shotCrop: request('shot:crop', list('req')),
-  shotTargets: request('shot:targets'),
-  shotOcr: request('shot:ocr', list('req')),
-  shotSubmitToPane: request('shot:submitToPane', list('req')),
+  shotStart: request('shot:start', list({ mode: optional(shotMode) })).answers<boolean>(),
+  shotCancel: request('shot:cancel').answers<boolean>(),
+  shotSetSel: request('shot:setSel', list({ req: shotSelection })).answers<boolean>(),
+  shotSetDragging: request('shot:setDragging', list({ req: shotDragging })).answers<boolean>(),
+  shotTouch: request('shot:touch', list({ req: shotSession })).answers<boolean>(),
+  /** The overlay of this display has drawn the frozen screen, and can be shown. */
+  shotDrawn: message('shot:drawn', list({ req: shotDrawn })),
+  /** The neighbourhood of one pixel of a frozen display. */
+  shotPeek: request('shot:peek', list({ req: shotPeek })).answers<(ShotCrop & { hex: string }) | null>(),
+  shotCommit: request('shot:commit', list({ req: shotOrder })).answers<ShotFile | null>(),
+  shotCrop: request('shot:crop', list({ req: shotRegion })).answers<ShotCrop | null>(),
+  shotTargets: request('shot:targets').answers<ShotTargets>(),
+  shotOcr: request('shot:ocr', list({ req: shotRegion })).answers<ShotText | null>(),
+  shotSubmitToPane: request('shot:submitToPane', list({ req: shotPrompt })).answers<boolean>(),
   /** Without accelerators it registers the saved ones. */
-  shotHotkeys: request('shot:hotkeys', recordIfGiven({ accels: passedOn<string[] | undefined>() })).answers<
-    { registered: boolean }[]
-  >(),
+  shotHotkeys: request('shot:hotkeys', recordIfGiven({ accels: optional(onlyTexts) })).answers<ShotHotkey[]>(),
   shotVerifyHotkey: request(
     'shot:verifyHotkey',
     record({ accel: text }, { timeoutMs: optional(numberOr(5000)) }),
   ).answers<boolean>(),
-  shotCopyFile: request('shot:copyFile', record('path', 'text')),
-  shotShowInFolder: request('shot:showInFolder', list('path')),
-  onShotArm: event('shot:arm'),
-  onShotFrame: event('shot:frame'),
-  onShotSel: event('shot:sel'),
-  onShotCursor: event('shot:cursor'),
-  onShotClose: event('shot:close'),
+  shotCopyFile: request('shot:copyFile', record({ path: text }, { text: optional(textOnly) })).answers<boolean>(),
+  shotShowInFolder: request('shot:showInFolder', list({ path: textOrEmpty })).answers<boolean>(),
+  onShotArm: event('shot:arm', { kept: true }).carries<ShotArm>(),
+  onShotFrame: event('shot:frame', { kept: true }).carries<ShotFrame>(),
+  onShotSel: event('shot:sel').carries<ShotSel>(),
+  onShotCursor: event('shot:cursor').carries<ShotCursor>(),
+  onShotClose: event('shot:close').carries<ShotClose>(),
 
   /** `namesOnly`: without the sizes and times of files, which take most of the time in a long folder. */
   fsTree: request('fs:tree', list({ root: path('root') }, { dir: textOrEmpty }, { namesOnly: optional(flag) })).answers<

@@ -12,6 +12,7 @@ import type {
 } from '#shared/agent'
 import { fields, idOrNothing, oneOf, path, text } from '#shared/forms'
 import type { MemoryList } from '#shared/memory'
+import type { TtsAudio } from '#shared/voice'
 import { list, objectOf, optional } from '../arguments.ts'
 import { event, request, signal } from '../members.ts'
 
@@ -52,8 +53,9 @@ export const ownAgent = {
   onYeltEvent: event('yelt:event').carries<AgentRunEvent>(),
   onYeltGlobal: event('yelt:global').carries<GlobalAgentState>(),
   onYeltWs: event('yelt:ws').carries<WorkspaceAgentEvent>(),
-  onYeltSay: event('yelt:say'),
-  onYeltSayError: event('yelt:sayError'),
+  /** A line of the agent as speech; null ends what is being said. */
+  onYeltSay: event('yelt:say').carries<TtsAudio | null>(),
+  onYeltSayError: event('yelt:sayError').carries<{ code: string; message: string }>(),
 
   yeltGlobalGet: request('yeltGlobal:get').answers<GlobalAgentState>(),
   yeltGlobalRetrySave: request('yeltGlobal:retrySave').answers<void>(),

@@ -67,6 +67,8 @@ export const terminals = {
   /** The pane has other options now; whoever shows it starts its program anew. */
   onPaneRestart: event('pane:restart').carries<string>(),
   paneSubmit: request('pane:submit', list({ paneId }, { text: textOrEmpty })).answers<boolean>(),
+  /** Runs a command of the agent program in a pane at rest; false when the pane was busy or held a draft. */
+  paneCommand: request('pane:command', list({ paneId }, { text })).answers<boolean>(),
   paneAwaitReady: request('pane:awaitReady', list({ paneId })).answers<boolean>(),
   paneIsAsleep: request('pane:isAsleep', list({ paneId })).answers<boolean>(),
   lastResponse: request('pane:lastResponse', list({ paneId })).answers<string>(),

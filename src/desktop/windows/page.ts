@@ -2,11 +2,12 @@ import { join, posix } from 'node:path'
 import { decodeValue, encodeValue, type PageFrame, type Question } from '#bridge'
 import { settledWithin } from '#shared/async'
 import { createEvents, type Events, type Unsubscribe } from '#shared/events'
-import { LOCAL_FILES } from '#shared/paths'
+import { LOCAL_FILES, QUEUE_SERVICE } from '#shared/paths'
 import { messageOf } from '#shared/unknown'
 import type { Target } from '../browser/engine.ts'
 import { answerLocalFile } from '../browser/local-files.ts'
 import { type Answerer, answerFile, answerRequests, ORIGIN } from '../browser/origin.ts'
+import { askQueueService } from '../browser/queue-service.ts'
 import type { Session } from '../protocol/devtools.ts'
 import type { AppPage, DesktopWindow, KeyPress, PageAddress, PageEvents, PageMessages } from '../types.ts'
 import { type Channel, createChannel } from './channel.ts'
@@ -175,6 +176,7 @@ export function createPage(deps: PageDeps): EnginePage {
     if (path === KEY_PATH) return own ? answerKey(JSON.parse(body)) : undefined
     if (own && served.has(path)) return served.get(path)?.(request)
     if (path.startsWith(`${LOCAL_FILES}/`)) return answerLocalFile(path, request)
+    if (path.startsWith(`${QUEUE_SERVICE.path}/`)) return own ? askQueueService(request) : undefined
     // Only what lies beside the page itself: above a replacement page are the user's own data.
     const beside = posix.dirname(`/${goal?.address.file ?? ''}`)
     return answerFile(join(goal?.folder ?? deps.pages, beside), posix.relative(beside, path))

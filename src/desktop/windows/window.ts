@@ -369,10 +369,11 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
 
     bounds: () => bounds,
     normalBounds: () => normal,
-    contentSize: () =>
-      native || state === 'fullscreen'
-        ? bounds
-        : { width: bounds.width - frame.width, height: bounds.height - frame.height },
+    contentSize() {
+      const { width, height } = bounds
+      const isFrameless = native || state === 'fullscreen'
+      return isFrameless ? { width, height } : { width: width - frame.width, height: height - frame.height }
+    },
     decorationSize() {
       const { left = 0, right = 0, top = 0, bottom = 0 } = native?.borders() ?? {}
       return { width: left + right, height: top + bottom }

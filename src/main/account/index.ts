@@ -1,1 +1,2 @@
 export { type AccountService, createAccount } from './subsystem.ts'
+export { fetchJson } from './web-api.ts'

@@ -14,7 +14,7 @@ export function startApplication(place: ApplicationPlace, openDesktop: OpenDeskt
   let left = false
   const life = { quitting: () => quitting, quit, leave }
   const subsystems = createSubsystems(place, life)
-  const { shell } = subsystems
+  const { shell, handleShotArgv } = subsystems
   const { crashLog } = shell
   process.on('uncaughtException', (error) => crashLog.log('main-uncaught', errorText(error)))
   process.on('unhandledRejection', (error) => crashLog.log('main-unhandled-rejection', errorText(error)))
@@ -60,7 +60,10 @@ export function startApplication(place: ApplicationPlace, openDesktop: OpenDeskt
   return {
     quit,
     quitting: life.quitting,
-    raise: () => shell.isOpen() && shell.ui().windows.raiseMain(),
+    /** The application was started once more: to come to the front, or for a screenshot of what is there now. */
+    secondStart(commandLine: string[]) {
+      if (shell.isOpen() && !handleShotArgv(commandLine, false)) shell.ui().windows.raiseMain()
+    },
   }
 }
 

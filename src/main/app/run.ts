@@ -46,9 +46,9 @@ export async function runMain(dist: string): Promise<void> {
   let relaunch = false
   let lock: InstanceLock | undefined
   try {
-    lock = takeInstanceLock(userData, () => {
+    lock = takeInstanceLock(userData, (commandLine) => {
       if (application?.quitting()) relaunch = true
-      else application?.raise()
+      else application?.secondStart(commandLine)
     })
   } catch (error) {
     void import('./blocked-folder.ts')

@@ -12,14 +12,18 @@ import { createControl } from '#main/control'
 import { createConversations } from '#main/conversations'
 import { createCopies } from '#main/copies'
 import { createDesignNotes } from '#main/design-notes'
+import { createDiscovery } from '#main/discovery'
 import { createEngines } from '#main/engines'
 import { createExecutorBridge } from '#main/executor-bridge'
+import { createExtensionSessions } from '#main/extension-sessions'
+import { createExtensions } from '#main/extensions'
 import { createFiles } from '#main/files'
 import { createGit } from '#main/git'
 import { createGlobalAgent } from '#main/global-agent'
 import { createHandoffs } from '#main/handoffs'
 import { createBuildSpawnSpec, createHarness, launchServices, limitLine } from '#main/harness'
 import { createIntegrations } from '#main/integrations'
+import { createLibrary } from '#main/library'
 import { createLimitFallback } from '#main/limit-fallback'
 import { createLimits } from '#main/limits'
 import { createProjectMemory } from '#main/memory'
@@ -30,8 +34,10 @@ import { createSettingsInForce, loopbackPorts, yeltoPath } from '#main/platform'
 import { createProjectSetup } from '#main/project-setup'
 import { createBridgeThread, createRouter } from '#main/router'
 import { createRoutines } from '#main/routines'
+import { createScreenshots } from '#main/screenshots'
 import { createSessions, sessionRegistry } from '#main/sessions'
 import { createShell } from '#main/shell'
+import { createSkills } from '#main/skills'
 import { createSleep } from '#main/sleep'
 import { createStatistics } from '#main/statistics'
 import { createStored } from '#main/stored'
@@ -42,6 +48,7 @@ import { createTerminals, type LaunchStage } from '#main/terminals'
 import { createThreads, type ExecutorChats } from '#main/threads'
 import { createUpdates } from '#main/updates'
 import { createUsage } from '#main/usage'
+import { createVoice } from '#main/voice'
 import { createWorkspaceAgents } from '#main/workspace-agents'
 
 export interface ApplicationPlace {
@@ -87,8 +94,11 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     }),
   )
   const network = add(createNetwork({ settings, shell, stored, terminals }))
+  /** Where services of this process and its programs listen. */
+  const ownPorts = () => [...loopbackPorts(), ...network.tunnelPorts()]
   const limits = add(createLimits({ settings, shell, keys: stored.keys, network }))
   const account = add(createAccount({ keychain: stored.keychain, shell }))
+  const { speaker } = add(createVoice({ userData, settings, shell, account }))
   const conversations = add(
     createConversations({
       sessionsDir: yeltoPath('sessions'),
@@ -106,6 +116,42 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   const continuation = add(createContinuation({ shell, terminals, harness }))
   const sleep = add(createSleep({ settings, shell, terminals, harness, limitFallback, continuation }))
   const copies = add(createCopies({ shell, stored, terminals }))
+  const extensions = add(
+    createExtensions({
+      dist,
+      settings,
+      shell,
+      stored,
+      stopDependents: (id): Promise<void> => extensionSessions.stopDependents(id),
+    }),
+  )
+  const extensionSessions = add(
+    createExtensionSessions({
+      extensions,
+      network,
+      terminals,
+      endChat: (chatId): Promise<void> => threads.manager.closeExtensionSession(chatId),
+    }),
+  )
+  const skills = add(
+    createSkills({
+      opener: systemOpener,
+      changeProject: copies.changeProject,
+      removedLibrarySkill: (...removed): Promise<void> => library.removedLibrarySkill(...removed),
+      recordEvent: (...event): void => statistics.recordEvent(...event),
+    }),
+  )
+  const library = add(
+    createLibrary({
+      dist,
+      shell,
+      stored,
+      network,
+      copies,
+      recordEvent: (...event): void => statistics.recordEvent(...event),
+    }),
+  )
+  add(createDiscovery({ dist, shell, stored, copies, library, ownPorts }))
   const agents = add(
     createAgents({
       userData,
@@ -126,9 +172,12 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       life,
       shell,
       network,
+      extensionSessions,
       conversations,
       harness,
       agents,
+      skills,
+      keys: stored.keys,
       agentSession,
       executorChats,
     }),
@@ -146,7 +195,9 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   )
   const routines = add(createRoutines({ settings, shell, agents, threads }))
   const tasks = add(createTasks({ threads, backgroundWorktrees: (): string[] => executor.worktrees() }))
-  const executor = add(createExecutorBridge({ dist, settings, shell, network, harness, threads }))
+  const executor = add(
+    createExecutorBridge({ dist, settings, shell, keys: stored.keys, network, extensionSessions, harness, threads }),
+  )
   add(createTaskBoard({ shell, tasks, background: executor.tasks }))
   const appTools = add(
     createAppTools({
@@ -173,6 +224,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       network,
       harness,
       appTools,
+      speaker,
       registerPane: (pane) => void control.registerAgentPane(pane),
       describeAgents: (): string => control.describeAgents(),
     }),
@@ -184,6 +236,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       terminals,
       network,
       harness,
+      speaker,
       report: (report): Promise<void> => globalAgent.onReport(report),
     }),
   )
@@ -195,7 +248,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       terminals,
       shell,
       quitting: life.quitting,
-      ownPorts: () => [...loopbackPorts(), ...network.tunnelPorts()],
+      ownPorts,
     }),
   )
   add(
@@ -225,13 +278,14 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       browser,
     }),
   )
-  add(createNotices({ settings, shell, terminals, harness, threads }))
+  const notices = add(createNotices({ settings, shell, terminals, harness, sleep, threads }))
+  const { handleShotArgv } = add(createScreenshots({ settings, shell, terminals, harness, sleep, notices }))
   add(createUpdates({ userData, shell }))
   add(createUsage({ userData, settings, terminals }))
   add(createProjectMemory())
   add(createProjectSetup())
   add(createIntegrations({ keychain: stored.keychain }))
-  add(createStatistics({ dist, userData, shell, network, account }))
+  const statistics = add(createStatistics({ dist, userData, shell, network, account }))
 
   // What happens before a pane's program starts, in this order. Each stage may amend the launch or refuse it.
   const stages = checkAllListed(all, [
@@ -240,13 +294,14 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     continuation.stages.locate,
     harness.stages.opencodeVersion,
     browserTools.stages.browserTools,
+    extensionSessions.stages.extensionSessions,
     harness.stages.attach,
   ])
   add(terminals.createLauncher(stages))
 
   for (const { requests = {} } of all) shell.serve(requests)
-  // The plans name the steps of these four: the first window waits for them.
-  return { all, shell, stored, terminals, continuation }
+  // The plans name the steps of all but the last: the first window waits for them.
+  return { all, shell, stored, terminals, continuation, handleShotArgv }
 }
 
 export type Subsystems = ReturnType<typeof createSubsystems>

@@ -1,10 +1,8 @@
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { downloadsFolder } from '#desktop'
 import type { Browser } from '#main/browser'
 import type { BrowserRuns } from '#main/browser-runs'
 import type { PaneLinks } from '#main/conversations'
-import { configuration, type Settings } from '#main/platform'
+import { configuration, ownTempFolder, type Settings } from '#main/platform'
 import type { Shell } from '#main/shell'
 import type { Subsystem } from '#main/subsystem'
 import type { LaunchStage, Terminals } from '#main/terminals'
@@ -39,7 +37,8 @@ export function createBrowserTools({ settings, shell, terminals, links, browser,
     const workspace = holder ?? listed.workspaces.find(({ id }) => id === workspaceId)
     const pane = workspace?.panes.find(({ id }) => id === paneId)
     const cwd = links.paneSession(paneId)?.cwd || pane?.cwd || ''
-    return [cwd, workspace?.root ?? '', await downloadsFolder(), join(tmpdir(), 'yeltocode-paste')]
+    const pasted = await ownTempFolder('yeltocode-paste').catch(() => '')
+    return [cwd, workspace?.root ?? '', await downloadsFolder(), pasted]
   }
 
   async function confirmUpload(files: string[], signal: AbortSignal): Promise<boolean> {

@@ -2,10 +2,9 @@
 
 import type { Identity, PartitionRules, WebScript } from '#desktop'
 import { connectBySystemProxy } from '#main/network'
+import { SERVICE_PORTS } from '#main/platform'
 import { chromeEnv } from './chrome-env.in-page.ts'
 
-/** Where the control service, the memory server and the browser's tools listen unless the port is taken. */
-const LOCAL_BLOCK_PORTS = [51_789, 51_790, 51_791]
 const FILE_PAGE_ASSETS = ['stylesheet', 'script', 'image', 'font', 'media']
 const GREASE = ' (:-./);=?_'
 const PLATFORMS: Record<string, string> = { win32: 'Windows', darwin: 'macOS', linux: 'Linux' }
@@ -65,7 +64,7 @@ export const harden = (ownPorts: () => readonly number[], scripts: readonly WebS
     brands: uaBrands(version),
     platform: PLATFORMS[process.platform] ?? 'Unknown',
   }),
-  blockedPorts: () => [...LOCAL_BLOCK_PORTS, ...ownPorts()],
+  blockedPorts: () => [...SERVICE_PORTS, ...ownPorts()],
   connectOut: connectBySystemProxy,
   allowsRequest: ({ url, type, initiator }) => !fileOriginBlocked(url, type, initiator),
   localPolicy: "default-src file: data: blob: 'unsafe-inline' 'unsafe-eval'",

@@ -133,8 +133,11 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
       'browser:preview': async (paneId, page) =>
         (await inPane(paneId, (tabs, pane) => tabs.preview(page, pane))) ?? null,
 
-      'browser:navigate': ({ paneId, url }, page) =>
-        tellAndFocus(paneId, page, ({ commands }, pane) => commands.navigate(pane, url)),
+      'browser:navigate': ({ paneId, url, focus }, page) => {
+        const navigate: PaneAction<[]> = ({ commands }, pane) => commands.navigate(pane, url)
+        if (focus) tellAndFocus(paneId, page, navigate)
+        else tell(paneId, navigate)
+      },
       'browser:back': (paneId, page) => tellAndFocus(paneId, page, (_, pane) => activeTab(pane).view?.goBack()),
       'browser:forward': (paneId, page) => tellAndFocus(paneId, page, (_, pane) => activeTab(pane).view?.goForward()),
       'browser:reload': (paneId, page) =>

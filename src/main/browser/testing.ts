@@ -91,6 +91,9 @@ export async function createTestBrowser(folder: string, deps?: Partial<ManagerDe
       clearCaches: async () => {},
       erase: async () => void erased.push(name),
     }),
+    sealedView() {
+      throw new Error('Browser panes show no pages of extensions')
+    },
     openWindow: (_view, options) => desktop.windows.create({ ...options, backgroundColor: '' }),
     stored: async () => [],
     close: async () => {},

@@ -6,7 +6,7 @@ import { patchedMeta } from './chat-rules.ts'
 import type { ChatManagerDeps } from './deps.ts'
 import type { ChatEngine, EngineTurn } from './engine.ts'
 import type { EventPath } from './event-path.ts'
-import { prepareLaunch } from './launch.ts'
+import { prepareLaunch, projectFolder } from './launch.ts'
 import type { LiveChat, LiveChats } from './live-chats.ts'
 import { asEffort } from './options.ts'
 import type { ChatRecords } from './records.ts'
@@ -78,11 +78,12 @@ export class Delivery {
     const createEngine = deps.createEngine ?? (await import('./engines/index.ts')).createChatEngine
 
     const { cwd, engine } = current()
-    const plan = await deps.netPlan({ chatId, cwd, engine })
+    const project = await projectFolder(current())
+    const plan = await deps.netPlan({ chatId, cwd, project, engine })
     if (plan.block) throw new Error(plan.block)
     if (plan.note) events.emitLocal(chatId, { type: 'status', status: current().status, detail: plan.note })
 
-    const { surroundings, session } = await prepareLaunch(current(), plan, deps)
+    const { surroundings, session } = await prepareLaunch(current(), project, plan, deps)
     try {
       // As they are now: the user may have changed them meanwhile.
       const { nativeSessionId, model, effort, permissionMode } = current()

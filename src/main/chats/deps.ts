@@ -27,7 +27,8 @@ export interface ChatManagerDeps {
   storage: ChatStorage
   broadcast(...event: ['chat:event', ChatEvent] | ['chats:changed', ChatMeta[]]): void
   settings(): ChatSettings
-  netPlan(request: { chatId: string; cwd: string; engine: ChatEngineId }): Promise<NetPlan>
+  /** `project`: the project's own folder, also when the chat works in a copy of it. */
+  netPlan(request: { chatId: string; cwd: string; project: string; engine: ChatEngineId }): Promise<NetPlan>
   handoff: Conversations['handoff']
   attention(item: ChatAttention, meta: ChatMeta): void
   /** The chat no longer waits for the human. */

@@ -1,4 +1,4 @@
-export type { NetPlan } from './deps.ts'
+export type { ChatManagerDeps, NetPlan } from './deps.ts'
 export { createChatEngine } from './engines/index.ts'
 export { findProgram, startProgram } from './engines/program.ts'
 export { endWithApplication } from './engines/watchdog.ts'

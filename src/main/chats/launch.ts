@@ -1,7 +1,10 @@
 import { mkdir, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
+import { commonDirOf } from '#main/git'
 import { claudeHome, profileEnv, stripNestedSessionMarkers } from '#main/platform'
+import { projectSwitches } from '#main/skills'
 import type { ChatMeta } from '#shared/chat'
+import { isTaskWorktree } from '#shared/git'
 import { PRIVATE_FILE, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
 import type { ChatManagerDeps, NetPlan } from './deps.ts'
 import type { ChatEngineConfig } from './engine.ts'
@@ -42,23 +45,36 @@ function writeMcpConfig(dir: string, { readOnly, mcpUrl, mcpServers }: Partial<S
   return writeSecret(join(dir, 'team-mcp.json'), { mcpServers: Object.fromEntries(typed) })
 }
 
-/** Writes the files with which the chat's program starts. The caller releases the session when the program is gone. */
-export async function prepareLaunch(meta: ChatMeta, plan: NetPlan, deps: ChatManagerDeps) {
-  const { readOnly, agentId } = meta
+/** A task works in a copy of the project: what the user has chosen for the project counts there too. */
+export async function projectFolder({ cwd, gitBranch }: ChatMeta): Promise<string> {
+  return isTaskWorktree(cwd, gitBranch) ? commonDirOf(cwd).then(dirname, () => cwd) : cwd
+}
+
+/**
+ * Writes the files with which the chat's program starts. The caller releases the session when the program is gone.
+ * `project`: the chat's `projectFolder`.
+ */
+export async function prepareLaunch(meta: ChatMeta, project: string, plan: NetPlan, deps: ChatManagerDeps) {
+  const { cwd, readOnly, agentId } = meta
   const dir = deps.storage.dir(meta)
   const { systemPromptFile, addDirs } = await prepareContext(meta, dir, deps)
   const session = agentId && !readOnly ? await deps.agentSession?.(agentId) : undefined
   try {
     const env: NetPlan['env'] = { ...ownEnvironment(), ...plan.env, CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1' }
     const reach = readOnly ? { readOnly, addDirs: [] } : { addDirs, mcpUrl: session?.url, mcpServers: plan.mcpServers }
-    const hasSettings = Object.keys(plan.settingsEnv ?? {}).length > 0
+    const skills = project === cwd ? { claude: {}, codex: [] } : projectSwitches({ cwd, mainFolder: project })
+    const settings = Object.entries({ skillOverrides: skills.claude, env: plan.settingsEnv ?? {} }).filter(
+      ([, part]) => Object.keys(part).length > 0,
+    )
     const surroundings: Surroundings = {
       ...reach,
       env,
       systemPromptFile,
       mcpConfigFile: await writeMcpConfig(dir, reach),
-      settingsFile: hasSettings ? await writeSecret(join(dir, 'settings.json'), { env: plan.settingsEnv }) : undefined,
-      providerConfig: plan.providerConfig,
+      settingsFile:
+        settings.length > 0 ? await writeSecret(join(dir, 'settings.json'), Object.fromEntries(settings)) : undefined,
+      providerConfig:
+        skills.codex.length > 0 ? { ...plan.providerConfig, skills: { config: skills.codex } } : plan.providerConfig,
       claudeHome: env.CLAUDE_CONFIG_DIR || claudeHome(),
     }
     return { surroundings, session }

@@ -51,13 +51,12 @@ async function skillPrompt(skills: SlashSkill[], args: string): Promise<Prompt> 
 
 /** Turns the commands that all programs share into plain prompts. Its input comes from a page as it is. */
 export class SlashCommands {
-  /** Without a library of skills only the templates are there. */
-  constructor(private readonly library?: { list(input: SlashInput): Promise<SlashSkill[]> }) {}
+  constructor(private readonly library: { list(input: SlashInput): Promise<SlashSkill[]> }) {}
 
   async list(input: Record<string, unknown>): Promise<SlashSkill[]> {
     const engine = oneOf(CHAT_ENGINES, undefined)(input.engine)
     if (!engine) throw new Error('Неизвестный движок')
-    return this.library?.list({ engine, root: textOnly(input.root), workspaceId: textOnly(input.workspaceId) }) ?? []
+    return this.library.list({ engine, root: textOnly(input.root), workspaceId: textOnly(input.workspaceId) })
   }
 
   async preview(input: Record<string, unknown>): Promise<SlashPreview> {

@@ -40,6 +40,7 @@ beforeEach(async () => {
     readBuffer: () => '',
     showsTyped: () => false,
     asksHuman: () => false,
+    restsWith: () => false,
     offScreen: () => false,
     agentEnded: async () => false,
   }

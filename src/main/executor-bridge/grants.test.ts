@@ -3,19 +3,21 @@ import { inspectWorkspace } from '#main/tasks'
 import { taskInput, taskProject, taskService } from '#main/tasks/testing'
 import type { ChatEngineId } from '#shared/chat'
 import type { TaskRecord } from '#shared/tasks'
-import { type GrantDeps, type GrantedTask, grantFor, variablesOf } from './grants.ts'
+import { type GrantDeps, type GrantedTask, grantFor, lacksGrant, variablesOf } from './grants.ts'
 import { executorEnvironment } from './process.ts'
 
 const ID = crypto.randomUUID()
 const WORKSPACE = { '.yelto/workspace.json': JSON.stringify({ version: 1, env: ['API_TOKEN', 'UNSET'] }) }
 
-function guard({ mode = 'system', requireVpn = false, env = {}, block }: Record<string, unknown> = {}) {
+function guard({ mode = 'system', requireVpn = false, env = {}, block, extension }: Record<string, unknown> = {}) {
   const planSpawn = vi.fn(async (_pane: { paneId: string }) => ({ env, settingsEnv: {}, block }))
   const deps = {
     network: { getPolicy: () => ({ mode, requireVpn }), planSpawn },
+    extensionSessions: { prepare: async (plan: object) => (extension ? { ...plan, ...extension } : plan) },
     harness: {
       openCodeConnection: { openCodeConnectionEnvReady: async () => ({ env: { KEY: 'ключ' }, model: 'openai/m' }) },
     },
+    keys: { storedSecretEnv: () => ({ LIBRARY: 'ключ сервера' }) },
   } as unknown as GrantDeps
   const grant = (task: GrantedTask, ...engines: ChatEngineId[]) => grantFor({ id: ID, ...task }, engines, deps)
   const grantAgain = (task: TaskRecord) => grantFor(task, [], deps, variablesOf(task))
@@ -28,6 +30,11 @@ test.each([
   ['a proxy', { mode: 'proxy' }, false],
   ['a service of the application', { env: { ANTHROPIC_BASE_URL: 'http://127.0.0.1:5000' } }, false],
   ['a service elsewhere', { env: { ANTHROPIC_BASE_URL: 'https://example.invalid' } }, true],
+  [
+    'the tools of an extension',
+    { extension: { mcpServers: { yelto_extensions: { url: 'http://127.0.0.1' } } } },
+    false,
+  ],
 ])('with %s a task goes on without the application: %s → %s', async (_name, network, background) => {
   const { root } = taskProject()
   expect(await guard(network).grant({ root }, 'claude')).toMatchObject({ background, root })
@@ -43,7 +50,7 @@ test('each program is planned once, with the proxies of this process, and what i
     `executor:${ID}:opencode`,
   ])
   expect(plans).toMatchObject({
-    claude: { env: { Https_Proxy: 'http://proxy.invalid', A: '1' } },
+    claude: { env: { Https_Proxy: 'http://proxy.invalid', A: '1', LIBRARY: 'ключ сервера' } },
     opencode: { env: { A: '1', KEY: 'ключ' }, model: 'openai/m' },
   })
   await expect(guard({ block: 'Нет VPN' }).grant({ root }, 'claude')).rejects.toThrow('Нет VPN')
@@ -77,4 +84,14 @@ test('a task keeps its variables when the project has moved on since', async () 
   project.commit({ '.yelto/workspace.json': JSON.stringify({ version: 1, env: ['OTHER_TOKEN'] }) })
   vi.stubEnv('OTHER_TOKEN', 'другой')
   expect((await guard().grantAgain(task)).environment).toEqual({ API_TOKEN: 'секрет' })
+})
+
+test.each([
+  ['none is held', undefined, false, true],
+  ['it leads to services of an earlier run of the application', false, false, true],
+  ['this run gave it', false, true, false],
+  ['it needs no application', true, false, false],
+])('whether a task needs a new grant when %s', (_name, background, isOurs, lacks) => {
+  const held = background === undefined ? [] : [{ taskId: ID, background }]
+  expect(lacksGrant(held, ID, new Set(isOurs ? [ID] : []))).toBe(lacks)
 })

@@ -1,7 +1,9 @@
 import { realpath } from 'node:fs/promises'
+import type { ExtensionSessions } from '#main/extension-sessions'
 import { topLevelOf } from '#main/git'
 import type { Harness } from '#main/harness'
 import type { Network } from '#main/network'
+import type { KeyStore } from '#main/platform'
 import { inspectWorkspace } from '#main/tasks'
 import type { ChatEngineId } from '#shared/chat'
 import type { GrantPlan, TaskGrant } from '#shared/executor'
@@ -9,8 +11,21 @@ import { type TaskCreateInput, type TaskRecord, taskIsReadOnly, taskMode } from 
 
 export interface GrantDeps {
   network: Pick<Network, 'planSpawn' | 'getPolicy'>
+  extensionSessions: Pick<ExtensionSessions, 'prepare'>
   harness: Pick<Harness, 'openCodeConnection'>
+  /** The keys of the library's servers. */
+  keys: Pick<KeyStore, 'storedSecretEnv'>
 }
+
+/** What the executor tells of the grants that it holds. */
+type HeldGrant = Pick<TaskGrant, 'taskId' | 'background'>
+
+/**
+ * After its own restart the executor has no grants. After one of this process it still has them, but what they say of
+ * services of this process is no longer true. `given`: the tasks whose grants this process has made.
+ */
+export const lacksGrant = (held: readonly HeldGrant[], id: string, given: ReadonlySet<string>): boolean =>
+  !held.some(({ taskId, background }) => taskId === id && (background || given.has(id)))
 
 export type GrantedTask = Pick<Partial<TaskCreateInput>, 'id' | 'root' | 'mode' | 'workspaceConsent'>
 
@@ -55,7 +70,7 @@ export const variablesOf = ({ workspaceProfile }: TaskRecord): readonly string[]
 export async function grantFor(
   task: GrantedTask,
   engines: readonly ChatEngineId[],
-  { network, harness }: GrantDeps,
+  { network, extensionSessions, harness, keys }: GrantDeps,
   approved?: readonly string[],
 ): Promise<TaskGrant> {
   const { id = '', root = '' } = task
@@ -67,15 +82,23 @@ export async function grantFor(
   for (const engine of new Set(engines)) {
     const agent = engine === 'opencode' ? 'custom' : engine
     const pane = { paneId: `executor:${id}:${engine}`, cwd: root, agent, ...PSEUDO_PANE }
-    const { block, env, settingsEnv, model, note } = await network.planSpawn(pane)
+    const guarded = await network.planSpawn(pane)
+    const extended =
+      guarded.block || engine === 'opencode'
+        ? guarded
+        : await extensionSessions.prepare(guarded, { key: pane.paneId, root, engine })
+    const { block, env, ...more } = extended
     if (block) throw new Error(block)
-    const plan: GrantPlan = { env: { ...inherited, ...env }, settingsEnv, model, note }
+    // What extensions give is served by this process.
+    if (extended !== guarded) background = false
+    const stored = engine === 'opencode' ? {} : keys.storedSecretEnv()
+    const plan: GrantPlan = { ...more, env: { ...inherited, ...stored, ...env } }
     if (engine === 'opencode') {
       const connection = await harness.openCodeConnection.openCodeConnectionEnvReady()
       Object.assign(plan.env, connection.env)
       plan.model = connection.model
     }
-    if (engine === 'claude' && isOwnService(env.ANTHROPIC_BASE_URL || settingsEnv.ANTHROPIC_BASE_URL)) {
+    if (engine === 'claude' && isOwnService(env.ANTHROPIC_BASE_URL || more.settingsEnv?.ANTHROPIC_BASE_URL)) {
       background = false
     }
     plans[engine] = plan

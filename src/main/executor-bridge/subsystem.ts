@@ -12,7 +12,7 @@ import { isStop } from '#shared/executor'
 import type { TaskModeInput, TaskRecord, TeamRecord } from '#shared/tasks'
 import { isRecord } from '#shared/unknown'
 import { DesktopExecutionBridge } from './bridge.ts'
-import { approvedVariables, type GrantDeps, type GrantedTask, grantFor, variablesOf } from './grants.ts'
+import { approvedVariables, type GrantDeps, type GrantedTask, grantFor, lacksGrant, variablesOf } from './grants.ts'
 import { executorEnvironment, readEndpoint, startExecutorProcess } from './process.ts'
 
 const SHUTDOWN_MS = 800
@@ -37,6 +37,7 @@ export function createExecutorBridge(deps: ExecutorBridgeDeps) {
   const events = createEvents<ExecutorEvents>('executor')
   const directory = yeltoPath('execution')
   let isBuilt = false
+  const given = new Set<string>()
 
   function tellChanges(now: ExecutorSnapshot, before: ExecutorSnapshot) {
     const known = new Map(before.tasks.map((task) => [task.id, task.events.length]))
@@ -75,10 +76,11 @@ export function createExecutorBridge(deps: ExecutorBridgeDeps) {
     isBuilt || (existsSync(join(directory, 'endpoint.json')) && !existsSync(join(directory, 'empty.flag')))
 
   async function grantTaskRuntime(task: GrantedTask, engines: readonly ChatEngineId[], approved?: readonly string[]) {
-    await bridge().grant([await grantFor(task, engines, deps, approved)])
+    const grant = await grantFor(task, engines, deps, approved)
+    await bridge().grant([grant])
+    given.add(grant.taskId)
   }
 
-  /** After a restart the executor has no grants. */
   async function grantAgain(target: TaskRecord | TeamRecord, { tasks, teams }: ExecutorSnapshot) {
     const ownerId = ('ownerTeamId' in target && target.ownerTeamId) || target.id
     const owner = tasks.find(({ id }) => id === ownerId)
@@ -100,7 +102,7 @@ export function createExecutorBridge(deps: ExecutorBridgeDeps) {
       const { root, workspace, engine } = target
       const added = await approvedVariables(workspace?.worktree ?? root, { mode, workspaceConsent })
       await grantTaskRuntime({ id, root }, [engine], [...variablesOf(target), ...added])
-    } else if (!isStop(kind) && !now.grants.some(({ taskId }) => taskId === ownerId)) {
+    } else if (!isStop(kind) && lacksGrant(now.grants, ownerId, given)) {
       await grantAgain(target, now)
     }
     const input = { id, expectedSequence: target.events.length, value, args }

@@ -1,4 +1,5 @@
 export { assertPlainPath, isInside, resolveInsideAny } from './guards.ts'
+export { holdInside } from './held.ts'
 export { fsRead } from './read.ts'
 export { fsSearch } from './search.ts'
 export { createFiles } from './subsystem.ts'

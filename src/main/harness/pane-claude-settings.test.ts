@@ -10,6 +10,6 @@ test.each<Record<string, string>>([{}, { A: '1' }])('a pane id that is a path re
   vi.stubEnv('YELTO_DATA_DIR', join(home, 'data'))
   vi.stubEnv('YELTO_PROFILE', 'default')
   writeFileSync(join(home, 'canary.json'), 'alive')
-  expect(writePaneClaudeSettings('../../canary', env)).toBeUndefined()
+  expect(writePaneClaudeSettings('../../canary', { skillOverrides: {}, env })).toBeUndefined()
   expect(readFileSync(join(home, 'canary.json'), 'utf8')).toBe('alive')
 })

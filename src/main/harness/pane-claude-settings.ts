@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs'
 import { paneFile, yeltoPath } from '#main/platform'
-import { writeJsonAtomicSync } from '#shared/platform'
+import { PRIVATE_FILE, replaceTextSync } from '#shared/platform'
 
 /** What this hook prints goes into the conversation. Its command is run by a POSIX shell on every system. */
 function hooksTelling(noteFile: string) {
@@ -8,21 +8,29 @@ function hooksTelling(noteFile: string) {
   return { SessionStart: [{ matcher: 'resume', hooks: [{ type: 'command', command }] }] }
 }
 
+export interface PaneClaudeSettings {
+  /** "off" or "on" by the names of skills */
+  skillOverrides: Record<string, unknown>
+  /** may hold credentials */
+  env: Record<string, string>
+  apiKeyHelper?: string
+  resumeNoteFile?: string
+}
+
 /** The pane's own settings for Claude Code, laid over the user's: what only this pane's program gets. */
 export function writePaneClaudeSettings(
   paneId: string,
-  env: Record<string, string>,
-  resumeNoteFile?: string,
+  { skillOverrides, env, apiKeyHelper = '', resumeNoteFile }: PaneClaudeSettings,
 ): string | undefined {
   const file = paneFile(yeltoPath('pane-skills'), paneId, '.json')
   if (!file) return
+  const hooks = resumeNoteFile ? hooksTelling(resumeNoteFile) : {}
+  const filled = Object.entries({ skillOverrides, env, apiKeyHelper, hooks }).filter(
+    ([, part]) => Object.keys(part).length > 0,
+  )
   try {
-    if (Object.keys(env).length > 0 || resumeNoteFile) {
-      writeJsonAtomicSync(
-        file,
-        { env, ...(resumeNoteFile && { hooks: hooksTelling(resumeNoteFile) }) },
-        { backup: false, mode: 0o600 },
-      )
+    if (filled.length > 0) {
+      replaceTextSync(file, `${JSON.stringify(Object.fromEntries(filled), null, 2)}\n`, { mode: PRIVATE_FILE })
       return file
     }
     rmSync(file, { force: true })

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, it, vi } from 'vitest'
@@ -130,4 +130,23 @@ it.each([
     `http://127.0.0.1:7||${home}/it's "own"||`,
   )
   expect(build(custom, { env: pinnedEnv, pinnedEnv: { SAME: 'same' } }).launchCmd).toBe(command)
+})
+
+it('hides a skill from the panes that are out of its reach', () => {
+  const skill = join(home, '.agents/skills/review/SKILL.md')
+  mkdirSync(join(skill, '..'), { recursive: true })
+  writeFileSync(skill, '')
+  const rule = { mode: 'selected', workspaceIds: ['w2'], paneIds: [] }
+  mkdirSync(join(home, '.yeltocode'))
+  writeFileSync(join(home, '.yeltocode/skill-reach.json'), JSON.stringify({ rules: { 'user:review': rule } }))
+
+  const file = join(home, '.yeltocode/pane-skills/p1.json')
+  expect(build({ agent: 'claude' }).agentCommand).toBe(`claude --settings "${file}"`)
+  expect(readFileSync(file, 'utf8')).toBe('{\n  "skillOverrides": {\n    "review": "off"\n  }\n}\n')
+  expect(statSync(file).mode & 0o777).toBe(0o600)
+  expect(build({ agent: 'codex' }).agentCommand).toContain(` -c "skills.config=[{path='${skill}',enabled=false}]"`)
+
+  expect(build({ agent: 'claude', workspaceId: 'w2' }).agentCommand).toBe('claude')
+  expect(existsSync(file)).toBe(false)
+  expect(build({ agent: 'codex', workspaceId: 'w2' }).agentCommand).not.toContain('skills.config')
 })

@@ -10,6 +10,7 @@ import {
   profileEnv,
   stripNestedSessionMarkers,
 } from '#main/platform'
+import { claudeSkillOverrides, codexSkillsOverride } from '#main/skills'
 import type { BuildSpawnSpec, SpawnExtras, SpawnOptions } from '#main/terminals'
 import { harnessOf, OPENCODE_SESSION_RE } from '#shared/harness'
 import { platform as systemPlatform } from '#shared/platform'
@@ -83,8 +84,8 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
   }
 
   /** In this order: a later override of the same key wins in Codex. */
-  function codexOverrides(settings: AppSettings, extras: SpawnExtras) {
-    const overrides = extras.configOverrides.filter((text) => text.trim())
+  function codexOverrides(settings: AppSettings, extras: SpawnExtras, skills: string | undefined) {
+    const overrides = [skills ?? '', ...extras.configOverrides].filter((text) => text.trim())
     const notify = codexNotifyOverride(codexStore(extras), overrides)
     return [...overrides, ...(notify ? [notify] : []), ...(settings.codexHooks ? codexHooksFor() : [])]
   }
@@ -122,6 +123,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
       })
     }
 
+    const reach = { paneId, workspaceId: options.workspaceId, cwd, mainFolder: extras.mainFolder }
     const launch: AgentLaunchSpec = {
       agent,
       custom: customCommand,
@@ -133,8 +135,15 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
       permissionMode: options.permissionMode,
       promptFiles: extras.promptFiles,
       mcpConfig: isClaude ? extras.mcpConfig : undefined,
-      settingsFile: isClaude ? writePaneClaudeSettings(paneId, extras.settingsEnv, extras.resumeNoteFile) : undefined,
-      configOverrides: isCodex ? codexOverrides(settings, extras) : [],
+      settingsFile: isClaude
+        ? writePaneClaudeSettings(paneId, {
+            skillOverrides: claudeSkillOverrides(reach),
+            env: extras.settingsEnv,
+            apiKeyHelper: extras.apiKeyHelper,
+            resumeNoteFile: extras.resumeNoteFile,
+          })
+        : undefined,
+      configOverrides: isCodex ? codexOverrides(settings, extras, codexSkillsOverride(reach, codexStore(extras))) : [],
       harness,
       trustedHarness,
       harnessMajor,

@@ -98,6 +98,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
         for (let poll = 0; poll < PROCESS_POLLS && !terminals.has(paneId); poll++) await pause(PROCESS_POLL_MS)
         return terminals.has(paneId) && prompts.waitForReady(paneId)
       },
+      'pane:command': (paneId, text) => prompts.submitCommand(paneId, text, terminals.sendText),
       'pty:inputEmpty'(paneId) {
         const rows = terminals.mirror.rows(paneId)
         return rows ? claudeInputEmpty(rows, terminals.mirror.undimmed(paneId)) : null

@@ -1,1 +1,1 @@
-export { createNotices } from './subsystem.ts'
+export { createNotices, type Notices } from './subsystem.ts'

@@ -1,7 +1,8 @@
 import type { PromptDelivery, SendText } from '#main/harness'
+import type { Sleep } from '#main/sleep'
 import type { NoticeWindow } from './notice-window.ts'
 
-export interface ReplyDeps {
+export interface ReplyDeps extends Pick<Sleep, 'wakeAndWait'> {
   prompts: Pick<PromptDelivery, 'submitPrompt' | 'takeSubmitRefusal'>
   sendText: SendText
   notices: Pick<NoticeWindow, 'showFinishNotice'>
@@ -12,11 +13,13 @@ export interface ReplyDeps {
  * then the text comes back as a card, so that it is not lost.
  */
 export async function replyToAgent(
-  { prompts, sendText, notices }: ReplyDeps,
+  { prompts, wakeAndWait, sendText, notices }: ReplyDeps,
   paneId: string,
   reply: string,
 ): Promise<void> {
-  const taken = await prompts.submitPrompt(paneId, reply, sendText, { skipWait: true })
+  // The card may have waited for its reader longer than an idle agent stays awake.
+  const woken = await wakeAndWait(paneId).catch(() => false)
+  const taken = await prompts.submitPrompt(paneId, reply, sendText, { skipWait: !woken })
   if (taken) return
   const reason = prompts.takeSubmitRefusal(paneId) ?? 'терминал уже закрыт'
   const ts = Date.now()

@@ -37,7 +37,8 @@ beforeEach(async () => {
   ;({ desktop, main } = started)
   main.hide()
   const harness = { prompts: { submitPrompt, takeSubmitRefusal: () => undefined } }
-  const others = { terminals: { sendText: () => true }, harness, threads: { on: () => () => {} } }
+  const sleep = { wakeAndWait: async () => false }
+  const others = { terminals: { sendText: () => true }, harness, sleep, threads: { on: () => () => {} } }
   handlers = createNotices({ settings, shell: started.shell, ...others }).requests
 })
 
@@ -126,10 +127,10 @@ test('after a crash of its page the next notice opens a new window; with the mai
   expect(noticeWindow()).toBeUndefined()
 })
 
-test('replies reach the pane, links and jumps reach the pages', () => {
-  handlers['notify:reply']({ paneId: 'p1', text: 'да\nи тесты' })
-  handlers['notify:reply']({ paneId: 'p1', text: ' \n' })
-  handlers['notify:reply']({ paneId: '', text: 'да' })
+test('replies reach the pane, links and jumps reach the pages', async () => {
+  await handlers['notify:reply']({ paneId: 'p1', text: 'да\nи тесты' })
+  await handlers['notify:reply']({ paneId: 'p1', text: ' \n' })
+  await handlers['notify:reply']({ paneId: '', text: 'да' })
   expect(submitPrompt.mock.calls.map((call) => call.slice(0, 2))).toEqual([['p1', 'да\nи тесты']])
 
   handlers['notify:link']({ paneId: 'p1', url: `https://a.example/${'x'.repeat(2030)}` })

@@ -1,9 +1,10 @@
 import type { Settings } from '#main/platform'
 import type { Shell } from '#main/shell'
+import type { Sleep } from '#main/sleep'
 import { lazy, type Subsystem } from '#main/subsystem'
 import type { Terminals } from '#main/terminals'
 import type { Threads } from '#main/threads'
-import type { NoticeTarget } from '#shared/notices'
+import type { FinishNotice, NoticeTarget } from '#shared/notices'
 import { notifyChat } from './chat-notice.ts'
 import { type ReplyDeps, replyToAgent } from './notice-reply.ts'
 import { createNoticeWindow } from './notice-window.ts'
@@ -15,11 +16,12 @@ export interface NoticesDeps {
   shell: Pick<Shell, 'ui' | 'isOpen' | 'broadcast'>
   terminals: Pick<Terminals, 'sendText'>
   harness: Pick<ReplyDeps, 'prompts'>
+  sleep: Pick<Sleep, 'wakeAndWait'>
   threads: Pick<Threads, 'on'>
 }
 
 /** The cards in the corner of the screen, and what can be done in them. */
-export function createNotices({ settings, shell, terminals, harness, threads }: NoticesDeps) {
+export function createNotices({ settings, shell, terminals, harness, sleep, threads }: NoticesDeps) {
   const notices = lazy(() => {
     const { desktop, pages, windows } = shell.ui()
     const doNotDisturb = () => settings.current().notifyDnd
@@ -51,14 +53,18 @@ export function createNotices({ settings, shell, terminals, harness, threads }: 
     })
   })
 
-  return {
+  const showNotice = (notice: FinishNotice) => notices().showFinishNotice(notice)
+
+  const subsystem = {
     requests: {
-      'notify:show': (notice) => notices().showFinishNotice(notice),
+      'notify:show': showNotice,
       'notify:resize': (height, width) => notices().resizeNotify(height, width),
       'notify:interactive': (on) => notices().setNotifyInteractive(on),
       async 'notify:reply'({ paneId, text }) {
         if (!paneId || !text.trim()) return
-        await replyToAgent({ prompts: harness.prompts, sendText: terminals.sendText, notices: notices() }, paneId, text)
+        const { prompts } = harness
+        const { wakeAndWait } = sleep
+        await replyToAgent({ prompts, wakeAndWait, sendText: terminals.sendText, notices: notices() }, paneId, text)
       },
       'notify:activate'(paneId, target?) {
         if (target) return openChat(target)
@@ -73,4 +79,7 @@ export function createNotices({ settings, shell, terminals, harness, threads }: 
     },
     quit: { kills: [{ name: 'notify', run: () => shell.isOpen() && notices().closeNotify() }] },
   } satisfies Subsystem
+  return { ...subsystem, showNotice }
 }
+
+export type Notices = ReturnType<typeof createNotices>

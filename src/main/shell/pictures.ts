@@ -1,8 +1,8 @@
-import { chmod, lstat, mkdir, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import { request as httpRequest, type IncomingMessage } from 'node:http'
 import { request as httpsRequest } from 'node:https'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { ownTempFolder } from '#main/platform'
 import { publicAddresses, type ResolveHost } from './private-hosts.ts'
 
 const IMAGE_URL_MAX_BYTES = 26_214_400
@@ -15,22 +15,11 @@ export function extFromMime(type: string): string {
   return ['gif', 'webp', 'bmp'].find((name) => mime.includes(name)) ?? 'png'
 }
 
-/** The system's temporary folder is common to all users: ours is closed to the others, and never somebody's link. */
-async function ownFolder(path: string) {
-  await mkdir(path, { recursive: true, mode: 0o700 })
-  const stat = await lstat(path)
-  if (!stat.isDirectory() || (process.getuid && stat.uid !== process.getuid())) {
-    throw new Error(`Папка ${path} принадлежит другому пользователю`)
-  }
-  if (process.getuid) await chmod(path, 0o700)
-}
-
 let saved = 0
 
 /** Writes a picture to a new file of the paste folder, where the sweeper finds it later. */
 export async function saveTemp(bytes: Uint8Array, extension: string): Promise<string> {
-  const folder = join(tmpdir(), 'yeltocode-paste')
-  await ownFolder(folder)
+  const folder = await ownTempFolder('yeltocode-paste')
   const path = join(folder, `img-${Date.now()}-${saved++}.${extension}`)
   await writeFile(path, bytes, { mode: 0o600, flag: 'wx' })
   return path

@@ -39,17 +39,20 @@ export function createStatistics({ dist, userData, shell, network, account }: St
     (await import('./tokens/service.ts')).createTokenStatistics({ dist, codexAccountHomes }),
   )
 
-  return {
+  const recordEvent = (name: string, payload: Record<string, unknown>): void => {
+    const arrived = Date.now()
+    void stats().then((store) => store.recordEvent(name, payload, arrived))
+  }
+
+  const subsystem = {
     requests: {
       'stats:get': async () => (await stats()).getStatsSnapshot(),
-      'stats:record'(name, payload) {
-        const arrived = Date.now()
-        void stats().then((store) => store.recordEvent(text(name), payload, arrived))
-      },
+      'stats:record': (name, payload) => recordEvent(text(name), payload),
       'usage:summary': async (force) => (await tokens()).getUsageSummary(force),
       'usage:saveCard': saveCard,
     },
     // Twice: the pages report their last typing while they close.
     quit: { saves: [flush], finals: [flush] },
   } satisfies Subsystem
+  return { ...subsystem, recordEvent }
 }

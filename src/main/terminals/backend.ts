@@ -25,8 +25,12 @@ export interface SpawnExtras {
   env: Record<string, string>
   /** the part of `env` that holds even where the startup files of the pane's shell set the same variables */
   pinnedEnv?: Record<string, string>
+  /** the project's own folder, when the pane works in a copy of it: what was chosen for the project is found by it */
+  mainFolder?: string
   /** written into the pane's own Claude Code settings file */
   settingsEnv: Record<string, string>
+  /** a command that prints the key with which Claude Code signs in */
+  apiKeyHelper?: string
   /** Claude Code's MCP configuration file */
   mcpConfig?: string
   /** the address of the browser tools for OpenCode */

@@ -3,18 +3,20 @@ import {
   type AgentSession,
   type ChatAttention,
   ChatManager,
+  type ChatManagerDeps,
   isAtWork,
-  type NetPlan,
   profileChatStorage,
   SlashCommands,
 } from '#main/chats'
 import type { Conversations } from '#main/conversations'
+import type { ExtensionSessions } from '#main/extension-sessions'
 import { type Harness, RESUME_TEXT } from '#main/harness'
 import type { Network } from '#main/network'
-import type { Settings } from '#main/platform'
+import type { KeyStore, Settings } from '#main/platform'
 import type { Shell } from '#main/shell'
+import type { Skills } from '#main/skills'
 import type { Life, Subsystem } from '#main/subsystem'
-import type { ChatEngineId, ChatEvent, ChatMeta, ChatPatch, LoadedChat, PermissionDecision } from '#shared/chat'
+import type { ChatEvent, ChatMeta, ChatPatch, LoadedChat, PermissionDecision } from '#shared/chat'
 import { createEvents } from '#shared/events'
 import { isExecutorChat } from '#shared/executor'
 import { textOnly } from '#shared/forms'
@@ -34,9 +36,13 @@ export interface ThreadsDeps {
   life: Pick<Life, 'quitting'>
   shell: Pick<Shell, 'broadcast'>
   network: Pick<Network, 'planSpawn' | 'on'>
+  extensionSessions: Pick<ExtensionSessions, 'prepare'>
   conversations: Pick<Conversations, 'handoff'>
   harness: Pick<Harness, 'attention' | 'openCodeConnection'>
   agents: Pick<Agents, 'registry'>
+  skills: Pick<Skills, 'slashSkills'>
+  /** The keys of the library's servers. */
+  keys: Pick<KeyStore, 'storedSecretEnv'>
   /** The tools with which a teammate agent reaches others; nothing for one that may not. */
   agentSession(agentId: string): Promise<AgentSession | undefined>
   /** The chats of tasks that run apart from this process. */
@@ -60,21 +66,31 @@ interface ThreadsEvents {
 
 /** The chats of the profile, served to the pages. */
 export function createThreads(deps: ThreadsDeps) {
-  const { settings, life, shell, network, conversations, harness, agents, agentSession, executorChats } = deps
+  const {
+    settings,
+    life,
+    shell,
+    network,
+    extensionSessions,
+    conversations,
+    harness,
+    agents,
+    skills,
+    keys,
+    agentSession,
+    executorChats,
+  } = deps
   const events = createEvents<ThreadsEvents>('threads')
   const { attention, openCodeConnection: connection } = harness
+  const slashCommands = new SlashCommands({ list: skills.slashSkills })
 
-  async function netPlan({
-    chatId,
-    cwd,
-    engine,
-  }: {
-    chatId: string
-    cwd: string
-    engine: ChatEngineId
-  }): Promise<NetPlan> {
+  const netPlan: ChatManagerDeps['netPlan'] = async ({ chatId, cwd, project, engine }) => {
     const pane = { paneId: `chat:${chatId}`, cwd, ...PSEUDO_PANE }
-    if (engine !== 'opencode') return network.planSpawn({ ...pane, agent: engine })
+    if (engine !== 'opencode') {
+      const plan = await network.planSpawn({ ...pane, agent: engine })
+      const guarded = { ...plan, env: { ...keys.storedSecretEnv(), ...plan.env } }
+      return plan.block ? plan : extensionSessions.prepare(guarded, { key: pane.paneId, root: project, engine })
+    }
     const { env, model } = await connection.openCodeConnectionEnvReady()
     const { block, note, ...plan } = await network.planSpawn({ ...pane, agent: 'custom' })
     return { env: { ...plan.env, ...env }, model, block, note }
@@ -158,7 +174,8 @@ export function createThreads(deps: ThreadsDeps) {
         }
         await (await chats()).remove(chatId)
       },
-      'slash:preview': (input) => new SlashCommands().preview(input),
+      'slash:skills': (input) => slashCommands.list(input),
+      'slash:preview': (input) => slashCommands.preview(input),
 
       // A server that runs has the old connection.
       async 'opencode:saveConnection'(input) {

@@ -42,9 +42,12 @@ test('the connection of OpenCode cannot change under a turn, and a turn after a 
     life: { quitting: () => false },
     shell: { broadcast() {} },
     network: { planSpawn, on: network.on },
+    extensionSessions: { prepare: async (plan: object) => plan },
     conversations: {},
     harness: { attention: { attentionPush() {}, attentionDropWaiting() {} }, openCodeConnection: connection },
     agents: { registry: { get() {} } },
+    skills: {},
+    keys: { storedSecretEnv: () => ({ LIBRARY: 'ключ сервера' }) },
     executorChats: () => ({ list: () => [] }),
   } as unknown as ThreadsDeps)
   onTestFinished(async () => {
@@ -76,4 +79,10 @@ test('the connection of OpenCode cannot change under a turn, and a turn after a 
     { env: { YELTO_OPENCODE_API_KEY: 'second', ROUTE: 'tunnel' } },
     { env: { ROUTE: 'another' } },
   ])
+
+  const { id } = await requests['thread:create']({ engine: 'claude', cwd: agents.project })
+  await requests['chat:send']({ chatId: id, text: 'привет' })
+  await expect
+    .poll(() => agents.runs('claude'), { timeout: 30_000 })
+    .toMatchObject([{ env: { ROUTE: 'another', LIBRARY: 'ключ сервера' } }])
 }, 90_000)

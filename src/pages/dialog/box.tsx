@@ -11,8 +11,9 @@ const SIGNS: Record<BoxView['type'], IconName> = {
   error: 'alert',
 }
 
-export function Box({ view }: { view: BoxView }) {
-  const { type, message, detail, buttons, defaultButton } = view
+/** `answerable`: all buttons work, and not only the one that cancels. */
+export function Box({ view, answerable }: { view: BoxView; answerable: boolean }) {
+  const { type, message, detail, buttons, defaultButton, cancelButton } = view
   const [text, setText] = useState(view.input)
   const choose = (button: number) => close({ button, text })
   // The main button stands last, as in all our views.
@@ -40,6 +41,7 @@ export function Box({ view }: { view: BoxView }) {
             key={button}
             kind={button === defaultButton ? 'primary' : 'plain'}
             autoFocus={button === defaultButton && text === undefined}
+            disabled={!answerable && button !== cancelButton}
             onClick={() => choose(button)}
           >
             {buttons[button]}

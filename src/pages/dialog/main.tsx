@@ -7,6 +7,9 @@ import { call, close } from './calls.ts'
 import { Chooser } from './chooser.tsx'
 import './dialog.css'
 
+/** Longer than the pause between the clicks of somebody who clicks quickly. */
+const CAREFUL_MS = 700
+
 const theme = lastTheme()
 applyUiTheme(theme)
 addEventListener('keydown', ({ key, defaultPrevented }) => {
@@ -16,8 +19,13 @@ addEventListener('keydown', ({ key, defaultPrevented }) => {
 const view = await call('view')
 document.title = view.title
 const place = document.body.appendChild(document.createElement('main'))
-flushSync(() => createRoot(place).render(view.kind === 'box' ? <Box view={view} /> : <Chooser view={view} />))
+const root = createRoot(place)
+const isCareful = view.kind === 'box' && view.careful === true
+const render = (answerable: boolean) =>
+  root.render(view.kind === 'box' ? <Box view={view} answerable={answerable} /> : <Chooser view={view} />)
+flushSync(() => render(!isCareful))
 // A layout makes the page ask for its fonts; the height counts only with them.
 place.getBoundingClientRect()
 await document.fonts.ready
 await call('ready', { background: theme.ui.bg, height: view.kind === 'box' ? place.offsetHeight : undefined })
+if (isCareful) setTimeout(render, CAREFUL_MS, true)

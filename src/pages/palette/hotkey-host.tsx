@@ -1,10 +1,11 @@
 import { useEffect, useMemo } from 'react'
-import { watchKeyboardLayout } from '#pages/kit/hotkeys'
+import { hotkeyFor, watchKeyboardLayout } from '#pages/kit/hotkeys'
 import { isPopoutWindow } from '#pages/kit/system'
-import { bindingsOf, browserForwardCombos, runHotkeyAction } from '#pages/model/actions'
+import { bindingsOf, browserForwardCombos, offeredHotkeys, runHotkeyAction } from '#pages/model/actions'
 import { usePage } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
 import { selectFocusedTerminalInput } from '#pages/terminal'
+import { PttOverlay, pttCancel } from '#pages/voice'
 import { listenForHotkeys } from './hotkey-listener.ts'
 
 /** "Select all" of the application menu: the focused field or terminal line, never the whole page. */
@@ -19,20 +20,25 @@ function runMenuSelectAll(): void {
 export function HotkeyHost() {
   const hotkeys = useSettingsStore(({ settings }) => settings.hotkeys)
   const hotkeysEnabled = useSettingsStore(({ settings }) => settings.hotkeysEnabled)
+  const talkMode = useSettingsStore(({ settings }) => settings.pushToTalkMode)
   const page = usePage()
   const bindings = useMemo(
     () => bindingsOf(page, { hotkeys, hotkeysEnabled }, isPopoutWindow()),
     [page, hotkeys, hotkeysEnabled],
   )
 
-  useEffect(() => {
-    watchKeyboardLayout()
-    return listenForHotkeys(page, bindings)
-  }, [page, bindings])
+  const talkCombo = hotkeysEnabled ? hotkeyFor({ hotkeys: offeredHotkeys(page, { hotkeys }) }, 'voice-ptt') : ''
 
   useEffect(() => {
-    yelto.setAppHotkeys?.(browserForwardCombos(bindings), '')
-  }, [bindings])
+    watchKeyboardLayout()
+    return listenForHotkeys(page, bindings, { combo: talkCombo, mode: talkMode })
+  }, [page, bindings, talkCombo, talkMode])
+
+  useEffect(() => {
+    yelto.setAppHotkeys?.(browserForwardCombos(bindings, talkCombo), talkCombo)
+  }, [bindings, talkCombo])
+
+  useEffect(() => pttCancel, [])
 
   useEffect(
     () =>
@@ -43,5 +49,5 @@ export function HotkeyHost() {
     [page],
   )
 
-  return null
+  return <PttOverlay />
 }

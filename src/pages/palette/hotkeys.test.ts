@@ -7,7 +7,7 @@ import { useChromeStore } from '#pages/model/modes'
 import { joinParts } from '#pages/model/parts'
 import { offering } from '#pages/model/parts/testing'
 import { type AppSettings, defaults } from '#shared/settings'
-import { listenForHotkeys } from './hotkey-listener.ts'
+import { listenForHotkeys, type TalkKey } from './hotkey-listener.ts'
 import { palettePart } from './part.ts'
 
 const page = joinParts([palettePart, offering('theme', 'new-claude', 'command-bar', 'font-bigger', 'ws-next')])
@@ -15,7 +15,8 @@ const settings = (change: Partial<AppSettings> = {}) => ({ ...defaults, ...chang
 
 beforeEach(() => useChromeStore.setState({ paletteOpen: false }))
 
-const listen = (change: Partial<AppSettings> = {}) => listenForHotkeys(page, bindingsOf(page, settings(change), false))
+const listen = (change: Partial<AppSettings> = {}, talk: TalkKey = { combo: '', mode: 'hold' }) =>
+  listenForHotkeys(page, bindingsOf(page, settings(change), false), talk)
 
 function press(init: KeyboardEventInit, target: EventTarget = document.body, type = 'keydown') {
   const event = new KeyboardEvent(type, { bubbles: true, cancelable: true, ...init })
@@ -68,7 +69,7 @@ test('an action that is not there keeps no combination from another', () => {
 })
 
 test('web pages give back only combinations that they can spare', () => {
-  const combos = browserForwardCombos(bindingsOf(page, settings(), false))
-  expect(combos).toEqual(expect.arrayContaining(['Ctrl+Alt+C', 'Ctrl+Shift+K']))
+  const combos = browserForwardCombos(bindingsOf(page, settings(), false), 'F9')
+  expect(combos).toEqual(expect.arrayContaining(['Ctrl+Alt+C', 'Ctrl+Shift+K', 'F9']))
   expect(combos.some((combo) => ['Ctrl+K', 'Ctrl+=', 'Ctrl+PageDown'].includes(combo))).toBe(false)
 })

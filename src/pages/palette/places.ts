@@ -3,7 +3,7 @@ import { showCodeScreen } from '#pages/model/modes'
 import { kindOf } from '#pages/model/panes'
 import type { Activity } from '#pages/model/statuses'
 import { gotoPane, useStore } from '#pages/model/workspaces'
-import { insertPrompt } from '#pages/workspaces'
+import { typeIntoPane } from '#pages/terminal'
 import type { InstalledExtension, SavedPrompt } from '#shared/library'
 import type { Pane, Workspace } from '#shared/state'
 import type { PaletteEntry } from './entry.ts'
@@ -71,7 +71,7 @@ export const promptEntries = (prompts: readonly SavedPrompt[], paneId: string | 
     keywords: `${tags.join(' ')} промпт`,
     sub: paneId ? 'вставить в активную панель' : 'нет активной панели',
     icon: 'prompt',
-    run: () => paneId && insertPrompt(paneId, body),
+    run: () => paneId && typeIntoPane(paneId, body),
   }))
 
 export function extensionEntries(extensions: readonly InstalledExtension[], onFailure: () => void): PaletteEntry[] {

@@ -43,6 +43,11 @@ const working: ReadonlySet<Setting> = new Set<Setting>([
   'yeltAllowDestructive',
   'yeltMaxPanes',
   'yeltWorkspacesRoot',
+  'yeltVoiceReply',
+  'yeltVoiceModel',
+  'yeltVoiceName',
+
+  'quickBarVoice',
 
   'returnScreen',
   'returnAfterMin',

@@ -12,6 +12,8 @@ export interface BoxView {
   buttons: string[]
   defaultButton: number
   cancelButton: number
+  /** At first only the cancel button works. */
+  careful?: true
   /** A field for one line of text, with what stands in it at first. */
   input?: string
 }

@@ -86,7 +86,7 @@ const MOD_ALIASES = byAlias<Modifier>({
   Meta: 'meta cmd command super win',
 })
 
-const MODIFIER_CODE = /^(?:Control|Shift|Alt|Meta|OS)(?:Left|Right)?$/
+const MODIFIER_CODE = /^(Control|Shift|Alt|Meta|OS)(?:Left|Right)?$/
 const NO_KEY = new Set(['', 'Dead', 'Unidentified', 'Control', 'Shift', 'Alt', 'Meta', 'OS', 'AltGraph'])
 const FUNCTION_KEY = /^F\d{1,2}$/
 
@@ -178,6 +178,16 @@ export function splitCombo(combo: string): { mods: Modifier[]; key: string } {
     key = key.slice(modifier.length + 1)
   }
   return { mods, key }
+}
+
+/** Whether letting go of this key or mouse button ends a combination that is held. */
+export function endsCombo(released: Key | { button: number }, combo: string): boolean {
+  if (!combo) return false
+  const { mods, key } = splitCombo(combo)
+  if ('button' in released) return mouseButtonName(released.button) === key
+  const [, name] = MODIFIER_CODE.exec(released.code) ?? []
+  if (name) return mods.includes(MOD_ALIASES.get(name.toLowerCase()) ?? 'Meta')
+  return keyFromEvent(released) === key
 }
 
 const canonicalParts = (combo: string) => splitCombo(normalizeCombo(combo))

@@ -8,8 +8,8 @@ export interface VoiceTerm {
   enabled: boolean
 }
 
-const MAX_TERMS = 300
-const MAX_ALIASES = 12
+export const MAX_VOICE_TERMS = 300
+export const MAX_VOICE_ALIASES = 12
 const MAX_TERM_LENGTH = 120
 
 const DEFAULT_VOICE_TERMS: readonly VoiceTerm[] = [
@@ -35,7 +35,7 @@ const DEFAULT_VOICE_TERMS: readonly VoiceTerm[] = [
 ]
 
 /** Control characters become spaces, white space runs join: what is left fits a recogniser's hint. */
-function cleanVoiceText(value: unknown): string {
+export function cleanVoiceText(value: unknown): string {
   if (typeof value !== 'string') return ''
   return value
     .replace(/[\u0000-\u001f\u007f-\u009f]/g, ' ')
@@ -61,7 +61,7 @@ export function scopedVoiceTerms(terms: readonly VoiceTerm[], workspaceId?: stri
 export function normalizeVoiceTerms(value: unknown): VoiceTerm[] {
   if (!Array.isArray(value)) return DEFAULT_VOICE_TERMS.map((term) => ({ ...term, aliases: [...term.aliases] }))
   const terms = new Map<string, VoiceTerm>()
-  for (const [index, item] of value.slice(0, MAX_TERMS).entries()) {
+  for (const [index, item] of value.slice(0, MAX_VOICE_TERMS).entries()) {
     if (typeof item !== 'object' || item === null) continue
     const raw = item as Partial<Record<keyof VoiceTerm, unknown>>
     const text = cleanVoiceText(raw.text)
@@ -72,7 +72,7 @@ export function normalizeVoiceTerms(value: unknown): VoiceTerm[] {
     terms.set(id, {
       id,
       text,
-      aliases: [...new Set(aliases)].slice(0, MAX_ALIASES),
+      aliases: [...new Set(aliases)].slice(0, MAX_VOICE_ALIASES),
       ...(workspaceId && { workspaceId }),
       enabled: raw.enabled !== false,
     })

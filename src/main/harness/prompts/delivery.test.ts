@@ -7,7 +7,7 @@ import { createReadinessProbe } from './probe.ts'
 import { type InputState, showsTyped } from './readiness.ts'
 
 const blank = { ready: null as boolean | null, input: null as InputState | null, output: '' }
-const undisturbed = { rows: [] as string[], asksHuman: false, offScreen: false, agentEnded: false }
+const undisturbed = { rows: [] as string[], asksHuman: false, offScreen: false, agentEnded: false, box: '' }
 const screen = { ...blank, ...undisturbed }
 let typed: { at: number; text: string; enter: boolean }[]
 let prompts: PromptDelivery
@@ -22,6 +22,7 @@ beforeEach(() => {
       inputState: () => screen.input,
       showsTyped: (_paneId, text) => showsTyped('opencode', screen.rows, text),
       asksHuman: () => screen.asksHuman,
+      restsWith: (_paneId, text) => !screen.asksHuman && screen.box === text,
       readBuffer: () => screen.output,
       offScreen: () => screen.offScreen,
       agentEnded: async () => screen.agentEnded,
@@ -70,6 +71,13 @@ test('a program that was ready once and reports by itself is not waited for agai
   prompts.noteAgentEvent('p')
   const asked = Date.now()
   expect(await timed(prompts.waitForReady('p'))).toEqual([true, asked])
+})
+
+test('a new program that still asks for trust gets no task, and the sender hears why', async () => {
+  Object.assign(screen, { ready: false, asksHuman: true })
+  expect(await timed(prompts.submitPrompt('p', 'задача', sendText))).toEqual([false, 19_800])
+  expect(typed).toEqual([])
+  expect(prompts.takeSubmitRefusal('p')).toContain('открыт список или диалог')
 })
 
 test('text and Enter go apart, and two prompts never mix', async () => {
@@ -171,4 +179,17 @@ test('a program that is ending gets no prompt, which its shell would run', async
   expect((await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })))[0]).toBe(false)
   expect(typed.map(({ enter }) => enter)).toEqual([false])
   expect(prompts.takeSubmitRefusal('p')).toContain('завершилась')
+})
+
+test.each([
+  ['a program at rest takes it', {}, {}, [true, 350], ['/reload', '']],
+  ['not behind a draft', { box: 'a draft' }, {}, [false, 0], []],
+  ['not after a question that opens meanwhile', {}, { asksHuman: true }, [false, 350], ['/reload']],
+  ['not with what the human adds', {}, { box: '/reload now' }, [false, 350], ['/reload']],
+  ['not into a shell', {}, { agentEnded: true }, [false, 350], ['/reload']],
+])('a command: %s', async (_name, before, after, answer, texts) => {
+  Object.assign(screen, before)
+  setTimeout(() => Object.assign(screen, { box: '/reload' }, after), 100)
+  expect(await timed(prompts.submitCommand('p', '/reload', sendText))).toEqual(answer)
+  expect(typed.map(({ text }) => text)).toEqual(texts)
 })

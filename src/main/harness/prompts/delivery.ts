@@ -14,6 +14,8 @@ const QUIET_MS = 1200
 const QUIET_UNCHANGED_MS = 2 * QUIET_MS
 /** Agent programs take an Enter that follows at once for a part of the paste. */
 const SUBMIT_DELAY_MS = 450
+/** The same pause for a short command. */
+const COMMAND_ENTER_DELAY_MS = 350
 const INPUT_REREADS = 6
 const MARK_LENGTH = 96
 
@@ -31,6 +33,8 @@ export interface ReadinessProbe {
   showsTyped(paneId: string, text: string): boolean
   /** By its screen or its status the program asks the human something: what is typed would answer it. */
   asksHuman(paneId: string): boolean
+  /** The program is at rest, and its input box holds exactly this text. */
+  restsWith(paneId: string, text: string): boolean
   /** the pane's latest raw output */
   readBuffer(paneId: string): string
   /** The screen shows no input line of a program that always has one: it is ending, or a list covers it. */
@@ -115,6 +119,19 @@ export class PromptDelivery {
     return this.deliveries.run(paneId, () => this.deliver(paneId, text, sendText, options))
   }
 
+  /**
+   * Types a command into a program that is at rest; false when it is not. The Enter follows only while the box holds just
+   * the command: a question that opens meanwhile would be answered by it, and what the human adds would go too.
+   */
+  submitCommand(paneId: string, command: string, sendText: SendText): Promise<boolean> {
+    const takes = async (text: string) => this.probe.restsWith(paneId, text) && !(await this.probe.agentEnded(paneId))
+    return this.deliveries.run(paneId, async () => {
+      if (!(await takes('')) || !sendText(paneId, command, false)) return false
+      await pause(this.clock, COMMAND_ENTER_DELAY_MS)
+      return (await takes(command)) && sendText(paneId, '', true)
+    })
+  }
+
   /** The pane's program waits for an answer of the human: what is typed now would give it. */
   asksHuman(paneId: string): boolean {
     return this.probe.asksHuman(paneId)
@@ -142,7 +159,10 @@ export class PromptDelivery {
     if (!prompt) return false
     if (!options.skipWait && !(await this.waitForReady(paneId))) {
       // An unreadable screen does not hold the prompt back.
-      if (!this.promptSeen.has(paneId) && this.shownReady(paneId) === false) return false
+      if (!this.promptSeen.has(paneId) && this.shownReady(paneId) === false) {
+        if (this.probe.asksHuman(paneId)) this.refusals.set(paneId, REFUSALS.blocked)
+        return false
+      }
     }
     const refusal = (await this.shellRefusal(paneId)) ?? (await this.inputRefusal(paneId))
     if (refusal) {

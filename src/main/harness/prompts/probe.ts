@@ -2,7 +2,15 @@ import type { AgentStatusEvent } from '#shared/harness'
 import { paneHarness } from '../pane-harness.ts'
 import { isOpenQuestion } from '../status/statuses.ts'
 import type { ReadinessProbe } from './delivery.ts'
-import { asksHuman, inputStateFor, offScreen, promptReadyFor, shownHarness, showsTyped } from './readiness.ts'
+import {
+  asksHuman,
+  inputStateFor,
+  offScreen,
+  promptReadyFor,
+  restsWith,
+  shownHarness,
+  showsTyped,
+} from './readiness.ts'
 import { shellTakesInput } from './waiting-shell.ts'
 
 export interface ProbeSources {
@@ -25,6 +33,9 @@ export const createReadinessProbe = ({ rows, undimmed, statusOf, readBuffer }: P
     inputState: (paneId) => read(paneId, (harness, shown) => inputStateFor(harness, shown, undimmed(paneId))),
     showsTyped: (paneId, text) => read(paneId, (harness) => showsTyped(harness, undimmed(paneId), text)) ?? false,
     asksHuman: (paneId) => isOpenQuestion(statusOf(paneId)) || (read(paneId, asksHuman) ?? false),
+    restsWith: (paneId, text) =>
+      statusOf(paneId)?.status === 'idle' &&
+      (read(paneId, (harness, shown) => restsWith(harness, shown, undimmed(paneId), text)) ?? false),
     offScreen: (paneId) => read(paneId, offScreen) ?? false,
     readBuffer,
     // In a shell pane the text is meant for the shell.

@@ -1,5 +1,5 @@
 import { blockingDialog } from '../screens/blocking-dialog.ts'
-import { claudeBusy, claudeInputEmpty, claudeInputLine, claudePromptReady } from '../screens/claude.ts'
+import { claudeBusy, claudeInputEmpty, claudeInputLine, claudeInputText, claudePromptReady } from '../screens/claude.ts'
 import { codexInputEmpty, codexScreenStatus } from '../screens/codex.ts'
 import { opencodeInputEmpty, opencodeScreenStatus } from '../screens/opencode.ts'
 import { filled, type Rows } from '../screens/rows.ts'
@@ -34,6 +34,12 @@ export function inputStateFor(harness: string | undefined, rows: Rows, undimmed:
   if (empty === null) return 'blocked'
   return empty ? 'free' : 'draft'
 }
+
+const INPUT_TEXTS: Readonly<Record<string, (rows: Rows, undimmed: Rows) => string | null>> = { claude: claudeInputText }
+
+/** Whether the program is ready and its input box holds exactly this text; only where the screen tells both. */
+export const restsWith = (harness: string | undefined, rows: Rows, undimmed: Rows, text: string): boolean =>
+  promptReadyFor(harness, rows) === true && INPUT_TEXTS[harness ?? '']?.(rows, undimmed) === text
 
 const INPUT_ROWS = 8
 const INPUT_ROW: Readonly<Record<string, RegExp>> = { claude: /^[❯>]\s(.+)/, opencode: /^\s*┃\s+(.+)/ }

@@ -41,15 +41,21 @@ export function claudeBusy(rows: Rows): 'working' | 'waiting' | undefined {
   return claudeWorks(rows) ? 'working' : undefined
 }
 
-/** Whether the input box holds no draft; null when the rows show no box. A dim hint is no draft. */
-export function claudeInputEmpty(rows: Rows, undimmed: Rows): boolean | null {
+/** What stands in the input box; null when the rows show no box. A dim hint is no text. */
+export function claudeInputText(rows: Rows, undimmed: Rows): string | null {
   const input = inputRow(rows)
   if (input < 0) return null
-  if (rows[input]?.startsWith('!')) return false
   const end = rows.findIndex((row, at) => at > input && isRule(row))
   const [first = '', ...more] = undimmed.slice(input, end < 0 ? input + 6 : end)
   const text = [first.slice(1), ...more].join(' ').replace(/\s+/g, ' ').trim()
-  return text === '' || HINT.test(text)
+  if (rows[input]?.startsWith('!')) return `!${text}`
+  return HINT.test(text) ? '' : text
+}
+
+/** Whether the input box holds no draft; null when the rows show no box. */
+export function claudeInputEmpty(rows: Rows, undimmed: Rows): boolean | null {
+  const text = claudeInputText(rows, undimmed)
+  return text === null ? null : text === ''
 }
 
 /** The input line with the rule that closes the box; the further lines of a draft are indented. */

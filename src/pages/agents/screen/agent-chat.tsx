@@ -159,6 +159,7 @@ function AgentComposer({ agent, chat, input }: AgentChatProps & { input: InputRe
       notes={movingTo && id ? [`Переношу беседу в ${CHAT_ENGINE_LABELS[movingTo]}…`] : notes}
       placeholder={`Дайте задачу — ${agent.name} возьмётся сразу`}
       textareaRef={input}
+      voiceFrom="agent"
       autoFocus
     />
   )

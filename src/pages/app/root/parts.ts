@@ -5,9 +5,11 @@ import { browserPart } from '#pages/browser/part'
 import { chatsPart } from '#pages/chats/part'
 import { conversationsPart } from '#pages/conversations/part'
 import { dashboardPart } from '#pages/dashboard/part'
+import { extensionsPart } from '#pages/extensions/part'
 import { filesPart } from '#pages/files/part'
 import { gitPart } from '#pages/git/part'
 import { harnessPart } from '#pages/harness/part'
+import { libraryPart } from '#pages/library/part'
 import { limitsPart } from '#pages/limits/part'
 import { mediaPart } from '#pages/media/part'
 import type { PagePart } from '#pages/model/parts'
@@ -19,12 +21,14 @@ import { profilesPart } from '#pages/profiles/part'
 import { routerPart } from '#pages/router/part'
 import { settingsPart } from '#pages/settings/part'
 import { terminalPart } from '#pages/terminal/part'
+import { voicePart } from '#pages/voice/part'
 import { workspacesPart } from '#pages/workspaces/part'
 
 /** The features of the page, lowest first. Their layers are drawn in this order. */
 export const PARTS: readonly PagePart[] = [
   limitsPart,
   terminalPart,
+  voicePart,
   profilesPart,
   accountPart,
   noticesPart,
@@ -40,6 +44,8 @@ export const PARTS: readonly PagePart[] = [
   chatsPart,
   agentsPart,
   dashboardPart,
+  libraryPart,
+  extensionsPart,
   palettePart,
   settingsPart,
   browserPart,

@@ -1,4 +1,5 @@
 import { Button, Hint, IconButton, ListItem, Progress, Row, tip } from '#pages/kit/ui'
+import { Discovery } from '#pages/library'
 import { keepFocus } from './mentions.tsx'
 import type { useCommands } from './use-commands.ts'
 
@@ -92,6 +93,7 @@ export function CommandPanels({ commands, onText, onNotice }: CommandPanelsProps
           ))}
         </div>
       )}
+      {answer && 'topic' in answer && <Discovery root={answer.root} initialQuery={answer.topic} close={closeAnswer} />}
       {answer && 'preview' in answer && (
         <div className="composer-panel">
           <Hint>Источник: {answer.preview.source}. Инструкции не расширяют права чата.</Hint>

@@ -5,8 +5,11 @@ import { useState } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
+import { useSettingsStore } from '#pages/model/settings'
+import { fakeMicrophone } from '#pages/voice/testing'
 import type { EngineOptions } from '#shared/chat'
 import type { RouterView } from '#shared/router'
+import { type AppSettings, defaults } from '#shared/settings'
 import { Composer, type ComposerProps } from './composer.tsx'
 
 const onSend = vi.fn<ComposerProps['onSend']>()
@@ -41,7 +44,10 @@ beforeEach(() => {
   onSend.mockReset()
   fakeBridge({ pathForFile })
 })
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
 
 test.each<[string, Partial<ComposerProps>, string, object, number]>([
   ['a text', {}, ' а ', {}, 1],
@@ -123,6 +129,18 @@ test('a command is never sent: its text is offered, unless the input has changed
   expect([input().value, slashPreview.mock.calls.length, onSend.mock.calls]).toEqual(['вместо /plan б', 2, []])
 })
 
+test('a topic for new skills opens the search for them, unless the chat may install nothing', async () => {
+  fakeBridge({ slashPreview: vi.fn(), discoverySearch: vi.fn() })
+  await renderPage(<Owner readOnly />)
+  type('/parse-skills тесты')
+  await key('Enter')
+  expect(screen.getByRole('status').textContent).toMatch(/^Этот режим не допускает установки в проект/)
+  await renderPage(<Owner />)
+  await key('Enter')
+  expect(screen.queryByRole('dialog', { name: 'Автоподбор возможностей' })).not.toBeNull()
+  expect(onSend).not.toHaveBeenCalled()
+})
+
 test.each([
   ['acceptEdits', 'авто-правки'],
   ['', 'спрашивать'],
@@ -182,4 +200,38 @@ test('OpenCode can answer through the router, with one of its models and no key'
   await act(async () => void fireEvent.submit(screen.getByRole('form')))
   expect(saveOpenCodeConnection.mock.calls[0]?.[0]).toMatchObject({ router: true, model: 'b', apiKey: '' })
   expect(screen.getByText('Yelto Router / b')).toBeTruthy()
+})
+
+const dictation = {
+  sttStart: vi.fn(async () => ({ sessionId: 's', provider: 'whisper' })),
+  sttStop: async () => ({ seconds: 1, chars: 1, finals: 1 }),
+}
+
+async function dictate(props: Partial<ComposerProps>, settings: Partial<AppSettings>) {
+  const microphone = fakeMicrophone()
+  const bridge = fakeBridge({ pathForFile, ...dictation })
+  useSettingsStore.setState({ settings: { ...defaults, ...settings } })
+  await renderPage(<Owner {...props} />)
+  type('см.')
+  await press('Голосовой ввод')
+  await act(async () => microphone.hear(1))
+  await key('Enter')
+  expect([input().placeholder, onSend.mock.calls]).toEqual(['Слушаю…', []])
+  await act(async () => bridge.emit('onSttPartial', { sessionId: 's', text: 'сбор' }))
+  expect(input().value).toBe('см. сбор')
+  await act(async () => bridge.emit('onSttFinal', { sessionId: 's', text: 'сборку' }))
+  expect(microphone.released()).toBe(1)
+}
+
+test('a dictated text waits for the user, and is sent as a spoken one', async () => {
+  const onVoiceSend = vi.fn()
+  await dictate({ onVoiceSend }, {})
+  expect([input().value, onVoiceSend.mock.calls]).toEqual(['см. сборку', []])
+  await key('Enter')
+  expect([onVoiceSend.mock.calls, onSend.mock.calls]).toEqual([[['см. сборку', []]], []])
+})
+
+test('without a review a dictated text is sent at once', async () => {
+  await dictate({}, { voiceReviewBeforeSend: false })
+  expect([input().value, onSend.mock.calls]).toEqual(['', [['см. сборку', []]]])
 })

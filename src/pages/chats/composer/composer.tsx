@@ -8,6 +8,7 @@ import { CommandList, CommandPanels } from './command-panels.tsx'
 import { mentionQuery, useMentions } from './mentions.tsx'
 import { OptionChips } from './option-chips.tsx'
 import { useCommands } from './use-commands.ts'
+import { useDictation } from './use-dictation.tsx'
 import { useIncomingFiles } from './use-incoming-files.ts'
 import './composer.css'
 
@@ -41,6 +42,11 @@ export interface ComposerProps {
   notes?: readonly string[]
   autoFocus?: boolean
   compact?: boolean
+  /** Names the place for the statistics of dictation. */
+  voiceFrom?: string
+  /** Takes dictated text in place of `onSend`. */
+  onVoiceSend?: ComposerProps['onSend']
+  onVoiceError?(message: string, code?: string): void
   /** False: the paths of dropped and pasted files are typed into the text. */
   attachmentsEnabled?: boolean
   /** Hears the keys that the list of files leaves, and may keep Enter from sending by preventing its default. */
@@ -61,7 +67,7 @@ function useNotice(): [text: string | undefined, show: (text: string) => void] {
 /** The text input of every chat. What a send means is its owner's business. */
 export function Composer(props: ComposerProps) {
   const { value, onChange, busy, disabled, readOnly, root, error, compact, onOptions } = props
-  const { engine = 'claude', tokens = 0, attachmentsEnabled = true, placeholder = 'Спросите что-нибудь…' } = props
+  const { engine = 'claude', tokens = 0, attachmentsEnabled = true, voiceFrom = 'chat' } = props
   const ownInput = useRef<HTMLTextAreaElement>(null)
   const input = props.textareaRef ?? ownInput
   const [caret, setCaret] = useState(value.length)
@@ -99,14 +105,32 @@ export function Composer(props: ComposerProps) {
     files.attach([path])
     write(value.slice(0, at) + value.slice(caret), at)
   })
-  const ready = !disabled && (!busy || props.allowWhileBusy) && (value.trim() !== '' || files.attached.length > 0)
+  const dictation = useDictation({
+    value,
+    root,
+    from: voiceFrom,
+    disabled,
+    write,
+    send: (text) => handOver(text, props.onVoiceSend),
+    onError(message, code) {
+      showNotice(message)
+      props.onVoiceError?.(message, code)
+    },
+  })
+  const canSend = !disabled && !dictation.active && !dictation.processing && (!busy || props.allowWhileBusy)
+  const ready = canSend && (value.trim() !== '' || files.attached.length > 0)
 
   function send() {
     if (!ready) return
     input.current?.focus()
     if (commands.run()) return
+    handOver(value.trim(), dictation.reviewing ? props.onVoiceSend : undefined)
+    dictation.drop()
+  }
+
+  function handOver(text: string, take = props.onSend) {
     const sent = [...files.attached]
-    const answer = props.onSend(value.trim(), sent)
+    const answer = take(text, sent)
     if (!answer) return files.detach(sent)
     // The owner tells of a failure.
     answer.then(
@@ -116,7 +140,7 @@ export function Composer(props: ComposerProps) {
   }
 
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>) {
-    if (mentions.takeKey(event)) {
+    if (mentions.takeKey(event) || dictation.takeKey(event)) {
       event.preventDefault()
       event.stopPropagation()
       return
@@ -130,6 +154,7 @@ export function Composer(props: ComposerProps) {
   return (
     <div className="composer" data-busy={busy || undefined} data-disabled={disabled || undefined} {...files.dropZone}>
       <div className="composer-box" data-compact={compact || undefined}>
+        {dictation.above}
         <CommandList text={value} onText={write} />
         <CommandPanels commands={commands} onText={write} onNotice={showNotice} />
         {files.attached.length > 0 && (
@@ -146,7 +171,9 @@ export function Composer(props: ComposerProps) {
           aria-label="Сообщение"
           spellCheck={false}
           disabled={disabled}
-          placeholder={disabled ? 'Чат недоступен' : placeholder}
+          placeholder={
+            dictation.placeholder ?? (disabled ? 'Чат недоступен' : (props.placeholder ?? 'Спросите что-нибудь…'))
+          }
           value={value}
           onChange={({ target }) => {
             setCaret(target.selectionStart)
@@ -171,7 +198,8 @@ export function Composer(props: ComposerProps) {
           )}
           <div className="composer-end">
             {tokens > 0 && <small {...tip('Токенов за беседу (вход + выход)')}>{fmtTokens(tokens)} токенов</small>}
-            {busy ? (
+            {dictation.button}
+            {dictation.active ? null : busy ? (
               <IconButton
                 icon="stop"
                 label="Остановить ход"

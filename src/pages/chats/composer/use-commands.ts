@@ -3,7 +3,11 @@ import { useStore } from '#pages/model/workspaces'
 import { type ChatEngineId, parseSlash, type SlashPreview, type SlashSkill } from '#shared/chat'
 import { messageOf } from '#shared/unknown'
 
-export type CommandAnswer = { skills: readonly SlashSkill[] } | { preview: SlashPreview }
+export type CommandAnswer =
+  | { skills: readonly SlashSkill[] }
+  | { preview: SlashPreview }
+  /** What to look for, for the project's folder. */
+  | { topic: string; root?: string }
 
 interface CommandInput {
   text: string
@@ -15,11 +19,11 @@ interface CommandInput {
 async function ask(name: string, args: string, { text, root, engine, readOnly }: CommandInput): Promise<CommandAnswer> {
   const workspaceId = useStore.getState().workspaces.find((workspace) => workspace.root === root)?.id
   if (name === 'parse-skills' && args) {
-    throw new Error(
-      readOnly
-        ? 'Этот режим не допускает установки в проект. Сначала смените режим задачи с новой политикой.'
-        : 'Для автоподбора требуется обновлённый Desktop',
-    )
+    if (readOnly) {
+      throw new Error('Этот режим не допускает установки в проект. Сначала смените режим задачи с новой политикой.')
+    }
+    if (!yelto.discoverySearch) throw new Error('Для автоподбора требуется обновлённый Desktop')
+    return { topic: args, root }
   }
   if (name === 'tests' && readOnly) {
     throw new Error('В этой задаче запрещена запись. Смените режим с новой политикой на доске задач.')

@@ -1,6 +1,7 @@
 export {
   comboFromEvent,
   comboFromMouse,
+  endsCombo,
   hasCommandModifier,
   isMouseCombo,
   isTypingKey,

@@ -8,18 +8,20 @@ interface ConfirmButtonProps extends Omit<ButtonProps, 'children' | 'kind' | 'on
   label: string
   /** Asks for the second click. */
   confirmLabel: string
+  /** How long it waits for that. */
+  armedMs?: number
   onConfirm(): void
 }
 
 /** Acts on the second click: for what can't be undone. */
-export function ConfirmButton({ label, confirmLabel, onConfirm, ...button }: ConfirmButtonProps) {
+export function ConfirmButton({ label, confirmLabel, armedMs = ARMED_MS, onConfirm, ...button }: ConfirmButtonProps) {
   const [armed, setArmed] = useState(false)
 
   useEffect(() => {
     if (!armed) return
-    const timer = setTimeout(setArmed, ARMED_MS, false)
+    const timer = setTimeout(setArmed, armedMs, false)
     return () => clearTimeout(timer)
-  }, [armed])
+  }, [armed, armedMs])
 
   function press({ detail }: MouseEvent) {
     // Nobody has read the question within a double click.

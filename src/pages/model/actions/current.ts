@@ -2,7 +2,7 @@ import { getPopoutWorkspaceId, isPopoutWindow } from '#pages/kit/system'
 import { showCodeScreen, useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import { activePaneId } from '#pages/model/records'
 import { useStore } from '#pages/model/workspaces'
-import type { Workspace } from '#shared/state'
+import { isTerminalKind, type Pane, type Workspace } from '#shared/state'
 
 /** The workspace that this window works on. */
 export function currentWorkspace(): Workspace | undefined {
@@ -40,3 +40,16 @@ export const onVisible = (act: (workspace: Workspace, paneId: string | undefined
   const workspace = visibleWorkspace()
   if (workspace) act(workspace, activePaneId(workspace))
 }
+
+const isTerminal = ({ agent }: Pane) => isTerminalKind(agent)
+
+/** Where dictated text goes: the active pane that the user sees, or else the last terminal beside it. */
+export function currentTerminalPane(): Pick<Pane, 'id' | 'title'> | undefined {
+  const workspace = visibleWorkspace()
+  const terminals = workspace?.panes.filter(isTerminal) ?? []
+  const active = workspace && activePaneId(workspace)
+  return terminals.find(({ id }) => id === active) ?? terminals.at(-1)
+}
+
+export const terminalPaneAlive = (paneId: string): boolean =>
+  useStore.getState().workspaces.some(({ panes }) => panes.some((pane) => pane.id === paneId && isTerminal(pane)))

@@ -21,7 +21,7 @@ export const bindingsOf = (
   resolveHotkeyMap({ hotkeys: offeredHotkeys(page, settings), hotkeysEnabled: settings.hotkeysEnabled }, popout)
 
 /** Keys that a web page in a browser pane gives back to the application; the others are the page's own. */
-export function browserForwardCombos(bindings: Bindings): string[] {
-  const combos = new Set([...bindings.keys()].map(normalizeCombo))
-  return [...combos].filter((combo) => !isMouseCombo(combo) && forwardsToApp(combo, combos, '')).sort()
+export function browserForwardCombos(bindings: Bindings, talkCombo: string): string[] {
+  const combos = new Set([...bindings.keys(), ...(talkCombo ? [talkCombo] : [])].map(normalizeCombo))
+  return [...combos].filter((combo) => !isMouseCombo(combo) && forwardsToApp(combo, combos, talkCombo)).sort()
 }

@@ -1,4 +1,4 @@
-export { currentWorkspace, inCurrent, onVisible } from './current.ts'
+export { currentTerminalPane, currentWorkspace, inCurrent, onVisible, terminalPaneAlive } from './current.ts'
 export { type Bindings, bindingsOf, browserForwardCombos, offeredHotkeys } from './hotkey-map.ts'
 export { bumpQuickAction, type QuickAction } from './quick-bar.ts'
 export { actionOffered, runAction, runHotkeyAction } from './run.ts'

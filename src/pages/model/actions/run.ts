@@ -3,9 +3,13 @@ import { isPopoutWindow, record } from '#pages/kit/system'
 import type { ActionId, Page } from '#pages/model/parts'
 
 /** Whether this application can do it at all; a window of one workspace may still refuse. */
-export const actionOffered = ({ actions }: Page, id: ActionId): boolean =>
+export function actionOffered({ actions }: Page, id: ActionId): boolean {
   // The main process itself hears the screenshot key, also while no window has the focus.
-  id === 'shot' ? yelto.shotHotkeys !== undefined : id in actions
+  if (id === 'shot') return yelto.shotHotkeys !== undefined
+  // Its press and its release do different things, so it has no action that could run.
+  if (id === 'voice-ptt') return yelto.sttStart !== undefined
+  return id in actions
+}
 
 /** Answers whether the action ran, which it also does when it finds nothing to act on. */
 export function runAction({ actions }: Page, id: ActionId): boolean {

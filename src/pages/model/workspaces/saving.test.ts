@@ -49,6 +49,15 @@ it('saves nothing until a state was loaded', async () => {
   expect(saveState).not.toHaveBeenCalled()
 })
 
+it('leaves the user on the screen that he chose while the state was loading', async () => {
+  const { useStore } = await openWindow()
+  fakeBridge({ loadState: async () => ({ version: 1, workspaces: [workspace('A')], activeWorkspaceId: 'A' }) })
+  const loading = useStore.getState().init()
+  useStore.getState().openLibrary()
+  await loading
+  expect(useStore.getState()).toMatchObject({ activeWorkspaceId: 'A', screen: 'library' })
+})
+
 it('gathers use marks into one save', async () => {
   const { get, saves } = await openWindow({ workspaces: [workspace('A', [pane('a'), pane('b')])] })
   get().markPaneUsed('a')

@@ -43,6 +43,7 @@ export function savingActions(set: SetStore, get: GetStore): SavingActions {
       }
       const known = workspaces.some(({ id, archived }) => id === saved.activeWorkspaceId && !archived)
       const activeWorkspaceId = known ? saved.activeWorkspaceId : firstLive(workspaces)
+      const { screen } = get()
       set({
         loaded: true,
         workspaces,
@@ -50,7 +51,8 @@ export function savingActions(set: SetStore, get: GetStore): SavingActions {
         paneUsedAt: prunePaneMap(saved.paneUsedAt, workspaces),
         mainCanvasAutoHidden: prunePaneMap(saved.mainCanvasAutoHidden, workspaces),
         activeWorkspaceId,
-        screen: activeWorkspaceId ? 'workspace' : 'dashboard',
+        // The user may have chosen another screen while this was loading.
+        screen: screen === 'workspace' && !activeWorkspaceId ? 'dashboard' : screen,
       })
       // Both only add what was lost before; without an answer the panes stay as they are.
       recoverSessionIds(workspaces, set, get).catch(() => {})

@@ -56,9 +56,9 @@ function codexReadOnlyConfig({ providerConfig = {} }: ChatEngineConfig, effectiv
   if (!isRecord(effective)) throw new Error('Codex не подтвердил конфигурацию read-only')
   const servers = effective.mcp_servers ?? {}
   if (!isRecord(servers)) throw new Error('Не удалось проверить конфигурацию MCP')
-  const { model, model_provider, model_providers } = providerConfig
+  const { model, model_provider, model_providers, skills } = providerConfig
   const mcp_servers = Object.fromEntries(Object.keys(servers).map((name) => [name, { enabled: false }]))
-  return { model, model_provider, model_providers, mcp_servers, ...switchedOff(CODEX_READ_ONLY_FEATURES) }
+  return { model, model_provider, model_providers, skills, mcp_servers, ...switchedOff(CODEX_READ_ONLY_FEATURES) }
 }
 
 /** What a thread gets on top of the user's configuration. `effective` is that one, and needed for a read-only chat. */

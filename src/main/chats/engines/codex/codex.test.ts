@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { codexTransport } from '#shared/engines'
 import type { ChatEngineConfig } from '../../engine.ts'
 import { until, withStandIns } from '../test-chat.ts'
-import { execArgs } from './exec-arguments.ts'
+import { execArgs, withHiddenToken } from './exec-arguments.ts'
 
 const standIns = withStandIns()
 const OLD = { AGENT_CODEX_VERSION: '0.99.9' }
@@ -224,11 +224,13 @@ test('an old Codex: a stop, an exit without a result, and no read-only chat', as
 
 test('the command line of an old Codex carries the provider and the servers', () => {
   const providerConfig = { model_provider: 'p', model_providers: { p: { args: ['x'] } } }
-  const config = { providerConfig, mcpUrl: 'u', mcpServers: { db: { url: 'v' } }, model: 'm', effort: 'low' }
-  expect(
-    execArgs({ ...config, permissionMode: 'bypassPermissions' } as unknown as ChatEngineConfig, ['a.png']).join(' '),
-  ).toBe(
-    '-c model_providers.p.args.0="x" -c model_provider="p" -c mcp_servers.db.url="v" -c mcp_servers.yelto_team.url="u" ' +
+  const given = { providerConfig, mcpUrl: 'http://u/mcp/secret', mcpServers: { db: { url: 'v' } } }
+  const options = { model: 'm', effort: 'low', permissionMode: 'bypassPermissions', env: { A: 'a' } }
+  const config = withHiddenToken({ ...given, ...options } as unknown as ChatEngineConfig)
+  expect(config.env).toEqual({ A: 'a', YELTO_TEAM_TOKEN: 'secret' })
+  expect(execArgs(config, ['a.png']).join(' ')).toBe(
+    '-c model_providers.p.args.0="x" -c model_provider="p" -c mcp_servers.db.url="v" ' +
+      '-c mcp_servers.yelto_team.bearer_token_env_var="YELTO_TEAM_TOKEN" -c mcp_servers.yelto_team.url="http://u/mcp/" ' +
       'exec --json --skip-git-repo-check -c approval_policy="never" -c sandbox_mode="danger-full-access" ' +
       '-m m -c model_reasoning_effort="low" -i a.png -- -',
   )

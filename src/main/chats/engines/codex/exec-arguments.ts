@@ -1,5 +1,5 @@
 import type { ChatEngineConfig } from '../../engine.ts'
-import { mcpServersOf } from './shared.ts'
+import { mcpServersOf, TEAM_SERVER } from './shared.ts'
 
 export const hasFullAccess = ({ permissionMode }: ChatEngineConfig) => permissionMode === 'bypassPermissions'
 
@@ -10,12 +10,28 @@ function leavesOf(value: unknown, path: string[] = []): string[] {
   return Object.entries(value).flatMap(([key, inner]) => leavesOf(inner, [...path, key]))
 }
 
+const TEAM_TOKEN = 'YELTO_TEAM_TOKEN'
+
+/** Every user of the machine can read a command line, and our server's address ends with the chat's access to it. */
+export function withHiddenToken(config: ChatEngineConfig): ChatEngineConfig {
+  const { mcpUrl, env } = config
+  if (!mcpUrl) return config
+  const tokenAt = mcpUrl.lastIndexOf('/') + 1
+  const server = { url: mcpUrl.slice(0, tokenAt), bearer_token_env_var: TEAM_TOKEN }
+  return {
+    ...config,
+    env: { ...env, [TEAM_TOKEN]: mcpUrl.slice(tokenAt) },
+    mcpUrl: undefined,
+    mcpServers: { [TEAM_SERVER]: server, ...config.mcpServers },
+  }
+}
+
 export function execArgs(config: ChatEngineConfig, imagePaths: string[] = []): string[] {
-  const { sessionId, model, effort, providerConfig } = config
+  const { sessionId, model, effort } = config
+  // Versions without a server have no switches for skills, and would stumble over them.
+  const { skills: _unknown, ...providerConfig } = config.providerConfig ?? {}
   const override = (setting: string) => ['-c', setting]
-  const servers = Object.entries(mcpServersOf(config)).flatMap(([name, { url }]) =>
-    leavesOf(url, ['mcp_servers', name, 'url']),
-  )
+  const servers = leavesOf(mcpServersOf(config), ['mcp_servers'])
   return [
     ...[...leavesOf(providerConfig).reverse(), ...servers.reverse()].flatMap(override),
     'exec',

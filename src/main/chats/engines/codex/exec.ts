@@ -8,7 +8,7 @@ import { applyOptions } from '../options.ts'
 import { createOutlet } from '../outlet.ts'
 import { type Exit, exitOf, type Program, startProgram } from '../program.ts'
 import { withState } from '../state.ts'
-import { execArgs, hasFullAccess } from './exec-arguments.ts'
+import { execArgs, hasFullAccess, withHiddenToken } from './exec-arguments.ts'
 import { execUsage, storedTokens } from './exec-usage.ts'
 import { changedPaths, STILL_ANSWERING } from './shared.ts'
 
@@ -31,7 +31,7 @@ const exitError = ({ code, stderr }: Exit) =>
 
 /** A Codex without an app server: one `codex exec` for each turn, which cannot ask for permissions. */
 export function createCodexExecEngine(path: string, given: ChatEngineConfig): ChatEngine {
-  const config = { ...given }
+  const config = withHiddenToken({ ...given })
   const { emit, lastActivity } = createOutlet('codex', config)
   let program: Program | undefined
   let turn: Turn | undefined

@@ -7,8 +7,10 @@ import { recordsIn } from '../fields.ts'
 export const STILL_ANSWERING = 'Codex ещё отвечает'
 export const START_CANCELLED = 'Запуск Codex отменён'
 
+export const TEAM_SERVER = 'yelto_team'
+
 export const mcpServersOf = ({ mcpUrl, mcpServers }: ChatEngineConfig): McpServers => ({
-  ...(mcpUrl && { yelto_team: { url: mcpUrl } }),
+  ...(mcpUrl && { [TEAM_SERVER]: { url: mcpUrl } }),
   ...mcpServers,
 })
 

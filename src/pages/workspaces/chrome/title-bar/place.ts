@@ -3,7 +3,7 @@ import { usePage } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/state'
 
-export type Place = { kind: 'workspace'; workspace: Workspace } | { kind: 'canvas' | 'dashboard' | 'none' }
+export type Place = { kind: 'workspace'; workspace: Workspace } | { kind: 'canvas' | 'dashboard' | 'library' | 'none' }
 
 const NOWHERE: Place = { kind: 'none' }
 
@@ -17,7 +17,7 @@ export function usePlace(popout: Workspace | null | undefined): Place {
 
   if (popout !== undefined) return popout ? { kind: 'workspace', workspace: popout } : NOWHERE
   if (settingsOpen || mode !== 'code') return NOWHERE
-  if (screen === 'canvas') return { kind: screen }
+  if (screen === 'canvas' || screen === 'library') return { kind: screen }
   if (screen === 'dashboard') return dashboard
   if (screen !== 'workspace') return NOWHERE
   if (!active) return dashboard

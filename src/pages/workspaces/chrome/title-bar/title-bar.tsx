@@ -64,10 +64,12 @@ function SidebarToggle() {
   )
 }
 
+const SCREEN_TITLES = { canvas: 'Главный холст', dashboard: 'Дашборд', library: 'Библиотека' } as const
+
 function PlaceTitle({ place, popout }: { place: Place; popout: boolean }) {
   if (place.kind === 'none') return null
   if (place.kind !== 'workspace') {
-    return <span className="title-place">{place.kind === 'canvas' ? 'Главный холст' : 'Дашборд'}</span>
+    return <span className="title-place">{SCREEN_TITLES[place.kind]}</span>
   }
   return <WorkspaceTitle key={place.workspace.id} workspace={place.workspace} popout={popout} />
 }
@@ -87,6 +89,7 @@ function PlaceActions({ place, popout }: { place: Place; popout: boolean }) {
     case 'workspace':
       return <WorkspaceActions key={place.workspace.id} workspace={place.workspace} popout={popout} />
     case 'dashboard':
+    case 'library':
       return (
         <div className="title-actions">
           <LimitGauges />

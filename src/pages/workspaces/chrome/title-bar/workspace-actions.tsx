@@ -14,6 +14,7 @@ import {
 import { useChromeStore } from '#pages/model/modes'
 import { usePage } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
+import { VoiceControl } from '#pages/voice'
 import type { Workspace } from '#shared/state'
 import { workspaceMenu } from '../workspace-menu.ts'
 
@@ -46,6 +47,7 @@ export function WorkspaceActions({ workspace, popout }: Props) {
           <span>Pro · ноутбук</span>
         </Button>
       )}
+      {settings.quickBarVoice && <VoiceControl />}
       {quickBar.map((item) => (
         <QuickButton key={item.id} item={item} workspace={workspace} />
       ))}

@@ -4,10 +4,11 @@ import { useChromeStore } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
 import { SoundPicker, soundName } from '#pages/notices'
+import { typeIntoPane } from '#pages/terminal'
 import type { Workspace } from '#shared/state'
 import { BACKGROUND_NONE, backgroundName } from '../backgrounds/choice.ts'
 import { BackgroundPicker } from '../backgrounds/picker.tsx'
-import { insertPrompt, promptTarget } from './insert-prompt.ts'
+import { promptTarget } from './prompt-target.ts'
 
 const closeModal = (): void => useChromeStore.getState().setWsModal(null)
 
@@ -30,7 +31,7 @@ function PromptsDialog({ workspace }: { workspace: Workspace }) {
   return (
     <PromptLibrary
       hasTarget={target !== undefined}
-      onInsert={(text) => target && insertPrompt(target, text)}
+      onInsert={(text) => target && typeIntoPane(target, text)}
       onClose={() => useChromeStore.getState().setPromptsOpen(false)}
     />
   )

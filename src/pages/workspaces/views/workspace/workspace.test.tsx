@@ -7,14 +7,12 @@ import { TransferHost } from '#pages/conversations/testing'
 import { renderPage } from '#pages/kit/ui/testing'
 import { collectPaneIds } from '#pages/model/layout'
 import { useChromeStore } from '#pages/model/modes'
-import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import { withParts } from '#pages/model/parts/testing'
 import { useStore } from '#pages/model/workspaces'
 import { pane, workspace } from '#pages/model/workspaces/testing'
-import { inputDrops } from '#pages/terminal'
 import type { AgentKind, LayoutNode } from '#shared/state'
 import { endPaneDrag } from '../drag/payload.ts'
-import { insertPrompt, promptTarget } from './insert-prompt.ts'
+import { promptTarget } from './prompt-target.ts'
 import { WorkspaceDeck } from './workspace-deck.tsx'
 
 const row = (...ids: string[]): LayoutNode => ({
@@ -186,15 +184,4 @@ it('offers a prompt only to a pane that can take it', () => {
   const panes = [pane('a'), pane('f', { agent: 'files' })]
   const target = (activePaneId?: string) => promptTarget(workspace('w1', panes, { activePaneId }))
   expect([target('a'), target('f'), target()]).toEqual(['a', undefined, undefined])
-})
-
-it('gives a prompt to the program, or to the pane when none runs', () => {
-  const ptyInput = vi.fn()
-  const drop = vi.fn()
-  fakeBridge({ ptyInput })
-  inputDrops.set('a', { host: document.body, drop })
-  insertPrompt('a', 'Проверь')
-  usePaneRuntimeStore.getState().noteExit('a', { exitCode: 0 })
-  insertPrompt('a', 'Проверь ещё')
-  expect([ptyInput.mock.calls, drop.mock.calls]).toEqual([[['a', 'Проверь']], [['Проверь ещё']]])
 })

@@ -1,0 +1,137 @@
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
+import { IconButton } from '#pages/kit/ui'
+import { useSettingsStore } from '#pages/model/settings'
+import {
+  type Correction,
+  useVoiceInput,
+  VoiceActivity,
+  VoiceCorrection,
+  voiceContext,
+  voiceCorrection,
+} from '#pages/voice'
+
+/** The user has finished a word. */
+const SETTLED_MS = 600
+
+interface Dictated {
+  text: string
+  workspaceId: string | undefined
+}
+
+interface DictationOptions {
+  value: string
+  root: string | undefined
+  from: string
+  disabled: boolean | undefined
+  write(text: string): void
+  /** Sends what was said at once. */
+  send(text: string): void
+  onError(message: string, code?: string): void
+}
+
+export interface ComposerDictation {
+  /** It listens or connects: the keys and buttons of the composer wait. */
+  active: boolean
+  /** The last words are still to come. */
+  processing: boolean
+  placeholder: string | undefined
+  /** The text was dictated, and the user looks through it. */
+  reviewing: boolean
+  /** The reviewed text has been sent. */
+  drop(): void
+  /** Answers whether the key was its own. */
+  takeKey(event: KeyboardEvent): boolean
+  /** What stands above the input, and the button below it. */
+  above: ReactNode
+  button: ReactNode
+}
+
+const joined = (...texts: string[]): string => texts.filter(Boolean).join(' ')
+
+/** Dictation into a composer, and the names that the user corrects afterwards. */
+export function useDictation(options: DictationOptions): ComposerDictation {
+  const { value, root, from, disabled, write, send, onError } = options
+  const { voiceReviewBeforeSend, voiceLearnCorrections } = useSettingsStore(({ settings }) => settings)
+  /** What stood in the input before. */
+  const prefix = useRef('')
+  const [draft, setDraft] = useState<Dictated>()
+  const [correction, setCorrection] = useState<Correction>()
+
+  const voice = useVoiceInput({
+    root,
+    from,
+    onPartial: (text) => write(joined(prefix.current, text)),
+    onFinal(said) {
+      const text = joined(prefix.current, said)
+      prefix.current = voiceReviewBeforeSend ? text : ''
+      write(prefix.current)
+      if (voiceReviewBeforeSend) setDraft({ text, workspaceId: voiceContext(root).workspaceId })
+      else if (text.trim()) send(text.trim())
+    },
+    onError: ({ message, code }) => onError(message, code),
+  })
+  const active = voice.listening || voice.connecting
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was said about another project teaches nothing here
+  useEffect(() => setDraft(undefined), [root])
+  useEffect(() => {
+    setCorrection(undefined)
+    if (!draft) return
+    if (!value) return setDraft(undefined)
+    if (!voiceLearnCorrections) return
+    const timer = setTimeout(() => setCorrection(voiceCorrection(draft.text, value)), SETTLED_MS)
+    return () => clearTimeout(timer)
+  }, [value, draft, voiceLearnCorrections])
+
+  function toggle() {
+    if (!active) {
+      prefix.current = value
+      setDraft(undefined)
+      // Its keys also end the dictation.
+      write(value)
+    }
+    voice.toggle()
+  }
+
+  function label(): string {
+    if (voice.connecting) return 'Подключаюсь…'
+    return voice.listening ? 'Остановить запись (Esc)' : 'Сказать голосом'
+  }
+  function name(): string {
+    if (voice.connecting) return 'Отменить подключение микрофона'
+    return voice.listening ? 'Остановить запись' : 'Голосовой ввод'
+  }
+
+  return {
+    active,
+    processing: voice.processing,
+    placeholder: voice.listening ? 'Слушаю…' : voice.connecting ? 'Подключаю распознавание…' : undefined,
+    reviewing: draft !== undefined,
+    drop: () => setDraft(undefined),
+    takeKey({ key, shiftKey, nativeEvent }) {
+      if (!active) return false
+      if (key === 'Escape') toggle()
+      return key === 'Escape' || (key === 'Enter' && !shiftKey && !nativeEvent.isComposing)
+    },
+    above: (
+      <>
+        {(active || voice.processing) && <VoiceActivity {...voice} />}
+        {correction && (
+          <VoiceCorrection {...correction} workspaceId={draft?.workspaceId} onDone={() => setDraft(undefined)} />
+        )}
+      </>
+    ),
+    button: (
+      <span>
+        <IconButton
+          icon={active ? 'stop' : 'mic'}
+          label={label()}
+          aria-label={name()}
+          pressed={voice.listening}
+          disabled={disabled}
+          onClick={toggle}
+        />
+      </span>
+    ),
+  }
+}
