@@ -1,7 +1,6 @@
 import { createReadStream, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { claudeTool, claudeTranscript, claudeTurn } from '#main/conversations/testing'
 import { conversationIdFor } from '#shared/canon'
@@ -18,7 +17,6 @@ import { stateOfShells } from './support/saved-state.ts'
 
 const TRANSCRIPT_BYTES = 100_000_000
 const ROUNDS = 3
-const KEY_PAUSE_MS = 30
 const KEYS_AT_REST = 120
 /** What the tools of one turn print: mostly little, now and then a whole file. */
 const OUTPUT_CHARS = [300, 1200, 200, 6000, 800, 25_000]
@@ -66,33 +64,20 @@ await benchmark(async (atEnd) => {
   const echoes = await watchEchoes(page, 'w1p1')
   await echoes.focus()
 
-  for (let key = 0; key < KEYS_AT_REST; key++) {
-    await echoes.press()
-    await sleep(KEY_PAUSE_MS)
-  }
+  await echoes.typeKeys(KEYS_AT_REST)
   const atRest = percentile(await echoes.take(), 0.99)
 
   const silences: number[] = []
   async function handOffWhileTyping() {
     const { sessionId } = transcripts.pop()!
     const native = { provider: 'claude', sessionId } as const
-    let over = false
     const request = {
       conversationId: conversationIdFor('claude', sessionId),
       to: 'codex',
       cwd: place.home,
       native,
     } as const
-    const answered = handOff(page, request)
-    const stop = () => {
-      over = true
-    }
-    answered.then(stop, stop)
-    while (!over) {
-      await echoes.press()
-      await sleep(KEY_PAUSE_MS)
-    }
-    const times = await answered
+    const times = await echoes.typeDuring(handOff(page, request))
     silences.push(Math.max(...times.slice(1).map((time, before) => time - times[before]!)))
     return times.at(-1)! - times[0]!
   }

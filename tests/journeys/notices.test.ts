@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { until } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
+import { showTrueFocus } from './support/screen.ts'
 import { SETTLED, savedState, screenShows, typeLine, workspace } from './support/terminal.ts'
 
 const SCREEN = { width: 1400, height: 900 }
@@ -19,12 +20,6 @@ beforeAll(async () => {
   await showTrueFocus(page)
   await until('the focus of the main window', () => page.evaluate(() => document.hasFocus()))
 })
-
-/** Tests drive pages as if all had the focus; here it matters which one has it. */
-async function showTrueFocus(page: Page) {
-  const session = await page.context().newCDPSession(page)
-  for (const enabled of [true, false]) await session.send('Emulation.setFocusEmulationEnabled', { enabled })
-}
 
 /** The user turns to another program. */
 async function leave(page: Page) {

@@ -6,6 +6,7 @@ import { basename, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { dim, fail, flagValue, runAgent } from './agent.mjs'
 import { serveChat } from './claude-chat.mjs'
+import { runTools } from './claude-tools.mjs'
 import { openLog } from './log.mjs'
 
 const VERSION = '2.1.358'
@@ -24,6 +25,11 @@ if (args.includes('--version')) {
 }
 
 const log = openLog('claude')
+if (args[0] === 'mcp' || args[0] === 'plugin') {
+  await runTools(args)
+  await new Promise((resolve) => process.once('beforeExit', resolve))
+  process.exit(0)
+}
 const home = process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude')
 const cwd = process.cwd()
 const projects = join(home, 'projects')

@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process'
 import { createHash, randomBytes } from 'node:crypto'
-import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
-import { parse } from 'smol-toml'
+import { parse, stringify } from 'smol-toml'
 import { dim, fail, flagValue, runAgent } from './agent.mjs'
 import { runExec, serveApp } from './codex-chat.mjs'
 import { openLog } from './log.mjs'
@@ -21,6 +21,30 @@ if (args.includes('--version')) {
 const log = openLog('codex')
 const home = process.env.CODEX_HOME || join(homedir(), '.codex')
 const cwd = process.cwd()
+
+if (args[0] === 'mcp') {
+  addServer(args.slice(2))
+  process.exit(0)
+}
+
+/** One of the same name gives way without a word. */
+function addServer([name, ...options]) {
+  const file = join(home, 'config.toml')
+  const text = existsSync(file) ? readFileSync(file, 'utf8') : ''
+  const isOld = (table) => table.startsWith(`[mcp_servers.${name}]`) || table.startsWith(`[mcp_servers.${name}.`)
+  const kept = text.split(/^(?=\[)/m).filter((table) => !isOld(table))
+  const end = options.indexOf('--')
+  const url = flagValue(options, '--url')
+  const variables = options.flatMap((option, at) => (option === '--env' ? [options[at + 1].split(/=(.*)/s)] : []))
+  const token = flagValue(options, '--bearer-token-env-var')
+  const server = url
+    ? { url, ...(token && { bearer_token_env_var: token }) }
+    : { command: options[end + 1], args: options.slice(end + 2) }
+  if (variables.length > 0) server.env = Object.fromEntries(variables.map(([key, value]) => [key, value]))
+  mkdirSync(home, { recursive: true })
+  writeFileSync(file, `${kept.join('').trimEnd()}\n\n${stringify({ mcp_servers: { [name]: server } })}`.trimStart())
+  console.log(`Added global MCP server '${name}'.`)
+}
 
 /** The user's file with every `-c` laid over it; a value that is no TOML counts as text. */
 function readConfig() {

@@ -13,6 +13,8 @@ export interface ModelRequest {
 
 /** A call of a tool that the application gives to the program. */
 interface AppCall {
+  /** One that the user has installed; the application's own are known by their tools. */
+  server?: string
   tool: string
   args: Record<string, unknown>
 }
@@ -24,8 +26,12 @@ interface AppCall {
 type Reply = { say: string } | { run: string } | { open: string } | { read: string } | { call: AppCall }
 
 /** In panes, in chats of teammates and in runs of the application's own agent the programs have other servers. */
-const serverOf = ({ tool }: AppCall) =>
-  tool.startsWith('browser_') ? 'yelto-browser' : tool === 'agent_message' ? 'yelto_team' : 'yelto-app'
+function serverOf({ server, tool }: AppCall): string {
+  if (server) return server
+  if (tool.startsWith('browser_')) return 'yelto-browser'
+  if (tool.startsWith('ext_')) return 'yelto_extensions'
+  return tool === 'agent_message' ? 'yelto_team' : 'yelto-app'
+}
 
 /** How a program speaks to its model. */
 interface Dialect<Body> {
@@ -324,12 +330,19 @@ const searchFor = (calls: readonly AppCall[]): AppCall => ({
   args: { query: `select:${calls.map((call) => `mcp__${serverOf(call)}__${call.tool}`).join()}` },
 })
 
-/** "вызови browser_click {"ref": "<Войти>"}" stands for one call; the ref is that of the last line with this name. */
+/**
+ * "вызови browser_click {"ref": "<Войти>"}" stands for one call; the ref is that of the last line with this name, and
+ * "<панель 2>" the second pane of a workspace that was made before. A tool of the user's own server has that server's name
+ * in front: "notes.add".
+ */
 function appCalls(prompt: string, body: string): AppCall[] {
-  return [...prompt.matchAll(/вызови (\w+) (\{[^;]*\})/g)].map(([, tool = '', args = '']) => ({
+  return [...prompt.matchAll(/вызови (?:(\w+)\.)?(\w+) (\{[^;]*\})/g)].map(([, server, tool = '', args = '']) => ({
+    server,
     tool,
     args: JSON.parse(
       args.replace(/<([^>]+)>/g, (_, name: string) => {
+        const [, number] = /^панель (\d)$/.exec(name) ?? []
+        if (number) return /Панели: ([\w, -]+)/.exec(body)?.[1]?.split(', ')[Number(number) - 1] ?? 'no-pane'
         const lines = body.split(/\\+n/).filter((line) => line.includes(name))
         return lines.flatMap((line) => /\be\d+\b/.exec(line)?.[0] ?? []).at(-1) ?? `no-${name}`
       }),

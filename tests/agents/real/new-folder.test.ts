@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createOwnAgent } from '#main/own-agent'
 import { testSettings } from '#main/terminals/testing'
+import { silentSpeaker } from '#main/voice/testing'
 import type { AgentRunEvent } from '#shared/agent'
 import { PANE, type RealPanes, startPanes } from './panes.ts'
 import { configure } from './turns.ts'
@@ -31,6 +32,7 @@ function startOwnAgent(folder: string, events: AgentRunEvent[]) {
     network: place.network,
     harness: place.harness,
     appTools: { runSession: () => expect.fail('The grammar knows this command') },
+    speaker: silentSpeaker,
     registerPane() {},
     describeAgents: () => '',
   })

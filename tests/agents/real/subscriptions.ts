@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 
 // Both vendors' services beside the model, as far as the programs ask them who is signed in and how much is left.
@@ -19,7 +20,14 @@ const codexWindow = (used_percent: number, hours: number) => ({
   reset_at: seconds() + HOUR_S,
 })
 
+/** Codex knows the models of its own time; its vendor sends the list anew. */
+const codexModels = () =>
+  JSON.parse(
+    execFileSync('codex', ['debug', 'models', '--bundled'], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] }),
+  )
+
 const ANSWERS: Readonly<Record<string, () => object>> = {
+  '/v1/models': codexModels,
   '/api/oauth/usage': claudeUsage,
   '/backend-api/wham/usage': () => ({
     plan_type: 'plus',

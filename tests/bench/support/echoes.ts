@@ -1,5 +1,9 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
 import { screenShows, typeLine } from '../../journeys/support/terminal.ts'
+
+/** Quicker than anybody types. */
+const TYPING_PAUSE_MS = 30
 
 type PageScope = typeof globalThis & { pressed: number[]; delays: number[] }
 
@@ -27,9 +31,23 @@ export async function watchEchoes(page: Page, paneId: string) {
     }).observe(rows, { childList: true, subtree: true, characterData: true })
   }, pane)
   let taken = 0
+  const press = () => page.keyboard.press('x')
   return {
     focus: () => page.locator(`${pane} .xterm-helper-textarea`).focus(),
-    press: () => page.keyboard.press('x'),
+    press,
+    async typeKeys(count: number) {
+      for (let key = 0; key < count; key++) await press().then(() => sleep(TYPING_PAUSE_MS))
+    },
+    /** Types until the work has ended. */
+    async typeDuring<T>(work: Promise<T>): Promise<T> {
+      let over = false
+      const stop = () => {
+        over = true
+      }
+      work.then(stop, stop)
+      while (!over) await press().then(() => sleep(TYPING_PAUSE_MS))
+      return work
+    },
     /** The delays of all keys since the last call. */
     async take(): Promise<number[]> {
       await page.waitForFunction(

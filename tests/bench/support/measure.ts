@@ -18,6 +18,10 @@ export const atMost = (most: number, unit: string): Aim => ({
   text: `≤ ${most} ${unit}`,
   reached: (ours) => ours <= most,
 })
+export const atLeast = (least: number, unit: string): Aim => ({
+  text: `≥ ${least} ${unit}`,
+  reached: (ours) => ours >= least,
+})
 export const atMostMore = (more: number, unit: string): Aim => ({
   text: `≤ +${more} ${unit}`,
   reached: (ours, peer) => ours <= peer + more,

@@ -121,8 +121,8 @@ export function windowGone(error: Error): void {
  * done to it when it appears.
  */
 async function untilOnScreen(page: Page, display: string | undefined): Promise<void> {
-  // The notice window never goes to the window manager, and is off screen whenever it has no card.
-  const isManaged = (each: Page) => each.url().startsWith('https:') && !each.url().includes('#notify')
+  // Notices and screenshot overlays never go to the window manager, and are off screen while they have nothing to show.
+  const isManaged = (each: Page) => each.url().startsWith('https:') && !/#(?:notify|shot=)/.test(each.url())
   if (!display || !isManaged(page)) return
   const x = await connectX(display)
   await until('the window on the screen', async () => {

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import type { Readable } from 'node:stream'
+import { placeDisplays, spawnServerWithOutputs } from './two-displays.ts'
 
 export interface TestDisplay {
   /** Value for the variable DISPLAY. */
@@ -20,15 +21,22 @@ async function failureOf(child: ChildProcess): Promise<never> {
   throw new Error(`${child.spawnfile} ended with code ${code}`)
 }
 
-/** A screen of its own with a small window manager, so that windows are real and disturb nobody. */
-export async function startDisplay(size = '1400x900x24'): Promise<TestDisplay> {
-  // The server looks for a free number itself and writes it to descriptor 3.
-  const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', size, '-nolisten', 'tcp'], {
+/** The server looks for a free number itself and writes it to descriptor 3. */
+const spawnServer = (size: string) =>
+  spawn('Xvfb', ['-displayfd', '3', '-screen', '0', size, '-nolisten', 'tcp'], {
     // It reports every number that was taken.
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
   })
+
+/**
+ * A screen of its own with a small window manager, so that windows are real and disturb nobody. With several sizes there
+ * are as many displays, from the left to the right.
+ */
+export async function startDisplay(size = '1400x900x24', ...others: string[]): Promise<TestDisplay> {
+  const server = others.length > 0 ? spawnServerWithOutputs() : spawnServer(size)
   const [number] = await Promise.race([once(server.stdio[3] as Readable, 'data'), failureOf(server)])
   const name = `:${String(number).trim()}`
+  if (others.length > 0) await placeDisplays(name, [size, ...others])
   const manager = spawn('openbox', ['--startup', 'echo ready'], {
     stdio: ['ignore', 'pipe', 'ignore'],
     env: { ...process.env, DISPLAY: name },

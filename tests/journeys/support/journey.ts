@@ -20,6 +20,8 @@ const END_MS = 30_000
 interface JourneyOptions {
   /** Width and height of the screen; false runs the application without one. */
   screen?: `${number}x${number}` | false
+  /** The same of a second one, to its right. */
+  secondScreen?: `${number}x${number}`
   /** The tests of the file go on in one place with one application, which `beforeAll` starts. */
   shared?: boolean
 }
@@ -45,7 +47,7 @@ async function end({ child }: Launched): Promise<void> {
  * The set-up of a file of journeys; call it at the top. Each test gets fresh folders, and whatever it started is ended
  * after it. A test that fails leaves pictures of all windows and the log in `test-results/`.
  */
-export function createJourney({ screen = '1400x900', shared = false }: JourneyOptions = {}) {
+export function createJourney({ screen = '1400x900', secondScreen, shared = false }: JourneyOptions = {}) {
   let display: TestDisplay | undefined
   let place: Place
   let agents: AgentHome | undefined
@@ -68,7 +70,7 @@ export function createJourney({ screen = '1400x900', shared = false }: JourneyOp
   }
 
   beforeAll(async () => {
-    if (screen) display = await startDisplay(`${screen}x24`)
+    if (screen) display = await startDisplay(`${screen}x24`, ...(secondScreen ? [`${secondScreen}x24`] : []))
     if (shared) setUp()
   })
   beforeEach(() => {

@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { promisify } from 'node:util'
+import type { Page } from 'playwright-core'
 import { connectX } from '../../../src/desktop/protocol/x11.ts'
 
 const GET_IMAGE = 73
@@ -13,6 +14,12 @@ const FRAME_MS = 5
 export async function onScreen(display: string | undefined, program: string, ...args: string[]): Promise<string> {
   const env = { ...process.env, DISPLAY: display, LC_ALL: 'C.UTF-8' }
   return (await promisify(execFile)(program, args, { env, maxBuffer: 2 ** 24 })).stdout.trim()
+}
+
+/** Tests drive pages as if all had the focus; sometimes it matters which one has it. */
+export async function showTrueFocus(page: Page): Promise<void> {
+  const session = await page.context().newCDPSession(page)
+  for (const enabled of [true, false]) await session.send('Emulation.setFocusEmulationEnabled', { enabled })
 }
 
 export interface Frame {
