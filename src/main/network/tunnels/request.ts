@@ -34,11 +34,14 @@ export interface PlainRequest {
   signal: AbortSignal
 }
 
-/** A millisecond quicker than `fetch`. Only its signal limits it: an answer may be silent for as long as it likes. */
-export async function requestBy({ tunnel }: Way, address: string, wanted: PlainRequest) {
+/** A model may think for many minutes without a word; a connection that is silent for longer is dead. */
+const SILENCE_MS = 15 * 60_000
+
+/** A millisecond quicker than `fetch`. For its first word it waits as long as its signal lets it. */
+export async function requestBy({ tunnel }: Way, address: string, wanted: PlainRequest, silenceMs = SILENCE_MS) {
   const undici = await import('undici')
   const dispatcher = tunnel ? agentOf(undici, tunnel) : undefined
-  return undici.request(address, { ...wanted, dispatcher, headersTimeout: 0, bodyTimeout: 0 })
+  return undici.request(address, { ...wanted, dispatcher, headersTimeout: 0, bodyTimeout: silenceMs })
 }
 
 export type PlainAnswer = Dispatcher.ResponseData

@@ -10,6 +10,7 @@ let service: RouterService
 let bridge: RouterBridge
 let client: Anthropic
 let turns = 0
+let silenceMs: number | undefined
 const keys: string[] = []
 
 const issueKey = async () => {
@@ -22,11 +23,12 @@ const issueKey = async () => {
 beforeEach(async () => {
   service = await startRouterService()
   turns = 0
+  silenceMs = undefined
   keys.length = 0
   bridge = createRouterBridge({
     token: () => 'local-token',
     upstream: () => `${service.url}/v1`,
-    request: (url, wanted) => requestBy({}, url, wanted),
+    request: (url, wanted) => requestBy({}, url, wanted, silenceMs),
     key: async () => keys.at(-1) ?? issueKey(),
     refreshKey: issueKey,
     model: (requested) => ({ id: requested ?? 'chosen', maxOutput: 500 }),
@@ -257,4 +259,11 @@ test('a stream that breaks ends in an error', async () => {
     response.writeHead(200).write(chunk({ content: 'а' }), () => setImmediate(() => response.destroy()))
   const failed = client.messages.stream(ask).finalMessage()
   await expect(failed).rejects.toThrow('Соединение с Yelto Router оборвалось: соединение оборвано')
+})
+
+test('a stream that falls silent ends in an error', async () => {
+  silenceMs = 200
+  service.answer = (_, response) => response.writeHead(200).write(chunk({ content: 'а' }))
+  const failed = client.messages.stream(ask).finalMessage()
+  await expect(failed).rejects.toThrow('Соединение с Yelto Router оборвалось: сервер замолчал')
 })
