@@ -111,7 +111,7 @@ test('callbacks get as many values as their event has', () => {
   const changed = vi.fn()
   const frame = vi.fn()
   page.yelto.onSoundsChanged(changed)
-  Reflect.apply(page.yelto.onPhoneFrame as never, null, [frame])
+  page.yelto.onPhoneFrame(frame)
   page.receive(['e', 'sounds:changed', [null]], ['e', 'phone:frame', ['key', new Uint8Array([1])]])
   expect(changed).toHaveBeenCalledWith()
   expect(frame).toHaveBeenCalledWith('key', new Uint8Array([1]))

@@ -13,7 +13,7 @@ interface RequestRow<Channel, Args, Answer> {
 }
 
 interface EventOptions<Watch> {
-  /** How many values a callback gets; one unless said otherwise. */
+  /** How many values a callback gets; one unless said otherwise. The payload of two is a pair. */
   values?: 0 | 2
   /** A broadcast leaves out the notice window and the screenshot overlays. */
   skipsAuxiliary?: true

@@ -22,7 +22,11 @@ type Typed<R> = R extends unknown
   : never
 
 type Call<Args, Result> = Args extends unknown[] ? (...args: Args) => Result : never
-type Callback<Payload> = [Payload] extends [null] ? () => void : (payload: Payload) => void
+type Callback<Payload> = [Payload] extends [null]
+  ? () => void
+  : [Payload] extends [readonly [infer First, infer Second]]
+    ? (first: First, second: Second) => void
+    : (payload: Payload) => void
 
 export type MemberOf<R extends { kind: Row['kind'] }> = [Typed<R>] extends [never]
   ? Untyped

@@ -1,27 +1,32 @@
-import type { RtAnswer, RtFrame } from '#shared/community'
-import { objectOrEmpty } from '#shared/forms'
+import type { CommunityAttachment, RtAnswer, RtFrame, RtLiveInput, RtStatus, RtUploadInput } from '#shared/community'
+import { objectOrEmpty, paneId, text, unlessFalse } from '#shared/forms'
+import type { AiMoveReply, AiMoveRequest } from '#shared/games'
 import type { Achievement, StatsSnapshot, UsageEvent } from '#shared/statistics'
 import { list, optional, passedOn, record } from '../arguments.ts'
 import { event, message, request } from '../members.ts'
 
 export const community = {
-  gameAiMove: request('game:ai-move', list('req')),
+  gameAiMove: request('game:ai-move', list({ req: passedOn<AiMoveRequest>() })).answers<AiMoveReply>(),
 
   statsGet: request('stats:get').answers<StatsSnapshot>(),
   statsRecord: message('stats:record', list({ name: passedOn<UsageEvent>() }, { payload: optional(objectOrEmpty) })),
   onStatsUnlocked: event('stats:unlocked').carries<Achievement[]>(),
 
   rtRequest: request('rt:request', list({ frame: passedOn<RtFrame>() })).answers<RtAnswer>(),
-  rtStatus: request('rt:status'),
-  rtConnect: request('rt:connect', list('on')),
-  rtReconnect: request('rt:reconnect'),
-  rtPreview: request('rt:preview', list('text')),
-  rtHttp: request('rt:http'),
-  rtUpload: request('rt:upload', list('input')),
-  rtLive: request('rt:live', list('input')),
-  rtPaste: request('rt:paste', record('paneId', 'text')),
-  onRtEvent: event('rt:event'),
-  onRtStatus: event('rt:status'),
-  onRtLiveStopped: event('rt:live-stopped'),
-  onRtOpenChat: event('rt:open-chat'),
+  rtStatus: request('rt:status').answers<RtStatus>(),
+  rtConnect: request('rt:connect', list({ on: unlessFalse })).answers<RtStatus>(),
+  rtReconnect: request('rt:reconnect').answers<RtStatus>(),
+  /** The text as it would leave this machine. */
+  rtPreview: request('rt:preview', list({ text })).answers<string>(),
+  /** Where attachments are fetched from; empty before the first connection. */
+  rtHttp: request('rt:http').answers<string>(),
+  rtUpload: request('rt:upload', list({ input: passedOn<RtUploadInput>() })).answers<CommunityAttachment>(),
+  rtLive: request('rt:live', list({ input: passedOn<RtLiveInput>() })).answers<boolean>(),
+  rtPaste: request('rt:paste', record({ paneId }, { text })).answers<boolean>(),
+  onRtEvent: event('rt:event').carries<RtFrame>(),
+  onRtStatus: event('rt:status').carries<RtStatus>(),
+  /** The item whose live screen the service refused. */
+  onRtLiveStopped: event('rt:live-stopped').carries<string>(),
+  /** The chat of a desktop notice that was clicked. */
+  onRtOpenChat: event('rt:open-chat').carries<string>(),
 }

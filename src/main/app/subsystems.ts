@@ -260,7 +260,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   add(createBrowserChecks({ shell, agentTabs: browser.agents, webRules: browser.webRules }))
   const { runs } = add(createBrowserRuns({ shell, stored, network, browser }))
   const browserTools = add(
-    createBrowserTools({ settings, shell, terminals, links: conversations.panes, browser, runs }),
+    createBrowserTools({ settings, shell, terminals, links: conversations.panes, browser, runs, families: [] }),
   )
   const control = add(
     createControl({

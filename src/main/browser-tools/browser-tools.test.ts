@@ -76,6 +76,7 @@ function start() {
       ensureBrowserPane: async () => ({ paneId: 'browser', tabId: 't2', headless: true, created: false }),
     },
     runs,
+    families: [],
   })
 }
 

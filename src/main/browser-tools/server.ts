@@ -1,11 +1,11 @@
 import { rmSync } from 'node:fs'
 import { cleanupInstanceJson, configuration, writeInstanceJson } from '#main/platform'
-import { startMcpServer } from '#main/rpc'
+import { startMcpServer, ToolError, type ToolFamily } from '#main/rpc'
 import { paneId as asPaneId } from '#shared/forms'
 import { claudeConfigPath } from './access/claude.ts'
 import { SERVER_NAME } from './access/programs.ts'
 import { PaneTokens } from './access/tokens.ts'
-import { failureText, ToolError, type ToolFamily } from './tools/family.ts'
+import { failureText } from './tools/failure.ts'
 
 /** The same at every start, so that programs which outlive the application find it again. */
 const PORT = 51791
@@ -54,6 +54,7 @@ export async function startBrowserMcpServer(families: readonly ToolFamily[]) {
     /** The pane's program has ended. */
     forget(paneId: string) {
       if (!asPaneId(paneId)) return
+      for (const family of families) family.forget?.(paneId)
       const access = tokens.forget(paneId)
       if (access) server.cancelCalls(access.token)
       rmSync(claudeConfigPath(paneId), { force: true })

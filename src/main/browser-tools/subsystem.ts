@@ -3,6 +3,7 @@ import type { Browser } from '#main/browser'
 import type { BrowserRuns } from '#main/browser-runs'
 import type { PaneLinks } from '#main/conversations'
 import { configuration, ownTempFolder, type Settings } from '#main/platform'
+import type { ToolFamily } from '#main/rpc'
 import type { Shell } from '#main/shell'
 import type { Subsystem } from '#main/subsystem'
 import type { LaunchStage, Terminals } from '#main/terminals'
@@ -22,10 +23,12 @@ export interface BrowserToolsDeps {
   links: Pick<PaneLinks, 'paneSession'>
   browser: Pick<Browser, 'agents' | 'ensureBrowserPane'>
   runs: BrowserRuns['runs']
+  /** What other subsystems offer, in the order in which it is listed after the browser. Loaded with the server. */
+  families: readonly (() => Promise<ToolFamily>)[]
 }
 
 /** The tools that agent programs get from the application, with no set-up by the user. */
-export function createBrowserTools({ settings, shell, terminals, links, browser, runs }: BrowserToolsDeps) {
+export function createBrowserTools({ settings, shell, terminals, links, browser, runs, families }: BrowserToolsDeps) {
   let started: Promise<void> | undefined
   let server: BrowserMcpServer | undefined
 
@@ -78,7 +81,7 @@ export function createBrowserTools({ settings, shell, terminals, links, browser,
       confirmUpload,
       runs,
     })
-    server = await startBrowserMcpServer([family])
+    server = await startBrowserMcpServer([family, ...(await Promise.all(families.map((load) => load())))])
   }
 
   /** Whoever needs the server first starts it. Without it agents start as well, only without its tools. */
@@ -91,8 +94,8 @@ export function createBrowserTools({ settings, shell, terminals, links, browser,
     name: 'browserTools',
     async run(launch) {
       if (!PREPARED.some((program) => program === harnessOf(launch.options))) return undefined
-      const { browserMcp, claudeCmd } = settings.current()
-      if (!browserMcp) server?.forget(launch.options.paneId)
+      const { browserMcp, hostingMcp, phoneMcp, claudeCmd } = settings.current()
+      if (!browserMcp && !hostingMcp && !phoneMcp) server?.forget(launch.options.paneId)
       else {
         await serverStarted()
         if (server) await (await import('./access/prepare.ts')).prepareBrowserMcp(launch, server, claudeCmd)

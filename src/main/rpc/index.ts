@@ -8,3 +8,4 @@ export {
 } from './mcp-server.ts'
 export { hostAllowed } from './messages.ts'
 export { stdioServerEntry } from './stdio-bridge.ts'
+export { type ToolCaller, ToolError, type ToolFamily } from './tool-family.ts'

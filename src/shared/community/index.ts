@@ -1,1 +1,3 @@
+export * from './normalise.ts'
+export type * from './records.ts'
 export type * from './requests.ts'

@@ -2,14 +2,12 @@ import { randomBytes } from 'node:crypto'
 import { rmSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { activeProfileId, globalPath, paneFile, sameToken } from '#main/platform'
+import type { ToolCaller } from '#main/rpc'
 import { paneId as asPaneId, textOrEmpty } from '#shared/forms'
 import { readJsonSync, writeJsonAtomic } from '#shared/platform'
 
 /** What an agent pane proves itself with. It outlives the application, as the pane's program does. */
-export interface PaneMcpToken {
-  paneId: string
-  /** Empty when the pane was started without one. */
-  workspaceId: string
+export interface PaneMcpToken extends ToolCaller {
   token: string
 }
 

@@ -1,9 +1,8 @@
 import type { CdpDriver } from '#main/automation'
 import type { AgentTabs } from '#main/browser'
-import type { McpTool, ToolAnswer } from '#main/rpc'
+import type { McpTool, ToolAnswer, ToolCaller } from '#main/rpc'
+import { ToolError } from '#main/rpc'
 import { textOrEmpty } from '#shared/forms'
-import type { PaneMcpToken } from '../access/tokens.ts'
-import { ToolError } from './family.ts'
 
 export interface BrowserTool extends McpTool {
   /** What the answer says; the call adds what else has happened. */
@@ -16,7 +15,7 @@ export class BrowserCall {
 
   constructor(
     readonly args: Record<string, unknown>,
-    readonly caller: PaneMcpToken,
+    readonly caller: ToolCaller,
     readonly signal: AbortSignal,
     readonly tabs: AgentTabs,
     /** The browser pane. */

@@ -1,9 +1,8 @@
 import type { AgentTabs } from '#main/browser'
 import type { BrowserRuns } from '#main/browser-runs'
-import type { ToolAnswer } from '#main/rpc'
-import type { PaneMcpToken } from '../access/tokens.ts'
+import type { ToolAnswer, ToolCaller } from '#main/rpc'
+import { ToolError, type ToolFamily } from '#main/rpc'
 import { BrowserCall, type BrowserTool } from './browser-call.ts'
-import { ToolError, type ToolFamily } from './family.ts'
 import { HUMAN_TOOLS, LOGIN_TOOL } from './human-tools.ts'
 import { PAGE_TOOLS } from './page-tools.ts'
 import { runTool } from './run-tool.ts'
@@ -17,7 +16,7 @@ export interface BrowserFamilyDeps extends UploadScope {
   /** Loads the browser when it is first called. */
   tabs(): Promise<AgentTabs>
   /** The browser pane that serves the agent pane; made when there is none. */
-  browserPaneFor(caller: PaneMcpToken): Promise<string>
+  browserPaneFor(caller: ToolCaller): Promise<string>
   runs: BrowserRuns['runs']
 }
 
@@ -39,7 +38,7 @@ export function createBrowserFamily(deps: BrowserFamilyDeps): ToolFamily {
   /** Agent pane to browser pane. */
   const bound = new Map<string, string>()
 
-  async function paneFor(tabs: AgentTabs, caller: PaneMcpToken): Promise<string> {
+  async function paneFor(tabs: AgentTabs, caller: ToolCaller): Promise<string> {
     const known = bound.get(caller.paneId)
     if (known && tabs.hasPane(known)) return known
     try {

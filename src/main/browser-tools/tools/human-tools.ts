@@ -1,6 +1,7 @@
 // Where the agent needs the human, and what the human has shown or entrusted to it.
+
+import { ToolError } from '#main/rpc'
 import type { BrowserCall, BrowserTool } from './browser-call.ts'
-import { ToolError } from './family.ts'
 import { renderPickDossier } from './pick-dossier.ts'
 import { choice, count, flag, object, tabId, text } from './schema.ts'
 

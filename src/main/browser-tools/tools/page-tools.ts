@@ -1,8 +1,8 @@
 // What an agent does in the page of its tab.
 import { readFile } from 'node:fs/promises'
 import type { ActionResult, PageFacts, SnapshotResult } from '#main/automation'
+import { ToolError } from '#main/rpc'
 import type { BrowserCall, BrowserTool } from './browser-call.ts'
-import { ToolError } from './family.ts'
 import { choice, count, flag, list, object, ref, tabId, text } from './schema.ts'
 
 /** Longer values fill the model's memory without helping it. */

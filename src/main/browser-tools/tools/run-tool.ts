@@ -1,7 +1,7 @@
 import type { BrowserRuns } from '#main/browser-runs'
+import { ToolError } from '#main/rpc'
 import type { BrowserRunRecord } from '#shared/browser'
 import type { BrowserCall, BrowserTool } from './browser-call.ts'
-import { ToolError } from './family.ts'
 import { flag, list, object, tabId, text } from './schema.ts'
 
 const WAIT_MS = 90_000

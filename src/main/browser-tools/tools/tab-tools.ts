@@ -1,6 +1,6 @@
+import { ToolError } from '#main/rpc'
 import { agentForbiddenUrl, DEFAULT_SEARCH_URL, resolveNavigation } from '#shared/browser'
 import type { BrowserCall, BrowserTool } from './browser-call.ts'
-import { ToolError } from './family.ts'
 import { choice, flag, object, tabId, text } from './schema.ts'
 
 /** Addresses of tabs that are not the agent's may hold what is none of its business. */

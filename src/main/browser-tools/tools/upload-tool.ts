@@ -1,9 +1,9 @@
 import { realpath, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { isAbsolute, parse, relative, resolve } from 'node:path'
+import { ToolError } from '#main/rpc'
 import { onlyTexts } from '#shared/forms'
 import type { BrowserTool } from './browser-call.ts'
-import { ToolError } from './family.ts'
 import { list, object, ref, tabId, text } from './schema.ts'
 
 const DENIED =

@@ -1,2 +1,0 @@
-export { LOBBY_CHAT, validNick } from './names.ts'
-export { CommunityError, hasCommunity, rt } from './request.ts'

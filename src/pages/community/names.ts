@@ -1,9 +1,0 @@
-/** The chat that everybody is in. */
-export const LOBBY_CHAT = '00000000-0000-4000-8000-000000000001'
-
-const NICK = /^[a-z\d_]{3,24}$/
-/** Whoever had one of these could pass for the service itself. */
-const RESERVED_NICKS = new Set(['admin', 'moderator', 'yeltocode', 'yelto', 'support', 'system', 'root'])
-
-export const validNick = (value: unknown): value is string =>
-  typeof value === 'string' && NICK.test(value) && !RESERVED_NICKS.has(value)

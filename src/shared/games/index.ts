@@ -1,0 +1,26 @@
+export { type AiMoveReply, type AiMoveRequest, PERSONAS } from './ai-move.ts'
+export { type BattleshipState, type BattleshipView, battleship, cellName, type FieldMark } from './battleship.ts'
+export type { CheckersState } from './checkers/moves.ts'
+export { checkers } from './checkers/rules.ts'
+export { chessScore } from './chess/bot.ts'
+export { inCheck, legal } from './chess/moves.ts'
+export { type ChessState, fromFen, START_FEN, toFen } from './chess/position.ts'
+export { chess } from './chess/rules.ts'
+export {
+  type BotLevel,
+  type GameDef,
+  type GameId,
+  type GameResult,
+  type GameState,
+  IllegalMove,
+  otherSeat,
+  type Random,
+  type Seat,
+} from './contract.ts'
+export { cardSuit, cardText, type DurakPair, type DurakState, type DurakView, durak, SUIT_RU } from './durak.ts'
+export { GOMOKU_SIZE, type GomokuState, gomoku } from './gomoku.ts'
+export { pick, rng, shuffle } from './random.ts'
+export { GAMES, gameDef, isGameId } from './registry.ts'
+export { type Replay, replay } from './replay.ts'
+export { fileOf, rankOf, sq, sqName } from './squares.ts'
+export { type TicTacToeState, tictactoe } from './tictactoe.ts'
