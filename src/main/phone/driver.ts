@@ -1,0 +1,105 @@
+import type { PhoneFrame, PhoneKey, PhoneLink, PhoneOs, PhonePoint, PhoneTouchAction } from '#shared/phone'
+
+/** What stops an action on a phone. */
+export class PhoneError extends Error {
+  /** Short and in lower case. */
+  readonly code: string
+
+  constructor(code: string, message: string) {
+    super(message)
+    this.code = code
+  }
+}
+
+/** The human has to do something on the phone first; the message says what. */
+export class PhoneStepError extends PhoneError {
+  readonly step: string
+
+  constructor(step: string, code = 'human_step') {
+    super(code, step)
+    this.step = step
+  }
+}
+
+export interface PhoneNode {
+  role: string
+  /** The visible text; empty when there is none. */
+  label: string
+  x: number
+  y: number
+  w: number
+  h: number
+  value?: string
+  /** Of a switch or box; a selected tab, button or cell is true. */
+  checked?: boolean
+  /** Disabled. */
+  off?: true
+  focused?: true
+  scroll?: true
+  /** The developer's name for it. */
+  id?: string
+  /** By which agents name it; empty until a table of refs gives one. */
+  ref: string
+}
+
+/** One look at a phone's screen, in touch units. */
+export interface PhoneScreen {
+  app: string
+  w: number
+  h: number
+  /** In reading order. */
+  nodes: PhoneNode[]
+  keyboard: boolean
+  /** Where the texts come from: the tree of the interface, the picture, or both. */
+  via: 'ax' | 'ocr' | 'ax+ocr'
+}
+
+export interface PhoneApp {
+  id: string
+  name: string
+}
+
+/** One phone. Places are in its touch units and lie on the screen. */
+export interface PhoneDriver {
+  readonly os: PhoneOs
+  info(): { name: string; model?: string; osVersion?: string }
+  wirelessInfo(): { ip?: string; ready: boolean }
+  link(): PhoneLink | null
+  /** Connected, and able to take commands. */
+  ready(): boolean
+  /** Zeros until it is known. */
+  size(): { w: number; h: number }
+  /** Rejects with a `PhoneStepError` when the human has to act. */
+  connect(prefer?: PhoneLink): Promise<void>
+  disconnect(): Promise<void>
+  currentApp(): Promise<string>
+  /** Answers the function that ends the stream. */
+  stream(onFrame: (frame: PhoneFrame) => void, options: { fps: number }): Promise<() => void>
+  tap(x: number, y: number): Promise<void>
+  doubleTap(x: number, y: number): Promise<void>
+  longPress(x: number, y: number, ms: number): Promise<void>
+  gesture(points: PhonePoint[]): Promise<void>
+  /** Android only. */
+  touch?(action: PhoneTouchAction, x: number, y: number): Promise<void>
+  scroll?(x: number, y: number, dx: number, dy: number): Promise<void>
+  text(text: string): Promise<void>
+  key(name: PhoneKey): Promise<void>
+  /** Answers what the user should know. */
+  enableWireless(): Promise<string>
+  /** `scale` is the picture's pixels for one touch unit. */
+  screenshot(): Promise<{ png: Buffer; scale: number }>
+  /** `exact` asks for the slower tree. */
+  screen(options?: { exact?: boolean }): Promise<PhoneScreen>
+  apps(): Promise<PhoneApp[]>
+  launch(appId: string): Promise<void>
+  terminate(appId: string): Promise<void>
+  openUrl(url: string): Promise<void>
+}
+
+/** What a driver gets from the manager; `Prefs` is what it remembers about its phone. */
+export interface PhoneDriverDeps<Prefs> {
+  prefs(): Prefs
+  savePrefs(prefs: Prefs): void
+  /** What a running connect is doing, for the user. */
+  stage(text: string): void
+}
