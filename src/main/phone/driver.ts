@@ -96,10 +96,44 @@ export interface PhoneDriver {
   openUrl(url: string): Promise<void>
 }
 
+export interface AndroidDriver extends PhoneDriver {
+  readonly os: 'android'
+  /** The names by which adb knows the phone now; each scan writes them. */
+  serials: AndroidSerials
+}
+
+export interface AndroidSerials {
+  /** By cable. */
+  usb?: string
+  /** Over the network. */
+  tcp?: string
+}
+
+export interface IosDriver extends PhoneDriver {
+  readonly os: 'ios'
+  /** The program on the phone that carries out commands answers. */
+  wdaAlive(timeoutMs?: number): Promise<boolean>
+}
+
+/** What is remembered about an Android phone. */
+export interface AndroidPrefs {
+  wireless?: boolean
+  ip?: string
+  port?: number
+}
+
+export interface IosPrefs {
+  wireless?: boolean
+  ip?: string
+  bundle?: string
+}
+
 /** What a driver gets from the manager; `Prefs` is what it remembers about its phone. */
 export interface PhoneDriverDeps<Prefs> {
   prefs(): Prefs
   savePrefs(prefs: Prefs): void
   /** What a running connect is doing, for the user. */
   stage(text: string): void
+  /** The phone was ready and no longer is, though nobody disconnected it. */
+  lost(reason: string): void
 }

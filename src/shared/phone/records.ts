@@ -32,6 +32,8 @@ export interface PhoneState {
   devices: PhoneDevice[]
   /** Hints of the last scan. */
   notes: string[]
+  /** The names of phones that were connected and have vanished; they connect again when they are back. */
+  lost?: string[]
   /** While a scan downloads adb. */
   download: { tool: 'adb'; pct: number } | null
 }

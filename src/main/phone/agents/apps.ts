@@ -1,0 +1,79 @@
+import { text as asStr } from '#shared/forms'
+import { type PhoneApp, PhoneError } from '../driver.ts'
+import type { Args } from './arguments.ts'
+import type { PhoneCall } from './phone-call.ts'
+
+const LAUNCH_MS = 700
+const LINK_MS = 600
+const MOST_LISTED = 120
+const APP_ID = /^[a-z][\w-]*(\.[\w-]+)+$/i
+
+const norm = (text: string) => text.toLowerCase().replaceAll('ё', 'е')
+
+/** The id of the installed app that fits the name best, else the name itself: the phone may know it. */
+async function resolveApp({ driver }: PhoneCall, name: string): Promise<string> {
+  if (APP_ID.test(name)) return name
+  const query = norm(name)
+  const inId = query.replace(/\s+/g, '')
+  const apps = await driver.apps().catch(() => [])
+  const found =
+    apps.find((app) => norm(app.name) === query) ??
+    apps.find((app) => norm(app.name).startsWith(query)) ??
+    apps.find((app) => norm(app.name).includes(query) || norm(app.id).includes(inId))
+  return found?.id ?? name
+}
+
+function named(args: Args): string {
+  const name = asStr(args.name).trim()
+  if (name) return name
+  throw new PhoneError('bad_args', 'укажи name')
+}
+
+export async function openApp(call: PhoneCall, args: Args): Promise<string> {
+  const id = await resolveApp(call, named(args))
+  await call.driver.launch(id)
+  await call.pause(LAUNCH_MS)
+  return `открыл ${id}`
+}
+
+async function closeApp(call: PhoneCall, args: Args): Promise<string> {
+  const id = await resolveApp(call, named(args))
+  await call.driver.terminate(id)
+  return `закрыл ${id}`
+}
+
+export async function openLink(call: PhoneCall, args: Args): Promise<string> {
+  const link = asStr(args.url) || asStr(args.name)
+  if (!link) throw new PhoneError('bad_args', 'укажи url')
+  await call.driver.openUrl(link)
+  await call.pause(LINK_MS)
+  return 'открыл ссылку'
+}
+
+const lineOf = ({ id, name }: PhoneApp) => (name && name !== id ? `${name} — ${id}` : id)
+
+async function listApps({ driver }: PhoneCall, args: Args): Promise<string> {
+  const query = asStr(args.name).toLowerCase()
+  const apps = (await driver.apps()).filter(({ id, name }) =>
+    [id, name].some((each) => each.toLowerCase().includes(query)),
+  )
+  const more = apps.length > MOST_LISTED ? ` (первые ${MOST_LISTED}, сузь name)` : ''
+  return [`${apps.length} прил.${more}`, ...apps.slice(0, MOST_LISTED).map(lineOf)].join('\n')
+}
+
+export async function useApps(call: PhoneCall, args: Args): Promise<string> {
+  switch (args.action) {
+    case 'open':
+      return call.withReport(await openApp(call, args), args.then)
+    case 'close':
+      return call.withReport(await closeApp(call, args), args.then)
+    case 'url':
+      return call.withReport(await openLink(call, args), args.then)
+    case 'current':
+      return `на экране: ${(await call.driver.currentApp()) || '?'}`
+    case 'list':
+      return listApps(call, args)
+    default:
+      throw new PhoneError('bad_args', 'action: open | close | list | current | url')
+  }
+}

@@ -1,0 +1,297 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { PhoneDevice, PhoneState } from '#shared/phone'
+import { type PhoneDriver, PhoneError } from '../driver.ts'
+import { androidScreen } from '../screen/android.ts'
+import { uiDump, uiNode } from '../screen/testing.ts'
+import { createPhoneFamily } from './family.ts'
+
+const SIZE = { w: 1080, h: 2400 }
+const CALLER = { paneId: 'agent-1', workspaceId: 'w1' }
+const UNREADABLE = 'действие выполнено, но экран прочитать не удалось — посмотри его через phone_snapshot'
+
+/** Answers without the screen. The linter minds the name `then`, but nobody awaits arguments. */
+const QUIET = Object.fromEntries([['then', 'none']])
+
+let typed: string
+let os: PhoneDriver['os']
+let extra: string[]
+/** What reached the phone. */
+let log: string[]
+let canRead: boolean
+let state: PhoneState
+let abort: AbortController
+let family: ReturnType<typeof createPhoneFamily>
+const askHuman = vi.fn<(...asked: unknown[]) => Promise<boolean>>()
+const noted =
+  (name: string) =>
+  async (...what: unknown[]) => {
+    log.push([name, ...what.map((each) => (typeof each === 'object' ? JSON.stringify(each) : each))].join(' '))
+  }
+
+function screenNow() {
+  const field = { text: typed || 'Сообщение', hint: 'Сообщение', 'resource-id': 'org.demo.app:id/input' }
+  return androidScreen(
+    uiDump(
+      uiNode('FrameLayout', [0, 0, 1080, 2400], { package: 'org.demo.app' }),
+      uiNode('TextView', [40, 100, 300, 180], { text: 'Чат' }),
+      ...extra,
+      uiNode('EditText', [40, 2200, 880, 2320], field),
+      uiNode('Button', [900, 2200, 1060, 2320], { text: 'Отправить', clickable: true }),
+    ),
+  )
+}
+
+const driver = {
+  get os() {
+    return os
+  },
+  size: () => SIZE,
+  async screen() {
+    if (!canRead) throw new PhoneError('ui_dump', 'экран движется, попробуй ещё раз')
+    return screenNow()
+  },
+  // The header of a PNG, as far as its width.
+  screenshot: async () => ({ png: Buffer.from('000000000000000000000000000000000000043800000960', 'hex'), scale: 1 }),
+  tap: noted('tap'),
+  doubleTap: noted('double'),
+  longPress: noted('long'),
+  gesture: noted('gesture'),
+  key: noted('key'),
+  launch: noted('launch'),
+  terminate: noted('terminate'),
+  openUrl: noted('url'),
+  async text(text: string) {
+    await noted('text')(JSON.stringify(text))
+    typed = text
+  },
+  currentApp: async () => '',
+  apps: async () => [
+    { id: 'org.telegram.messenger', name: 'Telegram' },
+    { id: 'com.notes', name: 'Чёрный список' },
+  ],
+} as unknown as PhoneDriver
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  typed = ''
+  os = 'android'
+  extra = []
+  log = []
+  canRead = true
+  state = { devices: [], notes: [], download: null }
+  abort = new AbortController()
+  family = createPhoneFamily({
+    manager: async () => ({
+      scan: async () => {},
+      list: () => state,
+      async ensureReady(device) {
+        if (device === 'нет') throw new PhoneError('no_device', 'нет телефона «нет»')
+        return { id: 'p1', driver }
+      },
+      agentWatch: () => {},
+      settle: async () => {},
+      noteApp: () => {},
+      agentTouch: ({ deviceId: _, ...mark }) => void log.push(`mark ${JSON.stringify(mark)}`),
+      askHuman,
+    }),
+    enabled: () => true,
+    ensurePane: () => Promise.reject(new Error('панель не открылась')),
+    toJpeg: async () => Buffer.from('jpeg'),
+    ocr: async () => [],
+  })
+})
+afterEach(() => vi.useRealTimers())
+
+async function use(name: string, args: Record<string, unknown> = {}) {
+  const answer = family
+    .call(`phone_${name}`, args, CALLER, abort.signal)
+    .catch(({ code, message }) => `${code}: ${message}`)
+  await vi.runAllTimersAsync()
+  return answer
+}
+/** Without the marks for the human. */
+const acts = () => log.filter((line) => !line.startsWith('mark'))
+
+test('an agent reads the screen, types, taps, and is told what has changed', async () => {
+  const screen = ['app: org.demo.app · 1080×2400', 'e1 text "Чат"', 'e2 field "Сообщение"', 'e3 btn "Отправить"'].join(
+    '\n',
+  )
+  expect(await use('snapshot')).toBe(screen)
+  expect(await use('type', { ref: 'e2', text: 'привет😀', submit: true, ...QUIET })).toBe('ввёл 7 симв. в e2 + Enter')
+  expect(await use('tap', { ref: 'e3' })).toBe(
+    'нажал e3 «Отправить»\napp: org.demo.app · изменения\n~ e2 field "Сообщение" ="привет😀"',
+  )
+  expect(acts()).toEqual(['tap 460 2260', 'text "привет😀"', 'key enter', 'tap 980 2260'])
+  expect(log[0]).toBe(`mark ${JSON.stringify({ kind: 'tap', x: 460 / 1080, y: 2260 / 2400 })}`)
+  expect(await use('snapshot', { find: 'чат', coords: true })).toBe(
+    'app: org.demo.app · 1080×2400\ne1 text "Чат" @170,140',
+  )
+})
+
+test('a password does not stand over the picture', async () => {
+  extra = [uiNode('EditText', [40, 300, 1040, 400], { hint: 'Пароль', password: true })]
+  await use('snapshot')
+  expect(await use('type', { ref: 'e2', text: 'секрет', ...QUIET })).toBe('ввёл 6 симв. в e2')
+  expect(log.at(-2)).toBe('mark {"kind":"type","label":"••••••"}')
+})
+
+test('an action that succeeded is never reported as failed', async () => {
+  await use('snapshot')
+  canRead = false
+  expect(await use('tap', { ref: 'e3' })).toBe(`нажал e3 «Отправить»\n${UNREADABLE}`)
+  expect(acts()).toEqual(['tap 980 2260'])
+})
+
+test.each<[string, Record<string, unknown>, string, string[]]>([
+  ['tap', { text: 'отправить' }, 'нажал e3 «Отправить»', ['tap 980 2260']],
+  ['tap', { x: '5000', y: 10, double: true }, 'двойное нажатие (5000,10)', ['double 1080 10']],
+  ['tap', { ref: '3', text: 'Чат', hold_ms: 900 }, 'долгое нажатие e3 «Отправить»', ['long 980 2260 900']],
+  ['tap', { ref: 'e9' }, 'stale: ref e9 не найден на последнем снимке — сделай phone_snapshot', []],
+  ['tap', { text: 'Купить' }, 'not_found: на экране нет «Купить». Есть: e1 «Чат», e2 «Сообщение», e3 «Отправить»', []],
+  ['tap', { x: 5 }, 'bad_args: укажи ref, text или x+y', []],
+  ['tap', { ref: 'e3', device: 'нет' }, 'no_device: нет телефона «нет»', []],
+  ['type', { text: 'да', into: 'сообщение' }, 'ввёл 2 симв. в e2', ['tap 460 2260', 'text "да"']],
+  ['type', { text: 'да', into: 'e7' }, 'stale: ref e7 не найден на последнем снимке — сделай phone_snapshot', []],
+  ['swipe', {}, 'прокрутил down', ['gesture [{"x":540,"y":1660.8,"ms":0},{"x":540,"y":739.2,"ms":300}]']],
+  [
+    'swipe',
+    { ref: 'e2', scroll: 'right', amount: 2, ms: 50 },
+    'прокрутил right',
+    ['gesture [{"x":859,"y":2260,"ms":0},{"x":61,"y":2260,"ms":50}]'],
+  ],
+  [
+    'swipe',
+    { from: [1, 2], to: ['3', -4] },
+    'жест (1,2)→(3,-4)',
+    ['gesture [{"x":1,"y":2,"ms":0},{"x":3,"y":0,"ms":300}]'],
+  ],
+  ['press', { key: 'volume_up', times: 2 }, 'volume_up ×2', ['key volume_up', 'key volume_up']],
+  ['press', { key: 'Home' }, 'bad_args: нет кнопки «Home»', []],
+  ['app', { action: 'open', name: 'черный' }, 'открыл com.notes', ['launch com.notes']],
+  ['app', { action: 'open', name: 'org.some-app.x' }, 'открыл org.some-app.x', ['launch org.some-app.x']],
+  ['app', { action: 'close', name: 'Такого нет' }, 'закрыл Такого нет', ['terminate Такого нет']],
+  ['app', { action: 'open', name: ' ' }, 'bad_args: укажи name', []],
+  ['app', { action: 'url', url: 'tg://resolve' }, 'открыл ссылку', ['url tg://resolve']],
+  ['app', { action: 'list', name: 'TELE' }, '1 прил.\nTelegram — org.telegram.messenger', []],
+  ['app', { action: 'current' }, 'на экране: ?', []],
+  ['app', {}, 'bad_args: action: open | close | list | current | url', []],
+  ['do', { steps: [] }, 'bad_args: steps пуст', []],
+])('phone_%s %o', async (name, args, answer, reached) => {
+  await use('snapshot')
+  expect(await use(name, { ...args, ...QUIET })).toBe(answer)
+  expect(acts()).toEqual(reached)
+})
+
+test.each<[PhoneDriver['os'], string, string[]]>([
+  ['android', '', Array(24).fill('key delete')],
+  ['android', 'я'.repeat(90), Array(84).fill('key delete')],
+  ['ios', '', [`text "${'\\b'.repeat(24)}"`]],
+])('clears a field of %s that holds "%s"', async (system, held, deletions) => {
+  os = system
+  typed = held
+  await use('snapshot')
+  await use('type', { ref: 'e2', text: 'да', clear: true, ...QUIET })
+  expect(acts().slice(1, -1)).toEqual(deletions)
+})
+
+test('steps run up to the first that fails', async () => {
+  await use('snapshot')
+  expect(await use('do', { steps: [{ type: 'да', into: 'e2' }, { press: 'NOPE' }, { tap: 'e3' }] })).toBe(
+    'bad_args: шаг 2 не выполнен: нет кнопки «NOPE»\nсделано: ввёл 2 симв. в e2\napp: org.demo.app · изменения\n~ e2 field "Сообщение" ="да"',
+  )
+  const steps = [{ tap: 'e3', hold_ms: 300 }, { tap: { text: 'чат' } }, { swipe: 'up' }, { app: 'telegram' }]
+  expect(await use('do', { steps: [...steps, { wait: 'Чат' }, { sleep: 20_000 }], ...QUIET })).toBe(
+    'выполнено 6: долгое нажатие e3 «Отправить»; нажал e1 «Чат»; прокрутил up; открыл org.telegram.messenger; появилось «Чат» за 0.0 с; пауза 10000 мс',
+  )
+  expect(await use('do', { steps: [{ dance: 1 }], ...QUIET })).toContain('непонятный шаг: {"dance":1}\nсделано: ничего')
+})
+
+test('waits for a text, also while the phone cannot be read', async () => {
+  canRead = false
+  setTimeout(() => {
+    canRead = true
+    extra = [uiNode('TextView', [0, 300, 90, 380], { text: 'Готово' })]
+  }, 3000)
+  expect(await use('wait', { text: 'готово', ...QUIET })).toBe('появилось «готово» за 3.2 с')
+  expect(await use('wait', { text: 'Готово', gone: true, timeout_ms: 2000 })).toBe(
+    'timeout: за 2 с «Готово» не пропало',
+  )
+  abort.abort()
+  expect(await use('wait', { text: 'Чат' })).toBe('cancelled: отменено')
+})
+
+test('a long screen is cut, a search is not', async () => {
+  extra = Array.from({ length: 197 }, (_, row) =>
+    uiNode('TextView', [0, 200 + row * 9, 90, 208 + row * 9], { text: `ряд ${row}` }),
+  )
+  const lines = String(await use('snapshot')).split('\n')
+  expect([lines.length, lines.at(-1)]).toEqual([122, '… ещё 80 строк — сузь через phone_snapshot find:"…"'])
+  expect(String(await use('snapshot', { find: 'ряд' })).split('\n')).toHaveLength(198)
+})
+
+test('two agents have names of their own for one screen', async () => {
+  await use('snapshot')
+  const other = { paneId: 'agent-2', workspaceId: 'w1' }
+  await expect(family.call('phone_tap', { ref: 'e1' }, other, abort.signal)).rejects.toMatchObject({ code: 'stale' })
+  family.forget?.(CALLER.paneId)
+  expect(await use('tap', { ref: 'e1' })).toContain('stale')
+})
+
+test('a picture comes with the way back to places on the screen', async () => {
+  expect(await use('screenshot')).toEqual({
+    content: [
+      { type: 'image', data: Buffer.from('jpeg').toString('base64'), mimeType: 'image/jpeg' },
+      { type: 'text', text: 'экран 1080×2400; x,y на картинке × 3 = координаты для phone_tap' },
+    ],
+  })
+})
+
+test.each<[string, boolean, number, string]>([
+  ['does it', true, 0, 'человек нажал «Готово»\napp: org.demo.app · 1080×2400'],
+  ['refuses', false, 2000, 'человек нажал «Не могу»'],
+  ['is away', false, 10_000, 'человек не ответил за 10 с'],
+])('the human is asked and %s', async (_, done, afterMs, answer) => {
+  askHuman.mockImplementation(() => new Promise((resolve) => setTimeout(() => resolve(done), afterMs)))
+  expect(await use('ask_human', { reason: 'введи код', timeout_s: 5 })).toContain(answer)
+  expect(askHuman).toHaveBeenLastCalledWith('p1', 'введи код', 10_000, abort.signal)
+})
+
+test('tells of all phones, and of what the human has to do', async () => {
+  expect(await use('status', { connect: true, device: 'нет' })).toMatch(/^Телефон не подключён\. Попроси/)
+  const phone: PhoneDevice = {
+    id: 'p1',
+    os: 'android',
+    name: 'Pixel',
+    osVersion: '14',
+    links: ['usb', 'wifi'],
+    via: null,
+    state: 'human',
+    wireless: false,
+  }
+  const step = 'Разрешите отладку на телефоне'
+  state = {
+    devices: [
+      { ...phone, step },
+      {
+        ...phone,
+        id: 'i1',
+        os: 'ios',
+        name: 'iPhone',
+        osVersion: undefined,
+        via: 'wifi',
+        state: 'connecting',
+        stage: 'запуск',
+        app: 'org.demo',
+        screen: { w: 393, h: 852 },
+      },
+    ],
+    notes: ['нет adb'],
+    download: null,
+  }
+  expect(String(await use('status')).split('\n')).toEqual([
+    'Pixel (Android 14) · id p1 · кабель+сеть · ждёт человека',
+    `  → человеку: ${step}`,
+    'iPhone · id i1 · без провода · подключается (запуск) · на экране org.demo · 393×852 pt',
+    'примечание: нет adb',
+  ])
+})

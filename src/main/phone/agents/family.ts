@@ -1,0 +1,58 @@
+import { type ToolCaller, ToolError, type ToolFamily } from '#main/rpc'
+import { text as asStr } from '#shared/forms'
+import type { Recognise } from '../screen/read.ts'
+import { RefTable } from '../screen/refs.ts'
+import type { ToJpeg } from './looks.ts'
+import { PhoneCall, type PhonesForAgents, type PhoneView } from './phone-call.ts'
+import { statusText } from './status.ts'
+import { PHONE_INSTRUCTIONS, STATUS_TOOL, TOOLS } from './tools.ts'
+import { refuseCancelled } from './wait.ts'
+
+export interface PhoneFamilyDeps {
+  /** Loads the phone manager when it is first called. */
+  manager(): Promise<PhonesForAgents>
+  /** Agents may use phones, and one has been used before. */
+  enabled(): boolean
+  /** Shows the human the phone beside the agent. */
+  ensurePane(paneId: string, workspaceId: string): Promise<unknown>
+  toJpeg: ToJpeg
+  ocr: Recognise
+}
+
+/** The human's phones as tools for agents. */
+export function createPhoneFamily(deps: PhoneFamilyDeps): ToolFamily {
+  /** By agent pane, then by phone. */
+  const views = new Map<string, Map<string, PhoneView>>()
+
+  function viewOf({ paneId }: ToolCaller, phone: string): PhoneView {
+    const own = views.get(paneId) ?? new Map<string, PhoneView>()
+    views.set(paneId, own)
+    const view = own.get(phone) ?? { refs: new RefTable(), app: '' }
+    own.set(phone, view)
+    return view
+  }
+
+  return {
+    tools: [STATUS_TOOL, ...TOOLS],
+    instructions: PHONE_INSTRUCTIONS,
+    enabled: deps.enabled,
+    whenOff: 'управление телефоном для агентов выключено в настройках YeltoCode',
+    async call(name, args, caller, signal) {
+      const phones = await deps.manager()
+      if (name === STATUS_TOOL.name) return statusText(phones, args)
+      const tool = TOOLS.find((each) => each.name === name)
+      if (!tool) throw new ToolError('bad_request', `неизвестный инструмент: ${name}`)
+      const { id, driver } = await phones.ensureReady(asStr(args.device) || undefined)
+      phones.agentWatch(id)
+      // The agent need not wait for the pane, and can do without.
+      void deps.ensurePane(caller.paneId, caller.workspaceId).catch(() => {})
+      const call = new PhoneCall(id, driver, phones, signal, viewOf(caller, id), deps.ocr)
+      // Connecting may have taken longer than the agent's patience.
+      refuseCancelled(call)
+      return tool.run(call, args, deps.toJpeg)
+    },
+    forget(paneId) {
+      views.delete(paneId)
+    },
+  }
+}

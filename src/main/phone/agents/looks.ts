@@ -1,0 +1,60 @@
+// The screen for the agent's eyes: as text, as a picture, and through the human's.
+
+import type { ToolAnswer } from '#main/rpc'
+import { text as asStr } from '#shared/forms'
+import { pngWidth } from '../png-width.ts'
+import { findByText } from '../screen/find.ts'
+import { formatScreen } from '../screen/text.ts'
+import { type Args, asNum, within } from './arguments.ts'
+import { changesOf, clipLines, type PhoneCall } from './phone-call.ts'
+
+/** Answers a JPEG no wider than `width`. */
+export type ToJpeg = (png: Buffer, width: number, quality: number) => Promise<Uint8Array>
+
+const LOW = { width: 360, quality: 55 }
+const HIGH = { width: 720, quality: 70 }
+const ANSWER_S = { least: 10, usual: 300, most: 900 }
+/** The clock of timers and ours may differ by this. */
+const TIMER_SLACK_MS = 50
+
+export async function showText(call: PhoneCall, args: Args): Promise<string> {
+  const snapshot = await call.snapshot({ ocr: args.ocr === true, exact: args.exact === true })
+  const { screen, nodes } = snapshot
+  const coords = args.coords === true
+  const query = asStr(args.find)
+  if (query) {
+    const found = findByText(nodes, query)
+    return found.length > 0 ? formatScreen(screen, found, { coords }) : `«${query}» на экране нет`
+  }
+  return clipLines(args.diff === true ? changesOf(snapshot, coords) : formatScreen(screen, nodes, { coords }))
+}
+
+export async function showPicture({ driver }: PhoneCall, args: Args, toJpeg: ToJpeg): Promise<ToolAnswer> {
+  const { width, quality } = args.quality === 'high' ? HIGH : LOW
+  const { png } = await driver.screenshot()
+  const jpeg = await toJpeg(png, width, quality)
+  const { w, h } = driver.size()
+  const shown = Math.min(width, pngWidth(png))
+  const factor = w > 0 ? Number((w / shown).toFixed(3)) : 1
+  return {
+    content: [
+      { type: 'image', data: Buffer.from(jpeg).toString('base64'), mimeType: 'image/jpeg' },
+      { type: 'text', text: `экран ${w}×${h}; x,y на картинке × ${factor} = координаты для phone_tap` },
+    ],
+  }
+}
+
+export async function askHuman(call: PhoneCall, args: Args): Promise<string> {
+  const reason = asStr(args.reason) || 'нужна помощь на телефоне'
+  const seconds = within(ANSWER_S.least, asNum(args.timeout_s) ?? ANSWER_S.usual, ANSWER_S.most)
+  const started = performance.now()
+  if (await call.phones.askHuman(call.id, reason, seconds * 1000, call.signal)) {
+    const done = 'человек нажал «Готово»'
+    const screen = args.then === 'none' ? '' : await call.report('full').catch(() => '')
+    return screen ? `${done}\n${screen}` : done
+  }
+  const hasAnswered = performance.now() - started < seconds * 1000 - TIMER_SLACK_MS
+  if (hasAnswered && !call.signal.aborted)
+    return 'человек нажал «Не могу» — обойдись без этого шага или спроси его в ответе'
+  return `человек не ответил за ${Math.round(seconds)} с`
+}

@@ -1,0 +1,108 @@
+import { pause, systemClock } from '#main/harness'
+import type { PhoneAgentTouch, PhonePoint, PhoneState } from '#shared/phone'
+import type { PhoneDriver, PhoneNode, PhoneScreen } from '../driver.ts'
+import { type ReadOptions, type Recognise, read } from '../screen/read.ts'
+import type { RefTable } from '../screen/refs.ts'
+import { diffScreens, formatScreen } from '../screen/text.ts'
+
+/** What the tools use of the phone manager. */
+export interface PhonesForAgents {
+  scan(): Promise<unknown>
+  list(): PhoneState
+  /** Connects it when needed. Without a device it chooses one. */
+  ensureReady(device?: string): Promise<{ id: string; driver: PhoneDriver }>
+  /** Keeps the live picture, by which `settle` sees changes. */
+  agentWatch(id: string): unknown
+  settle(id: string, maxMs?: number, quietMs?: number): Promise<void>
+  noteApp(id: string, app: string): void
+  agentTouch(touch: PhoneAgentTouch): void
+  /** Answers whether the human has done it. */
+  askHuman(id: string, reason: string, timeoutMs: number, signal: AbortSignal): Promise<boolean>
+}
+
+/** What an agent knows of a phone. Two agents have names of their own for the same elements. */
+export interface PhoneView {
+  refs: RefTable
+  /** The app of the last snapshot. */
+  app: string
+}
+
+interface Snapshot {
+  screen: PhoneScreen
+  nodes: PhoneNode[]
+  before: { app: string; nodes: readonly PhoneNode[] }
+}
+
+type Point = Pick<PhonePoint, 'x' | 'y'>
+
+const MAX_LINES = 120
+/** "Try again" of the phone's own message would make agents pay or send twice. */
+const UNREADABLE = 'действие выполнено, но экран прочитать не удалось — посмотри его через phone_snapshot'
+
+export function clipLines(text: string): string {
+  const lines = text.split('\n')
+  const more = lines.length - 1 - MAX_LINES
+  if (more <= 0) return text
+  return [...lines.slice(0, -more), `… ещё ${more} строк — сузь через phone_snapshot find:"…"`].join('\n')
+}
+
+export const changesOf = ({ before, screen, nodes }: Snapshot, coords = false): string =>
+  diffScreens(before.app, before.nodes, screen, nodes, { coords }).text
+
+/** One call of an agent on one phone. */
+export class PhoneCall {
+  constructor(
+    readonly id: string,
+    readonly driver: PhoneDriver,
+    readonly phones: PhonesForAgents,
+    readonly signal: AbortSignal,
+    readonly view: PhoneView,
+    private readonly recognise: Recognise,
+  ) {}
+
+  async snapshot(options?: ReadOptions): Promise<Snapshot> {
+    const screen = await read(this.driver, this.recognise, this.signal, options)
+    const before = { app: this.view.app, nodes: this.view.refs.last() }
+    const nodes = this.view.refs.assign(screen)
+    this.view.app = screen.app
+    this.phones.noteApp(this.id, screen.app)
+    return { screen, nodes, before }
+  }
+
+  /** The screen after an action: what has changed, with "full" all of it. */
+  async report(then: unknown): Promise<string> {
+    await this.phones.settle(this.id)
+    const snapshot = await this.snapshot()
+    return clipLines(then === 'full' ? formatScreen(snapshot.screen, snapshot.nodes) : changesOf(snapshot))
+  }
+
+  /** `done` happened, whether or not the screen can be read afterwards. */
+  async withReport(done: string, then: unknown): Promise<string> {
+    if (then === 'none') return done
+    return `${done}\n${await this.report(then).catch(() => UNREADABLE)}`
+  }
+
+  /** Drivers take only places on the screen. */
+  onScreen({ x, y }: Point): Point {
+    const { w, h } = this.driver.size()
+    const limited = (value: number, end: number) => (end > 0 ? Math.min(end, Math.max(0, value)) : value)
+    return { x: limited(x, w), y: limited(y, h) }
+  }
+
+  /** Shows the human what the agent is doing. */
+  mark(kind: PhoneAgentTouch['kind'], { at, to, label }: { at?: Point; to?: Point; label?: string }): void {
+    const { w, h } = this.driver.size()
+    const part = (value: number, of: number) => (of > 0 ? value / of : 0.5)
+    this.phones.agentTouch({
+      deviceId: this.id,
+      kind,
+      ...(at && { x: part(at.x, w), y: part(at.y, h) }),
+      ...(to && { x2: part(to.x, w), y2: part(to.y, h) }),
+      ...(label !== undefined && { label }),
+    })
+  }
+
+  pause(ms: number): Promise<void> {
+    return pause(systemClock, ms)
+  }
+}

@@ -1,0 +1,143 @@
+// What fingers do. Each answers what was done, in the agent's words.
+
+import { text as asStr } from '#shared/forms'
+import { KEYS, type PhonePoint } from '#shared/phone'
+import { PhoneError } from '../driver.ts'
+import { type Args, asNum, within } from './arguments.ts'
+import type { PhoneCall } from './phone-call.ts'
+import { resolveTarget } from './targets.ts'
+
+type Point = Pick<PhonePoint, 'x' | 'y'>
+
+const BACKSPACE = '\b'
+/** Until the keyboard takes letters. */
+const FOCUS_MS = { ios: 450, android: 250 }
+/** Without the field's text known, enough for a usual one. */
+const DELETIONS = { least: 24, most: 200, spare: 4 }
+const MARK_LENGTH = 24
+const GESTURE_MS = 300
+const BETWEEN_SCROLLS_MS = 250
+/** Where to scroll when no element is named: clear of the bars at the edges. */
+const MIDDLE = { x: 0.1, y: 0.18, w: 0.8, h: 0.64 }
+/** Where the finger starts, from the middle; it ends on the other side. */
+const FINGER = new Map([
+  ['down', [0, 1]],
+  ['up', [0, -1]],
+  ['right', [1, 0]],
+  ['left', [-1, 0]],
+] as const)
+
+/** The name of an element, as snapshots write it. */
+const isRef = (text: string): boolean => /^e\d+$/.test(text)
+
+const times = (count: number) => (count > 1 ? ` ×${count}` : '')
+
+export async function tap(call: PhoneCall, args: Args): Promise<string> {
+  const target = await resolveTarget(call, args)
+  const at = call.onScreen(target.at)
+  const hold = asNum(args.hold_ms)
+  call.mark(hold ? 'long' : 'tap', { at })
+  if (hold) {
+    await call.driver.longPress(at.x, at.y, hold)
+    return `долгое нажатие ${target.name}`
+  }
+  if (args.double === true) {
+    await call.driver.doubleTap(at.x, at.y)
+    return `двойное нажатие ${target.name}`
+  }
+  await call.driver.tap(at.x, at.y)
+  return `нажал ${target.name}`
+}
+
+async function focusField(call: PhoneCall, args: Args) {
+  const into = asStr(args.into)
+  const ref = asStr(args.ref) || (isRef(into) ? into : '')
+  if (!ref && !into) return undefined
+  const target = await resolveTarget(call, ref ? { ref } : { text: into })
+  const at = call.onScreen(target.at)
+  call.mark('tap', { at })
+  await call.driver.tap(at.x, at.y)
+  await call.pause(FOCUS_MS[call.driver.os])
+  return target.node
+}
+
+async function erase({ driver }: PhoneCall, count: number): Promise<void> {
+  if (driver.os === 'ios') return driver.text(BACKSPACE.repeat(count))
+  for (let done = 0; done < count; done += 1) await driver.key('delete')
+}
+
+export async function typeText(call: PhoneCall, args: Args): Promise<string> {
+  const text = asStr(args.text)
+  const field = await focusField(call, args)
+  if (args.clear === true) {
+    const { least, most, spare } = DELETIONS
+    await erase(call, within(least, (field?.value?.length ?? 0) + spare, most))
+  }
+  const shown = field?.role === 'secure' ? '•'.repeat(text.length) : text
+  const isLong = shown.length > MARK_LENGTH
+  call.mark('type', { label: isLong ? `${shown.slice(0, MARK_LENGTH - 1).toWellFormed()}…` : shown })
+  await call.driver.text(text)
+  const submit = args.submit === true
+  if (submit) await call.driver.key('enter')
+  return `ввёл ${[...text].length} симв.${field ? ` в ${field.ref}` : ''}${submit ? ' + Enter' : ''}`
+}
+
+async function draw(call: PhoneCall, from: Point, to: Point, ms: number): Promise<void> {
+  const [at, end] = [call.onScreen(from), call.onScreen(to)]
+  call.mark('swipe', { at, to: end })
+  await call.driver.gesture([
+    { ...at, ms: 0 },
+    { ...end, ms },
+  ])
+}
+
+/** One end of a gesture, when both its numbers are there. */
+function pointOf(value: unknown): Point | undefined {
+  if (!Array.isArray(value) || value.length < 2) return undefined
+  const [x, y] = value.map(asNum)
+  return x === undefined || y === undefined ? undefined : { x, y }
+}
+
+function scrolledBox({ driver, view }: PhoneCall, ref: string) {
+  if (ref) {
+    const node = view.refs.find(ref)
+    if (node) return node
+    throw new PhoneError('stale', `ref ${ref} не найден — сделай phone_snapshot`)
+  }
+  const { w, h } = driver.size()
+  return { x: w * MIDDLE.x, y: h * MIDDLE.y, w: w * MIDDLE.w, h: h * MIDDLE.h }
+}
+
+export async function swipe(call: PhoneCall, args: Args): Promise<string> {
+  const ms = asNum(args.ms) ?? GESTURE_MS
+  const [from, to] = [pointOf(args.from), pointOf(args.to)]
+  if (from && to) {
+    await draw(call, from, to, ms)
+    return `жест (${from.x},${from.y})→(${to.x},${to.y})`
+  }
+
+  const direction = asStr(args.scroll) || 'down'
+  const box = scrolledBox(call, asStr(args.ref))
+  const amount = within(0.05, asNum(args.amount) ?? 0.6, 0.95)
+  const count = within(1, Math.round(asNum(args.times) ?? 1), 10)
+  const [right, down] = FINGER.get(direction as 'down') ?? [0, 1]
+  const middle = { x: box.x + box.w / 2, y: box.y + box.h / 2 }
+  const [dx, dy] = [(right * box.w * amount) / 2, (down * box.h * amount) / 2]
+  for (let done = 0; done < count; done += 1) {
+    const start = { x: middle.x + dx, y: middle.y + dy }
+    await draw(call, start, { x: middle.x - dx, y: middle.y - dy }, ms)
+    if (count > 1) await call.pause(BETWEEN_SCROLLS_MS)
+  }
+  return `прокрутил ${direction}${times(count)}`
+}
+
+export async function press(call: PhoneCall, args: Args): Promise<string> {
+  const name = asStr(args.key)
+  const key = KEYS.find((each) => each === name)
+  if (!key) throw new PhoneError('bad_args', `нет кнопки «${name}»`)
+  const count = within(1, Math.round(asNum(args.times) ?? 1), 50)
+  call.mark('key', { label: key })
+  if (key === 'delete') await erase(call, count)
+  else for (let done = 0; done < count; done += 1) await call.driver.key(key)
+  return `${key}${times(count)}`
+}

@@ -1,0 +1,2 @@
+export { AndroidPhone } from './android-phone.ts'
+export { parseAdbDevices } from './answers.ts'

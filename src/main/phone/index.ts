@@ -1,0 +1,2 @@
+export { syncPhoneSkill } from './agents/skill.ts'
+export { createPhone } from './subsystem.ts'

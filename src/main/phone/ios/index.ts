@@ -1,0 +1,2 @@
+export { IosPhone } from './iphone.ts'
+export { usbmuxAlive, usbmuxDevices } from './usbmux.ts'

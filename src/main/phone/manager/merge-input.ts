@@ -1,0 +1,12 @@
+import { type PhoneInputEvent, REPEATABLE } from '#shared/phone'
+
+/** Both as one input, or undefined for two that have to stay apart. */
+export function mergeInput(previous: PhoneInputEvent, next: PhoneInputEvent): PhoneInputEvent | undefined {
+  if (previous.t === 'scroll' && next.t === 'scroll') {
+    return { ...next, dx: previous.dx + next.dx, dy: previous.dy + next.dy }
+  }
+  if (previous.t === 'text' && next.t === 'text') return { t: 'text', text: previous.text + next.text }
+  if (previous.t === 'key' && next.t === 'key' && previous.key === next.key && REPEATABLE.has(next.key)) {
+    return { ...next, n: (previous.n ?? 1) + (next.n ?? 1) }
+  }
+}

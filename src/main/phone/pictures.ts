@@ -1,0 +1,39 @@
+import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { picturesFolder } from '#desktop'
+import { recognize } from '#main/ocr'
+import { ownTempFolder } from '#main/platform'
+import { PRIVATE_FILE } from '#shared/platform'
+import type { OcrResult } from '#shared/screenshots'
+
+let crops = 0
+
+/** As "2026-10-20T14-05-09". */
+const timeInName = (time: Date) => time.toISOString().slice(0, 19).replaceAll(':', '-')
+
+/** Puts the phone's screen among the user's pictures; answers the file's path. */
+export async function saveScreenshot(png: Uint8Array, time = new Date()): Promise<string> {
+  const folder = join(await picturesFolder(), 'YeltoCode')
+  await mkdir(folder, { recursive: true })
+  const path = join(folder, `phone-${timeInName(time)}.png`)
+  await writeFile(path, png)
+  return path
+}
+
+/** No wider than `width`. */
+export async function toJpeg(png: Uint8Array, width: number, quality: number): Promise<Buffer> {
+  const { default: sharp } = await import('sharp')
+  return sharp(png).resize({ width, withoutEnlargement: true }).jpeg({ quality }).toBuffer()
+}
+
+/** The texts in the picture; none where they can't be read. */
+export async function readText(png: Uint8Array, signal?: AbortSignal): Promise<OcrResult['blocks']> {
+  // The cleaner of temporary files knows the folder and the name, should we not come to delete it.
+  const path = join(await ownTempFolder('yelto-shot'), `ocr-phone-${process.pid}-${Date.now()}-${crops++}.png`)
+  try {
+    await writeFile(path, png, { mode: PRIVATE_FILE, flag: 'wx' })
+    return (await recognize(path, signal)).blocks
+  } finally {
+    await rm(path, { force: true })
+  }
+}

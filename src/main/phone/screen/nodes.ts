@@ -1,0 +1,26 @@
+import type { PhoneNode } from '../driver.ts'
+
+export interface Size {
+  w: number
+  h: number
+}
+
+export type Box = Pick<PhoneNode, 'x' | 'y' | 'w' | 'h'>
+
+/** Long enough to tell two messages apart, short enough for a line. */
+const MAX_LABEL = 80
+const MAX_ID = 60
+
+export function clip(text: string): string {
+  const line = text.replace(/\s+/g, ' ').trim()
+  return (line.length > MAX_LABEL ? `${line.slice(0, MAX_LABEL - 1).toWellFormed()}…` : line).toWellFormed()
+}
+
+export const clipId = (id: string): string => id.slice(0, MAX_ID).toWellFormed()
+
+const toTenth = (value: number) => Math.round(value * 10) / 10
+
+export const center = ({ x, y, w, h }: Box) => ({ x: toTenth(x + w / 2), y: toTenth(y + h / 2) })
+
+/** Flags come as values, numbers or texts. */
+export const isTrue = (value: unknown): boolean => value === true || value === 1 || value === '1' || value === 'true'

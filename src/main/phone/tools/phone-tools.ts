@@ -1,0 +1,104 @@
+import { copyFile, mkdir, mkdtemp, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { downloadChecked, PRIVATE_FOLDER, platform, unzipProgram } from '#shared/platform'
+import { messageOf } from '#shared/unknown'
+import { PHONE_TOOLS, type PhoneToolId, type PhoneToolTable } from './releases.ts'
+
+const DOWNLOAD_MS = 180_000
+
+const isFile = (path: string): Promise<boolean> =>
+  stat(path).then(
+    (found) => found.isFile(),
+    () => false,
+  )
+
+/** The programs that drive phones: the user's own, or ours, which are downloaded at their first use. */
+export class PhoneTools {
+  private readonly installs = new Map<PhoneToolId, Promise<string>>()
+  /** What was found once stays in use: another adb would restart the server, and end every phone's connection. */
+  private readonly inUse = new Map<PhoneToolId, string>()
+
+  constructor(
+    private readonly root: string,
+    private readonly tools: PhoneToolTable = PHONE_TOOLS,
+  ) {}
+
+  /** Without a download. */
+  async find(id: PhoneToolId): Promise<string | null> {
+    const known = this.inUse.get(id)
+    if (known && (await isFile(known))) return known
+    const { onPath } = this.tools[id]
+    const installed = onPath && platform.findExecutable(onPath, process.env)
+    const path = installed || this.ownPath(id)
+    if (!installed && !(await isFile(path))) return null
+    this.inUse.set(id, path)
+    return path
+  }
+
+  /** Whoever asks while a download runs gets its outcome; only the first hears of its whole percents. */
+  async ensure(id: PhoneToolId, onPercent: (percent: number) => void = () => {}): Promise<string> {
+    const found = await this.find(id)
+    if (found) return found
+    const running = this.installs.get(id) ?? this.install(id, onPercent).finally(() => this.installs.delete(id))
+    this.installs.set(id, running)
+    return running
+  }
+
+  private folder(id: PhoneToolId): string {
+    return join(this.root, this.tools[id].folder)
+  }
+
+  private ownPath(id: PhoneToolId): string {
+    return join(this.folder(id), this.tools[id].executable)
+  }
+
+  private async install(id: PhoneToolId, onPercent: (percent: number) => void): Promise<string> {
+    const { version, executable, releases, otherwise } = this.tools[id]
+    const release = releases[platform.id] ?? releases.any
+    if (!release) throw new Error([`${id}: для этой системы сборки нет`, otherwise].filter(Boolean).join('. '))
+
+    const work = await mkdtemp(join(tmpdir(), `yelto-${id}-`))
+    const fresh = `${this.folder(id)}.new`
+    try {
+      const download = join(work, 'download')
+      await this.download(id, release, download, onPercent)
+      await rm(fresh, { recursive: true, force: true })
+      await mkdir(fresh, { recursive: true, mode: PRIVATE_FOLDER })
+      if (release.kind === 'file') await copyFile(download, join(fresh, executable))
+      else if (!(await unzipProgram(download, executable, fresh))) throw new Error(`в архиве ${id} нет ${executable}`)
+      await writeFile(join(fresh, 'version.txt'), `${version}\n`)
+      await rm(this.folder(id), { recursive: true, force: true })
+      await rename(fresh, this.folder(id))
+    } finally {
+      await rm(work, { recursive: true, force: true })
+    }
+    return this.ownPath(id)
+  }
+
+  private async download(
+    id: PhoneToolId,
+    { url, sha256 }: { url: string; sha256: string },
+    path: string,
+    onPercent: (percent: number) => void,
+  ) {
+    const mismatch = `контрольная сумма ${id} не совпала — файл повреждён или подменён`
+    let told = -1
+    try {
+      await downloadChecked(url, path, {
+        digest: { algorithm: 'sha256', encoding: 'hex', value: sha256 },
+        mismatch,
+        onProgress({ percent, total }) {
+          const whole = Math.floor(percent)
+          if (total && whole !== told) onPercent(whole)
+          told = whole
+        },
+        signal: AbortSignal.timeout(DOWNLOAD_MS),
+      })
+    } catch (cause) {
+      const reason = messageOf(cause)
+      if (reason === mismatch) throw cause
+      throw new Error(`не удалось скачать ${id} (${reason}) — проверьте интернет`, { cause })
+    }
+  }
+}

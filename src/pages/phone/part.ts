@@ -1,0 +1,6 @@
+import { lazyView } from '#pages/kit/ui'
+import type { PagePart } from '#pages/model/parts'
+
+export const phonePart: PagePart = {
+  paneBodies: { phone: lazyView(async () => (await import('./phone-pane.tsx')).PhonePane) },
+}

@@ -1,0 +1,118 @@
+// @vitest-environment happy-dom
+
+import { act } from 'react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type FakeBridge, fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
+import type { PhoneDevice, PhoneState } from '#shared/phone'
+import { PhonePane } from './phone-pane.tsx'
+import { pickDevice } from './phones.ts'
+
+// It draws in a thread, which there is none of here.
+vi.mock('./picture/phone-screen.tsx', () => ({ PhoneScreen: () => null }))
+
+const device = (id: string, state: PhoneDevice['state'], more: Partial<PhoneDevice> = {}): PhoneDevice => ({
+  ...{ id, state, os: 'android', name: `Телефон ${id}`, links: ['usb'], via: null, wireless: false },
+  ...more,
+})
+
+test.each([
+  ['the chosen one', 'b', [device('a', 'ready'), device('b', 'off')], 'b'],
+  ['a connected one while the chosen one is away', 'x', [device('a', 'off'), device('b', 'ready')], 'b'],
+  ['one that needs nothing of the user', null, [device('a', 'human'), device('b', 'off')], 'b'],
+  ['any', null, [device('a', 'human')], 'a'],
+  ['none', 'a', [], undefined],
+])('shows %s', (_name, saved, devices, shown) => expect(pickDevice(devices, saved)?.id).toBe(shown))
+
+let bridge: FakeBridge
+const phoneWatch = vi.fn()
+const phoneConnect = vi.fn(async () => ({ ok: true as const }))
+const phonePair = vi.fn(async (_address: string, code: string, _port: string) =>
+  code.length < 6
+    ? { ok: false as const, error: 'нужно 6 цифр кода' }
+    : { ok: true as const, message: 'Телефон сопряжён' },
+)
+const phoneHumanResolve = vi.fn()
+const list = vi.fn(async (): Promise<PhoneState> => ({ devices: [], notes: [], download: null }))
+
+beforeEach(async () => {
+  // The window's list outlives a pane, and goes on with the events of the first bridge.
+  bridge ??= fakeBridge({ phoneList: list, phoneWatch, phoneConnect, phonePair, phoneHumanResolve })
+  await renderPage(
+    <PhonePane
+      pane={{ id: 'p', agent: 'phone', title: 'Телефон' }}
+      workspaceId="w"
+      root="/w"
+      active={false}
+      onFocus={() => {}}
+    />,
+  )
+})
+afterEach(() => vi.clearAllMocks())
+
+const show = (state: Partial<PhoneState>) =>
+  act(async () => bridge.emit('onPhoneState', { devices: [], notes: [], download: null, ...state }))
+const text = () => document.querySelector('.phone-setup')?.textContent ?? ''
+const button = (name: string) => [...document.querySelectorAll('button')].find((each) => each.textContent === name)
+const press = (name: string) => act(async () => button(name)?.click())
+
+test('connects a phone by itself, once', async () => {
+  expect(phoneWatch).toHaveBeenCalledWith(true)
+  await show({ devices: [device('a', 'off')] })
+  await show({ devices: [device('a', 'connecting', { stage: 'готовлю adb' })] })
+  expect(text()).toContain('готовлю adb')
+  expect(button('Подключить')).toBeUndefined()
+  await show({ devices: [device('a', 'off')] })
+  expect(phoneConnect).toHaveBeenCalledTimes(1)
+  await press('Подключить')
+  expect(phoneConnect).toHaveBeenCalledTimes(2)
+  await renderPage(null)
+  expect(phoneWatch).toHaveBeenLastCalledWith(false)
+})
+
+test('leaves alone a phone that the user lets go of, whoever had connected it', async () => {
+  await show({ devices: [device('c', 'ready')] })
+  await show({ devices: [device('c', 'off')] })
+  expect(phoneConnect).not.toHaveBeenCalledWith('c')
+})
+
+test('an agent can be answered while its phone is away', async () => {
+  const request = { id: 'h1', deviceId: 'c', reason: 'введи код' }
+  await show({})
+  await act(async () => bridge.emit('onPhoneHuman', request))
+  await press('Готово')
+  expect(phoneHumanResolve).toHaveBeenCalledWith('h1', true)
+  await act(async () => bridge.emit('onPhoneHuman', { ...request, done: true }))
+  expect(button('Готово')).toBeUndefined()
+})
+
+test('says what is missing, and how to get it', async () => {
+  await show({ notes: ['Android: включите отладку'], download: { tool: 'adb', pct: 0 } })
+  expect(text()).toMatch(/Подключите телефон.*Скачиваю adb… 0%.*Android: включите отладку/)
+  const step = 'Установите WebDriverAgent через Sideloadly'
+  await show({ devices: [device('a', 'human', { os: 'ios', step })] })
+  expect(text()).toContain(step)
+  expect(button('Повторить')).toBeDefined()
+  await press('Как установить WebDriverAgent')
+  expect(document.querySelector('[role="dialog"]')?.textContent).toContain('«Устройства Apple»')
+})
+
+test('pairs by the code that the phone shows, and keeps what was typed when that fails', async () => {
+  await show({})
+  await press('Android без провода — ввести код сопряжения')
+  const type = (label: string, value: string) =>
+    act(async () => {
+      const input = document.querySelector<HTMLInputElement>(`input[aria-label="${label}"]`)!
+      Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(input, value)
+      input.dispatchEvent(new Event('input', { bubbles: true }))
+    })
+  await type('IP-адрес и порт', ' 192.168.1.5:37123 ')
+  await type('Код из 6 цифр', '123')
+  await press('Сопрячь')
+  expect(document.querySelector('[role="alert"]')?.textContent).toBe('нужно 6 цифр кода')
+  await type('Код из 6 цифр', '123456')
+  await press('Сопрячь')
+  expect(phonePair).toHaveBeenLastCalledWith('192.168.1.5:37123', '123456', '')
+  expect(document.querySelector('[role="dialog"]')).toBeNull()
+  expect(document.querySelector('.phone-toast')?.textContent).toBe('Телефон сопряжён')
+})

@@ -1,0 +1,193 @@
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { type MenuItem, useMoment } from '#pages/kit/ui'
+import { readKept, writeKept } from '#pages/model/modes'
+import type { PaneBodyProps } from '#pages/model/parts'
+import { useWorkspaceVisible } from '#pages/terminal'
+import type { PhoneDevice, PhoneInputEvent, PhoneOs } from '#shared/phone'
+import { AgentAsks } from './agent-asks.tsx'
+import { createTyping } from './input/typing.ts'
+import { followPhones, pickDevice, usePhoneList } from './phones.ts'
+import { PhoneScreen } from './picture/phone-screen.tsx'
+import { Help } from './setup/help.tsx'
+import { PairDialog } from './setup/pair-dialog.tsx'
+import { Setup } from './setup/setup.tsx'
+import { Toolbar } from './toolbar.tsx'
+import './phone.css'
+
+const TOAST_MS = 4000
+const CONNECT_FAILED_MS = 6000
+const PAIRED_MS = 8000
+const WIRELESS_RUNS_MS = 20_000
+const WIRELESS_DONE_MS = 12_000
+
+const FAILED = 'не вышло'
+
+/** Told before the choice: nobody else would expect it. */
+const OPEN_TO_NETWORK = 'Управлять сможет любой в этой сети: пароля нет'
+
+/** Looks for phones while the pane is in view, and connects the one that it shows; each only once. */
+function useConnecting(phone: PhoneDevice | undefined, visible: boolean) {
+  const connected = useRef(new Set<string>())
+
+  useEffect(() => {
+    if (!visible) return
+    yelto.phoneWatch?.(true)
+    return () => yelto.phoneWatch?.(false)
+  }, [visible])
+
+  // Whoever lets go of a phone that an agent or another pane had connected doesn't want it back either.
+  const ready = phone?.state === 'ready' ? phone.id : undefined
+  useEffect(() => {
+    if (ready) connected.current.add(ready)
+  }, [ready])
+
+  const waiting = visible && phone?.state === 'off' ? phone.id : undefined
+  useEffect(() => {
+    if (!waiting || connected.current.has(waiting)) return
+    connected.current.add(waiting)
+    // The outcome stands in the phone's state.
+    yelto.phoneConnect?.(waiting).catch(() => {})
+  }, [waiting])
+}
+
+/** What the bar, the menu and the set-up view let the user do with one phone. */
+function usePhoneActions(phone: PhoneDevice | undefined, toast: (text: string | undefined, ms?: number) => void) {
+  const [busy, setBusy] = useState(false)
+  const id = phone?.id ?? ''
+
+  async function during<T>(work: Promise<T> | undefined): Promise<T | undefined> {
+    setBusy(true)
+    try {
+      return await work
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  return {
+    busy,
+    async connect() {
+      const answer = await during(yelto.phoneConnect?.(id))
+      if (answer?.ok === false && answer.error) toast(answer.error, CONNECT_FAILED_MS)
+    },
+    async wireless() {
+      toast('Готовлю работу без провода…', WIRELESS_RUNS_MS)
+      const answer = await during(yelto.phoneWireless?.(id))
+      toast(answer?.ok ? answer.message || 'Готово' : answer?.error || FAILED, WIRELESS_DONE_MS)
+    },
+    async screenshot() {
+      const answer = await yelto.phoneScreenshot?.(id)
+      toast(answer?.ok ? 'Снимок в буфере обмена и в «Изображения/YeltoCode»' : answer?.error || FAILED)
+    },
+    rename() {
+      const name = prompt('Как назвать телефон?', phone?.name)
+      if (name !== null) void yelto.phoneRename?.(id, name)
+    },
+  }
+}
+
+export function PhonePane({ pane, active, onFocus, mirror }: PaneBodyProps) {
+  const { devices, notes, lost, download, humans } = usePhoneList()
+  const [saved, setSaved] = useState(() => readKept(`phone.pane.${pane.id}`))
+  const phone = pickDevice(devices, saved)
+  const visible = useWorkspaceVisible()
+  const [toast, showToast] = useMoment<string>(TOAST_MS)
+  const [help, setHelp] = useState<PhoneOs>()
+  const [pairing, setPairing] = useState(false)
+  const actions = usePhoneActions(phone, showToast)
+
+  useEffect(followPhones, [])
+  useConnecting(phone, visible)
+
+  const ready = phone?.state === 'ready'
+  const connecting = phone?.state === 'connecting'
+  const id = phone?.id ?? ''
+  const { send, typing } = useMemo(() => {
+    const send = (event: PhoneInputEvent) => yelto.phoneInput?.(id, event)
+    return { send, typing: createTyping(send, async () => (await yelto.clipboardRead?.()) ?? '') }
+  }, [id])
+
+  // On a live picture an input that failed shows nowhere else.
+  const fault = ready ? phone.error : undefined
+  useEffect(() => {
+    if (fault) showToast(fault)
+  }, [fault, showToast])
+
+  const menu = (): MenuItem[] => [
+    ...(phone
+      ? [
+          {
+            label: 'Без провода (Wi-Fi / Bluetooth)',
+            ...(phone.os === 'ios' && { detail: OPEN_TO_NETWORK }),
+            disabled: actions.busy,
+            run: () => void actions.wireless(),
+          },
+        ]
+      : []),
+    ...(phone && !ready && !connecting
+      ? [{ label: 'Подключить', disabled: actions.busy, run: () => void actions.connect() }]
+      : []),
+    ...(ready || connecting
+      ? [
+          {
+            label: ready ? 'Отключить управление' : 'Отменить подключение',
+            run: () => void yelto.phoneDisconnect?.(id),
+          },
+        ]
+      : []),
+    ...(phone ? [{ label: 'Переименовать', run: actions.rename }] : []),
+    { label: 'Android без провода: код сопряжения', run: () => setPairing(true) },
+    { label: 'Как подключить iPhone', run: () => setHelp('ios') },
+    { label: 'Как подключить Android', run: () => setHelp('android') },
+  ]
+
+  return (
+    <div className="phone-pane" onPointerDownCapture={() => active || onFocus()}>
+      <Toolbar
+        phone={phone}
+        phones={devices}
+        onChoose={(chosen) => {
+          setSaved(chosen)
+          writeKept(`phone.pane.${pane.id}`, chosen)
+        }}
+        onKey={typing.press}
+        onScreenshot={() => void actions.screenshot()}
+        menu={menu}
+      />
+      {humans
+        // A phone that restarts for it is away meanwhile.
+        .filter(({ deviceId }) => !phone || deviceId === id)
+        .map((request) => (
+          <AgentAsks key={request.id} request={request} />
+        ))}
+      {ready ? (
+        <PhoneScreen
+          key={id}
+          phone={phone}
+          visible={visible}
+          frameKey={mirror ? `${pane.id}:main` : pane.id}
+          send={send}
+          typing={typing}
+        />
+      ) : (
+        <Setup
+          dev={phone}
+          notes={notes}
+          lost={lost}
+          download={download}
+          busy={actions.busy}
+          onConnect={() => void actions.connect()}
+          onHelp={setHelp}
+          onPair={() => setPairing(true)}
+        />
+      )}
+      {toast && (
+        <p className="phone-toast" role="status">
+          {toast}
+        </p>
+      )}
+      {pairing && <PairDialog onClose={() => setPairing(false)} onDone={(message) => showToast(message, PAIRED_MS)} />}
+      {help && <Help os={help} onClose={() => setHelp(undefined)} />}
+    </div>
+  )
+}

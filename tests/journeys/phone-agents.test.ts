@@ -1,0 +1,100 @@
+// An agent with the tools that its program was given, and an Android phone behind the real adb.
+
+import sharp from 'sharp'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { installScrcpy, startAdb, TestPhone, uiDump } from '../phones/android/index.ts'
+import { createAgentUser } from './support/agents.ts'
+import { createToolAgents } from './support/tool-agents.ts'
+
+/** A message to the scrcpy server that pastes a text, which follows this much. */
+const PASTE = { kind: 9, head: 14 }
+
+/** It draws its texts itself, so that only the picture has them. */
+const GAME = `<svg xmlns="http://www.w3.org/2000/svg" width="1080" height="2400"><rect width="100%" height="100%" fill="#fff"/>
+  <text x="200" y="1200" font-size="100" font-family="sans-serif">Новая игра</text></svg>`
+
+let adb: Awaited<ReturnType<typeof startAdb>>
+let phone: TestPhone
+// Stands before the user's own clean-up, and so runs after it: the application must not see the phone go.
+afterEach(async () => {
+  await phone.stop()
+  await adb.stop()
+})
+
+const user = createAgentUser()
+const startAgent = createToolAgents(user)
+
+const chatWith = (typed: string) =>
+  uiDump('org.demo.app', [
+    { kind: 'TextView', at: [40, 100, 300, 180], text: 'Чат' },
+    { kind: 'EditText', at: [40, 2200, 880, 2320], text: typed, hint: 'Сообщение', id: 'input' },
+    { kind: 'Button', at: [900, 2200, 1060, 2320], text: 'Отправить' },
+  ])
+
+beforeEach(async () => {
+  adb = await startAdb()
+  phone = await new TestPhone().start()
+  phone.dump = chatWith('Сообщение')
+  phone.onControl = (message) => {
+    if (message[0] === PASTE.kind) phone.dump = chatWith(message.subarray(PASTE.head).toString())
+  }
+  await adb.plug(phone)
+  installScrcpy(user.path('.yeltocode'))
+  user.write('.yeltocode/phone/prefs.json', { used: true })
+})
+
+async function startWithAgent() {
+  const page = await user.start(adb.env)
+  const use = await startAgent()
+  const say = async (tool: string, input?: object) => (await use(`phone_${tool}`, input))[0]!.text
+  return { page, use, say }
+}
+
+test('an agent reads the screen, types, taps and asks the human', async () => {
+  const { page, use, say } = await startWithAgent()
+  expect((await say('snapshot')).split('\n')).toEqual([
+    'app: org.demo.app · 1080×2400',
+    'e1 text "Чат"',
+    'e2 field "Сообщение"',
+    'e3 btn "Отправить"',
+  ])
+  expect(await say('type', { into: 'Сообщение', text: 'привет' })).toBe(
+    'ввёл 6 симв. в e2\napp: org.demo.app · изменения\n~ e2 field "Сообщение" ="привет"',
+  )
+  expect(await say('do', { steps: [{ type: 'да', into: 'e2' }, { press: 'NOPE' }] })).toMatch(
+    /^Ошибка bad_args: шаг 2 не выполнен: нет кнопки «NOPE»\nсделано: ввёл 2 симв\. в e2\n/,
+  )
+
+  // The phone moves: what was done counts all the same.
+  phone.dump = undefined
+  phone.control.length = 0
+  expect(await say('tap', { ref: 'e3' })).toMatch(/^нажал e3 «Отправить»\n/)
+  expect(phone.control.map((message) => message.slice(20, 36))).toContain('0000020b000004b5')
+  expect(phone.touched).toBe(false)
+  phone.dump = chatWith('')
+
+  const request = page.getByRole('alert').filter({ hasText: 'Агент просит: введи код' })
+  const [answer] = await Promise.all([
+    say('ask_human', { reason: 'введи код' }),
+    request.getByRole('button', { name: 'Готово' }).click(),
+  ])
+  expect(answer).toMatch(/^человек нажал «Готово»\napp: org\.demo\.app · 1080×2400\n/)
+
+  phone.dump = uiDump('org.demo.game', [{ kind: 'View', at: [0, 0, 1080, 2400], clickable: false }])
+  phone.png = await sharp(Buffer.from(GAME)).png().toBuffer()
+  expect(await say('snapshot')).toBe('app: org.demo.game · 1080×2400 · текст по OCR\ne1 ocr "Новая игра"')
+  expect(await say('tap', { text: 'новая игра' })).toMatch(/^нажал e1 «Новая игра»\n/)
+  const [picture, places] = await use('phone_screenshot')
+  expect(await sharp(Buffer.from(picture!.data, 'base64')).metadata()).toMatchObject({ format: 'jpeg', width: 360 })
+  expect(places!.text).toBe('экран 1080×2400; x,y на картинке × 3 = координаты для phone_tap')
+})
+
+test("no word of an agent is run by the phone's shell", async () => {
+  const { say } = await startWithAgent()
+  const word = `x;reboot $(reboot) \`reboot\` 'a' "b" \\\nreboot | reboot && reboot`
+  await say('app', { action: 'open', name: word })
+  await say('app', { action: 'close', name: word })
+  await say('app', { action: 'url', url: `tg://${word}` })
+  // Apps are opened by the scrcpy server, without the shell.
+  expect(phone.commands.flat().filter((each) => each.includes('reboot'))).toEqual([word, `tg://${word}`])
+})

@@ -1,0 +1,59 @@
+import { execFile } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import type { TestPhone } from './phone.ts'
+
+const run = promisify(execFile)
+
+/** The real adb with a server of its own, so that test runs never meet. The application finds it by `env`. */
+export async function startAdb() {
+  const home = mkdtempSync(join(tmpdir(), 'adb-'))
+  const reserved = createServer().listen(0, '127.0.0.1')
+  await once(reserved, 'listening')
+  const { port } = reserved.address() as AddressInfo
+  await once(reserved.close(), 'close')
+
+  const env = { ANDROID_ADB_SERVER_PORT: String(port) }
+  const adb = async (...args: string[]): Promise<string> =>
+    (await run('adb', args, { env: { ...process.env, ...env, HOME: home, TMPDIR: home } })).stdout
+  await adb('start-server')
+  return {
+    env,
+    run: adb,
+
+    /** By name the phone looks like one on a cable, by number like one in the network. Answers its serial. */
+    async plug(phone: TestPhone, link: 'usb' | 'wifi' = 'usb'): Promise<string> {
+      const serial = `${link === 'usb' ? 'localhost' : '127.0.0.1'}:${phone.port}`
+      phone.plugged = true
+      // One that was cut is still on adb's list, without a connection.
+      await adb('disconnect', serial).catch(() => {})
+      await adb('connect', serial)
+      return serial
+    },
+
+    /** adb forgets the phone, as it does one whose cable was pulled. */
+    async unplug(phone: TestPhone): Promise<void> {
+      await Promise.allSettled([
+        adb('disconnect', `localhost:${phone.port}`),
+        adb('disconnect', `127.0.0.1:${phone.port}`),
+      ])
+      phone.cut()
+    },
+
+    async stop(): Promise<void> {
+      await adb('kill-server')
+      rmSync(home, { recursive: true, force: true })
+    },
+  }
+}
+
+/** The scrcpy server that the application would download; the phone takes any file for it. */
+export function installScrcpy(profileData: string): void {
+  const folder = join(profileData, 'tools/scrcpy')
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, 'scrcpy-server.jar'), 'server')
+}
