@@ -1,1 +1,2 @@
+export { originOf } from './pane-copy.ts'
 export { type Copies, createCopies } from './subsystem.ts'

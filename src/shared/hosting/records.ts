@@ -98,7 +98,8 @@ export interface HostingProgress
 }
 
 export interface HostingCloudState {
-  state: 'ok' | 'signed-out' | 'prelaunch' | 'unavailable'
+  /** "absent": this build knows no cloud. */
+  state: 'ok' | 'signed-out' | 'prelaunch' | 'unavailable' | 'absent'
   error?: string
   mode?: string
   salesOpen?: boolean

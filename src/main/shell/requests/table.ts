@@ -37,7 +37,10 @@ export function createRequestTable(): RequestTable {
       }
     },
     ask: (page, channel, args) => handlerOf(channel)(args, page),
-    // Each pane's output is a stream of its own, so that a key's echo can overtake another pane's output.
-    streamOf: (channel, [event]) => (channel === 'pty:data' ? (event as PtyDataEvent).paneId : undefined),
+    // Each pane's output is a stream of its own, so that a key's echo can overtake another pane's output or pictures.
+    streamOf(channel, [event]) {
+      if (channel === 'pty:data') return (event as PtyDataEvent).paneId
+      if (channel === 'phone:frame') return channel
+    },
   }
 }

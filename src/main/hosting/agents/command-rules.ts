@@ -1,0 +1,106 @@
+// Which commands of agents need the human. Whoever writes a rule here should ask how a hostile agent gets around it.
+
+const DESTRUCTIONS: readonly [RegExp, string][] = [
+  [/\brm (?:-[a-z]+ )*-(?=[a-z]*[rf])[a-z]+ |\brm\b[^|;&]* --(?:recursive|force)\b/, 'удаление файлов (rm -r/-f)'],
+  [/\bfind\b[^|;&]* -delete\b/, 'удаление файлов (find -delete)'],
+  [
+    /\bdrop (?:table|database|schema|owned|index|view|user|role)\b|\btruncate (?:table )?[\w"-]/,
+    'удаление таблиц или баз (DROP/TRUNCATE)',
+  ],
+  [/\bdelete from\b/, 'удаление строк из базы (DELETE FROM)'],
+  [/\b(?:dropdb|flushall|flushdb)\b/, 'очистка базы'],
+  [/\b(?:mkfs|wipefs|fdisk|parted|shred)\b/, 'операции с дисками'],
+  [/\bdd\b[^|;&]*\bof=/, 'запись поверх диска или файла (dd of=)'],
+  [
+    /\bdocker (?:(?:container|image|volume|network|system) )?(?:rm|rmi|prune|kill)\b/,
+    'удаление контейнеров, образов или томов Docker',
+  ],
+  [/\bdocker compose down\b[^|;&]* -v\b/, 'удаление томов Docker (compose down -v)'],
+  [/\b(?:shutdown|reboot|poweroff|halt)\b/, 'выключение или перезагрузка машины'],
+  [/> ?\/dev\/sd|\b(?:chmod|chown) -r\b/, 'массовая смена прав или запись на устройство'],
+]
+
+/** Code within the command that no rule could read. */
+const NESTED = [
+  /\$\(|`|\\x[\da-f]{2}|\b(?:base64|eval|xargs)\b/,
+  /\b(?:sh|bash|zsh|dash)\s+-[a-z]*c\b|\|\s*(?:sh|bash|zsh|dash)\b/,
+  /\b(?:python3?|perl|ruby|node)\s+-[a-z]*[ce]\b/,
+]
+
+type Arguments = readonly string[]
+
+/** The words as the program gets them; nothing when the shell could make others of them. */
+function plainWords(options: Arguments): string[] | undefined {
+  const text = options.join(' ')
+  if (!/^(?:[\w./:=,@%+ -]|'[^']*'|"[^"$`\\]*")*$/.test(text)) return undefined
+  return (text.match(/(?:[^ '"]|'[^']*'|"[^"]*")+/g) ?? []).map((word) => word.replace(/['"]/g, ''))
+}
+
+/** Options that write; programs take any beginning of a long one. */
+const writing = (long: readonly string[], short: RegExp) => {
+  const writes = (option: string) => {
+    const name = option.split('=')[0]!
+    return name.startsWith('--') ? name.length > 2 && long.some((known) => known.startsWith(name)) : short.test(option)
+  }
+  return (options: Arguments) => plainWords(options)?.some(writes) === false
+}
+
+const SHOWN_DATE = /^(?:(?:-u|--utc|-R|-I\w*)(?: |$))*(?:\+[\w%:./-]+|'\+[\w%:./ -]+'|"\+[\w%:./ -]+")?$/
+const SHOWN_NETWORK =
+  /^(?:-(?:4|6|br|brief|c|color|d|details|h|human|j|json|o|oneline|p|pretty|s|stats) )*(?:a|addr|address|l|link|n|neigh|r|route|rule)(?: (?:show|list|ls|get)(?: [\w.:/-]+)*)?$/
+
+/** A bracket behind a program's name makes the name run whatever follows: `df () ( reboot ); df`. */
+const anything = ([first = '']: Arguments) => !first.startsWith('(')
+
+/** What only reads, as long as its arguments pass the test. */
+const READONLY_VERBS: Readonly<Record<string, (options: Arguments) => boolean>> = {
+  ...Object.fromEntries(
+    'df free uptime whoami uname ls cat head tail grep wc du ps top netstat lsblk stat pwd echo'
+      .split(' ')
+      .map((verb) => [verb, anything]),
+  ),
+  date: (options) => SHOWN_DATE.test(options.join(' ')),
+  hostname: (options) => options.every((option) => /^-[fiIsdA]$/.test(option)),
+  ip: (options) => SHOWN_NETWORK.test(options.join(' ')),
+  ss: writing(['--kill', '--diag'], /^-[^-]*[KD]/),
+  sort: writing(['--output', '--compress-program'], /^-[^-]*o/),
+  // The second name is the file that it writes; "-" is a name too, and after "--" everything is.
+  uniq: (options) => {
+    const words = plainWords(options) ?? ['--']
+    return !words.includes('--') && words.filter((word) => !/^-./.test(word)).length < 2
+  },
+  journalctl: writing(
+    [
+      ...['--vacuum-size', '--vacuum-time', '--vacuum-files', '--rotate', '--flush', '--sync', '--setup-keys'],
+      ...['--relinquish-var', '--smart-relinquish-var', '--update-catalog', '--cursor-file', '--machine'],
+    ],
+    /^-[^-]*M/,
+  ),
+  docker: ([command = '']) => /^(?:ps|logs|stats|inspect|images|version|info|top)$/.test(command.toLowerCase()),
+  systemctl: ([command = '', ...options]) =>
+    /^(?:status|is-active|list-units|show)$/.test(command.toLowerCase()) &&
+    writing(['--host', '--machine'], /^-[^-]*[HM]/)(options),
+}
+
+function onlyReads(segment: string): boolean {
+  const [program = '', ...options] = segment.trim().split(/\s+/)
+  // A program of this name may lie anywhere, also where an app can put it; only the system's own folders count.
+  const verb = program.replace(/^(?:\/usr)?\/s?bin\//, '')
+  return Object.hasOwn(READONLY_VERBS, verb) && READONLY_VERBS[verb]!(options)
+}
+
+/** The kind of destruction that a command holds. */
+export function destructiveCommand(command: string): string | undefined {
+  const text = ` ${command.toLowerCase().replace(/\s+/g, ' ')} `
+  return DESTRUCTIONS.find(([pattern]) => pattern.test(text))?.[1]
+}
+
+/** Why a command needs the human; `root`: it runs on the machine itself, not in a container. */
+export function execNeedsConfirm(command: string, root: boolean): string | undefined {
+  const lower = command.toLowerCase()
+  if (NESTED.some((pattern) => pattern.test(lower))) return 'команда со вложенным или закодированным кодом'
+  if (!root) return undefined
+  const plain = command.replace(/(?<!\S)2>&1(?![^\s;|&])/g, '').replace(/&&|\|\|/g, ';')
+  if (/[&<>\n\r]/.test(plain)) return 'команда под root с перенаправлением или фоновым запуском'
+  return plain.split(/[;|]/).every(onlyReads) ? undefined : 'команда под root, которая может что-то менять'
+}

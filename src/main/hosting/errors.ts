@@ -1,0 +1,40 @@
+/** A hosting failure with a code for programs and a message for people. */
+export class HostError extends Error {
+  override name = 'HostError'
+  readonly code: string
+  readonly log: string
+
+  constructor(code: string, message: string, log = '') {
+    super(message)
+    this.code = code
+    this.log = log
+  }
+}
+
+export type SshFailure = 'hostkey' | 'keyfile' | 'auth' | 'network' | 'timeout' | 'remote'
+
+export class SshError extends Error {
+  override name = 'SshError'
+  readonly kind: SshFailure
+  /** What ssh itself said. */
+  readonly detail: string
+
+  constructor(kind: SshFailure, message: string, detail = '') {
+    super(message)
+    this.kind = kind
+    this.detail = detail
+  }
+}
+
+export class CloudError extends Error {
+  override name = 'CloudError'
+  readonly code: string
+  /** The HTTP status; 0 without an answer. */
+  readonly status: number
+
+  constructor(code: string, message: string, status = 0) {
+    super(message)
+    this.code = code
+    this.status = status
+  }
+}

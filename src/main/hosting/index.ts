@@ -1,0 +1,1 @@
+export { createHosting } from './subsystem.ts'

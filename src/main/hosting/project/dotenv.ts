@@ -1,0 +1,33 @@
+const LONGEST_NAME = 128
+const LONGEST_VALUE = 32_768
+
+const ENTRY = /^(?:export\s+)?([A-Za-z_]\w*)\s*=\s*(.*)$/
+/** The end of a value in each kind of quotes; an escaped double quote is part of it. */
+const CLOSING: Readonly<Record<string, RegExp>> = { '"': /^((?:[^"\\]|\\[\s\S])*)"/, "'": /^([^']*)'/ }
+
+/**
+ * The variables of a `.env` file. `skipped` gets the names of those that a server cannot take: it keeps each on one
+ * line of limited length.
+ */
+export function parseDotenv(text: string, skipped: string[] = []): Map<string, string> {
+  const found = new Map<string, string>()
+  const lines = text.split(/\r?\n/)
+  for (let at = 0; at < lines.length; at++) {
+    const [, name, rest = ''] = ENTRY.exec(lines[at]!.trim()) ?? []
+    if (!name) continue
+    const quote = CLOSING[rest[0] ?? '']
+    let value: string | undefined
+    if (quote) {
+      let joined = rest.slice(1)
+      let end = at
+      while (!quote.test(joined) && end + 1 < lines.length) joined += `\n${lines[++end]}`
+      value = quote.exec(joined)?.[1]
+      if (value !== undefined) at = end
+      if (rest[0] === '"') value = value?.replaceAll('\\n', '\n').replaceAll('\\"', '"')
+    } else value = rest.replace(/(?:^|\s)#.*$/, '').trim()
+    const fits = value !== undefined && !value.includes('\n') && value.length <= LONGEST_VALUE
+    if (fits && name.length <= LONGEST_NAME) found.set(name, value!)
+    else skipped.push(name)
+  }
+  return found
+}

@@ -1,0 +1,50 @@
+/** Never sent, and never looked into. */
+const SKIP_DIRS: ReadonlySet<string> = new Set(
+  [
+    'node_modules .git .svn .hg .venv venv __pycache__ .next .nuxt .svelte-kit .turbo .cache .parcel-cache .vercel',
+    '.netlify coverage .pytest_cache .mypy_cache .ruff_cache .yelto .claude .codex .idea .vscode .ssh .aws .gradle',
+    '.dart_tool',
+  ].flatMap((names) => names.split(' ')),
+)
+/** The server builds these anew. */
+const BUILD_DIRS = ['dist', 'build', 'out']
+
+const SECRET_FILES = [
+  /^id_(?:rsa|ed25519|ecdsa)(?:\.pub)?$/,
+  /\.(?:pem|key|p12|pfx|keystore|jks|tfstate|tfstate\.backup|tfvars|env)$/,
+  /^(?:\.npmrc|\.pypirc|\.netrc|_netrc|\.git-credentials|\.htpasswd|\.envrc)$/,
+  /^(?:credentials|secrets?|service-account.*)\.json$/,
+]
+
+export type SkipReason = 'junk' | 'env' | 'secret' | 'ignored'
+
+export const isSkippedFolder = (name: string) => SKIP_DIRS.has(name)
+
+/** Why a file stays at home; nothing for one that is sent. */
+export function skipReason(path: string, rebuilds: boolean, rules: readonly RegExp[]): SkipReason | undefined {
+  const parts = path.split('/')
+  if (parts.some(isSkippedFolder)) return 'junk'
+  if (rebuilds && parts.length > 1 && BUILD_DIRS.includes(parts[0]!)) return 'junk'
+  const name = parts.at(-1)!.toLowerCase()
+  if (/^\.env(?:\.|$)/.test(name) && !/\.(?:example|sample|template)$/.test(name)) return 'env'
+  if (['.ds_store', 'thumbs.db', 'desktop.ini'].includes(name)) return 'junk'
+  if (SECRET_FILES.some((pattern) => pattern.test(name))) return 'secret'
+  return rules.some((rule) => rule.test(path)) ? 'ignored' : undefined
+}
+
+const escaped = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+
+const pieceOf = (text: string) => escaped(text).replaceAll('\\*', '[^/]*').replaceAll('\\?', '[^/]')
+
+/** The rules of an ignore file; `folder` is the one that a nested file lies in. Exceptions (`!`) are not known. */
+export function parseIgnore(text: string, folder = ''): RegExp[] {
+  return text.split(/\r?\n/).flatMap((line) => {
+    const rule = line.trim()
+    const pattern = rule.replace(/^\/+|\/+$/g, '')
+    if (!pattern || /^[#!]/.test(rule)) return []
+    const isAnchored = rule.startsWith('/') || pattern.includes('/')
+    const start = folder ? `^${escaped(folder)}/${isAnchored ? '' : '(?:.*/)?'}` : isAnchored ? '^' : '(?:^|/)'
+    const body = pattern.split('**').map(pieceOf).join('.*')
+    return [new RegExp(start + body + (rule.endsWith('/') ? '/' : '(?:/|$)'))]
+  })
+}

@@ -1,0 +1,24 @@
+import { Readable } from 'node:stream'
+import { parentPort, workerData } from 'node:worker_threads'
+import { messageOf } from '#shared/unknown'
+import { packProject } from './archive.ts'
+import { collectProject } from './collect.ts'
+import type { ProjectAnswer, ProjectPlace } from './thread.ts'
+
+// Collects a project, and packs it when it is asked to.
+
+const answer = (said: ProjectAnswer, transfer: [] | [ReadableStream] = []) =>
+  parentPort?.postMessage(said, transfer as never)
+
+try {
+  const { folder, origin }: ProjectPlace = workerData
+  const bundle = await collectProject(folder, origin)
+  // Listening also keeps the thread alive until the archive has been read.
+  parentPort?.on('message', () => {
+    const archive = Readable.toWeb(packProject(bundle)) as unknown as ReadableStream
+    answer({ archive }, [archive])
+  })
+  answer({ summary: { ...bundle, files: bundle.files.length } })
+} catch (error) {
+  answer({ error: messageOf(error) })
+}

@@ -1,0 +1,134 @@
+# Runs other programs. Only a streamed command's output reaches the user; all other output is captured.
+
+import collections
+import os
+import signal
+import subprocess
+import threading
+import time
+
+from .output import Failure, reader_left, write_line
+
+# Keeps the connection open while a build is silent.
+HEARTBEAT = 15
+# A build may print a long progress bar without a single line feed.
+LONGEST_LINE = 65536
+
+
+def first_words(command):
+    return " ".join(" ".join(command).split()[:3])
+
+
+def timed_out(command, log=""):
+    return Failure("TIMEOUT", "Команда не уложилась во время: " + first_words(command), log)
+
+
+def refused(command, log):
+    return Failure("COMMAND_FAILED", "Не выполнилось: " + first_words(command), log)
+
+
+def run(command, limit=600, check=True, env=None):
+    try:
+        done = subprocess.run(
+            command,
+            stdin=subprocess.DEVNULL,
+            stdout=subprocess.PIPE,
+            stderr=subprocess.PIPE,
+            encoding="utf-8",
+            errors="replace",
+            timeout=limit,
+            env=env,
+        )
+    except subprocess.TimeoutExpired:
+        raise timed_out(command) from None
+    if check and done.returncode != 0:
+        raise refused(command, (done.stdout + done.stderr)[-4000:])
+    return done.stdout
+
+
+def ok(command):
+    """Whether a command succeeds. Also for steps whose result doesn't matter."""
+    try:
+        quiet = subprocess.DEVNULL
+        return subprocess.run(command, stdin=quiet, stdout=quiet, stderr=quiet, timeout=60).returncode == 0
+    except (OSError, subprocess.SubprocessError):
+        return False
+
+
+class Guard(threading.Thread):
+    """Ends a command at its time limit, and when nobody waits for it any more."""
+
+    def __init__(self, limit, end):
+        super().__init__(daemon=True)
+        self.deadline = time.monotonic() + limit
+        self.end = end
+        self.finished = threading.Event()
+        self.expired = False
+        self.abandoned = False
+
+    def __enter__(self):
+        self.start()
+        return self
+
+    def __exit__(self, *failure):
+        self.finished.set()
+        self.join()
+        # After an interrupt the command still runs.
+        if failure[0]:
+            self.end()
+        elif self.abandoned:
+            raise BrokenPipeError("соединение закрыто")
+
+    def run(self):
+        beat = time.monotonic() + HEARTBEAT
+        while not self.finished.wait(min(1, max(0, self.deadline - time.monotonic()))):
+            if time.monotonic() >= self.deadline:
+                self.expired = True
+            elif time.monotonic() >= beat:
+                beat += HEARTBEAT
+                self.abandoned = not heartbeat()
+            else:
+                self.abandoned = reader_left()
+            if self.expired or self.abandoned:
+                return self.end()
+
+
+def heartbeat():
+    try:
+        write_line("")
+        return True
+    except OSError:
+        return False
+
+
+def kill_group(process):
+    try:
+        os.killpg(process.pid, signal.SIGKILL)
+    except ProcessLookupError:
+        pass
+
+
+def run_streamed(command, limit):
+    """Shows each line of the command's output to the user, and answers the last ones."""
+    # In a group of its own: the client of Docker starts helpers, which would keep the output open.
+    process = subprocess.Popen(
+        command,
+        stdin=subprocess.DEVNULL,
+        stdout=subprocess.PIPE,
+        stderr=subprocess.STDOUT,
+        encoding="utf-8",
+        errors="replace",
+        start_new_session=True,
+    )
+    tail = collections.deque(maxlen=60)
+    with Guard(limit, lambda: kill_group(process)) as guard:
+        for line in iter(lambda: process.stdout.readline(LONGEST_LINE), ""):
+            tail.append(line.rstrip())
+            write_line("  " + line.rstrip())
+        process.wait()
+    log = "\n".join(tail)
+    if guard.expired:
+        raise timed_out(command, log)
+    if process.returncode != 0:
+        raise refused(command, log)
+    return log

@@ -1,0 +1,76 @@
+# Switches applications on and off, and removes them.
+
+import os
+import shutil
+
+from .apps import container_name, hosted_app
+from .commands import ok, run
+from .containers import containers, inspect, remove_container, stop_container
+from .proxy import apply_routes
+from .sites import SITES
+from .starting import end_leftovers, recreate, runs
+from .state import app_lock, app_path, check_name, load_app, save_app
+
+
+def start_again(record, action):
+    container = container_name(record["name"], record["release"])
+    facts = inspect(container)
+    if not facts:
+        try:
+            recreate(record)
+        except BaseException:
+            # It would be started again and again while the application counts as stopped.
+            remove_container(container)
+            raise
+    elif action == "restart" or not runs(facts):
+        run(["docker", "restart", "-t", "20", container], limit=90)
+
+
+def cmd_power(args):
+    check_name(args.name)
+    with app_lock(args.name):
+        record = load_app(args.name)
+        end_leftovers(args.name)
+        record["stopped"] = args.command == "stop"
+        if record["kind"] != "static":
+            if record["stopped"]:
+                stop_container(container_name(args.name, record["release"]))
+            else:
+                start_again(record, args.command)
+        save_app(record)
+        apply_routes()
+        return hosted_app(record)
+
+
+def remove_files(name):
+    """The record goes last but one, so that a removal that was cut off can be repeated, and then the lock."""
+    folder = app_path(name)
+    kept = [".lock", "app.json"]
+    for entry in os.scandir(folder):
+        if entry.is_dir(follow_symlinks=False):
+            shutil.rmtree(entry.path)
+        elif entry.name not in kept:
+            os.unlink(entry.path)
+    for file in reversed(kept):
+        os.unlink(os.path.join(folder, file))
+    try:
+        os.rmdir(folder)
+    except OSError:
+        # Somebody who waited for the lock has begun anew.
+        pass
+
+
+def cmd_remove(args):
+    name = args.name
+    check_name(name)
+    with app_lock(name):
+        load_app(name)
+        for container in [*containers("label=yelto.app=" + name), *containers("label=yelto.addon=" + name)]:
+            remove_container(container)
+        images = run(["docker", "images", "yelto/" + name, "--format", "{{.Repository}}:{{.Tag}}"], check=False)
+        for image in images.split():
+            ok(["docker", "rmi", "-f", image])
+        shutil.rmtree(os.path.join(SITES, name), ignore_errors=True)
+        remove_files(name)
+    apply_routes()
+    return {"removed": name}

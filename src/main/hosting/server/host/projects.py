@@ -1,0 +1,286 @@
+# Decides from the files of a project alone how it is built and run.
+
+import json
+import os
+import re
+import shlex
+
+from .output import Failure
+
+MANIFEST_KEYS = ("type", "build", "start", "install", "port", "root", "spa", "name", "node", "python")
+TYPES = ("static", "node", "python", "docker", "worker", "web")
+
+BOT_NODE = {"telegraf", "grammy", "node-telegram-bot-api", "discord.js", "vk-io", "@slack/bolt"}
+WEB_NODE = {
+    "express",
+    "fastify",
+    "koa",
+    "hono",
+    "next",
+    "nuxt",
+    "@nestjs/core",
+    "@sveltejs/kit",
+    "astro",
+    "@remix-run/serve",
+    "http-server",
+    "serve",
+    "socket.io",
+    "h3",
+    "polka",
+}
+DEV_SERVER_RE = re.compile(r"\s*(?:vite(?:\s|$)|react-scripts start|vue-cli-service serve|ng serve|parcel(?:\s|$))")
+BOT_PY = re.compile(
+    r"^[ \t]*(?:aiogram|python-telegram-bot|pytelegrambotapi|telebot|pyrogram|telethon|discord\.py|vkbottle)(?!\w)",
+    re.IGNORECASE | re.MULTILINE,
+)
+BOT_WORDS = ("aiogram", "telegram.ext", "telebot", "pyrogram", "telethon", "discord", "vkbottle")
+
+# More than any file holds that a person wrote.
+LONGEST_FILE = 400_000
+
+
+def read_text(folder, name):
+    """A file of the project, empty when there is none."""
+    path = os.path.join(folder, name)
+    if not os.path.isfile(path):
+        return ""
+    # Editors of Windows put a mark at the start, which would make valid JSON unreadable.
+    with open(path, encoding="utf-8-sig", errors="replace") as file:
+        return file.read(LONGEST_FILE)
+
+
+def has(folder, *names):
+    return any(os.path.isfile(os.path.join(folder, name)) for name in names)
+
+
+def invalid(message):
+    return Failure("INVALID_MANIFEST", message)
+
+
+def manifest(folder):
+    if not has(folder, "yelto.json"):
+        return {}
+    try:
+        content = json.loads(read_text(folder, "yelto.json"))
+    except ValueError as error:
+        raise invalid("yelto.json не читается как JSON: {}".format(error)) from None
+    if not content:
+        return {}
+    if not isinstance(content, dict):
+        raise invalid("yelto.json должен быть объектом")
+    unknown = sorted(set(content) - set(MANIFEST_KEYS))
+    if unknown:
+        raise invalid("Неизвестные поля yelto.json: " + ", ".join(unknown))
+    if content.get("type", "web") not in TYPES:
+        raise invalid("type: static, node, python, docker, worker или web")
+    port = content.get("port", 1)
+    if type(port) is not int or not 1 <= port <= 65535:
+        raise invalid("port должен быть числом 1-65535")
+    for key in ("build", "start", "install", "root", "node", "python"):
+        text = content.get(key, "")
+        if not isinstance(text, str) or len(text) > 1000 or "\n" in text:
+            raise invalid(key + " должен быть строкой в одну строку")
+    root = content.get("root", "")
+    if os.path.isabs(root) or ".." in root.split("/"):
+        raise invalid("root должен быть папкой внутри проекта")
+    return content
+
+
+def read_package(folder):
+    try:
+        package = json.loads(read_text(folder, "package.json") or "null")
+    except ValueError:
+        package = "damaged"
+    if package and not isinstance(package, dict):
+        raise Failure("INVALID_PACKAGE", "package.json не читается как JSON")
+    return package or {}
+
+
+def members(package, key):
+    content = package.get(key)
+    return content if isinstance(content, dict) else {}
+
+
+def static_plan(wishes, **build):
+    return {"runtime": "static", "kind": "static", "spa": wishes.get("spa", True), **build}
+
+
+def detect(folder, wishes):
+    """The build plan. `wishes` is the manifest."""
+    wanted = wishes.get("type")
+    package = read_package(folder)
+    python = has(folder, "requirements.txt", "pyproject.toml", "Pipfile")
+    index = has(folder, os.path.join(wishes.get("root", ""), "index.html"))
+
+    if wanted == "docker" or (wanted in (None, "web", "worker") and has(folder, "Dockerfile")):
+        return docker_plan(folder, wishes)
+    if wanted == "static" or (not wanted and not package and not python and index):
+        if not wishes.get("build"):
+            return static_plan(wishes, build=None, install=None, root=wishes.get("root", ""))
+        install = wishes.get("install") or (node_install(folder) if package else None)
+        return static_plan(wishes, build=wishes["build"], install=install, root=wishes.get("root", "dist"))
+    if package and wanted in (None, "node", "web", "worker"):
+        return node_plan(folder, wishes, package)
+    if python and wanted in (None, "python", "web", "worker"):
+        return python_plan(folder, wishes)
+    if index:
+        return static_plan(wishes, build=None, install=None, root=wishes.get("root", ""))
+    raise Failure(
+        "UNKNOWN_PROJECT",
+        "Не понял, что это за проект: нет index.html, package.json, requirements.txt или Dockerfile."
+        " Добавьте yelto.json с полями type и start",
+    )
+
+
+def docker_plan(folder, wishes):
+    if not has(folder, "Dockerfile"):
+        raise Failure("NO_DOCKERFILE", "type=docker, но Dockerfile в проекте нет")
+    exposed = re.search(r"(?im)^[ \t]*EXPOSE[ \t]+([0-9]{1,5})", read_text(folder, "Dockerfile"))
+    port = int(exposed.group(1)) if exposed else 0
+    kind = "web" if "port" in wishes else "auto"
+    return {
+        "runtime": "docker",
+        "kind": kind if wishes.get("type", "docker") == "docker" else wishes["type"],
+        "port": wishes.get("port") or (port if 1 <= port <= 65535 else 3000),
+        "dockerfile": None,
+    }
+
+
+def start_line(start):
+    """The shell expands $PORT; with `exec` the application itself gets the container's signals. Of several commands it
+    would run only the first, and variables before a command it would take for the command."""
+    several = re.search(r"[;&|]", start) or re.match(r"\s*(?:\w+=|exec\s)", start)
+    return "CMD " + json.dumps(["sh", "-c", start if several else "exec " + start], ensure_ascii=False)
+
+
+def node_runner(folder):
+    return "pnpm" if has(folder, "pnpm-lock.yaml") else "yarn" if has(folder, "yarn.lock") else "npm"
+
+
+def node_install(folder):
+    if has(folder, "pnpm-lock.yaml"):
+        return "corepack enable && (pnpm install --frozen-lockfile || pnpm install)"
+    if has(folder, "yarn.lock"):
+        return "corepack enable && yarn install"
+    if has(folder, "bun.lockb", "bun.lock"):
+        return "npm install -g bun && bun install"
+    if has(folder, "package-lock.json"):
+        return "npm ci --no-audit --no-fund || npm install --no-audit --no-fund"
+    return "npm install --no-audit --no-fund"
+
+
+def node_kind(wishes, package):
+    wanted = wishes.get("type")
+    used = {*members(package, "dependencies"), *members(package, "devDependencies")}
+    if wanted == "worker" or (not wanted and used & BOT_NODE and not used & WEB_NODE):
+        return "worker"
+    return "web" if wanted == "web" or "port" in wishes or used & WEB_NODE else "auto"
+
+
+def node_plan(folder, wishes, package):
+    scripts = members(package, "scripts")
+    install = wishes.get("install") or node_install(folder)
+    build = wishes.get("build") or (node_runner(folder) + " run build" if scripts.get("build") else None)
+    start = wishes.get("start")
+    if not start and scripts.get("start") and not (build and DEV_SERVER_RE.match(str(scripts["start"]))):
+        start = node_runner(folder) + " start"
+    if not start and not wishes.get("type") and build:
+        return static_plan(wishes, build=build, install=install, root=wishes.get("root"))
+    if not start:
+        main = package.get("main")
+        candidates = [main] if isinstance(main, str) else []
+        candidates += ["server.js", "index.js", "app.js", "bot.js", "main.js"]
+        start = next(("node " + shlex.quote(name) for name in candidates if has(folder, name)), None)
+    if not start:
+        raise Failure(
+            "NO_ENTRY",
+            'Не нашёл, как запускать проект: добавьте в package.json скрипт "start" или поле start в yelto.json',
+        )
+    tag = wishes.get("node", "22")
+    if not re.fullmatch(r"[0-9]{2}(?:-slim|-alpine)?", tag):
+        raise invalid('node: версия вида "22"')
+    lines = ["FROM node:" + (tag if "-" in tag else tag + "-slim"), "WORKDIR /app", "COPY . .", "RUN " + install]
+    if build:
+        lines += ["RUN " + build]
+    lines += ["ENV NODE_ENV=production HOST=0.0.0.0 HOSTNAME=0.0.0.0", start_line(start), ""]
+    return {
+        "runtime": "node",
+        "kind": node_kind(wishes, package),
+        "port": wishes.get("port", 3000),
+        "dockerfile": "\n".join(lines),
+    }
+
+
+def python_entry(folder):
+    """The start command, and the kind as far as it shows."""
+    for line in read_text(folder, "Procfile").splitlines():
+        for kind, mark in (("web", "web:"), ("worker", "worker:")):
+            if line.startswith(mark):
+                return line[len(mark) :].strip(), kind
+    if has(folder, "manage.py"):
+        for name in sorted(os.listdir(folder)):
+            if has(folder, os.path.join(name, "wsgi.py")):
+                return "gunicorn {}.wsgi -b 0.0.0.0:$PORT".format(shlex.quote(name)), "web"
+    for name in ("main.py", "app.py", "server.py", "bot.py", "run.py", "index.py", "streamlit_app.py"):
+        text = read_text(folder, name)
+        if text:
+            return python_file_entry(name, text)
+    raise Failure(
+        "NO_ENTRY",
+        "Не нашёл, с чего запускать Python-проект. Добавьте в yelto.json поле start, например \"python main.py\"",
+    )
+
+
+def python_file_entry(name, text):
+    def made_by(framework):
+        made = re.search(r"(?m)^([^\W\d]\w*)[ \t]*=[ \t]*" + framework + r"\(", text)
+        return made and name[: -len(".py")] + ":" + made.group(1)
+
+    if made_by("FastAPI"):
+        return "uvicorn {} --host 0.0.0.0 --port $PORT".format(made_by("FastAPI")), "web"
+    if made_by("Flask"):
+        return "gunicorn -b 0.0.0.0:$PORT " + made_by("Flask"), "web"
+    if re.search(r"(?m)^[ \t]*(?:import|from) streamlit", text):
+        options = "--server.port $PORT --server.address 0.0.0.0 --server.headless true"
+        return "streamlit run {} {}".format(name, options), "web"
+    return "python " + name, "worker" if any(word in text for word in BOT_WORDS) else "auto"
+
+
+def python_plan(folder, wishes):
+    wanted = wishes.get("type")
+    requirements = read_text(folder, "requirements.txt")
+    start, kind = (wishes["start"], "auto") if wishes.get("start") else python_entry(folder)
+    if wanted == "worker" or (not wanted and kind == "auto" and BOT_PY.search(requirements)):
+        kind = "worker"
+    elif wanted == "web" or "port" in wishes:
+        kind = "web"
+
+    install = "pip install -r requirements.txt"
+    if not requirements.strip() and has(folder, "pyproject.toml"):
+        install = "pip install ."
+    elif not requirements.strip() and has(folder, "Pipfile"):
+        install = "pip install pipenv && pipenv install --system --deploy"
+    install = wishes.get("install") or install
+    for server in ("uvicorn", "gunicorn"):
+        if start.startswith(server) and not re.search(r"(?im)^[ \t]*" + server, requirements):
+            install += " && pip install " + server
+
+    tag = wishes.get("python", "3.12")
+    if not re.fullmatch(r"3\.[0-9]{1,2}", tag):
+        raise invalid('python: версия вида "3.12"')
+    lines = [
+        "FROM python:{}-slim".format(tag),
+        "WORKDIR /app",
+        "ENV PYTHONUNBUFFERED=1 PIP_NO_CACHE_DIR=1 PIP_DISABLE_PIP_VERSION_CHECK=1 HOST=0.0.0.0"
+        " GRADIO_SERVER_NAME=0.0.0.0",
+        "COPY . .",
+        "RUN " + install,
+    ]
+    if wishes.get("build"):
+        lines += ["RUN " + wishes["build"]]
+    return {
+        "runtime": "python",
+        "kind": kind,
+        "port": wishes.get("port", 8000),
+        "dockerfile": "\n".join(lines + [start_line(start), ""]),
+    }

@@ -1,0 +1,181 @@
+# One Caddy container takes all web traffic. Its whole configuration is written anew after every change.
+
+import os
+import re
+
+from .apps import hosted_app
+from .commands import ok, run, run_streamed
+from .containers import LOG_OPTIONS, NETWORK, container_state, inspect, remove_container
+from .output import Failure, say
+from .state import ROOT, SITES, Lock, app_lock, check_name, config, load_app, published_apps, save_app, write_file
+
+CADDY = ROOT + "/caddy"
+CADDY_NAME = "yelto-caddy"
+CADDY_IMAGE = "caddy:2.10-alpine"
+CADDYFILE = CADDY + "/etc/Caddyfile"
+# Other tools of the server put their own options and sites there.
+CADDY_GLOBAL_D = CADDY + "/etc/global.d"
+CADDY_SITES_D = CADDY + "/etc/sites.d"
+CADDY_LOCK = ROOT + "/.caddy.lock"
+
+LABEL = r"[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?"
+DOMAIN_RE = re.compile(r"(?=.{4,253}$)(?:" + LABEL + r"\.)+(?:[a-z]{2,63}|xn--[a-z0-9-]{2,59})")
+MOST_DOMAINS = 20
+
+
+def tidy_domain(text):
+    return text.lower().strip(".")
+
+
+def is_default_address(domain, server):
+    return domain == server or domain.endswith("." + server)
+
+
+def own_domain(text, server):
+    domain = tidy_domain(text)
+    if not DOMAIN_RE.fullmatch(domain) or is_default_address(domain, server):
+        raise Failure("INVALID_DOMAIN", "Некорректный домен: " + domain)
+    return domain
+
+
+def site_block(record, addresses):
+    lines = [", ".join(addresses) + " {", "\tencode zstd gzip"]
+    if record.get("stopped"):
+        lines += ['\trespond "Приложение остановлено" 503']
+    elif record["kind"] == "static":
+        lines += ["\troot * /srv/sites/{}/current".format(record["name"])]
+        if record.get("spa", True):
+            lines += ["\ttry_files {path} {path}/ /index.html"]
+        lines += ["\tfile_server {", "\t\thide .*", "\t}"]
+    else:
+        lines += ["\treverse_proxy yelto-{name}-{release}:{port}".format(**record)]
+    return lines + ["}", ""]
+
+
+def caddyfile(settings, records):
+    def address(host):
+        return "http://" + host if settings["tls"] == "off" else host
+
+    server = settings["domain"]
+    lines = ["{"]
+    if settings.get("email"):
+        lines += ["\temail " + settings["email"]]
+    if settings["tls"] == "internal":
+        lines += ["\tlocal_certs"]
+    lines += ["\timport /etc/caddy/global.d/*.caddy", "}", ""]
+    lines += [address(server) + " {", '\trespond "YeltoCode: сервер приложений работает" 200', "}", ""]
+    # Caddy refuses a file that names a host twice, which would stop every application's changes.
+    taken = set()
+    for record in records:
+        if record["kind"] == "worker":
+            continue
+        own = [host for host in record["domains"] if host not in taken and not is_default_address(host, server)]
+        taken.update(own)
+        lines += site_block(record, map(address, [record["name"] + "." + server] + own))
+    return "\n".join(lines + ["import /etc/caddy/sites.d/*.caddy", ""])
+
+
+def write_caddyfile(changed=None):
+    """`changed` is a record that is not saved yet."""
+    records = [changed if changed and changed["name"] == record["name"] else record for record in published_apps()]
+    text = caddyfile(config(), records)
+    os.makedirs(os.path.dirname(CADDYFILE), exist_ok=True)
+    if os.path.exists(CADDYFILE):
+        copy_text(CADDYFILE, CADDYFILE + ".prev")
+    write_file(CADDYFILE, text)
+
+
+def copy_text(source, target):
+    with open(source, encoding="utf-8", newline="\n") as file:
+        write_file(target, file.read())
+
+
+def reload_caddy():
+    reload = ["docker", "exec", CADDY_NAME, "caddy", "reload"]
+    reload += ["--config", "/etc/caddy/Caddyfile", "--adapter", "caddyfile"]
+    try:
+        run(reload, limit=60)
+    except Failure as refusal:
+        # A proxy that doesn't run reads the file when it starts.
+        if not ok(["docker", "exec", CADDY_NAME, "true"]):
+            return
+        if os.path.exists(CADDYFILE + ".prev"):
+            copy_text(CADDYFILE + ".prev", CADDYFILE)
+            ok(reload)
+        raise Failure("PROXY_FAILED", "Caddy не принял новую настройку, вернул прежнюю", refusal.log) from None
+
+
+def apply_routes():
+    with Lock(CADDY_LOCK):
+        write_caddyfile()
+        reload_caddy()
+
+
+def caddy_reaches_host():
+    """Fragments may lead to services of the server itself."""
+    return "host.docker.internal" in str(inspect(CADDY_NAME).get("HostConfig", {}).get("ExtraHosts"))
+
+
+def ensure_caddy():
+    for folder in (CADDY + "/data", CADDY + "/config", CADDY_GLOBAL_D, CADDY_SITES_D, SITES):
+        os.makedirs(folder, exist_ok=True)
+    if not ok(["docker", "network", "inspect", NETWORK]):
+        run(["docker", "network", "create", NETWORK])
+    write_caddyfile()
+    state = container_state(CADDY_NAME)
+    if state == "running" and caddy_reaches_host():
+        return reload_caddy()
+    if state:
+        remove_container(CADDY_NAME)
+    say("Запускаю Caddy (HTTPS для приложений)...")
+    command = ["docker", "run", "-d", "--name", CADDY_NAME, "--restart", "unless-stopped", "--network", NETWORK]
+    for port in ("80:80", "443:443", "443:443/udp"):
+        command += ["-p", port]
+    # Docker hands the proxy of its own configuration to every container, and Caddy would send our requests there.
+    for variable in ("HTTP_PROXY", "HTTPS_PROXY", "http_proxy", "https_proxy"):
+        command += ["-e", variable + "="]
+    command += ["--add-host", "host.docker.internal:host-gateway", *LOG_OPTIONS]
+    # Caddy opens its ports anew for each configuration, and visitors who wait at the former ones would be turned away.
+    if os.path.exists("/proc/sys/net/ipv4/tcp_migrate_req"):
+        command += ["--sysctl=net.ipv4.tcp_migrate_req=1"]
+    # The folder, not the file: a file that is replaced would stay the old one inside the container.
+    command += ["-v", CADDY + "/etc:/etc/caddy", "-v", CADDY + "/data:/data", "-v", CADDY + "/config:/config"]
+    command += ["-v", SITES + ":/srv/sites:ro", CADDY_IMAGE]
+    try:
+        run_streamed(command, limit=900)
+    except Failure as failure:
+        if "address already in use" not in failure.log and "port is already allocated" not in failure.log:
+            raise
+        remove_container(CADDY_NAME)
+        raise Failure(
+            "PORTS_BUSY",
+            "Порты 80 и 443 заняты другим веб-сервером (nginx или apache). Остановите его, чтобы приложения"
+            " открывались по HTTPS",
+            failure.log,
+        ) from None
+
+
+def change_domain(record, action, domain):
+    """Under the proxy's lock, so that two applications can't take one domain, and saved only once Caddy accepts it."""
+    domains = [known for known in record["domains"] if known != domain]
+    if action == "add":
+        owner = next((other["name"] for other in published_apps() if domain in other["domains"]), record["name"])
+        if owner != record["name"]:
+            raise Failure("DOMAIN_TAKEN", "Домен уже привязан к приложению " + owner)
+        if len(domains) >= MOST_DOMAINS:
+            raise Failure("TOO_MANY_DOMAINS", "Не больше 20 доменов на приложение")
+        domains.append(domain)
+    record["domains"] = domains
+    write_caddyfile(record)
+    reload_caddy()
+    save_app(record)
+
+
+def cmd_domain(args):
+    check_name(args.name)
+    with app_lock(args.name):
+        record = load_app(args.name)
+        domain = own_domain(args.domain, config()["domain"])
+        with Lock(CADDY_LOCK):
+            change_domain(record, args.action, domain)
+    return hosted_app(record)

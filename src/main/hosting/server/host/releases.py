@@ -1,0 +1,204 @@
+# Turns uploads into releases. Until a release is saved as the current one the former serves, whatever happens.
+
+import os
+import secrets
+import shutil
+import time
+
+from .apps import container_name, hosted_app
+from .commands import ok, run_streamed
+from .containers import remove_container, stop_container
+from .output import Failure, say
+from .projects import detect, manifest
+from .proxy import apply_routes
+from .sites import build_static, served_release, site_path, switch_static
+from .starting import drain, end_leftovers, known_kind, start_ready, wake
+from .state import app_lock, app_path, check_name, find_app, load_app, save_app, write_file
+from .upload import receive_project
+
+KEEP_RELEASES = 3
+GIB = 1024**3
+RUNTIMES = {"static": "сайт без сервера", "node": "Node.js", "python": "Python", "docker": "Dockerfile"}
+
+# What differs between the releases of one application, so that a rollback finds the former as it was.
+SHAPE = ("kind", "runtime", "port", "spa")
+
+
+def shape_of(record):
+    return {key: record[key] for key in SHAPE if key in record}
+
+
+def image_name(name, release):
+    return "yelto/{}:{}".format(name, release)
+
+
+def new_release():
+    return time.strftime("r%Y%m%d%H%M%S", time.gmtime()) + secrets.token_hex(2)
+
+
+def ensure_space():
+    if shutil.disk_usage("/").free < 2 * GIB:
+        say("Мало места на диске - чищу неиспользуемые образы Docker")
+        # Not `system prune`: it would also delete stopped containers that are none of ours.
+        ok(["docker", "image", "prune", "-f"])
+        ok(["docker", "builder", "prune", "-f"])
+    if shutil.disk_usage("/").free < GIB:
+        raise Failure("NO_SPACE", "На сервере меньше 1 ГБ свободного места")
+
+
+def start_alone(record, release, kind):
+    """Two copies of one bot would take each other's messages, and the services of messengers refuse the second."""
+    served = find_app(record["name"])
+    if served.get("kind") == "worker" and kind != "web":
+        stop_container(container_name(served["name"], served["release"]), grace=5)
+    return start_ready(record, release, kind)
+
+
+def start_release(record, release, plan):
+    """Builds and starts an application that is more than files."""
+    name = record["name"]
+    source = app_path(name, "releases", release, "src")
+    dockerfile = os.path.join(source, "Dockerfile")
+    if plan["dockerfile"]:
+        dockerfile += ".yelto"
+        write_file(dockerfile, plan["dockerfile"])
+    say("Собираю приложение (первый раз дольше: скачиваются базовые образы)...")
+    run_streamed(["docker", "build", "-t", image_name(name, release), "-f", dockerfile, source], limit=1800)
+    say("Запускаю...")
+    record["port"] = plan["port"]
+    return start_alone(record, release, plan["kind"])
+
+
+def go_live(record):
+    """Until the proxy has its new routes, the container of the former release goes on serving."""
+    name = record["name"]
+    served = find_app(name)
+    if record["kind"] == "static":
+        switch_static(name, record["release"])
+    save_app(record)
+    apply_routes()
+    if served and served["kind"] != "static":
+        former = container_name(name, served["release"])
+        if served["kind"] == "web":
+            drain(former, served["port"])
+        remove_container(former)
+
+
+class Attempt:
+    """Takes a release back that doesn't become the current one."""
+
+    def __init__(self, name, release):
+        self.name = name
+        self.release = release
+
+    def __enter__(self):
+        self.served = served_release(self.name)
+
+    def __exit__(self, failure, *details):
+        current = find_app(self.name)
+        if not failure or current.get("release") == self.release:
+            return
+        remove_container(container_name(self.name, self.release))
+        wake(current)
+        if served_release(self.name) != self.served:
+            switch_static(self.name, self.served)
+
+
+def delete_release(name, release):
+    shutil.rmtree(app_path(name, "releases", release), ignore_errors=True)
+    shutil.rmtree(site_path(name, release), ignore_errors=True)
+    ok(["docker", "rmi", "-f", image_name(name, release)])
+
+
+def known_releases(name):
+    folder = app_path(name, "releases")
+    return sorted(os.listdir(folder)) if os.path.isdir(folder) else []
+
+
+def prune_releases(record):
+    name = record["name"]
+    releases = known_releases(name)
+    for release in releases[:-KEEP_RELEASES]:
+        if release not in (record["release"], record["previous"]):
+            delete_release(name, release)
+    for release in releases[-KEEP_RELEASES:]:
+        # A rollback needs only the image or the site.
+        if release != record["release"]:
+            shutil.rmtree(app_path(name, "releases", release, "src"), ignore_errors=True)
+    ok(["docker", "image", "prune", "-f"])
+
+
+def publish(record, release):
+    name = record["name"]
+    source = app_path(name, "releases", release, "src")
+    say("Принимаю проект...")
+    receive_project(source)
+    plan = detect(source, manifest(source))
+    say("Проект: " + RUNTIMES[plan["runtime"]])
+    former = {"previous": record.get("release"), "previousShape": shape_of(record)}
+    notice = ""
+    if plan["runtime"] == "static":
+        build_static(name, release, source, plan)
+        record.update(kind="static", spa=plan["spa"], port=None)
+    else:
+        notice = start_release(record, release, plan)
+    record.update(former, runtime=plan["runtime"], release=release, stopped=False)
+    go_live(record)
+    return notice
+
+
+def discard(name, release):
+    """Also what killed attempts have left, when there is no release yet that a later deploy could sort them out by."""
+    current = find_app(name).get("release")
+    for left in [release] if current else known_releases(name):
+        # On a full disk the site may not have been switched back.
+        if left not in (current, served_release(name)):
+            delete_release(name, left)
+    if not current:
+        shutil.rmtree(app_path(name, "releases"), ignore_errors=True)
+
+
+def cmd_deploy(args):
+    name = args.name
+    check_name(name)
+    # That of a hardened server would hide the project's folders from an application that doesn't run as root.
+    os.umask(0o022)
+    ensure_space()
+    with app_lock(name):
+        end_leftovers(name)
+        record = find_app(name) or {"name": name, "domains": [], "createdAt": int(time.time())}
+        release = new_release()
+        try:
+            with Attempt(name, release):
+                notice = publish(record, release)
+        except BaseException:
+            discard(name, release)
+            raise
+        prune_releases(record)
+    result = dict(hosted_app(record), notice=notice)
+    say("Готово: " + (result["url"] or "фоновый процесс запущен"))
+    return result
+
+
+def cmd_rollback(args):
+    name = args.name
+    check_name(name)
+    with app_lock(name):
+        record = load_app(name)
+        end_leftovers(name)
+        release = record.get("previous")
+        if not release:
+            raise Failure("NO_PREVIOUS", "Предыдущего выпуска нет")
+        former = {"previous": record["release"], "previousShape": shape_of(record)}
+        record.update(record.get("previousShape", {}))
+        with Attempt(name, release):
+            if record["kind"] == "static":
+                if not os.path.isdir(site_path(name, release)):
+                    raise Failure("NO_PREVIOUS", "Файлы предыдущего выпуска уже удалены")
+            else:
+                if not ok(["docker", "image", "inspect", image_name(name, release)]):
+                    raise Failure("NO_PREVIOUS", "Образ предыдущего выпуска уже удалён")
+                start_alone(record, release, known_kind(record))
+            record.update(former, release=release, stopped=False)
+            go_live(record)
+    return hosted_app(record)

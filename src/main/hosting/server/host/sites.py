@@ -1,0 +1,89 @@
+# Static sites: built in a container that is thrown away, served by the proxy from a folder of their own.
+
+import os
+import secrets
+import shutil
+
+from .commands import run_streamed
+from .containers import remove_container
+from .output import Failure, say
+from .state import SITES
+from .upload import lies_in
+
+NODE_IMAGE = "node:22-slim"
+OUTPUT_FOLDERS = ("dist", "build", "out", ".output/public", "public")
+PRIVATE = ("node_modules", ".git", "yelto.json", ".env")
+
+
+def site_path(name, release):
+    return os.path.join(SITES, name, release)
+
+
+def has_index(folder):
+    # Links are not published.
+    index = os.path.join(folder, "index.html")
+    return os.path.isfile(index) and not os.path.islink(index)
+
+
+def run_build(name, project, plan):
+    say("Собираю сайт...")
+    container = "yelto-build-{}-{}".format(name, secrets.token_hex(3))
+    steps = " && ".join(filter(None, [plan["install"], plan["build"]]))
+    command = ["docker", "run", "--rm", "--name", container, "-v", project + ":/app", "-w", "/app", "-e", "CI=1"]
+    try:
+        run_streamed(command + [NODE_IMAGE, "sh", "-c", steps], limit=1800)
+    except BaseException:
+        # It runs on without its client.
+        remove_container(container)
+        raise
+
+
+def site_folder(project, plan):
+    root = plan["root"]
+    if root is None:
+        root = next((folder for folder in OUTPUT_FOLDERS if has_index(os.path.join(project, folder))), None)
+        if root is None:
+            raise Failure(
+                "NO_OUTPUT",
+                'После сборки не нашёл index.html в dist, build или out. Укажите папку в yelto.json: {"root": "..."}',
+            )
+    folder = os.path.realpath(os.path.join(project, root))
+    if not lies_in(folder, project) or not has_index(folder):
+        raise Failure("NO_INDEX", "В папке сайта нет index.html" + (" ({})".format(root) if root else ""))
+    return folder
+
+
+def build_static(name, release, project, plan):
+    if plan["build"]:
+        run_build(name, project, plan)
+    copy_site(site_folder(project, plan), site_path(name, release))
+
+
+def copy_site(source, target):
+    """Files and folders only: a build may leave links to files of the server, and even its disks as special files."""
+    os.makedirs(target)
+    with os.scandir(source) as entries:
+        for entry in entries:
+            if entry.name in PRIVATE or entry.name.startswith(".env."):
+                continue
+            if entry.is_dir(follow_symlinks=False):
+                copy_site(entry.path, os.path.join(target, entry.name))
+            elif entry.is_file(follow_symlinks=False):
+                shutil.copyfile(entry.path, os.path.join(target, entry.name))
+
+
+def served_release(name):
+    try:
+        return os.readlink(site_path(name, "current"))
+    except FileNotFoundError:
+        return None
+
+
+def switch_static(name, release):
+    """In one step: every request finds a whole site."""
+    current = site_path(name, "current")
+    if release is None:
+        return os.unlink(current)
+    fresh = "{}.{}".format(current, secrets.token_hex(4))
+    os.symlink(release, fresh)
+    os.replace(fresh, current)

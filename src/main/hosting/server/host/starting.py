@@ -1,0 +1,213 @@
+# Starts a release in its container and waits until it does its work.
+
+import os
+import re
+import socket
+import time
+
+from .apps import container_name
+from .commands import ok, run
+from .containers import LOG_OPTIONS, NETWORK, containers, inspect, logs_tail, remove_container
+from .output import Failure, say
+from .proxy import apply_routes
+from .state import app_path, find_app, save_app
+from .variables import ensure_env_file
+
+DEFAULT_PORT = 3000
+LISTENING = "0A"
+ESTABLISHED = "01"
+SOCKET_RE = re.compile(r"([0-9A-F]{8}|[0-9A-F]{32}):(?!0000)([0-9A-F]{4})")
+
+POLL = 2
+# A worker opens no port, so all that speaks for it is that it goes on running.
+WORKER_RUNS = 12
+WORKER_WAIT = 15
+WAIT = 90
+# Until then the application may still open the port that it was given.
+OTHER_PORT_AFTER = 10
+AUTO_IS_WORKER_AFTER = 45
+# How long requests of the former release may take to end.
+DRAIN = 10
+
+
+def start_container(record, release):
+    name = record["name"]
+    container = container_name(name, release)
+    remove_container(container)
+    os.makedirs(app_path(name, "data"), exist_ok=True)
+    command = ["docker", "run", "-d", "--name", container, "--network", NETWORK, "--restart", "unless-stopped"]
+    command += ["--label", "yelto.app=" + name, "--label", "yelto.release=" + release]
+    command += ["--env-file", ensure_env_file(name), "-e", "PORT={}".format(record.get("port") or DEFAULT_PORT)]
+    command += ["-e", "DATA_DIR=/data", "-v", app_path(name, "data") + ":/data", *LOG_OPTIONS]
+    # An image that is gone would be fetched from the public registry, where our name may belong to anybody.
+    run(command + ["--pull=never", "yelto/{}:{}".format(name, release)])
+    return container
+
+
+def parse_sockets(text):
+    """State, local address and local port of each socket. A program of the application's own image prints the text,
+    and a port that is none would make the proxy refuse everybody's routes."""
+    for fields in map(str.split, text.splitlines()):
+        local = len(fields) >= 4 and SOCKET_RE.fullmatch(fields[1])
+        if local:
+            yield fields[3], local.group(1), int(local.group(2), 16)
+
+
+def sockets(container):
+    command = ["docker", "exec", container, "cat", "/proc/net/tcp", "/proc/net/tcp6"]
+    try:
+        return list(parse_sockets(run(command, limit=20, check=False)))
+    except Failure:
+        return []
+
+
+def is_loopback(address):
+    """Docker's own name server in each container listens on 127.0.0.11, so that this also sorts it out."""
+    if len(address) == 8 or address.startswith("0000000000000000FFFF0000"):
+        return address.endswith("7F")
+    return address == "00000000000000000000000001000000"
+
+
+def listening(container):
+    """The ports that others reach, and those that only the container itself does."""
+    public, local = set(), set()
+    for state, address, port in sockets(container):
+        if state == LISTENING:
+            (local if is_loopback(address) else public).add(port)
+    return public, local
+
+
+def accepts(address, port):
+    try:
+        socket.create_connection((address, port), timeout=2).close()
+        return True
+    except OSError:
+        return False
+
+
+def runs(facts):
+    return facts.get("State", {}).get("Status") == "running"
+
+
+def crashed(container):
+    message = "Приложение упало при запуске. Последние строки журнала ниже"
+    return Failure("CRASHED", message, logs_tail(container))
+
+
+def keeps_running(facts):
+    """Docker starts a crashed container again, which at a glance looks as if it had always been running."""
+    return facts.get("RestartCount", 0) <= 1
+
+
+def wait_ready(record, container, kind):
+    """Answers the kind and port that the application turned out to have, and a notice for the user."""
+    port = record.get("port") or DEFAULT_PORT
+    began = time.monotonic()
+    local_only = False
+
+    while time.monotonic() - began < (WORKER_WAIT if kind == "worker" else WAIT):
+        facts = inspect(container)
+        if not runs(facts):
+            time.sleep(POLL)
+            facts = inspect(container)
+            if not runs(facts):
+                raise crashed(container)
+        waited = time.monotonic() - began
+        if kind == "worker":
+            if waited > WORKER_RUNS:
+                if not keeps_running(facts):
+                    raise crashed(container)
+                return "worker", port, ""
+            time.sleep(POLL)
+            continue
+
+        networks = facts.get("NetworkSettings", {}).get("Networks", {})
+        address = networks.get(NETWORK, {}).get("IPAddress")
+        if address and accepts(address, port):
+            return "web", port, ""
+        public, local = listening(container)
+        if len(public) == 1 and port not in public and waited > OTHER_PORT_AFTER:
+            other = public.pop()
+            say("Приложение слушает порт {} вместо {} - подключаю его".format(other, port))
+            return "web", other, ""
+        local_only = bool(local and not public)
+        if kind == "auto" and waited > AUTO_IS_WORKER_AFTER and not local_only:
+            if not keeps_running(facts):
+                raise crashed(container)
+            notice = (
+                "Приложение работает, но не открыло веб-порт: опубликовано как фоновый процесс (бот)."
+                " Если это сайт, пусть он слушает 0.0.0.0:$PORT"
+            )
+            return "worker", port, notice
+        time.sleep(POLL)
+
+    if local_only:
+        message = (
+            "Приложение слушает только 127.0.0.1, поэтому снаружи недоступно."
+            " Пусть слушает 0.0.0.0 и порт из переменной PORT"
+        )
+        raise Failure("LOCALHOST_ONLY", message, logs_tail(container))
+    message = (
+        "Приложение не открыло порт {} за 90 секунд."
+        " Пусть слушает 0.0.0.0 и порт из переменной PORT, или укажите port в yelto.json"
+    )
+    raise Failure("NO_PORT", message.format(port), logs_tail(container))
+
+
+def start_ready(record, release, kind):
+    """Starts the release and waits for it; the record gets the kind and port that it turned out to have."""
+    found, port, notice = wait_ready(record, start_container(record, release), kind)
+    if port != record["port"]:
+        # Again, so that its variable PORT tells the truth.
+        record["port"] = port
+        found, port, notice = wait_ready(record, start_container(record, release), "web")
+    record.update(kind=found, port=port)
+    return notice
+
+
+def known_kind(record):
+    return "worker" if record["kind"] == "worker" else "web"
+
+
+def recreate(record):
+    """A container keeps the variables with which it was made, so new ones need a new container."""
+    if record["kind"] == "static":
+        return
+    if record["stopped"]:
+        # Its next start makes one.
+        return remove_container(container_name(record["name"], record["release"]))
+    port = record["port"]
+    start_ready(record, record["release"], known_kind(record))
+    if record["port"] != port:
+        save_app(record)
+        apply_routes()
+
+
+def wake(record):
+    """A bot rests while its next release is tried."""
+    if record and not record["stopped"]:
+        ok(["docker", "start", container_name(record["name"], record["release"])])
+
+
+def end_leftovers(name):
+    """A deploy that was killed leaves a container that nobody lists, such as a second copy of a bot."""
+    record = find_app(name)
+    current = container_name(name, record["release"]) if record else ""
+    left = [container for container in containers("label=yelto.app=" + name) if container != current]
+    if not left:
+        return
+    if record:
+        # The proxy may still lead to one of them.
+        apply_routes()
+    for container in left:
+        remove_container(container)
+    wake(record)
+
+
+def drain(container, port):
+    """Lets requests end that the proxy handed to the container before it knew of the new release."""
+    deadline = time.monotonic() + DRAIN
+    while time.monotonic() < deadline:
+        if not any(state == ESTABLISHED and local == port for state, _, local in sockets(container)):
+            return
+        time.sleep(0.2)

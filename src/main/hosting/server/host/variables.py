@@ -1,0 +1,47 @@
+# The file with an application's environment variables. Their values never leave the server.
+
+import os
+import re
+
+from .output import Failure
+from .state import app_path, write_file
+
+ENV_KEY_RE = re.compile(r"[A-Za-z_][A-Za-z0-9_]{0,127}")
+LONGEST_VALUE = 32_768
+# Docker refuses a file with a longer line, and then no container of the application starts any more.
+LONGEST_LINE_BYTES = 65_535
+
+
+def read_env(name):
+    try:
+        # Only a line feed ends a line: a value may hold a carriage return.
+        with open(app_path(name, "env"), encoding="utf-8", newline="\n") as file:
+            lines = file.read().split("\n")
+    except FileNotFoundError:
+        return {}
+    return dict(line.split("=", 1) for line in lines if "=" in line)
+
+
+def write_env(name, variables):
+    os.makedirs(app_path(name), exist_ok=True)
+    text = "".join("{}={}\n".format(*variable) for variable in sorted(variables.items()))
+    write_file(app_path(name, "env"), text, 0o600)
+
+
+def ensure_env_file(name):
+    path = app_path(name, "env")
+    if not os.path.exists(path):
+        write_env(name, {})
+    return path
+
+
+def check_variable(key, value):
+    fits = (
+        ENV_KEY_RE.fullmatch(key)
+        and isinstance(value, str)
+        and len(value) <= LONGEST_VALUE
+        and not set("\n\0") & set(value)
+        and len("{}={}".format(key, value).encode("utf-8", "replace")) <= LONGEST_LINE_BYTES
+    )
+    if not fits:
+        raise Failure("INVALID_ENV", "Некорректная переменная: " + key[:64])

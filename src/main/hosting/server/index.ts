@@ -1,0 +1,1 @@
+export { INSTALL_COMMAND, RUNTIME_SCRIPT, RUNTIME_VERSION } from './script.ts'

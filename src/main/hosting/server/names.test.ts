@@ -1,0 +1,42 @@
+import { expect, it } from 'vitest'
+import { callScript, hasPython } from './testing.ts'
+
+const call = (name: string, ...args: unknown[]) => `${name}(${args.map((arg) => JSON.stringify(arg)).join(', ')})`
+const domain = (text: string) => call('own_domain', text, 'server.example')
+const variable = (name: string, value: unknown = '') => call('check_variable', name, value)
+
+const SOCKETS = ['0:0BB8', '00000000:FFFFF', '00000000:0000', '00000000:-001', '00000000:0BB8']
+  .map((local) => `0: ${local} 00000000:0000 0A`)
+  .join('\n')
+
+// Each of them becomes part of a path, of a command or of somebody else's configuration.
+const ACCEPTED = {
+  [call('check_name', 'a')]: null,
+  [call('check_name', `a-${'1'.repeat(30)}`)]: null,
+  [domain('.Shop.EXAMPLE.')]: 'shop.example',
+  [domain('xn--e1afmkfd.xn--p1ai')]: 'xn--e1afmkfd.xn--p1ai',
+  [variable('_A', 'a b=c\r$(x)')]: null,
+  [variable('A'.repeat(128), 'ы'.repeat(32_700))]: null,
+  [call('inner_path', '/t', './a//b')]: '/t/a/b',
+  // What a container says of its sockets: of these lines, one is such a socket.
+  [`list(${call('parse_sockets', SOCKETS)})`]: [['0A', '00000000', 3000]],
+}
+const REFUSED = {
+  UNSAFE_ARCHIVE: ['../x', '/etc/x', './/etc/x', 'a\\..\\..\\x'].map((path) => call('inner_path', '/t', path)),
+  INVALID_NAME: ['', '-', 'a-', 'A', '..', 'a/b', 'a\n', 'a'.repeat(33)].map((name) => call('check_name', name)),
+  INVALID_DOMAIN: [
+    ...['localhost', '1.2.3.4', 'a.example\n', 'a.example {', 'a_b.example', '-a.example', `${'a'.repeat(64)}.example`],
+    ...['server.example', 'a.server.example'],
+  ].map(domain),
+  INVALID_ENV: [
+    ...['', '1A', 'A-B', 'A\n', 'Ж', 'A'.repeat(129)].map((name) => variable(name)),
+    ...['a\nB=1', 'a\0', 1, 'a'.repeat(32_769), 'ы'.repeat(32_768)].map((value) => variable('A', value)),
+  ],
+}
+
+it.skipIf(!hasPython)('a name, path, domain, variable or port never becomes more than that', () => {
+  const refused = Object.entries(REFUSED).flatMap(([code, calls]) => calls.map((call) => ({ call, code })))
+  const answers = callScript([...Object.keys(ACCEPTED), ...refused.map(({ call }) => call)])
+  expect(answers.splice(0, Object.keys(ACCEPTED).length)).toEqual(Object.values(ACCEPTED))
+  expect(refused.filter(({ code }, index) => (answers[index] as { code?: string } | null)?.code !== code)).toEqual([])
+})

@@ -1,0 +1,125 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterAll, expect, it } from 'vitest'
+import { callScript, hasPython } from './testing.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'yelto-projects-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+
+type Files = Record<string, string | object>
+
+function write(project: string, files: Files) {
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(project, name)), { recursive: true })
+    writeFileSync(join(project, name), typeof content === 'string' ? content : JSON.stringify(content))
+  }
+  return project
+}
+
+const vite = { scripts: { start: 'vite', build: 'vite build' } }
+const api = (name: string) => `${name} = FastAPI()\n`
+const start = (command: string) => expect.stringContaining(`\nCMD ["sh", "-c", "exec ${command}"]\n`)
+
+const CASES: [string, Files, Record<string, unknown>][] = [
+  ['a page', { 'index.html': '' }, { runtime: 'static', build: null, root: '', spa: true }],
+  ['a page below root', { 'a/index.html': '', 'yelto.json': { root: 'a', spa: false } }, { root: 'a', spa: false }],
+  ['a Dockerfile first', { Dockerfile: 'from x\n expose 81\n', 'package.json': vite }, { runtime: 'docker', port: 81 }],
+  [
+    'a bot in a Dockerfile',
+    { Dockerfile: '', 'yelto.json': { type: 'worker' } },
+    { runtime: 'docker', kind: 'worker' },
+  ],
+  ['an impossible port', { Dockerfile: 'EXPOSE 99999' }, { port: 3000, kind: 'auto' }],
+  [
+    'type node over a Dockerfile',
+    { Dockerfile: '', 'package.json': { main: 'a b.js' }, 'a b.js': '', 'yelto.json': { type: 'node', node: '20' } },
+    {
+      runtime: 'node',
+      kind: 'auto',
+      dockerfile: expect.stringMatching(/^FROM node:20-slim\n[\s\S]*exec node 'a b.js'"\]\n$/),
+    },
+  ],
+  ['a development server', { 'package.json': vite }, { runtime: 'static', build: 'npm run build', root: null }],
+  [
+    'tests are none',
+    { 'package.json': { scripts: { ...vite.scripts, start: 'vitest' } } },
+    { dockerfile: start('npm start') },
+  ],
+  [
+    'a start of several steps',
+    { 'package.json': { name: 'x' }, 'yelto.json': { start: 'cd api && node x' } },
+    { dockerfile: expect.stringContaining('\nCMD ["sh", "-c", "cd api && node x"]\n') },
+  ],
+  ['type web is never a site', { 'package.json': vite, 'yelto.json': { type: 'web' } }, { code: 'NO_ENTRY' }],
+  [
+    'a site that Yarn builds',
+    { 'package.json': vite, 'yarn.lock': '' },
+    { install: 'corepack enable && yarn install' },
+  ],
+  ['a bot', { 'package.json': { dependencies: { telegraf: '1' } }, 'bot.js': '' }, { kind: 'worker' }],
+  [
+    'a bot with a site',
+    { 'package.json': { dependencies: { telegraf: '1', hono: '4' } }, 'bot.js': '' },
+    { kind: 'web' },
+  ],
+  ['a mark of Windows', { 'package.json': '\uFEFF{"main":"x.js"}', 'x.js': '' }, { dockerfile: start('node x.js') }],
+  ['an empty package', { 'package.json': {}, 'index.html': '' }, { runtime: 'static' }],
+  ['a damaged package', { 'package.json': '{' }, { code: 'INVALID_PACKAGE' }],
+  [
+    'FastAPI without its server',
+    { 'requirements.txt': 'fastapi', 'main.py': api('api') },
+    { kind: 'web', port: 8000, dockerfile: expect.stringContaining('requirements.txt && pip install uvicorn\n') },
+  ],
+  [
+    'FastAPI with it',
+    { 'requirements.txt': ' Uvicorn==1', 'main.py': api('api') },
+    { dockerfile: start('uvicorn main:api --host 0.0.0.0 --port $PORT') },
+  ],
+  [
+    'a Python bot',
+    { 'requirements.txt': 'AioGram>=3', 'bot.py': 'x' },
+    { kind: 'worker', dockerfile: start('python bot.py') },
+  ],
+  [
+    'a Python project that needs nothing',
+    { 'requirements.txt': '\n', 'main.py': 'x' },
+    { kind: 'auto', dockerfile: expect.stringContaining('\nRUN pip install -r requirements.txt\n') },
+  ],
+  ['a similar name', { 'requirements.txt': 'telebot2', 'bot.py': 'x' }, { kind: 'auto' }],
+  [
+    'a Procfile',
+    { Pipfile: '', Procfile: 'release: x\nworker:  python w.py ' },
+    { kind: 'worker', dockerfile: start('python w.py') },
+  ],
+  [
+    'Django',
+    { Pipfile: '', 'manage.py': '', 'shop/wsgi.py': '' },
+    { dockerfile: start('gunicorn shop.wsgi -b 0.0.0.0:$PORT') },
+  ],
+  ['nothing known', { 'a.txt': '' }, { code: 'UNKNOWN_PROJECT' }],
+  ['unknown keys', { 'yelto.json': { b: 1, a: 1 } }, { message: 'Неизвестные поля yelto.json: a, b' }],
+  ['port 0', { 'yelto.json': { port: 0 } }, { message: 'port должен быть числом 1-65535' }],
+  ['port true', { 'yelto.json': { port: true } }, { message: 'port должен быть числом 1-65535' }],
+  [
+    'a second line',
+    { 'yelto.json': { start: 'a\nUSER root' } },
+    { message: 'start должен быть строкой в одну строку' },
+  ],
+  ['a folder outside', { 'yelto.json': { root: 'a/../..' } }, { message: 'root должен быть папкой внутри проекта' }],
+  [
+    'a foreign image',
+    { 'package.json': { main: 'x.js' }, 'x.js': '', 'yelto.json': { node: '22 AS x' } },
+    { code: 'INVALID_MANIFEST' },
+  ],
+]
+
+it.skipIf(!hasPython)('decides how a project is built and run', () => {
+  const folders = CASES.map(([, files], index) => write(join(folder, `${index}`), files))
+  const plans = callScript(
+    folders.map((project) => `detect(${JSON.stringify(project)}, manifest(${JSON.stringify(project)}))`),
+  )
+  expect(Object.fromEntries(plans.map((plan, index) => [CASES[index]![0], plan]))).toMatchObject(
+    Object.fromEntries(CASES.map(([name, , plan]) => [name, plan])),
+  )
+})

@@ -1,0 +1,44 @@
+/** An app's name is its subdomain. */
+export const HOSTING_APP_NAME = /^[a-z\d](?:[a-z\d-]{0,30}[a-z\d])?$/
+
+export const HOSTED_ADDONS = ['postgres', 'redis'] as const
+
+const LATIN: Readonly<Record<string, string>> = Object.fromEntries(
+  (
+    'а a|б b|в v|г g|д d|е e|ё e|ж zh|з z|и i|й y|к k|л l|м m|н n|о o|п p|р r|с s|т t|у u|ф f|х h|ц c|ч ch|ш sh|щ sch|' +
+    'ъ |ы y|ь |э e|ю yu|я ya'
+  )
+    .split('|')
+    .map((pair) => pair.split(' ')),
+)
+
+/** An app's name from that of a folder. */
+export function hostingAppName(folder: string): string {
+  const latin = [...folder.toLowerCase()].map((letter) => LATIN[letter] ?? letter).join('')
+  const name = latin.replace(/[^a-z\d]+/g, '-').replace(/^-+|-+$/g, '')
+  return name.slice(0, 32).replace(/-+$/, '') || 'app'
+}
+
+const LOCATIONS: Readonly<Record<string, string>> = {
+  de: 'Германия',
+  fi: 'Финляндия',
+  nl: 'Нидерланды',
+  se: 'Швеция',
+  pl: 'Польша',
+  at: 'Австрия',
+  fr: 'Франция',
+  gb: 'Великобритания',
+  us: 'США',
+  sg: 'Сингапур',
+  'ru-msk': 'Москва',
+  'ru-spb': 'Санкт-Петербург',
+}
+
+export const hostingLocationName = (code: string): string =>
+  Object.hasOwn(LOCATIONS, code) ? LOCATIONS[code]! : code.toUpperCase()
+
+/** Only the payment provider's own pages are opened; `hosts` are its domains. */
+export function isPaymentPage(address: string, hosts: readonly string[]): boolean {
+  const url = URL.canParse(address) ? new URL(address) : undefined
+  return url?.protocol === 'https:' && hosts.some((host) => url.hostname === host || url.hostname.endsWith(`.${host}`))
+}

@@ -1,0 +1,198 @@
+// The host script with the real Docker and Caddy.
+import { Agent } from 'node:https'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { RUNTIME_SCRIPT } from '../../src/main/hosting/server/index.ts'
+import { callOn } from '../../src/main/hosting/server/testing.ts'
+import { enginePrograms } from './engine.ts'
+import { hostOf, killDeploys, pack } from './host.ts'
+import { startMachine } from './server.ts'
+
+/** At how many places deploys are killed. */
+const KILLS = Number(process.env.KILLS ?? 3)
+const DOMAIN = 'test.example'
+const site = (text: string) => pack({ 'index.html': text, '.secret': text })
+
+/** Answers its version and its variables; "/slow" takes a while. */
+const SERVER = `
+const { createServer } = require('node:http')
+const answer = JSON.stringify({ version: VERSION, env: process.env })
+createServer((request, response) => setTimeout(() => response.end(answer), request.url === '/slow' ? 1500 : 0))
+  .listen(LISTEN)
+`
+const node = (version: string, listen = 'process.env.PORT') =>
+  pack({
+    'package.json': '{ "main": "server.js" }',
+    'server.js': SERVER.replace('VERSION', `'${version}'`).replace('LISTEN', listen),
+  })
+
+let server: Awaited<ReturnType<typeof startMachine>>
+let host: ReturnType<typeof hostOf>
+const shell = async (command: string) => (await server.run(['sh', '-c', command])).stdout
+const get = async (name: string, path?: string, options?: { https: boolean }) =>
+  (await server.get(`${name}.${DOMAIN}`, path, options)).text
+const version = async (name: string, path?: string) => JSON.parse(await get(name, path)).version
+
+beforeAll(async () => {
+  server = await startMachine({ programs: enginePrograms(), real: true })
+  host = hostOf(server)
+  await host.install(RUNTIME_SCRIPT)
+  expect(await host(`setup --domain ${DOMAIN} --tls off`)).toMatchObject({ data: { ready: true, caddy: 'running' } })
+})
+afterAll(() => server?.stop())
+
+it('publishes a site and an application, updates them and goes back', async () => {
+  expect(await host('deploy site', site('one'))).toMatchObject({ data: { state: 'running' } })
+  expect([await get('site', '/a/b'), await get('site', '/.secret')]).toEqual(['one', ''])
+  await host('deploy site', site('two'))
+  expect(await get('site')).toBe('two')
+  await host('rollback site')
+  expect(await get('site')).toBe('one')
+
+  expect(await host('deploy app', node('one'))).toMatchObject({ data: { kind: 'web', runtime: 'node', port: 3000 } })
+  expect(await version('app')).toBe('one')
+  const crash = await host('deploy app', pack({ 'package.json': '{"main":"a.js"}', 'a.js': 'throw Error("no")' }))
+  expect(crash).toMatchObject({ code: 'CRASHED', log: expect.stringContaining('Error: no') })
+  expect(await version('app')).toBe('one')
+  const moved = await host('deploy app', node('two', '5000'))
+  expect(moved).toMatchObject({ data: { port: 5000 } })
+  expect(await version('app')).toBe('two')
+  expect(await host('rollback app')).toMatchObject({ data: { port: 3000 } })
+  expect(await version('app')).toBe('one')
+})
+
+it('loses no request while an application is updated', async () => {
+  await host('deploy busy', node('0'))
+  let over = false
+  let count = 0
+  const failures: unknown[] = []
+  const ask = async (path: string) => {
+    while (!over) {
+      count++
+      await sleep(10)
+      await version('busy', path).catch((error) => failures.push(error))
+    }
+  }
+  // Enough for some to be connecting at the very moment at which the proxy changes its routes.
+  const clients = [...Array(40).fill('/'), '/slow', '/slow'].map(ask)
+  for (const next of ['1', '2', '3']) expect(await host('deploy busy', node(next))).toMatchObject({ status: 0 })
+  over = true
+  await Promise.all(clients)
+  expect(failures).toEqual([])
+  expect(count).toBeGreaterThan(100)
+  expect(await version('busy')).toBe('3')
+})
+
+it('publishes a Python site, and a bot that never runs twice', async () => {
+  const python = (files: Record<string, string>) => pack({ 'requirements.txt': '', ...files })
+  const web = `
+import http.server, os
+http.server.test(http.server.SimpleHTTPRequestHandler, port=int(os.environ["PORT"]))`
+  const page = await host('deploy page', python({ 'main.py': web, 'index.html': 'hello' }))
+  expect(page).toMatchObject({ data: { kind: 'web', runtime: 'python', port: 8000 } })
+  expect(await get('page')).toBe('hello')
+
+  const bot = (version: string) => `
+import fcntl, time  # and telebot
+lock = open("/data/lock", "w")
+fcntl.flock(lock, fcntl.LOCK_EX | fcntl.LOCK_NB)
+print("${version}")
+time.sleep(100000)`
+  const says = async () => (await host('logs bot')).data.logs
+  expect(await host('deploy bot', python({ 'bot.py': bot('one') }))).toMatchObject({
+    data: { kind: 'worker', url: null },
+  })
+  expect(await says()).toBe('one\n')
+  expect(await host('deploy bot', python({ 'bot.py': bot('two') }))).toMatchObject({ data: { state: 'running' } })
+  expect(await says()).toBe('two\n')
+  expect(await host('deploy bot', python({ 'bot.py': 'telebot' }))).toMatchObject({ code: 'CRASHED' })
+  await expect.poll(says).toBe('two\ntwo\n')
+})
+
+it('makes room without the containers of others', async () => {
+  await shell('docker create --name foreign caddy:2.10-alpine')
+  await callOn(server, [
+    'setattr(shutil, "disk_usage", lambda path: type("", (), {"free": 1.5 * GIB}))',
+    'ensure_space()',
+  ])
+  expect(await shell('docker ps -aq --filter name=foreign')).not.toBe('')
+})
+
+it.each(['site', 'app'])('a deploy of a %s that is killed leaves one version whole', async (kind) => {
+  const name = `killed-${kind}`
+  const deploy = (text: string, killAt?: number) =>
+    host(`deploy ${name}`, kind === 'site' ? site(text) : node(text), killAt)
+  await killDeploys(KILLS, host, deploy, () => (kind === 'site' ? get(name) : version(name)))
+  expect(await deploy('last')).toMatchObject({ status: 0 })
+  expect(await shell(`docker ps -aq --filter label=yelto.app=${name} | wc -l`)).toBe(kind === 'site' ? '0\n' : '1\n')
+})
+
+it('builds a site in a container, and publishes no link that the build left', async () => {
+  const build = 'mkdir dist && cp page dist/index.html && ln -s /etc/passwd dist/a && mknod dist/disk b 8 0'
+  const project = { page: 'built', 'package.json': JSON.stringify({ scripts: { build } }) }
+  expect(await host('deploy built', pack(project))).toMatchObject({ data: { kind: 'static' } })
+  expect(await get('built')).toBe('built')
+  expect(await shell('ls /srv/yelto/sites/built/current/')).toBe('index.html\n')
+})
+
+it('variables as long as they may be reach the application', async () => {
+  const change = { set: { AB: 'ы'.repeat(32_766) } }
+  expect(await host('env long --change', JSON.stringify(change))).toMatchObject({ status: 0 })
+  await host('deploy long', node('one'))
+  expect(JSON.parse(await get('long')).env).toMatchObject(change.set)
+})
+
+it('a database outlives its removal, and its clients ask for no password', async () => {
+  await host('deploy shop', node('one'))
+  const sql = (text: string) => host('exec --app shop --addon postgres', `psql -h 127.0.0.1 -tAc "${text}"`)
+  expect(await host('db add shop --kind postgres')).toMatchObject({ data: { addons: [{ state: 'running' }] } })
+  expect(await sql('create table a as select 42 as b')).toMatchObject({ data: { exitCode: 0 } })
+  await host('db remove shop --kind postgres')
+  await host('db add shop --kind postgres')
+  expect(await sql('select b from a')).toMatchObject({ data: { exitCode: 0, output: '42\n' } })
+
+  await host('db add shop --kind redis')
+  const ping = 'redis-cli -h yelto-shop-redis ping'
+  expect(await host('exec --app shop --addon redis', ping)).toMatchObject({ data: { output: 'PONG\n' } })
+})
+
+it('ends a command in its container at its time limit, and when nobody waits for it any more', async () => {
+  await host('deploy exec', node('one'))
+  expect(await host('exec --app exec --timeout 1', 'sleep 98765')).toMatchObject({ data: { timedOut: true } })
+  expect(await shell('pgrep -f "sleep 9876[5]"')).toBe('')
+  const script = 'python3 /usr/local/lib/yelto-host/yelto-host.py exec --app exec'
+  void shell(`echo 'touch /data/begun; sleep 98765' | ${script} | { sleep 2; }`)
+  await expect.poll(() => shell('ls /srv/yelto/apps/exec/data')).toContain('begun')
+  await expect.poll(() => shell('pgrep -f "sleep 9876[5]"'), { timeout: 20_000 }).toBe('')
+})
+
+it('a domain that Caddy refuses stands in nobody’s way', async () => {
+  await host('deploy own', site('one'))
+  await server.write('/srv/yelto/caddy/etc/sites.d/mail.caddy', 'http://mail.example {\n\trespond "mail" 200\n}\n')
+  expect(await host('domain add own mail.example')).toMatchObject({ code: 'PROXY_FAILED' })
+  expect(await host('domain add own shop.example')).toMatchObject({ status: 0 })
+  expect((await server.get('shop.example')).text).toBe('one')
+  expect((await server.get('mail.example')).text).toBe('mail')
+})
+
+it('serves everything over HTTPS', async () => {
+  await host('deploy secure', site('one'))
+  expect(await host(`setup --domain ${DOMAIN} --tls internal`)).toMatchObject({ data: { tls: 'internal' } })
+  await expect.poll(() => get('secure', '/', { https: true }), { timeout: 30_000 }).toBe('one')
+  await host('deploy secure', node('two'))
+  expect(JSON.parse(await get('secure', '/', { https: true })).version).toBe('two')
+
+  // A browser keeps its connection for many requests, also while the application is updated.
+  const agent = new Agent({ keepAlive: true, maxSockets: 1 })
+  const seen = new Set<string>()
+  let over = false
+  const browse = async () => {
+    while (!over) seen.add(JSON.parse((await server.get(`secure.${DOMAIN}`, '/', { https: true, agent })).text).version)
+  }
+  const browser = browse()
+  for (const next of ['three', 'four']) expect(await host('deploy secure', node(next))).toMatchObject({ status: 0 })
+  over = true
+  await browser
+  agent.destroy()
+  expect([...seen]).toEqual(['two', 'three', 'four'])
+})
