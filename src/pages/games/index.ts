@@ -1,1 +1,4 @@
-export { SPEED_LABEL, type Speed, speedOf, TIME_CONTROLS, type TimeControl, tcLabel } from './time-controls.ts'
+export { GameGlyph } from './boards/glyph.tsx'
+export { Picker } from './controls/picker.tsx'
+export { GamesView, joinMatch } from './lazy.ts'
+export { AGENT_LABEL, paneShare, STATUS_LABEL, workCard } from './sharing/cards.ts'

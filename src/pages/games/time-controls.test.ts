@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { speedOf, TIME_CONTROLS, tcLabel } from './index.ts'
+import { speedOf, TIME_CONTROLS, tcLabel } from './time-controls.ts'
 
 test('the choices go from the fastest game to one without clocks', () => {
   expect(TIME_CONTROLS.map(({ tc, label }) => `${label}: ${speedOf(tc)}`)).toEqual([

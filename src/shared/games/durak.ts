@@ -71,7 +71,7 @@ function actor({ result, taking, table, attacker }: DurakState | DurakView): Sea
 }
 
 /** Works on a seat's own view too. */
-export function durakMoves(state: DurakState | DurakView, seat: Seat): string[] {
+function durakMoves(state: DurakState | DurakView, seat: Seat): string[] {
   const hand = state.hands[seat]
   if (actor(state) !== seat || typeof hand === 'number') return []
   const { table, trump, attacker, taking, limit } = state

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import {
+  battleship,
+  cellName,
   checkers,
   chess,
   durak,
@@ -54,6 +56,10 @@ test('a seed always deals the same', () => {
   const { hands, trump, attacker, deck } = durak.init(1)
   expect(hands.map((hand) => hand.join(' '))).toEqual(['QC 7D 8D 10H 10S 9H', 'KS QS KC 9D KH AC'])
   expect([trump, attacker, deck.length, deck.at(-1)]).toEqual(['C', 0, 24, 'JC'])
+  expect(battleship.init(1).ships.map(([first]) => first!.map(cellName).join(' '))).toEqual([
+    'A4 A5 A6 A7',
+    'B5 B6 B7 B8',
+  ])
 })
 
 test.each([

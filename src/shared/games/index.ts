@@ -1,5 +1,6 @@
 export { type AiMoveReply, type AiMoveRequest, PERSONAS } from './ai-move.ts'
-export { type BattleshipState, type BattleshipView, battleship, cellName, type FieldMark } from './battleship.ts'
+export { type BattleshipState, battleship, cellName, type FieldMark } from './battleship.ts'
+export { type BotQuestion, botMove } from './bot-move.ts'
 export type { CheckersState } from './checkers/moves.ts'
 export { checkers } from './checkers/rules.ts'
 export { chessScore } from './chess/bot.ts'
@@ -12,15 +13,14 @@ export {
   type GameId,
   type GameResult,
   type GameState,
-  IllegalMove,
   otherSeat,
-  type Random,
   type Seat,
 } from './contract.ts'
-export { cardSuit, cardText, type DurakPair, type DurakState, type DurakView, durak, SUIT_RU } from './durak.ts'
+export { cardSuit, cardText, type DurakState, type DurakView, durak, SUIT_RU } from './durak.ts'
 export { GOMOKU_SIZE, type GomokuState, gomoku } from './gomoku.ts'
-export { pick, rng, shuffle } from './random.ts'
+export { pick, rng } from './random.ts'
 export { GAMES, gameDef, isGameId } from './registry.ts'
-export { type Replay, replay } from './replay.ts'
+export { replay } from './replay.ts'
+export { isSeatView, type SeatViews } from './seat-view.ts'
 export { fileOf, rankOf, sq, sqName } from './squares.ts'
-export { type TicTacToeState, tictactoe } from './tictactoe.ts'
+export { LINES, type TicTacToeState } from './tictactoe.ts'

@@ -8,9 +8,9 @@ export interface Replay {
   bad?: number
 }
 
-/** Rebuilds a stored game from its seed and moves. */
-export function replay(def: GameDef, seed: number, moves: readonly string[]): Replay {
-  const states = [def.init(seed)]
+/** Rebuilds a stored game from its moves and its seed, or from the position where it began. */
+export function replay(def: GameDef, seed: number, moves: readonly string[], start = def.init(seed)): Replay {
+  const states = [start]
   const movers: Seat[] = []
   for (const [bad, move] of moves.entries()) {
     const state = states.at(-1)!

@@ -24,7 +24,7 @@ const firstPiece = (board: readonly string[], ray: readonly number[]) => {
 }
 
 /** Whether the side `by` attacks the square. */
-export function attacked(board: readonly string[], square: number, by: Side): boolean {
+function attacked(board: readonly string[], square: number, by: Side): boolean {
   if (square < 0) return false
   // A pawn attacks this square from where one of the other side, standing here, would take.
   if (PAWN_TAKES[otherSide(by)][square]!.some((from) => board[from] === `${by}P`)) return true
@@ -38,7 +38,7 @@ export function attacked(board: readonly string[], square: number, by: Side): bo
   return slides(ROOK[square]!, 'R') || slides(BISHOP[square]!, 'B')
 }
 
-export const kingSq = (board: readonly string[], side: Side) => board.indexOf(`${side}K`)
+const kingSq = (board: readonly string[], side: Side) => board.indexOf(`${side}K`)
 
 export const inCheck = ({ board, side: toMove }: ChessState, side: Side = toMove) =>
   attacked(board, kingSq(board, side), otherSide(side))
@@ -141,6 +141,12 @@ export function make(state: ChessState, move: string): ChessState {
 const leavesKingSafe = (state: ChessState, move: string) => !inCheck(make(state, move), state.side)
 
 export const legal = (state: ChessState): string[] => [...pseudo(state)].filter((move) => leavesKingSafe(state, move))
+
+/** The same as to look it up among all of them, which takes thirty times longer. */
+export function isLegal(state: ChessState, move: string): boolean {
+  for (const possible of pseudo(state)) if (possible === move) return leavesKingSafe(state, move)
+  return false
+}
 
 /** Whether there is a legal move at all: much cheaper than to list them. */
 export function canMove(state: ChessState): boolean {

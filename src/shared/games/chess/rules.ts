@@ -1,16 +1,7 @@
-import {
-  copyOf,
-  drawn,
-  type GameDef,
-  type GameResult,
-  IllegalMove,
-  refuseOutOfTurn,
-  type Seat,
-  won,
-} from '../contract.ts'
+import { drawn, type GameDef, type GameResult, IllegalMove, refuseOutOfTurn, type Seat, won } from '../contract.ts'
 import { sqName } from '../squares.ts'
 import { chessBot } from './bot.ts'
-import { canMove, inCheck, legal, make } from './moves.ts'
+import { canMove, inCheck, isLegal, legal, make } from './moves.ts'
 import { type ChessState, fromFen, key, START_FEN, toFen } from './position.ts'
 
 const NAMES: Readonly<Record<string, string>> = {
@@ -61,8 +52,8 @@ export const chess: GameDef<ChessState, ChessState> = {
   apply(state, seat, move) {
     refuseOutOfTurn(turn(state) === seat)
     const uci = move.trim().toLowerCase()
-    if (!legal(state).includes(uci)) throw new IllegalMove()
-    return finish(make(copyOf(state), uci))
+    if (!isLegal(state, uci)) throw new IllegalMove()
+    return finish(make(state, uci))
   },
   result: ({ result }) => result,
   view: (state) => state,

@@ -1,0 +1,1 @@
+export { createGames } from './subsystem.ts'

@@ -1,0 +1,1 @@
+export { askBot, askChessScore } from './ask.ts'

@@ -1,0 +1,6 @@
+export { Clock } from './clock.tsx'
+export { GameHead } from './game-head.tsx'
+export { GamePanel, type GamePanelProps } from './game-panel.tsx'
+export { ICONS } from './icons.tsx'
+export { PlayerCard, type PlayerView, sideAvatar } from './player-card.tsx'
+export { META, resultCode, SEAT, signed } from './texts.ts'

@@ -1,0 +1,13 @@
+export {
+  DRAWABLE,
+  type GameEngine,
+  LEVELS,
+  type LocalGame,
+  mySeat,
+  type PlayerSide,
+  resultOf,
+  sideName,
+  UNDOABLE,
+} from './local-game.ts'
+export type { GameMode, GamesTab } from './state.ts'
+export { useGames } from './use-games.ts'

@@ -1,0 +1,32 @@
+import { create } from 'zustand'
+import { createLocalPlay } from './local-play.ts'
+import { createOnlinePlay } from './online-play.ts'
+import { FIRST_STATE, type GamesSetup, type GamesState } from './state.ts'
+import { followLocalGame } from './watch-local.ts'
+
+type LocalPlay = ReturnType<typeof createLocalPlay>
+type OnlinePlay = ReturnType<typeof createOnlinePlay>
+
+interface Games extends GamesState, Omit<LocalPlay, Both>, Omit<OnlinePlay, Both>, Record<Both, () => void> {
+  set(changed: Partial<GamesSetup>): void
+}
+
+/** What means the game on the board, wherever it is played. */
+type Both = 'resign' | 'offerDraw' | 'takeback'
+
+export const useGames = create<Games>((set, get) => {
+  const local = createLocalPlay({ get, set })
+  const online = createOnlinePlay({ get, set })
+  const either = (action: Both) => () => void (get().remoteId ? online : local)[action]()
+  return {
+    ...FIRST_STATE,
+    set,
+    ...local,
+    ...online,
+    resign: either('resign'),
+    offerDraw: either('offerDraw'),
+    takeback: either('takeback'),
+  }
+})
+
+useGames.subscribe(followLocalGame)

@@ -1,0 +1,3 @@
+export { moveSound } from './move-sound.ts'
+export { setSoundOn, soundOn } from './switch.ts'
+export { playSound } from './synth.ts'

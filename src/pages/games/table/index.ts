@@ -1,0 +1,2 @@
+export { isWide, Table } from './table.tsx'
+export { useColumns } from './use-columns.ts'
