@@ -38,6 +38,17 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
+test('a profile hears at once that another one has signed in or out', async () => {
+  const [first, second] = [profile(), profile()]
+  const heard = vi.fn()
+  second.on('changed', heard)
+  second.followSession()
+  await first.loginWithCredentials('user@example.com', 'pw')
+  await vi.waitFor(() => expect(heard).toHaveBeenLastCalledWith(ANNA.userId))
+  await first.clearSession()
+  await vi.waitFor(() => expect(heard).toHaveBeenLastCalledWith(undefined))
+})
+
 test('a sign-in holds for every profile and is nowhere in the clear', async () => {
   const [first, second] = [profile(), profile()]
   const heard = vi.fn()

@@ -78,6 +78,8 @@ export function createOnlineAccount({ store, deviceId, apiBase, names, community
   return {
     on: events.on,
     readSession,
+    /** Hears from now on of what the processes of other profiles do. */
+    followSession: () => store.watch(() => void readSession()),
     getAccount: async (): Promise<Account> => (await readSession())?.account ?? {},
 
     async loginWithCredentials(email: string, password: string): Promise<Account> {

@@ -1,6 +1,8 @@
 // One sign-in for all profiles of the user: a sealed file that each of their processes reads anew.
 
+import { watch } from 'node:fs'
 import { readFile } from 'node:fs/promises'
+import { basename, dirname } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Keychain } from '#desktop'
 import { NO_KEYCHAIN, openText, sealText } from '#main/platform'
@@ -76,6 +78,14 @@ export function createSessionStore({ path, keychain, retryMs = RETRY_MS }: Sessi
         })
         return retrying
       }
+    },
+
+    watch(onChange: () => void): void {
+      // The file is replaced, never changed, so its folder tells.
+      const changes = watch(dirname(path), { persistent: false }, (_, name) => {
+        if (name === basename(path)) onChange()
+      })
+      changes.on('error', (error) => console.error('[account]', error))
     },
 
     /** Rejects when it could not be kept; the file then says what it said before. */

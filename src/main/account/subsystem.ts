@@ -38,6 +38,7 @@ export function createAccount({ keychain, shell }: AccountSubsystemDeps) {
       },
       'account:portal': ({ window }) => portal.openAccountPortal(window),
     },
+    start: [{ name: 'account', after: ['window'], run: account.followSession }],
   } satisfies Subsystem
 
   return { ...subsystem, ...account, deviceId, openAccountPortal: portal.openAccountPortal }

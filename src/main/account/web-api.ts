@@ -1,3 +1,4 @@
+import { fetchBySystemProxy } from '#main/network'
 import { objectOrEmpty } from '#shared/forms'
 import { messageOf } from '#shared/unknown'
 
@@ -9,7 +10,7 @@ async function answerTo(url: string, options: RequestInit): Promise<WebAnswer> {
   let response: Response
   let body: string
   try {
-    response = await fetch(url, { ...options, signal: AbortSignal.timeout(ANSWER_MS) })
+    response = await fetchBySystemProxy(url, { ...options, signal: AbortSignal.timeout(ANSWER_MS) })
     body = await response.text()
   } catch (error) {
     if (error instanceof Error && error.name === 'TimeoutError')

@@ -76,9 +76,14 @@ function gnomeSettings(): Promise<NodeJS.ProcessEnv> {
   return settings
 }
 
+/** The link of the proxy that stands between; nothing when the address is to be reached directly. */
+export async function systemProxyTo(host: string, port: number): Promise<string | undefined> {
+  const isNamed = ['HTTP_PROXY', 'HTTPS_PROXY', 'ALL_PROXY'].some((name) => pickEnv(process.env, name))
+  return systemProxyFor(host, port, isNamed ? process.env : await gnomeSettings())
+}
+
 /** Nothing when the address is to be reached directly. Rejects when the proxy does not open the connection. */
 export async function connectBySystemProxy(host: string, port: number): Promise<Socket | undefined> {
-  const isNamed = ['HTTP_PROXY', 'HTTPS_PROXY', 'ALL_PROXY'].some((name) => pickEnv(process.env, name))
-  const link = systemProxyFor(host, port, isNamed ? process.env : await gnomeSettings())
+  const link = await systemProxyTo(host, port)
   return link === undefined ? undefined : dial({ ...parseLink(link), raw: link }, { host, port })
 }

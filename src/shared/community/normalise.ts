@@ -1,6 +1,7 @@
-import { objectOnly, objectOrEmpty, onlyObjects, onlyTexts, text, textOnly } from '#shared/forms'
+import { objectOnly, objectOrEmpty, onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/forms'
 import type { GameResult, Seat } from '#shared/games'
 import type {
+  ArenaEntry,
   ChatKind,
   CommunityAttachment,
   CommunityChat,
@@ -8,6 +9,7 @@ import type {
   CommunityProfile,
   MessageCard,
   OnlineMatch,
+  OnlineRatingCard,
   PaneShare,
   RoomFrame,
   RoomItem,
@@ -15,7 +17,7 @@ import type {
 } from './records.ts'
 
 // What the service says comes from strangers. Each record passes one of these at the door: a field of a wrong type is
-// left out, and a record without its id is null.
+// left out, a text or list that no view could draw is cut, and a record without its id is null.
 
 type Values = Record<string, unknown>
 
@@ -23,27 +25,50 @@ type Values = Record<string, unknown>
 const idOf = (value: unknown): string | undefined =>
   typeof value === 'string' && value !== '' && value.length <= 200 && !(value in {}) ? value : undefined
 
-const userOf = (value: unknown): number => (Number.isSafeInteger(value) && Number(value) > 0 ? Number(value) : 0)
-const countOf = (value: unknown): number => (Number.isFinite(value) ? Math.max(0, Math.floor(Number(value))) : 0)
+/** 0 for what is no user. */
+export const userOf = (value: unknown): number => (Number.isSafeInteger(value) && Number(value) > 0 ? Number(value) : 0)
+export const countOf = (value: unknown): number => (Number.isFinite(value) ? Math.max(0, Math.floor(Number(value))) : 0)
+/** Beyond this a moment is no date, and writing it out would throw. */
+const LAST_MOMENT = 8.64e15
+const momentOf = (value: unknown): number => Math.min(countOf(value), LAST_MOMENT)
+const momentOnly = (value: unknown): number | undefined => (Number.isFinite(value) ? momentOf(value) : undefined)
+
+/** Names and titles, and what is written about them. Users may type less. */
+const LONGEST_LINE = 300
+/** A message or suggestion. */
+const LONGEST_TEXT = 16_000
+/** All that a live screen may carry. */
+const LONGEST_SCREEN = 60_000
+/** Some are made of several characters. */
+const LONGEST_EMOJI = 32
+const MOST_ENTRIES = 50
+
+export const lineOf = (value: unknown): string => textOrEmpty(value).slice(0, LONGEST_LINE)
+const lineOnly = (value: unknown): string | undefined => textOnly(value)?.slice(0, LONGEST_LINE)
+const emojiOnly = (value: unknown): string | undefined => textOnly(value)?.slice(0, LONGEST_EMOJI)
+const entriesOf = (value: unknown): Values[] => (Array.isArray(value) ? onlyObjects(value.slice(0, MOST_ENTRIES)) : [])
 const numberOnly = (value: unknown): number | undefined => (Number.isFinite(value) ? Number(value) : undefined)
 const seatOnly = (value: unknown): Seat | null => (value === 0 || value === 1 ? value : null)
 
 const pairOnly = (value: unknown): [number, number] | undefined =>
   Array.isArray(value) && value.length === 2 && value.every(Number.isFinite) ? [value[0], value[1]] : undefined
 
+/** No user has so many chats, and no view draws more. */
+const MOST_RECORDS = 10_000
+
 /** Reads each record of a list, without those that are none. */
 export const each = <Item>(read: (value: unknown) => Item | null, values: unknown): Item[] =>
-  Array.isArray(values) ? values.flatMap((value) => read(value) ?? []) : []
+  Array.isArray(values) ? values.slice(0, MOST_RECORDS).flatMap((value) => read(value) ?? []) : []
 
 export function profileOf(value: unknown): CommunityProfile | null {
   const { id, nick, name, avatar, about } = objectOrEmpty(value)
   if (!userOf(id)) return null
   return {
     id: userOf(id),
-    nick: textOnly(nick),
-    name: textOnly(name),
-    avatar: textOnly(avatar),
-    about: textOnly(about),
+    nick: lineOnly(nick),
+    name: lineOnly(name),
+    avatar: emojiOnly(avatar),
+    about: lineOnly(about),
   }
 }
 
@@ -57,14 +82,19 @@ export function chatFieldsOf(value: unknown): (Partial<CommunityChat> & { id: st
   const last = objectOnly(given.last)
   const fields: Partial<CommunityChat> = {
     kind: KINDS.find((kind) => kind === given.kind),
-    title: textOnly(given.title),
-    about: textOnly(given.about),
-    emoji: textOnly(given.emoji),
+    title: lineOnly(given.title),
+    about: lineOnly(given.about),
+    emoji: emojiOnly(given.emoji),
     muted: typeof given.muted === 'boolean' ? given.muted : undefined,
     seq: numberOnly(given.seq),
     readSeq: numberOnly(given.readSeq),
     peer: userOf(given.peer) || undefined,
-    last: last && { seq: countOf(last.seq), author: userOf(last.author), text: text(last.text), at: countOf(last.at) },
+    last: last && {
+      seq: countOf(last.seq),
+      author: userOf(last.author),
+      text: lineOf(last.text),
+      at: momentOf(last.at),
+    },
     members: numberOnly(given.members),
     role: textOnly(given.role),
   }
@@ -79,59 +109,57 @@ export function chatOf(value: unknown): CommunityChat | null {
 function attachmentOf(value: unknown): CommunityAttachment | null {
   const { id, name, mime, size } = objectOrEmpty(value)
   const known = idOf(id)
-  return known ? { id: known, name: text(name), mime: text(mime), size: countOf(size) } : null
+  return known ? { id: known, name: lineOf(name), mime: lineOf(mime), size: countOf(size) } : null
 }
 
 const paneShareOf = ({ agent, title, status, host }: Values): PaneShare => ({
-  agent: text(agent),
-  title: text(title),
-  status: text(status),
-  host: textOnly(host),
+  agent: lineOf(agent),
+  title: lineOf(title),
+  status: lineOf(status),
+  host: lineOnly(host),
 })
 
 function cardOf(value: unknown): MessageCard | undefined {
-  const card = objectOrEmpty(value)
-  const game = objectOnly(card.game)
-  const work = objectOnly(card.work)
-  const pane = objectOnly(card.pane)
-  const bundle = objectOnly(card.bundle)
-  if (card.kind === 'game' && game) {
-    const { matchId, from } = game
-    return { kind: 'game', game: { matchId: text(matchId), game: text(game.game), from: userOf(from), mode: 'pvp' } }
-  }
+  const card = objectOnly(value)
+  if (!card) return undefined
+  const [game, work, pane, bundle] = [card.game, card.work, card.pane, card.bundle].map(objectOnly)
   if (card.kind === 'work' && work) {
     return {
       kind: 'work',
       work: {
-        project: textOnly(work.project),
-        emoji: textOnly(work.emoji),
-        agents: onlyObjects(work.agents).map(({ kind, status, title }) => ({
-          kind: text(kind),
-          status: text(status),
-          title: textOnly(title),
+        project: lineOnly(work.project),
+        emoji: emojiOnly(work.emoji),
+        agents: entriesOf(work.agents).map(({ kind, status, title }) => ({
+          kind: lineOf(kind),
+          status: lineOf(status),
+          title: lineOnly(title),
         })),
-        layout: onlyObjects(work.layout).map(({ x, y, w, h, kind }) => ({
+        layout: entriesOf(work.layout).map(({ x, y, w, h, kind }) => ({
           x: numberOnly(x),
           y: numberOnly(y),
           w: numberOnly(w),
           h: numberOnly(h),
-          kind: textOnly(kind),
+          kind: lineOnly(kind),
         })),
-        note: textOnly(work.note),
-        stack: onlyTexts(work.stack),
+        note: lineOnly(work.note),
+        stack: onlyTexts(work.stack).slice(0, MOST_ENTRIES).map(lineOf),
       },
     }
   }
   if (card.kind === 'pane' && pane) return { kind: 'pane', pane: paneShareOf(pane) }
   if (card.kind === 'skills' && bundle) {
-    const items = onlyObjects(bundle.items).map(({ kind, name, source }) => ({
-      kind: text(kind),
-      name: text(name),
-      source: text(source),
+    const items = entriesOf(bundle.items).map(({ kind, name, source }) => ({
+      kind: lineOf(kind),
+      name: lineOf(name),
+      source: lineOf(source),
     }))
-    return { kind: 'skills', bundle: { title: text(bundle.title), items } }
+    return { kind: 'skills', bundle: { title: lineOf(bundle.title), items } }
   }
-  return undefined
+  if (!game) return { kind: 'unknown' }
+  return {
+    kind: 'game',
+    game: { matchId: lineOf(game.matchId), game: lineOf(game.game), from: userOf(game.from), mode: 'pvp' },
+  }
 }
 
 const usersOf = (value: unknown): number[] => (Array.isArray(value) ? value.map(userOf).filter(Boolean) : [])
@@ -142,19 +170,22 @@ export function messageOf(value: unknown): CommunityMessage | null {
   const id = idOf(given.id)
   const seq = countOf(given.seq)
   if (!chat || !id || !seq) return null
-  const reactions = Object.entries(objectOrEmpty(given.reactions)).map(([emoji, users]) => [emoji, usersOf(users)])
+  const reactions = Object.entries(objectOrEmpty(given.reactions))
+    .filter(([emoji]) => emoji.length <= LONGEST_EMOJI)
+    .slice(0, MOST_ENTRIES)
+    .map(([emoji, users]) => [emoji, usersOf(users)])
   return {
     chat,
     id,
     seq,
     author: userOf(given.author),
-    text: text(given.text),
-    at: countOf(given.at),
+    text: textOrEmpty(given.text).slice(0, LONGEST_TEXT),
+    at: momentOf(given.at),
     card: cardOf(given.card),
-    attach: each(attachmentOf, given.attach),
+    attach: each(attachmentOf, given.attach).slice(0, MOST_ENTRIES),
     reactions: Object.fromEntries(reactions),
     replyTo: countOf(given.replyTo) || undefined,
-    editedAt: countOf(given.editedAt) || undefined,
+    editedAt: momentOf(given.editedAt) || undefined,
     deleted: given.deleted === true,
     byAgent: given.byAgent === true,
   }
@@ -172,7 +203,7 @@ export function roomItemOf(value: unknown): RoomItem | null {
     room,
     kind: given.kind === 'note' ? 'note' : 'pane',
     pane: pane && paneShareOf(pane),
-    note: textOnly(given.note),
+    note: textOnly(given.note)?.slice(0, LONGEST_TEXT),
     geom: { x: numberOnly(x) ?? 0, y: numberOnly(y) ?? 0, w: numberOnly(w) ?? 0, h: numberOnly(h) ?? 0 },
     live: given.live === true,
     owner: userOf(given.owner),
@@ -182,7 +213,9 @@ export function roomItemOf(value: unknown): RoomItem | null {
 export function roomFrameOf(value: unknown): RoomFrame | null {
   const { item, cols, rows, data, seq } = objectOrEmpty(value)
   const id = idOf(item)
-  return id ? { item: id, cols: countOf(cols), rows: countOf(rows), data: text(data), seq: countOf(seq) } : null
+  if (!id) return null
+  const shown = textOrEmpty(data).slice(0, LONGEST_SCREEN)
+  return { item: id, cols: countOf(cols), rows: countOf(rows), data: shown, seq: countOf(seq) }
 }
 
 export function suggestionOf(value: unknown): RoomSuggestion | null {
@@ -192,13 +225,13 @@ export function suggestionOf(value: unknown): RoomSuggestion | null {
   const item = idOf(given.item)
   if (!id || !room || !item) return null
   const status = given.status === 'accepted' || given.status === 'declined' ? given.status : 'pending'
-  return { id, room, item, from: userOf(given.from), text: text(given.text), status }
+  return { id, room, item, from: userOf(given.from), text: textOrEmpty(given.text).slice(0, LONGEST_TEXT), status }
 }
 
 function resultOf(value: unknown): GameResult | null {
   const result = objectOnly(value)
   if (!result) return null
-  return { winner: seatOnly(result.winner), draw: result.draw === true, reason: text(result.reason) }
+  return { winner: seatOnly(result.winner), draw: result.draw === true, reason: lineOf(result.reason) }
 }
 
 /** The `view` stays as it came: only the rules of its game can tell whether it is a position. */
@@ -214,12 +247,12 @@ export function matchOf(value: unknown): OnlineMatch | null {
   const left = pairOnly(clock?.left)
   return {
     id,
-    game: text(given.game),
-    seats: onlyObjects(given.seats).map(({ user, agent }) => {
+    game: lineOf(given.game),
+    seats: entriesOf(given.seats).map(({ user, agent }) => {
       const program = objectOnly(agent)
-      return { user: userOf(user), ...(program && { agent: { name: text(program.name) } }) }
+      return { user: userOf(user), ...(program && { agent: { name: lineOf(program.name) } }) }
     }),
-    status: text(given.status),
+    status: textOrEmpty(given.status),
     turn: seatOnly(given.turn),
     moves: countOf(given.moves),
     view: given.view,
@@ -235,8 +268,31 @@ export function matchOf(value: unknown): OnlineMatch | null {
     rated: given.rated === true,
     ratingKey: textOnly(given.ratingKey),
     describe: textOnly(given.describe),
-    startedAt: numberOnly(given.startedAt),
-    updatedAt: numberOnly(given.updatedAt),
-    finishedAt: numberOnly(given.finishedAt),
+    startedAt: momentOnly(given.startedAt),
+    updatedAt: momentOnly(given.updatedAt),
+    finishedAt: momentOnly(given.finishedAt),
+  }
+}
+
+export function arenaEntryOf(value: unknown): ArenaEntry | null {
+  const { user, nick, avatar, elo } = objectOrEmpty(value)
+  if (!userOf(user)) return null
+  return { user: userOf(user), nick: lineOnly(nick), avatar: emojiOnly(avatar), elo: countOf(elo) }
+}
+
+export function ratingCardOf(value: unknown): OnlineRatingCard {
+  const { ratings, log } = objectOrEmpty(value)
+  return {
+    ratings: each((rating) => {
+      const { key, elo, games, wins, draws, losses, best } = objectOrEmpty(rating)
+      const known = idOf(key)
+      const counts = { games: countOf(games), wins: countOf(wins), draws: countOf(draws), losses: countOf(losses) }
+      return known ? { key: known, elo: countOf(elo), ...counts, best: countOf(best) } : null
+    }, ratings),
+    log: each((entry) => {
+      const { key, at, elo, delta } = objectOrEmpty(entry)
+      const known = idOf(key)
+      return known ? { key: known, at: momentOf(at), elo: countOf(elo), delta: numberOnly(delta) ?? 0 } : null
+    }, log),
   }
 }

@@ -62,6 +62,8 @@ export type MessageCard =
   | { kind: 'game'; game: { matchId: string; game: string; from: number; mode: 'pvp' } }
   | { kind: 'work'; work: WorkCard }
   | { kind: 'pane'; pane: PaneShare }
+  /** Of a newer version, or not as it should be. */
+  | { kind: 'unknown' }
   | { kind: 'skills'; bundle: { title: string; items: { kind: string; name: string; source: string }[] } }
 
 export interface CommunityMessage {
@@ -147,6 +149,33 @@ export interface OnlineMatch {
   startedAt?: number
   updatedAt?: number
   finishedAt?: number
+}
+
+/** A row of a game's leader board. */
+export interface ArenaEntry {
+  user: number
+  nick?: string
+  /** An emoji. */
+  avatar?: string
+  elo: number
+}
+
+export interface OnlineRating {
+  /** The game's id, a colon and the speed: "chess:blitz". */
+  key: string
+  elo: number
+  games: number
+  wins: number
+  draws: number
+  losses: number
+  best: number
+}
+
+/** The user's ratings against people. */
+export interface OnlineRatingCard {
+  ratings: OnlineRating[]
+  /** One entry for each rated game, oldest first: the rating after it, and its change. */
+  log: { key: string; at: number; elo: number; delta: number }[]
 }
 
 export interface RtUploadInput {

@@ -1,3 +1,3 @@
 export { findSecrets, maskText, mergeMatches, type SecretMatch } from './masking.ts'
-export { luhn, SECRET_PATTERNS } from './patterns.ts'
-export { scrubPaths, scrubWorkCard, type WorkCard } from './scrubbing.ts'
+export { SECRET_PATTERNS } from './patterns.ts'
+export { findPaths, scrubPaths, scrubWorkCard, type WorkCard } from './scrubbing.ts'

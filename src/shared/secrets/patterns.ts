@@ -10,7 +10,7 @@ export interface SecretPattern {
 }
 
 /** The check digit of payment cards. */
-export function luhn(text: string): boolean {
+function luhn(text: string): boolean {
   const digits = text.replace(/\D/g, '')
   if (digits.length < 13 || digits.length > 19) return false
   let sum = 0

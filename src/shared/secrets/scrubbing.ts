@@ -19,6 +19,24 @@ export function scrubPaths(text: string, extra: readonly string[] = []): string 
   )
 }
 
+/** The places that `scrubPaths` would change. */
+export function findPaths(text: string, extra: readonly string[] = []): { start: number; end: number }[] {
+  const words = extra.filter(({ length }) => length >= SHORTEST_EXTRA)
+  const patterns = [WINDOWS_HOME, UNIX_HOME, PRIVATE_ADDRESS]
+  return [
+    ...words.flatMap((word) => {
+      const places: { start: number; end: number }[] = []
+      for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + word.length)) {
+        places.push({ start: at, end: at + word.length })
+      }
+      return places
+    }),
+    ...patterns.flatMap((pattern) =>
+      [...text.matchAll(pattern)].map(({ 0: found, index }) => ({ start: index, end: index + found.length })),
+    ),
+  ]
+}
+
 /** The summary of a workspace that a user shares. */
 export interface WorkCard {
   project?: string

@@ -30,7 +30,8 @@ function readDock(): Dock {
     // An unreadable value is as good as none.
   }
   return {
-    pinned: stored.pinned !== false,
+    // Where no service is configured, nobody is shown an empty chat at the first start.
+    pinned: stored.pinned === undefined ? yelto.rtConnect !== undefined : stored.pinned === true,
     collapsed: stored.collapsed === true,
     width: clampWidth(Number(stored.width) || WIDTH),
     tab: stored.tab === 'games' ? 'games' : 'chat',

@@ -2,7 +2,6 @@ export { type DockTab, useCommunityDock } from './dock.ts'
 export { chatTitle, displayName, LOBBY_CHAT, validNick } from './names.ts'
 export { CommunityError, hasCommunity, rt } from './request.ts'
 export {
-  type CommunityPresence,
   countUnread,
   gamesV2,
   type MessageExtra,

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { isPopoutWindow } from '#pages/kit/system'
+import { showCodeScreen } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
 import {
   type CommunityChat,
@@ -7,7 +8,9 @@ import {
   type CommunityProfile,
   chatFieldsOf,
   chatOf,
+  countOf,
   each,
+  lineOf,
   type MessageCard,
   matchOf,
   messageOf,
@@ -21,8 +24,9 @@ import {
   roomFrameOf,
   roomItemOf,
   suggestionOf,
+  userOf,
 } from '#shared/community'
-import { objectOrEmpty, onlyTexts, text } from '#shared/forms'
+import { objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/forms'
 import { LOBBY_CHAT } from './names.ts'
 import { hasCommunity, rt } from './request.ts'
 
@@ -49,6 +53,8 @@ interface CommunityState {
   msgs: ById<readonly CommunityMessage[]>
   /** The chats without older messages. */
   full: ById<boolean>
+  /** The chats whose history failed to come. */
+  missed: ById<boolean>
   profiles: ByUser<CommunityProfile>
   /** The users who are online. */
   presence: ByUser<CommunityPresence>
@@ -85,6 +91,8 @@ interface Community extends CommunityState {
   /** Rejects with the reason. A message written offline resolves once it has arrived. */
   send(chatId: string, text: string, extra?: MessageExtra): Promise<void>
   markRead(chatId: string): void
+  /** A view shows the chat: what arrives there is read while the window has the focus. Returns what ends it. */
+  look(chatId: string): () => void
   ensureProfiles(userIds: readonly number[]): void
   unread(): number
 }
@@ -96,7 +104,7 @@ const PROFILES_AT_ONCE = 200
 const PROFILES_AFTER_MS = 60
 
 /** The later of two messages with the same number wins. */
-export function mergeMsgs(current: readonly CommunityMessage[], added: readonly CommunityMessage[]) {
+function mergeMsgs(current: readonly CommunityMessage[], added: readonly CommunityMessage[]) {
   const last = current.at(-1)?.seq ?? 0
   // The usual case: new messages after all others.
   if (added.length === 1 && added[0]!.seq > last) return [...current, added[0]!]
@@ -126,15 +134,36 @@ export const countUnread = (chats: ById<CommunityChat>): number =>
 
 /** What the service names may be the name of something that every object has. */
 const find = <Item>(items: ById<Item>, id: unknown): Item | undefined =>
-  Object.hasOwn(items, text(id)) ? items[text(id)] : undefined
+  Object.hasOwn(items, textOrEmpty(id)) ? items[textOrEmpty(id)] : undefined
 
 const ignored = () => {}
+
+/** What a user sees who has just come. */
+const NOTHING_YET: Omit<CommunityState, 'status'> = {
+  me: null,
+  chats: {},
+  msgs: {},
+  full: {},
+  missed: {},
+  profiles: {},
+  presence: {},
+  typing: {},
+  activeChat: LOBBY_CHAT,
+  matches: {},
+  matchAt: {},
+  matchNotes: {},
+  caps: [],
+  says: {},
+  rooms: {},
+  frames: {},
+  suggestions: [],
+}
 
 export const useCommunity = create<Community>((set, get) => {
   /** Messages that arrive while the history of their chat is on its way. */
   const arriving = new Map<string, CommunityMessage[]>()
-  /** Chats whose history failed: it is asked for again when the service is back. */
-  const missed = new Set<string>()
+  /** How many views show a chat. */
+  const views = new Map<string, number>()
   const pendingProfiles = new Set<number>()
   let willAskForProfiles = false
   let follows = false
@@ -153,11 +182,12 @@ export const useCommunity = create<Community>((set, get) => {
   async function loadHistory(chat: string) {
     if (get().msgs[chat] || arriving.has(chat)) return
     arriving.set(chat, [])
+    set(({ missed }) => ({ missed: without(missed, chat) }))
     try {
       await loadPage(chat)
-      missed.delete(chat)
     } catch {
-      missed.add(chat)
+      // It is asked for again when the service is back.
+      set(({ missed }) => ({ missed: { ...missed, [chat]: true } }))
     } finally {
       arriving.delete(chat)
     }
@@ -173,27 +203,31 @@ export const useCommunity = create<Community>((set, get) => {
 
   async function askWhoIsOnline() {
     const entries = await rt<unknown>({ t: 'online' }).catch(() => [])
-    const profiles = each((entry) => profileOf(objectOrEmpty(entry).profile), entries)
-    const presence = each((entry) => {
+    const present = each((entry) => {
       const { profile, status, work } = objectOrEmpty(entry)
       const user = profileOf(profile)
-      return user && ([user.id, { status: text(status), work: work ?? null }] as const)
+      return user && { user, status: lineOf(status), work: work ?? null }
     }, entries)
     set((state) => ({
-      profiles: { ...state.profiles, ...byId(profiles) },
-      presence: { ...state.presence, ...Object.fromEntries(presence) },
+      profiles: { ...state.profiles, ...byId(present.map(({ user }) => user)) },
+      presence: {
+        ...state.presence,
+        ...Object.fromEntries(present.map(({ user, status, work }) => [user.id, { status, work }])),
+      },
     }))
   }
+
+  const readSeen = () => [...views.keys()].forEach(get().markRead)
 
   const markChat = (chat: string, readSeq: number) => {
     void rt({ t: 'read', chat, seq: readSeq }).catch(ignored)
   }
 
   function onMessage(message: CommunityMessage) {
-    const { chats, msgs, me, activeChat, typing, ensureProfiles } = get()
+    const { chats, msgs, me, typing, ensureProfiles } = get()
     const chat = chats[message.chat]
     const isMine = message.author === me?.id
-    const isActive = message.chat === activeChat && document.hasFocus()
+    const isSeen = views.has(message.chat) && document.hasFocus()
     arriving.get(message.chat)?.push(message)
     if (msgs[message.chat]) addMessages(message.chat, [message])
     if (typing[message.chat]?.user === message.author) {
@@ -201,12 +235,13 @@ export const useCommunity = create<Community>((set, get) => {
     }
     ensureProfiles([message.author])
     if (!chat) return
+    // After a pause older ones follow what the welcome has told already.
     const seq = Math.max(chat.seq, message.seq)
     const { author, at } = message
-    const last = { seq: message.seq, author, text: message.text, at }
-    const readSeq = isMine || isActive ? message.seq : chat.readSeq
+    const last = message.seq === seq ? { seq, author, text: message.text, at } : chat.last
+    const readSeq = isMine || isSeen ? Math.max(message.seq, chat.readSeq) : chat.readSeq
     set({ chats: { ...chats, [chat.id]: { ...chat, seq, last, readSeq } } })
-    if (isActive && !isMine) markChat(chat.id, seq)
+    if (isSeen && !isMine) markChat(chat.id, seq)
   }
 
   /** What each pushed frame changes; any other type changes nothing. */
@@ -214,12 +249,15 @@ export const useCommunity = create<Community>((set, get) => {
     welcome({ me: given, chats: listed, caps }) {
       const me = profileOf(given)
       const chats = each(chatOf, listed)
+      const before = get().me
+      if (before && before.id !== me?.id) set(NOTHING_YET)
       set((state) => ({
         me,
         chats: byId(chats),
         caps: onlyTexts(caps),
         profiles: me ? { ...state.profiles, [me.id]: me } : state.profiles,
       }))
+      if (document.hasFocus()) readSeen()
       get().ensureProfiles(chats.flatMap(({ peer, last }) => [peer ?? 0, last?.author ?? 0]))
       void askWhoIsOnline()
     },
@@ -240,7 +278,7 @@ export const useCommunity = create<Community>((set, get) => {
       get().ensureProfiles([fields.peer ?? 0])
     },
     'chat.gone'({ chat }) {
-      const id = text(chat)
+      const id = textOrEmpty(chat)
       set(({ chats, activeChat }) => ({
         chats: without(chats, id),
         activeChat: activeChat === id ? LOBBY_CHAT : activeChat,
@@ -250,19 +288,22 @@ export const useCommunity = create<Community>((set, get) => {
       const { me, chats } = get()
       const known = find(chats, chat)
       if (!known || user !== me?.id) return
-      set({ chats: { ...chats, [known.id]: { ...known, readSeq: Number(seq) || 0 } } })
+      set({ chats: { ...chats, [known.id]: { ...known, readSeq: countOf(seq) } } })
     },
     typing({ chat, user }) {
       set(({ typing }) => ({
-        typing: { ...typing, [text(chat)]: { user: Number(user) || 0, until: Date.now() + TYPING_MS } },
+        typing: { ...typing, [textOrEmpty(chat)]: { user: userOf(user), until: Date.now() + TYPING_MS } },
       }))
-      get().ensureProfiles([Number(user)])
+      get().ensureProfiles([userOf(user)])
     },
     presence({ user, status, work }) {
-      const id = Number(user)
+      const id = userOf(user)
+      if (!id) return
       if (status === 'offline') set(({ presence }) => ({ presence: without(presence, id) }))
       else {
-        set(({ presence }) => ({ presence: { ...presence, [id]: { status: text(status), work: work ?? null } } }))
+        set(({ presence }) => ({
+          presence: { ...presence, [id]: { status: lineOf(status), work: work ?? null } },
+        }))
         get().ensureProfiles([id])
       }
     },
@@ -279,9 +320,9 @@ export const useCommunity = create<Community>((set, get) => {
       if (!match) return
       putMatch(match)
       const at = Date.now()
-      const said = text(objectOrEmpty(say).text)
+      const said = lineOf(objectOrEmpty(say).text)
       if (said) set(({ says }) => ({ says: { ...says, [match.id]: { text: said, at } } }))
-      if (note) set(({ matchNotes }) => ({ matchNotes: { ...matchNotes, [match.id]: { text: text(note), at } } }))
+      if (note) set(({ matchNotes }) => ({ matchNotes: { ...matchNotes, [match.id]: { text: lineOf(note), at } } }))
     },
     'room.item'({ item: given }) {
       const item = roomItemOf(given)
@@ -289,14 +330,14 @@ export const useCommunity = create<Community>((set, get) => {
     },
     'room.item.gone'({ room, item }) {
       set(({ rooms }) => ({
-        rooms: { ...rooms, [text(room)]: (find(rooms, room) ?? []).filter(({ id }) => id !== item) },
+        rooms: { ...rooms, [textOrEmpty(room)]: (find(rooms, room) ?? []).filter(({ id }) => id !== item) },
       }))
     },
     'room.frame'({ frame: given, owner }) {
       const frame = roomFrameOf(given)
       if (!frame) return
       set(({ frames }) => ({
-        frames: { ...frames, [frame.item]: { ...frame, owner: Number(owner) || 0, at: Date.now() } },
+        frames: { ...frames, [frame.item]: { ...frame, owner: userOf(owner), at: Date.now() } },
       }))
     },
     'room.suggestion'({ suggestion: given }) {
@@ -308,35 +349,20 @@ export const useCommunity = create<Community>((set, get) => {
   }
 
   function onStatus(status: RtStatus) {
-    set({ status })
-    if (status.state === 'online') for (const chat of missed) void loadHistory(chat)
+    // Whoever signs out leaves nothing for the next one to read, and what is switched off takes no messages.
+    set(status.state === 'signin' || status.state === 'off' ? { ...NOTHING_YET, status } : { status })
+    if (status.state === 'online') for (const chat of Object.keys(get().missed)) void loadHistory(chat)
   }
 
   return {
     status: { state: 'off' },
-    me: null,
-    chats: {},
-    msgs: {},
-    full: {},
-    profiles: {},
-    presence: {},
-    typing: {},
-    activeChat: LOBBY_CHAT,
-    matches: {},
-    matchAt: {},
-    matchNotes: {},
-    caps: [],
-    says: {},
-    rooms: {},
-    frames: {},
-    suggestions: [],
+    ...NOTHING_YET,
 
     init() {
       if (!hasCommunity() || follows) return ignored
       follows = true
-      const { apply, markRead, openChat } = get()
-      const seen = () => markRead(get().activeChat)
-      window.addEventListener('focus', seen)
+      const { apply, openChat } = get()
+      window.addEventListener('focus', readSeen)
       const ends = [
         yelto.onRtStatus?.(onStatus),
         yelto.onRtEvent?.(apply),
@@ -344,6 +370,7 @@ export const useCommunity = create<Community>((set, get) => {
         isPopoutWindow()
           ? undefined
           : yelto.onRtOpenChat?.((chatId) => {
+              showCodeScreen()
               useStore.getState().openMessenger()
               void openChat(chatId)
             }),
@@ -351,7 +378,7 @@ export const useCommunity = create<Community>((set, get) => {
       void yelto.rtStatus?.().then(onStatus, ignored)
       return () => {
         follows = false
-        window.removeEventListener('focus', seen)
+        window.removeEventListener('focus', readSeen)
         for (const end of ends) end?.()
       }
     },
@@ -378,6 +405,15 @@ export const useCommunity = create<Community>((set, get) => {
       set({ chats: { ...chats, [chatId]: { ...chat, readSeq: chat.seq } } })
       markChat(chatId, chat.seq)
     },
+    look(chatId) {
+      views.set(chatId, (views.get(chatId) ?? 0) + 1)
+      if (document.hasFocus()) get().markRead(chatId)
+      return () => {
+        const others = views.get(chatId)! - 1
+        if (others > 0) views.set(chatId, others)
+        else views.delete(chatId)
+      }
+    },
     ensureProfiles(userIds) {
       const { profiles } = get()
       for (const id of userIds) if (id > 0 && !profiles[id]) pendingProfiles.add(id)
@@ -390,6 +426,9 @@ export const useCommunity = create<Community>((set, get) => {
 })
 
 export function putMatch(match: OnlineMatch) {
+  const known = useCommunity.getState().matches[match.id]
+  // The answer to the user's move may arrive after the opponent's next one.
+  if (known?.updatedAt && match.updatedAt && match.updatedAt < known.updatedAt) return
   useCommunity.setState(({ matches, matchAt }) => ({
     matches: { ...matches, [match.id]: match },
     matchAt: { ...matchAt, [match.id]: Date.now() },
@@ -409,6 +448,15 @@ export function putChat(value: unknown): CommunityChat | null {
 
 /** Rejects with the reason. */
 export async function openDm(user: number): Promise<void> {
-  const chat = putChat(await rt({ t: 'dm.open', user }))
-  if (chat) await useCommunity.getState().openChat(chat.id)
+  const { chats, activeChat, openChat } = useCommunity.getState()
+  const known = Object.values(chats).find(({ kind, peer }) => kind === 'dm' && peer === user)
+  if (known) return openChat(known.id)
+  // Until the service has answered no chat is open: what is meant for one person must not reach the chat before.
+  useCommunity.setState({ activeChat: '' })
+  try {
+    const chat = putChat(await rt({ t: 'dm.open', user }))
+    if (chat && !useCommunity.getState().activeChat) await openChat(chat.id)
+  } finally {
+    if (!useCommunity.getState().activeChat) useCommunity.setState({ activeChat })
+  }
 }

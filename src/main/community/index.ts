@@ -1,0 +1,1 @@
+export { createCommunity } from './subsystem.ts'

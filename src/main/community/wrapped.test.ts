@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import { hideWrapped } from './wrapped.ts'
+
+const HOME = '/home/ann'
+const KEY = `sk-ant-api03-${'aB3dE'.repeat(16)}`
+const wide = '─'.repeat(120)
+
+/** `text` in rows of `width`, each set into its surroundings. */
+const broken = (text: string, width: number, row: (part: string) => string) =>
+  Array.from({ length: Math.ceil(text.length / width) }, (_, i) =>
+    row(text.slice(i * width, (i + 1) * width).padEnd(width)).trimEnd(),
+  )
+
+test.each([
+  ['a key over the whole width', broken(`export KEY ${KEY} ok`, 40, (part) => part), 'aB3'],
+  [
+    'a key in a frame that is narrower than the screen',
+    [wide, ...broken(KEY, 50, (part) => `│ ${part} │`), wide],
+    'aB3',
+  ],
+  ['a key after a prompt', [wide, '❯ используй', ...broken(`ключ ${KEY}`, 60, (part) => `  ${part}`), wide], 'aB3'],
+  ['a key in a numbered line', broken(KEY, 60, (part) => `     12 ${part}`), 'aB3'],
+  ['a key in the left of two panes', broken(KEY, 30, (part) => `${part}│ошибок нет, всё хорошо и понятно`), 'aB3'],
+  ['a key in the right of two panes', broken(KEY, 30, (part) => `${'ls'.padEnd(40)}│${part}`), 'aB3'],
+  ['a card between two groups', ['Оплатите картой: 4111 1111', '1111 1111, срок 12/30'], '1111'],
+  ['a card within a group', ['Оплатите картой: 4111 1111 11', '11 1111'], '1111'],
+  ['a path in the home folder', ['Ошибка в файле: file:///home/a', 'nn/secret/x.ts'], 'nn'],
+  ['a private address', ['сервер слушает по адресу 192.168', '.17.25'], '17'],
+])('%s is hidden in each of its rows', (_, rows, secret) => {
+  const hidden = hideWrapped(rows, [HOME, `${HOME}/secret`])
+  expect(hidden.join('\n')).not.toContain(secret)
+  expect(hidden.map(({ length }) => length)).toEqual(rows.map(({ length }) => length))
+})
+
+test.each([
+  ['columns of numbers', Array.from({ length: 8 }, (_, i) => `| ${1000 + i} | ${4111 + i} | ${7000 + i} |`)],
+  ['a log', Array.from({ length: 8 }, (_, i) => `2026-12-27 07:45:3${i} GET /index.html за мс: ${4000 + i}`)],
+  ['commit ids', Array.from({ length: 4 }, (_, i) => `${'0a1b2c3d4e'.repeat(4)}${i}`)],
+  ['emoji and wide letters', ['готово 😀😀 漢字漢字漢字漢字 и ещё', 'дальше']],
+])('%s stay as they are', (_, rows) => expect(hideWrapped(rows, [HOME])).toEqual(rows))
+
+test('what follows a broken key stays', () => {
+  const rows = [...broken(KEY, 60, (part) => part), 'keys.txt (END)']
+  expect(hideWrapped(rows, []).at(-1)).toBe('keys.txt (END)')
+})
+
+test('a private key is hidden where the screen shows only its middle', () => {
+  const body = 'b3BlbnNzaC1rZXktdjEAAAAABG5vbmUAAAAEbm9uZQAAAAAAAAABAAAAMwAAAAtzc2gtZW'
+  const rows = ['$ less id_ed25519', body, body, 'QyNTUxOQ==', 'Конец']
+  expect(hideWrapped(rows, [])).toEqual([rows[0], '•'.repeat(70), '•'.repeat(70), '•'.repeat(10), rows[4]])
+})

@@ -1,0 +1,109 @@
+import { findPaths, findSecrets, type SecretMatch } from '#shared/secrets'
+
+// A terminal shows long words in pieces, one below the other, where no pattern finds the whole.
+
+/** What frames, prompts and scroll bars put around a text. */
+const LEFT_EDGE = /^[\s\u2500-\u259f|>❯⎿↪]+/
+const RIGHT_EDGE = /[\s\u2500-\u259f|]+$/
+/** Some programs repeat a line's number in each of its rows. */
+const NUMBER = /^\s*\d+\s/
+/** Between panes that stand side by side. */
+const BAR = /[│┃║|]/
+/** So much room a break between two groups of digits may leave, or a scroll bar. */
+const SLACK = 8
+/** Narrower columns are those of tables. */
+const NARROWEST = 20
+/** Each row of a private key is longer, but for the last. */
+const SHORTEST_KEY_ROW = 40
+
+interface Piece {
+  row: number
+  /** Where its text begins in the row. */
+  start: number
+  text: string
+  /** Where its text ends in its column. */
+  end: number
+}
+
+function pieceOf(row: number, column: string, offset = 0): Piece {
+  const start = LEFT_EDGE.exec(column)?.[0].length ?? 0
+  const text = column.slice(start).replace(RIGHT_EDGE, '')
+  return { row, start: offset + start, text, end: start + text.length }
+}
+
+/** The screen as one column, and as several where bars part it. */
+function columnsOf(rows: readonly string[]): Piece[][] {
+  const whole = rows.map((row, i) => {
+    const number = NUMBER.exec(row)?.[0]
+    return number && rows[i - 1]?.startsWith(number)
+      ? pieceOf(i, row.slice(number.length), number.length)
+      : pieceOf(i, row)
+  })
+  if (!whole.some(({ text }) => BAR.test(text))) return [whole]
+  const columns: Piece[][] = []
+  for (const [i, row] of rows.entries()) {
+    let offset = 0
+    const cells = row.split(BAR)
+    for (const [place, cell] of cells.length > 1 ? cells.entries() : []) {
+      columns[place] ??= []
+      columns[place].push(pieceOf(i, cell, offset))
+      offset += cell.length + 1
+    }
+  }
+  return [whole, ...columns]
+}
+
+/** A piece that was broken fills its column, so the next one is hardly longer. */
+const goesOn = (piece: Piece, next: Piece | undefined): boolean =>
+  next?.row === piece.row + 1 && piece.text.length >= NARROWEST && piece.end + SLACK >= next.end
+
+/** Digits of neighbouring rows often look like a card's number; but dates and times have short groups. */
+const isLikely = ({ id, value }: SecretMatch): boolean =>
+  id !== 'card' ||
+  value
+    .trim()
+    .split(/[ -]/)
+    .every(({ length }) => length >= 4)
+
+const isKeyRow = (text: string): boolean => /^[A-Za-z\d+/]+={0,2}$/.test(text)
+const beginsKey = (text: string): boolean =>
+  text.length >= SHORTEST_KEY_ROW && /\d/.test(text) && /[a-z]/.test(text) && /[A-Z]/.test(text)
+
+/** Hides secrets and paths of which a row shows only a part. The rows keep their lengths. */
+export function hideWrapped(rows: readonly string[], localPaths: readonly string[]): string[] {
+  const hidden = [...rows]
+  const hide = ({ row, start }: Piece, from: number, to: number) => {
+    const shown = hidden[row]!
+    hidden[row] = shown.slice(0, start + from) + '•'.repeat(to - from) + shown.slice(start + to)
+  }
+
+  const columns = columnsOf(rows)
+  for (const pieces of columns) {
+    let joined = ''
+    /** How far the rows reach that go on in the present one. */
+    let width = 0
+    const places = pieces.map((piece, i) => {
+      const at = joined.length
+      const isBroken = piece.end + SLACK >= width && goesOn(piece, pieces[i + 1])
+      joined += isBroken ? piece.text : `${piece.text}\n`
+      width = isBroken ? Math.max(width, piece.end) : 0
+      return { piece, at, end: at + piece.text.length }
+    })
+    for (const match of [...findSecrets(joined).filter(isLikely), ...findPaths(joined, localPaths)]) {
+      const parts = places.filter(({ at, end }) => at < match.end && end > match.start)
+      // What stands in one row is found there.
+      if (parts.length < 2) continue
+      for (const { piece, at, end } of parts) {
+        hide(piece, Math.max(match.start, at) - at, Math.min(match.end, end) - at)
+      }
+    }
+  }
+
+  // A private key may be longer than the screen, which then shows neither its first nor its last line.
+  let inKey = false
+  for (const piece of columns[0]!) {
+    inKey = isKeyRow(piece.text) && (inKey || beginsKey(piece.text))
+    if (inKey) hide(piece, 0, piece.text.length)
+  }
+  return hidden
+}

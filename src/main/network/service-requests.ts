@@ -1,0 +1,47 @@
+// The maker's services are reached as a browser would reach them: by the proxy that the user's system names.
+
+import { isIP, type Socket } from 'node:net'
+import type { Dispatcher } from 'undici'
+import { isThisMachine } from '#shared/platform'
+import { connectBySystemProxy, systemProxyTo } from './system-proxy.ts'
+
+const PORTS: Record<string, number> = { 'http:': 80, 'ws:': 80, 'https:': 443, 'wss:': 443 }
+
+function targetOf(address: string) {
+  const { protocol, hostname, port } = new URL(address)
+  const host = hostname.replace(/^\[|]$/g, '')
+  const isHere = isIP(host) ? isThisMachine(host) : host === 'localhost'
+  return { host, port: Number(port) || PORTS[protocol]!, isHere, isSecure: PORTS[protocol] === 443 }
+}
+
+/**
+ * A connection to the service, encrypted where its address asks for that. Nothing when it is to be reached directly;
+ * rejects when the proxy does not open the connection.
+ */
+export async function connectToService(address: string): Promise<Socket | undefined> {
+  const { host, port, isHere, isSecure } = targetOf(address)
+  const socket = isHere ? undefined : await connectBySystemProxy(host, port)
+  if (!socket || !isSecure) return socket
+  const { connect } = await import('node:tls')
+  return connect({ socket, servername: isIP(host) ? undefined : host, ALPNProtocols: ['http/1.1'] })
+}
+
+let agent: Dispatcher | undefined
+
+export async function fetchBySystemProxy(address: string, init: RequestInit = {}): Promise<Response> {
+  const { host, port, isHere } = targetOf(address)
+  if (isHere || !(await systemProxyTo(host, port))) return fetch(address, init)
+  const { Agent, buildConnector, fetch: fetchBy } = await import('undici')
+  const connectDirectly = buildConnector({})
+  agent ??= new Agent({
+    connect(target, done) {
+      // A redirect may lead where no proxy stands between.
+      connectToService(`${target.protocol}//${target.hostname}:${target.port || PORTS[target.protocol]}`).then(
+        (socket) => (socket ? done(null, socket) : connectDirectly(target, done)),
+        (error) => done(error, null),
+      )
+    },
+  })
+  // The library's records are those of Node, declared a second time.
+  return fetchBy(address, { ...(init as object), dispatcher: agent }) as unknown as Promise<Response>
+}

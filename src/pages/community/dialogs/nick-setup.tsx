@@ -1,0 +1,52 @@
+import { useState } from 'react'
+import { Button, Hint, Notice, TextInput, useRunner } from '#pages/kit/ui'
+import { rt, useCommunity, validNick } from '#pages/model/community'
+import { Face } from '../face.tsx'
+import './dialogs.css'
+
+const AVATARS = ['🙂', '🦊', '🐺', '🐝', '🚀', '🤖', '🐱', '🦉', '🐙', '👾', '🧠', '⚡']
+const LONGEST_NICK = 24
+
+/** Before the first chat: how the others see the user. The service tells when it has the name. */
+export function NickSetup() {
+  const [avatar, setAvatar] = useState(AVATARS[0]!)
+  const [nick, setNick] = useState('')
+  const { busy, message, run } = useRunner()
+  const isValid = validNick(nick)
+
+  function save() {
+    if (!isValid) return
+    void run(async () => {
+      await rt({ t: 'profile.set', nick, avatar, name: useCommunity.getState().me?.name })
+    })
+  }
+
+  return (
+    <div className="nick-setup">
+      <Face emoji={avatar} large />
+      <h2>Как вас называть?</h2>
+      <p>Ник видят все в чате. Почту и ключ никто не видит.</p>
+      <fieldset className="nick-avatars" aria-label="Аватар">
+        {AVATARS.map((emoji) => (
+          <button key={emoji} type="button" aria-pressed={emoji === avatar} onClick={() => setAvatar(emoji)}>
+            {emoji}
+          </button>
+        ))}
+      </fieldset>
+      <TextInput
+        label="Ник"
+        placeholder="ник: латиница, цифры, _"
+        value={nick}
+        maxLength={LONGEST_NICK}
+        autoFocus
+        onChange={(typed) => setNick(typed.toLowerCase())}
+        onEnter={save}
+      />
+      {nick !== '' && !isValid && <Hint>3–24 символа: a–z, 0–9 и _</Hint>}
+      {message && <Notice kind="fail">{message}</Notice>}
+      <Button kind="primary" size="large" disabled={!isValid || busy} onClick={save}>
+        Войти в чат
+      </Button>
+    </div>
+  )
+}

@@ -1,0 +1,99 @@
+import { type ReactNode, useEffect, useMemo, useState } from 'react'
+import { Picker } from '#pages/games'
+import { isPopoutWindow } from '#pages/kit/system'
+import { Button } from '#pages/kit/ui'
+import { chatTitle, LOBBY_CHAT, useCommunity } from '#pages/model/community'
+import { showCodeScreen } from '#pages/model/modes'
+import { useStore } from '#pages/model/workspaces'
+import { useWorkspaceVisible } from '#pages/terminal'
+import type { CommunityChat } from '#shared/community'
+import { CONNECTING, SwitchOnButton, useIsOnline, useIsSwitchedOff, useObstacle } from '../connection.tsx'
+import { Conversation } from '../conversation/conversation.tsx'
+import { NickSetup } from '../dialogs/nick-setup.tsx'
+import { countText, inOrder, unreadIn } from '../texts.ts'
+
+const HINTS: Readonly<Record<CommunityChat['kind'], string>> = {
+  public: 'общий чат',
+  dm: 'личные',
+  group: 'группа',
+  channel: 'канал',
+  room: 'комната',
+}
+
+const iconOf = ({ emoji, kind }: CommunityChat) => emoji || (kind === 'dm' ? '💬' : '#')
+
+function ChatPicker({ chat, onChange }: { chat: string; onChange(chat: string): void }) {
+  const chats = useCommunity((community) => community.chats)
+  const profiles = useCommunity((community) => community.profiles)
+  const options = useMemo(
+    () =>
+      inOrder(chats).map((each) => ({
+        value: each.id,
+        label: chatTitle(each, profiles),
+        hint: HINTS[each.kind],
+        icon: iconOf(each),
+        badge: unreadIn(each) && countText(unreadIn(each)),
+      })),
+    [chats, profiles],
+  )
+  return <Picker ariaLabel="Чат" value={chat} options={options} onChange={onChange} empty="Йелткодеры" />
+}
+
+const Closed = ({ children }: { children: ReactNode }) => <div className="community-closed">{children}</div>
+
+function Disconnected() {
+  const { state, reason } = useCommunity((community) => community.status)
+  const isSwitchedOff = useIsSwitchedOff()
+  if (state === 'signin') return <Closed>Войдите в аккаунт YeltoCode, чтобы общаться.</Closed>
+  if (!isSwitchedOff) return <Closed>{reason || CONNECTING}</Closed>
+  return (
+    <Closed>
+      Сообщество выключено в настройках.
+      <SwitchOnButton />
+    </Closed>
+  )
+}
+
+/** One chat at a time, in a pane or the dock. */
+export function ChatTab() {
+  const [chatId, setChatId] = useState(() => useCommunity.getState().activeChat || LOBBY_CHAT)
+  const chat = useCommunity(({ chats }) => chats[chatId])
+  const obstacle = useObstacle()
+  const isOnline = useIsOnline()
+  const isVisible = useWorkspaceVisible()
+
+  useEffect(() => {
+    if (isOnline && isVisible) void useCommunity.getState().openChat(chatId)
+  }, [isOnline, isVisible, chatId])
+
+  function chooseNick() {
+    void useCommunity.getState().openChat(chatId)
+    showCodeScreen()
+    useStore.getState().openMessenger()
+  }
+
+  switch (obstacle) {
+    case 'no-service':
+      return <Closed>Чат появится после обновления приложения.</Closed>
+    case 'no-connection':
+      return <Disconnected />
+    case 'no-nick':
+      // Only the main window has the screen that asks for it.
+      if (isPopoutWindow()) return <NickSetup />
+      return (
+        <Closed>
+          Выберите ник — один раз.
+          <Button kind="primary" onClick={chooseNick}>
+            Выбрать ник
+          </Button>
+        </Closed>
+      )
+    default:
+      return (
+        <div className="community-chat">
+          <ChatPicker chat={chatId} onChange={setChatId} />
+          {chat ? <Conversation chat={chat} /> : <Closed>Чат не найден</Closed>}
+        </div>
+      )
+  }
+}

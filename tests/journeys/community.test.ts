@@ -1,0 +1,212 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { startCommunityService } from '../community/service.ts'
+import { until } from './support/application.ts'
+import { createJourney } from './support/journey.ts'
+import { SETTLED, savedState, screenOf, screenShows, shellPane, workspace } from './support/terminal.ts'
+
+// Two users with an application each meet on a community service.
+
+const LOBBY = '00000000-0000-4000-8000-000000000001'
+/** Neither may leave the machine. */
+const SECRET = `sk-ant-api03-${'Ab3dEf6h'.repeat(12)}`
+
+const users = { anna: createJourney(), boris: createJourney() }
+let service: Awaited<ReturnType<typeof startCommunityService>>
+
+beforeAll(async () => {
+  service = await startCommunityService()
+})
+afterAll(() => service.close())
+beforeEach(() => {
+  for (const { place } of Object.values(users)) {
+    place.write('app/settings.json', SETTLED)
+    place.write('app/state.json', savedState(workspace('Проект', place.home, [shellPane('p1')])))
+  }
+})
+
+async function come(name: keyof typeof users): Promise<Page> {
+  const { page } = await users[name].start({ env: service.environment(name === 'anna' ? 1 : 2) })
+  await page.evaluate(() => yelto.rtConnect?.(true))
+  return page
+}
+const bothCome = () => Promise.all([come('anna'), come('boris')])
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const messages = (page: Page) => page.getByRole('region', { name: 'Сообщения' })
+const message = (page: Page, text: string) => messages(page).getByRole('article').filter({ hasText: text })
+const chatRow = (page: Page, text: string) =>
+  page.getByRole('region', { name: 'Чаты' }).locator('.talk-chat', { hasText: text })
+const field = (page: Page) => page.getByRole('textbox', { name: 'Сообщение' })
+
+async function openMessenger(page: Page) {
+  await page.getByRole('navigation', { name: 'Экраны' }).getByRole('button', { name: /^Чат/ }).click()
+  await page.getByPlaceholder('Поиск чатов').waitFor()
+}
+
+async function write(page: Page, text: string) {
+  await field(page).fill(text)
+  await field(page).press('Enter')
+}
+
+test('two users talk: directly, in a group, with a picture, an answer, a change and a reaction', async () => {
+  const [anna, boris] = await bothCome()
+  await openMessenger(anna)
+  await button(anna, 'Написать лично: @boris').click()
+  await write(anna, 'привет, смотри')
+  await boris
+    .getByRole('navigation', { name: 'Экраны' })
+    .getByRole('button', { name: /^Чат\s*1$/ })
+    .waitFor()
+  await openMessenger(boris)
+  await chatRow(boris, 'привет, смотри').click()
+
+  const picture = await anna.screenshot({ clip: { x: 0, y: 0, width: 300, height: 200 } })
+  await field(anna).fill('вот экран')
+  await anna
+    .locator('.talk-composer input[type=file]')
+    .setInputFiles({ name: 'экран.png', mimeType: 'image/png', buffer: picture })
+  const shown = message(boris, 'вот экран').getByRole('img', { name: 'экран.png' })
+  await until('the picture', () => shown.evaluate((image: HTMLImageElement) => image.naturalWidth === 300))
+
+  await message(boris, 'привет, смотри').hover()
+  await button(boris, 'Ответить').click()
+  await write(boris, 'вижу')
+  await message(anna, 'вижу').getByText('@anna: привет, смотри').waitFor()
+  await message(boris, 'вижу').last().hover()
+  await button(boris, 'Изменить').click()
+  await expect.poll(() => field(boris).inputValue()).toBe('вижу')
+  await write(boris, 'вижу, красиво')
+  await message(anna, 'вижу, красиво')
+    .getByText(/^изм\. /)
+    .waitFor()
+  await message(anna, 'вижу, красиво').hover()
+  await button(anna, '🔥').click()
+  await message(boris, 'вижу, красиво').getByText('🔥 1').waitFor()
+
+  await button(anna, 'Создать').click()
+  await anna.getByRole('radio', { name: 'Группа' }).click()
+  await anna.getByLabel('Название').last().fill('Клуб')
+  await anna.getByRole('dialog').getByRole('button', { name: 'Создать' }).click()
+  await write(anna, `ключ ${SECRET} лежит в ${users.anna.place.home}/ключ`)
+  await button(boris, 'Каталог открытых групп и комнат').click()
+  await button(boris, 'Вступить').click()
+  await message(boris, 'лежит в').waitFor()
+  expect(service.log.join('\n')).not.toContain(SECRET)
+  expect(service.log.join('\n')).not.toContain(users.anna.place.home)
+})
+
+test('what is written without a connection arrives once, and what was typed meanwhile stays', async () => {
+  const [anna, boris] = await bothCome()
+  // The dock beside the terminals.
+  await field(anna).fill('раз')
+  await service.close()
+  await anna.getByRole('img', { name: 'нет связи с сервером сообщества' }).waitFor()
+  await field(anna).press('Enter')
+  await field(anna).pressSequentially(', два')
+  await service.reopen()
+  await message(boris, 'раз').waitFor()
+  await expect.poll(() => field(anna).inputValue()).toBe(', два')
+  expect(await message(boris, 'раз').count()).toBe(1)
+})
+
+test('a pane is shown live in a room, and takes a suggestion without running it', async () => {
+  const [anna, boris] = await bothCome()
+  await openMessenger(anna)
+  await button(anna, 'Создать').click()
+  await anna.getByLabel('Название').last().fill('Вечер')
+  await anna.getByRole('dialog').getByRole('button', { name: 'Создать' }).click()
+  await button(anna, 'Выложить панель').click()
+  await button(anna, '📁 Проект · Терминал').click()
+  await button(anna, 'Показать экран').click()
+
+  await openMessenger(boris)
+  await button(boris, 'Каталог открытых групп и комнат').click()
+  await boris.getByRole('listitem').filter({ hasText: 'Вечер' }).getByRole('button', { name: 'Вступить' }).click()
+  const card = boris.getByRole('article', { name: 'Терминал' })
+  await anna.evaluate((secret) => yelto.ptyInput?.('p1', `echo живой; echo ${secret}\r`), SECRET)
+  await card.getByText('живой').waitFor()
+  expect(service.log.join('\n')).not.toContain(SECRET)
+
+  await button(boris, 'Предложить промпт').click()
+  await boris.getByLabel('Промпт', { exact: true }).fill('touch /tmp/x1\ntouch /tmp/x2')
+  await button(boris, 'Предложить').click()
+  await button(anna, 'Вставить в панель (без Enter)').click()
+  await screenShows(anna, 'p1', 'touch /tmp/x2')
+  await button(anna, 'Скрыть экран').click()
+  await card.getByText('Владелец не показывает экран.').waitFor()
+  // Whoever decides is the owner.
+  expect(await screenOf(anna, 'p1')).toMatch(/touch \/tmp\/x2$/)
+})
+
+test('a rated game with clocks is played to its end', async () => {
+  const pages = await bothCome()
+  for (const page of pages) {
+    await page.getByRole('navigation', { name: 'Экраны' }).getByRole('button', { name: 'Игры' }).click()
+    await page.getByRole('radio', { name: 'Крестики-нолики' }).click()
+    await page.getByRole('radio', { name: 'Люди' }).click()
+    await page.getByRole('radiogroup', { name: 'Контроль времени' }).getByRole('radio').nth(1).click()
+    await button(page, 'Найти соперника · Крестики-нолики').click()
+    // Whoever looks first has the first move.
+    await page.getByRole('grid').or(page.getByText('Ищем')).first().waitFor()
+  }
+  for (const [index, cell] of [1, 4, 2, 5, 3].entries()) {
+    const page = pages[index % 2]!
+    await page.locator(`.game-board [role="gridcell"][aria-disabled="false"][aria-label^="клетка ${cell}"]`).click()
+  }
+  const result = (page: Page) => page.getByRole('region', { name: 'Итог партии' })
+  await until('the victory', async () => /Победа.*1016/s.test(await result(pages[0]).innerText()))
+  await until('the defeat', async () => /Поражение.*984/s.test(await result(pages[1]).innerText()))
+})
+
+test('no frame of the service breaks a view, and the place in a long chat stays when older messages come', async () => {
+  service.fill(LOBBY, 200, (seq) => `сообщение ${seq} ${'и ещё '.repeat(seq % 30)}`)
+  const anna = await come('anna')
+  await openMessenger(anna)
+  await message(anna, 'сообщение 20').first().waitFor()
+  const odd = { toString: 1, valueOf: 1, id: {}, seq: 'x' }
+  const long = 'ы'.repeat(200_000)
+  for (const t of [
+    'welcome',
+    'msg',
+    'msg.update',
+    'chat',
+    'presence',
+    'profile',
+    'match',
+    'room.item',
+    'typing',
+    '__proto__',
+  ]) {
+    for (const value of [null, odd, [odd], long]) {
+      const fields = ['msg', 'chat', 'user', 'profile', 'match', 'item', 'status', 'me'].map((name) => [name, value])
+      if (t !== 'welcome') service.push([1], { ...Object.fromEntries(fields), t })
+    }
+  }
+  const seq = service.chats.get(LOBBY)!.messages.length + 1
+  const msg = {
+    chat: LOBBY,
+    id: 'm',
+    seq,
+    author: 2,
+    at: 1e300,
+    text: `<img src=x onerror=alert(1)>${long}`,
+    card: odd,
+  }
+  service.push([1], { t: 'msg', msg })
+  await message(anna, '<img src=x').waitFor()
+
+  const list = messages(anna)
+  const height = await list.evaluate((box) => {
+    box.scrollTo(0, 0)
+    return box.scrollHeight
+  })
+  await until('older messages', () => list.evaluate((box, before) => box.scrollHeight > before + 1000, height))
+  const firstSeen = await list.evaluate((box) => {
+    const edge = box.getBoundingClientRect().top
+    const drawn = [...box.querySelectorAll<HTMLElement>('[data-seq]')]
+    return Number(drawn.find((each) => each.getBoundingClientRect().bottom > edge)?.dataset.seq)
+  })
+  // The last fifty were loaded at first.
+  expect(Math.abs(firstSeen - (seq - 50))).toBeLessThanOrEqual(2)
+})
