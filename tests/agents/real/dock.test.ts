@@ -29,7 +29,7 @@ test.each(['claude', 'codex'])('%s carries out the examples of the dock, also in
   user.write(SETTINGS, { ...user.read(SETTINGS), yeltEngine })
   // Otherwise Claude Code asks the superuser for permissions.
   const page = await start({ IS_SANDBOX: '1' })
-  const answered = (text: string) => dock(page).getByRole('status').getByText(text).waitFor(PATIENCE)
+  const answered = (text: string) => dock(page).getByText(`Итог${text}`, { exact: true }).waitFor(PATIENCE)
   const asked = (prompt: string) =>
     until(`"${prompt}"`, () => model.requests.some(({ prompts }) => prompts.at(-1) === prompt))
   await mode(page, 'Agent')

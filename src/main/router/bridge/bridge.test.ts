@@ -20,15 +20,14 @@ const issueKey = async () => {
   return key
 }
 
-beforeEach(async () => {
-  service = await startRouterService()
-  turns = 0
-  silenceMs = undefined
-  keys.length = 0
+/** A busy machine may need a second for an answer: only who waits for none gives up early. */
+async function open(headersTimeoutMs?: number) {
+  await bridge?.close()
   bridge = createRouterBridge({
     token: () => 'local-token',
     upstream: () => `${service.url}/v1`,
-    request: (url, wanted) => requestBy({}, url, wanted, silenceMs),
+    way: async () => ({}),
+    request: (way, url, wanted) => requestBy(way, url, wanted, silenceMs),
     key: async () => keys.at(-1) ?? issueKey(),
     refreshKey: issueKey,
     model: (requested) => ({ id: requested ?? 'chosen', maxOutput: 500 }),
@@ -36,7 +35,7 @@ beforeEach(async () => {
     onTurn: () => turns++,
     claudeOnly: true,
     userAgent: 'YeltoCode/test',
-    headersTimeoutMs: 500,
+    headersTimeoutMs,
   })
   await bridge.listen(0)
   client = new Anthropic({
@@ -45,6 +44,14 @@ beforeEach(async () => {
     maxRetries: 0,
     defaultHeaders: { 'x-app': 'cli' },
   })
+}
+
+beforeEach(async () => {
+  service = await startRouterService()
+  turns = 0
+  silenceMs = undefined
+  keys.length = 0
+  await open()
 })
 afterEach(async () => {
   await bridge.close()
@@ -229,8 +236,10 @@ test('a refused key is replaced once, and not again for five minutes', async () 
 
 test('a service that does not answer, or cannot be reached, is told apart', async () => {
   service.answer = () => {}
+  await open(500)
   const failure = await client.messages.create(ask).catch((error) => error)
   expect([failure.status, failure.headers.get('retry-after')]).toEqual([529, '2'])
+  await open()
   service.close()
   const { error } = await client.messages.create(ask).catch((failed) => failed)
   expect(error.error).toEqual({ type: 'api_error', message: 'Yelto Router недоступен: соединение отклонено' })

@@ -59,21 +59,19 @@ type Route = (call: Call) => Promise<void>
 /** Speaks the Messages API and the chat-completions API to agent programs on this computer, and answers from the service. */
 export function createRouterBridge(deps: BridgeDeps) {
   const { token, model, listModels, onTurn, claudeOnly } = deps
-  const { ask, deviceKey } = createUpstream(deps)
+  const { ask, pass: newPass } = createUpstream(deps)
   let server: Server | undefined
 
-  /** Finding the key takes a look at a file; meanwhile the request comes in. */
-  const arrived = (request: IncomingMessage) => Promise.all([readBody(request), deviceKey()])
-
   async function answerMessages({ request, response, signal }: Call) {
-    const [{ value: turn }, key] = await arrived(request)
+    const pass = newPass()
+    const { value: turn } = await readBody(request)
     if (requiredServerSearch(turn)) {
       throw new BridgeFailure(400, 'invalid_request_error', 'Поиск в интернете через Yelto Router недоступен')
     }
     const stream = turn.stream === true
     const { id, maxOutput } = model(textOnly(turn.model))
     const body = bytesOf(toOpenAIRequest(turn, { model: id, maxOutput, stream }))
-    const asked = ask({ key, path: '/chat/completions', body, stream, signal })
+    const asked = ask({ pass, path: '/chat/completions', body, stream, signal })
     // Counted while the service works: the first piece of its answer must not wait for it.
     const inputTokens = stream ? estimateInputTokens(turn) : 0
     const answer = await asked
@@ -116,8 +114,9 @@ export function createRouterBridge(deps: BridgeDeps) {
 
   /** For OpenCode, which speaks the service's own language. */
   async function passThrough({ request, response, signal }: Call) {
-    const [{ bytes: body, value }, key] = await arrived(request)
-    const answer = await ask({ key, path: '/chat/completions', body, stream: value.stream === true, signal })
+    const pass = newPass()
+    const { bytes: body, value } = await readBody(request)
+    const answer = await ask({ pass, path: '/chat/completions', body, stream: value.stream === true, signal })
     const type = headerOf(answer, 'content-type') ?? 'application/json; charset=utf-8'
     response.writeHead(answer.statusCode, { 'content-type': type, ...UNBUFFERED })
     try {
@@ -133,7 +132,7 @@ export function createRouterBridge(deps: BridgeDeps) {
 
   async function servicesModels(signal: AbortSignal) {
     const answer = await ask({
-      key: await deviceKey(),
+      pass: newPass(),
       path: '/models',
       signal: AbortSignal.any([signal, AbortSignal.timeout(MODELS_TIMEOUT_MS)]),
     })

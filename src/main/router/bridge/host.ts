@@ -36,10 +36,8 @@ export const createHostedBridge = ({ way, key, refreshKey, onTurn }: BridgeHost,
   createRouterBridge({
     token: () => view().token,
     upstream: () => view().baseUrl,
-    async request(url, wanted) {
-      const open = await way()
-      return open && requestBy(open, url, wanted)
-    },
+    way,
+    request: requestBy,
     key,
     refreshKey,
     model: (requested) => resolveModel(view(), requested),

@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { isRecord } from '#shared/unknown'
 import { anthropicError, type ErrorAnswer } from '../translation/errors.ts'
+import { parseBody } from './parse-body.ts'
 
 /** What the vendor takes is half of it. */
 const MAX_BODY = 64 * 1024 * 1024
@@ -61,7 +62,7 @@ export async function readBody(request: IncomingMessage): Promise<JsonBody> {
   }
   const bytes = Buffer.concat(pieces)
   try {
-    const value: unknown = JSON.parse(bytes.toString())
+    const value = parseBody(bytes)
     if (isRecord(value)) return { bytes, value }
   } catch {
     // answered like any other body that is no object

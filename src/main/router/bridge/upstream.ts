@@ -1,6 +1,6 @@
 // The bridge's requests to the service, with the device key that no agent program sees.
 
-import { networkReason, type PlainAnswer, type PlainRequest } from '#main/network'
+import { networkReason, type PlainAnswer, type PlainRequest, type Way } from '#main/network'
 import { messageOf } from '#shared/unknown'
 import type { RouterClientError } from '../service/error.ts'
 import { RATE_PREFIX } from '../translation/errors.ts'
@@ -13,8 +13,9 @@ const DEAD_KEY_COOLDOWN_MS = 5 * 60_000
 export interface UpstreamDeps {
   /** The service's base address. */
   upstream(): string
-  /** On the route of the router's account; null when that is closed. */
-  request(url: string, wanted: PlainRequest): Promise<PlainAnswer | null>
+  /** The route of the router's account; null when that is closed. */
+  way(): Promise<Way | null>
+  request(way: Way, url: string, wanted: PlainRequest): Promise<PlainAnswer>
   key(): Promise<string>
   /** Another key than the one that the service refused. */
   refreshKey(refused: string): Promise<string>
@@ -23,8 +24,14 @@ export interface UpstreamDeps {
   headersTimeoutMs?: number
 }
 
-export interface UpstreamRequest {
+/** What the application gives to each request. */
+interface Pass {
   key: string
+  way: Way | null
+}
+
+interface UpstreamRequest {
+  pass: Promise<Pass>
   path: string
   /** Without it, a GET. */
   body?: Uint8Array
@@ -55,6 +62,7 @@ function clientFailure(error: unknown): BridgeFailure {
 
 export function createUpstream({
   upstream,
+  way,
   request,
   key,
   refreshKey,
@@ -63,7 +71,11 @@ export function createUpstream({
 }: UpstreamDeps) {
   let deadKeyAt = 0
 
-  async function send({ key: bearer, path, body, stream, signal }: UpstreamRequest): Promise<PlainAnswer> {
+  async function send({ key: bearer, way: open }: Pass, { path, body, stream, signal }: UpstreamRequest) {
+    if (!open) {
+      const refused = 'Сетевая защита не пустила запрос к Yelto Router: прокси не поднят'
+      throw new BridgeFailure(503, 'api_error', refused)
+    }
     const late = new AbortController()
     const timer = setTimeout(() => late.abort(), headersTimeoutMs)
     const headers: Record<string, string> = {
@@ -73,13 +85,12 @@ export function createUpstream({
     if (body !== undefined) headers['content-type'] = 'application/json'
     if (userAgent) headers['user-agent'] = userAgent
     try {
-      const answer = await request(upstream() + path, {
+      return await request(open, upstream() + path, {
         method: body === undefined ? 'GET' : 'POST',
         headers,
         body,
         signal: AbortSignal.any([signal, late.signal]),
       })
-      if (answer) return answer
     } catch (error) {
       if (signal.aborted) throw error
       if (late.signal.aborted) {
@@ -90,23 +101,32 @@ export function createUpstream({
     } finally {
       clearTimeout(timer)
     }
-    throw new BridgeFailure(503, 'api_error', 'Сетевая защита не пустила запрос к Yelto Router: прокси не поднят')
   }
 
-  const ready = (gotten: Promise<string>) =>
-    gotten.catch((error) => {
+  async function passWith(gotten: Promise<string>): Promise<Pass> {
+    try {
+      const [bearer, open] = await Promise.all([gotten, way()])
+      return { key: bearer, way: open }
+    } catch (error) {
       throw clientFailure(error)
-    })
+    }
+  }
 
   return {
-    deviceKey: () => ready(key()),
+    /** Takes a look at a file, so it is asked for while the client's request still comes in. */
+    pass(): Promise<Pass> {
+      const pass = passWith(key())
+      pass.catch(() => {}) // told by `ask`, if the request ever gets there
+      return pass
+    },
 
     /** A refused key is replaced once. */
     async ask(asked: UpstreamRequest): Promise<PlainAnswer> {
-      const first = await send(asked)
+      const pass = await asked.pass
+      const first = await send(pass, asked)
       if (first.statusCode !== 401 || Date.now() - deadKeyAt < DEAD_KEY_COOLDOWN_MS) return first
       await first.body.dump()
-      const second = await send({ ...asked, key: await ready(refreshKey(asked.key)) })
+      const second = await send(await passWith(refreshKey(pass.key)), asked)
       deadKeyAt = second.statusCode === 401 ? Date.now() : 0
       return second
     },

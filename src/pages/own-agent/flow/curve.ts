@@ -16,6 +16,16 @@ export function bez([a, b, c, d]: Curve, t: number): Point {
   return lerp(lerp(lerp(a, b, t), middle, t), lerp(middle, lerp(c, d, t), t), t)
 }
 
+/** The curve between two values of its parameter. */
+export function section([a, b, c, d]: Curve, from: number, to: number): Curve {
+  /** Takes another value for each of the three steps that lead to a point of the curve. */
+  const blend = (r: number, s: number, t: number) => {
+    const middle = lerp(b, c, r)
+    return lerp(lerp(lerp(a, b, r), middle, s), lerp(middle, lerp(c, d, r), s), t)
+  }
+  return [blend(from, from, from), blend(from, from, to), blend(from, to, to), blend(to, to, to)]
+}
+
 /** The way covered after each of `n` even steps of the parameter, from 0: by it a point moves at even speed. */
 export function arc(points: Curve, n = ARC_STEPS): number[] {
   const lengths = [0]

@@ -2,10 +2,11 @@ import { useEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { startFeeds } from './feeds.ts'
 import { type FlowPacket, useYeltFlow } from './packets.ts'
-import { createTrack, type Elements, type Track } from './track.ts'
+import { createTrack, type Elements, PIECES, type Track } from './track.ts'
 import './flow.css'
 
 const PRUNE_MS = 250
+const pieces = Array.from({ length: PIECES }, (_, place) => place)
 
 /** Draws the packets over the whole window, and nothing while there are none. */
 export function YeltFlowLayer() {
@@ -74,15 +75,17 @@ export function YeltFlowLayer() {
 }
 
 function elementsOf(layer: HTMLElement, id: number): Elements {
-  const part = <E extends Element>(name: string) =>
-    layer.querySelector<E>(`g[data-packet="${id}"] [data-part="${name}"]`)
+  const parts = <E extends Element>(name: string) => [
+    ...layer.querySelectorAll<E>(`g[data-packet="${id}"] [data-part="${name}"]`),
+  ]
   return {
     capsule: layer.querySelector<HTMLElement>(`.yelt-capsule[data-packet="${id}"]`)!,
-    line: part<SVGPathElement>('line')!,
-    glow: part<SVGPathElement>('glow')!,
-    ripple: part<SVGCircleElement>('ripple')!,
-    gradient: part<SVGLinearGradientElement>('gradient')!,
-    frame: part<SVGRectElement>('frame') ?? undefined,
+    line: parts<SVGGElement>('line')[0]!,
+    pieces: parts<SVGPathElement>('piece'),
+    glows: parts<SVGPathElement>('glow'),
+    ripple: parts<SVGCircleElement>('ripple')[0]!,
+    gradient: parts<SVGLinearGradientElement>('gradient')[0]!,
+    frame: parts<SVGRectElement>('frame')[0],
   }
 }
 
@@ -96,8 +99,14 @@ function Drawing({ packet: { id, kind, ok } }: { packet: FlowPacket }) {
           <stop offset="1" className="yelt-flow-end" />
         </linearGradient>
       </defs>
-      <path data-part="glow" />
-      <path data-part="line" stroke={ok ? `url(#${gradient})` : undefined} />
+      <g data-part="line">
+        {pieces.map((place) => (
+          <path key={place} data-part="glow" />
+        ))}
+        {pieces.map((place) => (
+          <path key={place} data-part="piece" stroke={ok ? `url(#${gradient})` : undefined} />
+        ))}
+      </g>
       <circle data-part="ripple" />
       {kind === 'spawn' && <rect data-part="frame" rx="10" pathLength="1" />}
     </>

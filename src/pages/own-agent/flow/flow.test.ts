@@ -2,7 +2,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { birthPane } from './birth.ts'
 import { commandOf } from './command.ts'
-import { arc, bez, type Curve, easeInOut, easeOut } from './curve.ts'
+import { arc, bez, type Curve, easeInOut, easeOut, section } from './curve.ts'
 import { inputLine, paneElement } from './targets.ts'
 
 afterEach(() => void vi.unstubAllGlobals())
@@ -16,6 +16,8 @@ test('a curve is measured along its bend, and flights ease at their ends', () =>
   const point = (x: number, y: number) => ({ x, y })
   const bow: Curve = [point(0, 0), point(0, 80), point(80, 80), point(80, 0)]
   expect([0, 0.25, 0.5, 1].map((t) => bez(bow, t))).toEqual([point(0, 0), point(12.5, 45), point(40, 60), point(80, 0)])
+  const piece = section(bow, 0.25, 0.75)
+  expect([0, 0.5, 1].map((t) => bez(piece, t))).toEqual([0.25, 0.5, 0.75].map((t) => bez(bow, t)))
   expect(arc(bow, 2)).toEqual([0, Math.hypot(40, 60), 2 * Math.hypot(40, 60)])
   expect(arc(bow)).toHaveLength(37)
   expect(arc(bow).at(-1)).toBeCloseTo(160, 0)

@@ -2,7 +2,7 @@
 
 import { reduceMotion } from '#pages/kit/ui'
 import { birthPane } from './birth.ts'
-import { arc, bez, type Curve, easeInOut, easeOut, type Point } from './curve.ts'
+import { arc, bez, type Curve, easeInOut, easeOut, type Point, section } from './curve.ts'
 import { flashPane } from './flash.ts'
 import { curve, follow, type Landing, originPoint, parameterAt, targetPoint } from './geometry.ts'
 import { type FlowMoment, type FlowPacket, flowPhase } from './packets.ts'
@@ -10,6 +10,11 @@ import { TARGET_WAIT_MS } from './targets.ts'
 
 const SPAWN_FLY_MS = 800
 const DASH = 16
+/**
+ * A line is drawn in so many pieces. A change of one draws anew whatever lies in its box, and the box of a whole line may
+ * be as large as the window.
+ */
+export const PIECES = 8
 /** The dashes of a waiting line advance by so many pixels: each step draws the whole line anew. */
 const MARCH = 2
 /** Panes seldom move. Finding them in each frame would cost more than drawing. */
@@ -17,8 +22,10 @@ const MEASURE_MS = 100
 
 export interface Elements {
   capsule: HTMLElement
-  line: SVGPathElement
-  glow: SVGPathElement
+  line: SVGGElement
+  /** Of the line, from the origin on. */
+  pieces: readonly SVGPathElement[]
+  glows: readonly SVGPathElement[]
   ripple: SVGCircleElement
   gradient: SVGLinearGradientElement
   frame?: SVGRectElement
@@ -32,6 +39,14 @@ export interface Measure {
   clock: number
 }
 
+interface Way {
+  points: Curve
+  /** The table of its length. */
+  lengths: readonly number[]
+}
+const wayOf = (points: Curve): Way => ({ points, lengths: arc(points) })
+const isSame = (a: Point, b: Point) => a.x === b.x && a.y === b.y
+
 /** A curve or gradient that is set again is computed and drawn again, even when it is the same. */
 const attributes = (element: Element, values: Readonly<Record<string, string | number>>) => {
   for (const [name, value] of Object.entries(values)) {
@@ -42,10 +57,18 @@ const opacity = (element: HTMLElement | SVGElement, value: number) => {
   element.style.opacity = String(value)
 }
 
+/** Shows a piece between two shares of its length. */
+function dashOf(from: number, to: number, length: number) {
+  const [start, end] = [Math.max(0, from), Math.min(1, to)]
+  if (start === 0 && end === 1) return { 'stroke-dasharray': 'none', 'stroke-dashoffset': 0 }
+  const shown = Math.max(0, end - start) * length
+  return { 'stroke-dasharray': `${shown} ${2 * length}`, 'stroke-dashoffset': shown && -start * length }
+}
+
 const marched = (clock: number) => Math.floor(((clock / 22) % DASH) / MARCH) * MARCH
 
 export function createTrack(elements: Elements) {
-  const { capsule, line, glow, ripple, gradient, frame } = elements
+  const { capsule, line, pieces, glows, ripple, gradient, frame } = elements
   /** How long the packet was held back because its target was missing. */
   let delay = 0
   let last = 0
@@ -53,10 +76,14 @@ export function createTrack(elements: Elements) {
   let born = false
   let from: Point | undefined
   let to: Point | undefined
+  let way: Way | undefined
+  /** The one that the pieces show. */
+  let drawn: Way | undefined
   let places: { at: number; origin: Point; landing?: Landing } | undefined
 
   function hide() {
-    for (const element of [capsule, line, glow, ripple, frame]) if (element) opacity(element, 0)
+    for (const element of [capsule, ripple, frame]) if (element) opacity(element, 0)
+    attributes(line, { 'stroke-opacity': 0 })
   }
   function place(point: Point, scale = 1) {
     capsule.style.transform = `translate(${point.x}px, ${point.y}px) translate(-50%, -50%) scale(${scale})`
@@ -73,15 +100,28 @@ export function createTrack(elements: Elements) {
     opacity(frame, progress < 0.6 ? 1 : (1 - progress) / 0.4)
   }
 
-  /** Draws a part of the way; `dashes` are those of a waiting line. */
-  function drawLine(points: Curve, total: number, [start, end]: [number, number], strength: number, dashes = {}) {
-    const [o, c1, c2, t] = points
-    const d = `M${o.x} ${o.y}C${c1.x} ${c1.y} ${c2.x} ${c2.y} ${t.x} ${t.y}`
-    const dash = { 'stroke-dasharray': `${(end - start) * total} ${total}`, 'stroke-dashoffset': -start * total }
-    attributes(glow, { d, ...dash })
-    attributes(line, { d, ...dash, ...dashes })
-    opacity(line, strength)
-    opacity(glow, 0.9 * strength)
+  /** Draws the part of the way between two shares of its length; `march` moves the dashes of a waiting line. */
+  function drawLine(way: Way, [start, end]: [number, number], strength: number, march?: number) {
+    if (drawn !== way) layOut(way)
+    const length = way.lengths.at(-1)! / PIECES
+    for (const [place, piece] of pieces.entries()) {
+      const shown = dashOf(start * PIECES - place, end * PIECES - place, length)
+      attributes(glows[place]!, shown)
+      const dashes = { 'stroke-dasharray': '7 9', 'stroke-dashoffset': place * length - (march ?? 0) }
+      attributes(piece, march === undefined ? shown : dashes)
+    }
+    attributes(line, { 'stroke-opacity': strength })
+  }
+  function layOut(way: Way) {
+    drawn = way
+    const { points, lengths } = way
+    for (const [place, piece] of pieces.entries()) {
+      const ends = [place, place + 1].map((end) => parameterAt(lengths, end / PIECES)) as [number, number]
+      const [o, c1, c2, t] = section(points, ...ends)
+      const d = `M${o.x} ${o.y}C${c1.x} ${c1.y} ${c2.x} ${c2.y} ${t.x} ${t.y}`
+      for (const path of [piece, glows[place]!]) attributes(path, { d })
+    }
+    const [o, , , t] = points
     attributes(gradient, { x1: o.x, y1: o.y, x2: t.x, y2: t.y })
   }
 
@@ -119,18 +159,15 @@ export function createTrack(elements: Elements) {
       }
       if (phase === 'pending' || phase === 'gone' || !from || !to || reduceMotion()) return hide()
 
-      const points = curve(from, to)
-      const lengths = arc(points)
-      const total = lengths.at(-1)!
+      if (!way || !isSame(way.points[0], from) || !isSame(way.points[3], to)) way = wayOf(curve(from, to))
       capsule.toggleAttribute('data-waits', phase === 'wait')
       if (phase === 'fly') {
         const flown = easeInOut(progress)
-        if (lines) drawLine(points, total, [0, flown], 1)
-        place(bez(points, parameterAt(lengths, flown)))
+        if (lines) drawLine(way, [0, flown], 1)
+        place(bez(way.points, parameterAt(way.lengths, flown)))
         opacity(capsule, Math.min(1, 6 * progress))
       } else if (phase === 'wait') {
-        const dashes = { 'stroke-dasharray': '7 9', 'stroke-dashoffset': -marched(clock) }
-        if (lines) drawLine(points, total, [0, 1], 0.85, dashes)
+        if (lines) drawLine(way, [0, 1], 0.85, marched(clock))
         place(to)
         opacity(capsule, 1)
       } else {
@@ -138,7 +175,7 @@ export function createTrack(elements: Elements) {
         place({ x: to.x, y: to.y + (packet.kind === 'spawn' ? 0 : 8 * landed) }, 1 - 0.7 * landed)
         opacity(capsule, 1 - landed)
         if (!lines) return
-        drawLine(points, total, [landed, 1], 1 - landed)
+        drawLine(way, [landed, 1], 1 - landed)
         if (packet.ok) drawArrival(packet, progress, to, pane?.box)
       }
     },
