@@ -7,6 +7,7 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['src/**/*.test.{ts,tsx}', 'scripts/*.test.mjs'],
+          expect: { poll: { timeout: 10_000 } },
           setupFiles: ['tests/unit-setup.ts'],
           testTimeout: 90_000,
           hookTimeout: 60_000,

@@ -13,6 +13,7 @@ const PROGRAMS = [
   { programs: ['curl'], debian: 'curl' },
   { programs: ['ffmpeg'], debian: 'ffmpeg' },
   { programs: ['espeak-ng'], debian: 'espeak-ng' },
+  { programs: ['adb'], debian: 'adb' },
 ]
 
 ensureModules()

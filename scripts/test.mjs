@@ -19,9 +19,14 @@ const JOURNEY_PROGRAMS = [
   { programs: ['microsocks'], debian: 'microsocks' },
   { programs: ['curl'], debian: 'curl' },
   { programs: ['git'], debian: 'git' },
+  { programs: ['ssh'], debian: 'openssh-client' },
+  { programs: ['python3'], debian: 'python3' },
+  { programs: ['ip'], debian: 'iproute2' },
   { programs: ['espeak-ng'], debian: 'espeak-ng' },
   { programs: ['pulseaudio'], debian: 'pulseaudio' },
   { programs: ['pactl'], debian: 'pulseaudio-utils' },
+  { programs: ['adb'], debian: 'adb' },
+  { programs: ['ffmpeg'], debian: 'ffmpeg' },
 ]
 
 const step = (title, command, ...args) => {

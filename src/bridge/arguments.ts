@@ -49,7 +49,7 @@ type ArgumentsOf<Ps extends Parameter[], Checked> = [WithoutForm<Ps[number]>] ex
 const unchanged = (value: unknown) => value
 
 /** Holds the place of a form in a row whose subsystem is still to come. */
-export const untyped = unchanged as Form<Untyped>
+const untyped = unchanged as Form<Untyped>
 
 /** The page passes a `Given`; the handler hands it unchanged to a service that checks it. */
 export const passedOn = <Given>() => unchanged as Passed<Given, unknown>

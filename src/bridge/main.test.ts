@@ -112,7 +112,7 @@ test('callbacks get as many values as their event has', () => {
   const frame = vi.fn()
   page.yelto.onSoundsChanged(changed)
   page.yelto.onPhoneFrame(frame)
-  page.receive(['e', 'sounds:changed', [null]], ['e', 'phone:frame', ['key', new Uint8Array([1])]])
+  page.receive(['e', 'sounds:changed', [null]], ['e', 'phone:frame', [['key', new Uint8Array([1])]]])
   expect(changed).toHaveBeenCalledWith()
   expect(frame).toHaveBeenCalledWith('key', new Uint8Array([1]))
 })

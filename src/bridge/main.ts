@@ -62,7 +62,8 @@ export function installBridge(transport: BridgeTransport): void {
     if (!listeners.get(channel)?.size) unheard.get(channel)?.push(args)
     for (const { payloads, callback } of [...(listeners.get(channel) ?? [])]) {
       try {
-        callback(...args.slice(0, payloads))
+        // Several values travel as one list.
+        callback(...(payloads > 1 ? (args[0] as unknown[]) : args.slice(0, payloads)))
       } catch (error) {
         // One view's fault must not keep the event from the others.
         reportError(error)

@@ -20,6 +20,8 @@ export const community = {
   rtPreview: request('rt:preview', list({ text })).answers<string>(),
   /** Where attachments are fetched from; empty before the first connection. */
   rtHttp: request('rt:http').answers<string>(),
+  /** The picture of a message; null for what is none. */
+  rtPicture: request('rt:picture', list({ id: text })).answers<Uint8Array | null>(),
   rtUpload: request('rt:upload', list({ input: passedOn<RtUploadInput>() })).answers<CommunityAttachment>(),
   rtLive: request('rt:live', list({ input: passedOn<RtLiveInput>() })).answers<boolean>(),
   rtPaste: request('rt:paste', record({ paneId }, { text })).answers<boolean>(),

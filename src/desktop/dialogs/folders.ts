@@ -10,6 +10,7 @@ export type FileFilter = { folders: true } | { folders: false; extensions: strin
 // The user's own folders: their key in user-dirs.dirs, and their name where there is no such file.
 const DOWNLOADS = { name: 'Загрузки', key: 'DOWNLOAD', usual: 'Downloads' }
 const DESKTOP = { name: 'Рабочий стол', key: 'DESKTOP', usual: 'Desktop' }
+const PICTURES = { name: 'Изображения', key: 'PICTURES', usual: 'Pictures' }
 const USER_FOLDERS = [DESKTOP, { name: 'Документы', key: 'DOCUMENTS', usual: 'Documents' }, DOWNLOADS]
 
 const statOf = (path: string) => stat(path).catch(() => undefined)
@@ -61,9 +62,10 @@ async function userFolder({ key, usual }: typeof DOWNLOADS, home: string, config
   return resolve(home, given?.replace('$HOME', '.') ?? usual)
 }
 
-/** Both may not exist yet. */
+/** None of them has to exist. */
 export const desktopFolder = (): Promise<string> => userFolder(DESKTOP, homedir(), process.env.XDG_CONFIG_HOME)
 export const downloadsFolder = (): Promise<string> => userFolder(DOWNLOADS, homedir(), process.env.XDG_CONFIG_HOME)
+export const picturesFolder = (): Promise<string> => userFolder(PICTURES, homedir(), process.env.XDG_CONFIG_HOME)
 
 /** The home folder, those of the user's usual folders that exist, and the whole disk. */
 export async function findPlaces(home = homedir(), config = process.env.XDG_CONFIG_HOME): Promise<Place[]> {

@@ -118,7 +118,7 @@ test('a new run of a slot ends the one before, however soon it comes, and no oth
   const answer = printed({ type: 'result', result: 'ok' })
   install('claude', `case "$*" in *stay*) touch ${bin}/pid.$$; exec sleep 600;; esac\n${answer}`)
   const stay = { model: 'stay' }
-  const other = runEngine(question({ ...stay, slot: 'game' }))
+  const other = runEngine(question({ ...stay, slot: 'game 1' }))
   const replaced = [runEngine(question(stay)), runEngine(question(stay))]
   expect(await runEngine(question())).toEqual({ ok: true, text: 'ok' })
   expect(await Promise.all(replaced)).toMatchObject([{ code: 'empty' }, { code: 'empty' }])
@@ -127,6 +127,6 @@ test('a new run of a slot ends the one before, however soon it comes, and no oth
     return pids.filter((pid) => existsSync(`/proc/${pid}`)).length
   }
   await vi.waitFor(() => expect(running()).toBe(1), 10_000)
-  abortEngine('game')
+  abortEngine('game 1')
   expect(await other).toMatchObject({ code: 'empty' })
 })

@@ -14,7 +14,7 @@ const OUTPUT_LIMIT = 4_000_000
 export type Provider = 'claude' | 'codex'
 
 /** Of each slot only the newest run goes on. */
-type Slot = 'yelt' | 'draft' | 'game' | `browser-run ${string}`
+type Slot = 'yelt' | 'draft' | `game ${number}` | `browser-run ${string}`
 
 export interface EngineQuestion {
   engine: Provider
@@ -30,7 +30,10 @@ export interface EngineQuestion {
   /** What the network guard gives for the program. */
   env?: Record<string, string>
   slot?: Slot
-  /** The question holds text of strangers, a web page say: the program gets nothing with which it could obey them. */
+  /**
+   * The program gets no tools: for questions that need none, and above all for those that hold text of strangers, a web
+   * page say, which it could otherwise obey.
+   */
   unarmed?: true
 }
 

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { type InstanceLock, launchDesktop, takeInstanceLock, takeTestPort } from '#desktop'
 import { syncBrowserSkill } from '#main/browser-tools'
 import { syncClaudeHooks } from '#main/harness'
+import { syncPhoneSkill } from '#main/phone'
 import { activateProfile, stripNestedSessionMarkers } from '#main/platform'
 import { firstLook } from '#main/shell'
 import { isTimingWarning } from '#shared/terminals'
@@ -37,7 +38,10 @@ export async function runMain(dist: string): Promise<void> {
     // The uninstaller calls this, also while the application runs: no lock is asked for, and nothing holds it up.
     void syncClaudeHooks(false)
       .catch(() => {})
-      .then(() => syncBrowserSkill(false))
+      .then(() => {
+        syncBrowserSkill(false)
+        syncPhoneSkill(false)
+      })
       .finally(() => process.exit(0))
     return
   }

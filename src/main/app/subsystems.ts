@@ -7,6 +7,7 @@ import { createBrowserChecks } from '#main/browser-checks'
 import { createBrowserRuns } from '#main/browser-runs'
 import { createBrowserTools } from '#main/browser-tools'
 import type { AgentSession } from '#main/chats'
+import { createCommunity } from '#main/community'
 import { createContinuation } from '#main/continuation'
 import { createControl } from '#main/control'
 import { createConversations } from '#main/conversations'
@@ -18,10 +19,12 @@ import { createExecutorBridge } from '#main/executor-bridge'
 import { createExtensionSessions } from '#main/extension-sessions'
 import { createExtensions } from '#main/extensions'
 import { createFiles } from '#main/files'
+import { createGames } from '#main/games'
 import { createGit } from '#main/git'
 import { createGlobalAgent } from '#main/global-agent'
 import { createHandoffs } from '#main/handoffs'
 import { createBuildSpawnSpec, createHarness, launchServices, limitLine } from '#main/harness'
+import { createHosting } from '#main/hosting'
 import { createIntegrations } from '#main/integrations'
 import { createLibrary } from '#main/library'
 import { createLimitFallback } from '#main/limit-fallback'
@@ -30,6 +33,7 @@ import { createProjectMemory } from '#main/memory'
 import { createNetwork, redactLoginTokens } from '#main/network'
 import { createNotices } from '#main/notices'
 import { createOwnAgent, createProjectFolder, workspacesRoot } from '#main/own-agent'
+import { createPhone } from '#main/phone'
 import { createSettingsInForce, loopbackPorts, yeltoPath } from '#main/platform'
 import { createProjectSetup } from '#main/project-setup'
 import { createBridgeThread, createRouter } from '#main/router'
@@ -182,7 +186,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       executorChats,
     }),
   )
-  add(
+  const router = add(
     createRouter({
       startBridge: (host, view) => createBridgeThread(dist, host, view),
       shell,
@@ -251,6 +255,20 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       ownPorts,
     }),
   )
+  const hosting = add(
+    createHosting({
+      dist,
+      settings,
+      shell,
+      links: conversations.panes,
+      keychain: stored.keychain,
+      account,
+      routerKey: router.routerAppKey,
+    }),
+  )
+  add(createGames({ dist, userData, network }))
+  const community = add(createCommunity({ settings, shell, stored, account, terminals }))
+  const phone = add(createPhone({ settings, shell }))
   add(
     createDesignNotes({
       picksOf: async (paneId) => (await browser.agents()).picksFor(paneId),
@@ -260,7 +278,15 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   add(createBrowserChecks({ shell, agentTabs: browser.agents, webRules: browser.webRules }))
   const { runs } = add(createBrowserRuns({ shell, stored, network, browser }))
   const browserTools = add(
-    createBrowserTools({ settings, shell, terminals, links: conversations.panes, browser, runs, families: [] }),
+    createBrowserTools({
+      settings,
+      shell,
+      terminals,
+      links: conversations.panes,
+      browser,
+      runs,
+      families: [hosting.tools, phone.tools, community.gameTools],
+    }),
   )
   const control = add(
     createControl({

@@ -59,6 +59,7 @@ const tabs = {
   fillLogin: vi.fn(),
 }
 const confirm = vi.fn(async () => 1)
+const main = { isDestroyed: () => false, isVisible: () => true, isMinimized: () => false }
 const runs = { areSetUp: vi.fn(() => false), start: vi.fn(), wait: vi.fn(), stop: vi.fn() }
 
 function start() {
@@ -67,7 +68,11 @@ function start() {
     settings,
     terminals,
     shell: {
-      ui: () => ({ desktop: { dialogs: { message: confirm } }, windows: { main: () => ({}) } }) as never,
+      ui: () =>
+        ({
+          desktop: { dialogs: { message: confirm }, windows: { focused: () => main } },
+          windows: { main: () => main },
+        }) as never,
       inPage: async () => ({ workspaces: [{ id: 'w1', root: project, panes: [{ id: AGENT, cwd: project }] }] }),
     },
     links: { paneSession: () => undefined },

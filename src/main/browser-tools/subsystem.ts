@@ -4,7 +4,7 @@ import type { BrowserRuns } from '#main/browser-runs'
 import type { PaneLinks } from '#main/conversations'
 import { configuration, ownTempFolder, type Settings } from '#main/platform'
 import type { ToolFamily } from '#main/rpc'
-import type { Shell } from '#main/shell'
+import { askConsent, listedPane, type Shell } from '#main/shell'
 import type { Subsystem } from '#main/subsystem'
 import type { LaunchStage, Terminals } from '#main/terminals'
 import { harnessOf } from '#shared/harness'
@@ -33,37 +33,21 @@ export function createBrowserTools({ settings, shell, terminals, links, browser,
   let server: BrowserMcpServer | undefined
 
   async function uploadRoots(paneId: string, workspaceId: string): Promise<string[]> {
-    const listed = (await shell.inPage('list', {}).catch(() => ({ workspaces: [] }))) as {
-      workspaces: { id: string; root: string; panes: { id: string; cwd?: string }[] }[]
-    }
-    const holder = listed.workspaces.find(({ panes }) => panes.some(({ id }) => id === paneId))
-    const workspace = holder ?? listed.workspaces.find(({ id }) => id === workspaceId)
-    const pane = workspace?.panes.find(({ id }) => id === paneId)
-    const cwd = links.paneSession(paneId)?.cwd || pane?.cwd || ''
+    const { cwd: listed = '', root = '' } = await listedPane(shell.inPage, paneId, workspaceId)
+    const cwd = links.paneSession(paneId)?.cwd || listed
     const pasted = await ownTempFolder('yeltocode-paste').catch(() => '')
-    return [cwd, workspace?.root ?? '', await downloadsFolder(), pasted]
+    return [cwd, root, await downloadsFolder(), pasted]
   }
 
-  async function confirmUpload(files: string[], signal: AbortSignal): Promise<boolean> {
-    const { desktop, windows } = shell.ui()
-    const main = windows.main()
-    if (!main) return false
+  function confirmUpload(files: string[], signal: AbortSignal): Promise<boolean> {
     const more = files.length - MOST_FILES_NAMED
-    const detail = [...files.slice(0, MOST_FILES_NAMED), ...(more > 0 ? [`…и ещё ${more}`] : [])].join('\n')
-    const answer = await desktop.dialogs.message(
-      {
-        type: 'question',
-        title: 'Файл для сайта',
-        message: 'Агент хочет отдать сайту файл вне папки проекта',
-        detail,
-        buttons: ['Разрешить', 'Отклонить'],
-        defaultButton: 1,
-        cancelButton: 1,
-        signal,
-      },
-      main,
-    )
-    return answer === 0
+    const request = {
+      title: 'Файл для сайта',
+      message: 'Агент хочет отдать сайту файл вне папки проекта',
+      detail: [...files.slice(0, MOST_FILES_NAMED), ...(more > 0 ? [`…и ещё ${more}`] : [])].join('\n'),
+      action: 'Разрешить',
+    }
+    return askConsent(shell.ui(), request, signal)
   }
 
   async function startServer() {
@@ -98,7 +82,8 @@ export function createBrowserTools({ settings, shell, terminals, links, browser,
       if (!browserMcp && !hostingMcp && !phoneMcp) server?.forget(launch.options.paneId)
       else {
         await serverStarted()
-        if (server) await (await import('./access/prepare.ts')).prepareBrowserMcp(launch, server, claudeCmd)
+        if (server)
+          await (await import('./access/prepare.ts')).prepareBrowserMcp(launch, server, { browserMcp, claudeCmd })
       }
       return undefined
     },

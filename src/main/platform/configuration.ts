@@ -27,6 +27,26 @@ export const configuration = {
     user: env('YELTO_RT_DEV_USER') || '1',
     socket: env('YELTO_RT_URL'),
   },
+  /** Rents servers to the user. Its access tokens begin with `tokenPrefix`; payment pages stand on `paymentHosts` alone. */
+  cloud: {
+    address: env('YELTO_CLOUD_URL').replace(/\/+$/, ''),
+    /** For work on the cloud, in place of the account's. */
+    token: env('YELTO_CLOUD_TOKEN'),
+    tokenPrefix: env('YELTO_CLOUD_TOKEN_PREFIX') || 'ylt_',
+    paymentHosts: env('YELTO_PAYMENT_HOSTS')
+      .split(/[\s,]+/)
+      .filter(Boolean),
+    /** Gives the account's access to the cloud. */
+    passes: env('YELTO_OSTREL_API'),
+  },
+  hosting: {
+    /** How the servers' proxy gets certificates: "auto", "internal" or "off". */
+    tls: env('YELTO_HOSTING_TLS'),
+    /** Where new servers fetch Docker's images when the public registry is out of their reach. */
+    mirror: env('YELTO_REGISTRY_MIRROR'),
+    /** Names below it lead to the address that they hold: app.10-0-0-1.<domain>. */
+    addressDomain: env('YELTO_ADDRESS_DOMAIN') || 'sslip.io',
+  },
   /** Whether an agent's model service can be reached is asked here; a company's own gateway may stand in its place. */
   modelServices: {
     claude: env('YELTO_CLAUDE_SERVICE') || 'https://api.anthropic.com/',

@@ -4,7 +4,6 @@ import { Button, Group, Hint, IconButton, type Option, Picker, Row, Slider } fro
 import { useOwnSounds, useSettingsStore } from '#pages/model/settings'
 import { BUILTIN_SOUNDS, playSound, SoundPicker } from '#pages/notices'
 import { CUSTOM_SOUND, SOUND_OFF } from '#shared/settings'
-import { works } from './in-effect.ts'
 import { SettingNumber, SettingToggle } from './setting-controls.tsx'
 
 const INLINE = { display: 'inline', verticalAlign: -1 }
@@ -16,8 +15,7 @@ function playCurrent(): void {
 }
 
 export function NotificationsPage() {
-  const { notifyOnFinish, returnScreen } = useSettingsStore(({ settings }) => settings)
-  const cards = notifyOnFinish && works('notifyOnFinish')
+  const { notifyOnFinish: cards, returnScreen } = useSettingsStore(({ settings }) => settings)
   return (
     <>
       <Group title="Когда терминал закончил работу">

@@ -4,9 +4,8 @@ import { Field, NumInput, type Option, Picker, TextInput, Toggle, type TogglePro
 import { useSettingsStore } from '#pages/model/settings'
 import type { AppSettings } from '#shared/settings'
 import type { UsageEvent } from '#shared/statistics'
-import { works } from './in-effect.ts'
 
-// Controls of one setting each: they show it, write it, and aren't there while nothing acts on it.
+// Controls of one setting each: they show it and write it.
 
 type SettingOf<T> = { [K in keyof AppSettings]-?: AppSettings[K] extends T ? K : never }[keyof AppSettings]
 
@@ -25,7 +24,6 @@ interface SettingToggleProps extends Omit<ToggleProps, 'checked' | 'onChange'> {
 
 export function SettingToggle({ name, event, onChange, ...toggle }: SettingToggleProps) {
   const [on, set] = useSetting(name)
-  if (!works(name)) return null
   function flip(next: boolean) {
     set(next as typeof on)
     if (event) record(event, { on: next })
@@ -47,7 +45,6 @@ interface SettingNumberProps extends Labelled {
 
 export function SettingNumber({ name, min, max, ...field }: SettingNumberProps) {
   const [value, set] = useSetting(name)
-  if (!works(name)) return null
   return (
     <Field {...field}>
       <NumInput value={value} min={min} max={max} label={field.label} onCommit={set} />
@@ -66,7 +63,6 @@ interface SettingPickerProps<K extends SettingOf<string>> extends Labelled {
 export function SettingPicker<K extends SettingOf<string>>(props: SettingPickerProps<K>) {
   const { name, options, event, children, ...field } = props
   const [value, set] = useSetting(name)
-  if (!works(name)) return null
   function choose(next: AppSettings[K]) {
     set(next)
     if (event) record(event[0], { [event[1]]: next })
@@ -87,7 +83,6 @@ interface SettingTextProps extends Labelled {
 /** Keeps what is typed, blanks included; the main process decides what a blank text means. */
 export function SettingText({ name, placeholder, ...field }: SettingTextProps) {
   const [value = '', set] = useSetting(name)
-  if (!works(name)) return null
   return (
     <Field {...field}>
       <TextInput value={value} placeholder={placeholder} label={field.label} onChange={set} />

@@ -29,6 +29,8 @@ export type {
   ProcessRow,
   ShellLaunch,
   ShimTarget,
+  UsbmuxEndpoint,
 } from './types.ts'
+export { unzipProgram } from './unzip.ts'
 export { nameLooksLikeMeshVpn } from './vpn-names.ts'
 export { createWinPlatform } from './windows.ts'

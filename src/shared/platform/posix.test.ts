@@ -170,3 +170,12 @@ test('the shell of a pane', () => {
   expect(createMacPlatform().defaultShell(undefined, {}).file).toBe('/bin/zsh')
   expect(linux.defaultShell('/bin/fish', { SHELL: '/bin/zsh' }).file).toBe('/bin/fish')
 })
+
+test.each([
+  [{}, { path: '/var/run/usbmuxd' }],
+  [{ USBMUXD_SOCKET_ADDRESS: '/tmp/usb mux' }, { path: '/tmp/usb mux' }],
+  [{ USBMUXD_SOCKET_ADDRESS: 'UNIX:/tmp/usbmux' }, { path: '/tmp/usbmux' }],
+  [{ USBMUXD_SOCKET_ADDRESS: '127.0.0.1:27015' }, { host: '127.0.0.1', port: 27_015 }],
+])('with %j iPhones are sought at %j', (env, address) => {
+  expect(createMacPlatform({ env }).usbmuxAddress()).toEqual(address)
+})

@@ -1,3 +1,4 @@
+import { installOwnSkill } from '#main/harness'
 import { isDefaultProfile } from '#main/platform'
 import type { Launch } from '#main/terminals'
 import { harnessOf } from '#shared/harness'
@@ -5,9 +6,13 @@ import type { BrowserMcpServer } from '../server.ts'
 import { addToProject, writeClaudeConfig } from './claude.ts'
 import { supportsMcpConfigFlag } from './claude-caps.ts'
 import { codexExtras } from './programs.ts'
-import { installSkill } from './skill.ts'
+import { BROWSER_SKILL } from './skill.ts'
 
-async function prepare({ options, extras }: Launch, { tokens, urlFor }: BrowserMcpServer, claudeCmd: string) {
+async function prepare(
+  { options, extras }: Launch,
+  { tokens, urlFor }: BrowserMcpServer,
+  { browserMcp, claudeCmd }: { browserMcp: boolean; claudeCmd: string },
+) {
   const { paneId, workspaceId = '', cwd } = options
   const { token } = await tokens.issue(paneId, workspaceId)
   const url = urlFor(token)
@@ -17,7 +22,8 @@ async function prepare({ options, extras }: Launch, { tokens, urlFor }: BrowserM
       Object.assign(extras.env, env)
       extras.configOverrides.push(...configOverrides)
       // An account's own home replaces the one that has the skill already.
-      if (!isDefaultProfile() && extras.env.CODEX_HOME) installSkill(extras.env.CODEX_HOME)
+      const { CODEX_HOME } = extras.env
+      if (browserMcp && !isDefaultProfile() && CODEX_HOME) installOwnSkill(CODEX_HOME, BROWSER_SKILL)
       return
     }
     case 'opencode':

@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
-import { createReadStream, createWriteStream } from 'node:fs'
+import { createReadStream } from 'node:fs'
 import { mkdir, rename, rm, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { downloadChecked, PRIVATE_FOLDER, platform } from '#shared/platform'
+import { downloadChecked, PRIVATE_FOLDER, platform, unzipProgram } from '#shared/platform'
 import { WHISPER_MODELS, type WhisperModel, type WhisperProgress, type WhisperStatus } from '#shared/voice'
 import { type Download, MODEL_DOWNLOADS, type WhisperRelease } from './releases.ts'
 import type { WhisperFiles } from './runner.ts'
@@ -23,19 +23,10 @@ const sizeOf = (path: string): Promise<number> =>
     () => 0,
   )
 
-/** The archive of the program may only hold plain files of one folder. */
-async function unpack(archive: string, { folder: inside, executable }: WhisperRelease, target: string) {
-  const { openPromise } = await import('yauzl')
+async function unpack(archive: string, { executable }: WhisperRelease, target: string) {
   const fresh = `${target}.new`
   await rm(fresh, { recursive: true, force: true })
-  await mkdir(fresh, { recursive: true, mode: PRIVATE_FOLDER })
-  const zip = await openPromise(archive)
-  for await (const entry of zip.eachEntry()) {
-    const name = basename(entry.fileName)
-    if (entry.fileName !== inside + name || !name) continue
-    await pipeline(await zip.openReadStreamPromise(entry), createWriteStream(join(fresh, name), { mode: 0o700 }))
-  }
-  if (!(await sizeOf(join(fresh, executable)))) throw new Error(DAMAGED)
+  if (!(await unzipProgram(archive, executable, fresh))) throw new Error(DAMAGED)
   await rm(target, { recursive: true, force: true })
   await rename(fresh, target)
 }

@@ -9,8 +9,6 @@ export interface Download {
 export interface WhisperRelease {
   /** A zip archive. */
   program: Download
-  /** The program's folder in the archive, and its file there. */
-  folder: string
   executable: string
   models: Record<WhisperModel, Download>
 }
@@ -42,7 +40,6 @@ const WINDOWS: WhisperRelease = {
     sha256: '49dcc16de826f20bd53d44f947a1ae49dfa81f86cad67a64d80820cb192d674a',
     bytes: 8_194_445,
   },
-  folder: 'Release/',
   executable: 'whisper-cli.exe',
   models: MODEL_DOWNLOADS,
 }

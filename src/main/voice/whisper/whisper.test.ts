@@ -104,7 +104,7 @@ test('an installation is checked, can be stopped, and repairs damaged files', as
   const archive = await zipOf({
     'Release/whisper-cli.exe': 'program',
     'Release/ggml.dll': 'library',
-    'Release/more/file': 'x',
+    'other/file': 'x',
   })
   const contents: Record<string, Buffer> = { '/zip': archive, '/model': Buffer.from('m'.repeat(1000)) }
   let stalls = true
@@ -122,7 +122,6 @@ test('an installation is checked, can be stopped, and repairs damaged files', as
   const model = download('/model')
   const release: WhisperRelease = {
     program: download('/zip'),
-    folder: 'Release/',
     executable: 'whisper-cli.exe',
     models: { tiny: model, base: model, small: { ...model, sha256: 'other' } },
   }

@@ -3,12 +3,15 @@ import { achievementsPart } from '#pages/achievements/part'
 import { agentsPart } from '#pages/agents/part'
 import { browserPart } from '#pages/browser/part'
 import { chatsPart } from '#pages/chats/part'
+import { communityPart } from '#pages/community/part'
 import { conversationsPart } from '#pages/conversations/part'
 import { dashboardPart } from '#pages/dashboard/part'
 import { extensionsPart } from '#pages/extensions/part'
 import { filesPart } from '#pages/files/part'
+import { gamesPart } from '#pages/games/part'
 import { gitPart } from '#pages/git/part'
 import { harnessPart } from '#pages/harness/part'
+import { hostingPart } from '#pages/hosting/part'
 import { libraryPart } from '#pages/library/part'
 import { limitsPart } from '#pages/limits/part'
 import { mediaPart } from '#pages/media/part'
@@ -17,6 +20,7 @@ import { networkPart } from '#pages/network/part'
 import { noticesPart } from '#pages/notices/part'
 import { ownAgentPart } from '#pages/own-agent/part'
 import { palettePart } from '#pages/palette/part'
+import { phonePart } from '#pages/phone/part'
 import { profilesPart } from '#pages/profiles/part'
 import { routerPart } from '#pages/router/part'
 import { settingsPart } from '#pages/settings/part'
@@ -49,5 +53,9 @@ export const PARTS: readonly PagePart[] = [
   palettePart,
   settingsPart,
   browserPart,
+  phonePart,
+  hostingPart,
+  gamesPart,
+  communityPart,
   ownAgentPart,
 ]

@@ -1,4 +1,5 @@
 import { Button, Field, Group, Hint, Row } from '#pages/kit/ui'
+import { hasCommunity, useCommunity } from '#pages/model/community'
 import type { SettingsPageProps } from '#pages/model/parts'
 import { SEARCH_OPTIONS, useSettingsStore } from '#pages/model/settings'
 import { SettingPicker, SettingText, SettingToggle } from '#pages/settings'
@@ -10,6 +11,20 @@ import { ProfileList } from './profile-list.tsx'
 const LINKS_NOW = {
   internal: 'Сейчас: открываются здесь, во встроенном браузере.',
   external: 'Сейчас: открываются в системном браузере.',
+}
+
+/** The main process connects or hangs up as soon as the setting is saved. */
+function CommunityToggle() {
+  const server = useCommunity(({ status }) => status.server)
+  if (!hasCommunity()) return null
+  const name = server && URL.canParse(server) ? ` ${new URL(server).hostname}` : ''
+  return (
+    <SettingToggle
+      name="community"
+      label="Чат, комнаты и игры с людьми"
+      hintText={`Соединение с сервером сообщества${name}. Наружу уходят только ваши сообщения и карточки без кода и путей; секреты в тексте замазываются до отправки. Выключите — соединения не будет вовсе, игры с ботом и своим ИИ останутся.`}
+    />
+  )
 }
 
 export function BrowserPage({ onSection }: SettingsPageProps) {
@@ -73,6 +88,19 @@ export function BrowserPage({ onSection }: SettingsPageProps) {
           hintText="При запуске Claude и Codex подключается MCP-сервер «yelto-browser» в их воркспейсе: агент открывает страницы, читает их и заполняет формы. Сохранённый вход — по разрешению выше; капча и 2FA — с вашей помощью. Для уже работающего агента потребуется перезапуск терминала."
           event="browser_mcp_toggled"
         />
+        <SettingToggle
+          name="hostingMcp"
+          label="Дать агентам Claude и Codex работать с хостингом"
+          hintText="Агент сам публикует проекты на ваши серверы, подключает базы, смотрит журналы и выполняет команды на сервере. Заказ сервера и удаление с данными вы подтверждаете в окне приложения. Для уже работающего агента потребуется перезапуск терминала."
+          event="hosting_mcp_toggled"
+        />
+        <SettingToggle
+          name="phoneMcp"
+          label="Дать агентам Claude и Codex управлять телефоном"
+          hintText="Инструменты phone_* появляются у агентов после первого подключения телефона в панели «Телефон»: агент читает экран текстом, нажимает, печатает и открывает приложения. Пароли, оплату и подтверждения входа он передаёт вам. Для уже работающего агента потребуется перезапуск терминала."
+          event="phone_mcp_toggled"
+        />
+        <CommunityToggle />
         <SettingToggle
           name="browserAllowDownloads"
           label="Разрешить скачивание файлов"

@@ -4,6 +4,7 @@ import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
+import { useCommunityDock } from '#pages/model/community'
 import { withParts } from '#pages/model/parts/testing'
 import { useStore, useWorkspace } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/state'
@@ -63,6 +64,18 @@ test('what a workspace has once comes forward instead of coming twice', async ()
   const [, browser, phone] = useStore.getState().workspaces[0]!.panes
   expect(browser?.title).toBe('Браузер')
   expect(useStore.getState().workspaces[0]?.activePaneId).toBe(phone?.id)
+})
+
+test('the pinned community is expanded; unpinned, it is a pane of the workspace', async () => {
+  const { pin, collapse } = useCommunityDock.getState()
+  pin(true)
+  await renderPage(withParts(<Header />, { paneBodies: { community: () => null } }))
+  collapse(true)
+  await choose('Чат и игры')
+  expect([useCommunityDock.getState().collapsed, kinds()]).toEqual([false, []])
+  pin(false)
+  for (const name of ['Чат и игры', 'Чат и игры']) await choose(name)
+  expect(kinds()).toEqual(['community'])
 })
 
 test('a press beside the menu only closes it, unless the control below asks for more', async () => {

@@ -1,4 +1,5 @@
-import { record } from '#pages/kit/system'
+import { isPopoutWindow, record } from '#pages/kit/system'
+import { useCommunityDock } from '#pages/model/community'
 import { useStore } from '#pages/model/workspaces'
 import type { AgentKind, Pane, Workspace } from '#shared/state'
 
@@ -28,10 +29,19 @@ function openBrowser(workspace: Workspace): void {
   record('browser_pane_added', { mode: 'workspace' })
 }
 
+/** The pinned community is there already; only the main window has it. */
+function expandDock(): boolean {
+  const { pinned, collapse } = useCommunityDock.getState()
+  if (!pinned || isPopoutWindow()) return false
+  collapse(false)
+  return true
+}
+
 const ONCE: readonly AgentKind[] = ['media', 'community']
 
 /** Of the kinds that a workspace needs only once, the pane that is there comes into view. */
 export function openPane(workspace: Workspace, kind: AgentKind): void {
+  if (kind === 'community' && expandDock()) return
   if (kind === 'browser') openBrowser(workspace)
   else if (kind === 'phone') openPhonePane(workspace.id)
   else if (!ONCE.includes(kind) || !show(workspace, ({ agent }) => agent === kind)) add(workspace.id, kind)

@@ -235,6 +235,16 @@ export const PATHS = {
       <path d="M1.75 8h12.5M8 1.75c1.75 1.75 2.6 3.9 2.6 6.25S9.75 12.5 8 14.25C6.25 12.5 5.4 10.35 5.4 8S6.25 3.5 8 1.75z" />
     </>
   ),
+  circle: <circle cx="8" cy="8" r="5" />,
+  square: <rect x="3.25" y="3.25" width="9.5" height="9.5" rx="1.5" />,
+  minus: <path d="M3 8h10" />,
+  power: <path d="M8 2v5.5M4.75 4.25a5 5 0 1 0 6.5 0" />,
+  camera: (
+    <>
+      <path d="M3.25 4.75h2L6.5 3h3l1.25 1.75h2A1.25 1.25 0 0 1 14 6v5.75A1.25 1.25 0 0 1 12.75 13h-9.5A1.25 1.25 0 0 1 2 11.75V6a1.25 1.25 0 0 1 1.25-1.25z" />
+      <circle cx="8" cy="8.75" r="2.25" />
+    </>
+  ),
   phone: (
     <>
       <rect x="4.25" y="1.75" width="7.5" height="12.5" rx="1.5" />
@@ -298,6 +308,14 @@ export const PATHS = {
       <path d="M6.25 6.25a1.75 1.75 0 1 1 2.6 1.5c-.55.3-.85.7-.85 1.25M8 11.25h.01" />
     </>
   ),
+  flag: <path d="M4 14V2.5h8.5l-2 3 2 3H4" />,
+  undo: <path d="M5.5 3.5L2.75 6.25 5.5 9M2.75 6.25H9.5a3.5 3.5 0 0 1 0 7H6" />,
+  bulb: <path d="M6 11c0-1.25-2-2.25-2-4.75a4 4 0 0 1 8 0c0 2.5-2 3.5-2 4.75zM6.25 13.75h3.5" />,
+  'to-start': <path d="M12 3.75v8.5L6 8zM3.75 3.5v9" fill="currentColor" />,
+  'step-back': <path d="M10.75 3.75v8.5L4.75 8z" fill="currentColor" />,
+  'step-forward': <path d="M5.25 3.75v8.5L11.25 8z" fill="currentColor" />,
+  'to-end': <path d="M4 3.75v8.5L10 8zM12.25 3.5v9" fill="currentColor" />,
+  flip: <path d="M5 13.5v-11M2.5 5L5 2.5 7.5 5M11 2.5v11M8.5 11l2.5 2.5 2.5-2.5" />,
 } satisfies Record<string, ReactNode>
 
 export type IconName = keyof typeof PATHS

@@ -1,11 +1,19 @@
 import { useState } from 'react'
 import { Button, IconButton } from './button.tsx'
 
-/** Copies a text and says so. `compact` shows an icon in place of the word. */
-export function CopyButton({ text, compact }: { text: string; compact?: boolean }) {
+interface Props {
+  text: string
+  /** An icon in place of the word. */
+  compact?: boolean
+  /** What is copied, where several things can be. */
+  label?: string
+}
+
+/** Copies a text and says so. */
+export function CopyButton({ text, compact, label: wanted = 'Скопировать' }: Props) {
   const [copied, setCopied] = useState<string>()
   const done = copied === text
-  const label = done ? 'Скопировано' : 'Скопировать'
+  const label = done ? 'Скопировано' : wanted
   const copy = () =>
     yelto.clipboardWrite?.(text).then(
       () => setCopied(text),

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react'
+import { Icon, type IconName } from '#pages/kit/icons'
 import { nextIndex } from './list-keys.ts'
 import type { Option } from './option.ts'
 import { tip } from './tooltip.ts'
@@ -6,17 +7,19 @@ import './segmented.css'
 
 interface SegmentedProps<T extends string> {
   value: T
-  /** `aside` stands beside the label: a badge. */
-  options: readonly (Option<T> & { aside?: ReactNode })[]
+  /** `icon` stands before the label, `aside` behind it: a badge. */
+  options: readonly (Option<T> & { icon?: IconName; aside?: ReactNode })[]
   onChange(value: T): void
   /** For screen readers. */
   label: string
+  /** As wide as its place, which the choices share evenly. */
+  fill?: boolean
 }
 
 const tabAt = (row: Element | null, index: number) => row?.querySelectorAll('button')[index]
 
 /** Tabs: a row of choices with a thumb under the chosen one. One stop for Tab; the arrow keys choose. */
-export function Segmented<T extends string>({ value, options, onChange, label }: SegmentedProps<T>) {
+export function Segmented<T extends string>({ value, options, onChange, label, fill }: SegmentedProps<T>) {
   const row = useRef<HTMLDivElement>(null)
   const thumb = useRef<HTMLSpanElement>(null)
   const chosen = options.findIndex((option) => option.value === value)
@@ -43,7 +46,7 @@ export function Segmented<T extends string>({ value, options, onChange, label }:
   }
 
   return (
-    <div ref={row} className="ui-segmented" role="radiogroup" aria-label={label} onKeyDown={onKeyDown}>
+    <div ref={row} className="ui-segmented" role="radiogroup" aria-label={label} data-fill={fill} onKeyDown={onKeyDown}>
       <span ref={thumb} />
       {options.map((option, index) => (
         // biome-ignore lint/a11y/useSemanticElements: a row of buttons, not a form
@@ -57,6 +60,7 @@ export function Segmented<T extends string>({ value, options, onChange, label }:
           onClick={() => onChange(option.value)}
           {...(option.title && tip(option.title))}
         >
+          {option.icon && <Icon name={option.icon} size={13} />}
           {option.label}
           {option.aside}
         </button>

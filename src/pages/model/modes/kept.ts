@@ -8,6 +8,7 @@ type Key =
   | 'drawerWidth'
   | 'sessions.prefs'
   | `noteDraft:${string}`
+  | `phone.pane.${string}`
   | 'activeThread'
   | 'activeAgent'
   | `agentChat.${string}`

@@ -15,8 +15,8 @@ const LOWEST_HZ = 20
 let context: AudioContext | undefined
 const decoded = new Map<string, AudioBuffer>()
 
-/** Undefined on a machine without sound. */
-function audioOutput(): AudioContext | undefined {
+/** The page's one output; undefined on a machine without sound. */
+export function audioOutput(): AudioContext | undefined {
   try {
     context ??= new AudioContext()
   } catch {

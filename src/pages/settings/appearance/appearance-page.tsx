@@ -7,7 +7,6 @@ import { usePage } from '#pages/model/parts'
 import { useOwnBackgrounds, useSettingsStore } from '#pages/model/settings'
 import { BACKGROUND_NONE, BackgroundPicker, BUILTIN_BACKGROUNDS, backgroundName } from '#pages/workspaces'
 import type { BackgroundItem } from '#shared/media'
-import { works } from '../in-effect.ts'
 import { SettingToggle } from '../setting-controls.tsx'
 import { AppearancePreview } from './preview.tsx'
 import { QuickBarGroup } from './quick-bar-group.tsx'
@@ -58,8 +57,8 @@ function Preview() {
       blur={settings.backgroundBlur}
       opacity={settings.paneOpacity}
       icons={shownQuickActions(page, settings).map(({ icon }) => icon)}
-      gauges={works('limitsShow') && settings.limitsShow !== false}
-      voice={works('quickBarVoice') && settings.quickBarVoice !== false}
+      gauges={settings.limitsShow !== false}
+      voice={settings.quickBarVoice !== false}
     />
   )
 }
