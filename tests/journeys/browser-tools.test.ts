@@ -1,18 +1,15 @@
 // Two agents in the real application, each with the tools that its program was given, and a site of their own.
 
-import { readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
-import { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { closeServer, listenOn } from '#main/network/testing'
 import { createAgentUser } from './support/agents.ts'
-import { until } from './support/application.ts'
+import { createToolAgents } from './support/tool-agents.ts'
 
 const SETTINGS = '.config/YeltoCode/settings.json'
 
 const user = createAgentUser()
-const clients: Client[] = []
+const startAgent = createToolAgents(user)
 let site = ''
 const server = createServer(({ url }, response) => {
   response.setHeader('content-type', 'text/html; charset=utf-8')
@@ -26,29 +23,14 @@ beforeEach(async () => {
   user.write(SETTINGS, { ...user.read(SETTINGS), browserMcp: true, browserHomepage: `${site}/home` })
 })
 afterEach(async () => {
-  await Promise.all(clients.splice(0).map((client) => client.close()))
   await closeServer(server)
 })
-
-/** Starts an agent and speaks in its place to the server that its command line names. */
-async function startAgent() {
-  const known = user.sessions('claude').length
-  await user.call('POST', '/panes', { agent: 'claude', workspaceId: 'w1' })
-  const { args } = await until('the agent', () => user.sessions('claude')[known])
-  const config = JSON.parse(readFileSync(args[args.indexOf('--mcp-config') + 1]!, 'utf8'))
-  const client = new Client({ name: 'agent', version: '1' })
-  clients.push(client)
-  await client.connect(new StdioClientTransport(config.mcpServers['yelto-browser']))
-  return async (tool: string, input: object = {}) => {
-    const { content } = await client.callTool({ name: `browser_${tool}`, arguments: { ...input } })
-    return content as { type: string; text: string; data: string }[]
-  }
-}
 
 test('each agent works in a tab of its own and reaches neither the other one nor a file', async () => {
   const page = await user.start()
   const [first, second] = [await startAgent(), await startAgent()]
-  const say = async (agent: typeof first, tool: string, input?: object) => (await agent(tool, input))[0]!.text
+  const say = async (agent: typeof first, tool: string, input?: object) =>
+    (await agent(`browser_${tool}`, input))[0]!.text
 
   const shown = await say(first, 'navigate', { url: `${site}/a` })
   expect(shown).toMatch(/^Страница: Страница \/a — /)
@@ -73,7 +55,7 @@ test('each agent works in a tab of its own and reaches neither the other one nor
   await say(second, 'eval', { expression: "void open('file:///etc/passwd')" })
   expect(await say(second, 'snapshot')).toMatch(/^Страница: Страница \/b — /)
 
-  const [picture] = await second('screenshot')
+  const [picture] = await second('browser_screenshot')
   expect(Buffer.from(picture!.data, 'base64').readUInt32BE(16)).toBe(1280)
 })
 

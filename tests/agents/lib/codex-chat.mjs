@@ -184,7 +184,8 @@ export async function runExec(thread, log) {
   }
 
   // The first prompt of a session comes after the instructions.
-  const { failure } = await playTurn(input.split('\n\n').at(-1), program, new AbortController().signal)
+  const prompt = process.env.AGENT_QUESTION ?? input.split('\n\n').at(-1)
+  const { failure } = await playTurn(prompt, program, new AbortController().signal)
   // The tokens are those of the whole thread.
   const turns = thread.stored().split('"total_token_usage"').length
   const usage = { input_tokens: 30 * turns, cached_input_tokens: 20 * turns, output_tokens: 5 * turns }

@@ -28,7 +28,7 @@ type Reply = { say: string } | { run: string } | { open: string } | { read: stri
 /** In panes, in chats of teammates and in runs of the application's own agent the programs have other servers. */
 function serverOf({ server, tool }: AppCall): string {
   if (server) return server
-  if (tool.startsWith('browser_')) return 'yelto-browser'
+  if (/^(browser|phone)_/.test(tool)) return 'yelto-browser'
   if (tool.startsWith('ext_')) return 'yelto_extensions'
   return tool === 'agent_message' ? 'yelto_team' : 'yelto-app'
 }
@@ -244,7 +244,7 @@ const claude: Dialect<MessagesBody> = {
       .map(({ text = '' }) => text.trim()),
   }),
   // The agents that hand tasks out have no tools either.
-  namesConversation: (body) => !body.tools?.length && !JSON.stringify(body).includes('YeltoAgent'),
+  namesConversation: (body) => !body.tools?.length && !/Yelto(Agent|Code)/.test(JSON.stringify(body)),
   toolsAnswered(body) {
     const blocks = userBlocks(body)
     return blocks.slice(blocks.findLastIndex(isClaudePrompt)).filter(({ type }) => type === 'tool_result').length

@@ -20,7 +20,7 @@ export interface Answer {
 export function createAgentUser() {
   const journey = createJourney()
   beforeEach(() => {
-    user.write('.config/YeltoCode/settings.json', { ...SETTLED, browserMcp: false, hostingMcp: false })
+    user.write('.config/YeltoCode/settings.json', { ...SETTLED, browserMcp: false, hostingMcp: false, phoneMcp: false })
     user.write('.config/YeltoCode/state.json', savedState(workspace('w1', journey.agents.project, [])))
   })
 
