@@ -97,9 +97,9 @@ onServer('from a folder to a web address, and back to the version before', async
 
   project('Мой Сайт 2024', { 'index.html': 'v2' })
   const both = [service.deploy({ serverId: id, root }), service.deploy({ serverId: id, root })]
-  const [done, refused] = await Promise.allSettled(both)
-  expect(done).toMatchObject({ status: 'fulfilled' })
-  expect(refused).toMatchObject({ reason: { code: 'BUSY' } })
+  // Either may come first.
+  const outcomes = (await Promise.allSettled(both)).sort((one, other) => (one.status < other.status ? -1 : 1))
+  expect(outcomes).toMatchObject([{ status: 'fulfilled' }, { reason: { code: 'BUSY' } }])
   expect(await shown()).toBe('v2')
   await service.appAction(id, app.name, 'rollback')
   expect(await shown()).toBe('v1')
