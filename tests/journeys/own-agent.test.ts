@@ -62,7 +62,7 @@ test('the general agent makes a project, hands over the task and tells of the re
   const tasks = page.getByRole('group', { name: 'Задачи воркспейсам' })
   await tasks.waitFor()
   user.write('outer', { reply: 'Всё сделано', send: [] })
-  await tasks.getByText('Готово').waitFor()
+  await tasks.getByText('Готово', { exact: true }).first().waitFor()
   await page.getByText('Всё сделано').waitFor()
   expect(existsSync(`${root}/сайт`)).toBe(true)
   expect(await button(page, 'Общий YeltoAgent').getAttribute('aria-current')).toBe('page')
@@ -77,7 +77,7 @@ test('a crash and a failed save are told, and lose nothing', async () => {
   const page = await user.start()
   await button(page, 'Общий YeltoAgent').click()
   const input = (at: Page) => at.getByRole('textbox', { name: 'Сообщение общему YeltoAgent' })
-  const send = [{ workspaceId: 'w1', text: 'думай 1000; думай 1000' }]
+  const send = [{ workspaceId: 'w1', text: 'думай 1000; думай 1000;' }]
   await input(page).fill(`поработай${answers('outer', { reply: 'Отдаю', send })}`)
   await input(page).press('Enter')
   await page.getByText('Агент работает').waitFor()

@@ -4,6 +4,7 @@ import sharp from 'sharp'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { installScrcpy, startAdb, TestPhone, uiDump } from '../phones/android/index.ts'
 import { createAgentUser } from './support/agents.ts'
+import { SETTLED } from './support/terminal.ts'
 import { createToolAgents } from './support/tool-agents.ts'
 
 /** A message to the scrcpy server that pastes a text, which follows this much. */
@@ -41,6 +42,7 @@ beforeEach(async () => {
   await adb.plug(phone)
   installScrcpy(user.path('.yeltocode'))
   user.write('.yeltocode/phone/prefs.json', { used: true })
+  user.write('.config/YeltoCode/settings.json', { ...SETTLED, browserMcp: false, hostingMcp: false })
 })
 
 async function startWithAgent() {
