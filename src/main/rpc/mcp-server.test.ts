@@ -9,6 +9,7 @@ import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { writeJsonAtomicSync } from '#shared/platform'
 import { type McpServer, type McpServerOptions, startMcpServer, stdioServerEntry, type ToolCall } from './index.ts'
 
 const require = createRequire(import.meta.url)
@@ -181,7 +182,7 @@ test('a long call tells of its progress, so that no client gives up on it', asyn
 
 test('through the bridge a program outlives a restart of the application', { timeout: 20_000 }, async () => {
   const file = join(folder, 'address.json')
-  const publish = () => writeFileSync(file, JSON.stringify({ url: server.urlFor(TOKEN) }))
+  const publish = () => writeJsonAtomicSync(file, { url: server.urlFor(TOKEN) }, { backup: false })
   publish()
   const client = await connect(new StdioClientTransport(stdioServerEntry({ file })))
   expect(client.getInstructions()).toBe('for me')

@@ -15,7 +15,7 @@ const isFile = (path: string): Promise<boolean> =>
 
 /** The programs that drive phones: the user's own, or ours, which are downloaded at their first use. */
 export class PhoneTools {
-  private readonly installs = new Map<PhoneToolId, Promise<string>>()
+  private readonly searches = new Map<PhoneToolId, Promise<string>>()
   /** What was found once stays in use: another adb would restart the server, and end every phone's connection. */
   private readonly inUse = new Map<PhoneToolId, string>()
 
@@ -37,12 +37,14 @@ export class PhoneTools {
   }
 
   /** Whoever asks while a download runs gets its outcome; only the first hears of its whole percents. */
-  async ensure(id: PhoneToolId, onPercent: (percent: number) => void = () => {}): Promise<string> {
-    const found = await this.find(id)
-    if (found) return found
-    const running = this.installs.get(id) ?? this.install(id, onPercent).finally(() => this.installs.delete(id))
-    this.installs.set(id, running)
+  ensure(id: PhoneToolId, onPercent: (percent: number) => void = () => {}): Promise<string> {
+    const running = this.searches.get(id) ?? this.findOrInstall(id, onPercent).finally(() => this.searches.delete(id))
+    this.searches.set(id, running)
     return running
+  }
+
+  private async findOrInstall(id: PhoneToolId, onPercent: (percent: number) => void): Promise<string> {
+    return (await this.find(id)) ?? (await this.install(id, onPercent))
   }
 
   private folder(id: PhoneToolId): string {
