@@ -54,6 +54,8 @@ export class RtClient {
   private readonly outbox = new Map<string, Unsent>()
   /** The last message received in each chat. */
   private readonly cursors = new Map<string, number>()
+  /** From where the last `sync` asked, until it is answered: a new message may come before those that were missed. */
+  private missedSince: ReadonlyMap<string, number> | undefined
   private wanted = false
   private failures = 0
   /** Tells an attempt that waits for its pass whether a newer one has begun. */
@@ -97,6 +99,7 @@ export class RtClient {
   forgetUser(): void {
     this.refuseUnsent(new RtError('offline', 'Аккаунт изменился, сообщение не отправлено'))
     this.cursors.clear()
+    this.missedSince = undefined
     // Whom the service kept out was the last user.
     if (this.isKeptOut) this.wanted = true
     this.restart()
@@ -228,7 +231,12 @@ export class RtClient {
     this.setStatus({ state: 'online', server })
     const ignored = () => {}
     if (this.cursors.size > 0) {
-      this.exchange({ t: 'sync', cursors: Object.fromEntries(this.cursors) }).catch(ignored)
+      const since = new Map([...this.cursors, ...(this.missedSince ?? [])])
+      this.missedSince = since
+      const synced = () => {
+        if (this.missedSince === since) this.missedSince = undefined
+      }
+      this.exchange({ t: 'sync', cursors: Object.fromEntries(since) }).then(synced, ignored)
     }
     for (const [id, { frame }] of this.outbox) this.deliver(id, frame).catch(ignored)
   }

@@ -59,13 +59,19 @@ test('what is written while the service is away arrives once, in order', async (
   await Promise.all([online(anna), online(boris)])
   expect(await anna.request(send('ноль'))).toMatchObject({ ok: true })
   await server.close()
-  await vi.waitFor(() => expect(anna.client.status).toMatchObject({ state: 'offline', retryInMs: 1000 }))
+  // It lasts only for a second.
+  await vi.waitFor(() =>
+    expect(anna.heard.statuses).toContainEqual(expect.objectContaining({ state: 'offline', retryInMs: 1000 })),
+  )
   const answers = [anna.request(send('раз')), anna.request(send('два'))]
   expect(await anna.request({ t: 'history', chat: LOBBY })).toMatchObject({ ok: false, code: 'offline' })
   await server.reopen()
   expect(await Promise.all(answers)).toMatchObject([{ ok: true }, { ok: true }])
   await online(boris)
-  await vi.waitFor(() => expect(boris.texts()).toEqual(['ноль', 'раз', 'два']))
+  const { messages } = server.chats.get(LOBBY)!
+  expect(messages.map(({ text }) => text)).toEqual(['ноль', 'раз', 'два'])
+  // What comes while he asks for what he missed reaches him by both ways.
+  await vi.waitFor(() => expect(new Set(boris.texts())).toEqual(new Set(['ноль', 'раз', 'два'])))
 })
 
 test('however often the connection drops, every message arrives once and in order', async () => {
@@ -90,6 +96,26 @@ test('however often the connection drops, every message arrives once and in orde
     expect(messages.filter(({ author }) => author === i + 1).map(({ text }) => text)).toEqual(sent)
     await vi.waitFor(() => expect(new Set(member.texts()).size).toBe(messages.length))
   }
+})
+
+test('what was missed still comes when the connection ends behind a newer message', async () => {
+  const newer = { chat: LOBBY, id: 'm2', seq: 2, author: 1, text: 'новое', at: 1 }
+  const heard: string[] = []
+  let isBack = false
+  const boris = join(2, {
+    onStatus: ({ state }) => void (isBack && state === 'online' && server.push([2], { t: 'msg', msg: newer })),
+    onFrame({ t, msg }) {
+      if (t === 'msg' && heard.push((msg as { text: string }).text) === 1) boris.client.restart()
+    },
+  })
+  const anna = join(1)
+  await Promise.all([online(anna), online(boris)])
+  boris.client.stop()
+  await anna.request(send('пропущенное'))
+  isBack = true
+  boris.client.start()
+  await vi.waitFor(() => expect(heard).toContain('пропущенное'))
+  expect(heard[0]).toBe('новое')
 })
 
 test('a user who is kept out is told so, and nothing is tried again', async () => {

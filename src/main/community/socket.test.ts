@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { endIfDead, openSocket, parseFrame } from './socket.ts'
@@ -41,12 +42,17 @@ test('an address that is none is told', async () => {
 
 test('a flood waits at the service, and all of it arrives', async () => {
   const { socket, peer } = await connect()
+  // The second in which it may hear so much lasts until the test ends it, however slow the machine is.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   let heard = 0
   socket.on('message', () => heard++)
   for (let i = 0; i < 5000; i++) peer.send('x'.repeat(1000))
-  await vi.waitFor(() => expect(socket.isPaused).toBe(true))
+  while (!socket.isPaused) await nextTurn()
   expect(heard).toBeLessThan(3000)
-  await vi.waitFor(() => expect(heard).toBe(5000), 10_000)
+  await vi.waitFor(() => {
+    vi.advanceTimersByTime(1000)
+    expect(heard).toBe(5000)
+  })
 })
 
 test.each([
