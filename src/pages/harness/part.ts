@@ -11,5 +11,7 @@ export const harnessPart: PagePart = {
     'new-codex': inCurrent((workspace) => openPane(workspace, 'codex')),
     'new-opencode': inCurrent(({ id }) => launchEnginePane(id, 'opencode')),
     'new-shell': inCurrent((workspace) => openPane(workspace, 'shell')),
+    'new-browser': inCurrent((workspace) => openPane(workspace, 'browser')),
+    'new-phone': inCurrent((workspace) => openPane(workspace, 'phone')),
   },
 }
