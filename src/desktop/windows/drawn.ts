@@ -2,9 +2,12 @@ import { withDeadline } from '#shared/async'
 import type { Session } from '../protocol/devtools.ts'
 
 /** A page that has not loaded by then is shown as it is: the user must be able to see and close its window. */
-export const LOAD_MS = 5_000
-/** A page that is busy, or in a window that the desktop hides, draws no frame. A loaded machine takes over a second. */
-const DRAW_MS = 2_000
+export const LOAD_MS = 10_000
+/**
+ * A page that is busy, or in a window that the desktop hides, draws no frame. A loaded machine takes seconds, and what a
+ * window shows before its page is the browser's own light surface.
+ */
+const DRAW_MS = 5_000
 /** The second frame begins when the first has been handed to the screen. */
 const TWO_FRAMES = 'new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))'
 

@@ -10,6 +10,7 @@ import { connectControl, connectVideo } from './scrcpy/sockets.ts'
 import { type ScrcpyPacket, VideoReader } from './scrcpy/video-reader.ts'
 
 const PUSH_MS = 60_000
+const PORT_TRIES = 20
 const VIDEO_ATTEMPTS = 80
 const HEADER_MS = 10_000
 const FINISH_MS = 1000
@@ -40,12 +41,20 @@ export interface Cast {
 
 const BROKEN = 'связь с экраном телефона прервалась'
 
+/** One of those that systems hand out could be given away before adb has taken it. */
 async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  const { port } = server.address() as { port: number }
-  await once(server.close(), 'close')
-  return port
+  for (let tries = 0; ; tries++) {
+    const server = createServer().listen(tries < PORT_TRIES ? randomInt(20_000, 32_000) : 0, '127.0.0.1')
+    try {
+      await once(server, 'listening')
+    } catch (error) {
+      if (tries < PORT_TRIES) continue // taken
+      throw error
+    }
+    const { port } = server.address() as { port: number }
+    await once(server.close(), 'close')
+    return port
+  }
 }
 
 const withLog = (reason: string, server: ScrcpyServer): string => {
