@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { removeFolder } from '../remove-folder.ts'
 
 export type AgentProgram = 'claude' | 'codex' | 'opencode'
 
@@ -35,7 +36,7 @@ function readLines<T>(file: string): T[] {
   const text = existsSync(file) ? readFileSync(file, 'utf8') : ''
   return text
     .split('\n')
-    .filter(Boolean)
+    .slice(0, -1) // nothing, or a line that is being written
     .map((line) => JSON.parse(line) as T)
 }
 
@@ -66,6 +67,6 @@ export function createAgentHome(): AgentHome {
         .filter((folder) => existsSync(join(folder, 'start.json')))
         .map(readRun)
         .filter((run) => !program || run.program === program),
-    remove: () => rmSync(home, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 }),
+    remove: () => removeFolder(home),
   }
 }

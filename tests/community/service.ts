@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import { type WebSocket, WebSocketServer } from 'ws'
 import type { CommunityChat, CommunityMessage, RoomItem, RoomSuggestion } from '#shared/community'
+import { freePort } from '../free-port.ts'
 import { Matches, Refusal } from './matches.ts'
 
 const LOBBY = '00000000-0000-4000-8000-000000000001'
@@ -309,7 +309,8 @@ export async function startCommunityService() {
     response.writeHead(200, { 'content-type': file.mime }).end(file.data)
   }
 
-  let port = 0
+  // Nobody else is given it while the service is closed for a while.
+  const port = await freePort()
   let server = createServer()
   const socketUrl = () => `ws://127.0.0.1:${port}/ws`
 
@@ -327,7 +328,6 @@ export async function startCommunityService() {
       })
     })
     await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve))
-    port = (server.address() as AddressInfo).port
   }
 
   function drop(code?: number) {

@@ -15,9 +15,11 @@ const user = createAgentUser()
 
 const typed = (run: AgentRun) => run.input().map(({ data }) => data)
 
+const runsIn = (paneId: string) => user.sessions('claude').filter(({ env }) => env.YELTO_PANE_ID === paneId)
+
 async function startClaude(more = {}) {
   const { value } = await user.call('POST', '/panes', { agent: 'claude', workspaceId: 'w1', ...more })
-  const run = await until('the program', () => user.agents.runs('claude').at(-1))
+  const run = await until('the program', () => runsIn(value.paneId)[0])
   return { paneId: value.paneId, run }
 }
 const submit = async (paneId: string, text: string) =>
@@ -77,11 +79,10 @@ test('prompts wait for the human and never reach a shell; an agent learns what b
   await user.call('POST', '/agents/wait-ready', { paneId })
   const askedAt = Date.now()
   expect(await submit(paneId, 'раз\nдва\nтри\nчетыре\nпять')).toBe(true)
-  const [paste, enter] = await until('the prompt', () => run.input().length === 2 && run.input())
-  expect(paste?.data).toBe('\x1b[200~раз\nдва\nтри\nчетыре\nпять\x1b[201~')
-  expect(enter?.data).toBe('\r')
+  const enter = await until('the prompt', () => run.input().find(({ data }) => data.endsWith('\r')))
+  expect(typed(run).join('')).toBe('\x1b[200~раз\nдва\nтри\nчетыре\nпять\x1b[201~\r')
   // A program that is ready gets the text at once, but on a busy machine it reads it late.
-  expect(Number(enter?.at) - askedAt).toBeGreaterThan(440)
+  expect(enter.at - askedAt).toBeGreaterThan(440)
 
   await until('the answer', async () => (await statusOf(page, paneId)) === 'idle')
   await keepsDraft(page, paneId)
@@ -90,8 +91,8 @@ test('prompts wait for the human and never reach a shell; an agent learns what b
   const order = { agent: 'codex', title: 'Помощник', prompt: 'ответь 42', submit: true }
   const { value: helper } = await user.call('POST', '/agents/spawn', order, caller)
   await until('its answer', () =>
-    user.agents
-      .runs('codex')[0]
+    user
+      .sessions('codex')[0]
       ?.events()
       .some(({ event }) => event === 'finished'),
   )
@@ -123,7 +124,7 @@ test('a turn goes on after a network failure, and after the death of everything 
     await works(page, paneId)
     await user.crash()
     const again = await user.start(env)
-    const resumed = await until('the resumed program', () => user.agents.runs('claude')[1])
+    const resumed = await until('the resumed program', () => runsIn(paneId)[1])
     expect(resumed.args[0]).toBe('--resume')
     expect(await again.evaluate(() => yelto.turnOffers?.())).toMatchObject([{ paneId, agent: 'claude' }])
     expect(await again.evaluate((id) => yelto.turnResume?.([id]), paneId)).toBe(1)

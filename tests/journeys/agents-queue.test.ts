@@ -1,11 +1,11 @@
 // The agents' queue with a service of its own: there for those who have its companion, and for nobody else.
 
 import { mkdirSync, writeFileSync } from 'node:fs'
-import { afterEach, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { createAgentUser } from './support/agents.ts'
 import { until } from './support/application.ts'
 import { installExtension, manage } from './support/extensions.ts'
-import { startQueueService } from './support/queue-service.ts'
+import { reserveQueueAddress, startQueueService } from './support/queue-service.ts'
 import { savedState, shellPane, workspace } from './support/terminal.ts'
 
 const COMPANION = {
@@ -24,6 +24,11 @@ const COMPANION = {
 
 const user = createAgentUser()
 let service: Awaited<ReturnType<typeof startQueueService>> | undefined
+let release: (() => void) | undefined
+beforeAll(async () => {
+  release = await reserveQueueAddress()
+})
+afterAll(() => release?.())
 afterEach(() => service?.stop())
 
 test('the queue is there with its companion, takes an answer, and outlives its service', async () => {

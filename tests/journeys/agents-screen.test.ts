@@ -78,7 +78,7 @@ test('its card, a note and a skill are changed where it lives', async () => {
   await page.keyboard.press('Enter')
   await until('the skill', async () => (await field('release-check/SKILL.md').inputValue()).includes('1. Первый шаг.'))
   expect(existsSync(join(home, 'skills/release-check/SKILL.md'))).toBe(true)
-  expect(await section('Скиллы').textContent()).toBe('Скиллы1')
+  await expect.poll(() => section('Скиллы').textContent()).toBe('Скиллы1')
 })
 
 test('a routine that is run now answers in a chat of its own', async () => {
@@ -111,6 +111,7 @@ test('after a reload the agent and its chat are there; deleted, it leaves the em
   await talk().getByText('Тесты зелёные', { exact: true }).waitFor()
   const { home = '' } = (await storedAgent()) ?? {}
   await team().getByText('Марфа').click({ button: 'right' })
+  await page.getByRole('menu').waitFor()
   await page.keyboard.press('End')
   await page.keyboard.press('Enter')
   await page.getByText(/^Точно удалить\?/).waitFor()

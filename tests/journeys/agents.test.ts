@@ -23,9 +23,9 @@ test.each([
   await typeLine(page, paneId, 'думай 2; ответь 42')
   await until('work', async () => (await statusesOf(paneId)).includes('working'))
   await until('the end of the turn', async () => (await statusOf(page, paneId)) === 'idle', 30_000)
-  expect(await page.evaluate((id) => yelto.lastResponse?.(id), paneId)).toContain('42')
+  await expect.poll(() => page.evaluate((id) => yelto.lastResponse?.(id), paneId)).toContain('42')
 
-  const sessionId = await until('the saved session', () => user.savedPane().agentSessionId)
+  const sessionId = await until('the saved session', () => user.savedPane()?.agentSessionId)
   await user.quit()
   await user.start()
   const next = await until('the resumed program', () => user.sessions(program)[1])
@@ -45,7 +45,8 @@ test('Escape leaves the settings that were moved aside, and the agent beside the
   await page.locator('.workspace-view:not([hidden]) .xterm').waitFor()
   await page.keyboard.press('Escape')
   await page.locator('.settings').waitFor({ state: 'detached' })
-  // The keyboard is back in the terminal; an Escape that had gone there would have come before these letters.
+  await until('the keyboard in the terminal', () => page.evaluate(() => !!document.activeElement?.closest('.xterm')))
+  // An Escape that had gone there would have come before these letters.
   await page.keyboard.type('дальше')
   await screenShows(page, paneId, 'дальше')
   expect(await screenOf(page, paneId)).not.toContain('interrupted')

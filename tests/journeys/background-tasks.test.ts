@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { ExecutorEndpoint } from '#shared/executor'
 import type { TaskCreateInput, TaskRecord } from '#shared/tasks'
-import { createAgentUser } from './support/agents.ts'
+import { createAgentUser, isRunning } from './support/agents.ts'
 import { until } from './support/application.ts'
 
 // Tasks in the executor, with requests sent as a page sends them.
@@ -39,20 +39,15 @@ const reaches = (page: Page, id: string, status: TaskRecord['status']) =>
     ),
   )
 
-const isAlive = (pid: number) => {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false
-  }
-}
-
-const executorEnds = (pid: number) => until('the executor has ended', () => !isAlive(pid))
+const executorEnds = (pid: number) => until('the executor has ended', () => !isRunning({ pid }))
 
 test('a task in the background outlives window and application, and ends in a checked merge', async () => {
   user.makeRepository()
   let page = await user.start()
-  const input = taskInput(`начни; думай 6; ${COMMIT}`)
+  // The agent works until the application is back.
+  const work = user.path('work.sh')
+  writeFileSync(work, 'while [ -e "$0" ]; do sleep 0.1; done\n')
+  const input = taskInput(`начни; выполни sh ${work}; ${COMMIT}`)
   const { chatId = '', ...task } = await create(page, input)
   expect(task).toMatchObject({ id: input.id, status: 'queued' })
   await page.evaluate((id) => yelto.taskStart!(id), input.id)
@@ -67,6 +62,7 @@ test('a task in the background outlives window and application, and ends in a ch
     yelto.onChatEvent!((event) => void (event.type === 'turn.start' && events.push(event)))
     return events
   })
+  rmSync(work)
   const done = await reaches(page, input.id, 'done')
   expect(endpoint().pid).toBe(pid)
   expect(user.git('rev-parse', 'main')).toBe(done.mergedCommit)

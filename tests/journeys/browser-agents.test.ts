@@ -86,11 +86,13 @@ test('the first agent works in the tab that the human sees, the second in one of
   const { info, data } = await sharp(picture).raw().toBuffer({ resolveWithObject: true })
   expect([info.width, info.height, ...data.subarray(0, 3)]).toEqual([1280, 800, 0x12, 0x34, 0x57])
 
-  const { tabs, activeTabId } = await paneState()
-  expect(tabs).toMatchObject([
-    { id: activeTabId, url: `${site}/a`, agent: { paneId: 'anna' } },
-    { url: `${site}/home`, agent: { paneId: 'boris' } },
-  ])
+  await soon(async () => {
+    const { tabs, activeTabId } = await paneState()
+    expect(tabs).toMatchObject([
+      { id: activeTabId, url: `${site}/a`, agent: { paneId: 'anna' } },
+      { url: `${site}/home`, agent: { paneId: 'boris' } },
+    ])
+  })
 })
 
 test('an agent signs in with a saved password that it never gets to see', async () => {
@@ -145,7 +147,7 @@ test('what the human points at is named in the agent’s input, and presses no k
   await point()
   const mention = '[браузер p1 · кнопка «Отправить» · '
   await soon(() => expect(typed()).toContain(mention))
-  expect(typed().slice(typed().indexOf(mention))).toMatch(/^[^\n\r\x1b]+\] $/)
+  await soon(() => expect(typed().slice(typed().indexOf(mention))).toMatch(/^[^\n\r\x1b]+\] $/))
 })
 
 test('a visual note keeps the page before and after, and becomes the draft of a chat', async () => {
@@ -158,9 +160,9 @@ test('a visual note keeps the page before and after, and becomes the draft of a 
   await dialog.getByText('Сделай кнопку ниже').waitFor()
   await button('Снять «после» на этой странице').click()
   const pictures = dialog.getByRole('img')
-  await soon(async () => expect(await pictures.count()).toBe(2))
-  const sizes = await pictures.evaluateAll((images) => images.map((image) => (image as HTMLImageElement).naturalWidth))
-  expect(Math.min(...sizes)).toBeGreaterThan(300)
+  const widths = () =>
+    pictures.evaluateAll((images) => images.map((image) => (image as HTMLImageElement).naturalWidth > 300))
+  await soon(async () => expect(await widths()).toEqual([true, true]))
   await dialog.getByLabel('кнопка «Отправить»').check()
   await button('Подготовить пакет').click()
   await soon(async () =>

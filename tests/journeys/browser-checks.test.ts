@@ -90,7 +90,9 @@ test('a check fills in the form, downloads a file and leaves pictures, but no st
   const picture = await page.evaluate((id) => yelto.browserChecksScreenshot!(id, 5), run.id)
   expect(picture).toMatch(/^data:image\/png;base64,iVBOR/)
   const partitions = join(journey.place.data, 'app/partitions')
-  expect(existsSync(partitions) && readdirSync(partitions).filter((name) => name.startsWith('check-'))).toEqual([])
+  await vi.waitFor(() =>
+    expect(existsSync(partitions) && readdirSync(partitions).filter((name) => name.startsWith('check-'))).toEqual([]),
+  )
 })
 
 test('a check leaves the allowed sites by no click', async () => {

@@ -10,6 +10,7 @@ import { createMemoryDesktop, type ViewHandlers, type WebView } from '#desktop'
 import { CdpDriver, type CdpDriverOptions, PageLog, type PickRef, type RawPick } from '#main/automation'
 import { closeServer, listenOn } from '#main/network/testing'
 import { createPartition, type EnginePartition } from '../../src/desktop/web/partition.ts'
+import { removeFolder } from '../remove-folder.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'driver-'))
 let site = ''
@@ -49,7 +50,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await partition.stop()
   await closeServer(server)
-  rmSync(folder, { recursive: true, force: true })
+  removeFolder(folder)
 })
 
 const pageOf = (html: string, on = site) => `${on}/page?${new URLSearchParams({ html })}`
@@ -68,15 +69,16 @@ async function drive(html: string, options?: Partial<CdpDriverOptions>) {
   const view: WebView = partition.createView(handlers)
   const driver = new CdpDriver({ paneId: 'pane', tabId: 'tab', page: () => view, ...options })
   await driver.navigate(pageOf(html))
-  /** The ref that follows this text in the snapshot. */
-  const ref = async (text: string) => {
-    const { text: lines } = await driver.snapshot()
-    const found = lines.split('\n').find((line) => line.includes(text))
-    return (
-      found?.slice(found.indexOf(text)).match(/(?<= )(?:f\d+)?e\d+\b/)?.[0] ??
-      expect.fail(`no ref for ${text} in\n${lines}`)
-    )
-  }
+  /** The ref that follows this text in the snapshot, once it is there: frames may come after their page. */
+  const ref = (text: string) =>
+    vi.waitFor(async () => {
+      const { text: lines } = await driver.snapshot()
+      const found = lines.split('\n').find((line) => line.includes(text))
+      return (
+        found?.slice(found.indexOf(text)).match(/(?<= )(?:f\d+)?e\d+\b/)?.[0] ??
+        expect.fail(`no ref for ${text} in\n${lines}`)
+      )
+    })
   const end = () => {
     driver.dispose()
     view.close()
@@ -236,7 +238,7 @@ test('a click meets its element also on an enlarged page', async () => {
   const button = await ref('Купить')
   const width = (await driver.evaluate('innerWidth')).value as number
   view.setZoom(2)
-  await vi.waitFor(async () => expect((await driver.evaluate('innerWidth')).value).toBe(width / 2), 5000)
+  await vi.waitFor(async () => expect((await driver.evaluate('innerWidth')).value).toBe(width / 2))
   expect((await driver.click(button)).title).toBe('big')
   end()
 })
@@ -358,12 +360,10 @@ test('questions of a page are refused unless the agent agreed; in front of the h
   driver.takeNotes()
 
   seen = true
-  await vi.waitFor(
-    () =>
-      expect(
-        driver.answerDialog({ type: 'alert', url: '', message: 'Эй' }, new AbortController().signal),
-      ).toBeUndefined(),
-    5000,
+  await vi.waitFor(() =>
+    expect(
+      driver.answerDialog({ type: 'alert', url: '', message: 'Эй' }, new AbortController().signal),
+    ).toBeUndefined(),
   )
   await expect(driver.snapshot()).rejects.toEqual(failure('dialog_open', 'Эй'))
   expect(view.isClosed()).toBe(false)
@@ -386,9 +386,13 @@ test('agents open no local files, and read none that the human has open', async 
   await driver.evaluate(`void (location.href = ${JSON.stringify(`file://${file}`)})`)
   expect((await driver.snapshot()).text).not.toContain('тайна')
   view.load(`file://${file}`)
-  await vi.waitFor(() => expect(view.url()).toContain('secret.html'), 5000)
-  for (const read of [driver.snapshot(), driver.evaluate('document.body.innerText'), driver.screenshot()])
-    await expect(read).rejects.toEqual(failure('bad_url'))
+  await vi.waitFor(() => expect(view.url()).toContain('secret.html'))
+  for (const read of [
+    () => driver.snapshot(),
+    () => driver.evaluate('document.body.innerText'),
+    () => driver.screenshot(),
+  ])
+    await expect(read()).rejects.toEqual(failure('bad_url'))
   end()
 })
 
@@ -411,7 +415,7 @@ test('a password that the application filled in stays unseen', async () => {
 test('no script in another tab waits for a password, and none is carried away by the clipboard', async () => {
   const { driver, end } = await drive('')
   await driver.evaluate(`void open('${site}/joined')`)
-  const child = await vi.waitUntil(() => joined, 5000)
+  const child = await vi.waitUntil(() => joined, 30_000)
   const own = new CdpDriver({ paneId: 'pane', tabId: 'child', page: () => child })
   await own.navigate(pageOf('<input aria-label="Пароль">'))
   await expect(own.guardSecret('Тайна')).rejects.toEqual(failure('denied'))
@@ -435,12 +439,13 @@ test('the human takes the tab over', async () => {
   const outcomes = Promise.allSettled([running, queued])
   await driver.pickAt(1, 1)
   driver.takeOver(600)
+  const [late] = await Promise.allSettled([driver.snapshot()])
   expect(await outcomes).toEqual([
     { status: 'rejected', reason: failure('human_took_over', /ещё 1 с/) },
     { status: 'rejected', reason: failure('cancelled', 'очередь вкладки сброшена') },
   ])
-  await expect(driver.snapshot()).rejects.toEqual(failure('human_took_over'))
-  await vi.waitFor(() => driver.snapshot(), 5000)
+  expect(late).toMatchObject({ reason: failure('human_took_over') })
+  await vi.waitFor(() => driver.snapshot())
   end()
 })
 
@@ -480,7 +485,7 @@ test('the human points at an element, and the agent finds it again', async () =>
   for (const type of ['mouseMoved', 'mousePressed', 'mouseReleased'] as const)
     await protocol.send('Input.dispatchMouseEvent', { type, x: 9, y: 9, button: 'left', clickCount: 1 })
   await expect.poll(() => picked).toHaveLength(1)
-  expect(modes).toEqual([true, false])
+  await expect.poll(() => modes).toEqual([true, false])
   const [pick] = picked as [RawPick]
   expect(pick).toMatchObject({
     tag: 'button',
@@ -540,7 +545,7 @@ test('failed requests go to the log, and a failed load is no success', async () 
   const { driver, ref, end } = await drive(`<img src=/refused>`, { log })
   await driver.waitFor({ ms: 100 })
   await driver.evaluate('fetch("/refused").then(() => 0)')
-  expect(log.messages.map(({ text }) => text)).toContain(`GET ${site}/refused — 404`)
+  await expect.poll(() => log.messages.map(({ text }) => text)).toContain(`GET ${site}/refused — 404`)
   await expect(driver.navigate('http://127.0.0.1:1/')).rejects.toEqual(failure('navigate_failed'))
   await driver.navigate(pageOf('<a href="http://127.0.0.1:1/">Туда</a>'))
   await expect(driver.click(await ref('Туда'))).rejects.toEqual(failure('navigate_failed'))

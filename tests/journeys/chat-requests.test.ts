@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { type ChatEvent, type ChatPatch, type ChatSendInput, reduceChatEvents } from '#shared/chat'
-import { createAgentUser } from './support/agents.ts'
+import { createAgentUser, isRunning } from './support/agents.ts'
 import { until } from './support/application.ts'
 import { SETTLED } from './support/terminal.ts'
 
@@ -13,15 +13,6 @@ const user = createAgentUser()
 
 const chatFile = (chatId: string, name = '') => user.path(`.yeltocode/threads/${chatId}/${name}`)
 const textOf = (path: string) => (existsSync(path) ? readFileSync(path, 'utf8') : '')
-
-/** A process whose parent is gone may stay in the table as a zombie. */
-function isRunning(pid: number): boolean {
-  try {
-    return !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z ')
-  } catch {
-    return false
-  }
-}
 
 function filesNamed(folder: string, part: string): string[] {
   const names = readdirSync(user.path(folder), { recursive: true, encoding: 'utf8' })
@@ -107,7 +98,7 @@ test('a first turn, a request, the limit of places, a full journal, and a delete
 
   await chats.turn(third, 'а теперь?')
   await chats.event(first, { type: 'status', detail: 'уступил место другому чату' })
-  await until('the end of the program that gave way', () => !isRunning(run!.pid))
+  await until('the end of the program that gave way', () => !isRunning(run!))
 
   const full = await chats.create()
   const line = `${JSON.stringify({ type: 'status', status: 'idle', chatId: full, ts: 1 })}\n`
@@ -126,7 +117,7 @@ test('a first turn, a request, the limit of places, a full journal, and a delete
   })
 
   await user.quit()
-  await until('the end of all programs', () => !user.sessions('claude').some(({ pid }) => isRunning(pid)))
+  await until('the end of all programs', () => !user.sessions('claude').some(isRunning))
 })
 
 test('a chat goes to another program and comes back with what was said there, even in a new session', async () => {
@@ -170,7 +161,7 @@ test('a crash in mid-answer keeps what was final and leaves no program; after an
   await begin(crashed, 'поток 100000 50')
   const runs = user.sessions('claude')
   await user.crashMain()
-  await until('the end of the programs', () => !runs.some(({ pid }) => isRunning(pid)))
+  await until('the end of the programs', () => !runs.some(isRunning))
 
   chats = await chatsOf(await user.start())
   const { meta, events, live } = await chats.load(crashed)

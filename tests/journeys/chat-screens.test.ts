@@ -102,6 +102,7 @@ test('a thread: folded tools, a permission card, a picture without words', async
 
 test('the composer: a mention, the commands, a pasted screenshot', async () => {
   await newThread()
+  await input().focus()
   // In one piece: the list for half of the word could be taken for the one that stays.
   await page.keyboard.insertText('см. @main')
   await page.getByRole('option', { name: 'src/main.ts' }).waitFor()
@@ -111,10 +112,10 @@ test('the composer: a mention, the commands, a pasted screenshot', async () => {
 
   await input().fill('/p')
   const commands = page.getByRole('group', { name: 'Общие команды' }).locator('code')
-  expect(await commands.allTextContents()).toEqual(['/parse-skills', '/plan'])
+  await expect.poll(() => commands.allTextContents()).toEqual(['/parse-skills', '/plan'])
   await say('/plan корзина')
   await button('Подставить в черновик').click()
-  expect(await input().inputValue()).toMatch(/^Исследуй проект.*\n\nЗапрос пользователя:\nкорзина$/)
+  await expect.poll(() => input().inputValue()).toMatch(/^Исследуй проект.*\n\nЗапрос пользователя:\nкорзина$/)
 
   await input().evaluate((field, png) => {
     const clipboardData = new DataTransfer()
@@ -165,6 +166,7 @@ test('a thread is renamed, pinned and deleted in the sidebar', async () => {
   const stored = () => page.evaluate(async () => (await yelto.chatsList?.())?.find(({ title }) => title === 'Корзина'))
 
   await choose('Переименовать')
+  await page.locator('.ui-label-editor:focus').waitFor()
   await page.keyboard.type('Корзина\n')
   await choose('Закрепить')
   // Until then an older list may still move the row back, which would close its menu.

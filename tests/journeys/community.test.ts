@@ -44,6 +44,9 @@ async function openMessenger(page: Page) {
   await page.getByPlaceholder('Поиск чатов').waitFor()
 }
 
+/** Until then the field is still that of the chat before. */
+const chatOpens = (page: Page, title: string) => page.locator('.talk-head').getByText(title).first().waitFor()
+
 async function write(page: Page, text: string) {
   await field(page).fill(text)
   await field(page).press('Enter')
@@ -53,6 +56,7 @@ test('two users talk: directly, in a group, with a picture, an answer, a change 
   const [anna, boris] = await bothCome()
   await openMessenger(anna)
   await button(anna, 'Написать лично: @boris').click()
+  await chatOpens(anna, '@boris')
   await write(anna, 'привет, смотри')
   await boris
     .getByRole('navigation', { name: 'Экраны' })
@@ -88,6 +92,7 @@ test('two users talk: directly, in a group, with a picture, an answer, a change 
   await anna.getByRole('radio', { name: 'Группа' }).click()
   await anna.getByLabel('Название').last().fill('Клуб')
   await anna.getByRole('dialog').getByRole('button', { name: 'Создать' }).click()
+  await chatOpens(anna, 'Клуб')
   await write(anna, `ключ ${SECRET} лежит в ${users.anna.place.home}/ключ`)
   await button(boris, 'Каталог открытых групп и комнат').click()
   await button(boris, 'Вступить').click()

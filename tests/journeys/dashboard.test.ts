@@ -121,7 +121,7 @@ test('no note is lost to a conflict, a name, a failed write or a closing window'
     await button(page, '+ Заметка').click()
     await page.getByPlaceholder('Имя заметки').fill(name)
     await page.keyboard.press('Enter')
-    expect(await editor.inputValue()).toBe('агента 1')
+    await expect.poll(() => editor.inputValue()).toBe('агента 1')
     await page.keyboard.press('Control+Alt+M')
   }
   expect(readdirSync(folder)).toHaveLength(3)
@@ -145,7 +145,7 @@ test('no note is lost to a conflict, a name, a failed write or a closing window'
   writeFileSync(file('План'), 'агента 1')
   await openPlan()
   await button(page, 'Восстановить').click()
-  expect(await editor.inputValue()).toBe('вопреки сбою')
+  await expect.poll(() => editor.inputValue()).toBe('вопреки сбою')
 
   await page.keyboard.press('Control+Shift+R')
   await holds('План', 'вопреки сбою')

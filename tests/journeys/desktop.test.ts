@@ -1,10 +1,12 @@
-import { cp, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { cp, mkdtemp, readFile, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Browser, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type AppPage, type Desktop, type DesktopWindow, startDesktop } from '#desktop'
-import { attachTo, freePort, windowGone } from './support/application.ts'
+import { freePort } from '../free-port.ts'
+import { removeFolder } from '../remove-folder.ts'
+import { attachTo, windowGone } from './support/application.ts'
 import { startDisplay, type TestDisplay } from './support/display.ts'
 import { onScreen } from './support/screen.ts'
 
@@ -86,7 +88,7 @@ afterAll(async () => {
   await browser?.close()
   await desktop?.close()
   await display?.close()
-  await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 })
+  removeFolder(folder)
   vi.unstubAllEnvs()
 })
 

@@ -69,8 +69,19 @@ async function probe(page: Page, name: string) {
   await press(page, 'Запустить согласованную проверку')
 }
 
+/** Another run on this machine may try the same servers. */
+function isOurs(pid: number): boolean {
+  try {
+    return readFileSync(`/proc/${pid}/environ`, 'utf8').includes(user.agents.home)
+  } catch {
+    return false
+  }
+}
+
 const running = async (name: string) =>
-  ((await platform.processTable()) ?? []).filter(({ cmd }) => cmd.includes(name) || cmd.includes('mcp-probe'))
+  ((await platform.processTable()) ?? []).filter(
+    ({ pid, cmd }) => (cmd.includes(name) || cmd.includes('mcp-probe')) && isOurs(pid),
+  )
 
 const start = () => user.start({ ...keyring.env, ...lists.env })
 

@@ -2,7 +2,7 @@
 
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -12,6 +12,7 @@ import { closeServer, listenOn } from '#main/network/testing'
 import type { ExtensionManifest } from '#shared/library'
 import { createWebHost } from '../../src/desktop/web/host.ts'
 import { createExtensionRuntimes } from '../../src/main/extensions/runtime/index.ts'
+import { removeFolder } from '../remove-folder.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'hostile-'))
 const memory = createMemoryDesktop()
@@ -72,7 +73,7 @@ afterAll(async () => {
   await web.close()
   calls.close()
   await closeServer(server)
-  rmSync(folder, { recursive: true })
+  removeFolder(folder)
 })
 
 const settled = (attempts: string[]) =>

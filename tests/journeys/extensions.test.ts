@@ -65,7 +65,8 @@ test('from a package to its removal', async () => {
   await choosePath(application, file, 'file')
   expect(await answerBox(application, 'Разрешить')).toContain('Установить Заметки?')
   await card.getByText('Выключено').waitFor()
-  expect(browsers()).toBe(before)
+  // A browser that starts a program is there twice for a moment.
+  await until('no browser for what is off', () => browsers() === before)
   await button('Включить').click()
   expect(await answerBox(application, 'Разрешить')).toContain('Разрешения: storage, ui.surfaces')
   await card.getByText('Работает').waitFor()

@@ -38,9 +38,13 @@ async function open(name: string, text: string) {
   await page.keyboard.press('Control+End')
 }
 
+const draftNoted = () => page.locator('.files-document .files-name', { hasText: '•' }).waitFor()
+const draftGone = () => page.locator('.files-document .files-name', { hasNotText: '•' }).waitFor()
+
 async function save() {
+  await draftNoted()
   await page.keyboard.press('Control+s')
-  await page.locator('.files-document .files-name', { hasNotText: '•' }).waitFor()
+  await draftGone()
 }
 
 /** In one step, and with a time of its own, however coarse the clock of the file system is. */
@@ -95,9 +99,9 @@ test('a save changes only what was typed, and the editor stays as it is', async 
 
   await open('mixed.txt', 'два')
   await page.keyboard.insertText('три')
-  await page.locator('.files-document .files-name', { hasText: '•' }).waitFor()
+  await draftNoted()
   await page.keyboard.press('Control+z')
-  await page.locator('.files-document .files-name', { hasNotText: '•' }).waitFor()
+  await draftGone()
 
   await open('bom.txt', 'метка')
   await page.keyboard.press('Control+a')
@@ -121,6 +125,7 @@ test('when an agent changes the file that is being edited, the user chooses', as
   await editorShows('от агента')
   await page.keyboard.press('Control+End')
   await page.keyboard.insertText('моё')
+  await draftNoted()
   agentAppends('notes.md', 'ещё от агента\n')
   await page.getByText(CONFLICT).waitFor()
   await page.keyboard.press('Control+s')
@@ -185,9 +190,14 @@ test('the window does not close over an unsaved file without a question', async 
   await page.getByRole('checkbox', { name: 'По содержимому' }).uncheck()
   await open('notes.md', 'моё')
   await page.keyboard.insertText('черновик')
+  await draftNoted()
   // The driver would answer in the place of the application.
   page.on('dialog', () => {})
+  const inFront = () => onScreen(journey.display, 'xdotool', 'getactivewindow', 'getwindowname').catch(() => '')
   const closeWindow = async () => {
+    // The key goes to whichever window has the keyboard, and to none right after a question.
+    const title = await page.title()
+    await until('the window in front', async () => (await inFront()) === title)
     await onScreen(journey.display, 'xdotool', 'key', 'alt+F4')
     return journey.application.pageWith('/dialog')
   }

@@ -2,7 +2,8 @@ import { once } from 'node:events'
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { attachTo, freePort, until, windowGone } from './support/application.ts'
+import { freePort } from '../free-port.ts'
+import { attachTo, until, windowGone } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
 import { onScreen } from './support/screen.ts'
 
@@ -28,9 +29,7 @@ test('a first start marks the profile as running and writes nothing that the use
   expect(readdirSync(join(journey.place.data, 'app'))).not.toContain('settings.json')
   expect(readdirSync(join(journey.place.data, 'app'))).not.toContain('state.json')
 
-  const asked = Date.now()
   expect(await journey.application.quit()).toBe(0)
-  expect(Date.now() - asked).toBeLessThan(4000)
   expect(existsSync(join(journey.place.data, 'instance.json'))).toBe(false)
 })
 

@@ -63,6 +63,8 @@ async function byKeyboard(page: Page, control: Control) {
       ]
     })
   for (let stop = 0; stop < FOCUS_STOPS; stop++) {
+    // The other player's move has taken it away: there is another choice now.
+    if (!(await control.evaluate((element) => element.isConnected))) return
     const keys = await nextKeys()
     if (keys.length === 0) return page.keyboard.press('Enter')
     for (const key of keys) await page.keyboard.press(key)
@@ -129,6 +131,7 @@ test('every game is played to its end, by mouse or by keyboard alone, and two ag
   }
 
   await begin(page, 'Шахматы', byMouse, 'Мой ИИ')
+  await page.locator('.player-card[data-me]').waitFor()
   const white = await page.locator('[data-me]', { hasText: 'белые' }).isVisible()
   for (const [from, to] of white ? ['f2f3', 'g2g4'].map(halves) : ['e7e5', 'd8h4'].map(halves)) {
     await page.locator(`[data-marks~="can"][aria-label^="${from}"]`).waitFor()

@@ -162,5 +162,7 @@ test('the worktree dialog opens a pane in each new worktree, and removes one wit
   expect(await question.innerText()).toContain('Безвозвратно пропадут незакоммиченные файлы (1): черновик.txt')
   await question.getByRole('button', { name: 'Удалить' }).click()
   await dialog.getByText('Ветка yelto/wt-1 оставлена').waitFor()
-  expect([worktree.has('.'), await page.locator('.pane-title').allInnerTexts()]).toEqual([false, ['wt-2']])
+  await expect
+    .poll(async () => [worktree.has('.'), await page.locator('.pane-title').allInnerTexts()])
+    .toEqual([false, ['wt-2']])
 })

@@ -60,9 +60,13 @@ test('an iPhone shows its picture, does what hand and keyboard do, and comes bac
   await page.mouse.click(...at(100, 800))
   await page.keyboard.type('hello')
   await until('the text', () => phone.app.typed === 'hello')
+  const { length } = bodies('/wda/keys')
   for (let presses = 0; presses < 3; presses++) await page.keyboard.press('Backspace')
   await until('the deletions', () => phone.app.typed === 'he')
-  expect(bodies('/wda/keys').slice(-2)).toEqual([{ value: ['\b'] }, { value: ['\b', '\b'] }])
+  const erased = bodies('/wda/keys').slice(length)
+  expect(erased.flatMap((body) => body?.value)).toEqual(['\b', '\b', '\b'])
+  // What is pressed while the phone is busy travels together.
+  expect(erased.length).toBeLessThan(3)
   await page.mouse.click(...at(340, 800))
   await until('the message', () => phone.app.sent[0] === 'he')
 

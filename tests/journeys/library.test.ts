@@ -80,7 +80,7 @@ async function startWithAgent() {
   const { paneId } = value
   await screenShows(page, paneId, '❯')
   await typeLine(page, paneId, 'ответь 42')
-  await until('the end of the turn', async () => (await statuses(paneId)).at(-1) === 'idle')
+  await until('the end of the turn', async () => /working.*idle$/.test((await statuses(paneId)).join()))
   await button(page, 'Библиотека').click()
   return { page, paneId }
 }
@@ -121,24 +121,24 @@ test('a server is installed with its key, and a restarted agent has both', async
 test('an agent at rest reads a new plugin at once, one with a draft is left alone', async () => {
   const { page, paneId } = await startWithAgent()
   const typed = () => user.sessions('claude')[0]!.input()
-  async function change(name: string) {
-    await button(page, name).click()
-    await button(page, name === 'Удалить' ? 'Удалить' : 'Установить сюда')
-      .last()
-      .click()
-  }
   await card(page, 'Помощник').click()
-  await change('Установить')
+  await button(page, 'Установить').click()
+  await button(page, 'Установить сюда').click()
   await toast(page, '«Помощник» установлено. Терминал «Раз» перечитал скиллы.')
-  const command = typed().findIndex(({ data }) => data === '/reload-plugins')
-  expect(typed()[command + 1]?.data).toBe('\r')
+  // A busy program reads it late, and may read both at once.
+  const all = () =>
+    typed()
+      .map(({ data }) => data)
+      .join('')
+  await until('the command', () => all().endsWith('/reload-plugins\r'))
 
   await page.evaluate((id) => yelto.ptyInput?.(id, 'набираю'), paneId)
   await screenShows(page, paneId, 'набираю')
   await button(page, 'Готово').click()
-  await change('Удалить')
+  await button(page, 'Удалить').click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Удалить' }).click()
   await toast(page, '«Помощник» удалено. «Раз» сейчас занят — отправьте /reload-plugins туда, когда освободится.')
-  expect(typed().at(-1)?.data).toBe('набираю')
+  expect(all()).toMatch(/набираю$/)
 })
 
 test('an own skill is written, kept to one workspace and deleted', async () => {

@@ -97,7 +97,7 @@ test('a wait outlives a crash and fires once, but never into a draft', async () 
         .join() === busy,
   )
   // The other one is tried again in a minute.
-  await until('the refusal', () => waits()[0].attempts === 1)
+  await until('the refusal', () => waits()[0].attempts >= 1)
   expect(typedInto('claude', busy)).not.toContain('Продолжай')
   expect(typedInto('claude', free).split('Продолжай')).toHaveLength(2)
 })

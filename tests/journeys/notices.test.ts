@@ -73,12 +73,13 @@ test('a finished turn reaches the user who is away, and the reply reaches the ag
   expect((await heard(page)).volumes).toEqual([0.21])
   expect(journey.application.pages().filter((page) => page.url().includes('#notify'))).toEqual([])
 
-  await typeLine(page, 't1', 'думай 2; ответь Залить?')
+  // However long the window takes to go, the turn ends without it.
   await leave(page)
+  await page.evaluate(() => yelto.ptyInput?.('t1', 'ответь Залить?\r'))
   const notice = await journey.application.pageWith('#notify')
   await showTrueFocus(notice)
   await notice.getByText('Залить?').waitFor()
-  expect((await heard(page)).volumes).toEqual([0.21, 0.6])
+  await expect.poll(async () => (await heard(page)).volumes).toEqual([0.21, 0.6])
   await until('the corner of the screen', async () => {
     const { right, bottom } = await corner(notice)
     return right === SCREEN.width - MARGIN && bottom === SCREEN.height - MARGIN

@@ -1,9 +1,8 @@
-import { existsSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { AgentRunEvent } from '#shared/agent'
 import type { AgentRun } from '../agents/home.ts'
-import { createAgentUser } from './support/agents.ts'
+import { createAgentUser, isRunning } from './support/agents.ts'
 import { until } from './support/application.ts'
 import { screenShows } from './support/terminal.ts'
 
@@ -20,7 +19,8 @@ async function follow(page: Page) {
 }
 
 const submit = (page: Page, text: string) => page.evaluate((command) => yelto.yeltSubmit?.({ text: command }), text)
-const typed = (run: AgentRun | undefined) => run?.input().map(({ data }) => data) ?? []
+/** A busy program may read several pieces at once. */
+const typed = (run: AgentRun | undefined) => (run?.input() ?? []).map(({ data }) => data).join('')
 
 test('a command brings a program up in the background and gives it the task once', async () => {
   const page = await user.start()
@@ -29,7 +29,7 @@ test('a command brings a program up in the background and gives it the task once
   expect(await ended()).toBe('done: Новый claude-терминал в «w1»: проверь тесты')
   const [run] = user.agents.runs('claude')
   await until('the answer', () => run?.events().some(({ event }) => event === 'finished'))
-  expect(typed(run)).toEqual(['проверь тесты', '\r'])
+  expect(typed(run)).toBe('проверь тесты\r')
 
   const { value, status } = await user.call('POST', '/yelt', { text: 'статус' })
   expect([status, value]).toMatchObject([200, { plan: { summary: 'Показать статусы агентов' } }])
@@ -60,8 +60,8 @@ test('a new workspace asks for trust first, and both agents get the same task af
     return runs.length === 2 && runs
   })
   expect(planner?.args.join(' ')).toMatch(/^-p --output-format stream-json --verbose --max-turns 1 /)
-  expect(typed(planner).join('')).toMatch(/^СНИМОК СОСТОЯНИЯ:\n[\s\S]*\nВерни только JSON-план\.$/)
-  expect([claude?.cwd, typed(claude)]).toEqual([folder, []])
+  expect(typed(planner)).toMatch(/^СНИМОК СОСТОЯНИЯ:\n[\s\S]*\nВерни только JSON-план\.$/)
+  expect([claude?.cwd, typed(claude)]).toEqual([folder, ''])
 
   const paneId = claude?.env.YELTO_PANE_ID ?? ''
   await screenShows(page, paneId, 'Trust this folder?')
@@ -70,8 +70,7 @@ test('a new workspace asks for trust first, and both agents get the same task af
   await page.keyboard.press('Enter')
   expect(await ended()).toBe('done: Сравню двоих')
   const [codex] = user.agents.runs('codex').filter(({ cwd }) => cwd === folder)
-  const paste = `\x1b[200~${task}\x1b[201~`
-  await until('both tasks', () => [claude, codex].every((run) => typed(run).slice(-2).join('') === `${paste}\r`))
+  await until('both tasks', () => [claude, codex].every((run) => typed(run).endsWith(`\x1b[200~${task}\x1b[201~\r`)))
   const opened = () => user.read('.config/YeltoCode/state.json').workspaces.map(({ root }: { root: string }) => root)
   await until('the saved workspace', () => opened().includes(folder))
 })
@@ -79,7 +78,6 @@ test('a new workspace asks for trust first, and both agents get the same task af
 test('a stop ends the agent program that works on a command, and so does quitting', async () => {
   const page = await user.start({ AGENT_QUESTION: 'думай 1000' })
   const { told } = await follow(page)
-  const isAlive = ({ pid }: AgentRun) => existsSync(`/proc/${pid}`)
   const startRun = async (count: number) => {
     expect(await submit(page, 'сравни два подхода')).toMatchObject({ plan: { mode: 'agent' } })
     return until('the program', () => {
@@ -89,12 +87,12 @@ test('a stop ends the agent program that works on a command, and so does quittin
   }
   const first = await startRun(1)
   expect(await page.evaluate(() => yelto.yeltCancel?.())).toEqual({ ok: true })
-  await until('the end of the program', () => !isAlive(first))
+  await until('the end of the program', () => !isRunning(first))
   await until('the end of the run', async () => !(await page.evaluate(() => yelto.yeltStatus?.()))?.agentRunning)
   expect(await told()).toEqual(['start: Взялся за задачу…'])
   expect(await page.evaluate(() => yelto.yeltStatus?.())).toMatchObject({ recent: [] })
 
   const second = await startRun(2)
   expect(await user.quit()).toBe(0)
-  expect(isAlive(second)).toBe(false)
+  await until('the end of the second program', () => !isRunning(second))
 })

@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
 import { expect, onTestFinished, test } from 'vitest'
-import { createAgentUser } from './support/agents.ts'
+import { createAgentUser, isRunning } from './support/agents.ts'
 import { until } from './support/application.ts'
 
 const user = createAgentUser()
@@ -42,8 +42,9 @@ test('an agent run hands a task to a pane once, until the user stops it', async 
   expect(second).toEqual(first)
   expect(await call('pane_wait', { paneId })).toBe('Агент закончил (idle)')
   expect(await call('pane_output', { paneId })).toContain('42')
-  const worker = user.sessions('claude').at(-1)
-  expect(worker?.input().map(({ data }) => data)).toEqual(['ответь 42', '\r'])
+  const worker = user.sessions('claude').find(({ env }) => env.YELTO_PANE_ID === paneId)
+  const typed = worker?.input().map(({ data }) => data)
+  expect(typed?.join('')).toBe('ответь 42\r')
 
   const { sessions } = await call('workspace_context', { workspaceId: 'w1', query: '42' })
   const session = { workspaceId: 'w1', sessionId: sessions[0].id }
@@ -52,13 +53,7 @@ test('an agent run hands a task to a pane once, until the user stops it', async 
   expect(await call('session_resume', session)).toEqual({ paneId })
 
   await page.evaluate(() => yelto.yeltCancel?.())
-  await until('the end of the agent', () => {
-    try {
-      return !process.kill(run.pid, 0)
-    } catch {
-      return true
-    }
-  })
+  await until('the end of the agent', () => !isRunning(run))
   await until('the end of its files', () => runFiles().length === 0)
   expect((await fetch(server.env.YELTO_MCP_URL, { method: 'POST', body: '{}' })).status).toBe(401)
   expect((await page.evaluate(() => yelto.yeltStatus?.()))?.recent).toEqual([])

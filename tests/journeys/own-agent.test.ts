@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { AgentRun } from '../agents/home.ts'
-import { createAgentUser } from './support/agents.ts'
+import { createAgentUser, isRunning } from './support/agents.ts'
 import { until } from './support/application.ts'
 import { savedState, shellPane, workspace } from './support/terminal.ts'
 
@@ -12,7 +12,6 @@ const CHATS = '.yeltocode/global-agent/chats.json'
 const typed = (run: AgentRun | undefined) => run?.input().map(({ data }) => data) ?? []
 const brains = () => user.sessions('claude').filter(({ args }) => args.includes('-p'))
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
-const isAlive = ({ pid }: AgentRun) => existsSync(`/proc/${pid}`)
 
 /** The answer of the agent program to the prompts that name the file. */
 function answers(file: string, answer: unknown): string {
@@ -43,7 +42,7 @@ test('a task typed below the terminals goes into a new one, and its answer comes
   expect(first).toMatch(/^ЗАПРОС ЧЕЛОВЕКА:\nпосчитай строки;[^\n]*\n\nТЕРМИНАЛЫ ВОРКСПЕЙСА «w1»:\n/)
   expect(second).toMatch(/^ОТВЕТ ТЕРМИНАЛА id: \S+ «Строки» на задачу «ответь 42;[^\n]*»:\n42\n/)
   expect(await user.quit()).toBe(0)
-  expect(brains().some(isAlive)).toBe(false)
+  await until('the end of its programs', () => !brains().some(isRunning))
   expect(JSON.stringify(user.read('.yeltocode/yelt-agent/workspaces.json'))).toContain('Их 42')
 })
 

@@ -71,8 +71,8 @@ test('an agent reads the screen, types, taps and asks the human', async () => {
   phone.dump = undefined
   phone.control.length = 0
   expect(await say('tap', { ref: 'e3' })).toMatch(/^нажал e3 «Отправить»\n/)
-  expect(phone.control.map((message) => message.slice(20, 36))).toContain('0000020b000004b5')
-  expect(phone.touched).toBe(false)
+  await expect.poll(() => phone.control.map((message) => message.slice(20, 36))).toContain('0000020b000004b5')
+  await expect.poll(() => phone.touched).toBe(false)
   phone.dump = chatWith('')
 
   const request = page.getByRole('alert').filter({ hasText: 'Агент просит: введи код' })

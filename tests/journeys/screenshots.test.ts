@@ -137,6 +137,8 @@ test('what is marked over another program reaches the agent, exact to the pixel 
   await drag({ x: 1020, y: 80, width: 60, height: 20 })
   await click(page.getByRole('button', { name: 'пин' }))
   await xdotool('mousemove', 1100, 160, 'click', 1)
+  // The driver's text is faster than the X server's click.
+  await page.locator('.shot-note:focus, .shot-note :focus').waitFor()
   await page.keyboard.insertText('кривая кнопка')
   await xdotool('key', 'Return')
   // The only other pane is a shell, which would run the text: nothing is left to choose.
@@ -151,7 +153,7 @@ test('what is marked over another program reaches the agent, exact to the pixel 
   expect(differingPixels(before, picture, region.width, [arrow, pin])).toBe(0)
   expect(differingPixels(before, picture, region.width)).toBeGreaterThan(500)
   // The user is back where he was.
-  expect(await xdotool('getwindowfocus')).toBe(other.window)
+  await expect.poll(() => xdotool('getwindowfocus')).toBe(other.window)
 })
 
 test('a region over two displays of different size becomes one picture', async () => {
@@ -181,7 +183,7 @@ test('secrets on the screen are masked in the picture and stay out of the prompt
   const { page: main } = journey.application
   writeFileSync(join(journey.agents.project, 'notes'), `${secrets.join('\n')}\n`)
   await typeLine(main, 't1', 'clear; cat notes')
-  await screenShows(main, 't1', 'обычная строка')
+  await main.locator('[data-pane-id="t1"] .xterm-rows').getByText('обычная строка').first().waitFor()
   const pane = (await main.locator('[data-pane-id="t1"]').boundingBox())!
   const left = await main.evaluate(() => ({ x: screenX, y: screenY }))
 

@@ -77,7 +77,9 @@ test('a pane goes to Codex with its conversation, which stays one row, and comes
   await page.getByLabel('Имя беседы').fill('Форма входа')
   await page.keyboard.press('Enter')
   await rows.getByText('Форма входа').waitFor()
-  expect(user.read('.yeltocode/sessions/labels.json').labels).toEqual({ [CONVERSATION]: { title: 'Форма входа' } })
+  await expect
+    .poll(() => user.read('.yeltocode/sessions/labels.json').labels)
+    .toEqual({ [CONVERSATION]: { title: 'Форма входа' } })
   expect(files()).toEqual(untouched)
   await page.getByRole('complementary', { name: 'Боковой ящик' }).getByRole('button', { name: 'Закрыть' }).click()
 

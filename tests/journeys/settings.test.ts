@@ -28,6 +28,7 @@ const pressRussianCtrlK = (page: Page) =>
 
 async function openTerminalSettings({ page }: RunningApplication) {
   await pressRussianCtrlK(page)
+  await page.getByRole('dialog').waitFor()
   await page.keyboard.type('настройки')
   await page.keyboard.press('Enter')
   await page.getByRole('searchbox').fill('шрифт')
@@ -47,7 +48,7 @@ test('a change made by keyboard alone is on disk and in every window', async () 
   })
   await fontSize(journey.application.page).fill('5000')
   await journey.application.page.keyboard.press('Enter')
-  expect(await fontSize(journey.application.page).inputValue()).toBe('32')
+  await expect.poll(() => fontSize(journey.application.page).inputValue()).toBe('32')
   await until('the file', () => stored().fontSize === 32)
   await until('the other window', () => told.evaluate((sizes) => sizes.at(-1) === 32))
 })

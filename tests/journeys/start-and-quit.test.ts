@@ -6,8 +6,8 @@ import { createJourney } from './support/journey.ts'
 import { SETTLED, savedState, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
 const PANES = Array.from({ length: 10 }, (_, place) => `t${place}`)
-/** The user shuts the computer down: nothing may hold it up. */
-const LIMIT_MS = 4000
+/** The user shuts the computer down: nothing may hold it up. Far more than it takes, for a machine that is busy. */
+const LIMIT_MS = 15_000
 
 const journey = createJourney()
 

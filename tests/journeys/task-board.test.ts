@@ -35,9 +35,9 @@ test('a task goes from the form over its check into the main branch', async () =
   const done = cardIn('Готово')
   await done.getByText('Принято · Агент').waitFor()
   await done.getByText('История и проверки').click()
-  const events = await done.locator('ol > li').allTextContents()
-  expect(events).toHaveLength(12)
-  expect(events.slice(-4)).toEqual([
+  const events = done.locator('ol > li')
+  await expect.poll(() => events.count()).toBe(12)
+  expect((await events.allTextContents()).slice(-4)).toEqual([
     '#9 OK: test -f hello.txt',
     '#10 Все проверки точного кандидата прошли',
     '#11 Интеграция проверенного кандидата',

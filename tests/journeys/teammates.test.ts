@@ -46,7 +46,9 @@ test('an agent has a chat, writes to another one, keeps its routines over a rest
     lastText: expect.stringContaining(`«Аня» (${ann.id})`),
   })
 
-  const routine = { agentId: bob.id, instruction: 'ответь 44', schedule: { kind: 'daily', time: '09:00' } as const }
+  // Not due by itself while the test runs.
+  const time = new Date(Date.now() + 12 * HOUR).toTimeString().slice(0, 5)
+  const routine = { agentId: bob.id, instruction: 'ответь 44', schedule: { kind: 'daily', time } as const }
   const { id } = await page.evaluate((routine) => yelto.routineSave!({ ...routine, name: 'Утро' }), routine)
   const { chatId } = await page.evaluate((id) => yelto.routineRunNow!(id), id)
   expect(await settled(page, bob.id, 'Утро')).toMatchObject({ id: chatId, lastText: '44' })

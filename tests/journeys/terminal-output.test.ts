@@ -153,8 +153,9 @@ test('a picture in the output fits its box, and a press shows its own file', asy
   })
   const size = Buffer.from(file, 'base64').length
   await print(page, `text\r\n\x1b]1337;File=inline=1;size=${size};width=20;height=20:${file}\x07`)
-  await page.locator('canvas.xterm-image-layer').waitFor()
-  await page.waitForTimeout(500)
+  const isDrawn = (canvas: HTMLCanvasElement) =>
+    canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height).data.some(Boolean)
+  await expect.poll(() => page.locator('canvas.xterm-image-layer').evaluate(isDrawn), LIMIT).toBe(true)
   const inside = await cell(2, 10)
   await page.mouse.click(inside.x, inside.y)
   const shown = page.locator('.lightbox img')

@@ -32,16 +32,22 @@ const shownIn = (paneId: string) => frame(paneId).locator('.xterm-rows').textCon
 
 test('what is pasted and dropped arrives as text, and runs nothing', async () => {
   await page.evaluate(() => yelto.clipboardWrite?.('a\n\x1b[201~ b'))
-  await typeLine(page, 'paste', `printf '\\e[?2004h'; stty raw -echo; echo REA""DY; head -c 22 > pasted; stty sane`)
+  await typeLine(
+    page,
+    'paste',
+    `printf '\\e[?2004h'; stty raw -echo; echo REA""DY; dd bs=1 count=22 of=pasted; stty sane`,
+  )
   await screenShows(page, 'paste', 'READY')
   await page.keyboard.down('Control')
   await page.keyboard.down('KeyV')
   await page.keyboard.down('KeyV')
   await page.keyboard.up('KeyV')
   await page.keyboard.up('Control')
+  await until('the paste', () => textOf('pasted').length >= 21)
+  // A second one would come by now.
   await page.waitForTimeout(300)
   await page.keyboard.type('.')
-  await until('the paste', () => textOf('pasted').length === 22)
+  await until('the key after it', () => textOf('pasted').length === 22)
   expect(textOf('pasted')).toBe('\x1b[200~a\r[201~ b\x1b[201~.')
 
   await page.evaluate(async () => {
@@ -105,7 +111,7 @@ test('a sleeping agent keeps its screen, wakes by Enter and gets every line and 
   await page.keyboard.press('ArrowUp')
   await page.keyboard.press('Enter')
   await page.keyboard.type('ответь 42')
-  expect(await badge.textContent()).toBe('Спит· Enter — разбужу и отправлю: ответь 42')
+  await expect.poll(() => badge.textContent()).toBe('Спит· Enter — разбужу и отправлю: ответь 42')
   await page.keyboard.press('Enter')
   await page.keyboard.type('ответь 43')
   await page.keyboard.press('Enter')

@@ -146,12 +146,17 @@ test('another place in the layout keeps the terminal, its scroll position and it
       side: document.querySelector('.xterm')?.closest('#left, #right')?.id,
     }))
   await page.evaluate(() => document.querySelector('.xterm')?.setAttribute('data-marked', ''))
-  await page.waitForTimeout(300)
-  const before = await state()
-  expect(before.scrollTop).toBeGreaterThan(0)
+  let before = await state()
+  const rests = async () => {
+    const last = before
+    await page.waitForTimeout(300)
+    before = await state()
+    return before.scrollTop === last.scrollTop && before.scrollTop! > 0
+  }
+  await expect.poll(rests, LIMIT).toBe(true)
   await page.evaluate(() => show({ side: 'right' }))
   await page.waitForTimeout(200)
-  expect(await state()).toEqual({ ...before, focused: true, marked: true, side: 'right' })
+  await expect.poll(state, LIMIT).toEqual({ ...before, focused: true, marked: true, side: 'right' })
   expect(await page.evaluate(() => [main.watched, main.resized])).toEqual([['+p1'], []])
 })
 
@@ -175,7 +180,7 @@ test('output after the history was cleared is followed to its end', async () => 
     main.print('p1', text)
   }, lines(300))
   await page.waitForTimeout(300)
-  expect(await fromEnd()).toBeLessThan(1)
+  await expect.poll(fromEnd, LIMIT).toBeLessThan(1)
 })
 
 test('a flood is drawn no more than fifteen times a second', async () => {

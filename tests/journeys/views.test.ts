@@ -18,8 +18,9 @@ test('a press beside the workspace menu only closes it', async () => {
   const close = page.locator('[data-pane-id="a"] .pane-head').getByRole('button', { name: /Закрыть/ })
   const menu = page.getByRole('menu')
   await opener.click()
-  const [button, below, cross] = await Promise.all([opener, menu, close].map((each) => each.boundingBox()))
-  expect(below!.y - button!.y - button!.height).toBeCloseTo(6, 0)
+  const [button, cross] = await Promise.all([opener, close].map((each) => each.boundingBox()))
+  // It slides there.
+  await expect.poll(async () => (await menu.boundingBox())!.y - button!.y - button!.height).toBeCloseTo(6, 0)
 
   const pressCross = () => page.mouse.click(cross!.x + cross!.width / 2, cross!.y + cross!.height / 2)
   await pressCross()

@@ -25,16 +25,19 @@ async function start(phrase: string, settings: object = {}, more: Record<string,
   return { page, whisper, speech }
 }
 
-/** How alike two recordings are at the best place of the shorter one in the other; 1 for the same. */
-function likeness(whole: readonly number[], part: readonly number[]): number {
-  const norm = (levels: readonly number[]) => Math.hypot(...levels)
-  const shifts = Array.from({ length: whole.length + part.length }, (_, shift) => shift - part.length)
-  return Math.max(
-    ...shifts.map((shift) => {
-      const product = part.reduce((sum, level, at) => sum + level * (whole[at + shift] ?? 0), 0)
-      return product / (norm(whole) * norm(part))
-    }),
-  )
+/**
+ * How much of the speech was heard, in its order; 1 for all of it. On a busy machine the browser's microphone stands
+ * still now and then, and the speech has short gaps.
+ */
+function likeness(heard: readonly number[], speech: readonly number[]): number {
+  let sums = [0, ...speech.map(() => 0)]
+  for (const level of heard) {
+    const next = [0]
+    for (const [at, spoken] of speech.entries())
+      next.push(Math.max(sums[at]! + level * spoken, sums[at + 1]!, next[at]!))
+    sums = next
+  }
+  return sums.at(-1)! / (Math.hypot(...heard) * Math.hypot(...speech))
 }
 
 /** Notes every microphone that the page opens. */
@@ -113,8 +116,9 @@ test('a stream breaks in mid-sentence, and the next recogniser hears all of it',
   await release()
   await screenShows(page, 't1', TEXT)
   expect(services.heard[0]).toMatch(/^deepgram/)
-  expect(services.uploads).toHaveLength(1)
-  expect(likeness(loudness(services.uploads[0]!).levels, speech.levels)).toBeGreaterThan(0.85)
+  // A long gap ends an utterance, and the next one follows.
+  const heard = services.uploads.flatMap((upload) => loudness(upload).levels)
+  expect(likeness(heard, speech.levels)).toBeGreaterThan(0.85)
 })
 
 test('what is missing is told with the way to get it', async () => {

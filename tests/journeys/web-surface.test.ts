@@ -1,6 +1,6 @@
 // A web view in a real window, used with the X server's own mouse and keyboard.
 
-import { cp, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { cp, mkdtemp, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -16,7 +16,9 @@ import {
   type WebView,
 } from '#desktop'
 import { closeServer, listenOn } from '#main/network/testing'
-import { attachTo, freePort } from './support/application.ts'
+import { freePort } from '../free-port.ts'
+import { removeFolder } from '../remove-folder.ts'
+import { attachTo } from './support/application.ts'
 import { startDisplay, type TestDisplay } from './support/display.ts'
 import { onScreen } from './support/screen.ts'
 
@@ -92,7 +94,7 @@ afterAll(async () => {
   await browser?.close()
   await desktop?.close()
   await Promise.all([display.close(), closeServer(server)])
-  await rm(folder, { recursive: true, force: true, maxRetries: 10 })
+  removeFolder(folder)
 })
 
 const xdotool = (...args: (string | number)[]) => onScreen(display.name, 'xdotool', ...args.map(String))

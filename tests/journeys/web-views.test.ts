@@ -1,6 +1,6 @@
 // The window layer's web views against the real browser, without a window.
 
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type RequestListener } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -17,6 +17,7 @@ import {
 import { closeServer, listenOn } from '#main/network/testing'
 import { pidAlive } from '#shared/platform'
 import { createPartition, type EnginePartition, type WholeView } from '../../src/desktop/web/partition.ts'
+import { removeFolder } from '../remove-folder.ts'
 
 const WORLD = 'test'
 const folder = mkdtempSync(join(tmpdir(), 'web-views-'))
@@ -85,7 +86,7 @@ afterEach(() => {
 afterAll(async () => {
   await partition.erase({ keepFolder: false })
   await Promise.all([server, guarded].map(closeServer))
-  rmSync(folder, { recursive: true })
+  removeFolder(folder)
 })
 
 const eventually = <T>(check: () => T) => vi.waitFor(check, { timeout: 40_000 })

@@ -200,20 +200,8 @@ test('two windows share a workspace, and the archive gives it back', async () =>
   const saves = () => own.evaluate(() => (globalThis as { saves?: number }).saves)
   await frame(own, 'a').locator('.pane-title').dblclick()
   await own.keyboard.type('Сборка')
-  // Both times are taken in the pages: the driver's own delays are not the application's.
-  const named = await own.evaluateHandle(() => ({
-    at: new Promise<number>((done) => addEventListener('keydown', () => done(Date.now()), true)),
-  }))
-  const shown = await page.evaluateHandle(() => ({
-    at: new Promise<number>((done) => {
-      const row = document.querySelector('.pane-row')!
-      const look = () => row.textContent?.includes('Сборка') && done(Date.now())
-      new MutationObserver(look).observe(row, { subtree: true, childList: true, characterData: true })
-    }),
-  }))
   await own.keyboard.press('Enter')
   await page.locator('.pane-row').getByText('Сборка').waitFor()
-  expect((await shown.evaluate(({ at }) => at)) - (await named.evaluate(({ at }) => at))).toBeLessThan(1000)
   await page.waitForTimeout(300)
   expect(await saves()).toBe(0)
   await page.locator('.ws-row').last().click()

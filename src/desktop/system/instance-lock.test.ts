@@ -17,7 +17,7 @@ test('the first one holds the lock and hears the command line of the second', as
   const lock = takeInstanceLock(folder, heard)
   expect(lock).toBeDefined()
   expect(takeInstanceLock(folder, () => {})).toBeUndefined()
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(process.argv), 10_000)
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(process.argv))
 
   lock?.release()
   const next = takeInstanceLock(folder, () => {})

@@ -41,6 +41,7 @@ function createExecutor(handler: Partial<OperationHandler>) {
   let endpoint: ExecutorEndpoint | undefined
   let server: ExecutionServer | undefined
   let store: ExecutionStore | undefined
+  let isRestarting = false
 
   const executor = {
     directory,
@@ -57,6 +58,13 @@ function createExecutor(handler: Partial<OperationHandler>) {
       endpoint = await server.listen()
     },
     stop: () => server?.close(),
+    /** The application, which notices that the executor is gone, does not start a second one meanwhile. */
+    async restart() {
+      isRestarting = true
+      await executor.stop()
+      await executor.start()
+      isRestarting = false
+    },
     publish: (type: string, value: unknown) => store?.publish('runtime', type, value),
     connect() {
       const told: unknown[] = []
@@ -66,7 +74,7 @@ function createExecutor(handler: Partial<OperationHandler>) {
           if (!endpoint) throw new Error('none')
           return endpoint
         },
-        start: () => void executor.start(),
+        start: () => void (isRestarting || executor.start()),
         settings: () => ({ chatIdleEvictMin: 1, chatMaxConcurrent: 1, chatBare: false, claudeEffort: '' }),
         chatEvent: (event) => told.push(event),
         attention: (item) => told.push(item),
@@ -181,13 +189,12 @@ test('only what was said since the start is passed on, also across a lost connec
   executor.publish('attention', { item: 'вопрос', chatId: 'rt-a' })
   executor.publish('attention.drop', { chatId: 'rt-a' })
   const first = ['новое', 'вопрос', 'rt-a']
-  await expect.poll(() => told, { timeout: 10_000 }).toEqual(first)
+  await expect.poll(() => told).toEqual(first)
 
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  await executor.stop()
-  await executor.start()
+  await executor.restart()
   executor.publish('chat.event', 'пока не было связи')
   const lost = 'Связь потеряна; команды автоматически не повторяются.'
-  await expect.poll(() => told, { timeout: 20_000 }).toEqual([...first, lost, 'пока не было связи'])
+  await expect.poll(() => told).toEqual([...first, lost, 'пока не было связи'])
   expect(executor.starts).toBe(2)
 })

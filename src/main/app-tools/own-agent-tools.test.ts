@@ -110,8 +110,8 @@ test('of the output of a pane as many lines come as were asked for', async () =>
   expect(await call('pane_output', { paneId: 'p2' })).toBe('(панель пока ничего не вывела)')
 })
 
-test('waiting for a pane ends with its work, and at once when the run ends', { timeout: 20_000 }, async () => {
-  const { startRun, statuses, alive } = startTools([shop([{ id: 'p1', agent: 'claude' }])])
+test('waiting for a pane ends with its work, and at once when the run ends', async () => {
+  const { startRun, statuses, alive, buffers } = startTools([shop([{ id: 'p1', agent: 'claude' }])])
   const { call, release } = await startRun()
   const wait = (seconds?: number) => call('pane_wait', { paneId: 'p1', seconds })
   statuses.set('p1', { status: 'working' })
@@ -125,8 +125,10 @@ test('waiting for a pane ends with its work, and at once when the run ends', { t
   expect(await wait()).toBe('Панель закрылась (процесс завершён)')
   alive.add('p1')
   statuses.set('p1', { status: 'working' })
+  const looks = vi.spyOn(buffers, 'get')
   const cut = wait()
-  setTimeout(release, 300)
+  await vi.waitFor(() => expect(looks).toHaveBeenCalled())
+  release()
   expect(await cut).toContain('abort')
 })
 

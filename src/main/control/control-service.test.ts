@@ -1,11 +1,10 @@
-import { randomInt } from 'node:crypto'
-import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
-import { createServer, request } from 'node:http'
+import { request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { PromptDelivery, systemClock } from '#main/harness'
+import { freePort } from '../../../tests/free-port.ts'
 import { ControlService } from './control-service.ts'
 import type { BrowserDriver, ControlDeps } from './types.ts'
 
@@ -69,19 +68,6 @@ afterEach(() => {
   vi.unstubAllEnvs()
   rmSync(folder, { recursive: true })
 })
-
-/** Below those that the system hands out, so that no other test gets it before the service listens. */
-async function freePort(): Promise<number> {
-  const port = randomInt(10_000, 30_000)
-  const server = createServer().listen(port, '127.0.0.1')
-  try {
-    await once(server, 'listening')
-  } catch {
-    return freePort()
-  }
-  await new Promise((resolve) => server.close(resolve))
-  return port
-}
 
 const controlFile = () => JSON.parse(readFileSync(join(folder, 'control.json'), 'utf8'))
 

@@ -39,13 +39,13 @@ function program(script: string) {
   const noted = () => (existsSync(pids) ? readFileSync(pids, 'utf8').trim().split(' ').map(Number) : [])
   return {
     path,
-    started: () => vi.waitFor(() => expect(noted()).toHaveLength(2), { interval: 10, timeout: 10_000 }),
+    started: () => vi.waitFor(() => expect(noted()).toHaveLength(2), { interval: 10 }),
     /** Ends after this time. */
     async ended(graceMs = 0) {
       if (graceMs > 0) vi.advanceTimersByTime(graceMs)
       // The look at the system's processes has a time limit too.
       vi.useRealTimers()
-      await vi.waitFor(() => expect(noted().filter(pidAlive)).toEqual([]), 10_000)
+      await vi.waitFor(() => expect(noted().filter(pidAlive)).toEqual([]))
     },
   }
 }
@@ -57,7 +57,7 @@ test.each([
   { name: 'answers, but never ends', script: `echo hello; echo '${ANSWER}'; ${STUBBORN}`, ok: true, graceMs: 2000 },
   { name: 'refuses', script: `echo '{"id":6,"error":{}}'; ${STUBBORN}`, ok: false },
   { name: 'answers nonsense', script: `echo '{"id":6,"result":"нет"}'; ${STUBBORN}`, ok: false, graceMs: 2000 },
-])('a Codex that $name leaves the last values and no process', { timeout: 20_000 }, async ({ script, ok, graceMs }) => {
+])('a Codex that $name leaves the last values and no process', async ({ script, ok, graceMs }) => {
   const { path, ended } = program(script)
   const read = createCodexSource({ command: () => path, version: '1', env: async () => process.env })
   const last = [item('codex', 7, { fetchedAt: 5 })]
@@ -67,7 +67,7 @@ test.each([
   await ended(graceMs)
 })
 
-test('a Codex without an answer is ended when its time is up', { timeout: 30_000 }, async () => {
+test('a Codex without an answer is ended when its time is up', async () => {
   const { path, started, ended } = program(STUBBORN)
   const read = createCodexSource({ command: () => path, version: '1', env: async () => process.env })
   const answer = read([])

@@ -33,7 +33,7 @@ beforeEach(() => {
 afterEach(async () => {
   await terminals.shutdown()
   vi.unstubAllEnvs()
-  rmSync(folder, { recursive: true })
+  rmSync(folder, { recursive: true, maxRetries: 5 }) // a program that ends may still write
 })
 
 const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000 })

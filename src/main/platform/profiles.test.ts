@@ -206,7 +206,7 @@ test('a profile runs as a process of its own beside this one', async () => {
     const dir = process.env.YELTO_DATA_DIR + '/instances/' + process.env.YELTO_PROFILE
     mkdirSync(dir, { recursive: true })
     writeFileSync(dir + '/instance.json', JSON.stringify({ pid: process.pid, startedAt: Date.now(), args: process.argv.slice(2) }))
-    setTimeout(() => {}, 10_000)`,
+    setTimeout(() => {}, 60_000)`,
   )
   const own = process.argv
   process.argv = [process.execPath, program, '--shot']

@@ -63,7 +63,7 @@ test('a program that hangs is still found, and ended with what it started', asyn
   const hint = 'Найден, но не удалось определить версию.'
   expect((await checked)[4]).toEqual({ name: 'node', label: 'Node.js', found: true, required: true, hint })
   const helper = Number(readFileSync(note, 'utf8'))
-  await vi.waitFor(async () => expect(await platform.processCommandLine(helper)).not.toContain('sleep 60'), 10_000)
+  await vi.waitFor(async () => expect(await platform.processCommandLine(helper)).not.toContain('sleep 60'))
 })
 
 test.each([

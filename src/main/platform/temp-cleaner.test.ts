@@ -68,5 +68,5 @@ test('the sweeper starts once and sweeps at once', async () => {
   startTempCleaner(temp)
   startTempCleaner(temp)
   expect(timer).toHaveBeenCalledOnce()
-  await vi.waitFor(() => expect(readdirSync(join(temp, 'yeltocode-paste'))).toEqual([]), 10_000)
+  await vi.waitFor(() => expect(readdirSync(join(temp, 'yeltocode-paste'))).toEqual([]))
 })

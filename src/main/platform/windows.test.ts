@@ -94,7 +94,7 @@ describe('window places', () => {
     now.destroyed = true
     emit('closed')
     const expected = { x: 10, y: 20, width: 1000, height: 700, maximized: true, fullScreen: false }
-    await vi.waitFor(() => expect(createWindowPlaces({ folder, displays }).loadMain()).toEqual(expected), 10_000)
+    await vi.waitFor(() => expect(createWindowPlaces({ folder, displays }).loadMain()).toEqual(expected))
   })
 
   it('repairs what the files hold', () => {
@@ -176,7 +176,7 @@ describe('page scale', () => {
 
     await vi.advanceTimersByTimeAsync(800)
     vi.useRealTimers()
-    await vi.waitFor(() => expect(stored('window-scale.json')).toEqual({ ref: size(1800, 1000) }), 10_000)
+    await vi.waitFor(() => expect(stored('window-scale.json')).toEqual({ ref: size(1800, 1000) }))
     enabled = false
     scale.refreshWindowScales()
     expect(scale.scaleInfo(window)).toEqual({ on: false, scale: 1, dsf: 2 })

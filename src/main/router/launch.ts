@@ -15,7 +15,7 @@ import type { RouterStore } from './store.ts'
 import { TOPUP_PATH } from './translation/errors.ts'
 
 /** A launch waits no longer for the balance: the first turn will tell. */
-const SPEND_CHECK_WAIT_MS = 1500
+export const SPEND_CHECK_WAIT_MS = 1500
 const STATUS_FRESH_MS = 120_000
 const START_ATTEMPTS = 12
 /** Panes that outlive the application know the old port, which is often free again a moment later. */

@@ -8,6 +8,7 @@ import { closeServer } from '#main/network/testing'
 import { configuration, yeltoPath } from '#main/platform'
 import { testSettings } from '#main/terminals/testing'
 import { CLAUDE_ROUTER_ID } from '#shared/network'
+import { SPEND_CHECK_WAIT_MS } from './launch.ts'
 import { createTestRouter, type RouterService, startRouterService } from './testing.ts'
 
 const SIGN_IN = 'Войдите в аккаунт YeltoCode — Yelto Router работает по нему'
@@ -34,6 +35,11 @@ async function restart() {
 }
 
 beforeEach(async () => {
+  // However slow the machine, no launch gives up on the balance.
+  const { setTimeout: after } = globalThis
+  vi.stubGlobal('setTimeout', (action: () => void, ms: number, ...more: []) =>
+    after(action, ms === SPEND_CHECK_WAIT_MS ? 60_000 : ms, ...more),
+  )
   folder = mkdtempSync(join(tmpdir(), 'router-'))
   vi.stubEnv('HOME', folder)
   vi.stubEnv('YELTO_DATA_DIR', folder)
@@ -46,6 +52,7 @@ afterEach(async () => {
   await quit()
   service.close()
   configuration.routerApi = ''
+  vi.unstubAllGlobals()
   vi.unstubAllEnvs()
   rmSync(folder, { recursive: true, force: true })
 })
@@ -117,7 +124,7 @@ test('a key that cannot be revoked is forgotten all the same', async () => {
   configuration.routerApi = '' // every call fails at once, long before the file is written
   router.signOut()
   await vi.waitFor(() => expect(log).toHaveBeenCalledWith(expect.stringMatching(/отзыв ключа/), expect.anything()))
-  expect(stored()).toMatchObject({ key: '', keyOwner: '' })
+  await vi.waitFor(() => expect(stored()).toMatchObject({ key: '', keyOwner: '' }))
   log.mockRestore()
 })
 

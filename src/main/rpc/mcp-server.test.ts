@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
@@ -73,7 +73,9 @@ test('the scenarios of the conformance suite that concern a server of tools pass
   const suite = require.resolve('@modelcontextprotocol/conformance/dist/index.js')
   // As published it asks Node 20 for a function that only later versions have, and never calls it here.
   const program = join(dirname(suite), 'node20.js')
-  writeFileSync(program, readFileSync(suite, 'utf8').replace(/globSync as \w+,/, ''))
+  // Another run of the tests may be reading it.
+  writeFileSync(`${program}.${process.pid}`, readFileSync(suite, 'utf8').replace(/globSync as \w+,/, ''))
+  renameSync(`${program}.${process.pid}`, program)
   const scenarios = [
     'server-initialize',
     'ping',
@@ -174,13 +176,13 @@ test('a long call tells of its progress, so that no client gives up on it', asyn
   await vi.waitFor(() => expect(calls).toHaveLength(1))
   for (const count of [1, 2]) {
     vi.advanceTimersByTime(15_000)
-    await vi.waitUntil(() => onprogress.mock.calls.length === count)
+    await vi.waitUntil(() => onprogress.mock.calls.length >= count)
   }
   server.cancelCalls(TOKEN)
   expect(await answer).toMatchObject({ content: [{ text: 'ended' }] })
 })
 
-test('through the bridge a program outlives a restart of the application', { timeout: 20_000 }, async () => {
+test('through the bridge a program outlives a restart of the application', async () => {
   const file = join(folder, 'address.json')
   const publish = () => writeJsonAtomicSync(file, { url: server.urlFor(TOKEN) }, { backup: false })
   publish()

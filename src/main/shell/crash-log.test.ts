@@ -23,12 +23,12 @@ test('equal details are written once a minute, others at once, and never more th
   log('render-process-gone', { reason: 'crashed' })
   log('render-process-gone', { reason: 'crashed' })
   log('main-uncaught', 'Error: a\n  at b')
-  await vi.waitFor(() => expect(lines()).toHaveLength(3), 10_000)
+  await vi.waitFor(() => expect(lines()).toHaveLength(3))
   expect(lines()[0]).toBe('[2026-01-01T00:00:00.000Z] render-process-gone: {"reason":"crashed"}')
   for (let i = 0; i < 40; i++) log('flood', String(i))
   clock += 60_001
   log('render-process-gone', { reason: 'crashed' })
-  await vi.waitFor(() => expect(lines().at(-1)).toMatch(/00:01:00.001Z\] render-process-gone/), 10_000)
+  await vi.waitFor(() => expect(lines().at(-1)).toMatch(/00:01:00.001Z\] render-process-gone/))
   expect(lines().filter((line) => line.includes('flood'))).toHaveLength(18)
 })
 

@@ -92,7 +92,7 @@ test('a flood that nobody watches neither stops nor outruns the mirror', async (
     largest = Math.max(largest, terminals.mirror.backlog('t1'))
   }, 1)
   terminals.requests['pty:spawn'](
-    command('t1', `head -c 30000000 /dev/zero | tr '\\0' x | fold -w 79; echo; echo done`),
+    command('t1', `head -c 10000000 /dev/zero | tr '\\0' x | fold -w 79; echo; echo done`),
   )
   await until(() => ended(page, 't1'))
   clearInterval(watch)

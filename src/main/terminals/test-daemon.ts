@@ -43,7 +43,7 @@ export function ownDataDir(name = ''): () => Promise<void> {
 export const daemonInfo = (): DaemonInfo => readInfo()!
 export const daemonLog = (): string => readFileSync(join(process.env.YELTO_DATA_DIR!, 'ptyd.log'), 'utf8')
 
-export async function until(holds: () => unknown, ms = 40_000): Promise<void> {
+export async function until(holds: () => unknown, ms = 80_000): Promise<void> {
   const deadline = performance.now() + ms
   while (!holds()) {
     if (performance.now() > deadline) throw new Error(`Not within ${ms} ms: ${holds}`)

@@ -120,9 +120,8 @@ test('a page and a notification that fail are logged and cost no update; a secon
   start({ send: fail, notify: fail })
   expect(initUpdater({} as UpdaterDeps)).toBeUndefined()
   expect(console.log).toHaveBeenCalledWith('[updater] initUpdater вызван повторно — пропускаю')
-  await vi.waitFor(
-    () => expect(console.error).toHaveBeenCalledWith('[updater] не удалось показать уведомление:', broken),
-    10_000,
+  await vi.waitFor(() =>
+    expect(console.error).toHaveBeenCalledWith('[updater] не удалось показать уведомление:', broken),
   )
   expect(console.error).toHaveBeenCalledWith('[updater] не удалось отправить событие в renderer:', broken)
   updater?.atQuit()

@@ -6,9 +6,6 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createUsageEvents } from './usage-events.ts'
 
-/** Requests take their time on a busy machine. */
-const SLOW = 10_000
-
 let folder: string
 let server: Server
 let received: Record<string, unknown>[]
@@ -43,7 +40,7 @@ test('without consent nothing is sent and no id is made', async () => {
   trackFunnel('app_open')
   trackFunnel('app_open')
   // The second event has its turn only when the first is done with.
-  await vi.waitFor(() => expect(isEnabled).toHaveBeenCalledTimes(2), SLOW)
+  await vi.waitFor(() => expect(isEnabled).toHaveBeenCalledTimes(2))
   expect(received).toEqual([])
   expect(existsSync(join(folder, 'telemetry-id'))).toBe(false)
 })
@@ -53,12 +50,12 @@ test('the first pane is reported until it is delivered, then never again', async
   const { trackFunnel } = events()
   success = false
   trackFunnel('first_pane_spawned')
-  await vi.waitFor(() => expect(received).toHaveLength(1), SLOW)
+  await vi.waitFor(() => expect(received).toHaveLength(1))
   success = true
   trackFunnel('first_pane_spawned')
   trackFunnel('first_pane_spawned')
   trackFunnel('app_open')
-  await vi.waitFor(() => expect(received.map(({ event }) => event)).toContain('app_open'), SLOW)
+  await vi.waitFor(() => expect(received.map(({ event }) => event)).toContain('app_open'))
   expect(received.map(({ event }) => event)).toEqual(['first_pane_spawned', 'first_pane_spawned', 'app_open'])
   const id = readFileSync(join(folder, 'telemetry-id'), 'utf8')
   expect(id).toMatch(/^[0-9a-f-]{36}$/)

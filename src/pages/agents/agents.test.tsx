@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 
 import { act, fireEvent, screen, within } from '@testing-library/react'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
 import { initAgents, useAgents } from '#pages/model/agents'
@@ -81,14 +81,17 @@ test('a first message that finds no chat returns into the input', async () => {
   expect(useAgents.getState().activeChat).toEqual({ a: 'c' })
 })
 
+const NOW = Date.now()
 const chats: [string, Partial<ChatMeta>[], string][] = [
   ['who waits before who works', [{ status: 'working' }, { status: 'needs_you' }], 'Ждёт вас'],
   ['how many work', [{ status: 'working' }, { status: 'working' }, { status: 'error' }], '2'],
   ['a failure', [{ status: 'error' }, {}], 'Ошибка'],
-  ['the age of the last change', [{ updatedAt: Date.now() }], 'сейчас'],
+  ['the age of the last change', [{ updatedAt: NOW }], 'сейчас'],
   ['nothing without chats', [], ''],
 ]
 test.each(chats)('a row of the team tells %s', async (_, some, told) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: NOW })
+  onTestFinished(() => void vi.useRealTimers())
   useChatMetas.setState({ metas: some.map((more, index) => agentChat(String(index), 'a', more)) })
   const page = await renderPage(withParts(<SidebarAgents />))
   expect(page.querySelector('.agent-slot')?.textContent).toBe(told)

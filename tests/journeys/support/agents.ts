@@ -74,11 +74,14 @@ export function createAgentUser() {
       return files.map(read).join('\n')
     },
     read: (file: string) => JSON.parse(readFileSync(user.path(file), 'utf8')),
-    /** The starts of a program, without those that only ask for its version or its sessions. */
+    /** The starts of a program, without those in which the application only asks it for something. */
     sessions: (program: AgentProgram) =>
       journey.agents
         .runs(program)
-        .filter(({ args }) => !args.includes('--version') && !['session', 'api'].includes(args[0] ?? '')),
+        .filter(({ args }) => !args.includes('--version') && !['session', 'api'].includes(args[0] ?? ''))
+        // Half a minute after the start, Codex is asked for its limits.
+        .filter(({ args, env }) => args.at(-1) !== 'app-server' || env.YELTO_CHAT_ID),
+    /** Nothing until it has been saved. */
     savedPane: () => user.read('.config/YeltoCode/state.json').workspaces[0].panes[0],
 
     async start(env: Record<string, string> = {}): Promise<Page> {
@@ -117,6 +120,15 @@ export function createAgentUser() {
     },
   }
   return user
+}
+
+/** A process whose parent is gone may stay in the table as a zombie. */
+export function isRunning({ pid }: { pid: number }): boolean {
+  try {
+    return !readFileSync(`/proc/${pid}/stat`, 'utf8').includes(') Z ')
+  } catch {
+    return false
+  }
 }
 
 /** Notes every status from now on, also one that is over before a test could look. Answers what reads a pane's. */

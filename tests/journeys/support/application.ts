@@ -1,7 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:net'
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -10,12 +9,15 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import { OUT_OF_SIGHT } from '../../../src/desktop/browser/x11-hold.ts'
 import { connectX } from '../../../src/desktop/protocol/x11.ts'
 import { ACHIEVEMENTS } from '../../../src/main/statistics/achievements/table.ts'
+import { freePort } from '../../free-port.ts'
+import { removeFolder } from '../../remove-folder.ts'
 
 const PROGRAM = fileURLToPath(new URL('../../../dist/main.js', import.meta.url))
-const START_MS = 50_000
+const START_MS = 120_000
+/** For whatever a machine does at once that has nothing else to do. */
+const PATIENCE_MS = 60_000
 const ATTACH_MS = 15_000
 const POLL_MS = 25
-const LEAVE_MS = 10_000
 
 /** The folders of one user; several runs of the application may follow each other in them. */
 export interface Place {
@@ -25,19 +27,6 @@ export interface Place {
   /** Writes a file below the data folder before a start. */
   write(file: string, content: unknown): void
   remove(): void
-}
-
-/** A browser that is on its way out still writes, also into folders that were just emptied. */
-function removeFolder(folder: string) {
-  const end = Date.now() + LEAVE_MS
-  for (;;) {
-    try {
-      rmSync(folder, { recursive: true, force: true })
-      return
-    } catch (error) {
-      if (Date.now() > end) throw error
-    }
-  }
 }
 
 export function createPlace(): Place {
@@ -57,29 +46,14 @@ export function createPlace(): Place {
   }
 }
 
-/** Below the ports that the system hands out: one of those could be given away before the browser has taken it. */
-const PORTS = { first: 12_000, count: 20_000, apart: 20 }
-let portsTried = 0
-
-/** Processes that run side by side look in different places. */
-export async function freePort(): Promise<number> {
-  for (;;) {
-    const port = PORTS.first + ((process.pid * PORTS.apart + portsTried++) % PORTS.count)
-    const server = createServer().listen(port, '127.0.0.1')
-    try {
-      await once(server, 'listening')
-    } catch {
-      continue // taken
-    }
-    await once(server.close(), 'close')
-    return port
-  }
-}
-
 type Falsy = false | null | undefined | '' | 0
 
 /** Waits until the question has an answer. */
-export async function until<T>(what: string, ask: () => T | Promise<T>, limit = 30_000): Promise<Exclude<T, Falsy>> {
+export async function until<T>(
+  what: string,
+  ask: () => T | Promise<T>,
+  limit = PATIENCE_MS,
+): Promise<Exclude<T, Falsy>> {
   const end = Date.now() + limit
   for (;;) {
     const answer = await ask()
@@ -113,7 +87,7 @@ export const attachTo = (port: number, what: string, fits: (page: Page) => boole
 
 /** For a click that closes its window: the page may be gone before the driver hears that the click is done. */
 export function windowGone(error: Error): void {
-  if (!/has been closed|Target closed/.test(error.message)) throw error
+  if (!/has been closed|Target closed|Frame was detached/.test(error.message)) throw error
 }
 
 /**
@@ -206,6 +180,7 @@ export async function startApplication(options: StartOptions): Promise<RunningAp
     throw new Error(`${error.message}\n${log()}`)
   })
   const pages = () => pagesOf(browser)
+  page.context().setDefaultTimeout(PATIENCE_MS)
 
   return {
     process: child,

@@ -11,7 +11,7 @@ const BYTES_A_SECOND = 28
 const DATA_SIZE = 40
 const FRAME_S = 0.02
 /** A browser under load begins to hear long after it has opened the microphone. */
-const SILENCE_S = 2
+const SILENCE_S = 4
 
 /** The loudness of a WAV file of single 16-bit samples, every 20 ms. */
 export function loudness(wav: Buffer): { rate: number; channels: number; levels: number[] } {

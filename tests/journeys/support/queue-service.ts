@@ -2,9 +2,13 @@ import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import sharp from 'sharp'
 
 const PORT = 8792
+/** Whoever listens here may play the service: the application knows it by one address. */
+const RESERVATION = 11_980
+const POLL_MS = 100
 
 interface Call {
   /** As it came, query included. */
@@ -40,6 +44,20 @@ const snapshot = (cases: object[], panes: object[]) => ({
   updated: Date.UTC(2026, 4, 5, 9),
   minutes: 7,
 })
+
+/** Waits until no other run on this machine plays the service. */
+export async function reserveQueueAddress(): Promise<() => void> {
+  for (;;) {
+    const server = createServer().listen(RESERVATION, '127.0.0.1')
+    try {
+      await once(server, 'listening')
+      return () => void server.close()
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
+    }
+    await sleep(POLL_MS)
+  }
+}
 
 /** Plays the service that keeps the agents' queue, at its one address. */
 export async function startQueueService() {

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { extname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -6,6 +6,7 @@ import react from '@vitejs/plugin-react'
 import { chromium, type Page } from 'playwright-core'
 import { build } from 'vite'
 import { expect } from 'vitest'
+import { removeFolder } from '../../remove-folder.ts'
 import type { main as FakeMain } from './fake-main.ts'
 
 declare const main: typeof FakeMain
@@ -40,7 +41,7 @@ export async function startBrowser() {
     },
     async close() {
       await browser.close()
-      rmSync(dist, { recursive: true, force: true })
+      removeFolder(dist)
     },
   }
 }

@@ -1,10 +1,9 @@
 import { execFile } from 'node:child_process'
-import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import { freePort } from '../../free-port.ts'
 import type { TestPhone } from './phone.ts'
 
 const run = promisify(execFile)
@@ -12,12 +11,7 @@ const run = promisify(execFile)
 /** The real adb with a server of its own, so that test runs never meet. The application finds it by `env`. */
 export async function startAdb() {
   const home = mkdtempSync(join(tmpdir(), 'adb-'))
-  const reserved = createServer().listen(0, '127.0.0.1')
-  await once(reserved, 'listening')
-  const { port } = reserved.address() as AddressInfo
-  await once(reserved.close(), 'close')
-
-  const env = { ANDROID_ADB_SERVER_PORT: String(port) }
+  const env = { ANDROID_ADB_SERVER_PORT: String(await freePort()) }
   const adb = async (...args: string[]): Promise<string> =>
     (await run('adb', args, { env: { ...process.env, ...env, HOME: home, TMPDIR: home } })).stdout
   await adb('start-server')

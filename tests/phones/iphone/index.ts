@@ -1,9 +1,10 @@
 import { randomInt } from 'node:crypto'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { createServer as createHttpServer, type Server as HttpServer } from 'node:http'
-import { type AddressInfo, createServer, type Server } from 'node:net'
+import { createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { freePort } from '../../free-port.ts'
 import { ChatApp } from './chat-app.ts'
 import { type Command, startGoIos } from './go-ios.ts'
 import { startMultiplexer, type Way } from './multiplexer.ts'
@@ -17,14 +18,6 @@ interface Options {
   /** Running already, only installed, or not on the phone at all. */
   wda?: 'running' | 'installed' | 'absent'
   iosVersion?: string
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer()
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  const { port } = server.address() as AddressInfo
-  await new Promise((resolve) => server.close(resolve))
-  return port
 }
 
 const udidOf = () =>

@@ -10,6 +10,7 @@ import { json } from 'node:stream/consumers'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { McpServerRecord } from '#shared/library'
 import { platform } from '#shared/platform'
+import { freePort } from '../../../../tests/free-port.ts'
 import { sha256 } from '../digest.ts'
 import { type ProbeRequest, probeMcp } from './probe.ts'
 
@@ -86,8 +87,7 @@ const pagesOf = (count: number, last?: string): Record<string, ToolPage> =>
 test.each(['stdio', 'streamableHttp', 'sse'])('a real server over %s declares its tools', async (transport) => {
   let server: McpServerRecord = { command: process.execPath, args: [EVERYTHING, 'stdio'] }
   if (transport !== 'stdio') {
-    const port = await serve(() => {})
-    await ends.pop()!()
+    const port = await freePort()
     const child = spawn(process.execPath, [EVERYTHING, transport], {
       env: { ...process.env, PORT: String(port) },
       stdio: 'ignore',

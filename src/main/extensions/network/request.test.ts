@@ -8,6 +8,8 @@ const MEBIBYTE = 1024 * 1024
 
 const seen: string[] = []
 let sentHeaders: NodeJS.Dict<string | string[]> = {}
+/** Sends the second half of a text. */
+let goOn = () => {}
 let service = ''
 let other = ''
 const server = createServer(({ method, url = '/', headers }, response) => {
@@ -25,7 +27,9 @@ const server = createServer(({ method, url = '/', headers }, response) => {
   // In the middle of a letter.
   const text = Buffer.from('жук')
   response.write(text.subarray(0, 3))
-  setTimeout(() => response.end(text.subarray(3)), 20)
+  goOn = () => void response.end(text.subarray(3))
+  // Sent at once, the halves may arrive as one piece.
+  if (kind !== 'halves') goOn()
 })
 
 beforeAll(async () => {
@@ -45,7 +49,7 @@ const manifest = (local = true) =>
   }) as ExtensionManifest
 const KEY = { origin: 'https://api.test', header: 'Authorization', prefix: 'Bearer ', secret: 's' }
 const ask = (path: string, more: object = {}, key?: typeof KEY, onChunk?: (text: string) => void) =>
-  extensionRequest(manifest(), { url: service + path, ...more }, AbortSignal.timeout(5000), key, onChunk)
+  extensionRequest(manifest(), { url: service + path, ...more }, AbortSignal.timeout(60_000), key, onChunk)
 
 test('an answer comes without cookies, and the key goes to its own service', async () => {
   const { status, headers, body } = await ask('/text', { headers: { 'X-Own': '1' } }, { ...KEY, origin: service })
@@ -55,8 +59,11 @@ test('an answer comes without cookies, and the key goes to its own service', asy
 
 test('a stream comes in whole letters; an error comes as a body', async () => {
   const pieces: string[] = []
-  const onChunk = (text: string) => void pieces.push(text)
-  expect((await ask('/text', {}, undefined, onChunk)).body).toBe('')
+  const onChunk = (text: string) => {
+    pieces.push(text)
+    goOn()
+  }
+  expect((await ask('/halves', {}, undefined, onChunk)).body).toBe('')
   expect(pieces).toEqual(['ж', 'ук'])
   expect((await ask('/missing', {}, undefined, onChunk)).body).toBe('жук')
   expect(pieces).toHaveLength(2)

@@ -171,7 +171,7 @@ test('a task goes on after its call, and every later call gets its outcome', asy
   const { use } = agent({ deploy: () => new Promise((resolve) => (finish = resolve as never)) })
   mkdirSync(join(folder, 'site'), { recursive: true })
   const answer = await use('hosting_deploy', { path: 'site', wait: 0 })
-  expect(answer).toMatch(/^«публикация .*» ещё идёт \(0 с\)\. Дождись: hosting_job id=t-[\da-f]{8}\.$/)
+  expect(answer).toMatch(/^«публикация .*» ещё идёт \(\d+ с\)\. Дождись: hosting_job id=t-[\da-f]{8}\.$/)
   finish({ app: site, files: 1, bytes: 1 })
   expect(await use('hosting_job')).toMatch(/^Опубликовано/)
   expect(await use('hosting_job', { id: /t-\w+/.exec(answer)![0] })).toMatch(/^Опубликовано/)

@@ -11,8 +11,8 @@ if (reason) console.log(`The host script is not tried: ${reason}`)
 const WAITS = {
   POLL: 0.05,
   WORKER_RUNS: 0.3,
-  WORKER_WAIT: 1,
-  WAIT: 1.5,
+  WORKER_WAIT: 5,
+  WAIT: 5,
   OTHER_PORT_AFTER: 0.2,
   AUTO_IS_WORKER_AFTER: 0.5,
   STALLED: 5,
@@ -280,7 +280,7 @@ describe.skipIf(reason)('the host script', () => {
   it.concurrent('ends a command with everything that it started', async () => {
     await host('deploy exec', app('one', 'serve'))
     const command = 'echo hello; (env -i sleep 98765); echo never'
-    expect(await host('exec --app exec --timeout 1', command)).toMatchObject({
+    expect(await host('exec --app exec --timeout 3', command)).toMatchObject({
       data: { exitCode: null, timedOut: true, output: 'hello\n' },
     })
     expect(await shell('pgrep -f "sleep 9876[5]"')).toBe('')

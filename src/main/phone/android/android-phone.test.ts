@@ -58,7 +58,7 @@ describe.skipIf(missing)('with the real adb', () => {
     ((await platform.processTable()) ?? []).filter(({ ppid, cmd }) => ppid === process.pid && cmd.includes('adb -s'))
   const nothingLeft = async () => {
     expect(await forwards()).toBe('')
-    await vi.waitFor(async () => expect(await programs()).toEqual([]), 5000)
+    await vi.waitFor(async () => expect(await programs()).toEqual([]))
   }
 
   test('the film arrives, and input reaches the phone as the exact bytes', async () => {
@@ -69,9 +69,9 @@ describe.skipIf(missing)('with the real adb', () => {
 
     const [first, second]: PhoneFrame[][] = [[], []]
     const stop = await driver.stream((frame) => first!.push(frame))
-    await vi.waitFor(() => expect(first!.length).toBeGreaterThan(3), 5000)
+    await vi.waitFor(() => expect(first!.length).toBeGreaterThan(3))
     await driver.stream((frame) => second!.push(frame))
-    await vi.waitFor(() => expect(second!.length).toBeGreaterThan(3), 5000)
+    await vi.waitFor(() => expect(second!.length).toBeGreaterThan(3))
     for (const frames of [first, second])
       expect(frames![0]).toMatchObject({ config: new Uint8Array(phone.film.config) })
     stop()
@@ -85,7 +85,7 @@ describe.skipIf(missing)('with the real adb', () => {
     await driver.launch('org.demo.app')
     const place = '000001200000028002400500'
     const zeros = '00'.repeat(8)
-    await vi.waitFor(() => expect(phone.control).toHaveLength(9), 5000)
+    await vi.waitFor(() => expect(phone.control).toHaveLength(9))
     expect(phone.control).toEqual([
       `0200${zeros}${place}ffff${zeros}`,
       `03${place}0000e80000000000`,
@@ -102,12 +102,12 @@ describe.skipIf(missing)('with the real adb', () => {
   test('a phone that is turned keeps its touches in place', async () => {
     await driver.connect()
     phone.film = makeFilm({ w: 1280, h: 576, colour: '#336699' })
-    await vi.waitFor(() => expect(driver.size()).toEqual({ w: 2400, h: 1080 }), 5000)
+    await vi.waitFor(() => expect(driver.size()).toEqual({ w: 2400, h: 1080 }))
     await driver.gesture([
       { x: 1200, y: 540, ms: 0 },
       { x: 1200, y: 0, ms: 32 },
     ])
-    await vi.waitFor(() => expect(phone.control).toHaveLength(4), 5000)
+    await vi.waitFor(() => expect(phone.control).toHaveLength(4))
     expect(phone.control.map((message) => [message.slice(2, 4), message.slice(20, 36)])).toEqual([
       ['00', '0000028000000120'],
       ['02', '0000028000000090'],
@@ -167,7 +167,7 @@ describe.skipIf(missing)('with the real adb', () => {
   ])('%s ends a running connection, and the driver says so', async (_name, harm, reason) => {
     await driver.connect()
     harm()
-    await vi.waitFor(() => expect(lost.mock.calls).toEqual([[reason]]), 5000)
+    await vi.waitFor(() => expect(lost.mock.calls).toEqual([[reason]]))
     expect([driver.ready(), driver.link()]).toEqual([false, null])
     await nothingLeft()
   })
@@ -187,7 +187,7 @@ describe.skipIf(missing)('with the real adb', () => {
       return id === 'scrcpy' ? new Promise(() => {}) : ensure.call(this, id)
     })
     const connected = expect(driver.connect()).rejects.toThrow('подключение остановлено')
-    await vi.waitFor(() => expect(asked).toHaveBeenCalledWith('scrcpy'), 5000)
+    await vi.waitFor(() => expect(asked).toHaveBeenCalledWith('scrcpy'))
     await driver.disconnect()
     await connected
     asked.mockRestore()
@@ -196,10 +196,10 @@ describe.skipIf(missing)('with the real adb', () => {
   test('no finger stays on a phone that is disconnected in the middle of a gesture', async () => {
     await driver.connect()
     const gesture = expect(driver.longPress(540, 1200, 60_000)).rejects.toMatchObject({ code: 'not_ready' })
-    await vi.waitFor(() => expect(phone.touched).toBe(true), 5000)
+    await vi.waitFor(() => expect(phone.touched).toBe(true))
     await driver.disconnect()
     await gesture
-    await vi.waitFor(() => expect(phone.touched).toBe(false), 5000)
+    await vi.waitFor(() => expect(phone.touched).toBe(false))
   })
 
   test('a phone that asks its user first', async () => {
@@ -208,7 +208,7 @@ describe.skipIf(missing)('with the real adb', () => {
     await adb.plug(phone)
     await expect(driver.connect()).rejects.toMatchObject({ code: 'human_step', step: /^Разрешите отладку/ })
     phone.allow()
-    await vi.waitFor(() => driver.connect(), 5000)
+    await vi.waitFor(() => driver.connect())
   })
 
   test('the screen as text, never an older one', async () => {

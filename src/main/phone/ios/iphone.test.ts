@@ -39,8 +39,13 @@ function createDriver() {
     stage: (text: string) => stages.push(text),
     lost: (reason: string) => losses.push(reason),
   }
-  const pause = (ms: number, signal: AbortSignal) =>
-    sleep(ms / 50, undefined, { signal }).catch(() => signal.throwIfAborted())
+  // The phone is quick here, but a program that was started takes the time that it needs on this computer.
+  const pause = async (ms: number, signal: AbortSignal) => {
+    const isHeard = () => phone.commands.filter(isLasting).length >= stages.filter(startsProgram).length
+    const end = Date.now() + 30_000
+    do await sleep(ms / 50, undefined, { signal }).catch(() => signal.throwIfAborted())
+    while (!isHeard() && Date.now() < end)
+  }
   return new IosPhone(phone.udid, deps, { pause, tunnelPort: phone.tunnelPort })
 }
 
@@ -51,6 +56,9 @@ async function begin(options?: Parameters<typeof startIphone>[0]) {
   losses = []
   driver = createDriver()
 }
+
+const startsProgram = (stage: string) => /^(?:поднимаю туннель|запускаю WebDriverAgent)/.test(stage)
+const isLasting = ([name = '']: string[]) => ['tunnel', 'runwda'].includes(name)
 
 const runState = async () => JSON.parse(await readFile(join(dataDir, `ios-${phone.udid}.json`), 'utf8'))
 const commands = () => phone.commands.map((args) => args.filter((arg) => !arg.startsWith('--')).join(' '))

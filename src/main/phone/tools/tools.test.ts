@@ -89,9 +89,12 @@ test.each([
     ['/bin/sh', ['-c', '/bin/cat; echo no >&2; exit 3']],
     { code: 3, stdout: 'да', stderr: 'no\n' },
   ],
-  ['a slow one', ['/bin/sh', ['-c', 'exec /bin/sleep 60']], { code: null }],
   ['none', ['/no/such/program', []], { code: null, stderr: expect.stringContaining('ENOENT') }],
   ['an argument that can’t be', ['/bin/sh', ['\0']], { code: null, stdout: '' }],
 ] as const)('%s is an answer too', async (_name, [bin, args], outcome) => {
-  expect(await run(bin, args, { input: 'да', timeoutMs: 500 })).toMatchObject(outcome)
+  expect(await run(bin, args, { input: 'да' })).toMatchObject(outcome)
+})
+
+test('a program that takes too long is ended', async () => {
+  expect(await run('/bin/sh', ['-c', 'exec /bin/sleep 60'], { timeoutMs: 500 })).toMatchObject({ code: null })
 })

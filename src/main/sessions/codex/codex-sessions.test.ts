@@ -167,7 +167,7 @@ it('leaves a session alone that another process writes', async () => {
   const writer = spawn('sleep', ['30'], { stdio: ['ignore', file, 'ignore'] })
   closeSync(file)
   try {
-    await vi.waitFor(() => expect(() => repairCodexSessionProvider(path, home)).toThrow(/busy/), 10_000)
+    await vi.waitFor(() => expect(() => repairCodexSessionProvider(path, home)).toThrow(/busy/))
     expect(backups()).toEqual([])
   } finally {
     writer.kill()

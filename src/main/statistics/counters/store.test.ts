@@ -170,7 +170,7 @@ test('saves after a quiet moment by itself', async () => {
   record(['rename'])
   vi.advanceTimersByTime(700)
   vi.useRealTimers()
-  await vi.waitUntil(() => existsSync(file), 10_000)
+  await vi.waitUntil(() => existsSync(file))
 })
 
 test('a damaged file stays as it is, unless its backup is good', async () => {

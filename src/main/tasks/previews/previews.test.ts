@@ -3,6 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { TaskRecord } from '#shared/tasks'
+import { freePort } from '../../../../tests/free-port.ts'
 import { taskInput, taskProject, taskService } from '../testing.ts'
 import { inspectWorkspace } from '../workspace/profile.ts'
 import { probeHealth } from './probes.ts'
@@ -16,20 +17,19 @@ async function listen(answer: (url: string) => [status: number, body: string] = 
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
   onTestFinished(() => void server.close())
-  return { port: (server.address() as AddressInfo).port, close: () => server.close() }
+  return (server.address() as AddressInfo).port
 }
 
 const SERVER = `require('node:http').createServer((_, r) => r.end('готово')).listen(process.env.YELTO_PORT_WEB_APP, '127.0.0.1')`
 
 test('previews of two tasks run side by side, each on its own port, and end when they are stopped', async () => {
-  const { port, close } = await listen()
+  const port = await freePort()
   const config = {
     version: 1,
     run: `node -e "${SERVER}"`,
     ports: [{ name: 'web-app', port, health: { path: '/', contains: 'готово' } }],
   }
   const project = taskProject({ '.yelto/workspace.json': JSON.stringify(config) })
-  close()
   const { service, until } = taskService(project, () => undefined)
   const { digest } = await inspectWorkspace(project.root)
   const preview = async () => {
@@ -68,7 +68,10 @@ test.each([
     '/empty': [204, ''],
     '/long': [200, `готово${'x'.repeat(70_000)}`],
   }
-  const { port } = await listen((url) => answers[url] ?? [404, ''])
+  const port = await listen((url) => answers[url] ?? [404, ''])
   const signal = new AbortController().signal
-  expect(await probeHealth(port, { path, status: 200, contains: 'готово' }, signal)).toBe(healthy)
+  // One probe gives up after a second, which a busy machine may need.
+  await vi.waitFor(async () =>
+    expect(await probeHealth(port, { path, status: 200, contains: 'готово' }, signal)).toBe(healthy),
+  )
 })

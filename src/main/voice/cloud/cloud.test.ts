@@ -48,6 +48,10 @@ async function dictate(...utterances: string[]) {
   const { sessionId } = await sessions.start(page as never, options)
   for (const [index, utterance] of utterances.entries()) {
     if (index > 0) sessions.vad(page as never, sessionId, false)
+    // What has no text when a stream breaks is heard again.
+    if (services.breaksAfter < Number.POSITIVE_INFINITY) {
+      await vi.waitFor(() => expect(texts('stt:final')).toHaveLength(index))
+    }
     for (const piece of utterance.match(/.{1,4}/g) ?? []) {
       sessions.audio(page as never, sessionId, spoken(piece))
       await new Promise((resolve) => setTimeout(resolve, 2))
@@ -69,7 +73,7 @@ test.each(['deepgram', 'soniox'] as const)(
     expect(JSON.stringify(stream)).toContain(`${name}-token`)
     expect(JSON.stringify(stream)).toContain('Codex')
     expect(JSON.stringify(stream)).not.toContain('account-token')
-    expect(services.asked.at(-1)?.body).toContain(`"provider":"${name}"`)
+    expect(services.asked.find(({ path }) => path === '/usage')?.body).toContain(`"provider":"${name}"`)
   },
 )
 

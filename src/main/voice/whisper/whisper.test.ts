@@ -50,7 +50,7 @@ async function recognise(script: string) {
   recogniser.audio(spoken('проверь '))
   recogniser.audio(spoken('сборку'))
   recogniser.endUtterance()
-  await vi.waitFor(() => expect(events.final.mock.calls.length + events.failed.mock.calls.length).toBe(1), 10_000)
+  await vi.waitFor(() => expect(events.final.mock.calls.length + events.failed.mock.calls.length).toBe(1))
   return { text: events.final.mock.calls[0]?.[0], error: events.failed.mock.calls[0]?.[0]?.message }
 }
 

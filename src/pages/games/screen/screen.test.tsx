@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 
 import { act, fireEvent, screen } from '@testing-library/react'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
 import { putMatch, useCommunity } from '#pages/model/community'
@@ -177,6 +177,9 @@ test('two programs play each other, and the winner has a name', async () => {
 })
 
 test('the other hand stays hidden, in past positions too', async () => {
+  // The other one never gets to play a card, which everybody would see.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
   const page = await renderPage(<GamesView />)
   const first = durak.init(1)
   const [own, other] = first.hands.map((hand) => hand.map(cardText))
