@@ -66,7 +66,6 @@ beforeAll(async () => {
     pages: folder,
     bridgeScript: join(folder, 'bridge.js'),
     messages: {
-      channels: () => ['sum'],
       async request(_page, _channel, args) {
         if (args.length === 0) throw new Error('нечего складывать')
         return args.reduce((sum: number, value) => sum + Number(value), 0)

@@ -1,6 +1,10 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { until } from './support/application.ts'
 import { createJourney } from './support/journey.ts'
-import { SETTLED, savedState, screenShows, shellPane, workspace } from './support/terminal.ts'
+import { SETTLED, savedState, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
 const journey = createJourney()
 
@@ -52,4 +56,81 @@ test('after a press on a bar, the next keys reach the active terminal', async ()
   await expect.poll(focused).toBe('Действия панели')
   await page.keyboard.press('Escape')
   await typedInto('t2', 'five')
+})
+
+/** Holds Ctrl+Alt and the key that types "с" on a Russian layout. */
+async function holdCtrlAltC(page: Page) {
+  const keys = await page.context().newCDPSession(page)
+  const key = { key: 'с', code: 'KeyC', windowsVirtualKeyCode: 67, modifiers: 3 }
+  for (let press = 0; press < 5; press++) {
+    await keys.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', autoRepeat: press > 0, ...key })
+  }
+  await keys.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key })
+}
+
+test('a combination goes by the place of its key, runs once and types nothing', async () => {
+  journey.place.write('app/settings.json', SETTLED)
+  journey.place.write('app/state.json', savedState(workspace('w1', journey.agents.project, [shellPane('t1')])))
+  const { page } = await journey.start({ env: journey.agents.env })
+  await screenShows(page, 't1', /[$#]$/)
+  // From here on the pane shows every byte that it gets.
+  await typeLine(page, 't1', 'stty raw -echo; echo; cat -v')
+  await page.keyboard.type('start')
+  await screenShows(page, 't1', /start$/)
+
+  const added = () => {
+    const text = readFileSync(join(journey.place.data, 'app/stats.json'), 'utf8')
+    return Number(/"pane_added_total":\s*(\d+)/.exec(text)?.[1] ?? 0)
+  }
+  const before = added()
+  await holdCtrlAltC(page)
+  await until('the new pane in the statistics', () => added() > before)
+  expect(added()).toBe(before + 1)
+  expect(await page.locator('.pane-frame').count()).toBe(2)
+  await page.evaluate(() => yelto.ptyInput?.('t1', 'end'))
+  await screenShows(page, 't1', /startend$/)
+
+  // A window of one workspace has no use for the keys of the main one: its terminal gets them.
+  await page.evaluate(() => yelto.popoutWorkspace?.('w1'))
+  const other = await journey.application.pageWith('popout=')
+  await other.locator('[data-pane-id="t1"] .xterm-helper-textarea').focus()
+  await other.keyboard.press('Control+Alt+KeyN')
+  await screenShows(page, 't1', /startend\^\[\^N$/)
+})
+
+test('the palette understands either layout and knows what each window can do', async () => {
+  journey.place.write('app/settings.json', SETTLED)
+  journey.place.write('app/state.json', savedState(workspace('w1', journey.place.home, [])))
+  const { page } = await journey.start()
+  await page.locator('.workspace-view').waitFor()
+  const find = async (window: Page, query: string) => {
+    const field = window.getByRole('combobox', { name: 'Поиск' })
+    if (!(await field.isVisible())) await window.keyboard.press('Control+KeyK')
+    await field.fill(query)
+    return window.getByRole('option').allTextContents()
+  }
+  for (const query of ['ыуеештпы', 'yfcnhjqrb']) {
+    expect(await find(page, query)).toContainEqual(expect.stringMatching(/^Настройки.*Ctrl\+,$/))
+  }
+  const here = (await find(page, 'claude здесь')).join('\n')
+  expect([here.includes('Запустить Claude здесь'), here.includes('Новый терминал здесь')]).toEqual([true, false])
+  expect(await find(page, 'действия')).toHaveLength(31)
+
+  await page.evaluate(() => yelto.popoutWorkspace?.('w1'))
+  const other = await journey.application.pageWith('popout=')
+  await other.locator('.workspace-view').waitFor()
+  const offered = await find(other, 'действия')
+  expect(offered).toHaveLength(19)
+  expect(offered).toContainEqual(expect.stringMatching(/^Встроить воркспейс обратно/))
+
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Control+Alt+KeyH')
+  await page.locator('.title-bar[data-place="dashboard"]').waitFor()
+  expect(await find(page, 'действия')).toHaveLength(18)
+  await page.keyboard.press('Escape')
+
+  // Only the main window can show what this one makes.
+  await find(other, 'новый воркспейс')
+  await other.keyboard.press('Enter')
+  await page.getByRole('heading', { name: 'С чего начнём?' }).waitFor()
 })

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
@@ -11,7 +11,7 @@ const journey = createJourney({ screen: false })
 beforeEach(async () => {
   journey.place.write('app/settings.json', SETTLED)
   journey.place.write('app/state.json', savedState(workspace('w', journey.place.home, [])))
-  await journey.start()
+  await journey.start({ env: journey.agents.env })
   await journey.application.page.locator('.workspace-view').waitFor()
 })
 
@@ -68,4 +68,91 @@ test('what could not be saved is told, and one click saves it', async () => {
   await page.getByRole('button', { name: 'Повторить сохранение' }).click()
   await notice.waitFor({ state: 'detached' })
   expect(stored().fontSize).toBe(20)
+})
+
+const sections = (page: Page) => page.getByRole('navigation', { name: 'Разделы настроек' }).getByRole('button')
+
+async function openSection({ page }: RunningApplication, name: string) {
+  if (!(await page.getByRole('searchbox').isVisible())) await page.keyboard.press('Control+Comma')
+  await page.getByRole('searchbox').fill('')
+  await sections(page).getByText(name, { exact: true }).click()
+  await page.getByRole('heading', { name, level: 1, exact: true }).waitFor()
+}
+
+test('every section has its page, the search forgives endings, and Escape saves what was just chosen', async () => {
+  const { page } = journey.application
+  await openSection(journey.application, 'Аккаунт')
+  const names = await sections(page).allTextContents()
+  expect(names).toHaveLength(16)
+  for (const name of names) {
+    await openSection(journey.application, name)
+    await page.locator('.settings-page .ui-group').first().waitFor()
+    expect(await page.getByText('Настройки дали сбой').count()).toBe(0)
+  }
+
+  for (const [query, found] of [
+    ['ТЁМА', ['Персонализация']],
+    ['прок', ['Терминал', 'Прокси и аккаунты']],
+    ['shell тема', []],
+  ] as const) {
+    await page.getByRole('searchbox').fill(query)
+    expect(await sections(page).allTextContents()).toEqual(found)
+  }
+  await page.getByText('Ничего не найдено').waitFor()
+
+  await openSection(journey.application, 'Персонализация')
+  const themes = page.getByRole('combobox', { name: 'Цветовая схема' })
+  await themes.focus()
+  await themes.selectOption({ label: 'Nord' })
+  await page.keyboard.press('Escape')
+  await page.locator('.settings').waitFor({ state: 'detached' })
+  expect(stored().themeId).toBe('nord')
+})
+
+test('a combination of two actions names the other, and runs the first', async () => {
+  const { page } = journey.application
+  const field = (combo: string) => page.getByRole('button', { name: `Новый Codex: ${combo}`, exact: true })
+  const row = (label: string) => page.locator('.hotkey-row', { hasText: label }).first()
+  const clash = (label: string) => `Та же комбинация у «${label}» — сработает только одно действие.`
+  await openSection(journey.application, 'Хоткеи')
+  await field('Ctrl+Alt+X').click()
+  await page.keyboard.press('Control+Alt+KeyC')
+  await row('Панель с codex').getByText(clash('Новый Claude')).waitFor()
+  await row('Панель с claude').getByText(clash('Новый Codex')).waitFor()
+  await until('the file', () => stored().hotkeys?.['new-codex'] === 'Ctrl+Alt+C')
+  await page.keyboard.press('Escape')
+  await page.locator('.settings').waitFor({ state: 'detached' })
+  await page.keyboard.press('Control+Alt+KeyC')
+  await page.getByRole('region', { name: 'Claude', exact: true }).waitFor()
+
+  await openSection(journey.application, 'Хоткеи')
+  await field('Ctrl+Alt+C').click()
+  await page.keyboard.press('Backspace')
+  await field('не назначено').waitFor()
+  await until('the file', () => stored().hotkeys['new-codex'] === '')
+})
+
+test('one value of the file of Claude Code changes, and a broken file stays as it is', async () => {
+  const { page } = journey.application
+  const path = join(journey.agents.home, '.claude/settings.json')
+  const original = '\ufeff{"model":"opus[1m]","permissions":{"allow":["x"],"defaultMode":"plan"},"env":{"K":"v"}}'
+  mkdirSync(join(path, '..'), { recursive: true })
+  writeFileSync(path, original, { mode: 0o600 })
+  const mode = page.getByRole('combobox', { name: 'Режим разрешений' })
+  await openSection(journey.application, 'Агенты')
+  await mode.selectOption({ label: '(не задано)' })
+  await until('the file', () => !readFileSync(path, 'utf8').includes('plan'))
+  expect(JSON.parse(readFileSync(path, 'utf8'))).toEqual({
+    model: 'opus[1m]',
+    permissions: { allow: ['x'] },
+    env: { K: 'v' },
+  })
+  expect(statSync(path).mode & 0o777).toBe(0o600)
+  expect(readFileSync(`${path}.yelto-bak`, 'utf8')).toBe(original)
+
+  writeFileSync(path, '{')
+  await openSection(journey.application, 'О программе')
+  await openSection(journey.application, 'Агенты')
+  await page.getByText(`Не удалось прочитать конфиг Claude: в ${path} ошибка JSON (`).waitFor()
+  expect([await mode.count(), readFileSync(path, 'utf8')]).toEqual([0, '{'])
 })

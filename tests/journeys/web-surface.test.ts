@@ -64,7 +64,7 @@ beforeAll(async () => {
   await cp(new URL('../../dist/pages', import.meta.url), folder, { recursive: true })
   await writeFile(join(folder, 'index.html'), APPLICATION)
   await writeFile(join(folder, 'bridge.js'), 'const bridge = { installBridge() {} }')
-  const messages = { channels: () => [], request: async () => {}, message() {}, ask() {}, streamOf: () => undefined }
+  const messages = { request: async () => {}, message() {}, ask() {}, streamOf: () => undefined }
   desktop = await startDesktop({ userData: folder, pages: folder, bridgeScript: join(folder, 'bridge.js'), messages })
   window = desktop.windows.create({
     title: 'Приложение',

@@ -4,7 +4,9 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import { connectTo, pagesOf, until, windowGone } from './support/application.ts'
+import { answerBox } from './support/dialogs.ts'
 import { createJourney } from './support/journey.ts'
+import { onScreen } from './support/screen.ts'
 import { SETTLED, savedState, screenShows, shellPane, typeLine, workspace } from './support/terminal.ts'
 
 const EXECUTABLE_SHOWN = 'исполняемый файл не открываем — показали его в проводнике'
@@ -113,6 +115,39 @@ test('a workspace in a window of its own comes back at its place, and not withou
   await until('the forgotten place', () => inData('app/popout-windows.json').trim() === '{}')
   expect(without.pages().filter((one) => one.url().includes('popout'))).toEqual([])
 }, 90_000)
+
+test('the main window does not take the unsaved files of other windows with it unasked', async () => {
+  const { home } = journey.place
+  writeFileSync(join(home, 'notes.md'), 'Заметки\n')
+  const files = workspace('ws 2', home, [{ id: 'f1', agent: 'files', title: 'Файлы' }])
+  journey.place.write('app/state.json', savedState(workspace('ws 1', home, [shellPane('t1')]), files))
+  const { page, pageWith, process } = await start()
+  const main = await onScreen(journey.display, 'xdotool', 'getactivewindow')
+  const closeMain = () => onScreen(journey.display, 'xdotool', 'windowactivate', '--sync', main, 'key', 'alt+F4')
+
+  await page.evaluate(() => yelto.popoutWorkspace?.('ws 2'))
+  const popout = await pageWith('popout')
+  await popout.getByRole('button', { name: 'notes.md', exact: true }).click()
+  const editor = popout.getByRole('textbox', { name: 'Содержимое файла' })
+  await editor.getByText('Заметки').waitFor()
+  await editor.focus()
+  await popout.keyboard.insertText('черновик')
+  await popout.locator('.files-document .files-name', { hasText: '•' }).waitFor()
+  // The driver would answer in the place of the application.
+  page.on('dialog', () => {})
+
+  await closeMain()
+  expect(await answerBox(journey.application, 'Отмена')).toContain('notes.md')
+  await editor.getByText('черновик').waitFor()
+  expect(page.isClosed()).toBe(false)
+
+  const ended = once(process, 'exit')
+  await closeMain()
+  await answerBox(journey.application, 'Закрыть окно')
+  expect(await ended).toEqual([0, null])
+  // It comes back at the next start.
+  expect(inData('app/popout-windows.json')).toContain('ws 2')
+})
 
 test('a second start brings the minimised window back', async () => {
   const { page } = await start()

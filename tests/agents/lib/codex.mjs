@@ -9,6 +9,8 @@ import { runExec, serveApp } from './codex-chat.mjs'
 import { openLog } from './log.mjs'
 
 const VERSION = process.env.AGENT_CODEX_VERSION ?? '0.177.3'
+/** The input box stands there before the session does, without the names of model and folder. */
+const START_MS = 300
 /** No part of the window title is longer. */
 const TITLE_PART = 32
 
@@ -262,6 +264,7 @@ function renamed(title) {
   showTitle()
 }
 
+let starting = true
 let startedAt = 0
 const QUEUED = '• Messages to be submitted after next tool call (press esc to interrupt and send immediately)'
 
@@ -276,8 +279,8 @@ const program = {
     '─'.repeat(width),
     `› ${draft.replaceAll('\n', '\n  ') || dim('Ask Codex to do anything')}`,
     '─'.repeat(width),
-    `  ${model} ${effort} · ${cwd}`,
-    draft ? '' : '  ← for agents · ? for shortcuts',
+    ...(starting ? [] : [`  ${model} ${effort} · ${cwd}`]),
+    draft ? '' : starting ? '  ? for shortcuts' : '  ← for agents · ? for shortcuts',
   ],
 
   question: (text) => [
@@ -354,3 +357,7 @@ const screen = runAgent(program, log)
 screen.print(`>_ OpenAI Codex (v${VERSION})`, `   model: ${model} ${effort}`, `   directory: ${cwd}`, '')
 if (untrusted.length > 0) screen.print(`⚠ ${untrusted.length} hooks are not trusted and do not run.`, '')
 showTitle()
+setTimeout(() => {
+  starting = false
+  screen.paint()
+}, START_MS)

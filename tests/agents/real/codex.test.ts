@@ -110,8 +110,9 @@ test('calls the human to its trust question, which no prompt answers', async () 
   panes.write('other/.git/HEAD', 'ref: refs/heads/main\n')
   panes.write('other/.codex/config.toml', 'model = "gpt-6-luna"\n')
   panes.spawn({ agent: 'codex', cwd: join(panes.home, 'other') })
+  const submitted = panes.submit('1') // before the question, the program shows an input line
   await panes.until(() => panes.status() === 'waiting')
-  expect(await panes.submit('привет')).toBe(false)
+  expect(await submitted).toBe(false)
   expect(await panes.preview()).toMatch(/^Trust this folder\?/)
 })
 
