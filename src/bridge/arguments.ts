@@ -10,18 +10,13 @@ interface Passed<Given, Checked> extends Form<Checked> {
   readonly [given]: Given
 }
 
-/** The type of whatever a row has not named yet. Nothing can be passed as it, and it cannot be called. */
-export interface Untyped {
-  readonly untyped: 'this row needs its types in src/bridge/table first'
-}
-
 /** A form may come with a rule by which the page sends something else than it was given. */
 type AnyForm = Form<unknown> & { sent?(value: unknown): unknown }
 
-/** `{ name: form }`, with one field; a bare name is a parameter that has no form yet. */
-type Parameter = Record<string, AnyForm> | string
+/** `{ name: form }`, with one field. */
+type Parameter = Record<string, AnyForm>
 
-type FormOf<P> = P extends string ? typeof untyped : P[keyof P]
+type FormOf<P> = P[keyof P]
 type GivenTo<F> = F extends { [given]: infer Given } ? Given : Exclude<CheckedBy<F>, undefined>
 type CheckedBy<F> = F extends Form<infer Checked> ? Checked : never
 
@@ -30,8 +25,6 @@ type GivenList<Ps> = Ps extends [infer First, ...infer Rest] ? Before<GivenTo<Fo
 type Before<Given, Rest extends unknown[]> = [undefined, []] extends [Given, Rest]
   ? [Given?, ...Rest]
   : [Given, ...Rest]
-
-type WithoutForm<P> = P extends unknown ? Extract<CheckedBy<FormOf<P>>, Untyped> : never
 
 export interface Arguments<Given = unknown, Checked = unknown> {
   /** In the page: from the arguments of a call to those of the message. */
@@ -42,14 +35,7 @@ export interface Arguments<Given = unknown, Checked = unknown> {
   readonly types?: { given: Given; checked: Checked }
 }
 
-type ArgumentsOf<Ps extends Parameter[], Checked> = [WithoutForm<Ps[number]>] extends [never]
-  ? Arguments<GivenList<Ps>, Checked>
-  : Arguments<Untyped, Untyped>
-
 const unchanged = (value: unknown) => value
-
-/** Holds the place of a form in a row whose subsystem is still to come. */
-const untyped = unchanged as Form<Untyped>
 
 /** The page passes a `Given`; the handler hands it unchanged to a service that checks it. */
 export const passedOn = <Given>() => unchanged as Passed<Given, unknown>
@@ -74,16 +60,11 @@ export const exactlyTrue = <F extends AnyForm>(form: F) => sentAs(form, (value) 
 
 export const emptyAsAbsent = <F extends AnyForm>(form: F) => sentAs(form, (value) => value || undefined)
 
-const named = (parameters: Parameter[]): [name: string, form: AnyForm][] =>
-  parameters.flatMap((parameter) =>
-    Object.entries(typeof parameter === 'string' ? { [parameter]: untyped } : parameter),
-  )
-
 const sentOf = (form: AnyForm, value: unknown) => (form.sent ? form.sent(value) : value)
 
 /** Positional arguments. What the page passes beyond them (the event of a click, say) stays in the page. */
 export function list<Ps extends Parameter[]>(...parameters: Ps) {
-  const forms = named(parameters).map(([, form]) => form)
+  const forms = parameters.flatMap((parameter) => Object.values(parameter))
   return {
     pack(given) {
       const sent = forms.map((form, i) => sentOf(form, given[i]))
@@ -91,12 +72,12 @@ export function list<Ps extends Parameter[]>(...parameters: Ps) {
       return sent
     },
     check: (sent) => forms.map((form, i) => form(sent[i])),
-  } satisfies Arguments as ArgumentsOf<Ps, { [I in keyof Ps]: CheckedBy<FormOf<Ps[I]>> }>
+  } satisfies Arguments as Arguments<GivenList<Ps>, { [I in keyof Ps]: CheckedBy<FormOf<Ps[I]>> }>
 }
 
 /** Gathered into one object, which the handler gets; what was left out has no field in the message. */
 export function record<Ps extends Parameter[]>(...parameters: Ps) {
-  const forms = named(parameters)
+  const forms = parameters.flatMap((parameter) => Object.entries(parameter))
   // Plain loops: every keystroke comes this way.
   return {
     pack(given) {
@@ -114,7 +95,7 @@ export function record<Ps extends Parameter[]>(...parameters: Ps) {
       for (const [name, form] of forms) checked[name] = form(given[name])
       return [checked]
     },
-  } satisfies Arguments as ArgumentsOf<Ps, [{ [P in Ps[number] as keyof P]: CheckedBy<FormOf<P>> }]>
+  } satisfies Arguments as Arguments<GivenList<Ps>, [{ [P in Ps[number] as keyof P]: CheckedBy<FormOf<P>> }]>
 }
 
 /** A `record` with the fields of an optional last argument copied in. */

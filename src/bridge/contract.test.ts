@@ -1,10 +1,10 @@
 import { expect, expectTypeOf, test, vi } from 'vitest'
 import { paneId, textOrEmpty } from '#shared/forms'
-import { list, record, type Untyped } from './arguments.ts'
-import { event, type Member, message, request } from './members.ts'
+import { list, record } from './arguments.ts'
+import { type Member, request } from './members.ts'
 import { skipsAuxiliary, withForms } from './serving.ts'
 import { bridgeTable } from './table/index.ts'
-import type { Broadcast, Handlers, HandlersOf, MemberOf, PayloadsOf, Yelto } from './types.ts'
+import type { Broadcast, Handlers, HandlersOf, Yelto } from './types.ts'
 
 type Page = { id: number }
 const page: Page = { id: 1 }
@@ -79,15 +79,4 @@ test('a page passes and gets the types of the row', () => {
   expectTypeOf<Members['ptyHas']>().toEqualTypeOf<(paneId: string) => Promise<boolean>>()
   expectTypeOf<Members['onPaneFresh']>().toEqualTypeOf<(callback: (paneId: string) => void) => () => void>()
   expectTypeOf<Members['onSoundsChanged']>().toEqualTypeOf<(callback: () => void) => () => void>()
-})
-
-test('a row without its types can be neither served, called, heard nor sent', () => {
-  const withoutAnswer = request('x:a', list({ paneId }))
-  const withoutForm = request('x:b', list({ paneId }, 'text')).answers<boolean>()
-  const messageWithoutForm = message('x:c', record('id'))
-  const withoutPayload = event('x:d')
-  type Rows = typeof withoutAnswer | typeof withoutForm | typeof messageWithoutForm | typeof withoutPayload
-  expectTypeOf<keyof HandlersOf<Rows, Page>>().toBeNever()
-  expectTypeOf<keyof PayloadsOf<Rows>>().toBeNever()
-  expectTypeOf<MemberOf<Rows>>().toEqualTypeOf<Untyped>()
 })

@@ -22,7 +22,5 @@ export interface BridgeTransport {
   values: {
     platform: string
     windowsBuild: number
-    /** Channels that the main process serves; members of others are left off. */
-    channels: readonly string[]
   }
 }

@@ -5,9 +5,7 @@ import { installBridge } from './main.ts'
 import { bridgeTable } from './table/index.ts'
 import type { Yelto } from './types.ts'
 
-const everyChannel = Object.values(bridgeTable).flatMap((member) => ('channel' in member ? [member.channel] : []))
-
-function load(channels: readonly string[] = everyChannel, answer?: unknown) {
+function load(answer?: unknown) {
   const sent: PageFrame[] = []
   let deliver = (_text: string, _beside: string[]) => {}
   installBridge({
@@ -20,7 +18,7 @@ function load(channels: readonly string[] = everyChannel, answer?: unknown) {
       deliver = listener
     },
     pathOf: (file) => `/home/${file.name}`,
-    values: { platform: 'linux', windowsBuild: 0, channels },
+    values: { platform: 'linux', windowsBuild: 0 },
   })
   return {
     yelto: yelto as Required<Yelto>,
@@ -39,18 +37,16 @@ beforeEach(() => {
   page = load()
 })
 
-test('the object has every member whose channel is served, and no other', () => {
-  const { yelto } = load(['pty:input'])
-  expect(yelto.ptyInput).toBeTypeOf('function')
-  expect(yelto.ptyHas).toBeUndefined()
-  expect(yelto.uiScaleInitial).toBeNull()
+test('the object has every member of the table', () => {
+  const { yelto } = page
+  expect(Object.keys(yelto)).toEqual(Object.keys(bridgeTable))
   expect(yelto.platform).toBe('linux')
   expect(yelto.pathForFile({ name: 'a.txt' } as File)).toBe('/home/a.txt')
 })
 
 test('the scale is known before the page runs, or null', () => {
   const scale = { on: true, scale: 0.5, dsf: 2 }
-  expect(load(everyChannel, scale).yelto.uiScaleInitial).toEqual(scale)
+  expect(load(scale).yelto.uiScaleInitial).toEqual(scale)
   expect(page.yelto.uiScaleInitial).toBeNull()
 })
 

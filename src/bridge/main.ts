@@ -77,32 +77,24 @@ export function installBridge(transport: BridgeTransport): void {
     else announce(frame[1], frame[2])
   })
 
-  const { channels, ...values } = transport.values
-  const served = new Set(channels)
-
-  /** Undefined for a member whose channel nobody serves. */
   const build = (key: string, member: Member): unknown => {
     switch (member.kind) {
       case 'request':
-        if (!served.has(member.channel)) return
         return (...given: unknown[]) => request(member.channel, member.args.pack(given))
       case 'message':
-        if (!served.has(member.channel)) return
         return (...given: unknown[]) => tell(member.channel, member.args.pack(given))
       case 'event':
         if (member.kept) unheard.set(member.channel, [])
         return (callback: Callback) => subscribe(member, callback)
       case 'ask':
-        return served.has(member.channel) ? ask(member.channel) : null
+        return ask(member.channel)
       case 'value':
-        return values[key as keyof typeof values]
+        return transport.values[key as keyof typeof transport.values]
       case 'local':
         return (file: File) => transport.pathOf(file)
     }
   }
 
-  const members = Object.entries<Member>(bridgeTable)
-    .map(([key, member]) => [key, build(key, member)] as const)
-    .filter(([, built]) => built !== undefined)
+  const members = Object.entries<Member>(bridgeTable).map(([key, member]) => [key, build(key, member)])
   globalThis.yelto = Object.freeze(Object.fromEntries(members))
 }

@@ -1,13 +1,11 @@
-import { type Arguments, list, type Untyped } from './arguments.ts'
+import { type Arguments, list } from './arguments.ts'
 
-// The kinds of row. `answers` and `carries` only name a type; a row without it is untyped, and can be neither called,
-// served, heard nor sent.
+// The kinds of row. `answers` and `carries` only name a type.
 
 interface RequestRow<Channel, Args, Answer> {
   readonly kind: 'request'
   readonly channel: Channel
   readonly args: Args
-  answers<Named>(): RequestRow<Channel, Args, Named>
   /** Exists in types only. */
   readonly answer?: [Answer]
 }
@@ -26,7 +24,6 @@ interface EventOptions<Watch> {
 interface EventRow<Channel, Watch, Payload> extends EventOptions<Watch> {
   readonly kind: 'event'
   readonly channel: Channel
-  carries<Named>(): EventRow<Channel, Watch, Named>
   /** Exists in types only. */
   readonly payload?: [Payload]
 }
@@ -36,17 +33,19 @@ interface Holds<Type> {
   readonly type?: [Type]
 }
 
-function itself<Row>(this: Row): Row {
-  return this
-}
-
 const none = list()
 
 /** A call whose promise the main process resolves. */
 export const request = <const Channel extends string, Args extends Arguments = typeof none>(
   channel: Channel,
   args?: Args,
-) => ({ kind: 'request', channel, args: args ?? none, answers: itself }) as RequestRow<Channel, Args, Untyped>
+) => ({
+  answers: <Answer>(): RequestRow<Channel, Args, Answer> => ({
+    kind: 'request',
+    channel,
+    args: (args ?? none) as Args,
+  }),
+})
 
 /** A one-way call without an answer. */
 export const message = <const Channel extends string, Args extends Arguments = typeof none>(
@@ -58,7 +57,9 @@ export const message = <const Channel extends string, Args extends Arguments = t
 export const event = <const Channel extends string, const Watch extends string = never>(
   channel: Channel,
   options?: EventOptions<Watch>,
-) => ({ kind: 'event', channel, ...options, carries: itself }) as EventRow<Channel, Watch, Untyped>
+) => ({
+  carries: <Payload>(): EventRow<Channel, Watch, Payload> => ({ kind: 'event', channel, ...options }),
+})
 
 /** An event that only says that something happened: it is sent with null, and its callbacks get nothing. */
 export const signal = <const Channel extends string>(channel: Channel) => event(channel, { values: 0 }).carries<null>()

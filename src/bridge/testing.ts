@@ -4,7 +4,7 @@ import type { Yelto } from './types.ts'
 
 // For tests that put the real bridge between a page and a request table.
 export { installBridge } from './main.ts'
-export { bridgeTable }
+export { bridgeTable, type Member }
 
 type Members = Required<Yelto>
 type Subscription = Extract<keyof Members, `on${string}`>
@@ -21,8 +21,8 @@ export interface FakeBridge {
 type Callback = (...values: unknown[]) => void
 
 /**
- * Gives the page a new `yelto` in place of the main process. As on the real one, every subscription is there, and of
- * the other members only those that are served: the given ones.
+ * Gives the page a new `yelto` in place of the main process. Every subscription is there, and of the other members only
+ * the given ones.
  */
 export function fakeBridge<Served extends Yelto>(
   served?: Served & Record<Exclude<keyof Served, keyof Yelto>, never>,

@@ -1,5 +1,5 @@
 import type { UpdaterEvent } from '#shared/shell'
-import type { Arguments, Untyped } from './arguments.ts'
+import type { Arguments } from './arguments.ts'
 import type { bridgeTable } from './table/index.ts'
 
 // Everything here is derived from the table's rows.
@@ -14,13 +14,6 @@ type PayloadOf<R> = R extends { kind: 'event'; payload?: [infer Payload] } ? Pay
 type WatchOf<R> = R extends { watch?: infer Watch } ? Extract<Watch, string> : never
 type TypeOf<R> = R extends { type?: [infer Type] } ? Type : never
 
-/** The rows that have all their types. */
-type Typed<R> = R extends unknown
-  ? [Extract<GivenOf<R>, Untyped> | Extract<AnswerOf<R>, Untyped> | Extract<PayloadOf<R>, Untyped>] extends [never]
-    ? R
-    : never
-  : never
-
 type Call<Args, Result> = Args extends unknown[] ? (...args: Args) => Result : never
 type Callback<Payload> = [Payload] extends [null]
   ? () => void
@@ -28,25 +21,23 @@ type Callback<Payload> = [Payload] extends [null]
     ? (first: First, second: Second) => void
     : (payload: Payload) => void
 
-export type MemberOf<R extends { kind: Row['kind'] }> = [Typed<R>] extends [never]
-  ? Untyped
-  : {
-      request: Call<GivenOf<R>, Promise<AnswerOf<R>>>
-      message: Call<GivenOf<R>, void>
-      event: (callback: Callback<PayloadOf<R>>) => () => void
-      ask: TypeOf<R> | null
-      value: TypeOf<R>
-      local: TypeOf<R>
-    }[R['kind']]
+type MemberOf<R extends { kind: Row['kind'] }> = {
+  request: Call<GivenOf<R>, Promise<AnswerOf<R>>>
+  message: Call<GivenOf<R>, void>
+  event: (callback: Callback<PayloadOf<R>>) => () => void
+  ask: TypeOf<R> | null
+  value: TypeOf<R>
+  local: TypeOf<R>
+}[R['kind']]
 
-/** The page's object. Any member may be missing: what the main process does not serve is left off. */
+/** The page's object. A replacement page may be newer than the application, and miss members there. */
 export type Yelto = { readonly [Key in keyof Table]?: MemberOf<Table[Key]> }
 
 declare global {
   var yelto: Yelto
 }
 
-type RowsOf<Rows, Kind> = Extract<Typed<Rows>, { kind: Kind; channel: string }>
+type RowsOf<Rows, Kind> = Extract<Rows, { kind: Kind; channel: string }>
 type Handler<R, Sender, Result> = CheckedOf<R> extends [...infer Args] ? (...args: [...Args, Sender]) => Result : never
 
 export type HandlersOf<Rows, Sender> = {

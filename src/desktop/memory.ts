@@ -28,6 +28,8 @@ export interface MemoryPage extends AppPage {
   readonly loads: PageAddress[]
   /** Events that were sent to it. */
   readonly sent: [channel: string, ...args: unknown[]][]
+  /** What it answers to `unsavedFiles`. */
+  unsaved: string[]
 }
 
 export interface MemoryWindow extends DesktopWindow {
@@ -71,6 +73,8 @@ function createMemoryPage(id: number, window: MemoryWindow): MemoryPage {
     window,
     loads,
     sent,
+    unsaved: [],
+    unsavedFiles: async () => page.unsaved,
     async load(address) {
       loads.push(address)
       crashed = false

@@ -24,7 +24,6 @@ import type {
   DesktopOptions,
   DesktopWindow,
   Display,
-  MessageBox,
   Notifications,
   PageMessages,
   WindowHost,
@@ -45,7 +44,6 @@ const REVIVAL_STEP_MS = 300
 
 const NO_BRIDGE = 'const bridge = { installBridge() {} }'
 const NO_MESSAGES: PageMessages = {
-  channels: () => [],
   request: () => Promise.reject(new Error('This window has no bridge')),
   message() {},
   ask() {},
@@ -72,15 +70,6 @@ async function firstDisplays(visible: boolean): Promise<Display[]> {
   return [{ id: 0, bounds, workArea: bounds, scaleFactor: 1, primary: true }]
 }
 
-const UNSAVED: MessageBox = {
-  type: 'warning',
-  title: 'YeltoCode',
-  message: 'В окне есть несохранённые правки.',
-  detail: 'Если закрыть его, они пропадут.',
-  buttons: ['Закрыть окно', 'Отмена'],
-  defaultButton: 1,
-}
-
 /** Starts the program that draws our windows; when it dies, every window comes back as it was. */
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const { userData, pages, bridgeScript, firstWindow, onLaunch } = options
@@ -99,13 +88,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   let closing = false
   let deaths: number[] = []
 
-  const bridgeSource = readFileSync(bridgeScript, 'utf8')
-  const script = () =>
-    pageScript(bridgeSource, {
-      platform: process.platform,
-      windowsBuild: windowsBuild(),
-      channels: messages().channels(),
-    })
+  const values = { platform: process.platform, windowsBuild: windowsBuild() }
+  const script = pageScript(readFileSync(bridgeScript, 'utf8'), values)
 
   // Before the browser starts: its first window is held like all others. Without an X server none is.
   const x = visible && process.env.DISPLAY ? await connectX().catch(() => undefined) : undefined
@@ -220,24 +204,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     nativeOf: (owner) => [...windows, ...webWindows].find((window) => window === owner)?.native(),
   })
 
-  const asksToClose = new Set<DesktopWindow>()
-  const askToClose = async (window: DesktopWindow) => {
-    if (asksToClose.has(window)) return
-    asksToClose.add(window)
-    try {
-      if ((await dialogs.message(UNSAVED, window)) === 0 && !window.isDestroyed()) window.close()
-    } finally {
-      asksToClose.delete(window)
-    }
-  }
-
   const answerPage = async (question: PageQuestion, signal: AbortSignal, window: DesktopWindow) => {
     const { type, message, defaultPrompt } = question
-    if (type === 'beforeunload') {
-      // The browser shows a question of its own until it has an answer.
-      askToClose(window).catch((error) => console.error('[desktop] закрытие окна:', error))
-      return { accept: false }
-    }
     if (type === 'prompt') {
       const promptText = await dialogs.prompt(message, defaultPrompt ?? '', window, signal)
       return { accept: promptText !== undefined, promptText }
@@ -286,7 +254,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       id: ++lastId,
       options,
       pages,
-      script: () => pageScript(NO_BRIDGE, { platform: process.platform, windowsBuild: 0, channels: [] }),
+      script: pageScript(NO_BRIDGE, values),
       messages: NO_MESSAGES,
       onQuestion: async () => ({ accept: false }),
       onFocus() {},

@@ -158,6 +158,9 @@ export interface AppPage {
   /** Ends the page's process by force; the `gone` event follows. */
   end(): void
 
+  /** The paths of files with edits that only this page has; none when it does not answer for some seconds. */
+  unsavedFiles(): Promise<string[]>
+
   /** One event for the page. Events and answers of one page arrive in the order in which they were sent. */
   send: Send
 
@@ -176,6 +179,8 @@ export interface PageEvents {
   navigated: [details: { sameDocument: boolean }]
   /** The page wanted to leave for this address, or to open it in a new window. It stays where it is. */
   leaving: [url: string]
+  /** The user closed the window, and the page objects. The window stays until it is told to close. */
+  closeRefused: []
   gone: [details: { reason: 'crashed' | 'killed' | 'clean-exit'; exitCode?: number }]
   unresponsive: []
   responsive: []
@@ -199,8 +204,6 @@ export interface KeyPress {
 
 /** The application's side of the message channel; the desktop hands every message of an application page to it. */
 export interface PageMessages {
-  /** Channels that are served: the bridge offers no member for any other. */
-  channels(): readonly string[]
   request(page: AppPage, channel: string, args: unknown[]): Promise<unknown>
   message(page: AppPage, channel: string, args: unknown[]): void
   /** Answered while the page waits; only asked once, at each load. */

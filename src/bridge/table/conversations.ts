@@ -10,13 +10,13 @@ import {
   type SyncResult,
 } from '#shared/conversations'
 import type { DetectedEngine } from '#shared/engines'
-import { fields, flag, onlyTexts, text, textOnly } from '#shared/forms'
+import { fields, flag, onlyTexts, pathText, text, textOnly } from '#shared/forms'
 import type { ProviderProbe } from '#shared/sessions'
 import { list, missingAs, optional, passedOn } from '../arguments.ts'
 import { event, message, request } from '../members.ts'
 
 const listOptions = fields<{ background?: boolean; extraRoots?: string[] }>({ background: flag, extraRoots: onlyTexts })
-const listRequest = list({ root: text }, { all: missingAs(false, flag) }, { options: missingAs({}, listOptions) })
+const listRequest = list({ root: pathText }, { all: missingAs(false, flag) }, { options: missingAs({}, listOptions) })
 const handoffRequest = list({ req: passedOn<PageHandoffRequest>() })
 const labelPatch = fields<LabelPatch>({
   title: textOnly,

@@ -1,5 +1,5 @@
 import type { Result } from '#shared/forms'
-import { fields, flag, numberOr, text, textOnly } from '#shared/forms'
+import { fields, flag, numberOr, pathText, text, textOnly } from '#shared/forms'
 import type {
   AgentConfigFile,
   CreatedWorktrees,
@@ -19,7 +19,7 @@ import type {
 import { list, optional, passedOn } from '../arguments.ts'
 import { event, request } from '../members.ts'
 
-const root = { root: text }
+const root = { root: pathText }
 const order = fields<WorktreeOrder>({ count: numberOr(0), prefix: textOnly })
 const removal = fields<WorktreeRemoval>({ path: text, branch: textOnly, deleteBranch: Boolean, force: Boolean })
 const side = optional(fields<{ staged: boolean }>({ staged: flag }))

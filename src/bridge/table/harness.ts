@@ -1,4 +1,4 @@
-import { fields, flag, idOrNothing, onlyTexts, text, textOnly, textOrEmpty } from '#shared/forms'
+import { fields, flag, idOrNothing, onlyTexts, pathText, textOnly } from '#shared/forms'
 import type {
   AgentQuestion,
   AgentStatusEvent,
@@ -50,10 +50,10 @@ export const harness = {
     list({ input: passedOn<OpenCodeConnectionInput>() }),
   ).answers<OpenCodeConnectionView>(),
 
-  claudeSessions: request('claude:sessions', list({ root: text })).answers<SessionList<ClaudeSessionRow>>(),
+  claudeSessions: request('claude:sessions', list({ root: pathText })).answers<SessionList<ClaudeSessionRow>>(),
   claudeTranscriptSize: request(
     'claude:transcriptSize',
-    list({ sessionId: textOrEmpty }, { cwd: textOrEmpty }),
+    list({ sessionId: pathText }, { cwd: pathText }),
   ).answers<number>(),
   claudeConfigLoad: request('claude:configLoad').answers<ClaudeConfig>(),
   claudeConfigSave: request('claude:configSave', list({ claudeConfigPatch })).answers<ClaudeConfig>(),

@@ -1,4 +1,4 @@
-import { flag, idOrNothing, objectOrEmpty, text, textOnly, wholeNumber } from '#shared/forms'
+import { flag, idOrNothing, objectOrEmpty, pathText, text, textOnly, wholeNumber } from '#shared/forms'
 import type {
   AttachmentRoot,
   CatalogReply,
@@ -89,7 +89,7 @@ export const library = {
   discoveryPlan: request(
     'discovery:plan',
     list(
-      { root: text },
+      { root: pathText },
       { query: text },
       { ids: passedOn<readonly string[]>() },
       { registryQuery: optional(textOnly) },

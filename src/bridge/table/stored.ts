@@ -1,5 +1,5 @@
 import type { ProgramCheck } from '#shared/engines'
-import { bytes, fields, type Result, text, textOnly, textOrEmpty, texts, wholeNumber } from '#shared/forms'
+import { bytes, fields, pathText, type Result, text, textOnly, textOrEmpty, texts, wholeNumber } from '#shared/forms'
 import type { BackgroundItem, PictureAnswer, SoundItem } from '#shared/media'
 import type { NewProfile, ProfileCopy, ProfileCopyOrder, ProfileRename, ProfilesSnapshot } from '#shared/profiles'
 import type { AppSettings, SettingsChange } from '#shared/settings'
@@ -25,7 +25,7 @@ export const stored = {
   onSettingsChanged: event('settings:changed').carries<AppSettings>(),
 
   profilesList: request('profiles:list').answers<ProfilesSnapshot>(),
-  profilesSize: request('profiles:size', list({ id: text })).answers<number>(),
+  profilesSize: request('profiles:size', list({ id: pathText })).answers<number>(),
   profilesCreate: request('profiles:create', list({ newProfile })).answers<{
     ok: true
     id: string
@@ -33,10 +33,12 @@ export const stored = {
     copy: ProfileCopy
   }>(),
   profilesRename: request('profiles:rename', list({ profileRename })).answers<ProfilesSnapshot>(),
-  profilesDelete: request('profiles:delete', list({ id: text })).answers<Result<{ snapshot: ProfilesSnapshot }>>(),
+  profilesDelete: request('profiles:delete', list({ id: pathText })).answers<Result<{ snapshot: ProfilesSnapshot }>>(),
   profilesCopy: request('profiles:copy', list({ copyOrder })).answers<{ ok: boolean } & ProfileCopy>(),
-  profilesReveal: request('profiles:reveal', list({ id: text })).answers<boolean>(),
-  profilesSwitch: request('profiles:switch', list({ id: text })).answers<Result<{ current?: true; running?: true }>>(),
+  profilesReveal: request('profiles:reveal', list({ id: pathText })).answers<boolean>(),
+  profilesSwitch: request('profiles:switch', list({ id: pathText })).answers<
+    Result<{ current?: true; running?: true }>
+  >(),
 
   platform: value<string>(),
   windowsBuild: value<number>(),

@@ -1,5 +1,5 @@
 import type { ExecutionSummary, ExecutorSnapshot } from '#shared/executor'
-import { flag, text } from '#shared/forms'
+import { flag, pathText, text } from '#shared/forms'
 import type {
   BranchHead,
   ConnectionInput,
@@ -39,7 +39,7 @@ export const tasks = {
   taskRecoveryIssues: request('tasks:recoveryIssues').answers<RecoveryIssue[]>(),
   taskResumeSetup: request('tasks:resumeSetup', list(taskId, { digest: text }, { confirmed: flag })).answers<void>(),
   /** What a writing task in the folder would use, for the user's review. */
-  taskWorkspace: request('tasks:workspace', list({ root: text })).answers<WorkspaceProfile>(),
+  taskWorkspace: request('tasks:workspace', list({ root: pathText })).answers<WorkspaceProfile>(),
   taskCreate: request('tasks:create', list({ input: objectOf<TaskCreateInput>() })).answers<TaskRecord>(),
   taskStart: request('tasks:start', list(taskId)).answers<TaskRecord>(),
   taskModeProfile: request(
@@ -47,7 +47,7 @@ export const tasks = {
     list(taskId, { mode: passedOn<TaskMode>() }),
   ).answers<WorkspaceProfile>(),
   taskChangeMode: request('tasks:changeMode', list({ input: objectOf<TaskModeInput>() })).answers<TaskRecord>(),
-  taskOrphanCandidates: request('tasks:orphanCandidates', list({ root: text })).answers<OrphanCandidate[]>(),
+  taskOrphanCandidates: request('tasks:orphanCandidates', list({ root: pathText })).answers<OrphanCandidate[]>(),
   taskCleanupCandidate: request(
     'tasks:cleanupCandidate',
     list({ input: objectOf<CandidateCleanupInput>() }),
@@ -99,7 +99,7 @@ export const tasks = {
     list({ input: passedOn<PullInput>() }),
   ).answers<IntegrationOperation>(),
   integrationsReconcile: request('integrations:reconcile', list({ id: text })).answers<IntegrationOperation>(),
-  integrationsBranch: request('integrations:branch', list({ root: text })).answers<BranchHead>(),
+  integrationsBranch: request('integrations:branch', list({ root: pathText })).answers<BranchHead>(),
 
   projectSetupInspect: request(
     'projectSetup:inspect',

@@ -12,6 +12,7 @@ import {
 import { createServer, type Server } from 'node:net'
 import { dirname } from 'node:path'
 import { PRIVATE_FILE, PRIVATE_FOLDER, renameWithRetry, withFileLock } from '#shared/platform'
+import { stackOf } from '#shared/unknown'
 import { TerminalDaemon } from './daemon.ts'
 import { daemonPaths } from './paths.ts'
 import { isServed } from './probe.ts'
@@ -129,5 +130,3 @@ function rotateLog(): void {
     if (statSync(paths.log).size > MAX_LOG_BYTES) renameSync(paths.log, `${paths.log}.1`)
   } catch {} // there is none yet
 }
-
-const stackOf = (error: unknown): string => (error instanceof Error && error.stack) || String(error)

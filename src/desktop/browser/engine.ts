@@ -40,6 +40,12 @@ const FLAGS = [
   ...QUIET_FLAGS,
   '--force_high_performance_gpu',
   '--class=YeltoCode',
+  // Else a bar above the first page warns of flags that stand below.
+  '--test-type',
+  // Our pages need nothing from the network. What the browser itself would ask its maker for at every start stays here:
+  // it finds no name, and no proxy that would.
+  '--no-proxy-server',
+  '--host-resolver-rules=MAP * ~NOTFOUND , EXCLUDE 127.0.0.1',
   '--disable-pinch',
   // Hidden windows go on acknowledging terminal output.
   '--disable-background-timer-throttling',

@@ -17,17 +17,19 @@ const OPENERS: Partial<Record<NodeJS.Platform, string[]>> = {
 /** Resolves to an error's text, or to nothing when it opened. */
 function open(target: string): Promise<string> {
   const [program, ...args] = OPENERS[process.platform] ?? ['xdg-open']
-  return new Promise((done) => {
+  const failure = (error: Error) => `${program}: ${error.message}`
+  return new Promise<string>((done) => {
     const child = spawn(program!, [...args, target], { stdio: 'ignore', detached: true })
     const timer = setTimeout(() => done(''), OPENED_MS)
     const settle = (text: string) => {
       clearTimeout(timer)
       done(text)
     }
-    child.on('error', (error) => settle(`${program}: ${error.message}`))
+    child.on('error', (error) => settle(failure(error)))
     child.on('exit', (code) => settle(code === 0 ? '' : 'Не нашлось программы, которая это откроет'))
     child.unref()
-  })
+    // An address that no program can be given is refused at once.
+  }).catch(failure)
 }
 
 const report = (error: string) => {

@@ -4,13 +4,13 @@ const MOST_MESSAGES = 5000
 const MOST_BYTES = 128 * 1024 * 1024
 
 /** Counts what each page sends, and tells once of one that keeps the main process busy with it. */
-export function createFloodGuard(onFlood: (sessionId: string) => void, now = () => performance.now()) {
-  let since = now()
+export function createFloodGuard(onFlood: (sessionId: string) => void) {
+  let since = performance.now()
   let sent = new Map<string, { messages: number; bytes: number }>()
 
   return (sessionId: string, bytes: number): void => {
-    if (now() - since > PERIOD_MS) {
-      since = now()
+    if (performance.now() - since > PERIOD_MS) {
+      since = performance.now()
       sent = new Map()
     }
     const page = sent.get(sessionId) ?? { messages: 0, bytes: 0 }

@@ -53,6 +53,9 @@ const FLAGS = [
   '--disable-back-forward-cache',
   // A page that failed is loaded again only when its owner says so.
   '--disable-auto-reload',
+  // The browser would ask its maker for the user's accounts there and for parts of itself. Nobody listens on this port.
+  '--gaia-url=https://127.0.0.1:1',
+  '--component-updater=url-source=https://127.0.0.1:1',
   // Loopback too goes through the filter.
   '--proxy-bypass-list=<-loopback>',
 ]

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { BridgeTransport } from '#bridge'
+import { UNSAVED_FILES_EVENT } from '#shared/shell'
 import { ORIGIN } from '../browser/origin.ts'
 import { passKeysUp, takeFrameKeys } from './frame-keys.in-page.ts'
 import { guardPage } from './guards.in-page.ts'
@@ -16,6 +17,12 @@ export const ASK_PATH = '/.ask'
 export const KEY_PATH = '/.key'
 /** Makes the page send its unsaved changes, as it does when it goes. */
 export const SEND_UNSAVED = 'dispatchEvent(new PageTransitionEvent("pagehide"))'
+/** The paths of the page's unsaved files. */
+export const UNSAVED_FILES = `(() => {
+  const detail = []
+  dispatchEvent(new CustomEvent('${UNSAVED_FILES_EVENT}', { detail }))
+  return detail
+})()`
 
 /** What stands around a text that is the comment of a function. */
 export const COMMENT = { start: 'function(){/*', end: '*/}' }

@@ -1,6 +1,6 @@
 import { join, posix } from 'node:path'
 import { decodeValue, encodeValue, type PageFrame, type Question } from '#bridge'
-import { settledWithin } from '#shared/async'
+import { settledWithin, withDeadline } from '#shared/async'
 import { createEvents, type Events, type Unsubscribe } from '#shared/events'
 import { LOCAL_FILES, QUEUE_SERVICE } from '#shared/paths'
 import { messageOf } from '#shared/unknown'
@@ -19,6 +19,7 @@ import {
   MESSAGE_BINDING,
   SEND_UNSAVED,
   SIGNAL_BINDING,
+  UNSAVED_FILES,
 } from './page-script.ts'
 import { watchPulse } from './pulse.ts'
 import type { Frame, Signal } from './transport.in-page.ts'
@@ -28,6 +29,8 @@ const ABORTED = { code: -3, description: 'ERR_ABORTED' }
 const FAILED = -2
 /** A page that hangs has nothing to say. */
 const LAST_WORDS_MS = 500
+/** A busy machine takes up to two seconds, and drafts that nobody hears of are lost without a question. */
+const UNSAVED_MS = 2500
 
 export interface PageState {
   focused: boolean
@@ -36,7 +39,7 @@ export interface PageState {
 
 /** The page's own `alert`, `confirm` and `prompt`. */
 export interface PageQuestion {
-  type: 'alert' | 'confirm' | 'prompt' | 'beforeunload'
+  type: 'alert' | 'confirm' | 'prompt'
   message: string
   defaultPrompt?: string
 }
@@ -45,8 +48,8 @@ export interface PageDeps {
   id: number
   window: DesktopWindow
   pages: string
-  /** Asked at each opening: what the main process serves may have grown. */
-  script(): string
+  /** Runs at the start of each document. */
+  script: string
   messages: PageMessages
   onState(state: PageState): void
   onDeveloperTools(): void
@@ -237,13 +240,18 @@ export function createPage(deps: PageDeps): EnginePage {
       settleLoad(ABORTED)
       events.emit('gone', { reason: 'crashed' })
     })
-    from.on('Page.javascriptDialogOpening', async (asked) => {
+    from.on('Page.javascriptDialogOpening', async ({ type, message, defaultPrompt }) => {
       question = new AbortController()
       const { signal } = question
+      const answer = async (reply: { accept: boolean; promptText?: string }) => {
+        if (!signal.aborted) await from.send('Page.handleJavaScriptDialog', reply).catch(() => {})
+      }
+      if (type !== 'beforeunload') return answer(await deps.onQuestion({ type, message, defaultPrompt }, signal))
       // Who reloads the page means to leave it.
-      const reloads = asked.type === 'beforeunload' && loading
-      const reply = reloads ? { accept: true } : await deps.onQuestion(asked, signal)
-      if (!signal.aborted) await from.send('Page.handleJavaScriptDialog', reply).catch(() => {})
+      const reloads = loading !== undefined
+      // At once: the browser shows a question of its own until it has an answer.
+      await answer({ accept: reloads })
+      if (!reloads) events.emit('closeRefused')
     })
     from.on('Page.javascriptDialogClosed', () => question?.abort())
     from.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
@@ -282,6 +290,13 @@ export function createPage(deps: PageDeps): EnginePage {
     isCrashed: () => crashed,
     end: () => void session?.send('Page.crash').catch(() => {}),
 
+    async unsavedFiles() {
+      if (!session || !document) return []
+      const asked = session.send('Runtime.evaluate', { expression: UNSAVED_FILES, returnByValue: true })
+      const answer = await withDeadline(asked, UNSAVED_MS, () => undefined).catch(() => undefined)
+      return answer?.result.value ?? []
+    },
+
     send: (channel, ...args) => document?.channel?.send(['e', channel, args]),
 
     zoom: () => zoom,
@@ -311,7 +326,7 @@ export function createPage(deps: PageDeps): EnginePage {
         here.send('Runtime.enable'),
         here.send('Runtime.addBinding', { name: MESSAGE_BINDING }),
         here.send('Runtime.addBinding', { name: SIGNAL_BINDING }),
-        here.send('Page.addScriptToEvaluateOnNewDocument', { source: deps.script() }),
+        here.send('Page.addScriptToEvaluateOnNewDocument', { source: deps.script }),
         // Else Ctrl+W in the PDF viewer would close the window.
         target.scriptFrames(GUARDS),
       ])

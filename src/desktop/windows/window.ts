@@ -191,7 +191,12 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
   /** A page that has gone meanwhile needs neither title nor colour. */
   const tellPage: Tell = (method, ...params) => void target?.session.send(method, ...params).catch(() => {})
   const applyTitle = () =>
-    tellPage('Runtime.evaluate', { expression: `document.title = ${JSON.stringify(title)}`, silent: true })
+    tellPage('Runtime.evaluate', {
+      expression: `document.title = ${JSON.stringify(title)}`,
+      silent: true,
+      // A page that the user has not touched yet could not object when he closes it.
+      userGesture: true,
+    })
   /** The colour that shows where the page has not drawn yet. */
   const applyBackground = () => {
     const [r = 0, g = 0, b = 0] = [1, 3, 5].map((at) => Number.parseInt(background.slice(at, at + 2), 16))

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto'
 import type { Database } from 'better-sqlite3'
 import type {
   ExecutionEvent,
@@ -8,6 +7,7 @@ import type {
   ExecutionSummary,
   OperationState,
 } from '#shared/executor'
+import { sha256 } from '#shared/platform'
 import { isUuid } from '#shared/tasks'
 import { EventLog, isEventType } from './event-log.ts'
 import { lockFolder, openOperations, ownFolder } from './folder.ts'
@@ -82,9 +82,7 @@ function jsonOf(value: unknown): string {
 }
 
 const digestOf = (scope: string, kind: string, input: string) =>
-  createHash('sha256')
-    .update(JSON.stringify([scope, kind, JSON.parse(input)]))
-    .digest('hex')
+  sha256(JSON.stringify([scope, kind, JSON.parse(input)]))
 
 const SUMMARY = 'id, scope, kind, digest, state, created_at, updated_at, message'
 

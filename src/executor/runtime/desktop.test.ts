@@ -9,7 +9,7 @@ import {
   ExecutionStore,
   type OperationHandler,
 } from '#executor/operations'
-import { DesktopExecutionBridge } from '#main/executor-bridge/testing'
+import { DesktopExecutionBridge, NOTHING } from '#main/executor-bridge/testing'
 import { COMMAND_KINDS, type ExecutorEndpoint, type ExecutorSnapshot } from '#shared/executor'
 
 // The main process's side of the connection, against an executor whose commands do what the test says.
@@ -28,16 +28,7 @@ function createExecutor(handler: Partial<OperationHandler>) {
       return (await handler.execute?.(request, context)) ?? runs.length
     },
   }
-  const snapshot: ExecutorSnapshot = {
-    cursor: 0,
-    revision: 0,
-    tasks: [],
-    teams: [],
-    chats: [],
-    failed: false,
-    grants: [],
-    recovery: [],
-  }
+  const snapshot: ExecutorSnapshot = { ...NOTHING }
   let endpoint: ExecutorEndpoint | undefined
   let server: ExecutionServer | undefined
   let store: ExecutionStore | undefined

@@ -1,5 +1,5 @@
-import { pathKey } from '#main/git'
 import type { ExecutorConfiguration, ExecutorSettings, TaskGrant } from '#shared/executor'
+import { pathKey } from '#shared/platform'
 import { isUuid, type TaskRecord } from '#shared/tasks'
 import { isRecord } from '#shared/unknown'
 

@@ -1,5 +1,6 @@
 import { ExecutionCoordinator, ExecutionServer, ExecutionStore } from '#executor/operations'
 import { yeltoPath } from '#main/platform'
+import { stackOf } from '#shared/unknown'
 import { HeadlessTaskRuntime } from './runtime.ts'
 
 /** Whoever has asked for the end waits for it. */
@@ -7,8 +8,6 @@ const STOP_DEADLINE_MS = 1500
 const WATCH_MS = 10_000
 /** Long enough for the application to start again after a crash. */
 const DESKTOP_GONE_MS = 5 * 60 * 1000
-
-const stackOf = (error: unknown) => (error instanceof Error && error.stack) || String(error)
 
 async function start(): Promise<void> {
   const store = new ExecutionStore(yeltoPath('execution'))

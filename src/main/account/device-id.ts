@@ -1,8 +1,8 @@
 import { execFile } from 'node:child_process'
-import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { userInfo } from 'node:os'
 import { promisify } from 'node:util'
+import { sha256 } from '#shared/platform'
 
 const READ_MS = 5000
 
@@ -23,7 +23,7 @@ let known: Promise<string> | undefined
 /** The same for all profiles of one user on one computer; it tells neither of the two. */
 export function deviceId(): Promise<string> {
   known ??= machineId()
-    .then((id) => createHash('sha256').update(`yeltocode\n${id.trim()}\n${userInfo().username}`).digest('hex'))
+    .then((id) => sha256(`yeltocode\n${id.trim()}\n${userInfo().username}`))
     .catch((error) => {
       console.error('[account] устройство не определено:', error.message)
       return 'unknown'

@@ -1,11 +1,10 @@
 // One sign-in for all profiles of the user: a sealed file that each of their processes reads anew.
 
 import { watch } from 'node:fs'
-import { readFile } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Keychain } from '#desktop'
-import { NO_KEYCHAIN, openText, sealText } from '#main/platform'
+import { NO_KEYCHAIN, openText, readOptional, sealText } from '#main/platform'
 import { serialQueue } from '#shared/async'
 import { fields, objectOnly, objectOrEmpty, textOnly, textOrEmpty } from '#shared/forms'
 import type { Account } from '#shared/limits'
@@ -44,10 +43,7 @@ export function createSessionStore({ path, keychain, retryMs = RETRY_MS }: Sessi
   let retrying: Promise<AccountSession | undefined> | undefined
 
   async function readNow(): Promise<AccountSession | undefined> {
-    const content = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
-      if (error.code === 'ENOENT') return ''
-      throw error
-    })
+    const content = (await readOptional(path)) ?? ''
     if (content === known?.content) return known.session
     const text = content ? openText(keychain, textOrEmpty(objectOrEmpty(JSON.parse(content)).sealed)) : 'null'
     if (text === undefined) throw new Error(keychain.available() ? 'файл не расшифровывается' : NO_KEYCHAIN)

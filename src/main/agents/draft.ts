@@ -1,5 +1,7 @@
 import type { AgentCardDraft } from '#shared/agents'
-import { objectOrEmpty, textOrEmpty } from '#shared/forms'
+import { textOrEmpty } from '#shared/forms'
+import { foldSpaces } from '#shared/texts'
+import { objectIn } from '#shared/unknown'
 import { normalizeFace } from './card.ts'
 import { type EngineOutcome, type EngineQuestion, runEngine } from './engine-run.ts'
 
@@ -17,13 +19,9 @@ function failureText({ code, detail }: Extract<EngineOutcome, { ok: false }>): s
   return detail ?? `движок отказал: ${code}`
 }
 
-/** Models like to put a fence or a sentence around the JSON. */
 function readDraft(answer: string): AgentCardDraft {
-  let card: Record<string, unknown> = {}
-  try {
-    card = objectOrEmpty(JSON.parse(answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1)))
-  } catch {} // a card without a name, as below
-  const name = textOrEmpty(card.name).replace(/\s+/g, ' ').trim().slice(0, 40)
+  const card = objectIn(answer) ?? {}
+  const name = foldSpaces(textOrEmpty(card.name)).slice(0, 40)
   if (!name) throw new Error('модель ответила не JSON')
   return { name, brief: textOrEmpty(card.brief).trim().slice(0, 2000), face: normalizeFace(card.face) }
 }

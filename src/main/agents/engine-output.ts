@@ -1,29 +1,16 @@
-import { objectOrEmpty, textOnly, textOrEmpty } from '#shared/forms'
+import { objectOrEmpty, recordsOfLines, textOnly, textOrEmpty } from '#shared/forms'
+import { foldSpaces } from '#shared/texts'
 import type { Provider } from './engine-run.ts'
 
 // What a one-shot run of an agent program has printed. It may print anything, and lines that are not JSON.
 
-type Fields = Record<string, unknown>
-
 const DETAIL_LENGTH = 300
 const ACCESS_DISABLED = 'your organization has disabled claude subscription access for claude code'
-
-function jsonLines(stdout: string): Fields[] {
-  return stdout.split('\n').flatMap((line) => {
-    const text = line.trim()
-    if (!text.startsWith('{')) return []
-    try {
-      return [JSON.parse(text) as Fields]
-    } catch {
-      return []
-    }
-  })
-}
 
 function claudeAnswer(stdout: string): string {
   let result = ''
   const texts: string[] = []
-  for (const line of jsonLines(stdout)) {
+  for (const line of recordsOfLines(stdout)) {
     if (line.type === 'result') result = textOnly(line.result) ?? result
     const { content } = objectOrEmpty(line.type === 'assistant' && line.message)
     if (!Array.isArray(content)) continue
@@ -33,7 +20,7 @@ function claudeAnswer(stdout: string): string {
 }
 
 function codexAnswer(stdout: string): string {
-  return jsonLines(stdout)
+  return recordsOfLines(stdout)
     .map((line) => ('item' in line ? objectOrEmpty(line.item) : line))
     .filter(({ type, item_type }) => ['agent_message', 'assistant_message'].includes(textOrEmpty(type || item_type)))
     .map(({ text, message, content }) => textOrEmpty(text || message || content))
@@ -50,12 +37,10 @@ export const ANSWER_IN: Readonly<Record<Provider, (stdout: string) => string>> =
 export const optionRejected = ({ stdout, stderr }: { stdout: string; stderr: string }): boolean =>
   !stdout.trim() && /unknown option|unrecognized|invalid option|error: option|unexpected argument/i.test(stderr)
 
-const oneLine = (text: string): string => text.replace(/\s+/g, ' ').trim()
-
-export const detailOf = (stderr: string): string | undefined => oneLine(stderr).slice(0, DETAIL_LENGTH) || undefined
+export const detailOf = (stderr: string): string | undefined => foldSpaces(stderr).slice(0, DETAIL_LENGTH) || undefined
 
 /** Whether Claude Code says that the user's organisation lets nobody in by subscription. */
 export const claudeAccessDisabled = (text: string): boolean =>
-  oneLine(text.replace(/\x1b\[[0-?]*[ -/]*[@-~]/g, ''))
+  foldSpaces(text.replace(/\x1b\[[0-?]*[ -/]*[@-~]/g, ''))
     .toLowerCase()
     .includes(ACCESS_DISABLED)

@@ -1,8 +1,9 @@
 import type { Agents } from '#main/agents'
-import { assertPlainPath, fsRead, fsSearch, isInside, resolveInsideAny } from '#main/files'
+import { assertPlainPath, fsRead, fsSearch, resolveInsideAny } from '#main/files'
 import { gitStatus } from '#main/git'
 import type { Settings } from '#main/platform'
 import { onlyObjects, textOrEmpty } from '#shared/forms'
+import { isInside } from '#shared/platform'
 
 const TEXT_LENGTH = 65_536
 

@@ -1,7 +1,6 @@
 import type { OpenDesktop } from '#desktop'
 import { clearInstanceMark } from '#main/platform'
-import { errorText } from '#main/shell'
-import { messageOf } from '#shared/unknown'
+import { messageOf, stackOf } from '#shared/unknown'
 import { runQuit } from './quit.ts'
 import { quitPlan } from './quit-plan.ts'
 import { runStart } from './start.ts'
@@ -16,8 +15,8 @@ export function startApplication(place: ApplicationPlace, openDesktop: OpenDeskt
   const subsystems = createSubsystems(place, life)
   const { shell, handleShotArgv } = subsystems
   const { crashLog } = shell
-  process.on('uncaughtException', (error) => crashLog.log('main-uncaught', errorText(error)))
-  process.on('unhandledRejection', (error) => crashLog.log('main-unhandled-rejection', errorText(error)))
+  process.on('uncaughtException', (error) => crashLog.log('main-uncaught', stackOf(error)))
+  process.on('unhandledRejection', (error) => crashLog.log('main-unhandled-rejection', stackOf(error)))
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit)
 
   function leave(code = 0) {
@@ -40,7 +39,7 @@ export function startApplication(place: ApplicationPlace, openDesktop: OpenDeskt
     const failures: unknown[] = []
     const results = await runStart(startPlan(subsystems, place.dist, openDesktop), (step, error) => {
       failures.push(error)
-      crashLog.log('main-startup', `${step}: ${errorText(error)}`)
+      crashLog.log('main-startup', `${step}: ${stackOf(error)}`)
     })
     if (quitting || results.get('window') === 'done') return
     const message = failures.map(messageOf).join('\n')

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { decodeValue, encodeValue, type PageFrame, type Yelto } from '#bridge'
-import { bridgeTable, installBridge } from '#bridge/testing'
+import { bridgeTable, installBridge, type Member } from '#bridge/testing'
 import { type AppPage, createMemoryDesktop, type MemoryDesktop, type MemoryWindow, type PageMessages } from '#desktop'
 import { PromptDelivery, TurnResume } from '#main/harness'
 import type { LaunchStage } from '#main/terminals'
@@ -38,7 +38,7 @@ function connect(page: AppPage): Required<Yelto> {
       deliver = listener
     },
     pathOf: () => '',
-    values: { platform: 'linux', windowsBuild: 0, channels: table.channels() },
+    values: { platform: 'linux', windowsBuild: 0 },
   })
   return yelto as Required<Yelto>
 }
@@ -68,16 +68,13 @@ afterEach(async () => {
 const sentTo = ({ page }: MemoryWindow, channel: string) =>
   page.sent.filter(([name]) => name === channel).map(([, payload]) => payload)
 
-test('the page has exactly the members that are served, and nothing is served without a member', () => {
-  const served = new Set(table.channels())
-  for (const [key, member] of Object.entries(bridgeTable)) {
-    if (member.kind === 'request' || member.kind === 'message') {
-      expect([key, key in remote]).toEqual([key, served.has(member.channel)])
-    }
-    if ('channel' in member && member.kind !== 'event') served.delete(member.channel)
-    if ('watch' in member && member.watch) served.delete(member.watch)
-  }
-  expect([...served]).toEqual([])
+test('every channel on which pages ask or tell something is served', () => {
+  const served = subsystems.all.flatMap(({ requests = {} }) => Object.keys(requests))
+  const wanted = Object.values<Member>(bridgeTable).map((member) => {
+    if (member.kind === 'event') return member.watch
+    return 'channel' in member ? member.channel : undefined
+  })
+  expect(served.sort()).toEqual(wanted.filter((channel) => channel !== undefined).sort())
 })
 
 test('every start step finds the steps that it waits for, and the window needs only the desktop', async () => {

@@ -1,3 +1,5 @@
+import { cut } from '#shared/texts'
+
 /** What an agent program said to one message. Ordinary failures are answers too. */
 export type BrainAnswer =
   | { ok: true; text: string }
@@ -17,7 +19,4 @@ export type BrainAnswer =
 export const TURN_TIMEOUT_MS = 120_000
 const BRIEF = 400
 
-export function briefly(text: string, max = BRIEF): string {
-  const trimmed = text.trim()
-  return trimmed.length > max ? `${trimmed.slice(0, max - 1)}…` : trimmed
-}
+export const briefly = (text: string): string => cut(text.trim(), BRIEF)

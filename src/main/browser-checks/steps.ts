@@ -1,10 +1,9 @@
 // Carries out the steps of a check. A step that does not come true fails; none is repeated.
 
-import { createHash } from 'node:crypto'
-import { readFile } from 'node:fs/promises'
 import { setTimeout as pause } from 'node:timers/promises'
 import { BrowserCommandError, type BrowserCommands } from '#main/automation'
 import type { CheckStep, CheckTarget } from '#shared/browser'
+import { fileDigest } from '#shared/platform'
 
 /** How long a step waits for its element, text or address. */
 const PATIENCE_MS = 10_000
@@ -83,19 +82,13 @@ const DO: { [Kind in CheckStep['kind']]: Doing<Kind> } = {
     if (!(await until(isThere, signal))) throw new Error('another address')
   },
 
-  async download(session, { target, filename, sha256 }, _values, signal) {
+  async download(session, { target, filename, sha256: digest }, _values, signal) {
     const coming = session.nextDownload(DOWNLOAD_MS)
     coming.catch(() => {}) // the click may fail first
     await session.driver.click(await find(session, target, signal))
     const { name, path } = await coming
     if (name !== filename) throw new Error('another file')
-    if (
-      sha256 &&
-      createHash('sha256')
-        .update(await readFile(path))
-        .digest('hex') !== sha256
-    )
-      throw new Error('other contents')
+    if (digest && (await fileDigest(path)) !== digest) throw new Error('other contents')
   },
 }
 

@@ -1,6 +1,5 @@
 // One file for each scenario, one for the runs, and the pictures of the runs.
 
-import { createHash } from 'node:crypto'
 import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { picturesIn } from '#main/platform'
@@ -11,14 +10,13 @@ import {
   parseBrowserScenario,
   type SavedBrowserScenario,
 } from '#shared/browser'
-import { readWithBackup, writeJsonAtomic } from '#shared/platform'
+import { readWithBackup, sha256, writeJsonAtomic } from '#shared/platform'
 import { isRecord } from '#shared/unknown'
 
 /** Older runs go, with their pictures: a run of a hundred steps has a hundred. */
 const KEPT_RUNS = 40
 
-export const digestOf = (scenario: BrowserScenario): string =>
-  createHash('sha256').update(JSON.stringify(scenario)).digest('hex')
+export const digestOf = (scenario: BrowserScenario): string => sha256(JSON.stringify(scenario))
 
 function storedScenario(value: unknown): SavedBrowserScenario | null {
   if (!isRecord(value)) return null

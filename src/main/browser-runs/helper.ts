@@ -3,7 +3,8 @@ import { abortEngine, runEngine } from '#main/agents'
 import type { BrowserRunConfig, BrowserRunEvidence } from '#shared/browser'
 import { objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/forms'
 import { PRIVATE_FOLDER } from '#shared/platform'
-import { ACTIONS_HELP, type Decision, objectIn, readDecision } from './decision/actions.ts'
+import { objectIn } from '#shared/unknown'
+import { ACTIONS_HELP, type Decision, readDecision } from './decision/actions.ts'
 
 const ANSWER_MS = 60_000
 const MAX_STEPS = 24

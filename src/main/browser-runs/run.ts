@@ -55,6 +55,17 @@ const namesOn =
     return name ? `«${name}»` : 'элемент страницы'
   }
 
+/** Stops waiting when the run is stopped; the work itself ends soon after. */
+export async function unlessStopped<T>(signal: AbortSignal, start: () => Promise<T>): Promise<T> {
+  signal.throwIfAborted()
+  let stop = () => {}
+  const stopped = new Promise<never>((_, reject) => {
+    stop = () => reject(signal.reason)
+    signal.addEventListener('abort', stop)
+  })
+  return Promise.race([start(), stopped]).finally(() => signal.removeEventListener('abort', stop))
+}
+
 /** Pursues the goal until it is reached or somebody has to look. Rejects with the signal's reason when it is stopped. */
 export async function pursue(run: Run): Promise<void> {
   const { record, request, model, helper, signal } = run
@@ -70,16 +81,7 @@ export async function pursue(run: Run): Promise<void> {
     run.changed()
   }
 
-  /** Stops waiting when the run is stopped; the command itself ends soon after. */
-  const command = async <T>(start: () => Promise<T>): Promise<T> => {
-    signal.throwIfAborted()
-    let stop = () => {}
-    const stopped = new Promise<never>((_, reject) => {
-      stop = () => reject(signal.reason)
-      signal.addEventListener('abort', stop)
-    })
-    return Promise.race([start(), stopped]).finally(() => signal.removeEventListener('abort', stop))
-  }
+  const command = <T>(start: () => Promise<T>): Promise<T> => unlessStopped(signal, start)
 
   const look = async (): Promise<Page> => {
     const page = await command(() => run.driver().snapshot())

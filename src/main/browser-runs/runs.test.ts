@@ -51,6 +51,7 @@ async function setUp(...decisions: object[]) {
   const helper = { plan: vi.fn(), advise: vi.fn(), verify: vi.fn() } satisfies Record<keyof Helper, unknown>
   const drivers = new Map<string, Commands>([['t', driver]])
   const spawned = vi.fn((): string | undefined => undefined)
+  const model = vi.fn(async () => ({ name: 'm', ask }))
   const service = () =>
     createRunService({
       folder,
@@ -59,7 +60,7 @@ async function setUp(...decisions: object[]) {
       activity() {},
       changed() {},
       config: async () => CONFIG,
-      model: async () => ({ name: 'm', ask }),
+      model,
       helper: () => helper,
     })
   const runs = await service()
@@ -68,7 +69,7 @@ async function setUp(...decisions: object[]) {
     const { id } = runs.start('p', 't', 'user', { goal: 'Купи', ...request })
     return runs.wait(id, 'user', 10_000)
   }
-  return { driver, drivers, spawned, ask, helper, runs, run, service }
+  return { driver, drivers, spawned, ask, model, helper, runs, run, service }
 }
 
 const CLICK = { action: 'click', ref: 'e1', confidence: 0.9 }
@@ -166,6 +167,15 @@ test('one run at a time in a tab; a stop ends it, and so does the end of the app
   expect(runs.busy('p', 't')).toBe(false)
   expect((await service()).list('p')).toMatchObject([{ id: second.id, state: 'interrupted' }, { state: 'cancelled' }])
   expect(() => runs.start('p', 'gone', 'user', { goal: 'Купи' })).toThrow('Вкладка закрыта')
+})
+
+test('a run whose model takes minutes to load can be stopped', async () => {
+  const { runs, model } = await setUp()
+  model.mockReturnValue(new Promise(() => {}))
+  const { id } = runs.start('p', 't', 'user', { goal: 'Купи' })
+  await vi.waitFor(() => expect(model).toHaveBeenCalled())
+  runs.stop(id)
+  expect(await runs.wait(id, 'user', 10_000)).toMatchObject({ state: 'cancelled' })
 })
 
 test.each([

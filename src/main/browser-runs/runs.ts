@@ -3,10 +3,11 @@ import { join } from 'node:path'
 import type { Keychain } from '#desktop'
 import type { AgentTabs } from '#main/browser'
 import type { Network } from '#main/network'
-import { configuration } from '#main/platform'
+import { configuration, globalPath } from '#main/platform'
 import type { BrowserRunConfig, RunProvider } from '#shared/browser'
 import { type ChatModel, chatModel } from './decision/chat-model.ts'
 import { createLocalModel } from './decision/local-model.ts'
+import { createVuzu } from './decision/vuzu.ts'
 import { BROWSER_RUN_DEMO_TASK, createDemo } from './demo.ts'
 import { createHelper } from './helper.ts'
 import { createRunService } from './service.ts'
@@ -27,7 +28,13 @@ const SERVICES: Record<Exclude<RunProvider, 'local'>, { name: string; base: stri
 
 export async function startRuns({ folder, keychain, network, tabs, changed }: RunsDeps) {
   const settings = createRunSettings(folder, keychain)
-  const localModel = createLocalModel(settings.config)
+  const vuzu = createVuzu({
+    folder: globalPath('models', 'vuzu'),
+    source: configuration.vuzuPackage,
+    busy: () => runs.running,
+    changed,
+  })
+  const localModel = createLocalModel(settings.config, vuzu)
   const demo = createDemo()
 
   async function connect({ provider, model }: BrowserRunConfig): Promise<ChatModel> {
@@ -59,7 +66,7 @@ export async function startRuns({ folder, keychain, network, tabs, changed }: Ru
   return {
     runs,
     config: settings.config,
-    localStatus: localModel.status,
+    localModel,
 
     async save(input: unknown): Promise<BrowserRunConfig> {
       if (runs.running) throw new Error('Сначала остановите текущую задачу')
@@ -80,7 +87,7 @@ export async function startRuns({ folder, keychain, network, tabs, changed }: Ru
     },
 
     async dispose(): Promise<void> {
-      await Promise.all([runs.dispose(), demo.close()])
+      await Promise.all([runs.dispose(), demo.close(), vuzu.dispose()])
     },
   }
 }

@@ -7,7 +7,7 @@ import { isRecord, messageOf } from '#shared/unknown'
 import type { ChatModel } from './decision/chat-model.ts'
 import type { Helper } from './helper.ts'
 import { checkRunRequest } from './request.ts'
-import { type Commands, pursue } from './run.ts'
+import { type Commands, pursue, unlessStopped } from './run.ts'
 
 const MAX_RUNS = 40
 const MAX_WAIT_MS = 90_000
@@ -84,9 +84,9 @@ export async function createRunService(deps: RunServiceDeps) {
   async function carryOut(run: BrowserRunRecord, request: ReturnType<typeof checkRunRequest>, signal: AbortSignal) {
     try {
       const config = await deps.config()
-      const model = await deps.model(config)
+      // A model on this computer may take minutes to load.
+      const model = await unlessStopped(signal, () => deps.model(config))
       run.model = model.name
-      signal.throwIfAborted()
       await pursue({
         record: run,
         request,

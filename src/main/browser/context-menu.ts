@@ -1,5 +1,6 @@
 import type { WebHit, WebView } from '#desktop'
 import { isWebUrl } from '#shared/browser'
+import { foldSpaces } from '#shared/texts'
 
 const QUOTE_LENGTH = 32
 
@@ -21,7 +22,7 @@ interface MenuItem {
 }
 
 function quote(text: string): string {
-  const characters = [...text.replace(/\s+/g, ' ').trim()]
+  const characters = [...foldSpaces(text)]
   return characters.length > QUOTE_LENGTH ? `${characters.slice(0, QUOTE_LENGTH - 1).join('')}…` : characters.join('')
 }
 

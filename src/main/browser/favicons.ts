@@ -1,6 +1,7 @@
 import type { WebView } from '#desktop'
 import { withDeadline } from '#shared/async'
 import { isWebUrl } from '#shared/browser'
+import { dataUrl } from '#shared/platform'
 
 /** Of the data: address, which travels with every state of the pane. */
 const FAVICON_MAX_BYTES = 65_536
@@ -21,8 +22,6 @@ export function faviconMime(contentType: string, url: string): string {
   const known = TYPES.get(/\.([a-z\d]{2,4})(?:[?#]|$)/i.exec(url)?.[1]?.toLowerCase() ?? '')
   return known ? `image/${known}` : ''
 }
-
-const dataUrl = (type: string, bytes: Uint8Array) => `data:${type};base64,${Buffer.from(bytes).toString('base64')}`
 
 async function scaledDown(body: Uint8Array): Promise<string | undefined> {
   const { default: sharp } = await import('sharp')

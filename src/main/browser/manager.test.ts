@@ -50,6 +50,15 @@ test('a restored pane loads one page; the last window that attaches it shows tha
   expect(lastView().state).toMatchObject({ windowId: 0, closed: false })
 })
 
+test('the tabs of a page whose title never rests are saved all the same', () => {
+  const { pane, sent } = browser.show('p', ...sites(1))
+  for (let change = 0; change < 20; change++) {
+    browser.manager.reports.schedulePersist(pane)
+    vi.advanceTimersByTime(500)
+  }
+  expect(sent('browser:persist')).toHaveLength(1)
+})
+
 test('a tab whose address is a whole picture is not saved', () => {
   const { pane, sent } = browser.show('p', ...sites(1))
   browser.manager.tabs.openTab(pane, `data:image/png;base64,${'A'.repeat(200_000)}`)

@@ -3,12 +3,13 @@ import { copyFile } from 'node:fs/promises'
 import type { BrowserProfile, BrowserProfiles } from '#shared/browser'
 import { objectOrEmpty, textOrEmpty } from '#shared/forms'
 import { atomicJsonFile } from '#shared/platform'
+import { foldSpaces } from '#shared/texts'
 
 const MAX_PROFILES = 32
 const NAME_LENGTH = 48
 const PALETTE = ['#7c5cff', '#2ec4a6', '#e8a33d', '#e06c75', '#56b6c2', '#c678dd']
 
-const cleanName = (name: unknown) => textOrEmpty(name).replace(/\s+/g, ' ').trim().slice(0, NAME_LENGTH)
+const cleanName = (name: unknown) => foldSpaces(textOrEmpty(name)).slice(0, NAME_LENGTH)
 
 const makeDefault = (): BrowserProfiles => ({
   profiles: [{ id: 'main', name: 'Основной', color: PALETTE[0], createdAt: Date.now() }],

@@ -6,6 +6,8 @@ import { activeTab, type BrowserPaneRecord, type BrowserTabRecord } from './reco
 
 const STATE_THROTTLE_MS = 100
 const PERSIST_DEBOUNCE_MS = 800
+/** Some pages change their title for ever. */
+const PERSIST_LIMIT_MS = 5000
 /** A picture opened from a data: address may be megabytes, which every change of the workspaces would write anew. */
 const MAX_KEPT_ADDRESS = 100_000
 /** A notice stays long enough to be read. */
@@ -55,7 +57,7 @@ const isKept = ({ url, profileId, agent, seenByHuman }: BrowserTabRecord) =>
 
 export function createReports(isLive: (pane: BrowserPaneRecord) => boolean) {
   const statePlanned = new WeakSet<BrowserPaneRecord>()
-  const persistTimers = new WeakMap<BrowserPaneRecord, NodeJS.Timeout>()
+  const persists = new WeakMap<BrowserPaneRecord, { timer: NodeJS.Timeout; dueAt: number }>()
   const persistedKeys = new WeakMap<BrowserPaneRecord, string>()
 
   function sendState(pane: BrowserPaneRecord) {
@@ -75,6 +77,7 @@ export function createReports(isLive: (pane: BrowserPaneRecord) => boolean) {
   }
 
   function persist(pane: BrowserPaneRecord) {
+    persists.delete(pane)
     const { paneId, owner } = pane
     if (!isLive(pane) || !owner) return
     const keptTabs = pane.tabs.filter(isKept)
@@ -94,8 +97,11 @@ export function createReports(isLive: (pane: BrowserPaneRecord) => boolean) {
     broadcast,
 
     schedulePersist(pane: BrowserPaneRecord): void {
-      clearTimeout(persistTimers.get(pane))
-      persistTimers.set(pane, setTimeout(persist, PERSIST_DEBOUNCE_MS, pane).unref())
+      const planned = persists.get(pane)
+      clearTimeout(planned?.timer)
+      const dueAt = planned?.dueAt ?? Date.now() + PERSIST_LIMIT_MS
+      const wait = Math.min(PERSIST_DEBOUNCE_MS, Math.max(0, dueAt - Date.now()))
+      persists.set(pane, { timer: setTimeout(persist, wait, pane).unref(), dueAt })
     },
 
     showNotice(pane: BrowserPaneRecord, text: string): void {

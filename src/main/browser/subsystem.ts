@@ -119,10 +119,12 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
 
   const subsystem = {
     requests: {
-      'browser:attach': ({ paneId, ...saved }, page) =>
-        void manager()
+      'browser:attach'({ paneId, ...saved }, page) {
+        if (!paneId) return
+        manager()
           .then((tabs) => tabs.attach(page, paneId, saved))
-          .catch((error) => console.error('[browser] attach не удался:', error)),
+          .catch((error) => console.error('[browser] attach не удался:', error))
+      },
       'browser:detach': (paneId, page) => tell(paneId, (tabs, pane) => tabs.detach(page, pane)),
       'browser:closePane': (paneId) => tell(paneId, (tabs, pane) => tabs.closePane(pane)),
       'browser:setBounds': ({ paneId, rect }, page) =>

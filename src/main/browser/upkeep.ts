@@ -48,9 +48,14 @@ export async function sweepOrphanIsoPartitions(
   agentPaneIds: readonly string[],
 ): Promise<void> {
   const kept = new Set(agentPaneIds.map((id) => partitionFor(isoProfileId(id)).toLowerCase()))
+  let erased = 0
   for (const { name, usedAt } of await manager.deps.web.stored()) {
     const isOrphan = name.startsWith(ISOLATED) && !kept.has(name.toLowerCase()) && Date.now() - usedAt >= ORPHAN_MS
-    if (isOrphan)
-      await erase(manager, name).catch((error) => console.error('[browser] не удалось убрать партицию', name, error))
+    if (!isOrphan) continue
+    await erase(manager, name).then(
+      () => erased++,
+      (error) => console.error('[browser] не удалось убрать партицию', name, error),
+    )
   }
+  if (erased > 0) console.log('[browser] убрано изолированных партиций сирот:', erased)
 }

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { serialQueue } from '#shared/async'
 import type { ChatEvent } from '#shared/chat'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
-import { isRecord } from '#shared/unknown'
+import { isRecord, parsedOrNothing } from '#shared/unknown'
 
 const JOURNAL_NAME = 'events.jsonl'
 const PREVIOUS_NAME = 'events.1.jsonl'
@@ -26,13 +26,10 @@ function journalRecord(event: ChatEvent): ChatEvent | undefined {
   return event
 }
 
+/** Nothing for a line that is blank, or was cut by a crash. */
 function parseEvent(line: string): ChatEvent | undefined {
-  try {
-    const value: unknown = JSON.parse(line)
-    return isRecord(value) && typeof value.type === 'string' ? (value as ChatEvent) : undefined
-  } catch {
-    return undefined // cut by a crash, or blank
-  }
+  const value = parsedOrNothing(line)
+  return isRecord(value) && typeof value.type === 'string' ? (value as ChatEvent) : undefined
 }
 
 async function withFile<T>(path: string, use: (file: FileHandle, size: number) => Promise<T>): Promise<T> {

@@ -8,7 +8,7 @@ import {
   normalizeChatEngine,
   USAGE_COUNTERS,
 } from '#shared/chat'
-import { fields, oneOf, textOnly, trimmed } from '#shared/forms'
+import { fields, numberOnly, oneOf, textOnly, trimmed } from '#shared/forms'
 import { isRecord } from '#shared/unknown'
 
 export const TITLE_LENGTH = 200
@@ -26,7 +26,7 @@ export const shortText = (value: unknown, length: number): string | undefined =>
 
 const upTo = (length: number) => (value: unknown) => shortText(value, length)
 const onlyTrue = (value: unknown) => value === true || undefined
-const finite = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
+const finite = (value: unknown) => numberOnly(value) ?? 0
 const time = (value: unknown) => finite(value) || Date.now()
 
 function storedUsage(value: unknown): ChatUsage | undefined {

@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto'
 import { lstat, readFile } from 'node:fs/promises'
 import { CHAT_ENGINES, parseSlash, type SlashInput, type SlashPreview, type SlashSkill } from '#shared/chat'
 import { oneOf, textOnly, textOrEmpty } from '#shared/forms'
+import { sha256 } from '#shared/platform'
 
 const MAX_COMMAND_LENGTH = 100_000
 const MAX_SKILL_BYTES = 128_000
@@ -66,6 +66,6 @@ export class SlashCommands {
     const { name, args } = command
     const { text, source } =
       name === 'skill' ? await skillPrompt(await this.list(input), args) : sharedPrompt(name, args)
-    return { text, source, digest: createHash('sha256').update(`${source}\0${text}`).digest('hex') }
+    return { text, source, digest: sha256(`${source}\0${text}`) }
   }
 }

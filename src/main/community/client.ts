@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import WebSocket from 'ws'
 import type { CommunityPass } from '#main/account'
 import type { RtFrame, RtStatus } from '#shared/community'
+import { CommunityError } from '#shared/community'
 import { createEvents } from '#shared/events'
 import { objectOrEmpty, textOnly, textOrEmpty } from '#shared/forms'
 import { messageOf } from '#shared/unknown'
@@ -15,20 +16,9 @@ const LONGEST_REASON = 500
 const BANNED = 4003
 const KEPT_OUT = 'Доступ к сообществу ограничен'
 
-export class RtError extends Error {
-  readonly code: string
-  readonly retryAfterMs?: number
-
-  constructor(code: string, message: string, retryAfterMs?: number) {
-    super(message)
-    this.code = code
-    this.retryAfterMs = retryAfterMs
-  }
-}
-
 interface Waiter {
   resolve(data: unknown): void
-  reject(error: RtError): void
+  reject(error: CommunityError): void
   timer: NodeJS.Timeout
 }
 
@@ -97,7 +87,7 @@ export class RtClient {
 
   /** Another user has the account now: nothing of the last one may go out under the new name. */
   forgetUser(): void {
-    this.refuseUnsent(new RtError('offline', 'Аккаунт изменился, сообщение не отправлено'))
+    this.refuseUnsent(new CommunityError('offline', 'Аккаунт изменился, сообщение не отправлено'))
     this.cursors.clear()
     this.missedSince = undefined
     // Whom the service kept out was the last user.
@@ -115,11 +105,11 @@ export class RtClient {
     return pass
   }
 
-  /** Answers the `data` of the service's answer; rejects with an `RtError`. */
+  /** Answers the `data` of the service's answer; rejects with a `CommunityError`. */
   async request(frame: RtFrame): Promise<unknown> {
     const message = frame.t === 'send' ? textOnly(frame.id) : undefined
     if (message === undefined) return this.ask(frame)
-    if (this.isKeptOut) throw new RtError('forbidden', KEPT_OUT)
+    if (this.isKeptOut) throw new CommunityError('forbidden', KEPT_OUT)
     const unsent: Unsent = { frame, waiting: this.outbox.get(message)?.waiting ?? [] }
     this.outbox.set(message, unsent)
     if (this.isOnline) return this.deliver(message, frame)
@@ -130,7 +120,7 @@ export class RtClient {
     return !this.wanted && this.current.state === 'offline'
   }
 
-  private refuseUnsent(reason: RtError) {
+  private refuseUnsent(reason: CommunityError) {
     for (const { waiting } of this.outbox.values()) for (const { reject } of waiting) reject(reason)
     this.outbox.clear()
   }
@@ -157,7 +147,7 @@ export class RtClient {
   private failPending() {
     for (const { reject, timer } of this.pending.values()) {
       clearTimeout(timer)
-      reject(new RtError('offline', 'Нет связи с сервером'))
+      reject(new CommunityError('offline', 'Нет связи с сервером'))
     }
     this.pending.clear()
   }
@@ -217,7 +207,7 @@ export class RtClient {
       this.failPending()
       if (code === BANNED) {
         this.wanted = false
-        this.refuseUnsent(new RtError('forbidden', KEPT_OUT))
+        this.refuseUnsent(new CommunityError('forbidden', KEPT_OUT))
         this.setStatus({ state: 'offline', reason: KEPT_OUT })
         return
       }
@@ -273,7 +263,7 @@ export class RtClient {
   }
 
   private async ask(frame: RtFrame) {
-    if (!this.isOnline) throw new RtError('offline', 'Нет связи с сервером сообщества')
+    if (!this.isOnline) throw new CommunityError('offline', 'Нет связи с сервером сообщества')
     return this.exchange(frame)
   }
 
@@ -291,7 +281,7 @@ export class RtClient {
       settle(({ resolve }) => resolve(data))
       return data
     } catch (error) {
-      const refused = error as RtError
+      const refused = error as CommunityError
       if (refused.code !== 'offline' && refused.code !== 'timeout') settle(({ reject }) => reject(refused))
       throw refused
     }
@@ -303,7 +293,7 @@ export class RtClient {
     return new Promise((resolve, reject) => {
       const timer = setTimeout(() => {
         this.pending.delete(rid)
-        reject(new RtError('timeout', 'Сервер не ответил'))
+        reject(new CommunityError('timeout', 'Сервер не ответил'))
         if (socket && socket === this.socket) endIfDead(socket)
       }, ANSWER_MS)
       this.pending.set(rid, { resolve, reject, timer })
@@ -312,9 +302,9 @@ export class RtClient {
   }
 }
 
-function errorOf({ code, message, retryAfterMs }: Record<string, unknown>): RtError {
+function errorOf({ code, message, retryAfterMs }: Record<string, unknown>): CommunityError {
   const wait = Number.isFinite(retryAfterMs) ? Number(retryAfterMs) : undefined
-  return new RtError(
+  return new CommunityError(
     textOnly(code) ?? 'internal',
     textOnly(message)?.slice(0, LONGEST_REASON) ?? 'Сервер отказал',
     wait,

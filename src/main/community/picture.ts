@@ -1,5 +1,5 @@
 import { fetchBySystemProxy } from '#main/network'
-import { readBody } from './body.ts'
+import { bytesUpTo } from '#shared/platform'
 import type { RtClient } from './client.ts'
 
 const LARGEST = 10 * 1024 * 1024
@@ -14,7 +14,7 @@ export async function readPicture({ http }: Pick<RtClient, 'http'>, id: string):
   const address = `${http}/v1/files/${encodeURIComponent(id)}`
   const response = await fetchBySystemProxy(address, { signal: AbortSignal.timeout(TIMEOUT_MS) })
   if (response.ok && response.headers.get('content-type')?.startsWith('image/')) {
-    return (await readBody(response, LARGEST)) ?? null
+    return (await bytesUpTo(response.body, LARGEST)) ?? null
   }
   await response.body?.cancel()
   return null

@@ -1,9 +1,9 @@
 import type { CommunityPass } from '#main/account'
-import type { RtAnswer, RtFrame, RtStatus } from '#shared/community'
+import type { CommunityError, RtAnswer, RtFrame, RtStatus } from '#shared/community'
 import { objectOnly, textOnly, textOrEmpty } from '#shared/forms'
 import { messageOf } from '#shared/unknown'
 import { type Cleaner, cleanSuggestion, createCleaner, type LocalWords } from './cleaning.ts'
-import { RtClient, type RtError } from './client.ts'
+import { RtClient } from './client.ts'
 import { createGameTools } from './game-tools.ts'
 import { createLiveScreens } from './live-screens.ts'
 import { createMessageWatch, type MessageNotice } from './messages.ts'
@@ -76,7 +76,7 @@ export function createCommunityService(deps: CommunityServiceDeps) {
       try {
         return { ok: true, data: await client.request(cleaner.sanitize(frame as RtFrame)) }
       } catch (error) {
-        const { code, retryAfterMs } = error as RtError
+        const { code, retryAfterMs } = error as CommunityError
         return { ok: false, code: textOnly(code) ?? 'internal', message: messageOf(error), retryAfterMs }
       }
     },

@@ -2,6 +2,7 @@ import type { Socket } from 'node:net'
 import WebSocket from 'ws'
 import { connectToService } from '#main/network'
 import { objectOnly } from '#shared/forms'
+import { parsedOrNothing } from '#shared/unknown'
 
 /** So long the service may take to answer. */
 export const ANSWER_MS = 15_000
@@ -85,10 +86,6 @@ function isTooDeep(json: string): boolean {
 /** Undefined for what is no frame. */
 export function parseFrame(json: string): Record<string, unknown> | undefined {
   if (isTooDeep(json)) return undefined
-  try {
-    const frame = objectOnly(JSON.parse(json))
-    return typeof frame?.t === 'string' ? frame : undefined
-  } catch {
-    return undefined
-  }
+  const frame = objectOnly(parsedOrNothing(json))
+  return typeof frame?.t === 'string' ? frame : undefined
 }

@@ -120,14 +120,11 @@ export function createCommunity({ settings, shell, stored, account, terminals }:
         if (welcome) page.send('rt:event', welcome)
         return status()
       },
-      // Without an address there is nothing to connect to, and pages offer no place for it by themselves.
-      ...(isConfigured && {
-        'rt:connect': connect,
-        async 'rt:reconnect'() {
-          ;(await ready()).client.restart()
-          return status()
-        },
-      }),
+      'rt:connect': connect,
+      async 'rt:reconnect'() {
+        if (isConfigured) (await ready()).client.restart()
+        return status()
+      },
       'rt:preview': async (draft) => (await ready()).clean(draft),
       'rt:http': () => service?.client.http ?? '',
       'rt:picture': async (id) => (await ready()).picture(id),

@@ -1,7 +1,8 @@
 import { fetchBySystemProxy, networkReason } from '#main/network'
 import type { CommunityAttachment } from '#shared/community'
 import { objectOrEmpty, text, textOnly } from '#shared/forms'
-import { readBody } from './body.ts'
+import { bytesUpTo } from '#shared/platform'
+import { parsedOrNothing } from '#shared/unknown'
 import type { RtClient } from './client.ts'
 
 const LARGEST = 10 * 1024 * 1024
@@ -12,14 +13,6 @@ const MIME = /^[\w.+-]+\/[\w.+-]+$/
 
 /** Half an emoji cannot stand in an address. */
 const shortName = (name: string) => name.slice(0, LONGEST_NAME).toWellFormed()
-
-function parsed(answer: Buffer | undefined): Record<string, unknown> {
-  try {
-    return objectOrEmpty(JSON.parse(String(answer)))
-  } catch {
-    return {}
-  }
-}
 
 /** Hands a file to the service. Rejects with the reason. */
 export async function upload(client: Pick<RtClient, 'currentPass'>, input: unknown): Promise<CommunityAttachment> {
@@ -46,7 +39,9 @@ export async function upload(client: Pick<RtClient, 'currentPass'>, input: unkno
     pass = await client.currentPass(pass)
     response = await send()
   }
-  const answer = parsed(await readBody(response, LONGEST_ANSWER).catch(() => undefined))
+  const answer = objectOrEmpty(
+    parsedOrNothing(String(await bytesUpTo(response.body, LONGEST_ANSWER).catch(() => undefined))),
+  )
   if (!response.ok || !answer.id) {
     throw new Error(textOnly(answer.error) ?? `Загрузка не удалась (${response.status})`)
   }

@@ -39,6 +39,21 @@ test.each([
   ['emoji and wide letters', ['готово 😀😀 漢字漢字漢字漢字 и ещё', 'дальше']],
 ])('%s stay as they are', (_, rows) => expect(hideWrapped(rows, [HOME])).toEqual(rows))
 
+test('lines of an .env file are hidden wherever a program sets them', () => {
+  const rows = [
+    '  12 + DB_PASS=hunter22',
+    '│ export API_PASS = hunter22 │',
+    'Пароль в DB_PASS=',
+    'ls   │ DB_PASS=hunter22',
+  ]
+  expect(hideWrapped(rows, [])).toEqual([
+    `  12 + ${'•'.repeat(16)}`,
+    `│ export ${'•'.repeat(19)} │`,
+    rows[2],
+    `ls   │ ${'•'.repeat(16)}`,
+  ])
+})
+
 test('what follows a broken key stays', () => {
   const rows = [...broken(KEY, 60, (part) => part), 'keys.txt (END)']
   expect(hideWrapped(rows, []).at(-1)).toBe('keys.txt (END)')

@@ -16,6 +16,9 @@ const NARROWEST = 20
 /** Each row of a private key is longer, but for the last. */
 const SHORTEST_KEY_ROW = 40
 
+/** A line of an `.env` file behind a line's number, a mark of a diff or the command that sets it. */
+const ENV_LINE = /^[^\p{L}\n]*(?:(?:export|set)\s+)?([A-Z][A-Z\d_]{2,}\s*=\s*\S{8,})$/u
+
 interface Piece {
   row: number
   /** Where its text begins in the row. */
@@ -79,6 +82,10 @@ export function hideWrapped(rows: readonly string[], localPaths: readonly string
 
   const columns = columnsOf(rows)
   for (const pieces of columns) {
+    for (const piece of pieces) {
+      const line = ENV_LINE.exec(piece.text)?.[1]
+      if (line) hide(piece, piece.text.length - line.length, piece.text.length)
+    }
     let joined = ''
     /** How far the rows reach that go on in the present one. */
     let width = 0

@@ -1,9 +1,10 @@
 import { AGENT_ENDED, pause } from '#main/harness'
 import { textOrEmpty } from '#shared/forms'
+import { foldSpaces } from '#shared/texts'
 import { type AgentRecord, agentView } from './agent-registry.ts'
 import { aTerminalKind, aText, checked, orEmpty } from './checked-body.ts'
 import { createPane, wantBackground } from './pane-routes.ts'
-import { oneLine, sanitize } from './text.ts'
+import { sanitize } from './text.ts'
 import { type Call, fault, ok, type Route } from './types.ts'
 
 const UNDELIVERED = '[control] промпт не доехал до панели:'
@@ -52,7 +53,7 @@ const spoken = (value: unknown): string =>
 function outcomeLine({ title, agentId, status, result, error }: AgentRecord, peers: readonly AgentRecord[]): string {
   const verb = status === 'error' ? 'ОШИБКА' : 'готово'
   const statuses = peers.map((peer) => `${peer.title}#${peer.agentId}:${peer.status}`).join(', ')
-  return oneLine(
+  return foldSpaces(
     `[YeltoCode] Сабагент ${title}#${agentId} — ${verb}: ${spoken(result) || spoken(error)}. Статусы: ${sanitize(statuses)}.`,
   )
 }

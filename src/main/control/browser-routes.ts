@@ -68,15 +68,13 @@ async function answered(run: () => Promise<unknown>): Promise<Answer> {
 /** Drives the built-in browser, one command at a time. */
 export async function browserRoute({ deps: { browser }, path, body, callerWorkspace }: Call): Promise<Answer> {
   const paneId = textOrEmpty(body.paneId).trim()
-  if (path === '/browser/ensure' || path === '/browser/takeover') {
-    if (!browser) return fault(503, 'встроенный браузер недоступен', 'no_browser')
-    if (path === '/browser/ensure') {
-      const workspaceId = textOrEmpty(body.workspaceId) || callerWorkspace
-      return answered(() => browser.ensure({ workspaceId, ...(paneId && { paneId }) }))
-    }
+  if (path === '/browser/ensure') {
+    const workspaceId = textOrEmpty(body.workspaceId) || callerWorkspace
+    return answered(() => browser.ensure({ workspaceId, ...(paneId && { paneId }) }))
+  }
+  if (path === '/browser/takeover') {
     return (await browser.takeOver(paneId)) ? ok({ ok: true }) : fault(404, 'панель не найдена', NO_PANE)
   }
-  if (!browser) return fault(503, 'встроенный браузер недоступен в этой сборке', 'no_browser')
   if (!paneId) return fault(400, 'нужен paneId (см. POST /browser/ensure)', 'bad_request')
   const driver = await browser.driver(paneId)
   if (!driver) return fault(404, `браузер-панель не найдена: ${paneId}`, NO_PANE)

@@ -52,6 +52,9 @@ beforeEach(async () => {
     onAgentHook() {},
     onCodexComplete() {},
     onOpencodeHook() {},
+    yelt: { submit: async () => ({}) },
+    browser: { ensure: async () => ({}), driver: async () => undefined, takeOver: async () => false },
+    parallel: async () => ({ text: '', code: 0 }),
     prepareUpdate: async () => ({ panes: 0, chats: 0 }),
     prompts: new PromptDelivery(probe, systemClock),
     sendText: (...text) => typed.push(text) > 0,
@@ -133,14 +136,6 @@ test.each<{
     status: 500,
     error: 'панель не найдена: x',
   },
-  {
-    name: 'no browser',
-    method: 'POST',
-    path: '/browser/click',
-    status: 503,
-    error: 'встроенный браузер недоступен в этой сборке',
-  },
-  { name: 'no own agent', method: 'POST', path: '/yelt', status: 503, error: 'YeltoAgent недоступен' },
 ])('$name is answered with $status', async ({ method = 'GET', path = '/ping', body, headers, status, error }) => {
   expect(await call(method, path, body, headers)).toMatchObject({ status, value: { error } })
 })
@@ -267,8 +262,6 @@ test.each([
 })
 
 test('the release queue and the own agent answer in their own ways', async () => {
-  const missing = { text: 'Очередь выпуска недоступна в этой версии YeltoCode.', code: 1 }
-  expect(await call('POST', '/parallel/status')).toEqual({ status: 503, value: missing })
   deps.parallel = async (command, _body, paneId) => {
     if (command === 'status') throw new Error('нет')
     return { text: `${command} ${paneId}`, code: 0 }

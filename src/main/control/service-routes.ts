@@ -7,9 +7,6 @@ const ERROR_LENGTH = 500
 
 /** The caller is a script, which prints the answer's text and exits with its code. */
 export async function parallelRoute({ deps, path, body, callerPane, callerWaits }: Call): Promise<Answer> {
-  if (!deps.parallel) {
-    return { status: 503, value: { text: 'Очередь выпуска недоступна в этой версии YeltoCode.', code: 1 } }
-  }
   try {
     return ok(await deps.parallel(path.slice('/parallel/'.length), body, callerPane, callerWaits))
   } catch (error) {
@@ -18,7 +15,6 @@ export async function parallelRoute({ deps, path, body, callerPane, callerWaits 
 }
 
 async function askOwnAgent({ deps: { yelt }, body, callerWorkspace }: Call): Promise<Answer> {
-  if (!yelt) return fault(503, 'YeltoAgent недоступен')
   const command = textOrEmpty(body.text).trim()
   if (!command) return fault(400, 'нужен text')
   const workspaceId = textOrEmpty(body.workspaceId) || callerWorkspace || undefined

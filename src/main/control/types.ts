@@ -27,7 +27,7 @@ export interface OwnAgent {
   submit(command: { text: string; source: 'control'; contextWorkspaceId?: string }): Promise<unknown>
 }
 
-/** What the control service reaches in the application. Services that a build lacks are left out. */
+/** What the control service reaches in the application. */
 export interface ControlDeps {
   /** Runs a command in the main window's page. */
   inPage(cmd: string, payload: object): Promise<unknown>
@@ -40,13 +40,13 @@ export interface ControlDeps {
   onAgentHook(body: unknown): void
   onCodexComplete(body: unknown): void
   onOpencodeHook(body: unknown): void
-  yelt?: OwnAgent
+  yelt: OwnAgent
   /** How many windows were reloaded. */
   reloadRenderers(): number
   hotfixActive(): boolean
-  browser?: BrowserControl
+  browser: BrowserControl
   /** The release queue of pane copies. */
-  parallel?(
+  parallel(
     command: string,
     body: object,
     paneId: string,

@@ -8,15 +8,15 @@ import {
   gitFailure,
   gitLineOrEmpty,
   headOf,
-  pathKey,
   prefixOf,
   runGitWithHooks,
   topLevelOf,
   withGitWrite,
 } from '#main/git'
+import { isInside, pathKey } from '#shared/platform'
 import { bootstrapCopy } from './bootstrap.ts'
 import { excludeServiceFiles } from './excludes.ts'
-import { copyLocation, isWithin, type PaneCopy } from './pane-copy.ts'
+import { copyLocation, type PaneCopy } from './pane-copy.ts'
 import { snapshotMain } from './snapshot.ts'
 import { entryAt, ignoredPaths, LONG_PATHS } from './working-tree.ts'
 
@@ -63,7 +63,7 @@ export const hasBranch = async (repo: string, branch: string): Promise<boolean> 
 async function isWholeWorktree(repo: string, copy: string): Promise<boolean> {
   if (!existsSync(join(copy, '.git'))) return false
   const gitDir = await gitDirOf(copy)
-  if (!gitDir || !isWithin(gitDir, join(await commonDirOf(repo), 'worktrees'))) return false
+  if (!gitDir || !isInside(join(await commonDirOf(repo), 'worktrees'), gitDir)) return false
   const lock = join(gitDir, 'locked')
   while ((await readFile(lock, 'utf8').catch(() => '')).startsWith('initializing')) {
     const begun = (await entryAt(lock))?.mtimeMs ?? Date.now()

@@ -1,5 +1,5 @@
+import { isInside } from '#shared/platform'
 import type { LoadedState } from '#shared/state'
-import { isWithin } from './pane-copy.ts'
 
 /** The workspaces and panes of the last state that was loaded or saved. */
 export class KnownPanes {
@@ -31,7 +31,7 @@ export class KnownPanes {
 
   /** A workspace or a pane has its folder there. */
   worksIn(folder: string): boolean {
-    const inside = (path: unknown) => typeof path === 'string' && path !== '' && isWithin(path, folder)
+    const inside = (path: unknown) => typeof path === 'string' && path !== '' && isInside(folder, path)
     return this.workspaces.some(({ root, panes }) => inside(root) || panes.some(({ cwd }) => inside(cwd)))
   }
 

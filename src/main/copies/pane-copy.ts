@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { join, sep } from 'node:path'
-import { pathKey, worktreesDirOf } from '#main/git'
+import { worktreesDirOf } from '#main/git'
+import { pathKey } from '#shared/platform'
 
 /** A linked worktree on a branch of its own, in which one pane's agent works. */
 export interface PaneCopy {
@@ -32,6 +33,3 @@ export const inOwnCopy = (folder: string, paneId: string): boolean =>
 
 /** The place in the main folder that a folder in some pane's copy stands for; any other folder as it is. */
 export const originOf = (folder: string): string => folder.replace(/-worktrees[\\/]p-[0-9a-f]{12}(?=[\\/]|$)/i, '')
-
-export const isWithin = (path: string, folder: string): boolean =>
-  `${pathKey(path)}${sep}`.startsWith(`${pathKey(folder)}${sep}`)

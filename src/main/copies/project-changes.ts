@@ -3,11 +3,11 @@
 import { existsSync } from 'node:fs'
 import { cp, lstat, mkdir, readdir, readlink, realpath, rm } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
-import { fileDigest, gitLineOrEmpty } from '#main/git'
+import { gitLineOrEmpty } from '#main/git'
 import { serialQueues } from '#shared/async'
-import { copyFileAtomic } from '#shared/platform'
+import { copyFileAtomic, fileDigest, isInside } from '#shared/platform'
 import { excludeLocalFiles } from './excludes.ts'
-import { isWithin, type PaneCopy } from './pane-copy.ts'
+import type { PaneCopy } from './pane-copy.ts'
 
 /** A file or folder with all that is in it, as one text to compare; empty when there is none. */
 async function contentOf(path: string): Promise<string> {
@@ -82,7 +82,7 @@ async function changeNow<T>(
   places: readonly string[],
   change: () => Promise<T>,
 ): Promise<T> {
-  const concerned = copies.filter(({ repo, copy }) => isWithin(folder, repo) && existsSync(copy))
+  const concerned = copies.filter(({ repo, copy }) => isInside(repo, folder) && existsSync(copy))
   const pairs: Pair[] = []
   for (const { repo, copy } of concerned) {
     for (const path of places) {

@@ -39,11 +39,11 @@ export const queuedReply = (holderTitle: string, since: number, position: number
     `ОЧЕРЕДЬ: сейчас выпускает окно «${holderTitle}» (уже ${ago(since)}). Ты ${position}-й в очереди. Повтори эту же команду — место сохранится.`,
   )
 
-export const directReply = (repo: string, rules: string, cmd = releaseCommand()) =>
+export const directReply = (repo: string, rules: string) =>
   reply(
     0,
     `ГОТОВО: очередь выпуска за тобой. Это окно работает прямо в основной папке ${repo}, сливать нечего — выкатывай по правилам проекта.${rules}`,
-    `Сразу после выкатки: ${cmd} done (не получилось: ${cmd} done --failed "причина").`,
+    `Сразу после выкатки: ${releaseCommand()} done (не получилось: ${releaseCommand()} done --failed "причина").`,
   )
 
 export const failedReply = (reason: string) =>

@@ -3,8 +3,7 @@
 // so they clear the shelf, and not the folder of the user. Git removes the shelf together with the copy.
 import { mkdir, readdir, readFile, readlink, symlink } from 'node:fs/promises'
 import { basename, dirname, join, relative, resolve, sep } from 'node:path'
-import { pathKey } from '#main/git'
-import { platform } from '#shared/platform'
+import { pathKey, platform } from '#shared/platform'
 import type { PaneCopy } from './pane-copy.ts'
 
 const SHELVES = 'yelto-shared'

@@ -25,6 +25,7 @@ export function createCopies({ shell, stored, terminals }: CopiesDeps) {
   const registry = createRegistry()
   const panes = new KnownPanes()
   let timer: NodeJS.Timeout | undefined
+  let cleaning: Promise<void> | undefined
 
   function parallelViews(): ParallelPaneView[] {
     return [...new Set([...registry.copies.keys(), ...queue.phases.keys()])].map((paneId) => {
@@ -57,7 +58,9 @@ export function createCopies({ shell, stored, terminals }: CopiesDeps) {
   function parallelOnState(state: LoadedState) {
     panes.take(state)
     stop()
-    timer = setTimeout(cleanupClosed, CLEAN_UP_AFTER_MS).unref()
+    timer = setTimeout(() => {
+      cleaning = cleanupClosed()
+    }, CLEAN_UP_AFTER_MS).unref()
   }
 
   stored.on('workspacesLoaded', parallelOnState)
@@ -70,7 +73,10 @@ export function createCopies({ shell, stored, terminals }: CopiesDeps) {
     requests: { 'parallel:list': () => registry.loaded().then(parallelViews) },
     stages: { parallel },
     start: [{ name: 'parallel', after: ['window'], run: installReleaseScript }],
-    quit: { first: [{ name: 'parallel', run: stop }] },
+    quit: {
+      first: [{ name: 'parallel', run: stop }],
+      kills: [{ name: 'parallel', run: () => cleaning }],
+    },
   } satisfies Subsystem
 
   return {

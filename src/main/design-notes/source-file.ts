@@ -1,7 +1,8 @@
 import { stat } from 'node:fs/promises'
 import { isAbsolute, relative, sep } from 'node:path'
-import { fileDigest, safeFile } from '#main/git'
+import { safeFile } from '#main/git'
 import type { DesignNote } from '#shared/browser'
+import { fileDigest } from '#shared/platform'
 
 const MAX_BYTES = 2 * 1024 * 1024
 

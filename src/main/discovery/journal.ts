@@ -1,10 +1,10 @@
 import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { DiscoveryPlan, DiscoveryRun, DiscoveryState } from '#shared/library'
-import { PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
+import { isMissing, PRIVATE_FOLDER, sha256, writeJsonAtomic } from '#shared/platform'
 import { isUuid } from '#shared/tasks'
 import { messageOf } from '#shared/unknown'
-import { digestOf, sha256 } from './digest.ts'
+import { digestOf } from './digest.ts'
 
 /** What a run that has ended leaves to look at goes after two weeks; its journal stays. */
 const STAGING_TTL_MS = 14 * 24 * 60 * 60 * 1000
@@ -36,7 +36,6 @@ function afterRestart(run: DiscoveryRun): Note | undefined {
 }
 
 const report = (error: unknown) => console.error('[discovery]', messageOf(error))
-const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT'
 
 /** All plans and runs, on disk and in memory. Each record is replaced, never changed in place. */
 export function createJournal(directory: string, changed: () => void) {

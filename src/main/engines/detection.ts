@@ -1,4 +1,5 @@
 import { globalDir, locate, programVersion } from '#main/platform'
+import { sharedRun } from '#shared/async'
 import { type ChatTransport, codexTransport, type DetectedEngine } from '#shared/engines'
 import { platform } from '#shared/platform'
 import type { AppSettings } from '#shared/settings'
@@ -58,7 +59,6 @@ export function createEngineDetection({
   laptop = () => findLaptopEngine(globalDir()),
 }: EngineDetectionDeps): EngineDetection {
   let last: { engines: DetectedEngine[]; at: number } | undefined
-  let running: Promise<DetectedEngine[]> | undefined
 
   async function look({ id, label, mark, command, transport }: Engine): Promise<DetectedEngine> {
     const engine = { id, label, mark, bin: id, checkedAt: now(), command: command?.(settings()), chatCapable: null }
@@ -80,13 +80,12 @@ export function createEngineDetection({
     return engines
   }
 
+  const lookOnce = sharedRun(lookForAll)
+
   return {
     async detect(force = false) {
       if (!force && last && now() - last.at < DETECT_TTL_MS) return last.engines
-      running ??= lookForAll().finally(() => {
-        running = undefined
-      })
-      return running
+      return lookOnce()
     },
   }
 }

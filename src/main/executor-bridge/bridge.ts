@@ -50,7 +50,7 @@ export interface ExecutionBridgeDeps {
   offline(message: string): void
 }
 
-const NOTHING: ExecutorSnapshot = {
+export const NOTHING: ExecutorSnapshot = {
   cursor: 0,
   revision: 0,
   tasks: [],

@@ -1,8 +1,8 @@
-import { createHash, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { serialQueue, sharedRun } from '#shared/async'
-import { writeJsonAtomic } from '#shared/platform'
+import { sha256, writeJsonAtomic } from '#shared/platform'
 import { isRecord } from '#shared/unknown'
 
 /** A command that was sent, or was about to be. */
@@ -17,9 +17,7 @@ export interface DesktopIntent {
 }
 
 export const intentDigest = (kind: string, scope: string, input: unknown): string =>
-  createHash('sha256')
-    .update(JSON.stringify([kind, scope, input]))
-    .digest('hex')
+  sha256(JSON.stringify([kind, scope, input]))
 
 const isIntent = (value: unknown): value is DesktopIntent =>
   isRecord(value) && [value.id, value.digest, value.scope].every((field) => typeof field === 'string')

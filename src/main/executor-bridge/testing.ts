@@ -1,1 +1,1 @@
-export { DesktopExecutionBridge } from './bridge.ts'
+export { DesktopExecutionBridge, NOTHING } from './bridge.ts'

@@ -1,6 +1,7 @@
 import { readlink, realpath } from 'node:fs/promises'
 import { basename, dirname, join, relative, resolve, sep } from 'node:path'
 import { isNetworkPath } from '#shared/paths'
+import { isInside } from '#shared/platform'
 
 export class PathGuardError extends Error {
   override readonly name = 'PathGuardError'
@@ -18,16 +19,6 @@ const RESERVED_NAMES = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\..*)?$/is
 const MOST_LINKS = 40
 
 export const outsideError = () => new PathGuardError('outside', 'путь (через ссылку) выходит за пределы папки')
-
-/** Equal for two ways to write one path. */
-export const pathKey = (path: string): string =>
-  process.platform === 'win32' ? resolve(path).toLowerCase() : resolve(path)
-
-/** By their texts alone: links are not followed. */
-export function isInside(root: string, target: string, allowRoot = true): boolean {
-  const [top, path] = [pathKey(root), pathKey(target)]
-  return top === path ? allowRoot : path.startsWith(join(top, sep))
-}
 
 function refuseNul(path: string): void {
   if (path.includes('\0')) throw new PathGuardError('nul', 'путь содержит NUL')

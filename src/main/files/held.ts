@@ -3,7 +3,8 @@
 
 import { readlinkSync } from 'node:fs'
 import { constants, type FileHandle, open, realpath } from 'node:fs/promises'
-import { isInside, outsideError } from './guards.ts'
+import { isInside } from '#shared/platform'
+import { outsideError } from './guards.ts'
 
 /** Opening a pipe would wait for its writer, in one of the four threads that do all file work of the process. */
 export const READ_AT_ONCE = constants.O_RDONLY | constants.O_NONBLOCK | constants.O_NOCTTY

@@ -1,13 +1,12 @@
-import { createHash, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import { rename } from 'node:fs/promises'
 import { serialQueue } from '#shared/async'
 import { idOrNothing, objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/forms'
 import { cleanTags, type SavedPrompt } from '#shared/library'
-import { readTextRetry, writeJsonAtomic } from '#shared/platform'
+import { readTextRetry, sha256, writeJsonAtomic } from '#shared/platform'
 
 /** The same at every reading: with a new id each time, an edit would store a second copy. */
-const idFromContent = (...content: unknown[]): string =>
-  createHash('sha256').update(JSON.stringify(content)).digest('hex').slice(0, 32)
+const idFromContent = (...content: unknown[]): string => sha256(JSON.stringify(content)).slice(0, 32)
 
 /** Nothing for a record without title and text. `place` keeps equal records of the file apart. */
 function normalizePrompt(value: unknown, place?: number): SavedPrompt | undefined {

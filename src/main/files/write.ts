@@ -3,8 +3,8 @@ import { access, type FileHandle, mkdir, open, rename, rm, stat } from 'node:fs/
 import { dirname } from 'node:path'
 import { serialQueue, serialQueues } from '#shared/async'
 import type { FsWriteResult } from '#shared/files'
-import { fileFailure, retry } from '#shared/platform'
-import { assertPlainPath, pathKey, realpathDeepest } from './guards.ts'
+import { fileFailure, pathKey, retry } from '#shared/platform'
+import { assertPlainPath, realpathDeepest } from './guards.ts'
 import { tempBeside } from './names.ts'
 import { NOT_A_FILE } from './read.ts'
 

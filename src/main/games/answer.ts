@@ -1,16 +1,7 @@
 import { textOrEmpty } from '#shared/forms'
-import { isRecord } from '#shared/unknown'
+import { objectIn } from '#shared/unknown'
 
 const REMARK_LENGTH = 120
-
-function objectIn(answer: string): Record<string, unknown> {
-  try {
-    const value: unknown = JSON.parse(answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1))
-    return isRecord(value) ? value : {}
-  } catch {
-    return {} // the move may still stand among the words
-  }
-}
 
 /** One line. */
 const remarkOf = (say: unknown) =>
@@ -21,7 +12,7 @@ const remarkOf = (say: unknown) =>
 /** Finds a legal move, as the rules write it, in what an agent program has answered. */
 export function parseAiMove(answer: string, legal: readonly string[]): { move: string; say: string } | undefined {
   const named = (text: string) => legal.find((move) => move.toLowerCase() === text.toLowerCase())
-  const { move, say } = objectIn(answer)
+  const { move, say } = objectIn(answer) ?? {}
   // Cells have numbers for names, and some programs write those as numbers.
   const chosen = named(String(move).trim())
   if (chosen) return { move: chosen, say: remarkOf(say) }

@@ -1,7 +1,8 @@
 import { lstat, readFile } from 'node:fs/promises'
 import type { GitDiffRecord } from '#shared/git'
+import { sha256 } from '#shared/platform'
 import { DIFF_LIMIT, gitHunkPatches, textDiff } from './hunks.ts'
-import { diffDigest, gitFileRevision, gitRevision, repoPath, safeFile } from './revisions.ts'
+import { gitFileRevision, gitRevision, repoPath, safeFile } from './revisions.ts'
 import { gitLineOrEmpty } from './runner.ts'
 import { errText, READ, topLevelOrNone } from './status.ts'
 
@@ -65,7 +66,7 @@ export async function gitDiff(root: string, asked: string, { staged }: { staged:
     const { hunkIds = [], ...body } = await readDiff(repo, record.path, staged)
     const after = await revisionsOf(repo, record.path)
     const stable = before.revision === after.revision && before.fileRevision === after.fileRevision
-    const anchors = stable && !body.truncated && { diffRevision: diffDigest(body.diff), hunkIds }
+    const anchors = stable && !body.truncated && { diffRevision: sha256(body.diff), hunkIds }
     return { ...record, ok: true, ...body, ...(stable && before), ...anchors }
   } catch (error) {
     return { ...record, error: errText(error) }

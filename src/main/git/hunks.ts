@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer'
-import { diffDigest } from './revisions.ts'
+import { sha256 } from '#shared/platform'
 import { type GitOptions, runGitBytes } from './runner.ts'
 
 /** No setting of the user's changes this form, so one state of a file always gives one text. */
@@ -50,6 +50,6 @@ export function gitHunkPatches({ text, exact }: TextDiff): HunkPatch[] {
     headerLines.some((line) => PLAIN_FILE.test(line)) &&
     hunks.every((hunk) => HUNK_HEAD.test(hunk) && !FOREIGN_LINE.test(hunk))
   if (!sound) return []
-  const whole = diffDigest(text)
-  return hunks.map((hunk, position) => ({ id: diffDigest(`${whole}\0${position}\0${hunk}`), patch: header + hunk }))
+  const whole = sha256(text)
+  return hunks.map((hunk, position) => ({ id: sha256(`${whole}\0${position}\0${hunk}`), patch: header + hunk }))
 }

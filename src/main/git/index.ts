@@ -4,12 +4,11 @@ export {
   commonDirOf,
   discardDirOf,
   headOf,
-  pathKey,
   prefixOf,
   topLevelOf,
   worktreesDirOf,
 } from './repository.ts'
-export { fileDigest, gitRevision, repoPath, safeFile } from './revisions.ts'
+export { gitRevision, repoPath, safeFile } from './revisions.ts'
 export {
   GIT_SAFE_ARGS,
   gitBin,

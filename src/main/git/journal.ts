@@ -1,9 +1,9 @@
-import { readFile, realpath } from 'node:fs/promises'
+import { realpath } from 'node:fs/promises'
 import { join } from 'node:path'
+import { readOptional } from '#main/platform'
 import { objectOrEmpty } from '#shared/forms'
-import { writeJsonAtomic } from '#shared/platform'
-import { pathKey } from './repository.ts'
-import { diffDigest } from './revisions.ts'
+import { pathKey, sha256, writeJsonAtomic } from '#shared/platform'
+import { parsedOrNothing } from '#shared/unknown'
 
 /**
  * The entries that a feature keeps for one working tree, in a file named after it. A damaged file stops everything, so
@@ -11,12 +11,10 @@ import { diffDigest } from './revisions.ts'
  */
 export async function openJournal<Entry>(folder: string, repo: string, list: string, damaged: string) {
   const root = await realpath(repo)
-  const name = diffDigest(pathKey(root))
+  const name = sha256(pathKey(root))
   const file = join(folder, `${name}.json`)
-  const text = await readFile(file, 'utf8').catch((error: NodeJS.ErrnoException) => {
-    if (error.code !== 'ENOENT') throw error
-  })
-  const stored = text === undefined ? { version: 1, root, [list]: [] } : objectOrEmpty(parsed(text))
+  const text = await readOptional(file)
+  const stored = text === undefined ? { version: 1, root, [list]: [] } : objectOrEmpty(parsedOrNothing(text))
   const entries = stored[list]
   if (stored.version !== 1 || pathKey(String(stored.root)) !== pathKey(root) || !Array.isArray(entries))
     throw new Error(damaged)
@@ -25,13 +23,5 @@ export async function openJournal<Entry>(folder: string, repo: string, list: str
     name,
     entries: entries as Entry[],
     save: (kept: readonly Entry[]) => writeJsonAtomic(file, { version: 1, root, [list]: kept }),
-  }
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined // as damaged as one of another form
   }
 }

@@ -1,10 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
-import { platform } from '#shared/platform'
 import { gitLine, gitLineOrEmpty } from './runner.ts'
-
-/** Two paths are the same folder when their keys are equal. */
-export const pathKey = (path: string): string => (platform.isWindows ? resolve(path).toLowerCase() : resolve(path))
 
 /** Rejects outside a working tree. */
 export const topLevelOf = (root: string): Promise<string> => gitLine(root, ['rev-parse', '--show-toplevel'])

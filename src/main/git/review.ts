@@ -1,6 +1,7 @@
 import { parseUnifiedDiff } from '#shared/diff'
 import { objectOrEmpty } from '#shared/forms'
 import type { GitDiffRecord, ListedComment, ReviewAnchor, ReviewComment, ReviewInput } from '#shared/git'
+import { isUuid } from '#shared/tasks'
 import { gitDiff } from './diff.ts'
 import { openJournal } from './journal.ts'
 import { topLevelOf } from './repository.ts'
@@ -12,12 +13,9 @@ const QUOTE_LENGTH = 2000
 const MOST_COMMENTS = 5000
 const MOST_HANDED_OVER = 100
 const CLOSED_KEPT_MS = 30 * 24 * 60 * 60 * 1000
-const UUID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
 const INSTRUCTION =
   'Исправь выбранные замечания к текущему diff. Перед правкой снова проверь указанные файлы и строки. ' +
   'Не делай push/deploy. Не изменяй код вне замечаний без отдельного запроса.'
-
-const isUuid = (id: unknown): id is string => typeof id === 'string' && UUID.test(id)
 
 /** HEAD and the index are not compared: work on other files makes no comment stale. */
 const matches = (anchor: ReviewAnchor, diff: GitDiffRecord): boolean =>

@@ -1,24 +1,15 @@
 // What the user was shown is named by digests, and an action is carried out only while they still hold.
+
 import { createHash } from 'node:crypto'
-import { createReadStream } from 'node:fs'
 import { lstat, realpath } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, sep } from 'node:path'
+import { fileDigest, isMissing } from '#shared/platform'
 import { headOf } from './repository.ts'
 import { runGitBytes } from './runner.ts'
 
 /** A file's revision is the digest of all its bytes. */
 const FILE_MAX_BYTES = 32 * 1024 * 1024
 export const MISSING = 'missing'
-
-const isAbsent = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT'
-
-export const diffDigest = (text: string): string => createHash('sha256').update(text).digest('hex')
-
-export async function fileDigest(file: string): Promise<string> {
-  const hash = createHash('sha256')
-  for await (const chunk of createReadStream(file)) hash.update(chunk)
-  return hash.digest('hex')
-}
 
 /** A path inside a repository and outside its git folder, with forward slashes; throws for anything else. */
 export function repoPath(value: unknown): string {
@@ -34,7 +25,7 @@ async function nearestRealFolder(folder: string): Promise<string> {
   try {
     return await realpath(folder)
   } catch (error) {
-    if (!isAbsent(error) || dirname(folder) === folder) throw error
+    if (!isMissing(error) || dirname(folder) === folder) throw error
     return nearestRealFolder(dirname(folder))
   }
 }
@@ -51,7 +42,7 @@ export async function gitFileRevision(repo: string, path: string): Promise<strin
   const file = await safeFile(repo, path)
   // A file in the place of one of its folders is no mere absence: git would delete that file to restore this one.
   const entry = await lstat(file).catch((error: unknown) => {
-    if (!isAbsent(error)) throw error
+    if (!isMissing(error)) throw error
   })
   if (!entry) return MISSING
   if (!entry.isFile() || entry.size > FILE_MAX_BYTES) throw new Error('Действие доступно для обычных файлов до 32 МБ')

@@ -14,6 +14,7 @@ const LONG_GIT_TIMEOUT = 600_000
 /** What a hook leaves running in the background holds git's pipes; its last words are waited for this long. */
 const HOOK_PIPES_MS = 2000
 const OUTPUT_LIMIT = 16 * 1024 * 1024
+const SHOWN_ROOT = 300
 const TIMED_OUT = 'Git не уложился во время; процесс и его хуки остановлены.'
 const TOO_MUCH = 'Git вывел больше 16 МБ; процесс остановлен.'
 
@@ -41,12 +42,17 @@ class GitError extends Error {
 /** A git that was killed leaves its lock behind, and nobody can tell that from one that is still at work. */
 const LOCKED = /Unable to create '([^']+\.lock)': File exists/
 
-/** What git said about its failure, else the error's own message. */
-export function gitFailure(error: unknown): string {
-  const said = (error instanceof GitError && error.stderr.trim()) || messageOf(error)
+/** What git says most often, in words for the user; all else as it is. */
+function inWords(said: string): string {
+  if (/^fatal: not a git repository/m.test(said)) return 'Папка не является git-репозиторием.'
+  if (/^fatal: ref HEAD is not a symbolic ref/m.test(said)) return 'В репозитории не выбрана ветка (detached HEAD).'
   const lock = LOCKED.exec(said)?.[1]
   return lock ? `Git занят или был прерван. Если он сейчас нигде не работает, удалите файл ${lock} и повторите.` : said
 }
+
+/** What git said about its failure, else the error's own message. */
+export const gitFailure = (error: unknown): string =>
+  inWords((error instanceof GitError && error.stderr.trim()) || messageOf(error))
 
 /** The first lines of that, as one line. */
 export const briefFailure = (error: unknown, lines: number, length: number): string =>
@@ -82,9 +88,9 @@ function collect(stream: Readable, onTooMuch: () => void): () => Buffer {
 export function runGitBytes(root: string, args: readonly string[], options: GitOptions = {}): Promise<Buffer> {
   const { long, noPrompt, input, timeoutMs = long ? LONG_GIT_TIMEOUT : GIT_TIMEOUT } = options
   return new Promise((resolve, reject) => {
-    const noFolder = () => new Error(`Папка не найдена: ${root}`)
+    const noFolder = () => new Error(`Папка не найдена: ${root.slice(0, SHOWN_ROOT)}`)
     // Without a folder git would work in the application's own.
-    if (!root) throw noFolder()
+    if (!root || root.includes('\0')) throw noFolder()
     const child = spawn(gitBin(), [...GIT_SAFE_ARGS, '--literal-pathspecs', ...args], {
       cwd: root,
       env: { ...process.env, ...GIT_ENV, ...(noPrompt && { GCM_INTERACTIVE: 'never' }) },
@@ -92,7 +98,7 @@ export function runGitBytes(root: string, args: readonly string[], options: GitO
       // When the application is killed, git finishes its step and leaves neither half a checkout nor its locks.
       detached: !platform.isWindows,
     })
-    child.on('error', (error) => reject(existsSync(root) ? error : noFolder()))
+    child.on('error', (error) => reject(existsSync(`${root}/.`) ? error : noFolder()))
     const { pid } = child
     if (pid === undefined) return
 
@@ -121,7 +127,7 @@ export function runGitBytes(root: string, args: readonly string[], options: GitO
       clearTimeout(timer)
       if (code === 0 && stopped !== TOO_MUCH) return resolve(stdout())
       const said = stopped ?? stderr().toString()
-      reject(new GitError(said.trim() || `git завершился с ошибкой (${code ?? signal})`, said))
+      reject(new GitError(inWords(said.trim()) || `git завершился с ошибкой (${code ?? signal})`, said))
     })
   })
 }

@@ -2,8 +2,10 @@ import { randomUUID } from 'node:crypto'
 import { link, open, readFile, rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { serialQueues } from '#shared/async'
-import { pidAlive } from '#shared/platform'
-import { commonDirOf, pathKey, topLevelOf } from './repository.ts'
+import { objectOrEmpty } from '#shared/forms'
+import { pathKey, pidAlive } from '#shared/platform'
+import { parsedOrNothing } from '#shared/unknown'
+import { commonDirOf, topLevelOf } from './repository.ts'
 
 /** Another process writes to the repository. Nothing has been done. */
 export class GitBusyError extends Error {
@@ -23,12 +25,8 @@ const writes = serialQueues()
 const textOf = (path: string) => readFile(path, 'utf8').catch(() => undefined)
 
 function pidIn(text: string): number | undefined {
-  try {
-    const { pid } = JSON.parse(text)
-    return Number.isInteger(pid) && pid > 0 ? pid : undefined
-  } catch {
-    return undefined
-  }
+  const { pid } = objectOrEmpty(parsedOrNothing(text))
+  return Number.isInteger(pid) && Number(pid) > 0 ? Number(pid) : undefined
 }
 
 /** Our own id counts as stale: within this process the queue lets no second writer come this far. */

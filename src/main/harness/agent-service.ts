@@ -164,6 +164,7 @@ export function createAgentService(deps: AgentServiceDeps) {
     clock.after(CATCH_UP_MS, () => runtime.catchUp(paneId, mirror.rows(paneId) ?? []))
   }
   terminals.on('adopted', catchUp)
+  terminals.on('suspended', (paneId) => runtime.forget(paneId))
   terminals.on('exited', ({ paneId }) => {
     statuses.clearAgentStatus(paneId)
     gate.cancel(paneId)

@@ -7,6 +7,7 @@ import {
   isDefaultProfile,
   UnreadableClaudeSettings,
 } from '#main/platform'
+import { listOrEmpty } from '#shared/forms'
 import { isRecord } from '#shared/unknown'
 import hookScript from './scripts/claude-hook.mjs?raw'
 
@@ -64,8 +65,7 @@ const HOOK_MARKER = 'yelto-hook.mjs'
 
 export const hookScriptPath = (): string => globalPath(HOOK_MARKER)
 
-const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-const commandsOf = (entry: unknown): unknown[] => asList(isRecord(entry) ? entry.hooks : undefined)
+const commandsOf = (entry: unknown): unknown[] => listOrEmpty(isRecord(entry) ? entry.hooks : undefined)
 
 const isYeltoCmd = (command: unknown): boolean =>
   isRecord(command) && typeof command.command === 'string' && command.command.includes(HOOK_MARKER)
@@ -102,11 +102,11 @@ export function applyYeltoHooks(settings: JsonObject, enable: boolean): { settin
   // Events that an earlier version used are cleaned as well.
   const wanted: readonly string[] = enable ? HOOK_EVENTS : []
   for (const event of Object.keys(hooks).filter((name) => !wanted.includes(name))) {
-    const list = asList(hooks[event])
+    const list = listOrEmpty(hooks[event])
     if (list.flatMap(commandsOf).some(isYeltoCmd)) put(event, withoutYelto(list))
   }
   for (const event of enable ? HOOK_EVENTS : []) {
-    const list = asList(hooks[event])
+    const list = listOrEmpty(hooks[event])
     if (!hasRightEntry(list, event)) put(event, [...withoutYelto(list), yeltoHookEntry(event)])
   }
 

@@ -1,7 +1,6 @@
-import { createHash } from 'node:crypto'
 import { globalPath, installScript } from '#main/platform'
 import type { AgentStatus } from '#shared/harness'
-import { platform } from '#shared/platform'
+import { platform, sha256 } from '#shared/platform'
 import hookScript from './scripts/codex-hook.mjs?raw'
 
 /** The hook events of Codex that we listen to: the key under which Codex keeps their state, and what each means. */
@@ -22,7 +21,7 @@ export const tomlStr = (text: string): string => JSON.stringify(text).replaceAll
 function codexHookHash(key: string, command: string): string {
   const hook = { async: false, command, timeout: 600, type: 'command' }
   const identity = JSON.stringify({ event_name: key, hooks: [hook] })
-  return `sha256:${createHash('sha256').update(identity).digest('hex')}`
+  return `sha256:${sha256(identity)}`
 }
 
 /** Codex names hooks from its command line by a file that does not exist. */

@@ -1,3 +1,5 @@
+import { shellWord } from '#shared/platform'
+
 /** One argument of a launch: as the program gets it, and as it is typed into a shell. */
 export interface LaunchPart {
   value: string
@@ -37,7 +39,7 @@ const escapedControl = (character: string) => `\\x${character.charCodeAt(0).toSt
 export const literal: Readonly<Record<ShellKind, (text: string) => string>> = {
   posix: (text) =>
     text.search(CONTROLS) < 0
-      ? `'${text.replaceAll("'", "'\\''")}'`
+      ? shellWord(text)
       : `$'${text.replace(/[\\']/g, '\\$&').replace(CONTROLS, escapedControl)}'`,
   fish: (text) => `'${text.replace(/[\\']/g, '\\$&').replace(CONTROLS, (key) => `'${escapedControl(key)}'`)}'`,
   // PowerShell takes typographic quotes for plain ones

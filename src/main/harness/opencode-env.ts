@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { opencodeProfileEnv } from '#main/platform'
 import { opencodeHome } from '#main/sessions'
 import { textOrEmpty } from '#shared/forms'
-import { isRecord } from '#shared/unknown'
+import { isRecord, parsedOrNothing } from '#shared/unknown'
 import { opencodePluginDir, syncOpencodePlugin } from './opencode-plugin.ts'
 
 type Env = Record<string, string>
@@ -38,12 +38,8 @@ const LAST_COMMAS = /("(?:[^"\\]|\\.)*")|,(?=\s*[}\]])/g
 
 /** OpenCode's JSON may hold comments and last commas. Nothing for a text that is no object even without them. */
 function readConfig(text = ''): JsonObject | undefined {
-  try {
-    const config: unknown = JSON.parse(text.replace(COMMENTS, '$1').replace(LAST_COMMAS, '$1').trim() || '{}')
-    return isRecord(config) ? config : undefined
-  } catch {
-    return undefined
-  }
+  const config = parsedOrNothing(text.replace(COMMENTS, '$1').replace(LAST_COMMAS, '$1').trim() || '{}')
+  return isRecord(config) ? config : undefined
 }
 
 function readFile(path: string): JsonObject | undefined {

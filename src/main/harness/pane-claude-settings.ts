@@ -1,10 +1,10 @@
 import { rmSync } from 'node:fs'
 import { paneFile, yeltoPath } from '#main/platform'
-import { PRIVATE_FILE, replaceTextSync } from '#shared/platform'
+import { PRIVATE_FILE, replaceTextSync, shellWord } from '#shared/platform'
 
 /** What this hook prints goes into the conversation. Its command is run by a POSIX shell on every system. */
 function hooksTelling(noteFile: string) {
-  const command = `cat '${noteFile.replaceAll("'", `'\\''`)}'`
+  const command = `cat ${shellWord(noteFile)}`
   return { SessionStart: [{ matcher: 'resume', hooks: [{ type: 'command', command }] }] }
 }
 

@@ -1,17 +1,10 @@
 import { join } from 'node:path'
 import type { HostingServer, ServerRuntime } from '#shared/hosting'
+import { shellWord } from '#shared/platform'
 import { HostError, SshError } from './errors.ts'
 import { type AppKey, readOrMakeKey } from './ssh/key.ts'
 import { isReplyLine, parseHostReply } from './ssh/reply.ts'
-import {
-  forgetHostKey,
-  quoted,
-  type SshFiles,
-  type SshOptions,
-  type SshResult,
-  type SshTarget,
-  sshRun,
-} from './ssh/run.ts'
+import { forgetHostKey, type SshFiles, type SshOptions, type SshResult, type SshTarget, sshRun } from './ssh/run.ts'
 
 const SCRIPT = 'python3 /usr/local/lib/yelto-host/yelto-host.py'
 const VERSION_COMMAND = 'cat /usr/local/lib/yelto-host/VERSION 2>/dev/null || echo 0'
@@ -69,14 +62,14 @@ export function createLink({ folder, sshBinary, runtime }: LinkDeps) {
   /** Runs a command as root. */
   async function raw(server: HostingServer, command: string, options?: SshOptions): Promise<SshResult> {
     const target = targetOf(server)
-    const asRoot = target.user === 'root' ? command : `sudo -n sh -c ${quoted(command)}`
+    const asRoot = target.user === 'root' ? command : `sudo -n sh -c ${shellWord(command)}`
     return sshRun(target, await sshFiles(), asRoot, options)
   }
 
   /** Runs a subcommand of the host script and answers its result. */
   async function host(server: HostingServer, args: readonly string[], options: SshOptions = {}): Promise<unknown> {
     const { onLine } = options
-    const result = await raw(server, [SCRIPT, ...args.map(quoted)].join(' '), {
+    const result = await raw(server, [SCRIPT, ...args.map(shellWord)].join(' '), {
       ...options,
       // Empty lines are signs of life.
       ...(onLine && { onLine: (line: string) => line.trim() && !isReplyLine(line) && onLine(line) }),

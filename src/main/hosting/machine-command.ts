@@ -1,5 +1,6 @@
 import { PassThrough } from 'node:stream'
-import { quoted, type SshResult } from './ssh/run.ts'
+import { shellWord } from '#shared/platform'
+import type { SshResult } from './ssh/run.ts'
 
 // A command on the machine itself. Its own exit status travels in the output, because ssh has one status for its own
 // failures; and it ends when the connection does, because ssh would leave it running.
@@ -8,7 +9,7 @@ const MARK = 'YELTO_EXIT'
 
 export const machineCommand = (command: string, seconds: number): string =>
   [
-    `timeout -k 5 ${seconds} sh -c ${quoted(command)} </dev/null 2>&1 &`,
+    `timeout -k 5 ${seconds} sh -c ${shellWord(command)} </dev/null 2>&1 &`,
     'run=$!',
     'exec 3<&0',
     '( cat <&3; kill $run ) >/dev/null 2>&1 &',

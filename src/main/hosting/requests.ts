@@ -1,6 +1,6 @@
 import type { Handlers } from '#bridge'
 import type { AppPage } from '#desktop'
-import { objectOnly } from '#shared/forms'
+import { number, objectOnly } from '#shared/forms'
 import type {
   DeployRequest,
   EnvChange,
@@ -84,7 +84,7 @@ export function hostingRequests(service: () => Promise<HostingService>) {
       }
       return (await service()).money.order(checked)
     },
-    'hosting:topup': async (amount) => (await service()).money.topUp(Number(amount)),
+    'hosting:topup': async (amount) => (await service()).money.topUp(number(amount)),
     async 'hosting:payment'(id) {
       const paymentId = text(id, 64)
       return (await service()).money.payment(paymentId)

@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto'
 import { objectOrEmpty, textOrEmpty, trimmed } from '#shared/forms'
 import type { PullRequest } from '#shared/integrations'
+import { sha256 } from '#shared/platform'
 import { isUuid } from '#shared/tasks'
 
 const TITLE = 250
@@ -40,5 +40,4 @@ export function validatePull(input: unknown): PullRequest {
 }
 
 /** Tells whether a repeated id asks for the same request. */
-export const digestOf = (request: PullRequest): string =>
-  createHash('sha256').update(JSON.stringify(request)).digest('hex')
+export const digestOf = (request: PullRequest): string => sha256(JSON.stringify(request))

@@ -1,5 +1,6 @@
 import { objectOrEmpty } from '#shared/forms'
 import type { IntegrationConnection, IntegrationProvider } from '#shared/integrations'
+import { bytesUpTo } from '#shared/platform'
 import { describeNetworkError, mayPass } from './network-error.ts'
 
 const ATTEMPT_MS = 20_000
@@ -49,15 +50,9 @@ const SIGNS: Record<IntegrationProvider, Sign> = {
 
 async function readBody({ body }: Response): Promise<string> {
   if (!body) throw new ProviderError('Пустой ответ провайдера')
-  const chunks: Uint8Array[] = []
-  let size = 0
-  // Leaving the loop by an error releases the stream.
-  for await (const chunk of body as unknown as AsyncIterable<Uint8Array>) {
-    size += chunk.length
-    if (size > MAX_BYTES) throw new ProviderError('Ответ превышает 4 МБ')
-    chunks.push(chunk)
-  }
-  return Buffer.concat(chunks).toString('utf8')
+  const bytes = await bytesUpTo(body, MAX_BYTES)
+  if (!bytes) throw new ProviderError('Ответ превышает 4 МБ')
+  return bytes.toString('utf8')
 }
 
 const hasErrors = (value: unknown) => {

@@ -7,7 +7,7 @@ import type { Keychain } from '#desktop'
 import { serialQueue } from '#shared/async'
 import { objectOrEmpty, textOrEmpty } from '#shared/forms'
 import type { IntegrationConnection, IntegrationOperation, TrackerKind, TrackerPage } from '#shared/integrations'
-import { PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
+import { isMissing, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
 import { isUuid } from '#shared/tasks'
 import { messageOf } from '#shared/unknown'
 import { NoEffectError } from './code-hosts.ts'
@@ -45,7 +45,7 @@ async function readStored<T>(path: string, sound: (value: unknown) => value is T
   try {
     text = await readFile(path, 'utf8')
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return
+    if (isMissing(error)) return
     throw error
   }
   try {

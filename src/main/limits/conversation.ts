@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
 import { objectOnly } from '#shared/forms'
 import { encodeFrame, platform } from '#shared/platform'
+import { parsedOrNothing } from '#shared/unknown'
 import type { ProgramLaunch } from './launch.ts'
 
 /** No answer is longer; a program may print without end. */
@@ -36,14 +37,6 @@ const running = new Set<number>()
 
 /** Ends every program that is still being asked. */
 export const endConversations = (): Promise<void> => platform.killProcessTrees([...running])
-
-const parsed = (line: string): Message | undefined => {
-  try {
-    return objectOnly(JSON.parse(line))
-  } catch {
-    return undefined // a program's own words between the messages
-  }
-}
 
 /** Starts a program, gets one answer out of it, and leaves no process behind. */
 export function converse<Answer>(talk: Conversation<Answer>): Promise<Answer> {
@@ -85,7 +78,7 @@ export function converse<Answer>(talk: Conversation<Answer>): Promise<Answer> {
       const lines = rest.split('\n')
       rest = lines.pop() ?? ''
       for (const line of lines) {
-        const message = over ? undefined : parsed(line)
+        const message = over ? undefined : objectOnly(parsedOrNothing(line))
         const found = message && take?.(message, send)
         if (found !== undefined) answer(found)
       }

@@ -1,4 +1,5 @@
 import { textOrEmpty } from '#shared/forms'
+import { foldSpaces } from '#shared/texts'
 import { checkedName, listMemory, readMemory, readNotes, writeMemory } from './notes.ts'
 
 const SNIPPET_BEFORE = 40
@@ -24,7 +25,7 @@ async function search(root: string, query: string) {
     if (found < 0 && !name.toLowerCase().includes(needle)) return []
     const at = Math.max(0, found)
     const around = text.slice(Math.max(0, at - SNIPPET_BEFORE), at + needle.length + SNIPPET_AFTER)
-    return [{ name, updatedAt, snippet: around.replace(/\s+/g, ' ').trim() }]
+    return [{ name, updatedAt, snippet: foldSpaces(around) }]
   })
 }
 

@@ -252,6 +252,17 @@ test('an unreadable policy is told at each launch, and kept when a new one is wr
   expect(allFiles()).toContain('{"policy": {"mode": "str')
 })
 
+test('a new Codex account has the settings of the first one, but keeps its own login', async () => {
+  const own = join(folder, 'own')
+  vi.stubEnv('CODEX_HOME', own)
+  mkdirSync(own)
+  writeFileSync(join(own, 'config.toml'), 'model = "gpt-5"\ncli_auth_credentials_store = "keyring"\n[mcp_servers.a]\n')
+  writeFileSync(join(own, 'auth.json'), '{}')
+  const home = guard.codexHomeFor(await guard.addAccount('codex', ''))
+  expect(readdirSync(home)).toEqual(['config.toml'])
+  expect(readFileSync(join(home, 'config.toml'), 'utf8')).toBe('model = "gpt-5"\n\n[mcp_servers.a]\n')
+})
+
 test('each account brings its own login and its own route', async () => {
   const [work, home] = [await guard.addAccount('claude', ' Рабочий '), await guard.addAccount('codex', '')]
   expect((await plan('claude', { accountId: work })).block).toContain('«Рабочий» не выполнен вход')

@@ -1,5 +1,6 @@
 export { redactLoginTokens } from './accounts/login-token.ts'
 export { readClaudeOauth } from './accounts/sign-ins.ts'
+export { downloadChecked } from './download.ts'
 export { parseProxyText } from './links/parse.ts'
 export type { ParsedProxy } from './links/proxy.ts'
 export { createOstrelRequest } from './ostrel.ts'

@@ -5,6 +5,7 @@ import type { Handlers } from '#bridge'
 import type { AppPage } from '#desktop'
 import { idOrNothing, objectOrEmpty } from '#shared/forms'
 import type { OstrelView } from '#shared/network'
+import { fetchBySystemProxy } from './service-requests.ts'
 
 const REQUEST_MS = 15_000
 const UNAVAILABLE = 'Ostrel в этой сборке недоступен'
@@ -37,7 +38,7 @@ export const createOstrelRequest =
     if (!address) throw new Error('Служба Ostrel не настроена: в сборке нет её адреса')
     const sent = token()
     if (!sent) throw new Error('Войдите в аккаунт YeltoCode')
-    const { ok, data, error } = await fetch(address, {
+    const { ok, data, error } = await fetchBySystemProxy(address, {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify({ token: sent, action, payload, key }),

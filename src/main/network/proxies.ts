@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import type { Keychain } from '#desktop'
 import { NO_KEYCHAIN, openText, sealText } from '#main/platform'
 import type { AddedProxies, ProxyPreview, ProxyView } from '#shared/network'
+import { bytesUpTo } from '#shared/platform'
 import { NAME_LENGTH, type ParsedText, parseProxyText } from './links/parse.ts'
 import { factsOf, holdsSecret, type ParsedProxy } from './links/proxy.ts'
 import type { NetProxy, PolicyFile } from './policy-file.ts'
@@ -34,14 +35,9 @@ async function readSubscription(address: string): Promise<Omit<ParsedText, 'subs
   try {
     const response = await fetch(address, { signal: AbortSignal.timeout(SUBSCRIPTION_MS) })
     if (!response.ok) throw new Error(`сервер ответил ${response.status}`)
-    const pieces: Uint8Array[] = []
-    let size = 0
-    for await (const piece of response.body ?? []) {
-      size += piece.length
-      if (size > SUBSCRIPTION_BYTES) throw new Error('ответ слишком велик')
-      pieces.push(piece)
-    }
-    const { entries, errors } = parseProxyText(Buffer.concat(pieces).toString())
+    const list = await bytesUpTo(response.body, SUBSCRIPTION_BYTES)
+    if (!list) throw new Error('ответ слишком велик')
+    const { entries, errors } = parseProxyText(list.toString())
     if (entries.length === 0) throw new Error('в ответе нет ни одной знакомой ссылки')
     return { entries, errors: errors.map(named) }
   } catch (error) {

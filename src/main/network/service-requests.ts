@@ -10,7 +10,7 @@ const PORTS: Record<string, number> = { 'http:': 80, 'ws:': 80, 'https:': 443, '
 function targetOf(address: string) {
   const { protocol, hostname, port } = new URL(address)
   const host = hostname.replace(/^\[|]$/g, '')
-  const isHere = isIP(host) ? isThisMachine(host) : host === 'localhost'
+  const isHere = isIP(host) ? isThisMachine(host) : /(^|\.)localhost$/.test(host)
   return { host, port: Number(port) || PORTS[protocol]!, isHere, isSecure: PORTS[protocol] === 443 }
 }
 
@@ -23,10 +23,19 @@ export async function connectToService(address: string): Promise<Socket | undefi
   const socket = isHere ? undefined : await connectBySystemProxy(host, port)
   if (!socket || !isSecure) return socket
   const { connect } = await import('node:tls')
-  return connect({ socket, servername: isIP(host) ? undefined : host, ALPNProtocols: ['http/1.1'] })
+  return connect({ socket, host, servername: isIP(host) ? undefined : host, ALPNProtocols: ['http/1.1'] })
 }
 
 let agent: Dispatcher | undefined
+
+/** The library takes a form of Node's for a text. */
+async function withEncodedForm(init: RequestInit): Promise<RequestInit> {
+  if (!(init.body instanceof FormData)) return init
+  const encoded = new Response(init.body)
+  const headers = new Headers(init.headers)
+  headers.set('content-type', encoded.headers.get('content-type')!)
+  return { ...init, headers: Object.fromEntries(headers), body: await encoded.arrayBuffer() }
+}
 
 export async function fetchBySystemProxy(address: string, init: RequestInit = {}): Promise<Response> {
   const { host, port, isHere } = targetOf(address)
@@ -43,5 +52,8 @@ export async function fetchBySystemProxy(address: string, init: RequestInit = {}
     },
   })
   // The library's records are those of Node, declared a second time.
-  return fetchBy(address, { ...(init as object), dispatcher: agent }) as unknown as Promise<Response>
+  return fetchBy(address, {
+    ...((await withEncodedForm(init)) as object),
+    dispatcher: agent,
+  }) as unknown as Promise<Response>
 }

@@ -3,6 +3,7 @@ import { CODEX_FALLBACK_NOTICE, claudeAccessDisabled } from '#main/agents'
 import type { AgentSession } from '#main/chats'
 import type { Clock } from '#main/harness'
 import type { AgentOutcome, AgentPlan, AgentRunEvent } from '#shared/agent'
+import { cut } from '#shared/texts'
 import { messageOf } from '#shared/unknown'
 import type { AgentRunRequest, AgentRunResult, AgentRuns } from './agent-run.ts'
 import type { BrainSettings } from './brain.ts'
@@ -59,7 +60,7 @@ export class AgentTasks {
       planId: randomUUID(),
       source: 'brain',
       confidence: 1,
-      summary: phrase.length > SUMMARY_LENGTH ? `${phrase.slice(0, SUMMARY_LENGTH - 1)}…` : phrase,
+      summary: cut(phrase, SUMMARY_LENGTH),
       actions: [],
       needsConfirm: false,
       mode: 'agent',

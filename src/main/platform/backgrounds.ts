@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import type { DesktopWindow, Dialogs } from '#desktop'
 import type { Result } from '#shared/forms'
 import type { BackgroundItem } from '#shared/media'
-import { extensionOf, mimeFromExt } from '#shared/platform'
-import { createMediaLibrary, dataUrl, type LibraryKind } from './media-library.ts'
+import { dataUrl, extensionOf, mimeFromExt } from '#shared/platform'
+import { createMediaLibrary, type LibraryKind } from './media-library.ts'
 import { encodePicture, pictureSize } from './picture-encoding.ts'
 
 const BACKGROUNDS: LibraryKind = {

@@ -59,6 +59,11 @@ export const configuration = {
   /** Where the fast browser finds models that are not on this computer; both speak the OpenAI API. */
   typesafeApi: env('YELTO_TYPESAFE_API').replace(/\/+$/, ''),
   openrouterApi: env('YELTO_OPENROUTER_API').replace(/\/+$/, '') || 'https://openrouter.ai/api/v1',
+  /**
+   * The fast browser's model for this computer, as a package that `uv` installs: `https://….whl#sha256=…`.
+   * Its program answers like OpenAI: `vuzu serve --port N`, with the key `VUZU_API_KEY`.
+   */
+  vuzuPackage: env('YELTO_VUZU_PACKAGE'),
   /** The library's documents: all that can be installed, and what the community adds. Without one the built-in catalog serves. */
   libraryCatalog: { catalog: env('YELTO_CATALOG_URL'), community: env('YELTO_COMMUNITY_CATALOG_URL') },
   /** A second address of the maker under which the site's pages of skills stand. */

@@ -1,7 +1,7 @@
 import type { Stats } from 'node:fs'
 import { copyFile as copyBytes, mkdir, readdir, readFile, realpath, rm, stat, symlink } from 'node:fs/promises'
-import { basename, dirname, isAbsolute, join, relative } from 'node:path'
-import { renameWithRetry } from '#shared/platform'
+import { basename, dirname, join, relative } from 'node:path'
+import { isInside, renameWithRetry } from '#shared/platform'
 import { isRecord } from '#shared/unknown'
 import { type JsonObject, parseJsonObject, reviseJson } from './json-object.ts'
 
@@ -73,7 +73,7 @@ async function copyTree(tree: Tree, from: string, to: string): Promise<void> {
     const target = join(to, name)
     const kind = await stat(real)
     const isLink = real !== path
-    if (isLink && isBelow(tree.root, real) && (await relink(relative(from, real), target, kind))) continue
+    if (isLink && isInside(tree.root, real) && (await relink(relative(from, real), target, kind))) continue
     if (kind.isFile()) await replaceFile(real, target)
     else if (!kind.isDirectory())
       continue // sockets and pipes belong to running programs
@@ -82,11 +82,6 @@ async function copyTree(tree: Tree, from: string, to: string): Promise<void> {
       await copyTree({ ...tree, root: real, entered: [...tree.entered, real] }, real, target)
     }
   }
-}
-
-export function isBelow(root: string, path: string): boolean {
-  const way = relative(root, path)
-  return !/^\.\.([/\\]|$)/.test(way) && !isAbsolute(way)
 }
 
 async function relink(to: string, place: string, kind: Stats): Promise<boolean> {

@@ -2,7 +2,7 @@
 import { readFile, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { serialQueues } from '#shared/async'
-import { replaceText } from '#shared/platform'
+import { isMissing, replaceText } from '#shared/platform'
 
 /** A program that keeps rewriting its file must not hold us up for ever: the last pass counts in any case. */
 const MERGE_PASSES = 3
@@ -36,7 +36,7 @@ export async function readOptional(path: string): Promise<string | undefined> {
   try {
     return await readFile(path, 'utf8')
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+    if (isMissing(error)) return undefined
     throw error
   }
 }

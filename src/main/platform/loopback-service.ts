@@ -2,7 +2,8 @@ import { randomBytes, timingSafeEqual } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { objectOrEmpty, textOrEmpty } from '#shared/forms'
-import { messageOf } from '#shared/unknown'
+import { bytesUpTo } from '#shared/platform'
+import { messageOf, parsedOrNothing } from '#shared/unknown'
 
 const LOOPBACK = '127.0.0.1'
 const OWN_NAMES = [LOOPBACK, 'localhost']
@@ -101,20 +102,12 @@ export function sameToken(token: string, given: string): boolean {
 }
 
 async function readBody(request: IncomingMessage, maxBytes: number): Promise<Record<string, unknown>> {
-  const pieces: Buffer[] = []
-  let size = 0
-  for await (const piece of request as AsyncIterable<Buffer>) {
-    size += piece.length
-    // Leaving the loop destroys the connection.
-    if (size > maxBytes) throw new Error('тело запроса слишком большое')
-    pieces.push(piece)
-  }
-  if (size === 0) return {}
-  try {
-    return objectOrEmpty(JSON.parse(Buffer.concat(pieces).toString('utf8')))
-  } catch {
-    throw new Error('невалидный JSON')
-  }
+  const body = await bytesUpTo(request, maxBytes)
+  if (!body) throw new Error('тело запроса слишком большое')
+  if (body.length === 0) return {}
+  const value = parsedOrNothing(body.toString('utf8'))
+  if (value === undefined) throw new Error('невалидный JSON')
+  return objectOrEmpty(value)
 }
 
 function listen(server: Server, port: number): Promise<void> {

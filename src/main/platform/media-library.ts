@@ -5,6 +5,7 @@ import type { DesktopWindow, Dialogs } from '#desktop'
 import { serialQueue } from '#shared/async'
 import type { Result } from '#shared/forms'
 import { extensionOf, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
+import { foldSpaces } from '#shared/texts'
 
 const MAX_NAME_LENGTH = 48
 const MIB = 1024 * 1024
@@ -29,8 +30,6 @@ interface StoredItem extends LibraryItem {
   file: string
 }
 
-export const dataUrl = (mime: string, bytes: Buffer): string => `data:${mime};base64,${bytes.toString('base64')}`
-
 const isStoredItem = (value: unknown): value is StoredItem => {
   const item = value as Partial<StoredItem> | null
   return typeof item?.id === 'string' && typeof item.file === 'string'
@@ -42,7 +41,7 @@ function parseManifest(text: string): StoredItem[] {
 }
 
 const displayName = (source: string, fallback: string): string =>
-  (basename(source, extname(source)).replace(/\s+/g, ' ').trim() || fallback).slice(0, MAX_NAME_LENGTH)
+  (foldSpaces(basename(source, extname(source))) || fallback).slice(0, MAX_NAME_LENGTH)
 
 /** Files of the user's own, copied into one folder of the profile and listed in its manifest. */
 export function createMediaLibrary<Details extends object>(folder: string, kind: LibraryKind, dialogs: Dialogs) {

@@ -1,10 +1,10 @@
 import { basename } from 'node:path'
 import { platform } from '#shared/platform'
-import type { ProfileCopy } from '#shared/profiles'
+import type { ProfileCopy, ProfileEntry } from '#shared/profiles'
 import { type CopyItem, copyCategory, isServerFile, sealedForOtherProfile } from './copy-categories.ts'
 import { copyDir, copyFile, copyJsonKeys } from './copy-items.ts'
 import { ensureProfileDirs, type ProfilePaths, pathsFor } from './data-roots.ts'
-import { addProfile, type ProfileEntry, readRegistry } from './profile-registry.ts'
+import { addProfile, readRegistry } from './profile-registry.ts'
 
 const SEALED = 'не перенесён — секреты зашифрованы ключом исходного профиля и в этом не откроются. Введите их заново.'
 

@@ -1,8 +1,9 @@
 import { copyFileSync, existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { hasLeft } from '#desktop'
-import { textOrEmpty } from '#shared/forms'
-import { readTextRetrySync, writeJsonAtomicSync } from '#shared/platform'
+import { numberOnly, textOrEmpty } from '#shared/forms'
+import { isMissing, readTextRetrySync, writeJsonAtomicSync } from '#shared/platform'
+import type { ProfileEntry } from '#shared/profiles'
 import {
   activeProfileId,
   DEFAULT_PROFILE_ID,
@@ -28,15 +29,6 @@ const TRANSLIT: Record<string, string> = {
   ...{ ч: 'ch', ш: 'sh', щ: 'sch', ъ: '', ы: 'y', ь: '', э: 'e', ю: 'yu', я: 'ya' },
 }
 
-export interface ProfileEntry {
-  id: string
-  name: string
-  emoji: string
-  createdAt: number
-  usedAt?: number
-  builtin?: true
-}
-
 export interface ProfileRegistry {
   version: number
   /** the profile of a process that was started without one */
@@ -44,7 +36,7 @@ export interface ProfileRegistry {
   profiles: ProfileEntry[]
 }
 
-const time = (value: unknown): number => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
+const time = (value: unknown): number => numberOnly(value) ?? 0
 
 const defaultEntry = (name = '', emoji = ''): ProfileEntry => ({
   id: DEFAULT_PROFILE_ID,
@@ -93,7 +85,7 @@ function registryToChange(): ProfileRegistry {
   try {
     content = readTextRetrySync(path)
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return normalizeRegistry(undefined)
+    if (isMissing(error)) return normalizeRegistry(undefined)
     throw new Error(`Список профилей сейчас не читается (${(error as Error).message}). Повторите через минуту.`)
   }
   let file: ProfilesFile | undefined
@@ -150,6 +142,7 @@ export async function deleteProfile(id: string): Promise<void> {
   if (id === activeProfileId() || id === registryToChange().active) {
     throw new Error('Нельзя удалить профиль, в котором вы сейчас работаете — сначала переключитесь')
   }
+  if (!readRegistry().profiles.some((profile) => profile.id === id)) return
   if (liveProfiles().has(id) || !(await hasLeft(pathsFor(id).app, LEAVE_MS))) {
     throw new Error('Профиль открыт в другом окне — закройте его и повторите')
   }

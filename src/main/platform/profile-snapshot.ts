@@ -1,8 +1,8 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isInside } from '#shared/platform'
 import type { ProfilesSnapshot } from '#shared/profiles'
 import { COPY_CATEGORIES, categoryHasData } from './copy-categories.ts'
-import { isBelow } from './copy-items.ts'
 import { activeProfileId, DEFAULT_PROFILE_ID, pathsFor } from './data-roots.ts'
 import { liveProfiles } from './instance-markers.ts'
 import { readRegistry } from './profile-registry.ts'
@@ -27,7 +27,7 @@ export function profilesSnapshot(): ProfilesSnapshot {
 export async function profileSize(id: string): Promise<number> {
   const { app, yelto, root } = pathsFor(id)
   if (id !== DEFAULT_PROFILE_ID) return folderSize(root)
-  return (await folderSize(yelto)) + (isBelow(yelto, app) ? 0 : await folderSize(app))
+  return (await folderSize(yelto)) + (isInside(yelto, app) ? 0 : await folderSize(app))
 }
 
 async function folderSize(dir: string): Promise<number> {

@@ -2,10 +2,10 @@ import { copyFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Keychain } from '#desktop'
 import { serialQueue } from '#shared/async'
-import { readTextRetry, sweepAtomicTemps, withFileLock, writeJsonAtomic } from '#shared/platform'
+import { isMissing, readTextRetry, sweepAtomicTemps, withFileLock, writeJsonAtomic } from '#shared/platform'
 import type { SettingsChange } from '#shared/settings'
 import { type AppSettings, asSessionBridge, normalizeSettings, SETTINGS_KEYS } from '#shared/settings'
-import { isRecord } from '#shared/unknown'
+import { isRecord, parsedOrNothing } from '#shared/unknown'
 import type { JsonObject } from './json-object.ts'
 import { openText, sealText } from './sealing.ts'
 
@@ -57,7 +57,7 @@ export function createSettingsFile({ folder, keychain }: { folder: string; keych
     try {
       return await readTextRetry(path)
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
+      if (isMissing(error)) return undefined
       throw new Error(NO_ACCESS, { cause: error })
     }
   }
@@ -162,10 +162,6 @@ function explainLockFailure(error: NodeJS.ErrnoException): never {
 }
 
 function parseSettingsText(text: string): JsonObject | undefined {
-  try {
-    const value: unknown = JSON.parse(text.replace(/^\ufeff/, ''))
-    return isRecord(value) ? value : undefined
-  } catch {
-    return undefined
-  }
+  const value = parsedOrNothing(text.replace(/^\ufeff/, ''))
+  return isRecord(value) ? value : undefined
 }

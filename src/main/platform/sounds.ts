@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import type { DesktopWindow, Dialogs } from '#desktop'
 import type { Result } from '#shared/forms'
 import type { SoundItem } from '#shared/media'
-import { extensionOf } from '#shared/platform'
-import { createMediaLibrary, dataUrl, type LibraryKind } from './media-library.ts'
+import { dataUrl, extensionOf } from '#shared/platform'
+import { createMediaLibrary, type LibraryKind } from './media-library.ts'
 
 const MIME: Record<string, string> = {
   mp3: 'audio/mpeg',

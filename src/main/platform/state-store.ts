@@ -1,7 +1,14 @@
 import { access, copyFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { serialQueue } from '#shared/async'
-import { copyFileAtomic, readTextRetry, renameWithRetry, sweepAtomicTemps, writeJsonAtomic } from '#shared/platform'
+import {
+  copyFileAtomic,
+  isMissing,
+  readTextRetry,
+  renameWithRetry,
+  sweepAtomicTemps,
+  writeJsonAtomic,
+} from '#shared/platform'
 import type { LoadedState } from '#shared/state'
 import { isRecord } from '#shared/unknown'
 
@@ -104,7 +111,7 @@ export function createStateStore(folder: string): StateStore {
       try {
         await access(file)
       } catch (error) {
-        if ((error as NodeJS.ErrnoException).code === 'ENOENT') continue
+        if (isMissing(error)) continue
         throw new Error(NO_ACCESS, { cause: error })
       }
       throw new Error(UNREADABLE)

@@ -33,14 +33,14 @@ export function defaultRules(tempDir: string): CleanRule[] {
 let started = false
 
 /** Sweeps now and every six hours while the process lives. Only one profile's process may do this. */
-export function startTempCleaner(tempDir: string, everyMs = SWEEP_EVERY_MS): void {
+export function startTempCleaner(tempDir: string): void {
   if (started) return
   started = true
   const sweep = () => {
     for (const rule of defaultRules(tempDir)) void cleanOldFiles(rule)
   }
   sweep()
-  setInterval(sweep, everyMs).unref()
+  setInterval(sweep, SWEEP_EVERY_MS).unref()
 }
 
 /** Applies one rule and answers how many files it deleted. Never fails. */

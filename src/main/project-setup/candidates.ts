@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto'
 import { lstat, readFile, realpath } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { safeFile } from '#main/git'
+import { sha256 } from '#shared/platform'
 import type { ProjectSetupFile } from '#shared/tasks'
 
 const MOST_BYTES = 8 * 1024 * 1024
@@ -30,7 +30,7 @@ export async function bytesAt(root: string, path: string) {
   const content = await readFile(file)
   if (content.length > MOST_BYTES) throw new Error('Файл изменился или превышает 8 МБ')
   const mode: ProjectSetupFile['mode'] = entry.mode & EXECUTABLE ? '100755' : '100644'
-  return { content, mode, sha256: createHash('sha256').update(content).digest('hex') }
+  return { content, mode, sha256: sha256(content) }
 }
 
 export async function candidateAt(root: string, path: string): Promise<ProjectSetupFile> {

@@ -1,8 +1,9 @@
-import { createHash } from 'node:crypto'
 import { lstat, readFile, realpath, stat } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { objectOrEmpty } from '#shared/forms'
+import { sha256 } from '#shared/platform'
 import type { ProjectSetupFile, ProjectSetupPreview } from '#shared/tasks'
+import { parsedOrNothing } from '#shared/unknown'
 import { candidateAt } from './candidates.ts'
 import { git, gitId, inTemporaryRepository } from './git.ts'
 
@@ -18,11 +19,7 @@ async function requireNoJournal(root: string) {
     throw error
   })
   if (journal === undefined) return
-  let state: unknown
-  try {
-    state = objectOrEmpty(JSON.parse(journal)).state
-  } catch {} // cut off while it was written
-  if (state !== 'complete')
+  if (objectOrEmpty(parsedOrNothing(journal)).state !== 'complete')
     throw new Error(
       'Начальное создание Git прервано. Каталог .git сохранён; сначала проверьте журнал yelto-initialization.json.',
     )
@@ -69,5 +66,5 @@ export async function inspectProjectSetup(given: unknown): Promise<ProjectSetupP
   const { state, repository, checkpoint } = await repositoryOf(root)
   const files = state === 'folder' ? await candidates(root) : []
   const found = { root, state, repository, checkpoint, files }
-  return { ...found, digest: createHash('sha256').update(JSON.stringify(found)).digest('hex') }
+  return { ...found, digest: sha256(JSON.stringify(found)) }
 }

@@ -2,7 +2,7 @@
 
 import type { RouterLaunch } from '#main/network'
 import type { RouterModel } from '#shared/router'
-import { isRecord } from '#shared/unknown'
+import { isRecord, parsedOrNothing } from '#shared/unknown'
 
 export const ROUTER_DEFAULT_MODEL = 'anthropic/claude-haiku-5.5'
 export const OPENCODE_ROUTER_KEY_ENV = 'YELTO_ROUTER_API_KEY'
@@ -72,12 +72,7 @@ export function routerOpenCodeConfig(models: readonly OfferedModel[], selected: 
 
 /** The user's own providers stay beside ours. */
 export function mergeOpenCodeContent(existing: string | undefined, ours: { provider: object }): string {
-  let theirs: unknown
-  try {
-    theirs = JSON.parse(existing ?? '')
-  } catch {
-    // counts as empty
-  }
+  const theirs = parsedOrNothing(existing ?? '')
   const base = isRecord(theirs) ? theirs : {}
   const providers = isRecord(base.provider) ? base.provider : {}
   return JSON.stringify({ ...base, ...ours, provider: { ...providers, ...ours.provider } })

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { copyFile, readFile } from 'node:fs/promises'
 import { nextRun, normalizeSchedule, type Routine, validateSchedule } from '#shared/agents'
-import { objectOrEmpty } from '#shared/forms'
+import { objectOrEmpty, text } from '#shared/forms'
 import { atomicJsonFile, type JsonStore } from '#shared/platform'
 import { keptRuns, normalizeRoutine, readRoutines, requireRoom, type StoredFile } from './record.ts'
 
@@ -45,7 +45,7 @@ export class RoutinesStore {
 
   async save(input: Record<string, unknown>): Promise<Routine> {
     await this.init()
-    const current = this.get(String(input.id))
+    const current = this.get(text(input.id))
     if (!current) requireRoom(this.routines.size)
     const now = Date.now()
     const schedule = normalizeSchedule(input.schedule)

@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http'
+import { bytesUpTo } from '#shared/platform'
 import { isRecord } from '#shared/unknown'
 
 const MAX_BODY_BYTES = 1_000_000
@@ -52,15 +53,9 @@ export function parseRpc(text: string): Parsed {
 }
 
 export async function readBody(request: IncomingMessage): Promise<string> {
-  const pieces: Buffer[] = []
-  let size = 0
-  for await (const piece of request as AsyncIterable<Buffer>) {
-    size += piece.length
-    // Leaving the loop destroys the connection.
-    if (size > MAX_BODY_BYTES) throw new Error('тело запроса слишком большое')
-    pieces.push(piece)
-  }
-  return Buffer.concat(pieces).toString('utf8')
+  const body = await bytesUpTo(request, MAX_BODY_BYTES)
+  if (!body) throw new Error('тело запроса слишком большое')
+  return body.toString('utf8')
 }
 
 export const negotiateProtocol = (requested: unknown): string =>

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Display, ScreenAccess } from '#desktop'
 import { withDeadline } from '#shared/async'
+import { dataUrl } from '#shared/platform'
 import type { Box, Scale, ShotCrop } from '#shared/screenshots'
 import { type DisplayGeom, dipRectToPx, geomOf, toPixels } from './geometry.ts'
 import { CHANNELS, cropPicture, isEmpty, layOver, type Picture, pixelHex, toJpeg, toPng } from './picture.ts'
@@ -23,15 +24,10 @@ export interface CapturedFrame extends Scale {
 
 export type Frames = ReadonlyMap<number, CapturedFrame>
 
-interface CaptureOptions {
-  timeoutMs?: number
-  retryOnEmpty?: boolean
-}
-
 export async function captureAll(
   screen: Pick<ScreenAccess, 'capture'>,
   displays: readonly Display[],
-  { timeoutMs = SHOT_CAPTURE_HARD_MS, retryOnEmpty = true }: CaptureOptions = {},
+  { timeoutMs = SHOT_CAPTURE_HARD_MS }: { timeoutMs?: number } = {},
 ): Promise<Map<number, CapturedFrame>> {
   /** The user reads why there is no screenshot; what the system said is for the log. */
   const refused = (cause: unknown) => {
@@ -42,7 +38,7 @@ export async function captureAll(
       throw new Error(`экран не снят за ${timeoutMs} мс`)
     })
   let pictures = await capture()
-  if (pictures.every(isEmpty) && retryOnEmpty) {
+  if (pictures.every(isEmpty)) {
     await sleep(RETRY_MS)
     pictures = await capture()
   }
@@ -56,14 +52,12 @@ export async function captureAll(
   return frames
 }
 
-const dataUrl = (type: string, bytes: Buffer): string => `data:image/${type};base64,${bytes.toString('base64')}`
-
 /** What the overlay shows behind the selection. */
 export const previewDataUrl = async (
   { img }: CapturedFrame,
   maxSide = PREVIEW_SIDE,
   quality = PREVIEW_QUALITY,
-): Promise<string> => dataUrl('jpeg', await toJpeg(img, maxSide, quality))
+): Promise<string> => dataUrl('image/jpeg', await toJpeg(img, maxSide, quality))
 
 const cropFromFrame = (sel: Box, { img }: CapturedFrame, geom: DisplayGeom): Picture | undefined =>
   cropPicture(img, dipRectToPx(sel, geom, img))
@@ -100,7 +94,9 @@ export function cropRegion(sel: Box, { frames, geoms, displayId }: Shot): Pictur
 
 export async function cropDataUrl(sel: Box, shot: Shot): Promise<ShotCrop | null> {
   const crop = cropRegion(sel, shot)
-  return crop ? { dataUrl: dataUrl('png', await toPng(crop, true)), width: crop.width, height: crop.height } : null
+  return crop
+    ? { dataUrl: dataUrl('image/png', await toPng(crop, true)), width: crop.width, height: crop.height }
+    : null
 }
 
 /** The square around one pixel of a display, for a magnifier. */
@@ -112,5 +108,5 @@ export async function peek(frames: Frames, displayId: number, px: number, py: nu
   const [w, h] = [Math.min(side, img.width), Math.min(side, img.height)]
   const square = cropPicture(img, { x: from(px, img.width), y: from(py, img.height), w, h })
   if (!square) return null
-  return { dataUrl: dataUrl('png', await toPng(square, true)), width: w, height: h, hex: pixelHex(img, px, py) }
+  return { dataUrl: dataUrl('image/png', await toPng(square, true)), width: w, height: h, hex: pixelHex(img, px, py) }
 }

@@ -1,4 +1,5 @@
 import type { Display } from '#desktop'
+import { clamp } from '#shared/numbers'
 import type { Box, Point, Scale } from '#shared/screenshots'
 
 export interface Size {
@@ -43,8 +44,6 @@ const nearestDisplay = <D extends Placed>(point: Point, displays: readonly D[]):
 
 export const displayForPoint = <D extends Placed>(point: Point, displays: readonly D[]): D | undefined =>
   displayAt(point, displays) ?? nearestDisplay(point, displays)
-
-const clamp = (value: number, from: number, to: number) => Math.max(from, Math.min(value, to))
 
 /** Rounds the edges, not the size: regions that share an edge on the screen share it in the picture. */
 export function toPixels({ x, y, w, h }: Box, { bounds, sx, sy }: DisplayGeom): Box {

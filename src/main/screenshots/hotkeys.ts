@@ -12,6 +12,9 @@ export interface Hotkeys {
 }
 
 const VERIFY_MS = 5000
+/** All screenshot keys rest meanwhile. */
+const LONGEST_VERIFY_MS = 60_000
+const LOGGED_CHARACTERS = 100
 
 /** The keys that start a screenshot, whichever program has the focus. `action` gets the accelerator. */
 export function createHotkeys(keys: GlobalKeys, power: Power, action: (accelerator: string) => void): Hotkeys {
@@ -31,7 +34,7 @@ export function createHotkeys(keys: GlobalKeys, power: Power, action: (accelerat
       return { accel, registered: true }
     }
     if (key === 'unavailable') return { accel, registered: false, unavailable: true }
-    console.error(`[shot] хоткей ${accel} занят другим приложением`)
+    console.error(`[shot] хоткей ${accel.slice(0, LOGGED_CHARACTERS)} занят другим приложением`)
     return { accel, registered: false }
   }
   const press = (accel: string) => {
@@ -64,7 +67,7 @@ export function createHotkeys(keys: GlobalKeys, power: Power, action: (accelerat
         releaseAll()
         try {
           return await new Promise<boolean>((answer, fail) => {
-            const timer = setTimeout(answer, timeoutMs, false)
+            const timer = setTimeout(answer, Math.min(timeoutMs, LONGEST_VERIFY_MS), false)
             const end = (pressed: boolean) => {
               clearTimeout(timer)
               answer(pressed)

@@ -14,7 +14,7 @@ const PROTECTED_SHARE = 0.98
 export const isEmpty = ({ width, height }: Size): boolean => !(width > 0 && height > 0)
 
 /** Almost all of it is black: a program keeps its content from being captured. */
-export function isLikelyProtected({ width, height, pixels }: Picture, threshold = PROTECTED_SHARE): boolean {
+export function isLikelyProtected({ width, height, pixels }: Picture): boolean {
   let samples = 0
   let black = 0
   for (let y = 0; y < height; y += PROTECTED_STEP) {
@@ -24,7 +24,7 @@ export function isLikelyProtected({ width, height, pixels }: Picture, threshold 
       if (pixels[at] === 0 && pixels[at + 1] === 0 && pixels[at + 2] === 0) black++
     }
   }
-  return samples > 0 && black / samples > threshold
+  return samples > 0 && black / samples > PROTECTED_SHARE
 }
 
 /** "#rrggbb"; a place outside counts as the nearest one inside. */

@@ -1,6 +1,6 @@
 // For the records of other programs, in which any field may be missing or of another type.
 
-import { isRecord } from '#shared/unknown'
+import { foldSpaces } from '#shared/texts'
 
 export type Json = Record<string, unknown>
 
@@ -8,19 +8,6 @@ export const NO_TITLE = '(без заголовка)'
 const TITLE_LENGTH = 120
 /** A prompt may be megabytes long; its title is in its beginning. */
 export const TITLE_SOURCE_LENGTH = 65_536
-
-export function parsedOrNothing(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
-
-export const recordsIn = (list: unknown): Json[] => (Array.isArray(list) ? list.filter(isRecord) : [])
-
-/** The records in a piece of a file of JSON lines, whose first and last line may be cut. */
-export const recordsOfLines = (text: string): Json[] => recordsIn(text.split('\n').map(parsedOrNothing))
 
 /** The same fields without those that are not known. */
 export function known<T extends object>(fields: T): T {
@@ -36,8 +23,7 @@ export const ifAnyKnown = <T extends object>(fields: T): T | undefined =>
 export const timeOrNothing = (value: unknown): number | undefined =>
   (typeof value === 'string' ? Date.parse(value) : Number.isFinite(value) && Number(value)) || undefined
 
-export const asTitle = (text: string): string =>
-  text.slice(0, TITLE_SOURCE_LENGTH).replace(/\s+/g, ' ').trim().slice(0, TITLE_LENGTH)
+export const asTitle = (text: string): string => foldSpaces(text.slice(0, TITLE_SOURCE_LENGTH)).slice(0, TITLE_LENGTH)
 
 /** How often each kind occurred, in the order in which the kinds first did. */
 export class Tally extends Map<string, number> {

@@ -11,8 +11,9 @@ import {
   type ToolCallBlock,
   toolCallArguments,
 } from '#shared/canon'
+import { onlyObjects } from '#shared/forms'
 import type { ProviderId } from '#shared/sessions'
-import { type Json, known, recordsIn } from './fields.ts'
+import { type Json, known } from './fields.ts'
 import { forEachPaced } from './stream/pacer.ts'
 
 export const IMAGE_PLACEHOLDER = '[изображение]'
@@ -57,7 +58,7 @@ export async function pendingOf(
 /** The program's own records of a message, as long as they still say what the message says. */
 export function ownRecords({ origin, synthetic, blocks }: CanonMessage, provider: ProviderId): Json[] {
   const changed = synthetic || blocks.some((block) => block.type === 'tool_result' && block.truncated)
-  return origin.provider === provider && !changed ? recordsIn(origin.raw) : []
+  return origin.provider === provider && !changed ? onlyObjects(origin.raw) : []
 }
 
 /** What a program told its own model. Another program gets nothing of it, so it would arrive as an empty prompt. */

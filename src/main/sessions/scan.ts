@@ -1,4 +1,6 @@
 import { type FileHandle, open, stat } from 'node:fs/promises'
+import { objectOnly } from '#shared/forms'
+import { parsedOrNothing } from '#shared/unknown'
 import type { SessionRef } from './types.ts'
 
 const STAT_CONCURRENCY = 32
@@ -91,10 +93,9 @@ export function lastActivity(tail: string): number | undefined {
 }
 
 function timeOf(line: string): number | undefined {
-  try {
-    const record: unknown = JSON.parse(line)
-    if (typeof record === 'object' && record !== null) return isoMs((record as { timestamp?: unknown }).timestamp)
-  } catch {} // a line that is cut is searched as text
+  const record = objectOnly(parsedOrNothing(line))
+  if (record) return isoMs(record.timestamp)
+  // A line that is cut is searched as text.
   return [...line.matchAll(TIMESTAMP)].map(([, time]) => isoMs(time)).findLast((time) => time !== undefined)
 }
 

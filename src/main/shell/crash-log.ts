@@ -7,6 +7,8 @@ const KEYS_KEPT = 200
 const KEY_LENGTH = 300
 const RECORDS_PER_WINDOW = 20
 const ROTATE_ABOVE_BYTES = 1_048_576
+/** Far more than a stack takes. */
+const RECORD_CHARACTERS = 20_000
 
 export type LogCrash = (tag: string, info: unknown) => void
 
@@ -38,7 +40,8 @@ export function createCrashLog(file: () => string, now: () => number = Date.now)
 
   return {
     log(tag, info) {
-      const text = typeof info === 'string' ? info : (JSON.stringify(info) ?? String(info))
+      const whole = typeof info === 'string' ? info : (JSON.stringify(info) ?? String(info))
+      const text = whole.slice(0, RECORD_CHARACTERS)
       console.error('[crash]', tag, text)
       const time = now()
       if (!admit(`${tag}|${(text.split('\n', 1)[0] ?? '').slice(0, KEY_LENGTH)}`, time)) return
@@ -55,9 +58,4 @@ export function createCrashLog(file: () => string, now: () => number = Date.now)
       }
     },
   }
-}
-
-export function errorText(error: unknown): string {
-  if (error instanceof Error) return error.stack ?? error.message
-  return String(error)
 }

@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join, sep } from 'node:path'
+import { sha256 } from '#shared/platform'
 import { verifyPublisher } from './publisher.ts'
 
 /** Two failures within this time send every window back to the packaged page. */
@@ -47,9 +47,7 @@ function faultOf(folder: string, publisherKey: string): string | undefined {
   const present = filesBelow(pages)
   if (present.length !== digests.size) return 'состав файлов не совпадает с описью'
   for (const file of present) {
-    const digest = createHash('sha256')
-      .update(readFileSync(join(pages, file)))
-      .digest('hex')
+    const digest = sha256(readFileSync(join(pages, file)))
     if (digests.get(file) !== digest) return `файл изменён: ${file}`
   }
 }

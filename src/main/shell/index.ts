@@ -1,5 +1,4 @@
 export { askConsent, type ConsentRequest } from './consent.ts'
-export { errorText } from './crash-log.ts'
 export { firstLook } from './first-look.ts'
 export { type ListedPane, listedPane } from './listed-pane.ts'
 export type { Pages } from './pages.ts'

@@ -14,7 +14,7 @@ function pathOfFileAddress(text: string): string | undefined {
 }
 
 /** The local paths that a piece of text may denote, the likeliest first. */
-export function pathCandidates(text: string, cwd: string, home = homedir()): string[] {
+export function pathCandidates(text: string, cwd: string): string[] {
   const bare = text
     .trim()
     .replace(/^["'`]+|["'`]+$/g, '')
@@ -30,14 +30,14 @@ export function pathCandidates(text: string, cwd: string, home = homedir()): str
 
   const path = /^file:\/\//i.test(bare) ? pathOfFileAddress(bare) : bare
   if (path === undefined) return []
-  if (/^~[/\\]/.test(path)) add(resolve(home, path.slice(2)))
-  else if (path === '~') add(home)
+  if (/^~[/\\]/.test(path)) add(resolve(homedir(), path.slice(2)))
+  else if (path === '~') add(homedir())
   else {
     const absolute = isAbsolute(path)
     if (absolute) add(path)
     if (!absolute || /^[/\\](?![/\\])/.test(path)) {
       if (cwd.trim()) add(resolve(cwd, path))
-      add(resolve(home, path))
+      add(resolve(homedir(), path))
     }
   }
   return found

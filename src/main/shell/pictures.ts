@@ -3,6 +3,7 @@ import { request as httpRequest, type IncomingMessage } from 'node:http'
 import { request as httpsRequest } from 'node:https'
 import { join } from 'node:path'
 import { ownTempFolder } from '#main/platform'
+import { bytesUpTo } from '#shared/platform'
 import { publicAddresses, type ResolveHost } from './private-hosts.ts'
 
 const IMAGE_URL_MAX_BYTES = 26_214_400
@@ -30,17 +31,7 @@ async function readBodyLimited(response: IncomingMessage, max: number): Promise<
     response.destroy()
     return
   }
-  const pieces: Uint8Array[] = []
-  let total = 0
-  for await (const piece of response) {
-    total += piece.length
-    if (total > max) {
-      response.destroy()
-      return
-    }
-    pieces.push(piece)
-  }
-  return Buffer.concat(pieces)
+  return bytesUpTo(response, max)
 }
 
 function decodeDataAddress(address: string): { type: string; bytes: Uint8Array } | undefined {

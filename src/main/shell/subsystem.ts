@@ -48,9 +48,13 @@ export function createShell({ userData, settings, life }: ShellDeps) {
 
   function restorePopouts(workspaceIds: ReadonlySet<string>) {
     const { places, windows } = ui()
-    for (const saved of places.loadPopouts()) {
-      if (workspaceIds.has(saved.workspaceId)) windows.openPopout(saved.workspaceId, saved)
-      else places.forgetPopout(saved.workspaceId)
+    try {
+      for (const saved of places.loadPopouts()) {
+        if (workspaceIds.has(saved.workspaceId)) windows.openPopout(saved.workspaceId, saved)
+        else places.forgetPopout(saved.workspaceId)
+      }
+    } catch (error) {
+      console.error('[popout] восстановление не удалось:', error)
     }
   }
 

@@ -7,9 +7,9 @@ import type { Settings } from '#main/platform'
 import { createShell } from './subsystem.ts'
 
 /** The shell on a desktop in memory, with its main window open. */
-export async function createTestShell(settings: Settings) {
+export async function createTestShell(settings: Settings, quit = () => {}) {
   const folder = mkdtempSync(join(tmpdir(), 'shell-'))
-  const life = { quitting: () => false, quit() {}, leave() {} }
+  const life = { quitting: () => false, quit, leave() {} }
   const shell = createShell({ userData: folder, settings, life })
   onTestFinished(async () => {
     await shell.placesSaved()

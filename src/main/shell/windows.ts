@@ -5,6 +5,7 @@ import { DEFAULT_CHROME } from './first-look.ts'
 import type { Hotfix } from './hotfix.ts'
 import type { Pages } from './pages.ts'
 import { attachRecovery } from './recovery.ts'
+import { createUnsavedGuard } from './unsaved.ts'
 import { attachWindowKeys } from './window-keys.ts'
 
 const MAIN_MINIMUM = { width: 900, height: 600 }
@@ -92,7 +93,26 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
     window.focus()
   }
 
+  const mayClose = createUnsavedGuard(deps.dialogs)
+  const reportClosing = (error: unknown) => console.error('[windows] закрытие:', error)
+
+  /** The application ends with its main window: then the other windows must agree too, while all are still there. */
+  const closeIfAllowed = async (window: DesktopWindow) => {
+    const ends = window === main && !deps.mac
+    if (!(await mayClose(ends ? [window, ...popouts.values()] : [window]))) return
+    if (ends) deps.quit()
+    else window.close()
+  }
+  /** A main window whose page hangs or has crashed closes without a word. */
+  const quitIfAllowed = async () => {
+    const allowed = await mayClose([...popouts.values()]).catch(reportClosing)
+    // Without a window left nobody could answer, or end the application.
+    if (allowed || popouts.size === 0) deps.quit()
+    else if (!quitting()) openMain()
+  }
+
   const equip = (window: DesktopWindow, tag: string) => {
+    window.page.on('closeRefused', () => void closeIfAllowed(window).catch(reportClosing))
     window.page.on('console', ({ text, source, line }) => {
       if (!isTimingWarning(text)) console.error(tag, text, `(${source}:${line})`)
     })
@@ -167,7 +187,7 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
     equip(window, '[renderer]')
     window.on('closed', () => {
       if (main === window) main = undefined
-      if (!deps.mac) deps.quit()
+      if (!deps.mac && !quitting()) void quitIfAllowed()
     })
     for (const listener of mainListeners) listener(window)
     pages.load(window)

@@ -93,6 +93,17 @@ test('an idle pane falls asleep with its history saved, sleeps through a restart
   expect(asleepAfterRestart()).toBe(false)
 })
 
+test('the picture of a full-screen program stays when it falls asleep, also for the next window', async () => {
+  start(`printf '\\033[?1049h\\033[Hconversation'; trap "printf '\\033[?1049lbye'; exit" HUP TERM;`)
+  await shows('conversation')
+  terminals.requests['pty:watch'](PANE, page.page)
+  terminals.requests['pane:shown']([PANE], page.page)
+  expect(await idle()).toEqual([PANE])
+  await until(() => !alive())
+  expect(terminals.mirror.screen(PANE)).toMatch(/^conversation\s*$/)
+  expect(await terminals.requests['scrollback:load'](PANE)).toMatch(/hello.*conversation/s)
+})
+
 test('an agent with a job in the background stays awake', async () => {
   start(`sh -c 'echo job; sleep 100' &`)
   await shows('job')

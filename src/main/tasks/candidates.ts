@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { basename, dirname, join } from 'node:path'
-import { gitFailure, gitLine, gitList, headOf, pathKey, runGit, runGitWithHooks } from '#main/git'
+import { gitFailure, gitLine, gitList, headOf, runGit, runGitWithHooks } from '#main/git'
+import { pathKey } from '#shared/platform'
 import type { MergeCandidate, TaskWorkspace } from '#shared/tasks'
 import { withGitTurn } from './git-turn.ts'
 import { assertClean, LONG_PATHS, requireAll, shortCopyName, standOf, verifyWorkspace } from './worktrees.ts'

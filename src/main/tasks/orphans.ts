@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto'
 import { lstat, realpath } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { commonDirOf, gitLine, gitLineOrEmpty, listWorktrees, pathKey, runGit, worktreesDirOf } from '#main/git'
+import { commonDirOf, gitLine, gitLineOrEmpty, listWorktrees, runGit, worktreesDirOf } from '#main/git'
+import { pathKey, sha256 } from '#shared/platform'
 import type { CandidateCleanup, OrphanCandidate } from '#shared/tasks'
 import { isCandidatePath, retainedRefOf } from './candidates.ts'
 import { withGitTurn } from './git-turn.ts'
@@ -41,7 +41,7 @@ async function candidatesIn(repo: string, protectedPaths: readonly string[]): Pr
       reason = 'Путь отсутствует, перенаправлен или не прошёл проверку Git. Автоочистка запрещена.'
     }
     const shown = JSON.stringify({ repo: pathKey(repo), path: pathKey(path), commit, reason })
-    const digest = createHash('sha256').update(shown).digest('hex')
+    const digest = sha256(shown)
     orphans.push({ path, commit, digest, removable: !reason, reason: reason || REMOVABLE })
   }
   return orphans

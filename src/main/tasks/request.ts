@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto'
 import { resolve } from 'node:path'
 import { CHAT_ENGINES } from '#shared/chat'
+import { sha256 } from '#shared/platform'
 import {
   isUuid,
   type TaskCreateInput,
@@ -51,8 +51,6 @@ export function normalizeRequest(input: Partial<TaskCreateInput>) {
     quality: { commands, timeoutMs, maxFixAttempts },
     autoMerge: input.autoMerge === true && !readOnly,
   }
-  const requestHash = createHash('sha256')
-    .update(JSON.stringify({ ...request, workspaceConsent }))
-    .digest('hex')
+  const requestHash = sha256(JSON.stringify({ ...request, workspaceConsent }))
   return { ...request, id, requestHash }
 }

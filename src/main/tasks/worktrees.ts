@@ -7,11 +7,11 @@ import {
   gitLineOrEmpty,
   headOf,
   listWorktrees,
-  pathKey,
   runGit,
   runGitWithHooks,
   worktreesDirOf,
 } from '#main/git'
+import { pathKey } from '#shared/platform'
 import type { TaskWorkspace } from '#shared/tasks'
 import { messageOf } from '#shared/unknown'
 import { withGitTurn } from './git-turn.ts'

@@ -89,17 +89,13 @@ export function tryConnect(info: DaemonInfo, profile: string): Promise<DaemonLin
 }
 
 /** Whether the daemon serves another profile than this one; null when it does not tell. */
-export function hasForeignSessions(
-  { socket, listen }: DaemonLink,
-  profile: string,
-  timeoutMs = REQUEST_TIMEOUT_MS,
-): Promise<boolean | null> {
+export function hasForeignSessions({ socket, listen }: DaemonLink, profile: string): Promise<boolean | null> {
   return new Promise((resolve) => {
     const answer = (foreign: boolean | null) => {
       clearTimeout(timer)
       resolve(foreign)
     }
-    const timer = setTimeout(() => answer(null), timeoutMs)
+    const timer = setTimeout(() => answer(null), REQUEST_TIMEOUT_MS)
     socket.once('close', () => answer(null))
     listen((message) => {
       if (message.id !== 1) return

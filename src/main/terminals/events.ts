@@ -23,6 +23,6 @@ export interface TerminalEvents {
   suspended: [paneId: string]
   /** The human removed the pane, and its history with it. */
   removed: [paneId: string]
-  /** Resources held for the pane's program can be freed. Follows `exited`, and a launch that was refused. */
+  /** Resources held for the pane's program can be freed. Follows `exited`, and a launch that was refused or called off. */
   released: [paneId: string]
 }

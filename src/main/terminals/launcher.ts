@@ -77,6 +77,8 @@ export class Launcher {
         if (current()) this.refuse(paneId, `Не удалось запустить панель: ${messageOf(error)}`)
       } finally {
         if (!trace.spawned) trace.flush('skip')
+        // Its stages may have prepared something for the program.
+        if (!this.gate.isTaken(paneId) && !backend().has(paneId)) events.emit('released', paneId)
       }
     })
   }

@@ -158,6 +158,30 @@ test.each([
   expect(released).toHaveBeenCalledExactlyOnceWith('t1')
 })
 
+test('a launch that is called off frees what its stages have prepared, unless the next one has begun', async () => {
+  terminals = createTestTerminals([])
+  const { stages, requests, on } = terminals
+  const heard: string[] = []
+  const finish: (() => void)[] = []
+  stages.push({ name: 'slow', run: () => new Promise((resolve) => finish.push(() => resolve(undefined))) })
+  on('released', () => heard.push('released'))
+  const prepare = async () => {
+    const { length } = finish
+    requests['pty:spawn'](command('t1', 'echo RAN'))
+    await until(() => finish.length > length)
+  }
+  await prepare()
+  requests['pty:kill']({ paneId: 't1' })
+  await prepare()
+  finish[0]!()
+  await new Promise(setImmediate)
+  expect(heard).toEqual([])
+  requests['pty:kill']({ paneId: 't1' })
+  finish[1]!()
+  await until(() => heard.length > 0)
+  expect(terminals.has('t1')).toBe(false)
+})
+
 test('a saved pane whose id is not a safe file name is told why it does not start', () => {
   const page = new TestPage()
   terminals = createTestTerminals([page])

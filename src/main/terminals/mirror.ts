@@ -233,6 +233,21 @@ export class ScrollbackMirror {
     return sequence
   }
 
+  /**
+   * Makes the picture of a full-screen program a part of the history, so that it outlives the program. Answers the
+   * sequence that did it, for the windows.
+   */
+  keepFullScreen(paneId: string): string {
+    const entry = this.panes.get(paneId)
+    if (entry?.term.buffer.active.type !== 'alternate') return ''
+    const screen = this.tagged(paneId, entry, { scrollback: 0, excludeAltBuffer: false }) ?? ''
+    const [, picture = ''] = screen.split(FULL_SCREEN)
+    // What is written next comes below the picture.
+    const sequence = `${clearUsedRows(entry)}${picture}\x1b[9999;1H`
+    this.feed(paneId, sequence, false)
+    return sequence
+  }
+
   /** The visible rows; none while the pane has no screen. */
   rows(paneId: string): string[] | undefined {
     const entry = this.panes.get(paneId)
@@ -421,6 +436,9 @@ export class ScrollbackMirror {
 
 /** Saved history, followed by a colour reset and the separator line. */
 export const endedHistory = (text: string): string => `${text}\x1b[0m${RESTORED_SEPARATOR}`
+
+/** Stands before the full-screen program's rows in a serialised screen. */
+const FULL_SCREEN = '\x1b[?1049h\x1b[H'
 
 /** From the last row, so that every line feed moves one row into the history; then the cursor goes home. */
 const pushScreen = (lineFeeds: number): string => `\x1b[0m\x1b[r\x1b[9999;1H${'\n'.repeat(lineFeeds)}\x1b[H`

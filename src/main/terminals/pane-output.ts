@@ -121,6 +121,8 @@ export class PaneOutput {
     const { mirror, watchers, events } = this.deps
     const { paneId, data, seq } = event
     const pane = this.pane(paneId)
+    // What a program prints as it is put to sleep would wipe the screen that it leaves.
+    if (pane.suspended) return seq === undefined ? undefined : this.acknowledge(paneId, seq)
     if (!pane.deleted) mirror.feed(paneId, data, true, seq)
     if (seq !== undefined) pane.seq = seq
     this.termModeTracker(paneId).feed(data)

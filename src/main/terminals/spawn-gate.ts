@@ -15,6 +15,10 @@ export class PaneSpawnGate {
     }
   }
 
+  isTaken(paneId: string): boolean {
+    return this.tokens.has(paneId)
+  }
+
   cancel(paneId: string): void {
     this.tokens.delete(paneId)
   }

@@ -141,6 +141,8 @@ export function createTerminals(deps: TerminalsDeps) {
 
     /** Ends the program of a pane that will go on later. `inPlace`: the windows that show it expect that. */
     suspend(paneId: string, inPlace: boolean): void {
+      const data = mirror.keepFullScreen(paneId)
+      if (data) pages.broadcast('pty:data', { paneId, data })
       output.noteSuspended(paneId, inPlace)
       backend().kill(paneId)
     },

@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { downloadChecked, fetchBySystemProxy } from '#main/network'
 import { textOnly } from '#shared/forms'
-import { downloadChecked } from '#shared/platform'
 import type { DownloadProgress } from '#shared/shell'
 
 /** A feed that stalls is tried again at the next check. */
@@ -28,7 +28,9 @@ export function isNewer(version: string, than: string): boolean {
 }
 
 export async function readRelease(feed: string, channel: string): Promise<Release> {
-  const response = await fetch(`${feed.replace(/\/+$/, '')}/${channel}.json`, { signal: AbortSignal.timeout(FEED_MS) })
+  const response = await fetchBySystemProxy(`${feed.replace(/\/+$/, '')}/${channel}.json`, {
+    signal: AbortSignal.timeout(FEED_MS),
+  })
   if (!response.ok) throw new Error(`HTTP ${response.status}`)
   const { version, file, sha512, releaseName, releaseNotes, releaseDate } = (await response.json()) as Record<
     string,

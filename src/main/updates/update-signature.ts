@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { basename } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { fetchBySystemProxy } from '#main/network'
 import { verifyPublisher } from '#main/shell'
 import { messageOf } from '#shared/unknown'
 
@@ -24,7 +25,7 @@ function verifyUpdateSignature(
 }
 
 async function fetchReleaseText(url: string): Promise<string> {
-  const response = await fetch(url, { signal: AbortSignal.timeout(SIGNATURE_FETCH_MS) })
+  const response = await fetchBySystemProxy(url, { signal: AbortSignal.timeout(SIGNATURE_FETCH_MS) })
   if (!response.ok) throw new Error(`HTTP ${response.status}`)
   return response.text()
 }

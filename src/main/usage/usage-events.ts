@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { fetchBySystemProxy } from '#main/network'
 import { serialQueue } from '#shared/async'
 import { isRecord } from '#shared/unknown'
 
@@ -21,7 +22,7 @@ export interface UsageDeps {
   apiBase: string
   version: string
   platform: string
-  fetch?: typeof fetch
+  fetch?: typeof fetchBySystemProxy
 }
 
 export interface UsageEvents {
@@ -30,7 +31,7 @@ export interface UsageEvents {
 }
 
 export function createUsageEvents(deps: UsageDeps): UsageEvents {
-  const { folder, isEnabled, apiBase, version, platform, fetch: send = fetch } = deps
+  const { folder, isEnabled, apiBase, version, platform, fetch: send = fetchBySystemProxy } = deps
   const idFile = join(folder, 'telemetry-id')
   const markersFile = join(folder, 'funnel.json')
   let anonId: string | undefined

@@ -1,9 +1,10 @@
 import { mkdir, readFile, rm, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { downloadChecked } from '#main/network'
 import { configuration } from '#main/platform'
 import { sharedRun } from '#shared/async'
 import type { Result } from '#shared/forms'
-import { downloadChecked, PRIVATE_FOLDER } from '#shared/platform'
+import { PRIVATE_FOLDER } from '#shared/platform'
 import { messageOf } from '#shared/unknown'
 import type { OldVoiceModel } from '#shared/voice'
 

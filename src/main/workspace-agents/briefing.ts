@@ -1,5 +1,7 @@
 // What a workspace's agent is told of its work, and what it hears in each turn.
 
+import { cut } from '#shared/texts'
+
 export const BRIEFING = `Ты — YeltoAgent, диспетчер одного воркспейса приложения YeltoCode. В воркспейсе открыты терминалы: агенты (Claude Code, Codex, OpenCode и другие программы командной строки) и обычный shell. Человек пишет тебе, а ты решаешь, какому терминалу отдать его запрос, и передаёшь его.
 
 ГЛАВНОЕ ПРАВИЛО
@@ -31,10 +33,8 @@ const NAME = 80
 const TASK = 200
 const ANSWER = 4000
 
-export function oneLine(text: string | undefined, max: number): string {
-  const line = (text ?? '').replace(/[\s\u0000-\u001f\u007f]+/g, ' ').trim()
-  return line.length > max ? `${line.slice(0, max - 1)}…` : line
-}
+export const oneLine = (text: string | undefined, max: number): string =>
+  cut((text ?? '').replace(/[\s\u0000-\u001f\u007f]+/g, ' ').trim(), max)
 
 const listed = (roster: readonly string[]) => (roster.length > 0 ? roster : ['(терминалов нет)'])
 
@@ -51,10 +51,9 @@ export interface PaneAnswer {
 }
 
 export function resultTurn({ paneId, title, task, answer }: PaneAnswer, roster: readonly string[]): string {
-  const cut = answer.length > ANSWER ? `${answer.slice(0, ANSWER - 1)}…` : answer
   return [
     `ОТВЕТ ТЕРМИНАЛА id: ${paneId} «${oneLine(title, NAME)}» на задачу «${oneLine(task, TASK)}»:`,
-    cut,
+    cut(answer, ANSWER),
     '',
     'ТЕРМИНАЛЫ СЕЙЧАС:',
     ...listed(roster),

@@ -1,7 +1,7 @@
 import { asEffort, asModel } from '#main/chats'
 import type { PlanEffort } from '#shared/agent'
 import { textOrEmpty } from '#shared/forms'
-import { isRecord } from '#shared/unknown'
+import { isRecord, parsedOrNothing } from '#shared/unknown'
 import { oneLine } from './briefing.ts'
 
 const SEND_MAX = 8
@@ -39,12 +39,8 @@ export function extractJson(text: string): Record<string, unknown> | undefined {
     } else if (sign === '"') quoted = true
     else if (sign === '{') depth++
     else if (sign === '}' && --depth === 0) {
-      try {
-        const value: unknown = JSON.parse(text.slice(start, i + 1))
-        return isRecord(value) ? value : undefined
-      } catch {
-        return undefined
-      }
+      const value = parsedOrNothing(text.slice(start, i + 1))
+      return isRecord(value) ? value : undefined
     }
   }
   return undefined

@@ -8,7 +8,7 @@ interface AccountCardProps {
 export const nameOf = ({ displayName, email }: Account): string => displayName?.trim() || email || 'Пользователь'
 
 export const AccountCard = ({ name, email }: AccountCardProps) => (
-  <div className="account-info">
+  <div className="ui-card">
     <strong>{name}</strong>
     {email && <span>{email}</span>}
   </div>

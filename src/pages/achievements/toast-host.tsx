@@ -17,7 +17,7 @@ function ToastItem({ toast: { key, ach } }: { toast: Toast }) {
         <span className="ach-text">
           <small>🏆 Достижение · {TIER_LABEL[ach.tier]}</small>
           <b className="ui-label">{ach.title}</b>
-          <span className="ach-toast-line">{ach.flavor || ach.description}</span>
+          <span className="ach-toast-line ui-clamp">{ach.flavor || ach.description}</span>
         </span>
       </button>
     </div>

@@ -3,10 +3,11 @@
 import { act, fireEvent, screen, within } from '@testing-library/react'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
-import { renderPage } from '#pages/kit/ui/testing'
+import { press, renderPage } from '#pages/kit/ui/testing'
 import { initAgents, useAgents } from '#pages/model/agents'
 import { agent, agentChat } from '#pages/model/agents/testing'
 import { useChatMetas, useChatSessions } from '#pages/model/chats'
+import { useChromeStore } from '#pages/model/modes'
 import { withParts } from '#pages/model/parts/testing'
 import type { AgentPatch, TeammateAgent } from '#shared/agents'
 import type { ChatMeta, ChatSendInput } from '#shared/chat'
@@ -25,7 +26,6 @@ const chatSend = vi.fn(async (_: ChatSendInput) => ({ ok: true as const, turnId:
 const agentChatCreate = vi.fn(async () => agentChat('c', 'a'))
 
 /** Lets all that the step leads to happen. */
-const press = (name: string | RegExp) => act(async () => void fireEvent.click(screen.getByRole('button', { name })))
 const announce = (...agents: TeammateAgent[]) => act(async () => main.emit('onAgentsChanged', agents))
 const field = (name: string) => screen.getByLabelText<HTMLInputElement>(name)
 const type = (name: string, value: string) => fireEvent.change(field(name), { target: { value } })
@@ -37,6 +37,7 @@ beforeEach(() => {
   main = fakeBridge({ agentsList: () => new Promise(() => {}), agentUpdate, agentChatCreate, chatSend })
   useChatMetas.setState({ metas: [], loaded: true })
   useChatSessions.setState({ drafts: {}, views: {}, lastError: {} })
+  useChromeStore.setState({ agentSurface: 'team' })
   useAgents.setState({ activeId: null, activeChat: {}, creating: false, page: 'chat' })
   initAgents()()
   useAgents.getState().setAll([stored])

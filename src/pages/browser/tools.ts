@@ -16,7 +16,6 @@ interface PaneTool {
   label: string
   /** While the view is open, where it leaves the menu in reach. */
   openLabel?: string
-  isServed(): boolean
   needsFolder?: boolean
   View: ComponentType<PaneToolProps>
 }
@@ -25,7 +24,6 @@ const PANE_TOOLS: readonly PaneTool[] = [
   {
     icon: 'edit',
     label: 'Визуальные замечания',
-    isServed: () => yelto.designList !== undefined,
     needsFolder: true,
     View: lazyView(async () => (await import('./design/design-review.tsx')).DesignReview),
   },
@@ -33,13 +31,11 @@ const PANE_TOOLS: readonly PaneTool[] = [
     icon: 'sparkle',
     label: 'Быстрый браузер — локальная модель',
     openLabel: 'Скрыть быстрый браузер',
-    isServed: () => yelto.browserRunList !== undefined,
     View: lazyView(async () => (await import('./runs/run-panel.tsx')).RunPanel),
   },
   {
     icon: 'check',
     label: 'Проверки приложения',
-    isServed: () => yelto.browserChecksList !== undefined,
     View: lazyView(async () => (await import('./checks/browser-checks.tsx')).BrowserChecks),
   },
 ]
@@ -50,7 +46,7 @@ export function usePaneTools(root: string) {
     setOpen((tools) => (tools.includes(tool) ? tools.filter((other) => other !== tool) : [...tools, tool]))
   return {
     open: open.map((tool) => ({ key: tool.label, View: tool.View, onClose: () => toggle(tool) })),
-    items: PANE_TOOLS.filter((tool) => tool.isServed()).map(
+    items: PANE_TOOLS.map(
       (tool): MenuItem => ({
         icon: tool.icon,
         label: (open.includes(tool) && tool.openLabel) || tool.label,

@@ -1,5 +1,6 @@
 import { fmtTokens } from '#pages/kit/format'
 import type { ChatUsage } from '#shared/chat'
+import { twoDigits } from '#shared/numbers'
 
 type Usage = Partial<ChatUsage>
 
@@ -12,7 +13,7 @@ export function fmtDur(ms: number): string {
   // Rounded before it is split, or 119.7 s would be a minute and 60 seconds.
   const seconds = Math.round(ms / 1000)
   if (seconds < 60) return `${seconds} с`
-  return `${Math.floor(seconds / 60)} мин ${String(seconds % 60).padStart(2, '0')} с`
+  return `${Math.floor(seconds / 60)} мин ${twoDigits(seconds % 60)} с`
 }
 
 function costText({ costUsd = 0, costSource }: Usage): string {

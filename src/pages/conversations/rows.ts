@@ -36,12 +36,3 @@ export const linksTitle = (links: readonly LinkEntry[]): string =>
         providerLabel(provider) + (seen ? ` (${relTime(seen)})` : '') + LINK_STATES[state],
     )
     .join(' · ')
-
-const folderKey = (path: string): string =>
-  path
-    .replace(/[\\/]+/g, '/')
-    .replace(/\/$/, '')
-    .toLowerCase()
-
-export const samePath = (a: string | undefined, b: string | undefined): boolean =>
-  !!a && !!b && folderKey(a) === folderKey(b)

@@ -11,6 +11,7 @@ import { useStore } from '#pages/model/workspaces'
 import type { AgentStatus } from '#shared/harness'
 import type { Workspace } from '#shared/state'
 import type { StatsSnapshot } from '#shared/statistics'
+import { SideDrawer } from './drawer/side-drawer.tsx'
 import { fmtDur } from './return/phrases.ts'
 import { closeReturnByKeys, toggleReturnScreen } from './return/return-host.tsx'
 import { ReturnScreen } from './return/return-screen.tsx'
@@ -39,6 +40,8 @@ function report(statuses: Record<string, [status: AgentStatus, minutesAgo: numbe
   }))
   useAgentStatusStore.getState().applyAll(events)
 }
+
+const KeyField = () => <input aria-label="Имя" onKeyDown={(event) => event.preventDefault()} />
 
 const texts = (selector: string) => [...document.querySelectorAll(selector)].map(({ textContent }) => textContent)
 
@@ -106,6 +109,16 @@ test.each([
   fakeBridge({ statsGet: async () => ({ display }) as StatsSnapshot })
   await renderPage(<DashboardStats />)
   expect(texts('.dash-figure').join(', ')).toBe(expected)
+})
+
+test('Escape in the drawer closes it, unless its panel has a use for the key', async () => {
+  await renderPage(<SideDrawer tab="usage" panel={{ of: 'all', View: KeyField }} hidden={false} />)
+  useChromeStore.setState({ drawer: 'usage' })
+  const closedBy = (element: Element) => {
+    fireEvent.keyDown(element, { key: 'Escape' })
+    return useChromeStore.getState().drawer === null
+  }
+  expect([closedBy(screen.getByLabelText('Имя')), closedBy(screen.getByLabelText('Закрыть'))]).toEqual([false, true])
 })
 
 test('the return screen orders workspaces and panes by what they need of the user', async () => {

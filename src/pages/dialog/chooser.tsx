@@ -10,7 +10,7 @@ const PLACE_ICONS: Record<Place['kind'], IconName> = { home: 'home', folder: 'fo
 
 const isHidden = ({ name }: FolderEntry) => name.startsWith('.')
 
-function NoEntries({ listing, folders }: { listing: Listing; folders: boolean }) {
+function NoEntries({ listing, view: { folders, saveName } }: { listing: Listing; view: ChooserView }) {
   if (listing.error) {
     return (
       <FailedState icon="alert" title="Эту папку открыть нельзя">
@@ -20,9 +20,10 @@ function NoEntries({ listing, folders }: { listing: Listing; folders: boolean })
       </FailedState>
     )
   }
+  const next = saveName === undefined ? 'Выберите эту папку или создайте в ней новую.' : 'Файл ляжет в эту папку.'
   return (
     <EmptyState icon="folder" title={folders ? 'Вложенных папок нет' : 'Подходящих файлов нет'}>
-      {folders ? 'Выберите эту папку или создайте в ней новую.' : 'Откройте другую папку.'}
+      {folders ? next : 'Откройте другую папку.'}
     </EmptyState>
   )
 }
@@ -130,7 +131,7 @@ export function Chooser({ view }: { view: ChooserView }) {
           onOpen={(row) => (row?.folder ? open(row.path) : choose())}
           onUp={goUp}
         >
-          <NoEntries listing={listing} folders={view.folders} />
+          <NoEntries listing={listing} view={view} />
         </EntryList>
       </section>
       <footer>

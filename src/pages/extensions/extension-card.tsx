@@ -37,7 +37,7 @@ export function ExtensionCard({ extension, list, busy, act }: CardPartProps & { 
   }
 
   return (
-    <section className="extension-card" aria-label={name}>
+    <section className="ui-card extension-card" aria-label={name}>
       <header>
         <h2>{name}</h2>
         <span>v{version}</span>

@@ -1,4 +1,4 @@
-import { Button, EmptyState, Group, Hint, Notice, Progress, Row } from '#pages/kit/ui'
+import { Button, EmptyState, Group, Hint, Notice, Progress } from '#pages/kit/ui'
 import { ExtensionCard } from './extension-card.tsx'
 import { useExtensionList } from './use-extension-list.ts'
 import './extensions.css'
@@ -8,7 +8,7 @@ export function ExtensionsSettings() {
   return (
     <Group>
       <Hint>Подключайте нужные сервисы. Без установленных расширений приложение работает как обычно.</Hint>
-      <Row>
+      <div className="extension-actions">
         <Button icon="plus" disabled={busy} onClick={() => act('install')}>
           Установить из файла
         </Button>
@@ -18,7 +18,7 @@ export function ExtensionsSettings() {
         <Button kind="quiet" disabled={busy} onClick={refresh}>
           Обновить список
         </Button>
-      </Row>
+      </div>
       {error && <Notice kind="fail">{error}</Notice>}
       {!list && !error && <Progress>Загрузка расширений…</Progress>}
       {list?.extensions.length === 0 && (

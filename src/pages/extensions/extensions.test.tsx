@@ -3,7 +3,7 @@
 import { act, fireEvent, screen, within } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { renderPage } from '#pages/kit/ui/testing'
+import { button, press, renderPage } from '#pages/kit/ui/testing'
 import type { ExtensionLogEntry, ExtensionOverview, InstalledExtension } from '#shared/library'
 import { ExtensionsSettings } from './extensions-settings.tsx'
 import { newestNotice } from './newest-notice.ts'
@@ -43,8 +43,6 @@ async function open(extension: Partial<InstalledExtension>, overview: Partial<Ex
   await renderPage(<ExtensionsSettings />)
   return bridge
 }
-const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name })
-const press = (name: string) => act(async () => button(name).click())
 const choose = (name: string, value: string) =>
   act(async () => void fireEvent.change(screen.getByRole('combobox', { name }), { target: { value } }))
 const actions = () => control.mock.calls.filter(([action]) => action !== 'list')

@@ -1,6 +1,6 @@
 import { type Dispatch, type SetStateAction, useCallback, useMemo, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
-import { VirtualList } from '#pages/kit/ui'
+import { ListEmpty, VirtualList } from '#pages/kit/ui'
 import type { FsEntry } from '#shared/files'
 import { type FileListProps, FileRow, ROW_HEIGHT } from './file-row.tsx'
 import { type Levels, toggled, treeRows } from './tree-rows.ts'
@@ -40,6 +40,7 @@ export function Tree({ root, selected, revision, onOpen }: FileListProps) {
       {listed.map((dir) => (
         <Folder key={dir} root={root} dir={dir} revision={revision} setLevels={setLevels} />
       ))}
+      {levels.get(root)?.entries?.length === 0 && <ListEmpty>Папка пуста.</ListEmpty>}
       <VirtualList className="files-list" items={rows} keyOf={({ key }) => key} rowHeight={ROW_HEIGHT}>
         {(row) => {
           if ('error' in row) {

@@ -4,7 +4,7 @@ import { fireEvent, screen } from '@testing-library/react'
 import { act } from 'react'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { renderPage } from '#pages/kit/ui/testing'
+import { button, press, renderPage } from '#pages/kit/ui/testing'
 import { useChatSessions } from '#pages/model/chats'
 import type { ChatMeta, ChatTurn, ChatViewRecord } from '#shared/chat'
 import type { GitDiffRecord, GitStatusSnapshot, ParallelPaneView } from '#shared/git'
@@ -35,8 +35,6 @@ const record = (diffRevision: string): GitDiffRecord => ({
   fileRevision: 'f',
   diffRevision,
 })
-const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>('button', { name })
-const press = (name: string | RegExp) => act(async () => button(name).click())
 const type = (field: HTMLElement, value: string) => fireEvent.change(field, { target: { value } })
 
 beforeEach(() => {

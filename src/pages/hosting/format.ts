@@ -1,13 +1,11 @@
 import type { HostedApp, HostingServer } from '#shared/hosting'
+import { rubles } from '#shared/hosting'
 import { messageOf } from '#shared/unknown'
 
 /** What went wrong, without the name of the error's class. */
 export const errText = (error: unknown): string => messageOf(error).replace(/^[A-Za-z]*Error: /, '')
 
-const rubles = new Intl.NumberFormat('ru-RU', { maximumFractionDigits: 2 })
-
-export const rub = (kopecks: number | undefined): string =>
-  kopecks === undefined ? '—' : `${rubles.format(kopecks / 100)} ₽`
+export const rub = (kopecks: number | undefined): string => (kopecks === undefined ? '—' : rubles(kopecks))
 
 export const day = (time: string | null | undefined): string => (time ? new Date(time).toLocaleDateString('ru-RU') : '')
 

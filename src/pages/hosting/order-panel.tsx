@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import { Button, Field, Notice, Picker, Progress, Row, TextInput } from '#pages/kit/ui'
-import { type BillingMode, type HostingPlan, hostingLocationName } from '#shared/hosting'
+import { type BillingMode, type HostingPlan, hostingLocationName, priceAt } from '#shared/hosting'
 import { errText, gigabytes, rub } from './format.ts'
 import { Failure } from './parts.tsx'
 import type { Payment } from './use-hosting.ts'
@@ -16,8 +16,6 @@ interface Props {
   /** The same function at each render, like `setPayment`: the wait for the payment would begin anew. */
   onDone(text: string): void
 }
-
-const priceAt = (plan: HostingPlan, location: string) => plan.prices?.[location] ?? plan
 
 function PlanTile({ plan, chosen, onChoose }: { plan: HostingPlan; chosen: boolean; onChoose(): void }) {
   const { name, cpu, memoryMb, diskGb, prices = {}, monthlyPrice } = plan
@@ -135,7 +133,7 @@ export function OrderPanel(props: Props) {
 
   if (payment) {
     return (
-      <section className="hosting-card" aria-label="Оплата сервера">
+      <section className="ui-card hosting-card" aria-label="Оплата сервера">
         <PaymentView {...props} payment={payment} onFailed={onFailed} />
       </section>
     )
@@ -143,7 +141,7 @@ export function OrderPanel(props: Props) {
   const { hourlyPrice, monthlyPrice } = plan ? priceAt(plan, location) : {}
   const price = billing === 'hourly' ? `${rub(hourlyPrice)} в час` : `${rub(monthlyPrice)} в месяц`
   return (
-    <section className="hosting-card" aria-label="Заказ сервера">
+    <section className="ui-card hosting-card" aria-label="Заказ сервера">
       {!salesOpen && <Notice kind="warn">Продажа серверов ещё закрыта.</Notice>}
       {!plans && !error && <Progress>Загружаю тарифы…</Progress>}
       {plans?.length === 0 && <p>Свободных тарифов сейчас нет.</p>}

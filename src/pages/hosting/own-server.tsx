@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Button, CopyButton, Field, Hint, TextInput } from '#pages/kit/ui'
+import { Button, CopyButton, Field, Hint, Row, TextInput } from '#pages/kit/ui'
 import type { HostingServer } from '#shared/hosting'
 import { errText } from './format.ts'
 import { Failure } from './parts.tsx'
@@ -33,7 +33,7 @@ export function OwnServerPanel({ publicKey, onAdded }: Props) {
   }
 
   return (
-    <section className="hosting-card" aria-label="Свой сервер">
+    <section className="ui-card hosting-card" aria-label="Свой сервер">
       <Hint>
         Подойдёт любой VPS на Ubuntu или Debian. Сначала добавьте на него ключ приложения (команда ниже, в разделе «Ключ
         приложения»), потом впишите адрес.
@@ -89,10 +89,10 @@ export function KeyCard({ publicKey }: { publicKey: string }) {
       <pre className="hosting-log" data-small>
         {command}
       </pre>
-      <div className="hosting-buttons">
+      <Row>
         <CopyButton text={command} label="Скопировать команду" />
         <CopyButton text={publicKey} label="Только ключ" />
-      </div>
+      </Row>
     </details>
   )
 }

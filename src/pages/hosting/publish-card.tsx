@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { baseName } from '#pages/kit/format'
 import { pickFolder } from '#pages/kit/system'
 import { Button, CopyButton, Field, Picker, Row, TextInput, Toggle } from '#pages/kit/ui'
 import { useStore } from '#pages/model/workspaces'
@@ -14,8 +15,6 @@ interface Props {
   onPublished(): void
 }
 
-const folderName = (path: string) => path.split(/[\\/]/).findLast(Boolean) ?? ''
-
 function useFolders() {
   const workspaces = useStore((state) => state.workspaces)
   const activeId = useStore((state) => state.activeWorkspaceId)
@@ -30,7 +29,7 @@ function Outcome({ job: { state, lines, error, result } }: { job: HostingJob }) 
       <Failure>{state === 'failed' && error}</Failure>
       <Log lines={lines} />
       {state === 'done' && app && (
-        <p>
+        <p className="hosting-published">
           {app.url ? (
             <>
               Опубликовано: <WebLink address={app.url} /> <CopyButton compact text={app.url} />
@@ -57,7 +56,7 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
   const [pressedAt, setPressedAt] = useState(0)
   const [publishing, setPublishing] = useState(false)
 
-  const name = typed ?? hostingAppName(folderName(folder))
+  const name = typed ?? hostingAppName(baseName(folder))
   const isNamed = HOSTING_APP_NAME.test(name)
   const server = servers.find(({ id }) => id === chosen) ?? servers[0]
   const job = newestJob(
@@ -83,7 +82,7 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
   }
 
   return (
-    <section className="hosting-card" aria-label="Публикация">
+    <section className="ui-card hosting-card" aria-label="Публикация">
       <Field label="Папка проекта">
         <Row>
           <Picker

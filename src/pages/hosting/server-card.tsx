@@ -44,7 +44,7 @@ export function ServerCard({ server, jobs, busy, run }: Props) {
     run(`${id}:${action}`, () => yelto.hostingServerAction?.(id, action), done)
 
   return (
-    <section className="hosting-card" aria-label={`Сервер ${name}`}>
+    <section className="ui-card hosting-card" aria-label={`Сервер ${name}`}>
       <header>
         <Icon name="server" />
         <h3 {...tip(name)}>{name}</h3>

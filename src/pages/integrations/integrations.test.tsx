@@ -4,7 +4,7 @@ import { fireEvent, screen } from '@testing-library/react'
 import { act } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { renderPage } from '#pages/kit/ui/testing'
+import { press, renderPage, tick } from '#pages/kit/ui/testing'
 import type { IntegrationConnection, IntegrationOperation } from '#shared/integrations'
 import { Integrations } from './index.ts'
 
@@ -26,8 +26,6 @@ const bridge = {
   integrationsBranch: vi.fn(async () => ({ branch: 'feature', sha: 'abc' })),
 }
 
-const press = (name: string) => act(async () => screen.getByRole('button', { name }).click())
-const tick = (name: RegExp) => act(async () => screen.getByLabelText(name).click())
 const fill = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } })
 
 beforeEach(() => {

@@ -53,7 +53,7 @@ export function Integrations({ root, onClose, importItem }: IntegrationsProps) {
     })
 
   return (
-    <Dialog title="Интеграции проектов" width={960} onClose={() => busy || onClose()}>
+    <Dialog title="Интеграции проектов" width={selected ? 960 : 640} onClose={() => busy || onClose()}>
       {message && (
         <p ref={status} className="integrations-status" role="status">
           {message}

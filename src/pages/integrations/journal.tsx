@@ -16,7 +16,7 @@ export function Journal({ integrations: { journal, run, refresh } }: { integrati
       {journal.map((operation) => {
         const { id, input, state, message, item } = operation
         return (
-          <article key={id} className="integrations-item">
+          <article key={id} className="ui-card integrations-item">
             <h4>
               {input.title} · {state}
             </h4>

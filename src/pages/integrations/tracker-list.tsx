@@ -60,7 +60,7 @@ export function TrackerList({ integrations, connection, branch, onBranch, onImpo
       )}
       {page?.items.length === 0 && <Hint>В этом списке ничего нет.</Hint>}
       {page?.items.map((item) => (
-        <article key={item.id} className="integrations-item">
+        <article key={item.id} className="ui-card integrations-item">
           <h4>{item.title}</h4>
           <Hint>
             {item.id} · {item.state}

@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
 
-import { fireEvent, screen, within } from '@testing-library/react'
+import { screen, within } from '@testing-library/react'
 import { act } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
-import { renderPage } from '#pages/kit/ui/testing'
+import { button, fill, press, renderPage } from '#pages/kit/ui/testing'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import type {
@@ -72,10 +72,6 @@ const server = (name: string): ImportView => ({
 })
 
 let main: FakeBridge
-const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>('button', { name })
-const press = (name: string | RegExp) => act(async () => button(name).click())
-const fill = (label: string, value: string) =>
-  act(async () => void fireEvent.change(screen.getByLabelText(label), { target: { value } }))
 
 beforeEach(() => {
   vi.clearAllMocks()

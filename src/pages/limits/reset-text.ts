@@ -1,3 +1,5 @@
+import { twoDigits } from '#shared/numbers'
+
 const MINUTE = 60_000
 const DAY_HOURS = 24
 
@@ -28,5 +30,5 @@ export function fmtResetShort(resetsAt: number, now = Date.now()): string {
   const { passed, minutes, hours, days } = timeLeft(resetsAt, now)
   if (passed) return 'вот-вот'
   if (days > 0) return `${days}д ${hours}ч`
-  return hours > 0 ? `${hours}:${String(minutes).padStart(2, '0')}` : `${minutes}м`
+  return hours > 0 ? `${hours}:${twoDigits(minutes)}` : `${minutes}м`
 }

@@ -1,17 +1,10 @@
-import { pathToFileUrl } from '#pages/kit/links'
-import { platformId } from '#pages/kit/system'
+import { fileKey, pathToFileUrl } from '#pages/kit/links'
+import { clamp } from '#shared/numbers'
 import { LOCAL_FILES } from '#shared/paths'
 import type { MediaItem, PaneMedia } from '#shared/state'
-import { clamp } from './clamp.ts'
 
 /** The list is saved with the workspace, and each item is a thumbnail. */
 const MEDIA_MAX_ITEMS = 200
-
-/** Two paths with one key are one file. */
-function mediaKey(path: string): string {
-  const unified = path.replaceAll('\\', '/')
-  return platformId() === 'linux' ? unified : unified.toLowerCase()
-}
 
 /** The address from which the page loads a file; one that was written again gets another. */
 export function mediaSrc(path: string, mtimeMs?: number): string {
@@ -28,17 +21,17 @@ const listOf = (items: MediaItem[], index: number): PaneMedia => ({
 export const readMedia = (stored: PaneMedia | undefined): PaneMedia => listOf(stored?.items ?? [], stored?.index ?? 0)
 
 /** A file that comes again keeps its place. The first of the incoming ones becomes the shown one. */
-export function mergeMedia(prev: PaneMedia | undefined, incoming: readonly MediaItem[], max = MEDIA_MAX_ITEMS) {
+export function mergeMedia(prev: PaneMedia | undefined, incoming: readonly MediaItem[]) {
   const present = readMedia(prev)
   const items = [...present.items]
   let first: number | undefined
   for (const item of incoming) {
-    const found = items.findIndex(({ path }) => mediaKey(path) === mediaKey(item.path))
+    const found = items.findIndex(({ path }) => fileKey(path) === fileKey(item.path))
     const place = found < 0 ? items.length : found
     items[place] = { ...items[place], ...item }
     first ??= place
   }
-  const dropped = Math.max(0, items.length - max)
+  const dropped = Math.max(0, items.length - MEDIA_MAX_ITEMS)
   return listOf(items.slice(dropped), (first ?? present.index) - dropped)
 }
 

@@ -14,6 +14,7 @@ import {
   TextInput,
   Toggle,
 } from '#pages/kit/ui'
+import { openSettings } from '#pages/model/modes'
 import { gotoPane, useStore } from '#pages/model/workspaces'
 import {
   type AccountPatch,
@@ -89,7 +90,7 @@ function AccountCard({ account, snapshot, onClose }: AccountsProps & { account: 
   const isDefault = defaultAccountId(snapshot, provider) === id
   const title = builtin && id !== CLAUDE_ROUTER_ID ? `${name} · основной` : name
   return (
-    <li className="net-card" aria-label={title}>
+    <li className="ui-card net-card" aria-label={title}>
       <header>
         <Icon name={provider} />
         {builtin ? <span>{title}</span> : <EditableLabel value={name} onSubmit={(next) => update({ name: next })} />}
@@ -98,6 +99,11 @@ function AccountCard({ account, snapshot, onClose }: AccountsProps & { account: 
           {choosable && !isDefault && ready && (
             <Button size="small" onClick={() => run(() => yelto.netSetPolicy?.({ claudeAccountId: id }))}>
               По умолчанию
+            </Button>
+          )}
+          {id === CLAUDE_ROUTER_ID && (
+            <Button size="small" onClick={() => openSettings('router')}>
+              Настроить
             </Button>
           )}
           {!builtin && (

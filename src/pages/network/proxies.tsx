@@ -40,7 +40,7 @@ function ProxyCard({ proxy: { id, name, server, summary }, snapshot }: { proxy: 
     setLink(stored)
   }
   return (
-    <li className="net-card" aria-label={name}>
+    <li className="ui-card net-card" aria-label={name}>
       <header>
         <EditableLabel value={name} onSubmit={(next) => run(() => yelto.netRenameProxy?.(id, next))} />
         {snapshot.policy.defaultProxyId === id && <Badge tone="accent">по умолчанию</Badge>}

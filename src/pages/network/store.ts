@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
+import { sharedRun } from '#shared/async'
 import { builtinAccountId, type NetSnapshot, type ProviderAccount, type Tunnel } from '#shared/network'
 
 interface NetStore {
@@ -10,7 +11,6 @@ interface NetStore {
 }
 
 let following = false
-let asked: Promise<void> | undefined
 
 export const useNetStore = create<NetStore>()((set, get) => {
   const take = (snapshot: NetSnapshot | undefined): void => {
@@ -31,16 +31,15 @@ export const useNetStore = create<NetStore>()((set, get) => {
     addEventListener('focus', ask)
   }
 
+  const askOnce = sharedRun(ask)
+
   return {
     snapshot: undefined,
     loaded: false,
     async load() {
       if (get().loaded || !yelto.netSnapshot) return
       follow()
-      asked ??= ask().finally(() => {
-        asked = undefined
-      })
-      await asked
+      await askOnce()
     },
   }
 })

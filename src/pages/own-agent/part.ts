@@ -1,3 +1,4 @@
+import { isPopoutWindow } from '#pages/kit/system'
 import { lazyView } from '#pages/kit/ui'
 import type { PagePart } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
@@ -40,6 +41,10 @@ export const ownAgentPart: PagePart = {
     },
   },
   settingsPages: { yelt: lazyView(async () => (await import('./settings/yelt-page.tsx')).YeltPage) },
-  actions: { command: openYeltChat, 'command-bar': () => useStore.getState().openGlobalAgent() },
+  actions: {
+    command: openYeltChat,
+    // Only the main window has the screen of the agent above all workspaces.
+    'command-bar': () => (isPopoutWindow() ? openYeltChat() : useStore.getState().openGlobalAgent()),
+  },
   watchers: { globalAgent: connectGlobalAgent },
 }

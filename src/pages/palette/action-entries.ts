@@ -1,9 +1,10 @@
-import { launchEnginePane, openPane } from '#pages/harness'
+import { launchEnginePane, openBrowserPane, openPane } from '#pages/harness'
 import { formatCombo, hotkeyFor } from '#pages/kit/hotkeys'
 import type { IconName } from '#pages/kit/icons'
 import { openFolder } from '#pages/kit/links'
-import { actionOffered } from '#pages/model/actions'
-import { type DrawerTab, openSettings, showCodeScreen, useChromeStore } from '#pages/model/modes'
+import { isPopoutWindow } from '#pages/kit/system'
+import { runAction } from '#pages/model/actions'
+import { type DrawerTab, openSettings, showCodeScreen, useChromeStore, type WorkspaceModal } from '#pages/model/modes'
 import type { ActionId, Page } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
 import { openProfiles } from '#pages/profiles'
@@ -16,10 +17,8 @@ interface Row {
   label: string
   keywords: string
   icon: IconName
-  /** The action whose combination stands at the right; the entry is there when the action is. */
+  /** The action whose combination stands at the right. */
   action?: ActionId
-  /** For an entry without an action: the screen that it opens. */
-  screen?: keyof Page['screens']
   sub?: string
   hint?: string
   color?: string
@@ -28,6 +27,12 @@ interface Row {
 }
 
 const chrome = () => useChromeStore.getState()
+
+/** In another mode, or behind the settings, the workspace's dialog would wait unseen. */
+const dialog = (name: WorkspaceModal) => () => {
+  showCodeScreen()
+  chrome().setWsModal(name)
+}
 
 /** Work on the workspace as it is, without bringing it into view first. */
 function workspaceRows(workspace: Workspace, popout: boolean): Row[] {
@@ -79,7 +84,7 @@ function workspaceRows(workspace: Workspace, popout: boolean): Row[] {
       keywords: `browser встроенный браузер${here}`,
       icon: 'browser',
       action: 'new-browser',
-      run: open('browser'),
+      run: () => openBrowserPane(workspace),
     },
     {
       id: 'phone',
@@ -96,7 +101,7 @@ function workspaceRows(workspace: Workspace, popout: boolean): Row[] {
       sub: 'git worktree — правки не пересекутся',
       icon: 'branch',
       action: 'worktree',
-      run: () => chrome().setWsModal('worktree'),
+      run: dialog('worktree'),
     },
     {
       id: 'layout',
@@ -128,15 +133,14 @@ function workspaceRows(workspace: Workspace, popout: boolean): Row[] {
       label: 'Звук воркспейса…',
       keywords: 'звук уведомление ding',
       icon: 'sound',
-      action: 'sound',
-      run: () => chrome().setWsModal('sound'),
+      run: dialog('sound'),
     },
     {
       id: 'bg',
       label: 'Фон воркспейса…',
       keywords: 'фон картинка обои background',
       icon: 'image',
-      run: () => chrome().setWsModal('background'),
+      run: dialog('background'),
     },
     {
       id: 'prompts',
@@ -144,7 +148,10 @@ function workspaceRows(workspace: Workspace, popout: boolean): Row[] {
       keywords: 'prompts заготовки',
       icon: 'prompt',
       action: 'prompts',
-      run: () => chrome().setPromptsOpen(true),
+      run() {
+        showCodeScreen()
+        chrome().setPromptsOpen(true)
+      },
     },
   ]
 }
@@ -158,8 +165,22 @@ const drawer = (tab: DrawerTab, label: string, keywords: string): Row => ({
   run: () => chrome().setDrawer(tab),
 })
 
+/** Only the main window shows a new workspace. */
+function newWorkspace(): void {
+  useStore.getState().openNewWorkspace()
+  const { activeWorkspaceId } = useStore.getState()
+  if (isPopoutWindow() && activeWorkspaceId) yelto.notifyActivate?.(activeWorkspaceId)
+}
+
 const GENERAL: readonly Row[] = [
-  { id: 'new-ws', label: 'Новый воркспейс', keywords: 'создать проект папка', icon: 'plus', action: 'new-workspace' },
+  {
+    id: 'new-ws',
+    label: 'Новый воркспейс',
+    keywords: 'создать проект папка',
+    icon: 'plus',
+    action: 'new-workspace',
+    run: newWorkspace,
+  },
   drawer('memory', 'Память проекта', 'заметки memory'),
   drawer('sessions', 'Сессии', 'история беседы resume claude codex сессии список'),
   drawer('usage', 'Расход токенов', 'usage лимиты стоимость'),
@@ -191,7 +212,6 @@ const mainRows = (sidebarHidden: boolean): Row[] => [
     label: 'Хостинг: опубликовать проект',
     keywords: 'hosting deploy server vds хостинг сервер публикация',
     icon: 'cloud',
-    screen: 'hosting',
     run() {
       showCodeScreen()
       useStore.getState().openHosting()
@@ -202,7 +222,6 @@ const mainRows = (sidebarHidden: boolean): Row[] => [
     label: 'Общий YeltoAgent',
     keywords: 'global agent йелтагент общий чат задачи воркспейсы',
     icon: 'prompt',
-    screen: 'global-agent',
     run: () => useStore.getState().openGlobalAgent(),
   },
   {
@@ -274,17 +293,14 @@ export const workspaceActions = (context: ActionContext): PaletteEntry[] =>
 export const generalActions = (context: ActionContext): PaletteEntry[] =>
   entriesOf([...GENERAL, ...(context.popout ? [] : mainRows(context.sidebarHidden))], context)
 
-function entriesOf(rows: readonly Row[], { page, settings }: ActionContext): PaletteEntry[] {
-  return rows
-    .filter(({ action, screen }) => (!action || actionOffered(page, action)) && (!screen || screen in page.screens))
-    .map(({ id, action, hint, run, screen, ...face }) => {
-      const combo = action && settings.hotkeysEnabled !== false ? formatCombo(hotkeyFor(settings, action)) : ''
-      return {
-        ...face,
-        id: `act:${id}`,
-        section: 'Действия',
-        hint: combo || hint,
-        run: run ?? (() => action && page.actions[action]?.()),
-      }
-    })
-}
+const entriesOf = (rows: readonly Row[], { page, settings }: ActionContext): PaletteEntry[] =>
+  rows.map(({ id, action, hint, run, ...face }) => {
+    const combo = action && settings.hotkeysEnabled !== false ? formatCombo(hotkeyFor(settings, action)) : ''
+    return {
+      ...face,
+      id: `act:${id}`,
+      section: 'Действия',
+      hint: combo || hint,
+      run: run ?? (() => action && runAction(page, action)),
+    }
+  })

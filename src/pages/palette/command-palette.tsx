@@ -12,9 +12,7 @@ import {
   TextInput,
   useModalDialog,
 } from '#pages/kit/ui'
-import { actionOffered } from '#pages/model/actions'
 import { useChromeStore } from '#pages/model/modes'
-import { usePage } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
 import type { PaletteEntry } from './entry.ts'
 import { visibleEntries } from './match.ts'
@@ -141,12 +139,8 @@ function Row({ id, entry, heading, selected, onPoint, onRun }: RowProps) {
 }
 
 function Keys() {
-  const page = usePage()
   const settings = useSettingsStore((store) => store.settings)
-  const commandBar =
-    settings.hotkeysEnabled !== false && actionOffered(page, 'command-bar')
-      ? formatCombo(hotkeyFor(settings, 'command-bar'))
-      : ''
+  const commandBar = settings.hotkeysEnabled !== false && formatCombo(hotkeyFor(settings, 'command-bar'))
   return (
     <footer className="palette-keys">
       <span>↑↓ выбрать</span>

@@ -1,7 +1,7 @@
 import { useEffect, useMemo } from 'react'
-import { hotkeyFor, watchKeyboardLayout } from '#pages/kit/hotkeys'
+import { hotkeyFor, resolveHotkeyMap, watchKeyboardLayout } from '#pages/kit/hotkeys'
 import { isPopoutWindow } from '#pages/kit/system'
-import { bindingsOf, browserForwardCombos, offeredHotkeys, runHotkeyAction } from '#pages/model/actions'
+import { browserForwardCombos, runHotkeyAction } from '#pages/model/actions'
 import { usePage } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
 import { selectFocusedTerminalInput } from '#pages/terminal'
@@ -23,11 +23,10 @@ export function HotkeyHost() {
   const talkMode = useSettingsStore(({ settings }) => settings.pushToTalkMode)
   const page = usePage()
   const bindings = useMemo(
-    () => bindingsOf(page, { hotkeys, hotkeysEnabled }, isPopoutWindow()),
-    [page, hotkeys, hotkeysEnabled],
+    () => resolveHotkeyMap({ hotkeys, hotkeysEnabled }, isPopoutWindow()),
+    [hotkeys, hotkeysEnabled],
   )
-
-  const talkCombo = hotkeysEnabled ? hotkeyFor({ hotkeys: offeredHotkeys(page, { hotkeys }) }, 'voice-ptt') : ''
+  const talkCombo = hotkeysEnabled ? hotkeyFor({ hotkeys }, 'voice-ptt') : ''
 
   useEffect(() => {
     watchKeyboardLayout()

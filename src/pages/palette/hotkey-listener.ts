@@ -1,13 +1,15 @@
 import {
+  type Bindings,
   comboFromEvent,
   comboFromMouse,
+  consume,
   endsCombo,
   hasCommandModifier,
   hotkeyCaptureActive,
   isAltGrText,
   isTypingKey,
 } from '#pages/kit/hotkeys'
-import { type Bindings, runHotkeyAction } from '#pages/model/actions'
+import { runHotkeyAction } from '#pages/model/actions'
 import type { Page } from '#pages/model/parts'
 import { pttBusy, pttCancel, pttPress, pttRelease, pttToggle } from '#pages/voice'
 import type { AppSettings } from '#shared/settings'
@@ -26,11 +28,6 @@ const typingInField = (target: EventTarget | null, combo: string): boolean =>
   isTypingKey(combo) &&
   target instanceof HTMLElement &&
   (target.matches(FIELDS) || target.isContentEditable)
-
-function consume(event: Event): void {
-  event.preventDefault()
-  event.stopImmediatePropagation()
-}
 
 /** Runs the actions of the window's keys and mouse buttons; the returned function ends it. */
 export function listenForHotkeys(page: Page, bindings: Bindings, talk: TalkKey): () => void {
@@ -59,10 +56,14 @@ export function listenForHotkeys(page: Page, bindings: Bindings, talk: TalkKey):
     if (!event.repeat) run(combo)
   }
 
+  /** Buttons that are down and ran something. */
+  const taken = new Set<number>()
+
   function onMouseDown(event: MouseEvent): void {
     const combo = comboFromMouse(event)
     if (!isBound(combo) || hotkeyCaptureActive()) return
     consume(event)
+    taken.add(event.button)
     run(combo)
   }
 
@@ -71,8 +72,9 @@ export function listenForHotkeys(page: Page, bindings: Bindings, talk: TalkKey):
     talk.mode === 'hold' && endsCombo(event, talk.combo) && pttRelease()
 
   function onMouseUp(event: MouseEvent): void {
-    // The middle button pastes when it is let go.
-    if (endsTalk(event)) consume(event)
+    endsTalk(event)
+    // The middle button pastes when it is let go: into a terminal, that may run a command.
+    if (taken.delete(event.button)) consume(event)
   }
 
   /** Or a bound side button would go back in the page as well. */

@@ -1,22 +1,21 @@
 // @vitest-environment happy-dom
 
 import { beforeEach, expect, test } from 'vitest'
-import { setHotkeyCapture } from '#pages/kit/hotkeys'
-import { bindingsOf, browserForwardCombos } from '#pages/model/actions'
+import { resolveHotkeyMap, setHotkeyCapture } from '#pages/kit/hotkeys'
+import { browserForwardCombos } from '#pages/model/actions'
 import { useChromeStore } from '#pages/model/modes'
 import { joinParts } from '#pages/model/parts'
-import { offering } from '#pages/model/parts/testing'
 import { type AppSettings, defaults } from '#shared/settings'
 import { listenForHotkeys, type TalkKey } from './hotkey-listener.ts'
 import { palettePart } from './part.ts'
 
-const page = joinParts([palettePart, offering('theme', 'new-claude', 'command-bar', 'font-bigger', 'ws-next')])
+const page = joinParts([palettePart, { actions: { theme() {} } }])
 const settings = (change: Partial<AppSettings> = {}) => ({ ...defaults, ...change })
 
 beforeEach(() => useChromeStore.setState({ paletteOpen: false }))
 
 const listen = (change: Partial<AppSettings> = {}, talk: TalkKey = { combo: '', mode: 'hold' }) =>
-  listenForHotkeys(page, bindingsOf(page, settings(change), false), talk)
+  listenForHotkeys(page, resolveHotkeyMap(settings(change)), talk)
 
 function press(init: KeyboardEventInit, target: EventTarget = document.body, type = 'keydown') {
   const event = new KeyboardEvent(type, { bubbles: true, cancelable: true, ...init })
@@ -63,13 +62,20 @@ test('a letter belongs to the field with the focus, a function key does not', ()
   end()
 })
 
-test('an action that is not there keeps no combination from another', () => {
-  const map = bindingsOf(page, settings({ hotkeys: { theme: 'Ctrl+Alt+L' } }), false)
-  expect(map.get('Ctrl+Alt+L')?.id).toBe('theme')
+test('a button that ran something pastes nothing when it is let go, whatever is held by then', () => {
+  const end = listen({ hotkeys: { palette: 'Shift+MouseMiddle' } })
+  const taken = (type: string, shiftKey: boolean) => {
+    const event = new MouseEvent(type, { button: 1, shiftKey, bubbles: true, cancelable: true })
+    document.body.dispatchEvent(event)
+    return event.defaultPrevented
+  }
+  expect([taken('mousedown', true), taken('mouseup', false)]).toEqual([true, true])
+  expect([taken('mousedown', false), taken('mouseup', false)]).toEqual([false, false])
+  end()
 })
 
 test('web pages give back only combinations that they can spare', () => {
-  const combos = browserForwardCombos(bindingsOf(page, settings(), false), 'F9')
+  const combos = browserForwardCombos(resolveHotkeyMap(settings()), 'F9')
   expect(combos).toEqual(expect.arrayContaining(['Ctrl+Alt+C', 'Ctrl+Shift+K', 'F9']))
   expect(combos.some((combo) => ['Ctrl+K', 'Ctrl+=', 'Ctrl+PageDown'].includes(combo))).toBe(false)
 })

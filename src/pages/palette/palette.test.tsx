@@ -5,7 +5,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
 import { useChromeStore } from '#pages/model/modes'
-import { offering, withParts } from '#pages/model/parts/testing'
+import { withParts } from '#pages/model/parts/testing'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/state'
@@ -71,7 +71,7 @@ beforeEach(async () => {
   useStore.setState({ loaded: true, workspaces: [site], activeWorkspaceId: 'w', screen: 'workspace' })
   useAgentStatusStore.setState({ statuses: { b: { paneId: 'b', status: 'waiting', event: 'Notification', ts: 1 } } })
   useChromeStore.getState().openPalette()
-  await renderPage(withParts(<CommandPaletteHost />, offering('new-claude')))
+  await renderPage(withParts(<CommandPaletteHost />))
 })
 
 const rows = () => [...document.querySelectorAll('[role=option]')].map((row) => row.textContent)
@@ -86,7 +86,6 @@ test('who waits stands first, and only there; the combination of an action stand
   expect(rows()[0]).toBe('Тестынужен ответ или разрешение↵ открыть')
   expect(rows().filter((row) => row?.startsWith('Тесты'))).toHaveLength(1)
   expect(rows()).toContain('Запустить Claude здесьCtrl+Alt+C')
-  expect(rows().some((row) => row?.startsWith('Библиотека'))).toBe(false)
 })
 
 test('the keyboard chooses, the palette closes first, and the focus goes back', async () => {

@@ -131,6 +131,9 @@ export function PhonePane({ pane, active, onFocus, mirror }: PaneBodyProps) {
       ? [
           {
             label: ready ? 'Отключить управление' : 'Отменить подключение',
+            ...(ready &&
+              phone.os === 'ios' &&
+              phone.wireless && { detail: 'И по сети тоже: дальше снова нужен кабель' }),
             run: () => void yelto.phoneDisconnect?.(id),
           },
         ]

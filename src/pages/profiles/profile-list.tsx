@@ -44,11 +44,11 @@ function ProfileCard({ profile, dialog, here }: { profile: ProfileView; dialog: 
   const inUse = profile.running || here
   const size = fmtSize(dialog.sizes[profile.id])
   return (
-    <section className="profiles-card" aria-label={profile.name}>
+    <section className="ui-card profiles-card" aria-label={profile.name}>
       <span className="profiles-badge" aria-hidden="true">
         {badge(profile)}
       </span>
-      <div className="profiles-about">
+      <div>
         <div className="profiles-title">
           <strong title={profile.name}>{profile.name}</strong>
           {here && <Badge tone="accent">это окно</Badge>}

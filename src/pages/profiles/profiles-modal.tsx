@@ -16,7 +16,6 @@ export function ProfilesModal({ onClose }: { onClose(): void }) {
     <Dialog
       title={title}
       width={760}
-      className="profiles-dialog"
       aside={
         view.kind === 'list' &&
         here && (

@@ -1,11 +1,10 @@
+import { RESIZE_CURSORS, type ResizeHandle } from '#pages/kit/ui'
+import { clamp } from '#shared/numbers'
 import type { Box, Point, Scale } from '#shared/screenshots'
 
-export type Handle = 'nw' | 'ne' | 'sw' | 'se' | 'n' | 's' | 'w' | 'e'
-export type Zone = Handle | 'inside'
+export type Zone = ResizeHandle | 'inside'
 
 const TOLERANCE = 8
-
-const clamp = (value: number, from: number, to: number) => Math.max(from, Math.min(value, to))
 
 /** The rectangle between two points. */
 export const normalize = (a: Point, b: Point): Box => ({
@@ -26,12 +25,12 @@ export const moveSel = (s: Box, dx: number, dy: number, b: Box): Box =>
 
 /** An edge that is dragged past the opposite one turns the selection over. */
 export function resizeSel(
-  dir: Handle,
+  dir: ResizeHandle,
   s: Box,
   dx: number,
   dy: number,
   b: Box,
-  { square = false, minPx = 1 }: { square?: boolean; minPx?: number } = {},
+  { square = false }: { square?: boolean } = {},
 ): Box {
   const [west, north] = [dir.includes('w'), dir.includes('n')]
   const inWidth = (x: number) => clamp(x, b.x, b.x + b.w)
@@ -48,20 +47,20 @@ export function resizeSel(
     sized.w = side
     sized.h = side
   }
-  return { ...sized, w: Math.max(sized.w, minPx), h: Math.max(sized.h, minPx) }
+  return { ...sized, w: Math.max(sized.w, 1), h: Math.max(sized.h, 1) }
 }
 
 /** What a press at the point would take hold of. */
-export function handleAt(s: Box, p: Point, tolerance = TOLERANCE): Zone | undefined {
-  const near = (a: number, b: number) => Math.abs(a - b) <= tolerance
+export function handleAt(s: Box, p: Point): Zone | undefined {
+  const near = (a: number, b: number) => Math.abs(a - b) <= TOLERANCE
   const [right, bottom] = [s.x + s.w, s.y + s.h]
   const [atLeft, atRight, atTop, atBottom] = [near(p.x, s.x), near(p.x, right), near(p.y, s.y), near(p.y, bottom)]
   if (atLeft && atTop) return 'nw'
   if (atRight && atTop) return 'ne'
   if (atLeft && atBottom) return 'sw'
   if (atRight && atBottom) return 'se'
-  const alongWidth = p.x >= s.x - tolerance && p.x <= right + tolerance
-  const alongHeight = p.y >= s.y - tolerance && p.y <= bottom + tolerance
+  const alongWidth = p.x >= s.x - TOLERANCE && p.x <= right + TOLERANCE
+  const alongHeight = p.y >= s.y - TOLERANCE && p.y <= bottom + TOLERANCE
   if (atTop && alongWidth) return 'n'
   if (atBottom && alongWidth) return 's'
   if (atLeft && alongHeight) return 'w'
@@ -69,19 +68,10 @@ export function handleAt(s: Box, p: Point, tolerance = TOLERANCE): Zone | undefi
   if (p.x > s.x && p.x < right && p.y > s.y && p.y < bottom) return 'inside'
 }
 
-const CURSORS: Record<Zone, string> = {
-  n: 'ns-resize',
-  s: 'ns-resize',
-  e: 'ew-resize',
-  w: 'ew-resize',
-  ne: 'nesw-resize',
-  sw: 'nesw-resize',
-  nw: 'nwse-resize',
-  se: 'nwse-resize',
-  inside: 'move',
+export function cursorFor(zone: Zone | undefined): string {
+  if (!zone) return 'crosshair'
+  return zone === 'inside' ? 'move' : RESIZE_CURSORS[zone]
 }
-
-export const cursorFor = (zone: Zone | undefined): string => (zone ? CURSORS[zone] : 'crosshair')
 
 /** Rounds the edges, not the size, as the picture is cut. */
 export const physSize = ({ x, y, w, h }: Box, { sx, sy }: Scale): { width: number; height: number } => ({

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { platformId } from '#pages/kit/system'
 import { Button, Group, Loaded, Row, useLoad } from '#pages/kit/ui'
-import { type SettingsPageProps, usePage } from '#pages/model/parts'
+import type { SettingsPageProps } from '#pages/model/parts'
 import { Onboarding } from './onboarding/onboarding.tsx'
 import { usePrograms } from './onboarding/use-programs.ts'
 
@@ -10,7 +10,6 @@ const WEB_SITE = 'https://yeltocode.ru'
 const askVersion = () => yelto.appVersion?.()
 
 export function AboutPage({ onSection }: SettingsPageProps) {
-  const page = usePage()
   // The dots stay when nobody answers.
   const { value: version = '…' } = useLoad(askVersion)
   const [onboarding, setOnboarding] = useState(false)
@@ -18,7 +17,7 @@ export function AboutPage({ onSection }: SettingsPageProps) {
   return (
     <>
       <Group>
-        <div className="settings-card">
+        <div className="ui-card">
           <strong>YeltoCode</strong>
           <span>
             Версия {version} · {platformId()}
@@ -26,7 +25,7 @@ export function AboutPage({ onSection }: SettingsPageProps) {
         </div>
         <Row>
           <Button onClick={() => void yelto.openExternal?.(WEB_SITE)}>Сайт</Button>
-          {'account' in page.settingsPages && <Button onClick={() => onSection('account')}>Личный кабинет</Button>}
+          <Button onClick={() => onSection('account')}>Личный кабинет</Button>
           <Button onClick={() => setOnboarding(true)}>Знакомство с YeltoCode</Button>
         </Row>
       </Group>

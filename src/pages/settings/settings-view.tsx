@@ -1,24 +1,15 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { Button, ErrorBoundary, IconButton, modalDepth, tip } from '#pages/kit/ui'
-import { closeSettingsAndFlush, useSettingsOpen } from '#pages/model/modes'
-import { type Page, usePage } from '#pages/model/parts'
+import { closeSettingsAndFlush, type SettingsSectionId, useSettingsOpen } from '#pages/model/modes'
+import { usePage } from '#pages/model/parts'
 import { focusActiveTerminal, KEEPS_KEYBOARD } from '#pages/terminal'
 import { NAV } from './nav/sections.ts'
 import './settings.css'
 
 const close = (): void => void closeSettingsAndFlush()
 
-/** The section with this id, or the first one that has a page. */
-function sectionToShow({ settingsPages }: Page, id: string) {
-  const offered = NAV.flatMap((section) => {
-    const View = settingsPages[section.id]
-    return View ? [{ ...section, View }] : []
-  })
-  return offered.find((section) => section.id === id) ?? offered[0]
-}
-
 /** A change of appearance should be seen: the first visit to its page moves the screen aside. */
-function useFirstLook(section: string | undefined): void {
+function useFirstLook(section: SettingsSectionId): void {
   const looked = useRef(section === 'appearance')
   useEffect(() => {
     if (section !== 'appearance' || looked.current) return
@@ -45,19 +36,15 @@ function useFocus() {
 
 export function SettingsView() {
   const { section, peek, setSection, setPeek } = useSettingsOpen()
-  const shown = sectionToShow(usePage(), section)
+  const { label, subtitle } = NAV.find(({ id }) => id === section)!
+  const View = usePage().settingsPages[section]
   const screen = useFocus()
-  useFirstLook(shown?.id)
-
-  useEffect(() => {
-    // So that the list marks what is shown.
-    if (shown && shown.id !== section) setSection(shown.id)
-  }, [shown, section, setSection])
+  useFirstLook(section)
 
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented || modalDepth() > 0) return
     // Beside a terminal, its Escape is its own.
-    if (peek && !document.activeElement?.closest('.settings, .settings-nav')) return
+    if (peek && !document.activeElement?.closest('.settings')) return
     event.preventDefault()
     close()
   })
@@ -67,8 +54,6 @@ export function SettingsView() {
     return () => removeEventListener('keydown', listener)
   }, [])
 
-  if (!shown) return null
-  const { id, label, subtitle, View } = shown
   return (
     <section
       ref={screen}
@@ -81,7 +66,7 @@ export function SettingsView() {
       <header className="settings-header">
         <div>
           <h1>{label}</h1>
-          <p>{subtitle}</p>
+          <p className="ui-clamp">{subtitle}</p>
         </div>
         <Button
           kind="quiet"
@@ -98,7 +83,7 @@ export function SettingsView() {
         </Button>
         <IconButton icon="close" label="Закрыть (Esc)" aria-label="Закрыть" onClick={close} />
       </header>
-      <div key={id} className="settings-body">
+      <div key={section} className="settings-body">
         {/* A page that fails, or whose script doesn't load, leaves Escape and the other sections working. */}
         <ErrorBoundary label="Настройки дали сбой">
           <div className="settings-page">

@@ -7,12 +7,12 @@ import { ConfirmButton, lazyView, NumInput, Picker } from '#pages/kit/ui'
 import { renderPage } from '#pages/kit/ui/testing'
 import { openSettings, useSettingsOpen } from '#pages/model/modes'
 import type { SettingsPageProps } from '#pages/model/parts'
-import { offering, withParts } from '#pages/model/parts/testing'
+import { withParts } from '#pages/model/parts/testing'
 import { useSettingsStore } from '#pages/model/settings'
 import { type AppSettings, defaults, type SettingsChange } from '#shared/settings'
 import { QuickBarGroup } from './appearance/quick-bar-group.tsx'
 import { HotkeysPage } from './hotkeys/hotkeys-page.tsx'
-import { firstAgent, projectName } from './onboarding/use-first-project.ts'
+import { firstAgent } from './onboarding/use-first-project.ts'
 import { settingsPart } from './part.ts'
 import { SettingsView } from './settings-view.tsx'
 import { ClaudeConfigGroup } from './terminal/claude-config.tsx'
@@ -130,12 +130,6 @@ test('the first visit to the appearance moves the screen aside, and Escape besid
   expect(useSettingsOpen.getState().peek).toBe(false)
 })
 
-test('a section without a page gives way to the first that has one', async () => {
-  openSettings('account')
-  await renderPage(withParts(<SettingsView />, settingsPart))
-  expect(useSettingsOpen.getState()).toMatchObject({ section: 'appearance', peek: false })
-})
-
 test('a page that fails leaves the other sections and Escape working', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const terminal = lazyView<SettingsPageProps>(() => Promise.reject(new Error('нет файла')))
@@ -151,7 +145,7 @@ test('a page that fails leaves the other sections and Escape working', async () 
 // ── Pages ──
 
 test('a recorded combination names its clash, Backspace switches off, reset brings back', async () => {
-  await renderPage(withParts(<HotkeysPage />, offering('new-claude', 'new-codex')))
+  await renderPage(<HotkeysPage />)
   const record = async (init: KeyboardEventInit) => {
     await click('Новый Codex: ')
     await press(init)
@@ -170,13 +164,13 @@ test('a recorded combination names its clash, Backspace switches off, reset brin
   expect(settings().hotkeys).toEqual({})
 })
 
-test('buttons of the quick bar move past what this application lacks, and it stays', async () => {
-  use({ quickBarItems: ['add-claude', 'command', 'folder'] })
-  await renderPage(withParts(<QuickBarGroup />, offering('new-claude', 'folder')))
+test('buttons of the quick bar change places and go; an action of another version stays', async () => {
+  use({ quickBarItems: ['add-claude', 'folder', 'of-tomorrow'] })
+  await renderPage(<QuickBarGroup />)
   await click('Ниже')
-  expect(settings().quickBarItems).toEqual(['folder', 'command', 'add-claude'])
+  expect(settings().quickBarItems).toEqual(['folder', 'add-claude', 'of-tomorrow'])
   await click('Убрать из панели')
-  expect(settings().quickBarItems).toEqual(['command', 'add-claude'])
+  expect(settings().quickBarItems).toEqual(['add-claude', 'of-tomorrow'])
 })
 
 const config = { exists: true, path: '/c.json', model: 'opus', permissionMode: '', effortLevel: '', theme: '' }
@@ -213,15 +207,6 @@ test('a change that was not written says why and shows the file again', async ()
 })
 
 // ── First project ──
-
-test.each([
-  ['C:\\Projects\\site\\', 'site'],
-  ['D:\\', 'D:'],
-  ['/', '/'],
-  ['/home/anna/new idea', 'new idea'],
-])('the folder %s gives the name %s', (folder, name) => {
-  expect(projectName(folder)).toBe(name)
-})
 
 test('the first agent is one that is installed', () => {
   const found = (name: string) => ({ name, label: name, found: true, required: false })

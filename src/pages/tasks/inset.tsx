@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react'
+import { useFocusBack } from '#pages/kit/ui'
 
 interface InsetProps {
   /** For screen readers. */
@@ -11,15 +12,10 @@ interface InsetProps {
 export function Inset({ label, onClose, children }: InsetProps) {
   const element = useRef<HTMLElement>(null)
 
+  useFocusBack()
   useEffect(() => {
-    const opener = document.activeElement
-    const inset = element.current
-    inset?.focus({ preventScroll: true })
-    inset?.scrollIntoView({ block: 'nearest' })
-    return () => {
-      const lost = document.activeElement === document.body || inset?.contains(document.activeElement)
-      if (lost && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
-    }
+    element.current?.focus({ preventScroll: true })
+    element.current?.scrollIntoView({ block: 'nearest' })
   }, [])
 
   function leave(event: KeyboardEvent) {

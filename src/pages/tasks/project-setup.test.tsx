@@ -4,7 +4,7 @@ import { fireEvent, screen } from '@testing-library/react'
 import { act } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { renderPage } from '#pages/kit/ui/testing'
+import { fill, press, renderPage, tick } from '#pages/kit/ui/testing'
 import { useChatSessions } from '#pages/model/chats'
 import type { ProjectSetupPreview } from '#shared/tasks'
 import { ProjectSetup } from './project-setup.tsx'
@@ -29,10 +29,6 @@ const [onClose, onReady] = [vi.fn(), vi.fn()]
 
 const open = () =>
   renderPage(<ProjectSetup root="/app" engine="claude" instruction="Сделай" onClose={onClose} onReady={onReady} />)
-const press = (name: string) => act(async () => screen.getByRole('button', { name }).click())
-const tick = (name: string | RegExp) => act(async () => screen.getByLabelText(name).click())
-const fill = (label: string, value: string) =>
-  act(async () => void fireEvent.change(screen.getByLabelText(label), { target: { value } }))
 
 beforeEach(() => {
   vi.clearAllMocks()

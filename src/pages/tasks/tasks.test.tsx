@@ -4,8 +4,9 @@ import { fireEvent, screen, within } from '@testing-library/react'
 import { act, useEffect } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
-import { renderPage } from '#pages/kit/ui/testing'
-import { EMPTY_USAGE } from '#shared/chat'
+import { fill, press, renderPage, tick } from '#pages/kit/ui/testing'
+import { useChatMetas } from '#pages/model/chats'
+import { type ChatMeta, EMPTY_USAGE } from '#shared/chat'
 import type { ExecutionSummary } from '#shared/executor'
 import { emptyWorkspaceConfig, type TaskRecord, type TeamRecord, type WorkspaceProfile } from '#shared/tasks'
 import { Board } from './board/board.tsx'
@@ -79,10 +80,6 @@ const bridge = {
   openExternal: vi.fn(),
 }
 
-const press = (name: string | RegExp) => act(async () => screen.getByRole('button', { name }).click())
-const tick = (name: string | RegExp) => act(async () => screen.getByLabelText(name).click())
-const fill = (label: string, value: string) =>
-  act(async () => void fireEvent.change(screen.getByLabelText(label), { target: { value } }))
 const unfold = (summary: string | RegExp) =>
   act(async () => {
     const fold = screen.getByText(summary).closest('details')!
@@ -169,6 +166,14 @@ test('one action runs at a time, and its failure is told', async () => {
   await act(async () => refuse(new Error('Ветка изменилась')))
   expect(alertText()).toBe('Ветка изменилась')
   expect(isDisabled('Принять')).toBe(false)
+})
+
+test('a card tells when its agent waits for an answer', async () => {
+  tasks = [task('A', { status: 'running' }), task('B', { status: 'running' })]
+  await renderPage(<FollowedBoard />)
+  await act(async () => useChatMetas.getState().setAll([{ id: 'chat-B', status: 'needs_you' } as ChatMeta]))
+  const statusOf = (title: string) => screen.getByRole('article', { name: title }).querySelector('small')?.textContent
+  expect(['A', 'B'].map(statusOf)).toEqual(['Агент работает · Агент', 'Ждёт вас · Агент'])
 })
 
 test('an archive confirmation is open on one card, and stays after a refusal', async () => {

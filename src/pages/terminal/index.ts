@@ -1,5 +1,6 @@
 export { openLink } from './links/open-link.ts'
 export { focusActiveTerminal, isTypingElsewhere, KEEPS_KEYBOARD, YIELDS_KEYBOARD } from './pane/cursor.ts'
+export { noteMotionAbove } from './pane/flood-frames.ts'
 export { respawners, respawnPane, selectFocusedTerminalInput, wakeSleepingPane } from './pane/registries.ts'
 export { typeIntoPane } from './pane/type-into-pane.ts'
 export type { BubbleRule } from './pool/bubble.ts'

@@ -2,7 +2,7 @@ import { openFolder } from '#pages/kit/links'
 import { isPopoutWindow, record } from '#pages/kit/system'
 import { currentWorkspace, inCurrent, onVisible } from '#pages/model/actions'
 import { showCodeScreen, useChromeStore, type WorkspaceModal } from '#pages/model/modes'
-import type { Page } from '#pages/model/parts'
+import type { PagePart } from '#pages/model/parts'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { gotoPane, useStore } from '#pages/model/workspaces'
 import type { Workspace } from '#shared/state'
@@ -68,7 +68,7 @@ function popout({ id }: Workspace): void {
 
 const dialog = (name: WorkspaceModal) => inCurrent(() => useChromeStore.getState().setWsModal(name))
 
-export const WORKSPACE_ACTIONS: Page['actions'] = {
+export const WORKSPACE_ACTIONS: PagePart['actions'] = {
   'pane-next': stepPane(+1),
   'pane-prev': stepPane(-1),
   'pane-max': onVisible(({ id }, paneId) => paneId && useStore.getState().toggleMaximizedPane(id, paneId)),

@@ -77,8 +77,10 @@ export interface BrowserRunConfig {
 /** What a page changes of the settings. A key that is absent stays; a blank one is removed. */
 export type BrowserRunConfigInput = Partial<Omit<BrowserRunConfig, 'hasKey'>> & { apiKey?: string }
 
-/** The model server on this computer: none is named, it does not answer, or it is ready. */
+/** The model on this computer: the maker's own, or a server that the user has named. */
 export interface LocalModelState {
-  state: 'missing' | 'error' | 'ready'
+  state: 'missing' | 'installing' | 'installed' | 'starting' | 'ready' | 'error'
   message: string
+  /** The application can put the maker's own in place. */
+  canInstall: boolean
 }

@@ -1,4 +1,4 @@
-import { objectOnly, objectOrEmpty, onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/forms'
+import { numberOnly, objectOnly, objectOrEmpty, onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/forms'
 import type { GameResult, Seat } from '#shared/games'
 import type {
   ArenaEntry,
@@ -47,7 +47,6 @@ export const lineOf = (value: unknown): string => textOrEmpty(value).slice(0, LO
 const lineOnly = (value: unknown): string | undefined => textOnly(value)?.slice(0, LONGEST_LINE)
 const emojiOnly = (value: unknown): string | undefined => textOnly(value)?.slice(0, LONGEST_EMOJI)
 const entriesOf = (value: unknown): Values[] => (Array.isArray(value) ? onlyObjects(value.slice(0, MOST_ENTRIES)) : [])
-const numberOnly = (value: unknown): number | undefined => (Number.isFinite(value) ? Number(value) : undefined)
 const seatOnly = (value: unknown): Seat | null => (value === 0 || value === 1 ? value : null)
 
 const pairOnly = (value: unknown): [number, number] | undefined =>

@@ -10,6 +10,7 @@ import {
   onlyTexts,
   paneId,
   path,
+  pathText,
   text,
   textOnly,
   textOrEmpty,
@@ -18,11 +19,12 @@ import {
 } from './forms.ts'
 
 test.each<[name: string, form: Form<unknown>, given: unknown[], checked: unknown[]]>([
-  ['text', text, [null, undefined, 0, 'a'], ['', '', '0', 'a']],
+  ['text', text, [null, undefined, 0, 'a', { toString: 5 }], ['', '', '0', 'a', '']],
+  ['pathText', pathText, ['/a', 'x'.repeat(40_000)], ['/a', '']],
   ['textOrEmpty', textOrEmpty, [5, {}, 'a'], ['', '', 'a']],
   ['idOrNothing', idOrNothing, ['', 5, 'x'], [undefined, undefined, 'x']],
   ['numberOr', numberOr(30), ['x', 0, '7'], [30, 30, 7]],
-  ['wholeNumber', wholeNumber, [-3, '2.9', {}], [0, 2, 0]],
+  ['wholeNumber', wholeNumber, [-3, '2.9', {}, { toString: 5 }], [0, 2, 0, 0]],
   ['countUpTo', countUpTo(100), [0, -1, 2.5, '80', 80, 1e9], [undefined, undefined, undefined, undefined, 80, 100]],
   ['flag', flag, ['yes', 1, true], [false, false, true]],
   ['oneOf', oneOf(['a', 'b'], 'a'), ['b', 'c'], ['b', 'a']],
@@ -48,6 +50,9 @@ test('an object keeps only the fields that have a form', () => {
   expect(form(null)).toStrictEqual({ name: '' })
 })
 
-test('a blank path fails and names its role', () => {
-  expect(() => path('root')(' ')).toThrow('root: пустой путь')
+test.each([
+  [' ', 'пустой путь'],
+  ['x'.repeat(40_000), 'путь слишком длинный'],
+])('an impossible path %# fails and names its role', (given, reason) => {
+  expect(() => path('root')(given)).toThrow(`root: ${reason}`)
 })

@@ -23,7 +23,7 @@ export interface GomokuState extends GameState {
   last: number
 }
 
-const DIRS = [
+export const GOMOKU_DIRECTIONS = [
   [1, 0],
   [0, 1],
   [1, 1],
@@ -45,7 +45,7 @@ function lineLen(cells: Cells, cell: number, dx: number, dy: number, who: Seat, 
 }
 
 const wins = (cells: Cells, cell: number, who: Seat) =>
-  DIRS.some(
+  GOMOKU_DIRECTIONS.some(
     ([dx, dy]) =>
       lineLen(cells, cell, dx, dy, who, GOMOKU_SIZE) + lineLen(cells, cell, -dx, -dy, who, GOMOKU_SIZE) >= 4,
   )
@@ -61,7 +61,7 @@ const WORTH = [
 
 function score(cells: Cells, cell: number, who: Seat): number {
   let total = 0
-  for (const [dx, dy] of DIRS) {
+  for (const [dx, dy] of GOMOKU_DIRECTIONS) {
     const after = lineLen(cells, cell, dx, dy, who, 4)
     const before = lineLen(cells, cell, -dx, -dy, who, 4)
     const isOpen = (end: number) => end >= 0 && cells[end] === null
@@ -88,7 +88,7 @@ function candidates(cells: Cells): number[] {
   return [...near]
 }
 
-const moveOf = (cell: number) => `${cell % GOMOKU_SIZE},${Math.floor(cell / GOMOKU_SIZE)}`
+export const gomokuMove = (cell: number) => `${cell % GOMOKU_SIZE},${Math.floor(cell / GOMOKU_SIZE)}`
 
 export const gomoku: GameDef<GomokuState, GomokuState> = {
   id: 'gomoku',
@@ -98,7 +98,7 @@ export const gomoku: GameDef<GomokuState, GomokuState> = {
   init: () => ({ cells: Array<null>(GOMOKU_SIZE ** 2).fill(null), next: 0, last: -1, result: null }),
   turn: ({ result, next }) => (result ? null : next),
   legalMoves: (state, seat) =>
-    gomoku.turn(state) === seat ? state.cells.flatMap((cell, i) => (cell === null ? [moveOf(i)] : [])) : [],
+    gomoku.turn(state) === seat ? state.cells.flatMap((cell, i) => (cell === null ? [gomokuMove(i)] : [])) : [],
   apply(state, seat, move) {
     refuseOutOfTurn(gomoku.turn(state) === seat)
     const [, x, y] = /^(\d{1,2}),(\d{1,2})$/.exec(move)?.map(Number) ?? []
@@ -136,7 +136,7 @@ export const gomoku: GameDef<GomokuState, GomokuState> = {
       (cell) => score(cells, cell, seat) * attack + score(cells, cell, otherSeat(seat)) * defence + rnd() * noise,
     )
     const best = Math.max(...values)
-    return moveOf(
+    return gomokuMove(
       pick(
         near.filter((_, i) => values[i] === best),
         rnd,

@@ -17,7 +17,7 @@ export {
   type Seat,
 } from './contract.ts'
 export { cardSuit, cardText, type DurakState, type DurakView, durak, SUIT_RU } from './durak.ts'
-export { GOMOKU_SIZE, type GomokuState, gomoku } from './gomoku.ts'
+export { GOMOKU_DIRECTIONS, GOMOKU_SIZE, type GomokuState, gomoku, gomokuMove } from './gomoku.ts'
 export { pick, rng } from './random.ts'
 export { GAMES, gameDef, isGameId } from './registry.ts'
 export { replay } from './replay.ts'

@@ -1,2 +1,3 @@
 export * from './names.ts'
+export * from './prices.ts'
 export type * from './records.ts'

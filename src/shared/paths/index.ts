@@ -1,4 +1,5 @@
 export {
+  folderKey,
   isDocPath,
   isNetworkPath,
   LOCAL_FILE_MOST_BYTES,
@@ -6,5 +7,6 @@ export {
   LOOPBACK,
   normalizeUrl,
   QUEUE_SERVICE,
+  sameFolder,
 } from './paths.ts'
 export { extensionOf, IMAGE_EXTS, mimeFromExt } from './pictures.ts'

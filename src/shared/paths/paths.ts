@@ -31,4 +31,15 @@ export function normalizeUrl(raw: unknown): string {
   return `${LOOPBACK_START.test(url) ? 'http' : 'https'}://${url}`
 }
 
+/** One spelling for all ways to write a folder's path. */
+export const folderKey = (path: string): string =>
+  path
+    .replace(/[\\/]+/g, '/')
+    .replace(/\/$/, '')
+    .toLowerCase()
+
+/** An unknown folder is like no other. */
+export const sameFolder = (one: string | undefined, other: string | undefined): boolean =>
+  !!one && !!other && folderKey(one) === folderKey(other)
+
 export const isDocPath = (path: unknown): boolean => DOC_END.test(trimmed(path))

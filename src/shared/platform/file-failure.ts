@@ -13,6 +13,9 @@ const REASONS: Readonly<Record<string, string>> = {
   EDQUOT: 'на диске нет места',
   ENAMETOOLONG: 'имя слишком длинное',
   ELOOP: 'ссылки ведут по кругу',
+  E2BIG: 'слишком длинная команда',
+  // The engine refuses names with a NUL.
+  ERR_INVALID_ARG_VALUE: 'недопустимый знак в имени',
 }
 
 /** Why something could not be done with a file or folder, in words for the user. */

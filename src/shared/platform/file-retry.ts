@@ -16,6 +16,9 @@ const RENAMING: RetryRule = { codes: ['EPERM', 'EBUSY', 'EACCES'], waitsMs: [10,
 
 export const errorCode = (error: unknown): string => (error as NodeJS.ErrnoException | undefined)?.code ?? ''
 
+/** There is no such file or folder. */
+export const isMissing = (error: unknown): boolean => errorCode(error) === 'ENOENT'
+
 /** Blocks the thread: the synchronous twins serve the start and the quit, where nothing else may run in between. */
 const sleepSync = (ms: number) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
 

@@ -10,7 +10,8 @@ export type ImageAnswer = { ok: true; dataUrl: string; w?: number; h?: number } 
 
 const refuse = (error: string): ImageAnswer => ({ ok: false, error })
 
-const dataUrl = (mime: string, bytes: Buffer): string => `data:${mime};base64,${bytes.toString('base64')}`
+export const dataUrl = (mime: string, bytes: Uint8Array): string =>
+  `data:${mime};base64,${Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('base64')}`
 
 /** A local picture for a page, at most `maxPx` on its longest side; 0 leaves the file's own bytes. Never rejects. */
 export async function readImageData(path: string, maxPx: number): Promise<ImageAnswer> {

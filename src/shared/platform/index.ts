@@ -1,10 +1,17 @@
 export { extensionOf, mimeFromExt } from '#shared/paths'
-export { downloadChecked } from './download.ts'
+export { bytesUpTo, fileDigest, sha256 } from './bytes.ts'
 export { pickEnv, pidAlive } from './environment.ts'
 export { fileFailure } from './file-failure.ts'
 export { withFileLock } from './file-lock.ts'
-export { readTextRetry, readTextRetrySync, renameWithRetry, renameWithRetrySync, retry } from './file-retry.ts'
-export { readImageData } from './image.ts'
+export {
+  isMissing,
+  readTextRetry,
+  readTextRetrySync,
+  renameWithRetry,
+  renameWithRetrySync,
+  retry,
+} from './file-retry.ts'
+export { dataUrl, readImageData } from './image.ts'
 export {
   copyFileAtomic,
   readJsonSync,
@@ -19,7 +26,9 @@ export {
 } from './json-file.ts'
 export { atomicJsonFile, type JsonStore } from './json-store.ts'
 export { encodeFrame, NdjsonDecoder } from './ndjson.ts'
+export { isInside, pathKey } from './path-keys.ts'
 export { platform } from './platform.ts'
+export { shellWord } from './posix.ts'
 export { closeToOthers, PRIVATE_FILE, PRIVATE_FOLDER } from './private-folders.ts'
 export { SPAWN_MARK } from './process-marks.ts'
 export { socketTmpdir } from './socket-tmpdir.ts'

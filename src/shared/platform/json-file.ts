@@ -53,7 +53,7 @@ let tempCount = 0
 /** The process id keeps writers of several processes apart, the counter those of this one. */
 const tempFor = (path: string): string => `${path}.${process.pid}.${(++tempCount).toString(36)}.tmp`
 
-const isMissing = (error: unknown): boolean => ['ENOENT', 'ENOTDIR'].includes(errorCode(error))
+const isNowhere = (error: unknown): boolean => ['ENOENT', 'ENOTDIR'].includes(errorCode(error))
 
 function parseStored<T>(text: string, normalize?: Normalizer<T>): T | null {
   try {
@@ -79,7 +79,7 @@ function* readCandidates<T>(path: string, normalize?: Normalizer<T>): Generator<
   for (const candidate of [path, `${path}.bak`]) {
     const reading = yield candidate
     if ('error' in reading) {
-      if (isMissing(reading.error)) continue
+      if (isNowhere(reading.error)) continue
       blocked = true
       console.error(`[json-file] ${candidate} не читается: ${(reading.error as Error).message}`)
       continue

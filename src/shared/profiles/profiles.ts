@@ -1,10 +1,13 @@
-export interface ProfileView {
+export interface ProfileEntry {
   id: string
   name: string
   emoji: string
   createdAt: number
   usedAt?: number
   builtin?: true
+}
+
+export interface ProfileView extends ProfileEntry {
   root: string
   /** Ids of the categories that a copy from this profile would find something in. */
   hasData: string[]

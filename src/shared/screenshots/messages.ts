@@ -2,6 +2,7 @@ import {
   type Form,
   fields,
   flag,
+  numberOnly,
   numberOr,
   objectOnly,
   oneOf,
@@ -130,7 +131,7 @@ export interface ShotTargets {
   panes: ShotTarget[]
 }
 
-const finite: Form<number> = (value) => (Number.isFinite(value) ? Number(value) : 0)
+const finite: Form<number> = (value) => numberOnly(value) ?? 0
 
 const filledBox = fields<Box>({ x: finite, y: finite, w: finite, h: finite })
 const boxOrNull: Form<Box | null> = (value) => (objectOnly(value) ? filledBox(value) : null)

@@ -1,2 +1,2 @@
 export type * from './updates.ts'
-export type * from './windows.ts'
+export * from './windows.ts'

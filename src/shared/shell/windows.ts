@@ -6,6 +6,9 @@ export interface PageScale {
   dsf: number
 }
 
+/** Asks a page for its unsaved files: who has some adds their paths to the event's `detail`. */
+export const UNSAVED_FILES_EVENT = 'yelto:unsaved-files'
+
 /** Colours of a window's background and of its title bar's buttons, as "#rrggbb". */
 export interface ChromeColors {
   color: string

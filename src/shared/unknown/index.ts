@@ -1,1 +1,1 @@
-export { isRecord, messageOf } from './unknown.ts'
+export { isRecord, messageOf, objectIn, parsedOrNothing, stackOf } from './unknown.ts'

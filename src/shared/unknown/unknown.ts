@@ -4,5 +4,23 @@
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
+/** Nothing for a text that is no JSON: a line that was cut off, or a program's own words. */
+export function parsedOrNothing(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+/** The JSON object in what a model has answered, whatever words or marks stand around it. */
+export function objectIn(answer: string): Record<string, unknown> | undefined {
+  const value = parsedOrNothing(answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1))
+  return isRecord(value) ? value : undefined
+}
+
 /** What went wrong; not everything that is thrown is an error. */
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
+
+/** For a log. */
+export const stackOf = (error: unknown): string => (error instanceof Error && error.stack) || String(error)

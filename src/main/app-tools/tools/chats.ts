@@ -54,7 +54,7 @@ export const messageTool: Tool = {
   annotations: { readOnlyHint: false, destructiveHint: false, openWorldHint: false },
   run({ text }, { sendAgentMessage }, { caller }) {
     const [to, message] = [text('toAgentId'), text('text')]
-    if (!to || !message) throw new Error('Нужны получатель и текст')
+    if (!to || !message) throw new Error('Нужны получатель, текст и доступная служба сообщений')
     return sendAgentMessage(caller.agentId ?? '', to, message)
   },
 }

@@ -1,5 +1,6 @@
 import { SCROLL_DIRECTIONS, type ScrollDirection } from '#main/automation'
-import { objectOnly, oneOf, textOnly } from '#shared/forms'
+import { oneOf, textOnly } from '#shared/forms'
+import { objectIn } from '#shared/unknown'
 
 /** What can be done next. `input` is the label of one of the user's values: the model need not copy it. */
 export type Action =
@@ -54,15 +55,6 @@ function actionOf(given: Record<string, unknown>): Action | undefined {
       return { action: 'stuck', reason: textOnly(given.reason) ?? '' }
     default:
       return undefined
-  }
-}
-
-/** The JSON object in an answer, whatever words or marks stand around it. */
-export function objectIn(text: string): Record<string, unknown> | undefined {
-  try {
-    return objectOnly(JSON.parse(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)))
-  } catch {
-    return undefined
   }
 }
 

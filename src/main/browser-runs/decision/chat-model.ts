@@ -1,4 +1,5 @@
-import { objectOrEmpty, textOnly, textOrEmpty } from '#shared/forms'
+import { numberOnly, objectOrEmpty, textOnly, textOrEmpty } from '#shared/forms'
+import { parsedOrNothing } from '#shared/unknown'
 
 const ANSWER_TOKENS = 500
 const ERROR_LENGTH = 300
@@ -25,16 +26,14 @@ interface Place {
   fetch: Fetch
 }
 
-const countOf = (value: unknown): number => (Number.isFinite(value) ? Number(value) : 0)
+const countOf = (value: unknown): number => numberOnly(value) ?? 0
 
 /** What an error answer says of itself, in whichever of the usual forms. */
 function reasonOf(body: string): string {
-  try {
-    const { error, message } = objectOrEmpty(JSON.parse(body))
-    return textOnly(objectOrEmpty(error).message) ?? textOnly(error) ?? textOrEmpty(message)
-  } catch {
-    return body
-  }
+  const answer = parsedOrNothing(body)
+  if (answer === undefined) return body
+  const { error, message } = objectOrEmpty(answer)
+  return textOnly(objectOrEmpty(error).message) ?? textOnly(error) ?? textOrEmpty(message)
 }
 
 /** Any server that speaks the OpenAI chat-completions API: those on this computer do, and so do the services. */

@@ -1,6 +1,8 @@
 import type { LocalModelState } from '#shared/browser'
 import { objectOrEmpty, textOnly } from '#shared/forms'
+import { messageOf } from '#shared/unknown'
 import { type ChatModel, chatModel } from './chat-model.ts'
+import type { Vuzu } from './vuzu.ts'
 
 /** A server on this computer answers at once, or it is not there. */
 const LOOK_MS = 2000
@@ -28,28 +30,33 @@ interface Settings {
   model: string
 }
 
-/** The model server that the user runs on this computer. */
-export function createLocalModel(settings: () => Promise<Settings>) {
+const NO_SERVER = 'Локальная модель ещё не установлена. Запустите её сервер на этом компьютере и укажите адрес.'
+
+/** The model server that the user runs on this computer; without its address, the maker's own model. */
+export function createLocalModel(settings: () => Promise<Settings>, vuzu: Vuzu) {
   let known: { key: string; at: number; state: LocalModelState } | undefined
 
   async function look({ localUrl, model }: Settings): Promise<{ state: LocalModelState; found?: string }> {
-    if (!localUrl) {
-      const message = 'Локальная модель ещё не установлена. Запустите её сервер на этом компьютере и укажите адрес.'
-      return { state: { state: 'missing', message } }
-    }
+    const canInstall = false
     try {
       const models = await modelsAt(baseOf(localUrl))
       const found = models.includes(model) ? model : (models[0] ?? model)
-      return { state: { state: 'ready', message: `${found} · локально · без ключей` }, found }
+      return { state: { state: 'ready', message: `${found} · локально · без ключей`, canInstall }, found }
     } catch {
       const message = `Сервер модели по адресу ${localUrl} не отвечает. Запустите его и повторите.`
-      return { state: { state: 'error', message } }
+      return { state: { state: 'error', message, canInstall } }
     }
   }
 
-  return {
+  function own(): LocalModelState {
+    const state = vuzu.status()
+    return state.state === 'missing' && !state.canInstall ? { ...state, message: NO_SERVER } : state
+  }
+
+  const model = {
     async status(): Promise<LocalModelState> {
       const wanted = await settings()
+      if (!wanted.localUrl) return own()
       const key = `${wanted.localUrl} ${wanted.model}`
       if (known?.key !== key || Date.now() - known.at > KNOWN_FOR_MS) {
         known = { key, at: Date.now(), state: (await look(wanted)).state }
@@ -57,11 +64,28 @@ export function createLocalModel(settings: () => Promise<Settings>) {
       return known.state
     },
 
+    /** Answers at once; how far it is shows the status. A server of the user's is only looked for again. */
+    async install(): Promise<LocalModelState> {
+      known = undefined
+      const { localUrl } = await settings()
+      if (!localUrl && vuzu.status().canInstall) {
+        vuzu.install().catch((error) => console.error('[browser-run] install:', messageOf(error)))
+      }
+      return model.status()
+    },
+
+    async remove(): Promise<LocalModelState> {
+      await vuzu.remove()
+      return model.status()
+    },
+
     async connection(): Promise<ChatModel> {
       const wanted = await settings()
+      if (!wanted.localUrl) return chatModel({ ...(await vuzu.connection()), model: wanted.model, fetch: direct })
       const { state, found = wanted.model } = await look(wanted)
       if (state.state !== 'ready') throw new Error(state.message)
       return chatModel({ base: baseOf(wanted.localUrl), model: found, key: '', fetch: direct })
     },
   }
+  return model
 }

@@ -1,7 +1,9 @@
 // What an agent does in the page of its tab.
+
 import { readFile } from 'node:fs/promises'
 import type { ActionResult, PageFacts, SnapshotResult } from '#main/automation'
 import { ToolError } from '#main/rpc'
+import { numberOnly } from '#shared/forms'
 import type { BrowserCall, BrowserTool } from './browser-call.ts'
 import { choice, count, flag, list, object, ref, tabId, text } from './schema.ts'
 
@@ -26,8 +28,6 @@ async function outcome({ driver }: BrowserCall, result: ActionResult): Promise<s
 
 const cut = (value: string) =>
   value.length > VALUE_LENGTH ? `${value.slice(0, VALUE_LENGTH)}…\n(обрезано, всего символов: ${value.length})` : value
-
-const numberIn = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : undefined)
 
 function logLines({ tabs, paneId, tabId, args }: BrowserCall): string {
   const { messages = [], dropped = 0 } = tabs.logFor(paneId, tabId) ?? {}
@@ -147,7 +147,7 @@ export const PAGE_TOOLS: readonly BrowserTool[] = [
       tabId,
     }),
     async run(call) {
-      const [direction, amount] = [call.text('direction') || undefined, numberIn(call.args.amount)]
+      const [direction, amount] = [call.text('direction') || undefined, numberOnly(call.args.amount)]
       return outcome(call, await call.driver.scroll({ ref: call.text('ref') || undefined, direction, amount }))
     },
   },
@@ -173,7 +173,7 @@ export const PAGE_TOOLS: readonly BrowserTool[] = [
         text: call.text('text') || undefined,
         refGone: call.text('refGone') || undefined,
         urlMatches: call.text('urlMatches') || undefined,
-        ms: (numberIn(call.args.seconds) ?? WAIT_SECONDS) * 1000,
+        ms: (numberOnly(call.args.seconds) ?? WAIT_SECONDS) * 1000,
         signal: call.signal,
       })
       return `Дождался за ${(page.waitedMs / 1000).toFixed(1)} с. ${pageLine(page)}`

@@ -1,8 +1,9 @@
 import { realpath, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { isAbsolute, parse, relative, resolve } from 'node:path'
+import { isAbsolute, parse, resolve } from 'node:path'
 import { ToolError } from '#main/rpc'
 import { onlyTexts } from '#shared/forms'
+import { isInside } from '#shared/platform'
 import type { BrowserTool } from './browser-call.ts'
 import { list, object, ref, tabId, text } from './schema.ts'
 
@@ -16,17 +17,12 @@ export interface UploadScope {
   confirmUpload(files: string[], signal: AbortSignal): Promise<boolean>
 }
 
-const isInside = (folder: string, path: string): boolean => {
-  const way = relative(folder, path)
-  return way !== '' && !isAbsolute(way) && way.split(/[\\/]/)[0] !== '..'
-}
-
 const resolved = (path: string) => realpath(path).catch(() => '')
 
 /** A root as wide as the home folder would open everything that the agent must not give away. */
 async function soundRoots(roots: readonly string[]): Promise<string[]> {
   const [home = '', ...found] = await Promise.all([homedir(), ...roots.filter(Boolean)].map(resolved))
-  const isTooWide = (root: string) => root === home || root === parse(root).root || isInside(root, home)
+  const isTooWide = (root: string) => root === home || root === parse(root).root || isInside(root, home, false)
   return found.filter((root) => root && !isTooWide(root))
 }
 
@@ -48,7 +44,7 @@ export const uploadTool = ({ uploadRoots, confirmUpload }: UploadScope): Browser
     const roots = await uploadRoots(caller.paneId, caller.workspaceId)
     const files = await Promise.all(paths.map((path) => fileAt(path, roots[0] ?? '')))
     const allowed = await soundRoots(roots)
-    const outside = files.filter((file) => !allowed.some((root) => isInside(root, file)))
+    const outside = files.filter((file) => !allowed.some((root) => isInside(root, file, false)))
     if (outside.length > 0 && !(await confirmUpload(outside, signal).catch(() => false))) {
       throw new ToolError('denied', DENIED)
     }

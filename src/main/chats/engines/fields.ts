@@ -1,4 +1,4 @@
-import { textOnly } from '#shared/forms'
+import { onlyObjects, textOnly } from '#shared/forms'
 import { isRecord } from '#shared/unknown'
 import type { EngineTurn } from '../engine.ts'
 
@@ -8,13 +8,11 @@ export type Fields = Record<string, unknown>
 
 export const recordOnly = (value: unknown): Fields | undefined => (isRecord(value) ? value : undefined)
 
-export const recordsIn = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : [])
-
 /** The first of the values that is a text with something in it. */
 export const firstText = (...values: unknown[]): string | undefined => values.map(textOnly).find(Boolean)
 
 export const optionsIn = (value: unknown) =>
-  recordsIn(value).map(({ label, description }) => ({
+  onlyObjects(value).map(({ label, description }) => ({
     label: textOnly(label) ?? '',
     description: textOnly(description),
   }))

@@ -1,6 +1,7 @@
 import { agentHomes, createPacer, known, type SessionRef, type SessionRegistry, singleFlight } from '#main/sessions'
 import { unreadableTotal } from '#shared/canon'
 import type { ConversationLink, SessionList, SessionListRow } from '#shared/conversations'
+import { folderKey } from '#shared/paths'
 import { messageOf } from '#shared/unknown'
 import { derivedConversationId, entryKey, entryOf, PROVIDERS } from '../providers.ts'
 import type { Labels } from '../store/labels.ts'
@@ -31,8 +32,6 @@ interface SessionListsDeps {
   /** A list was answered without a program that has been listed since. */
   listsStale(): void
 }
-
-const folderKey = (folder: string): string => folder.replaceAll('\\', '/').replace(/\/+$/, '').toLowerCase()
 
 const rowOf = ({ sessionId, ...ref }: SessionRef, conversationId: string, link?: ConversationLink): SessionListRow => ({
   ...ref,

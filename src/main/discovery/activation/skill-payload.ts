@@ -1,7 +1,6 @@
 import { lstat, readdir, readFile, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
-import { fileDigest } from '#main/git'
-import { sha256 } from '../digest.ts'
+import { fileDigest, sha256 } from '#shared/platform'
 
 const MIB = 1024 * 1024
 const MOST = { depth: 20, entries: 2000, fileBytes: 8 * MIB, bytes: 32 * MIB, text: 128_000 }

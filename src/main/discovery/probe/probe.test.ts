@@ -9,9 +9,8 @@ import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { McpServerRecord } from '#shared/library'
-import { platform } from '#shared/platform'
+import { platform, sha256 } from '#shared/platform'
 import { freePort } from '../../../../tests/free-port.ts'
-import { sha256 } from '../digest.ts'
 import { type ProbeRequest, probeMcp } from './probe.ts'
 
 const EVERYTHING = createRequire(import.meta.url).resolve('@modelcontextprotocol/server-everything/dist/index.js')

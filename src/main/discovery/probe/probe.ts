@@ -7,8 +7,7 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import { ListToolsResultSchema } from '@modelcontextprotocol/sdk/types.js'
 import { settledWithin } from '#shared/async'
 import type { McpServerRecord } from '#shared/library'
-import { platform, SPAWN_MARK } from '#shared/platform'
-import { sha256 } from '../digest.ts'
+import { platform, SPAWN_MARK, sha256 } from '#shared/platform'
 import { discoveryEnvName } from '../names.ts'
 import { guardedFetch, MAX_RESPONSE, type Reach, webAddress } from './guarded-fetch.ts'
 

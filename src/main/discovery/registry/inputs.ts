@@ -1,6 +1,7 @@
 import { ownVariable } from '#main/library'
+import { listOrEmpty } from '#shared/forms'
 import type { CatalogInput } from '#shared/library'
-import { fieldsOf, lineOf, listOf } from './rows.ts'
+import { fieldsOf, lineOf } from './rows.ts'
 
 const MOST_INPUTS = 32
 const VALUE = 2000
@@ -22,7 +23,7 @@ export function createInputs(itemId: string) {
   function place(specification: unknown, key: string, secret: boolean): string {
     const { value, variables, isSecret, isRequired, description, format, choices } = fieldsOf(specification)
     refuseUnless(specification === fieldsOf(specification) && inputs.length < MOST_INPUTS)
-    refuseUnless(listOf(choices).length === 0 && (format === undefined || format === 'string'))
+    refuseUnless(listOrEmpty(choices).length === 0 && (format === undefined || format === 'string'))
 
     if (value !== undefined) {
       const text = lineOf(value, VALUE)

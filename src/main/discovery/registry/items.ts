@@ -1,9 +1,10 @@
 import { configuration } from '#main/platform'
+import { listOrEmpty } from '#shared/forms'
 import type { CatalogItem, McpServerRecord } from '#shared/library'
-import { sha256 } from '../digest.ts'
+import { sha256 } from '#shared/platform'
 import { discoveryEnvName, namesSecret, steersConnection } from '../names.ts'
 import { createInputs, type Inputs, Refused, refuseUnless } from './inputs.ts'
-import { addressOf, fieldsOf, lineOf, listOf, type ServerRow, serverRow } from './rows.ts'
+import { addressOf, fieldsOf, lineOf, type ServerRow, serverRow } from './rows.ts'
 
 const MOST = { rows: 150, choices: 8, headers: 32, variables: 32, arguments: 40 }
 
@@ -26,7 +27,7 @@ interface Choice {
 function placeAll(list: unknown, most: number, { place }: Inputs, allowed: (name: string) => boolean) {
   const placed: Record<string, string> = {}
   const seen = new Set<string>()
-  for (const specification of listOf(list).slice(0, most)) {
+  for (const specification of listOrEmpty(list).slice(0, most)) {
     const name = lineOf(fieldsOf(specification).name)
     refuseUnless(allowed(name) && !seen.has(name.toLowerCase()))
     seen.add(name.toLowerCase())
@@ -61,11 +62,11 @@ function packageChoice(entry: unknown, npmRegistry: string, inputs: Inputs): Cho
   const identifier = lineOf(rest.identifier)
   const version = lineOf(rest.version)
   refuseUnless(npmRegistry && registryType === 'npm' && fieldsOf(transport).type === 'stdio')
-  refuseUnless((!runtimeHint || runtimeHint === 'npx') && listOf(runtimeArguments).length === 0 && !fileSha256)
+  refuseUnless((!runtimeHint || runtimeHint === 'npx') && listOrEmpty(runtimeArguments).length === 0 && !fileSha256)
   refuseUnless(!registryBaseUrl || lineOf(registryBaseUrl).replace(/\/$/, '') === npmRegistry)
   refuseUnless(PACKAGE.test(identifier) && EXACT_VERSION.test(version))
 
-  const own = listOf(rest.packageArguments).slice(0, MOST.arguments).flatMap(argumentsOf)
+  const own = listOrEmpty(rest.packageArguments).slice(0, MOST.arguments).flatMap(argumentsOf)
   const args = ['--yes', `--registry=${npmRegistry}`, `${identifier}@${version}`, ...own]
   const env = placeAll(rest.environmentVariables, MOST.variables, inputs, discoveryEnvName)
   return { runtime: 'npx', mcpJson: { command: 'npx', args, env }, pins: { version, package: identifier } }

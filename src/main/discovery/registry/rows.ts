@@ -1,5 +1,6 @@
 // What the public list of MCP servers answers, read without trust.
 
+import { listOrEmpty } from '#shared/forms'
 import { isRecord } from '#shared/unknown'
 
 /** The key under which the list states what it knows of an entry itself. */
@@ -10,8 +11,6 @@ const CONTROL = /[\0-\x1f]/
 export type Fields = Record<string, unknown>
 
 export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {})
-export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-
 /** Anything that is no short text of one line counts as empty. */
 export const lineOf = (value: unknown, longest = TEXT): string =>
   typeof value === 'string' && value.length <= longest && !CONTROL.test(value) ? value : ''
@@ -54,7 +53,7 @@ export function serverRow(row: unknown): ServerRow | undefined {
     title: lineOf(texts.title, 100),
     updatedAt: lineOf(official.updatedAt),
     repository: fieldsOf(repository).url,
-    remotes: listOf(remotes),
-    packages: listOf(packages),
+    remotes: listOrEmpty(remotes),
+    packages: listOrEmpty(packages),
   }
 }

@@ -1,6 +1,7 @@
+import { fetchBySystemProxy } from '#main/network'
 import { configuration, outputOf } from '#main/platform'
 import type { CatalogItem } from '#shared/library'
-import { platform } from '#shared/platform'
+import { bytesUpTo, platform } from '#shared/platform'
 import { registryItems } from './items.ts'
 import { fieldsOf } from './rows.ts'
 
@@ -11,23 +12,11 @@ const PAGE_BYTES = 4 * 1024 * 1024
 const PAGE_MS = 15_000
 const LONGEST_CURSOR = 2000
 
-async function textOf(body: ReadableStream<Uint8Array>): Promise<string> {
-  const pieces: Uint8Array[] = []
-  let bytes = 0
-  // Leaving the loop ends the transfer.
-  for await (const piece of body) {
-    bytes += piece.length
-    if (bytes > PAGE_BYTES) throw new Error('Ответ реестра слишком большой')
-    pieces.push(piece)
-  }
-  return Buffer.concat(pieces).toString('utf8')
-}
-
 async function pageOf(search: string, cursor: string) {
   const url = new URL(`${configuration.mcpRegistry}/v0.1/servers`)
   const query = { search, version: 'latest', limit: String(PAGE_ROWS), ...(cursor && { cursor }) }
   url.search = new URLSearchParams(query).toString()
-  const response = await fetch(url, {
+  const response = await fetchBySystemProxy(url.href, {
     headers: { Accept: 'application/json' },
     credentials: 'omit',
     redirect: 'error',
@@ -38,7 +27,9 @@ async function pageOf(search: string, cursor: string) {
     throw new Error('MCP Registry недоступен; список не считается пустым')
   }
   if (!response.body) throw new Error('Пустой ответ MCP Registry')
-  const { servers, metadata } = fieldsOf(JSON.parse(await textOf(response.body)))
+  const page = await bytesUpTo(response.body, PAGE_BYTES)
+  if (!page) throw new Error('Ответ реестра слишком большой')
+  const { servers, metadata } = fieldsOf(JSON.parse(page.toString('utf8')))
   if (!Array.isArray(servers) || servers.length > PAGE_ROWS) throw new Error('Некорректный ответ MCP Registry')
   return { rows: servers as unknown[], next: fieldsOf(metadata).nextCursor }
 }

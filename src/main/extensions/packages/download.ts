@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { fetchBySystemProxy } from '#main/network'
 import { configuration } from '#main/platform'
 import { MAX_PACKAGE_BYTES } from './limits.ts'
 
@@ -22,7 +23,7 @@ export async function downloadCatalogExtension(
   let size = 0
   try {
     const signal = AbortSignal.timeout(DOWNLOAD_MS)
-    const { ok, body } = await fetch(url, { redirect: 'error', credentials: 'omit', signal })
+    const { ok, body } = await fetchBySystemProxy(url.href, { redirect: 'error', credentials: 'omit', signal })
     for await (const piece of (ok && body) || []) {
       size += piece.length
       // Leaving the loop cancels the download.

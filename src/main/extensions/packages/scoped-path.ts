@@ -1,9 +1,7 @@
 import { lstat, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isInside } from '#main/files'
+import { isInside, isMissing } from '#shared/platform'
 import { packagePath } from './package-path.ts'
-
-const isMissing = (error: unknown) => (error as NodeJS.ErrnoException).code === 'ENOENT'
 
 /**
  * The path of a file inside a folder. Fails for a way out of it, and for a link anywhere on the way. `writing`: the file

@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto'
 import { resolve } from 'node:path'
 import type { ExtensionTool } from '#shared/library'
+import { sha256 } from '#shared/platform'
 import type { Ask } from '../manager/questions.ts'
 import type { Runs } from '../manager/runs.ts'
 import type { ExtensionRecord, ExtensionStore, PackageChecks } from '../packages/index.ts'
@@ -28,8 +28,7 @@ export interface ToolCallDeps {
   ask: Ask
 }
 
-const nameOf = (extension: string, tool: string) =>
-  `ext_${createHash('sha256').update(extension).digest('hex').slice(0, 16)}__${tool}`
+const nameOf = (extension: string, tool: string) => `ext_${sha256(extension).slice(0, 16)}__${tool}`
 
 const toolsIn = ({ manifest: { id, tools = [] } }: ExtensionRecord): OfferedTool[] =>
   tools.map((tool) => ({ name: nameOf(id, tool.id), extension: id, tool }))

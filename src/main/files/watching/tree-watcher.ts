@@ -2,6 +2,7 @@ import { type FSWatcher, watch } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { serialQueue } from '#shared/async'
+import { isMissing } from '#shared/platform'
 import { messageOf } from '#shared/unknown'
 import { isNoise } from '../names.ts'
 
@@ -69,7 +70,7 @@ function watchByFolder(root: string, { changed, lost }: TreeListener): TreeWatch
       return [child]
     } catch (error) {
       // A folder that has gone again is no failure, and the others are watched all the same.
-      if (warned || (error as NodeJS.ErrnoException).code === 'ENOENT') return []
+      if (warned || isMissing(error)) return []
       warned = true
       console.warn(`[files] в ${root} видны не все изменения:`, messageOf(error))
       return []

@@ -1,4 +1,4 @@
-import { textOrEmpty } from '#shared/forms'
+import { objectOrEmpty, textOrEmpty } from '#shared/forms'
 import type { ModelOption, ModelProvider } from '#shared/harness'
 import { normalizeModels } from './normalize.ts'
 
@@ -15,8 +15,6 @@ export interface Dialogue {
 const MAX_PAGES = 100
 const PAGE = { limit: 100, includeHidden: false }
 
-const asMessage = (value: unknown): Message => (typeof value === 'object' && value !== null ? (value as Message) : {})
-
 /** The protocol of Codex's app server. */
 function codexDialogue(send: (request: object) => void): Dialogue {
   const entries: unknown[] = []
@@ -29,13 +27,13 @@ function codexDialogue(send: (request: object) => void): Dialogue {
     hello: { id, method: 'initialize', params: { clientInfo: { name: 'yeltocode_models', version: '1.0.0' } } },
     take(message) {
       if (message.method !== undefined || message.id !== id) return undefined
-      if (message.error) throw new Error(textOrEmpty(asMessage(message.error).message) || 'Codex: ошибка каталога')
+      if (message.error) throw new Error(textOrEmpty(objectOrEmpty(message.error).message) || 'Codex: ошибка каталога')
       if (id === 1) {
         send({ method: 'initialized' })
         ask(PAGE)
         return undefined
       }
-      const { data, nextCursor: cursor } = asMessage(message.result)
+      const { data, nextCursor: cursor } = objectOrEmpty(message.result)
       if (!Array.isArray(data)) throw new Error('Codex не вернул список моделей')
       entries.push(...data)
       if (cursor === undefined || cursor === null || cursor === '') return normalizeModels('codex', entries)
@@ -58,10 +56,10 @@ function claudeDialogue(): Dialogue {
     args: [...flags.split(' '), '{"mcpServers":{}}'],
     hello: { type: 'control_request', request_id: id, request: { subtype: 'initialize' } },
     take({ type, response }) {
-      const answer = asMessage(response)
+      const answer = objectOrEmpty(response)
       if (type !== 'control_response' || answer.request_id !== id) return undefined
       if (answer.subtype === 'error') throw new Error(textOrEmpty(answer.error) || 'Claude: ошибка каталога')
-      return normalizeModels('claude', asMessage(answer.response).models)
+      return normalizeModels('claude', objectOrEmpty(answer.response).models)
     },
   }
 }

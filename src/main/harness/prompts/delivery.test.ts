@@ -95,6 +95,20 @@ test('text and Enter go apart, and two prompts never mix', async () => {
   ])
 })
 
+test('a program that is held up reads the text before the Enter', async () => {
+  screen.output = '❯ '
+  setTimeout(() => Object.assign(screen, { output: '❯ задача' }), 2000)
+  expect(await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true }))).toEqual([true, 2700])
+  expect(typed.map(({ at }) => at)).toEqual([0, 2700])
+})
+
+test('what a program at work draws meanwhile does not pass for the text', async () => {
+  Object.assign(screen, { output: 'Working (1s)', input: 'free' })
+  setTimeout(() => Object.assign(screen, { output: 'Working (2s)' }), 300)
+  setTimeout(() => Object.assign(screen, { input: 'draft' }), 2000)
+  expect(await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true }))).toEqual([true, 2700])
+})
+
 test.each([
   {
     state: { input: 'draft' },

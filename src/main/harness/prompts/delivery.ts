@@ -14,6 +14,8 @@ const QUIET_MS = 1200
 const QUIET_UNCHANGED_MS = 2 * QUIET_MS
 /** Agent programs take an Enter that follows at once for a part of the paste. */
 const SUBMIT_DELAY_MS = 450
+/** A busy machine may hold a program up for longer, which then reads text and Enter at once. */
+const TAKEN_CEILING_MS = 5000
 /** The same pause for a short command. */
 const COMMAND_ENTER_DELAY_MS = 350
 const INPUT_REREADS = 6
@@ -170,8 +172,10 @@ export class PromptDelivery {
       return false
     }
     this.refusals.delete(paneId)
+    const before = this.probe.readBuffer(paneId)
     if (!sendText(paneId, prompt, false)) return false
     await pause(this.clock, SUBMIT_DELAY_MS)
+    await this.textTaken(paneId, before)
     // A program that was ending when the text was typed has left it to its shell.
     if (await this.probe.agentEnded(paneId)) {
       this.refusals.set(paneId, AGENT_ENDED)
@@ -182,6 +186,20 @@ export class PromptDelivery {
       return false
     }
     return sendText(paneId, '', true)
+  }
+
+  /** A program draws what it has read. One that has drawn nothing at all yet can't be judged by that. */
+  private async textTaken(paneId: string, before: string): Promise<void> {
+    const isTaken = () => {
+      // A program at work draws all the time: where its input box can be read, only that counts.
+      const state = this.inputState(paneId)
+      return state === null ? this.probe.readBuffer(paneId) !== before : state !== 'free'
+    }
+    if (!before || isTaken()) return
+    for (let waited = SUBMIT_DELAY_MS; waited < TAKEN_CEILING_MS && !isTaken(); waited += POLL_MS) {
+      await pause(this.clock, POLL_MS)
+    }
+    await pause(this.clock, SUBMIT_DELAY_MS)
   }
 
   /** A program at work may ask while the text is typed: the Enter must not answer it. The text waits in its box. */

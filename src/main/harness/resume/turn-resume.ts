@@ -1,3 +1,4 @@
+import { objectOrEmpty } from '#shared/forms'
 import type { AgentStatus, TurnAgent, TurnOffer } from '#shared/harness'
 import { HARNESS_CAPS, isHarnessId } from '#shared/harness'
 import type { Clock } from '../clock.ts'
@@ -56,7 +57,7 @@ export class TurnResume {
 
   /** Reads what the last run left; answers the panes that go on by themselves. */
   load(): string[] {
-    const file = asRecord(this.readStore())
+    const file = objectOrEmpty(this.readStore())
     for (const [paneId, entry] of this.freshEntries(file.offer, OFFER_TTL_MS)) this.offered.set(paneId, entry)
     const goesOn = new Map(file.update === true ? this.freshEntries(file.panes, RESUME_TTL_MS) : [])
     for (const [paneId, entry] of this.freshEntries(file.panes, OFFER_TTL_MS)) {
@@ -188,13 +189,10 @@ export class TurnResume {
 
   private freshEntries(value: unknown, ttlMs: number): [string, TurnEntry][] {
     const now = this.deps.clock.now()
-    return Object.entries(asRecord(value)).flatMap(([paneId, entry]) => {
-      const { agent, seenAt } = asRecord(entry)
+    return Object.entries(objectOrEmpty(value)).flatMap(([paneId, entry]) => {
+      const { agent, seenAt } = objectOrEmpty(entry)
       if (!isTurnAgent(agent) || typeof seenAt !== 'number') return []
       return seenAt >= now - ttlMs && seenAt <= now + CLOCK_SLACK_MS ? [[paneId, { agent, seenAt }]] : []
     })
   }
 }
-
-const asRecord = (value: unknown): Record<string, unknown> =>
-  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}

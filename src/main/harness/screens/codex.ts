@@ -18,6 +18,8 @@ const WORKING_FOOTER = /[·•]\s*esc to interrupt\b/i
 /** Prompts that wait for the end of the turn stand between the working line and the input line. */
 const QUEUED = /^(?:↳\s|[•·●◦*]\s+Messages to be submitted\b)/i
 const FOOTER = /context left|\? for shortcuts|\bgpt-|\bo[134]\b|\b(?:minimal|low|medium|high|xhigh|max|ultra)\s*[·•]/i
+const HEADER = /^\s*>_ OpenAI Codex \(v/
+const WAITS_FOR_START = /^Waiting for startup\b/
 const NET_FAILURE = /^■\s+(stream disconnected before completion.*)$/i
 
 const isPrompt = (row: string): boolean => /^[›❯]\s/.test(row) || row === '›'
@@ -29,6 +31,14 @@ const tailOf = (rows: Rows, length: number): string[] =>
     .filter((row) => row && !isRule(row) && !QUEUED.test(row))
     .slice(-length)
 
+/**
+ * Codex draws its input line before it has a session, and may still ask whether it can trust the folder: what is typed
+ * until then is held back or answers that question. The names of model and folder below the line come last.
+ */
+const isStarting = (rows: Rows, below: readonly string[]): boolean =>
+  below.some((row) => WAITS_FOR_START.test(row)) ||
+  (below.length === 1 && below[0] === '? for shortcuts' && rows.some((row) => HEADER.test(row)))
+
 /** What Codex does by its screen; nothing when the screen does not tell. */
 export function codexScreenStatus(rows: Rows): AgentStatus | undefined {
   const tail = tailOf(rows, STATUS_ROWS)
@@ -39,6 +49,7 @@ export function codexScreenStatus(rows: Rows): AgentStatus | undefined {
   if (tail.slice(Math.max(0, prompt - ABOVE_PROMPT), prompt).some((row) => WORKING.test(row))) return 'working'
   const below = tail.slice(prompt + 1)
   if (below.some((row) => WORKING_FOOTER.test(row))) return 'working'
+  if (isStarting(rows, below)) return undefined
   return below.some((row) => FOOTER.test(row)) ? 'idle' : undefined
 }
 

@@ -1,4 +1,5 @@
 import type { LimitNotice } from '#shared/limits'
+import { foldSpaces } from '#shared/texts'
 import { parseLimitReset } from './limit-reset.ts'
 import { isPromptRow, latestResponse, type Rows, screenLines } from './rows.ts'
 
@@ -42,7 +43,7 @@ const unknownWhen = (found: boolean): Limit | undefined => (found ? { kind: 'unk
 
 /** Which limit Claude Code means by the words that it puts before "limit". */
 function claudeKind(words: string): Limit {
-  const name = words.replace(/\s+/g, ' ').trim()
+  const name = foldSpaces(words)
   const lower = name.toLowerCase()
   if (lower === 'session' || lower === 'weekly') return { kind: lower }
   if (lower === '5-hour') return { kind: 'session' }

@@ -1,7 +1,7 @@
 import type { Rows } from './rows.ts'
 
 const ASKS =
-  /Would you like to|Do you want to|Do you trust|Trust this folder\?|Permission required|^Allow the .+ to run tool/
+  /Would you like to|Do you want to|Do you trust|Trust this folder\?|Make auto mode your default|Permission required|^Allow the .+ to run tool/
 const CHOICE = /^(?:[›❯>]\s|\d+\.\s|Allow once|Yes$)/
 
 /** The words of the question that an agent program shows, without its choices; empty when there is none. */

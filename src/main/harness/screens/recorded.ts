@@ -122,6 +122,19 @@ ${RULE}
 
   enter to confirm · esc to cancel
 `),
+  /** It takes the place of the input box a moment after that was drawn. */
+  autoMode: claudeDialog(`
+${RULE}
+  Make auto mode your default permission mode?
+
+  Auto mode lets Claude handle permission prompts automatically. Claude checks
+  each tool call for risky actions and prompt injection before executing.
+
+  ❯ Yes, set auto mode as my default permission mode
+    No, keep accept edits
+
+  enter to confirm · esc to decline
+`),
   userQuestion: claudeDialog(`
 ❯ уточни Удалить базу?
 
@@ -179,6 +192,15 @@ const codexFrame = (hints: string, ...above: string[]): string[] => [
   `  ${hints}`,
 ]
 
+const codexStart = (input: string, ...below: string[]): string[] => [
+  '  >_ OpenAI Codex (v0.177.3)',
+  '     ~/project',
+  RULE,
+  input,
+  RULE,
+  ...below,
+]
+
 export const CODEX = {
   ready: ['› думай 1', '', '• Готово: думай 1', '', ...codexBox()],
   draft: codexBox('черновик'),
@@ -222,6 +244,8 @@ export const CODEX = {
   failed: ['› упади', '', '■ stream disconnected before completion: error sending request for url', '', ...codexBox()],
   limit: ['› ещё раз', '', "■ You've hit your usage limit. Upgrade to Pro or try again at 5:00 PM.", '', ...codexBox()],
   starting: ['>_ OpenAI Codex (v0.162.1)', '   model: gpt-5.5 medium'],
+  withoutSession: codexStart('› Ask Codex to do anything', '  ? for shortcuts'),
+  heldBack: codexStart('› думай 1', '  gpt-6-sol default · ~/project', '  Waiting for startup  · esc cancel'),
   framed: codexFrame('← for agents · ? for shortcuts', '• Готово: думай 1', '', '  Worked for 3s • 6:55 AM'),
   hooksRun: codexFrame('← for agents · ? for shortcuts', '◦ Working (7s • esc to interrupt) · Running hook'),
   queued: codexFrame(

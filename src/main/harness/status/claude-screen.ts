@@ -47,7 +47,7 @@ interface Watch {
 }
 
 interface Pane {
-  /** The start is over: the input box was seen, or the program refused to run. */
+  /** The start is over: a first line was sent from the input box, or the program refused to run. */
   started?: boolean
   /** a dialog has taken the place of the input box */
   asks?: boolean
@@ -62,6 +62,7 @@ export class ClaudeScreenStatus {
 
   input(paneId: string, data: string): void {
     const { statusOf, rows } = this.deps
+    if (/[\r\n]/.test(data) && claudeInputBox(rows(paneId))) this.pane(paneId).started = true
     if (STOP_KEYS.includes(data)) {
       const stopsTurn = this.pane(paneId).watch?.stopsTurn || claudeBusy(rows(paneId)) === 'working'
       this.watch(paneId, CLAUDE_INTERRUPT_WINDOW_MS, stopsTurn)
@@ -77,11 +78,11 @@ export class ClaudeScreenStatus {
       if (status?.event === START_QUESTION) record(paneId, 'idle', 'ClaudeScreen')
       // A dialog can also be answered with the mouse, which sends no key.
       else if (pane.asks && !pane.watch && isOpenQuestion(status)) this.watch(paneId, CLAUDE_ANSWER_WINDOW_MS)
-      pane.started = true
       pane.asks = false
     } else {
       pane.asks ||= claudeBusy(rows) === 'waiting'
-      if (!pane.started && !statusOf(paneId)) this.readStart(paneId, pane, rows)
+      // A program that wakes from its sleep has the status with which it fell asleep.
+      if (!pane.started && (statusOf(paneId)?.status ?? 'idle') === 'idle') this.readStart(paneId, pane, rows)
     }
     this.look(paneId, rows)
   }

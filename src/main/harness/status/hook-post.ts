@@ -1,4 +1,4 @@
-import { textOrEmpty } from '#shared/forms'
+import { numberOnly, textOrEmpty } from '#shared/forms'
 import type { ClaudeHookPost } from '../claude-hooks.ts'
 
 const TOOL_EVENTS = ['PreToolUse', 'PostToolUse', 'PostToolUseFailure', 'PermissionDenied']
@@ -15,7 +15,7 @@ const WAITING_NOTIFICATIONS = [
   'quota_auto_resume_stale',
 ]
 
-const time = (value: unknown): number => (typeof value === 'number' && Number.isFinite(value) ? value : 0)
+const time = (value: unknown): number => numberOnly(value) ?? 0
 
 /** Any program of the user can post: what is missing or of another kind reads as empty. */
 export function readClaudeHook(body: unknown): ClaudeHookPost {

@@ -116,10 +116,24 @@ it('takes no earlier key for the answer to a question whose dialog is not drawn 
   expect(events()).toEqual([])
 })
 
+it('calls the human to a question with which Claude Code wakes from its sleep', () => {
+  claudeHook('Stop')
+  runtime.attach('p', CLAUDE_PANE)
+  show('claude', NEW_CLAUDE.trust.rows)
+  expect(events()).toEqual(['waiting ClaudeStartQuestion'])
+})
+
 it('calls the human to the questions at the start of Claude Code, but not to a list that he opened', () => {
   runtime.attach('p', CLAUDE_PANE)
-  for (const screen of ['trust', 'key', 'suggestion', 'models'] as const) show('claude', NEW_CLAUDE[screen].rows)
-  expect(events()).toEqual(['waiting ClaudeStartQuestion', 'idle ClaudeScreen'])
+  const shows = (...screens: (keyof typeof NEW_CLAUDE)[]) => {
+    for (const screen of screens) show('claude', NEW_CLAUDE[screen].rows)
+  }
+  shows('trust', 'key', 'suggestion', 'autoMode', 'suggestion')
+  const asked = ['waiting ClaudeStartQuestion', 'idle ClaudeScreen']
+  expect(events()).toEqual([...asked, ...asked])
+  runtime.input('p', '\r')
+  shows('models', 'autoMode')
+  expect(events()).toEqual([...asked, ...asked])
   expect(messages[0]).toMatch(/^Trust this folder\?/)
 })
 

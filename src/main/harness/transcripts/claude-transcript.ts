@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { claudeUserWords, readTailText } from '#main/sessions'
-import { isRecord } from '#shared/unknown'
+import { onlyObjects } from '#shared/forms'
+import { isRecord, parsedOrNothing } from '#shared/unknown'
 import { fullText } from './plain-text.ts'
 
 const TAIL_BYTES = 512 * 1024
@@ -27,15 +28,6 @@ export interface LastExchange {
   answer: string
 }
 
-function parsed(line: string): Json | undefined {
-  try {
-    const value: unknown = JSON.parse(line)
-    return isRecord(value) ? value : undefined
-  } catch {
-    return undefined // the first line of a tail is cut, the last one may still be written
-  }
-}
-
 function* linesUpwards(tail: string) {
   for (let end = tail.length; end > 0; ) {
     const start = tail.lastIndexOf('\n', end - 1) + 1
@@ -47,16 +39,16 @@ function* linesUpwards(tail: string) {
 
 function* recordsUpwards(tail: string) {
   for (const line of linesUpwards(tail)) {
-    const record = parsed(line)
-    if (record) yield record
+    // The first line of a tail is cut, the last one may still be written.
+    const record = parsedOrNothing(line)
+    if (isRecord(record)) yield record
   }
 }
 
 const messageOf = ({ message }: Json): Json => (isRecord(message) ? message : {})
-const listOf = (value: unknown): Json[] => (Array.isArray(value) ? value.filter(isRecord) : [])
 const blocksOf = (record: Json): Json[] | undefined => {
   const { content } = messageOf(record)
-  return Array.isArray(content) ? listOf(content) : undefined
+  return Array.isArray(content) ? onlyObjects(content) : undefined
 }
 const isText = (value: unknown): value is string => typeof value === 'string'
 const textsOf = (blocks: readonly Json[] = []): string[] =>
@@ -97,8 +89,8 @@ export const lastAssistantFromTranscript = async (path: string): Promise<string>
 export function completedClaudeTurn(tail: string): CompletedTurn | undefined {
   let closed: Json | undefined
   for (const line of linesUpwards(tail)) {
-    const record = parsed(line)
-    if (!record || record.type === 'user') return undefined
+    const record = parsedOrNothing(line)
+    if (!isRecord(record) || record.type === 'user') return undefined
     if (record.type === 'system' && record.subtype === 'turn_duration') {
       if (Number(record.pendingBackgroundAgentCount) > 0 || Number(record.pendingWorkflowCount) > 0) return undefined
       closed = record
@@ -148,11 +140,11 @@ const isQuestion = (block: Json): block is Json & { id: string } =>
   block.type === 'tool_use' && block.name === 'AskUserQuestion' && isText(block.id)
 
 function questionTexts({ input }: Json): string[] {
-  const asked = listOf(isRecord(input) ? input.questions : undefined)
+  const asked = onlyObjects(isRecord(input) ? input.questions : undefined)
   return asked
     .flatMap(({ question, options }) => [
       question,
-      ...listOf(options).flatMap(({ label, description, preview }) => [label, description, preview]),
+      ...onlyObjects(options).flatMap(({ label, description, preview }) => [label, description, preview]),
     ])
     .filter((text): text is string => isText(text) && text.trim() !== '')
 }

@@ -1,23 +1,31 @@
 const FULL_LEN = 4000
 
 const OPERATING_SYSTEM_COMMAND = /\x1b\][\s\S]*?(?:\x07|\x1b\\)/g
+/** Full-screen programs move the cursor where others print blanks and line breaks. */
+const CURSOR_RIGHT = /\x1b\[\d*C/g
+const CURSOR_TO_PLACE = /\x1b\[[\d;]*H/g
 const ESCAPE_SEQUENCE = /\x1b[[\]()#;?]*[\d;]*[A-Za-z]/g
 const CLEAR_SCREEN = '\x1b[2J'
 const CONTROLS = /[\x00-\x08\x0b\x0c\x0e-\x1f\x7f]/g
 const BOX = /[│┃║╭╮╰╯─━═┌┐└┘]/g
 
 /** An answer as pages show it, and as two copies of one answer are compared. */
-export function fullText(text: string, length = FULL_LEN): string {
+export function fullText(text: string): string {
   const tidy = text
     .replace(/\r\n?/g, '\n')
     .replace(/[ \t]+$/gm, '')
     .replace(/\n{3,}/g, '\n\n')
     .trim()
-  return tidy.length > length ? `${tidy.slice(0, length - 1).trimEnd()}…` : tidy
+  return tidy.length > FULL_LEN ? `${tidy.slice(0, FULL_LEN - 1).trimEnd()}…` : tidy
 }
 
 const stripAnsi = (text: string): string =>
-  text.replace(OPERATING_SYSTEM_COMMAND, '').replace(ESCAPE_SEQUENCE, '').replace(CONTROLS, '')
+  text
+    .replace(OPERATING_SYSTEM_COMMAND, '')
+    .replace(CURSOR_RIGHT, ' ')
+    .replace(CURSOR_TO_PLACE, '\n')
+    .replace(ESCAPE_SEQUENCE, '')
+    .replace(CONTROLS, '')
 
 /** The last lines that a terminal printed and that were not cleared since, as one line. */
 export const plainTail = (buffer: string, maxLines = 6): string =>

@@ -102,6 +102,7 @@ it('brings texts into one form', () => {
   expect(fullText('x'.repeat(5000))).toBe(`${'x'.repeat(3999)}…`)
   expect(plainTail('\x1b]0;t\x07a\r\n\x1b[1;31m│ b │\x1b[0m\r\n╰──╯\r\nc\x07', 2)).toBe('b c')
   expect(plainTail('old\r\n\x1b[2J\x1b[Hnew\r\n')).toBe('new')
+  expect(plainTail('two\x1b[1Cwords\x1b[12;1Hnext\x1b[Crow')).toBe('two words next row')
 })
 
 it('lets an answer through once, by the newest reader', async () => {

@@ -14,8 +14,6 @@ export function asText(args: ToolArguments, field: string, most = 4_096): string
 export const optText = (args: ToolArguments, field: string, most?: number): string | undefined =>
   (args[field] ?? '') === '' ? undefined : asText(args, field, most)
 
-export const numberOnly = (value: unknown): number | undefined => (typeof value === 'number' ? value : undefined)
-
 export const waitMs = ({ wait }: ToolArguments): number => {
   const seconds = typeof wait === 'number' && Number.isFinite(wait) ? Math.round(wait) : DEFAULT_WAIT_SEC
   return Math.min(Math.max(0, seconds), MAX_WAIT_SEC) * 1_000

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { ConsentRequest } from '#main/shell'
-import { type HostingPlan, type HostingPrice, type HostingServer, hostingLocationName } from '#shared/hosting'
+import { numberOnly } from '#shared/forms'
+import { type HostingPlan, type HostingServer, hostingLocationName, priceAt } from '#shared/hosting'
 import type { HostingService } from '../service.ts'
-import { asText, numberOnly, optText, waitMs } from './arguments.ts'
+import { asText, optText, waitMs } from './arguments.ts'
 import type { HostingCall, HostingTool } from './handler.ts'
 import { appLine, cloudLine, gigabytes, keyCommand, rub, serverLine } from './texts.ts'
 import type { HostingToolTask } from './tool-tasks.ts'
@@ -113,8 +114,6 @@ const server: HostingTool = async (call) => {
       )
   }
 }
-
-const priceAt = (plan: HostingPlan, location: string): HostingPrice => plan.prices?.[location] ?? plan
 
 function planLine(plan: HostingPlan): string {
   const { id, name, cpu, memoryMb, diskGb, locations } = plan

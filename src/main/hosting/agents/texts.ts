@@ -5,6 +5,7 @@ import {
   type HostingServer,
   type HostingSnapshot,
   hostingLocationName,
+  rubles,
 } from '#shared/hosting'
 import { messageOf } from '#shared/unknown'
 
@@ -30,10 +31,7 @@ const APP_KIND: Readonly<Record<string, string>> = {
   worker: 'фоновый процесс',
 }
 
-const rubles = new Intl.NumberFormat('ru-RU', { maximumFractionDigits: 2 })
-
-export const rub = (kopecks: number | undefined): string =>
-  kopecks === undefined ? '?' : `${rubles.format(kopecks / 100)} ₽`
+export const rub = (kopecks: number | undefined): string => (kopecks === undefined ? '?' : rubles(kopecks))
 
 export function ago(startMs: number): string {
   const seconds = Math.round((Date.now() - startMs) / 1000)

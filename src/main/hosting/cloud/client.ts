@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { fetchBySystemProxy } from '#main/network'
 import { objectOrEmpty, textOnly } from '#shared/forms'
 import { isLoopbackEndpoint } from '#shared/harness'
 import { CloudError } from '../errors.ts'
@@ -47,7 +48,10 @@ export function createCloud({ address, fixedToken, ...deps }: CloudDeps) {
     // Without an answer nobody knows whether the request arrived; with its key it can safely go again.
     for (let tries = key ? 2 : 1; tries > 0; tries--) {
       try {
-        return await fetch(address + path, { ...options, signal: AbortSignal.timeout(key ? IDEMPOTENT_MS : ANSWER_MS) })
+        return await fetchBySystemProxy(address + path, {
+          ...options,
+          signal: AbortSignal.timeout(key ? IDEMPOTENT_MS : ANSWER_MS),
+        })
       } catch {}
     }
     throw new CloudError('UNAVAILABLE', 'Облако YeltoCode не отвечает. Проверьте интернет.')
@@ -84,7 +88,7 @@ export function createCloud({ address, fixedToken, ...deps }: CloudDeps) {
       if (!stored || fixedToken || !isPrivate(address)) return
       const options = { method: 'DELETE', headers: { authorization: `Bearer ${stored.token}` } }
       const signal = AbortSignal.timeout(REVOKE_MS)
-      await fetch(`${address}/v1/desktop/token`, { ...options, redirect: 'error', signal }).catch(() => {})
+      await fetchBySystemProxy(`${address}/v1/desktop/token`, { ...options, redirect: 'error', signal }).catch(() => {})
     },
   }
 }

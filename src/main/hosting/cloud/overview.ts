@@ -1,5 +1,5 @@
 import { sharedRun } from '#shared/async'
-import { objectOrEmpty, onlyObjects, text, textOnly } from '#shared/forms'
+import { numberOnly, objectOrEmpty, onlyObjects, text, textOnly } from '#shared/forms'
 import type { HostingCloudState, RentedServer } from '#shared/hosting'
 import { messageOf } from '#shared/unknown'
 import { CloudError } from '../errors.ts'
@@ -24,7 +24,7 @@ export interface CloudOverview {
   services: CloudService[]
 }
 
-const whole = (value: unknown) => (Number.isFinite(value) ? Number(value) : 0)
+const whole = (value: unknown) => numberOnly(value) ?? 0
 
 function overviewOf(value: unknown): CloudOverview {
   const { mode, salesOpen, account, wallet, services } = objectOrEmpty(value)

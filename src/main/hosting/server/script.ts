@@ -1,5 +1,5 @@
 // The program that runs on the user's servers. It arrives there as one file, and is written here as modules in `host`.
-import { createHash } from 'node:crypto'
+import { sha256 } from '#shared/platform'
 import addons from './host/addons.py?raw'
 import apps from './host/apps.py?raw'
 import commands from './host/commands.py?raw'
@@ -60,7 +60,7 @@ export const INSTALL_COMMAND = [
   `script=$(mktemp ${FOLDER}/.yelto-host.XXXXXX)`,
   `trap 'rm -f "$script"' EXIT`,
   'cat > "$script"',
-  `echo "${createHash('sha256').update(RUNTIME_SCRIPT).digest('hex')}  $script" | sha256sum -c --status`,
+  `echo "${sha256(RUNTIME_SCRIPT)}  $script" | sha256sum -c --status`,
   'chmod 755 "$script"',
   `mv -f "$script" ${FOLDER}/yelto-host.py`,
   `printf %s ${RUNTIME_VERSION} > ${FOLDER}/VERSION`,

@@ -1,6 +1,7 @@
 import { generateKeyPairSync, randomBytes } from 'node:crypto'
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { readOptional } from '#main/platform'
 import { PRIVATE_FILE, PRIVATE_FOLDER, platform } from '#shared/platform'
 
 const KEY_COMMENT = 'yeltocode-app'
@@ -78,11 +79,7 @@ export interface AppKey {
   publicKey: string
 }
 
-const readOrEmpty = (path: string) =>
-  readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return ''
-    throw error
-  })
+const readOrEmpty = async (path: string) => (await readOptional(path)) ?? ''
 
 /** The application's own key, made when there is none. One that is damaged is never replaced: servers know its pair. */
 export async function readOrMakeKey(folder: string): Promise<AppKey> {

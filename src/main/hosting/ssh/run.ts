@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
+import { endWithApplication } from '#main/chats'
 import { settledWithin } from '#shared/async'
 import { platform } from '#shared/platform'
 import { messageOf } from '#shared/unknown'
@@ -44,9 +45,6 @@ export interface SshResult {
 
 export const isTarget = ({ host, port, user }: SshTarget): boolean =>
   HOST.test(host) && USER.test(user) && Number.isInteger(port) && port >= 1 && port <= 65_535
-
-/** A word of a shell that means nothing but itself. */
-export const quoted = (word: string) => `'${word.replaceAll("'", `'\\''`)}'`
 
 const aliasOf = (id: string) => `yelto-${id.replace(/[^\w.-]/g, '-').slice(0, 80)}`
 const bareHost = (host: string) => host.replace(/^\[|\]$/g, '')
@@ -152,7 +150,12 @@ export function sshRun(
   return new Promise((resolve, reject) => {
     if (!isTarget(target)) throw new SshError('network', 'Некорректный адрес сервера')
     if (signal?.aborted) throw new SshError('timeout', 'Операция отменена')
-    const child = spawn(files.binary, sshArgs(target, files, command), { windowsHide: true })
+    const child = spawn(files.binary, sshArgs(target, files, command), {
+      detached: !platform.isWindows,
+      windowsHide: true,
+    })
+    // Nobody would hear how it ends, and a command on the server may take half an hour.
+    const release = child.pid === undefined || platform.isWindows ? undefined : endWithApplication(child.pid)
     const output = createTail(LONGEST_OUTPUT)
     let lines = onLine && createLines(onLine)
     let errors = ''
@@ -184,6 +187,7 @@ export function sshRun(
     })
     child.on('close', (code) => {
       clean()
+      release?.()
       lines?.end()
       if (typeof input === 'object' && 'destroy' in input) input.destroy()
       if (code === 255) reject(sshFailure(errors))

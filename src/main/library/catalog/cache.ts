@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { textOnly } from '#shared/forms'
 import type { LibraryCatalog } from '#shared/library'
 import { writeTextAtomic } from '#shared/platform'
 import { isRecord } from '#shared/unknown'
@@ -18,17 +19,15 @@ export interface CatalogMeta {
 /** One for all profiles of the user. */
 export const catalogFolder = (): string => join(homedir(), '.yeltocode', 'catalog')
 
-const textOrNothing = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
-
 /** Nothing when there is no record. */
 export async function readMeta(folder: string): Promise<CatalogMeta | undefined> {
   try {
     const raw: unknown = JSON.parse(await readFile(join(folder, 'meta.json'), 'utf8'))
     if (!isRecord(raw)) return
     return {
-      etag: textOrNothing(raw.etag),
+      etag: textOnly(raw.etag),
       fetchedAt: Number(raw.fetchedAt) || 0,
-      version: textOrNothing(raw.version),
+      version: textOnly(raw.version),
     }
   } catch {
     return undefined

@@ -1,3 +1,4 @@
+import { fetchBySystemProxy } from '#main/network'
 import { sharedRun } from '#shared/async'
 import type { CatalogStamp } from '#shared/library'
 import { type CatalogMeta, hasDocument, readMeta, writeMeta } from './cache.ts'
@@ -134,7 +135,11 @@ export function createCatalog({ folder, addresses, read }: CatalogDeps) {
   async function isUnchanged(known: string): Promise<boolean> {
     try {
       const signal = AbortSignal.timeout(PROBE_MS)
-      const response = await fetch(addresses.catalog, { method: 'HEAD', headers: conditional(known), signal })
+      const response = await fetchBySystemProxy(addresses.catalog, {
+        method: 'HEAD',
+        headers: conditional(known),
+        signal,
+      })
       if (response.status !== 304 && !(response.ok && response.headers.get('etag') === known)) return false
       etag = known
       lastTryAt = Date.now()

@@ -1,4 +1,4 @@
-import { networkReason } from '#main/network'
+import { fetchBySystemProxy, networkReason } from '#main/network'
 import type { LibraryCatalog } from '#shared/library'
 import { normalizeCatalog, sameCommunity, takesCommunity, withCommunity } from './document.ts'
 
@@ -38,7 +38,10 @@ async function readText(response: Response, most: number): Promise<string> {
 async function mergeCommunity(catalog: LibraryCatalog, address: string): Promise<LibraryCatalog> {
   if (!address) return catalog
   try {
-    const response = await fetch(address, { credentials: 'omit', signal: AbortSignal.timeout(COMMUNITY_MS) })
+    const response = await fetchBySystemProxy(address, {
+      credentials: 'omit',
+      signal: AbortSignal.timeout(COMMUNITY_MS),
+    })
     if (!response.ok) return catalog
     return withCommunity(catalog, JSON.parse(await readText(response, COMMUNITY_MAX_CHARACTERS)))
   } catch {
@@ -61,7 +64,7 @@ export async function fetchCatalog(
   let timer = setTimeout(() => control.abort(), HEADERS_MS)
   const failed = (error: string): Fetched => ({ status: 'error', error })
   try {
-    const response = await fetch(addresses.catalog, { headers: conditional(etag), signal: control.signal })
+    const response = await fetchBySystemProxy(addresses.catalog, { headers: conditional(etag), signal: control.signal })
     clearTimeout(timer)
     timer = setTimeout(() => control.abort(), BODY_MS)
     if (response.status === 304) return await onlyCommunity(addresses, etag, await held())

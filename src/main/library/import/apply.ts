@@ -10,6 +10,7 @@ import {
 } from '#main/platform'
 import type { ImportApplyResult, ImportServer, SkillAgent } from '#shared/library'
 import { platform } from '#shared/platform'
+import { foldSpaces } from '#shared/texts'
 import { messageOf } from '#shared/unknown'
 import { resolveClaudeBinary } from '../claude-program.ts'
 import { redactText } from '../recipe.ts'
@@ -106,7 +107,7 @@ export function createApply({ route }: ApplyDeps) {
       return { target, ok: true, message: `Добавлен в ${app}` }
     }
     if (/already exists/i.test(text)) return failed(`Уже есть в ${app}`)
-    const said = redactText(text, standIns).replace(/\s+/g, ' ').trim()
+    const said = foldSpaces(redactText(text, standIns))
     return failed(`Ошибка: ${said.slice(-MOST_SHOWN)}`)
   }
 }

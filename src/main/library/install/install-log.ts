@@ -1,8 +1,9 @@
 import { appendFile, mkdir, readFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { objectOrEmpty } from '#shared/forms'
 import type { InstallScope } from '#shared/library'
 import { encodeFrame, PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
-import { isRecord } from '#shared/unknown'
+import { parsedOrNothing } from '#shared/unknown'
 
 /** One line of the log of all installs and removals, which the user may read too. */
 export interface InstallRecord {
@@ -51,7 +52,7 @@ export function createInstallLog(path: string) {
       const keys = new Set<string>()
       for (const line of text.split('\n')) {
         if (!line.includes('"exitCode":0')) continue
-        const { action, itemId, scope, cmd } = parse(line)
+        const { action, itemId, scope, cmd } = objectOrEmpty(parsedOrNothing(line))
         if (typeof itemId !== 'string' || typeof cmd !== 'string') continue
         const key = keyOf(itemId, String(scope))
         if (action === 'install' && cmd.startsWith(COPIED)) keys.add(key)
@@ -59,14 +60,5 @@ export function createInstallLog(path: string) {
       }
       return new InstalledSkills(keys)
     },
-  }
-}
-
-function parse(line: string): Record<string, unknown> {
-  try {
-    const record: unknown = JSON.parse(line)
-    return isRecord(record) ? record : {}
-  } catch {
-    return {} // half a line, from a full disk
   }
 }

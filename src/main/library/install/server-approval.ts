@@ -1,22 +1,21 @@
 import { join } from 'node:path'
 import { parseJsonObject, reviseForeignText } from '#main/platform'
+import { listOrEmpty } from '#shared/forms'
 
 const APPROVALS_FILE = '.claude/settings.local.json'
 /** What changes in a project with its servers. */
 export const SERVER_FILES = ['.mcp.json', APPROVALS_FILE]
 
-const namesIn = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-
 /** The text of a project's settings file with a yes to the server, or without a word of it. */
 function withApproval(text: string, name: string, approved: boolean): string {
   const settings = text.trim() ? parseJsonObject(text) : {}
   const { enabledMcpjsonServers, disabledMcpjsonServers, ...others } = settings
-  const without = (value: unknown) => namesIn(value).filter((entry) => entry !== name)
+  const without = (value: unknown) => listOrEmpty(value).filter((entry) => entry !== name)
   const enabled = [...without(enabledMcpjsonServers), ...(approved ? [name] : [])]
   const disabled = without(disabledMcpjsonServers)
   if (
-    enabled.length === namesIn(enabledMcpjsonServers).length &&
-    disabled.length === namesIn(disabledMcpjsonServers).length
+    enabled.length === listOrEmpty(enabledMcpjsonServers).length &&
+    disabled.length === listOrEmpty(disabledMcpjsonServers).length
   ) {
     return text
   }

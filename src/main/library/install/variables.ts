@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto'
 import type { KeyStore } from '#main/platform'
 import type { CatalogItem } from '#shared/library'
+import { sha256 } from '#shared/platform'
 import type { VariableOf } from '../recipe.ts'
 
 /** They steer the agent programs themselves, or what a runtime, a loader or git runs. */
@@ -9,9 +9,7 @@ const STEERING =
 
 /** The variable that holds one input of an item and nothing else. */
 export const ownVariable = (itemId: string, name: string): string =>
-  `YELTO_MCP_${createHash('sha256')
-    .update(itemId + name)
-    .digest('hex')
+  `YELTO_MCP_${sha256(itemId + name)
     .slice(0, 16)
     .toUpperCase()}`
 

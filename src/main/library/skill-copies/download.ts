@@ -3,7 +3,7 @@ import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os'
 import { dirname, join, posix, relative } from 'node:path'
 import type { ReadEntry } from 'tar'
-import { networkReason } from '#main/network'
+import { fetchBySystemProxy, networkReason } from '#main/network'
 import { configuration } from '#main/platform'
 import type { SkillSource } from './source.ts'
 
@@ -55,7 +55,7 @@ export interface Staged {
 export async function downloadSkill(slug: string, source: SkillSource, signal: AbortSignal): Promise<Staged> {
   const { owner, repository, sha, path } = source
   const address = `${configuration.sourceArchives}/${owner}/${repository}/tar.gz/${sha}`
-  const response = await fetch(address, { signal }).catch((error) => {
+  const response = await fetchBySystemProxy(address, { signal }).catch((error) => {
     throw new Error(`источник не отвечает: ${networkReason(error)}`)
   })
   if (!response.ok || !response.body) {

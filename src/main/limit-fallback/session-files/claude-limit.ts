@@ -1,9 +1,11 @@
 import { limitLine, parseLimitReset } from '#main/harness'
 import { readTail } from '#main/limits'
-import { objectOrEmpty, textOrEmpty } from '#shared/forms'
+import { objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/forms'
 import type { LimitNotice } from '#shared/limits'
-import { isRecord } from '#shared/unknown'
-import { type Json, recordsOf } from './records.ts'
+import { parsedOrNothing } from '#shared/unknown'
+
+/** A record as Claude Code writes it; any field may be missing. */
+type Json = Record<string, unknown>
 
 export const NOTICE_LENGTH = 300
 
@@ -21,8 +23,6 @@ const QUOTAS: ReadonlyMap<unknown, Limit> = new Map<string, Limit>([
 
 const contentOf = ({ message }: Json): unknown => objectOrEmpty(message).content
 
-const blocksOf = (content: unknown): Json[] => (Array.isArray(content) ? content.filter(isRecord) : [])
-
 const OWN_COMMAND = /^\s*<(?:command|local-command)-/
 
 /** Results of tools and Claude Code's own notes are written in the user's name too. */
@@ -30,13 +30,13 @@ function isHumanTurn(record: Json): boolean {
   const { type, isMeta, isSidechain, isCompactSummary } = record
   if (type !== 'user' || isMeta === true || isSidechain === true || isCompactSummary === true) return false
   const content = contentOf(record)
-  return textOrEmpty(content).trim() !== '' || blocksOf(content).some((block) => block.type === 'text')
+  return textOrEmpty(content).trim() !== '' || onlyObjects(content).some((block) => block.type === 'text')
 }
 
 function assistantText(record: Json): string {
   const content = contentOf(record)
   if (typeof content === 'string') return content
-  const texts = blocksOf(content).map((block) => (block.type === 'text' ? textOrEmpty(block.text) : ''))
+  const texts = onlyObjects(content).map((block) => (block.type === 'text' ? textOrEmpty(block.text) : ''))
   return texts.join('\n').trim()
 }
 
@@ -64,7 +64,7 @@ function limitIn(record: Json, now: number): LimitNotice | undefined {
 
 /** The usage limit at which the conversation stands, by its transcript; none once the human has written since. */
 export async function readClaudeLimit(path: string, now = Date.now()): Promise<LimitNotice | undefined> {
-  for (const record of recordsOf(await readTail(path)).reverse()) {
+  for (const record of onlyObjects((await readTail(path)).map(parsedOrNothing)).reverse()) {
     if (isHumanTurn(record)) return undefined
     const failed = record.type === 'assistant' && record.isApiErrorMessage === true && record.isSidechain !== true
     // Only the newest failure tells what stands in the way now.
@@ -75,7 +75,7 @@ export async function readClaudeLimit(path: string, now = Date.now()): Promise<L
 
 /** Nothing has happened in the conversation since its last turn failed: nobody, nor Claude Code itself, went on. */
 export async function claudeStandsStill(path: string): Promise<boolean> {
-  for (const record of recordsOf(await readTail(path)).reverse()) {
+  for (const record of onlyObjects((await readTail(path)).map(parsedOrNothing)).reverse()) {
     // The program notes its own commands, such as its menu at the limit, as if the human had written them.
     if (isHumanTurn(record) && !OWN_COMMAND.test(assistantText(record))) return false
     if (record.type === 'assistant' && record.isSidechain !== true) return record.isApiErrorMessage === true

@@ -2,10 +2,13 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { limitLine, parseLimitReset } from '#main/harness'
 import { readTail } from '#main/limits'
-import { objectOnly, objectOrEmpty, text } from '#shared/forms'
+import { objectOnly, objectOrEmpty, onlyObjects, text } from '#shared/forms'
 import type { LimitKind, LimitNotice } from '#shared/limits'
+import { twoDigits } from '#shared/numbers'
+import { parsedOrNothing } from '#shared/unknown'
 import { NOTICE_LENGTH } from './claude-limit.ts'
-import { type Json, recordsOf } from './records.ts'
+
+type Json = Record<string, unknown>
 
 const DAY_MS = 86_400_000
 const DAY_MIN = 1440
@@ -21,8 +24,7 @@ function uuidv7Time(id: string): number | undefined {
 
 function dayFolder(home: string, time: number): string {
   const day = new Date(time)
-  const two = (value: number) => String(value).padStart(2, '0')
-  return join(home, 'sessions', String(day.getFullYear()), two(day.getMonth() + 1), two(day.getDate()))
+  return join(home, 'sessions', String(day.getFullYear()), twoDigits(day.getMonth() + 1), twoDigits(day.getDate()))
 }
 
 /** The newest file of a session. It is asked for after every turn, so the whole store is never searched. */
@@ -86,7 +88,7 @@ function exhausted(windows: readonly Window[], told?: number): Window | undefine
 async function lastFailure(path: string, now: number) {
   let failure: Failure | undefined
   const limits = new Map<string, Json>()
-  for (const record of recordsOf(await readTail(path))) {
+  for (const record of onlyObjects((await readTail(path)).map(parsedOrNothing))) {
     if (record.type !== 'event_msg') continue
     const payload = objectOrEmpty(record.payload)
     const { type } = payload

@@ -1,4 +1,5 @@
 import { objectOnly, objectOrEmpty } from '#shared/forms'
+import { parsedOrNothing } from '#shared/unknown'
 import { converse, type Message } from '../conversation.ts'
 import { programLaunch } from '../launch.ts'
 
@@ -26,13 +27,8 @@ const probe = (command: string, args: string, env: Env) => ({
 export const claudeReport = (command: string, env: Env): Promise<Message> =>
   converse<Message>({
     ...probe(command, 'auth status --json', env),
-    read(output) {
-      try {
-        return objectOnly(JSON.parse(output))
-      } catch {
-        return undefined // an older version prints its help
-      }
-    },
+    // An older version prints its help.
+    read: (output) => objectOnly(parsedOrNothing(output)),
   })
 
 /** What Codex says of its account, and of the account's limits when it has a subscription. */

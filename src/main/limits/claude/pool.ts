@@ -3,6 +3,7 @@ import { hostname } from 'node:os'
 import { activeProfileId, globalPath } from '#main/platform'
 import { objectOrEmpty, textOnly } from '#shared/forms'
 import type { LimitItem, PooledAccount } from '#shared/limits'
+import { isMissing } from '#shared/platform'
 import { severityOf } from '../codex/rate-limits.ts'
 import { isWithin, type Source } from '../watch.ts'
 import { normalizeUsage } from './usage.ts'
@@ -123,7 +124,7 @@ export function createClaudePool() {
       const text = await readFile(globalPath('claude-terminal-pool.json'), 'utf8')
       config = objectOrEmpty(JSON.parse(text.replace(/^\uFEFF/, '')))
     } catch (error) {
-      return (error as NodeJS.ErrnoException).code === 'ENOENT' ? undefined : []
+      return isMissing(error) ? undefined : []
     }
     const { enabled, profileId, computer, capability, port } = config
     if (enabled !== true || profileId !== activeProfileId()) return undefined

@@ -10,7 +10,7 @@ import { PRIVATE_FOLDER } from '#shared/platform'
 import { type NetAccount, type PolicyFile, proxyIdIn } from '../policy-file.ts'
 import { cleanName } from '../proxies.ts'
 import { isLoginToken } from './login-token.ts'
-import { builtinSignIn, codexLoginFile, codexSignIn } from './sign-ins.ts'
+import { builtinSignIn, codexLoginFile, codexSignIn, copyCodexConfig } from './sign-ins.ts'
 
 const PROVIDERS = {
   claude: { name: 'Claude', setting: 'claudeCmd', login: 'setup-token' },
@@ -75,7 +75,10 @@ export function createAccounts(file: PolicyFile, keychain: Keychain, folder: str
 
     async addAccount(provider: AccountProvider, name: string): Promise<string> {
       const id = `${provider}:${randomBytes(6).toString('hex')}`
-      if (provider === 'codex') await mkdir(codexHomeFor(id), { recursive: true, mode: PRIVATE_FOLDER })
+      if (provider === 'codex') {
+        await mkdir(codexHomeFor(id), { recursive: true, mode: PRIVATE_FOLDER })
+        await copyCodexConfig(codexHomeFor(id))
+      }
       const named = cleanName(name) || PROVIDERS[provider].name
       await file.change(({ accounts }) =>
         accounts.push({ id, provider, name: named, builtin: false, proxyId: '', strict: false }),

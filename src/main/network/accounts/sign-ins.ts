@@ -1,12 +1,13 @@
 // What the agent programs' own files tell of who is signed in.
 
-import { readFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { claudeConfigJson, claudeHome, codexHome } from '#main/platform'
 import { agentHomes } from '#main/sessions'
 import { idOrNothing, objectOnly, objectOrEmpty } from '#shared/forms'
 import type { AccountProvider } from '#shared/network'
-import { platform } from '#shared/platform'
+import { PRIVATE_FILE, platform } from '#shared/platform'
+import { parsedOrNothing } from '#shared/unknown'
 
 export interface SignIn {
   ready: boolean
@@ -20,13 +21,8 @@ interface ClaudeOauth {
   refreshTokenExpiresAt?: number
 }
 
-function parsed(text: string | null): Record<string, unknown> {
-  try {
-    return objectOrEmpty(JSON.parse(text ?? ''))
-  } catch {
-    return {} // a damaged file signs nobody in
-  }
-}
+/** A damaged file signs nobody in. */
+const parsed = (text: string | null): Record<string, unknown> => objectOrEmpty(parsedOrNothing(text ?? ''))
 
 const textOf = (path: string) => readFile(path, 'utf8').catch(() => null)
 
@@ -36,12 +32,23 @@ export async function readClaudeOauth(home: string): Promise<ClaudeOauth | null>
   return objectOnly(parsed(text).claudeAiOauth) ?? null
 }
 
+/** The home in which Codex works when the user starts it without us. */
+const ownCodexHome = (): string => agentHomes().CODEX_HOME ?? codexHome()
+
 export const codexLoginFile = (home: string): string => join(home, 'auth.json')
 
 export async function codexSignIn(home: string): Promise<SignIn> {
   const text = await textOf(codexLoginFile(home))
   const claims = idOrNothing(objectOrEmpty(parsed(text).tokens).id_token)?.split('.')[1] ?? ''
   return { ready: text !== null, email: idOrNothing(parsed(Buffer.from(claims, 'base64url').toString()).email) }
+}
+
+/** A new account works with the user's model, servers and trusted folders, but its login stays in its own home. */
+export async function copyCodexConfig(home: string): Promise<void> {
+  const text = await textOf(join(ownCodexHome(), 'config.toml'))
+  if (text === null) return
+  const config = text.replace(/^[ \t]*cli_auth_credentials_store[ \t]*=.*$/gm, '')
+  await writeFile(join(home, 'config.toml'), config, { mode: PRIVATE_FILE })
 }
 
 async function claudeSignIn(): Promise<SignIn> {
@@ -53,7 +60,7 @@ async function claudeSignIn(): Promise<SignIn> {
 
 const BUILT_IN: Record<AccountProvider, { read(): Promise<SignIn>; keys: string[] }> = {
   claude: { read: claudeSignIn, keys: ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_OAUTH_TOKEN'] },
-  codex: { read: () => codexSignIn(agentHomes().CODEX_HOME ?? codexHome()), keys: ['OPENAI_API_KEY', 'CODEX_API_KEY'] },
+  codex: { read: () => codexSignIn(ownCodexHome()), keys: ['OPENAI_API_KEY', 'CODEX_API_KEY'] },
 }
 
 /** The program's own login, or a key in the environment. */

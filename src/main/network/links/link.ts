@@ -1,6 +1,6 @@
 import { text } from '#shared/forms'
 import type { ProxyKind } from '#shared/network'
-import { isRecord } from '#shared/unknown'
+import { isRecord, parsedOrNothing } from '#shared/unknown'
 import { address, type Found, fromBase64, type Outbound, splitAddress } from './proxy.ts'
 
 interface Link {
@@ -131,12 +131,7 @@ function trojan({ user, server, query, name }: Link): Found {
 }
 
 function vmess({ body, name }: Link): Found {
-  let fields: unknown
-  try {
-    fields = JSON.parse(fromBase64(body) ?? '')
-  } catch {
-    // the parser's message would quote the link
-  }
+  const fields = parsedOrNothing(fromBase64(body) ?? '')
   if (!isRecord(fields)) throw new Error('ссылка VMess повреждена')
   const read: Read = (field) => text(fields[field])
   const own = {

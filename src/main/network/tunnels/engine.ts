@@ -7,7 +7,8 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { extractVersion } from '#main/platform'
 import type { EngineStatus } from '#shared/network'
-import { downloadChecked, PRIVATE_FOLDER, platform } from '#shared/platform'
+import { PRIVATE_FOLDER, platform } from '#shared/platform'
+import { downloadChecked } from '../download.ts'
 
 const VERSION = '1.14.0'
 const VERSION_MS = 5000

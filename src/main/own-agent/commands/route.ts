@@ -1,10 +1,11 @@
 import type { AgentPlan, PlanAction, PlanAgent } from '#shared/agent'
+import { foldSpaces } from '#shared/texts'
 import { closesPanes, newPlanId } from '../plans/coerce.ts'
 import { LAST_PANE } from '../plans/references.ts'
 import type { SnapshotWorkspace } from '../snapshot.ts'
 import type { Grammar } from './grammar.ts'
 import { type Place, panePosition, resolvePane, resolveWorkspace } from './places.ts'
-import { collapsed, END, folded, REST, START, WORKSPACE, type Words, wordsOf } from './words.ts'
+import { END, folded, REST, START, WORKSPACE, type Words, wordsOf } from './words.ts'
 
 /** The plan runner puts the list of agents in place of this report. */
 export const AGENT_STATUSES = 'статусы агентов'
@@ -163,7 +164,7 @@ function understand(said: string, text: string, place: Place, grammar: Grammar):
 
 /** Understands a command without a model. A phrase of another kind gives a plan without actions. */
 export function routeCommand(command: string, place: Place, grammar: Grammar): AgentPlan {
-  const said = collapsed(command)
+  const said = foldSpaces(command)
   const plan = understand(said, folded(command), place, grammar) ?? understood(0, said.slice(0, 120))
   return { planId: newPlanId('p'), source: 'router', ...plan, needsConfirm: closesPanes(plan.actions) }
 }

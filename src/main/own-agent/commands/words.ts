@@ -1,4 +1,5 @@
 import { escapeRegExp } from '#shared/settings'
+import { foldSpaces } from '#shared/texts'
 import type { Grammar } from './grammar.ts'
 
 // Building blocks of the patterns. `\b` and `\w` know no Cyrillic.
@@ -49,11 +50,9 @@ export function numberIn(text: string, pattern: string): number | undefined {
   return digits === undefined ? undefined : Number(digits)
 }
 
-export const collapsed = (text: string): string => text.replace(/\s+/g, ' ').trim()
-
 /** As phrases and names are compared. Every character keeps its place, so that what is found here can be cut there. */
 export const folded = (text: string): string =>
-  Array.from(collapsed(text), (character) => {
+  Array.from(foldSpaces(text), (character) => {
     const lower = character.toLowerCase()
     return lower.length === character.length ? lower : character
   })

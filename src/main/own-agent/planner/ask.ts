@@ -1,24 +1,14 @@
 import { type EngineOutcome, type EngineQuestion, engineFailureText } from '#main/agents'
 import type { AgentPlan, AgentRefusal } from '#shared/agent'
+import { objectIn } from '#shared/unknown'
 import { coercePlan } from '../plans/coerce.ts'
 import type { Snapshot } from '../snapshot.ts'
 import { buildSystemPrompt, buildUserPrompt, type PlannerOptions } from './prompts.ts'
 
 const FENCE = /```(?:json)?/gi
 
-function parsed(json: string): unknown {
-  try {
-    return JSON.parse(json)
-  } catch {
-    return undefined
-  }
-}
-
 /** The object in a program's answer. Fences go only when they are in the way: tasks for agents may hold some too. */
-export function extractJson(answer: string): unknown {
-  const json = answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1)
-  return json.startsWith('{') ? (parsed(json) ?? parsed(json.replace(FENCE, ''))) : undefined
-}
+export const extractJson = (answer: string): unknown => objectIn(answer) ?? objectIn(answer.replace(FENCE, ''))
 
 export interface PlannerQuestion
   extends PlannerOptions,

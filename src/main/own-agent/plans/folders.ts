@@ -1,5 +1,5 @@
-import { isInside } from '#main/files'
 import type { AgentPlan } from '#shared/agent'
+import { isInside } from '#shared/platform'
 import { escapeRegExp } from '#shared/settings'
 
 /** The folders that a plan names for new workspaces. */

@@ -1,23 +1,15 @@
 import { shownKeys } from '#main/app-tools'
 import { PROMPT_TOOLS, promptPreview } from '#shared/agent'
 import { objectOnly, textOrEmpty } from '#shared/forms'
-import { isRecord } from '#shared/unknown'
+import { isRecord, parsedOrNothing } from '#shared/unknown'
 import type { AgentRunStep } from '../agent-run.ts'
 
 type Args = Record<string, unknown>
 
-function parsed(json: string): unknown {
-  try {
-    return JSON.parse(json)
-  } catch {
-    return undefined
-  }
-}
-
 /** The programs name them differently, and some give them as JSON. */
 function callArgs({ input, arguments: given, args }: Args): Args {
   const found = input ?? given ?? args
-  const value = typeof found === 'string' ? parsed(found) : found
+  const value = typeof found === 'string' ? parsedOrNothing(found) : found
   return isRecord(value) ? value : {}
 }
 
@@ -74,5 +66,5 @@ export function toolStep(name: string, call: Args): AgentRunStep {
 
 export const recordOf = (line: string): Args => {
   const text = line.trim()
-  return (text.startsWith('{') && objectOnly(parsed(text))) || {}
+  return (text.startsWith('{') && objectOnly(parsedOrNothing(text))) || {}
 }

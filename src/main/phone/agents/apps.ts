@@ -1,4 +1,5 @@
 import { text as asStr } from '#shared/forms'
+import { searchable } from '#shared/texts'
 import { type PhoneApp, PhoneError } from '../driver.ts'
 import type { Args } from './arguments.ts'
 import type { PhoneCall } from './phone-call.ts'
@@ -8,18 +9,16 @@ const LINK_MS = 600
 const MOST_LISTED = 120
 const APP_ID = /^[a-z][\w-]*(\.[\w-]+)+$/i
 
-const norm = (text: string) => text.toLowerCase().replaceAll('ё', 'е')
-
 /** The id of the installed app that fits the name best, else the name itself: the phone may know it. */
 async function resolveApp({ driver }: PhoneCall, name: string): Promise<string> {
   if (APP_ID.test(name)) return name
-  const query = norm(name)
+  const query = searchable(name)
   const inId = query.replace(/\s+/g, '')
   const apps = await driver.apps().catch(() => [])
   const found =
-    apps.find((app) => norm(app.name) === query) ??
-    apps.find((app) => norm(app.name).startsWith(query)) ??
-    apps.find((app) => norm(app.name).includes(query) || norm(app.id).includes(inId))
+    apps.find((app) => searchable(app.name) === query) ??
+    apps.find((app) => searchable(app.name).startsWith(query)) ??
+    apps.find((app) => searchable(app.name).includes(query) || searchable(app.id).includes(inId))
   return found?.id ?? name
 }
 

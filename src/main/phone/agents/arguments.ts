@@ -6,5 +6,3 @@ export function asNum(value: unknown): number | undefined {
   const number = typeof value === 'string' && value.trim() ? Number(value) : value
   return typeof number === 'number' && Number.isFinite(number) ? number : undefined
 }
-
-export const within = (least: number, value: number, most: number): number => Math.min(most, Math.max(least, value))

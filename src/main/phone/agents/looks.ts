@@ -2,10 +2,11 @@
 
 import type { ToolAnswer } from '#main/rpc'
 import { text as asStr } from '#shared/forms'
+import { clamp } from '#shared/numbers'
 import { pngWidth } from '../png-width.ts'
 import { findByText } from '../screen/find.ts'
 import { formatScreen } from '../screen/text.ts'
-import { type Args, asNum, within } from './arguments.ts'
+import { type Args, asNum } from './arguments.ts'
 import { changesOf, clipLines, type PhoneCall } from './phone-call.ts'
 
 /** Answers a JPEG no wider than `width`. */
@@ -46,7 +47,7 @@ export async function showPicture({ driver }: PhoneCall, args: Args, toJpeg: ToJ
 
 export async function askHuman(call: PhoneCall, args: Args): Promise<string> {
   const reason = asStr(args.reason) || 'нужна помощь на телефоне'
-  const seconds = within(ANSWER_S.least, asNum(args.timeout_s) ?? ANSWER_S.usual, ANSWER_S.most)
+  const seconds = clamp(asNum(args.timeout_s) ?? ANSWER_S.usual, ANSWER_S.least, ANSWER_S.most)
   const started = performance.now()
   if (await call.phones.askHuman(call.id, reason, seconds * 1000, call.signal)) {
     const done = 'человек нажал «Готово»'

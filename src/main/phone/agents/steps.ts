@@ -1,8 +1,9 @@
 import { text as asStr, objectOnly, objectOrEmpty } from '#shared/forms'
+import { clamp } from '#shared/numbers'
 import { messageOf } from '#shared/unknown'
 import { PhoneError } from '../driver.ts'
 import { openApp, openLink } from './apps.ts'
-import { type Args, asNum, within } from './arguments.ts'
+import { type Args, asNum } from './arguments.ts'
 import type { PhoneCall } from './phone-call.ts'
 import { press, swipe, tap, typeText } from './touch.ts'
 import { refuseCancelled, waitFor } from './wait.ts'
@@ -20,7 +21,7 @@ function tapArgs({ tap: target, hold_ms }: Args): Args {
 }
 
 async function sleep(call: PhoneCall, { sleep: asked }: Args): Promise<string> {
-  const ms = within(0, asNum(asked) ?? SLEEP_MS.usual, SLEEP_MS.most)
+  const ms = clamp(asNum(asked) ?? SLEEP_MS.usual, 0, SLEEP_MS.most)
   await call.pause(ms)
   return `пауза ${ms} мс`
 }

@@ -1,9 +1,11 @@
 // What fingers do. Each answers what was done, in the agent's words.
 
 import { text as asStr } from '#shared/forms'
+import { clamp } from '#shared/numbers'
 import { KEYS, type PhonePoint } from '#shared/phone'
+import { cut } from '#shared/texts'
 import { PhoneError } from '../driver.ts'
-import { type Args, asNum, within } from './arguments.ts'
+import { type Args, asNum } from './arguments.ts'
 import type { PhoneCall } from './phone-call.ts'
 import { resolveTarget } from './targets.ts'
 
@@ -71,11 +73,10 @@ export async function typeText(call: PhoneCall, args: Args): Promise<string> {
   const field = await focusField(call, args)
   if (args.clear === true) {
     const { least, most, spare } = DELETIONS
-    await erase(call, within(least, (field?.value?.length ?? 0) + spare, most))
+    await erase(call, clamp((field?.value?.length ?? 0) + spare, least, most))
   }
   const shown = field?.role === 'secure' ? '•'.repeat(text.length) : text
-  const isLong = shown.length > MARK_LENGTH
-  call.mark('type', { label: isLong ? `${shown.slice(0, MARK_LENGTH - 1).toWellFormed()}…` : shown })
+  call.mark('type', { label: cut(shown, MARK_LENGTH) })
   await call.driver.text(text)
   const submit = args.submit === true
   if (submit) await call.driver.key('enter')
@@ -118,8 +119,8 @@ export async function swipe(call: PhoneCall, args: Args): Promise<string> {
 
   const direction = asStr(args.scroll) || 'down'
   const box = scrolledBox(call, asStr(args.ref))
-  const amount = within(0.05, asNum(args.amount) ?? 0.6, 0.95)
-  const count = within(1, Math.round(asNum(args.times) ?? 1), 10)
+  const amount = clamp(asNum(args.amount) ?? 0.6, 0.05, 0.95)
+  const count = clamp(Math.round(asNum(args.times) ?? 1), 1, 10)
   const [right, down] = FINGER.get(direction as 'down') ?? [0, 1]
   const middle = { x: box.x + box.w / 2, y: box.y + box.h / 2 }
   const [dx, dy] = [(right * box.w * amount) / 2, (down * box.h * amount) / 2]
@@ -135,7 +136,7 @@ export async function press(call: PhoneCall, args: Args): Promise<string> {
   const name = asStr(args.key)
   const key = KEYS.find((each) => each === name)
   if (!key) throw new PhoneError('bad_args', `нет кнопки «${name}»`)
-  const count = within(1, Math.round(asNum(args.times) ?? 1), 50)
+  const count = clamp(Math.round(asNum(args.times) ?? 1), 1, 50)
   call.mark('key', { label: key })
   if (key === 'delete') await erase(call, count)
   else for (let done = 0; done < count; done += 1) await call.driver.key(key)

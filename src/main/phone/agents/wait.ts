@@ -1,7 +1,8 @@
 import { text as asStr } from '#shared/forms'
+import { clamp } from '#shared/numbers'
 import { PhoneError } from '../driver.ts'
 import { findByText } from '../screen/find.ts'
-import { type Args, asNum, within } from './arguments.ts'
+import { type Args, asNum } from './arguments.ts'
 import type { PhoneCall } from './phone-call.ts'
 
 const LIMIT_MS = { least: 200, usual: 10_000, most: 30_000 }
@@ -23,7 +24,7 @@ async function isThere({ driver }: PhoneCall, text: string): Promise<boolean | u
 }
 
 export async function waitFor(call: PhoneCall, args: Args): Promise<string> {
-  const limit = within(LIMIT_MS.least, asNum(args.timeout_ms) ?? LIMIT_MS.usual, LIMIT_MS.most)
+  const limit = clamp(asNum(args.timeout_ms) ?? LIMIT_MS.usual, LIMIT_MS.least, LIMIT_MS.most)
   const text = asStr(args.text)
   if (!text) {
     await call.phones.settle(call.id, limit, QUIET_MS)

@@ -1,3 +1,4 @@
+import { shellWord } from '#shared/platform'
 import { PhoneError } from '../driver.ts'
 import { type PhoneTools, run, runForBytes } from '../tools/index.ts'
 
@@ -11,7 +12,7 @@ interface Limits {
 export type FindTool = Pick<PhoneTools, 'ensure'>
 
 /** adb joins the words, and the phone's shell reads them anew: what comes from outside must stay one word. */
-export const quoted = (text: string): string => `'${text.replaceAll('\0', '').replaceAll("'", `'\\''`)}'`
+export const quoted = (text: string): string => shellWord(text.replaceAll('\0', ''))
 
 /** The reason that a failed command printed. */
 export const complaint = ({ stdout, stderr }: { stdout: string; stderr: string }): string =>

@@ -1,6 +1,7 @@
 import { isIPv4, type Socket } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { serialQueue } from '#shared/async'
+import { textOrEmpty } from '#shared/forms'
 import type { PhoneLink } from '#shared/phone'
 import { isRecord } from '#shared/unknown'
 import { PhoneError, PhoneStepError } from '../driver.ts'
@@ -19,8 +20,6 @@ const thisComputer: Surroundings = {
   pause: (ms, signal) => sleep(ms, undefined, { signal }).catch(() => signal.throwIfAborted()),
   tunnelPort: 60_105,
 }
-
-const text = (value: unknown): string => (typeof value === 'string' ? value : '')
 
 /** The half of an iPhone's driver that brings the phone to "ready". */
 export class IosConnection {
@@ -205,13 +204,13 @@ export class IosConnection {
     this.#trusted = device !== undefined
     if (!device) return undefined
     const osVersion = String(device.ProductVersion)
-    this.#meta = { name: text(device.DeviceName) || 'iPhone', model: text(device.ProductType), osVersion }
+    this.#meta = { name: textOrEmpty(device.DeviceName) || 'iPhone', model: textOrEmpty(device.ProductType), osVersion }
     return osVersion
   }
 
   async #learnIp(): Promise<void> {
     const { value } = (await this.wda.status(5000)) ?? {}
-    const ip = isRecord(value) && isRecord(value.ios) ? text(value.ios.ip) : ''
+    const ip = isRecord(value) && isRecord(value.ios) ? textOrEmpty(value.ios.ip) : ''
     if (!isIPv4(ip)) return
     this.reach.ip = ip
     const prefs = this.deps.prefs()

@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises'
+import { recordsOfLines } from '#shared/forms'
 import { PRIVATE_FOLDER } from '#shared/platform'
-import { isRecord } from '#shared/unknown'
 import { type PhoneApp, PhoneError } from '../driver.ts'
 import { run } from '../tools/index.ts'
 import type { IosPhoneDeps } from './types.ts'
@@ -13,18 +13,6 @@ export interface GoIosAnswer {
   stderr: string
   /** The JSON objects that it printed. */
   out: Record<string, unknown>[]
-}
-
-/** The lines of go-ios that are JSON objects; between them it writes plain text. */
-function jsonLines(text: string): Record<string, unknown>[] {
-  return text.split('\n').flatMap((line) => {
-    if (!line.trim().startsWith('{')) return []
-    try {
-      return [JSON.parse(line)].filter(isRecord)
-    } catch {
-      return []
-    }
-  })
 }
 
 /** Each line is a bundle id, a name and a version. */
@@ -49,7 +37,7 @@ export function createGoIos(
     const bin = await tools.ensure('go-ios')
     await mkdir(dataDir, { recursive: true, mode: PRIVATE_FOLDER })
     const answer = await run(bin, [...args, `--udid=${udid}`], { timeoutMs, cwd: dataDir, signal })
-    return { ...answer, out: jsonLines(`${answer.stdout}\n${answer.stderr}`) }
+    return { ...answer, out: recordsOfLines(`${answer.stdout}\n${answer.stderr}`) }
   }
 
   return {

@@ -123,8 +123,8 @@ export async function usbmuxConnect(address: UsbmuxEndpoint, deviceId: number, p
   )
 }
 
-export const usbmuxAlive = (address: UsbmuxEndpoint, timeoutMs = 1500): Promise<boolean> =>
-  opened(openSocket(address), timeoutMs, 'usbmuxd: таймаут').then(
+export const usbmuxAlive = (address: UsbmuxEndpoint): Promise<boolean> =>
+  opened(openSocket(address), 1500, 'usbmuxd: таймаут').then(
     (socket) => {
       socket.destroy()
       return true

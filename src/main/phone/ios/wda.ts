@@ -2,7 +2,9 @@ import { request as httpRequest, type IncomingMessage } from 'node:http'
 import type { Socket } from 'node:net'
 import { createPacer, parseJson } from '#main/sessions'
 import { sharedRun } from '#shared/async'
+import { textOrEmpty } from '#shared/forms'
 import type { PhonePoint } from '#shared/phone'
+import { bytesUpTo } from '#shared/platform'
 import { isRecord, messageOf } from '#shared/unknown'
 import { SocketAgent } from './socket-agent.ts'
 
@@ -32,7 +34,6 @@ class WdaError extends Error {
 }
 
 const recordOf = (value: unknown): Fields => (isRecord(value) ? value : {})
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 const numberOf = (value: unknown, otherwise = 0): number => Number(value ?? otherwise) || otherwise
 
 /** Nearer than a tenth of a point no finger gets. */
@@ -49,17 +50,6 @@ const finger = (actions: object[]) => ({
 
 const sessionLost = (error: unknown): boolean =>
   error instanceof WdaError && /invalid session|session.*not exist/is.test(`${error.code} ${error.message}`)
-
-async function bodyOf(answer: IncomingMessage): Promise<Buffer> {
-  const chunks: Buffer[] = []
-  let bytes = 0
-  for await (const chunk of answer) {
-    chunks.push(chunk)
-    bytes += chunk.length
-    if (bytes > ANSWER_BYTES) throw new Error('слишком длинный ответ')
-  }
-  return Buffer.concat(chunks)
-}
 
 /** WebDriverAgent breaks base64 into lines, which makes decoding a large picture at once slow. */
 async function decodeBase64(text: string): Promise<Buffer> {
@@ -98,7 +88,9 @@ export class Wda {
       const answer = await this.#send(method, path, body, signal)
       status = answer.statusCode
       socket = answer.socket
-      bytes = await bodyOf(answer)
+      const whole = await bytesUpTo(answer, ANSWER_BYTES)
+      if (!whole) throw new Error('слишком длинный ответ')
+      bytes = whole
     } catch (error) {
       if (signal.aborted) throw new WdaError(`WDA ${method} ${path}: таймаут`, 'timeout')
       throw new WdaError(`WDA недоступен: ${messageOf(error)}`, 'unreachable')
@@ -110,7 +102,7 @@ export class Wda {
     })
     const { error, message } = recordOf(recordOf(answer).value)
     if (typeof error !== 'string') return recordOf(answer)
-    const reason = textOf(message).split('\n')[0]!.slice(0, MESSAGE_LENGTH)
+    const reason = textOrEmpty(message).split('\n')[0]!.slice(0, MESSAGE_LENGTH)
     throw new WdaError(`WDA: ${error}: ${reason}`, error)
   }
 
@@ -139,7 +131,7 @@ export class Wda {
   readonly #openSession = sharedRun(async () => {
     const status = await this.status(5000)
     if (!status) throw new WdaError('WDA не отвечает', 'unreachable')
-    const running = textOf(status.sessionId)
+    const running = textOrEmpty(status.sessionId)
     const id = running || (await this.#createSession())
     const settings = running
       ? await this.#missingSettings(id)
@@ -153,7 +145,7 @@ export class Wda {
   async #createSession(): Promise<string> {
     const capabilities = { alwaysMatch: { shouldWaitForQuiescence: false, waitForIdleTimeout: 0 }, firstMatch: [{}] }
     const answer = await this.request('POST', '/session', { capabilities }, 90_000)
-    const id = textOf(answer.sessionId) || textOf(recordOf(answer.value).sessionId)
+    const id = textOrEmpty(answer.sessionId) || textOrEmpty(recordOf(answer.value).sessionId)
     if (!id) throw new WdaError('WDA не вернул sessionId')
     return id
   }
@@ -240,7 +232,7 @@ export class Wda {
   }
 
   async activeApp(): Promise<string> {
-    return textOf(recordOf(await this.#value('/wda/activeAppInfo', 15_000)).bundleId)
+    return textOrEmpty(recordOf(await this.#value('/wda/activeAppInfo', 15_000)).bundleId)
   }
 
   async screen(): Promise<{ w: number; h: number; scale: number }> {
@@ -256,7 +248,7 @@ export class Wda {
 
   /** A PNG in the phone's own pixels. */
   async screenshot(): Promise<Buffer> {
-    return decodeBase64(textOf(await this.#value('/screenshot', 60_000)))
+    return decodeBase64(textOrEmpty(await this.#value('/screenshot', 60_000)))
   }
 
   /** The tree of the app in front. */
@@ -267,7 +259,7 @@ export class Wda {
   /** The same without what WebDriverAgent computes slowly: 0.3 s in place of 7 s. */
   async sourceXml(timeoutMs = 30_000): Promise<string> {
     const left = 'visible,accessible,index,hittable'
-    return textOf(await this.#value(`/source?format=xml&excluded_attributes=${left}`, timeoutMs))
+    return textOrEmpty(await this.#value(`/source?format=xml&excluded_attributes=${left}`, timeoutMs))
   }
 
   async launch(bundleId: string): Promise<void> {

@@ -192,11 +192,14 @@ test('an iPhone that the user has let go of stays so, though its helper still an
   await pass(10)
   const iphone = iphones.get('ip')!
   iphone.wdaAlive = async () => true
+  iphone.wirelessInfo = () => ({ ready: prefs.of('ios', 'ip').wireless === true })
+  prefs.set('ios', 'ip', { wireless: true, ip: '10.0.0.9' })
   await pass(3000)
-  expect(phone('ip')?.state).toBe('ready')
+  expect(phone('ip')).toMatchObject({ state: 'ready', wireless: true })
   await manager.disconnect('ip')
   await pass(10_000)
-  expect(phone('ip')?.state).toBe('off')
+  // Whoever is on its network can't reach it from now on, not even after the next connection by cable.
+  expect(phone('ip')).toMatchObject({ state: 'off', wireless: false })
   await manager.connect('ip')
   expect(phone('ip')?.state).toBe('ready')
 })

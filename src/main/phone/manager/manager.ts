@@ -356,7 +356,12 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
       if (!entry) return
       released.add(id)
       entry.live.stop()
-      await entry.driver.disconnect()
+      const { driver } = entry
+      if (driver.os === 'ios' && driver.ready() && driver.wirelessInfo().ready) {
+        // Nobody on its network is asked for a password, and only a cable can start it again anyway.
+        prefs.set('ios', id, { ...prefs.of('ios', id), wireless: false })
+      }
+      await driver.disconnect()
       entry.state = 'off'
       changed()
     },

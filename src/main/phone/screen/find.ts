@@ -1,6 +1,7 @@
+import { foldSpaces, searchable } from '#shared/texts'
 import type { PhoneNode } from '../driver.ts'
 
-const norm = (text: string) => text.toLowerCase().replaceAll('ё', 'е').replace(/\s+/g, ' ').trim()
+const norm = (text: string) => foldSpaces(searchable(text))
 
 /** How well the element fits; 0 when it does not. What can be used comes before what is only read. */
 function scoreOf({ role, label, value = '', id = '', off }: PhoneNode, query: string): number {

@@ -1,3 +1,4 @@
+import { cut, foldSpaces } from '#shared/texts'
 import type { PhoneNode } from '../driver.ts'
 
 export interface Size {
@@ -11,10 +12,7 @@ export type Box = Pick<PhoneNode, 'x' | 'y' | 'w' | 'h'>
 const MAX_LABEL = 80
 const MAX_ID = 60
 
-export function clip(text: string): string {
-  const line = text.replace(/\s+/g, ' ').trim()
-  return (line.length > MAX_LABEL ? `${line.slice(0, MAX_LABEL - 1).toWellFormed()}…` : line).toWellFormed()
-}
+export const clip = (text: string): string => cut(foldSpaces(text), MAX_LABEL).toWellFormed()
 
 export const clipId = (id: string): string => id.slice(0, MAX_ID).toWellFormed()
 

@@ -1,7 +1,8 @@
 import { copyFile, mkdir, mkdtemp, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { downloadChecked, PRIVATE_FOLDER, platform, unzipProgram } from '#shared/platform'
+import { downloadChecked } from '#main/network'
+import { PRIVATE_FOLDER, platform, unzipProgram } from '#shared/platform'
 import { messageOf } from '#shared/unknown'
 import { PHONE_TOOLS, type PhoneToolId, type PhoneToolTable } from './releases.ts'
 

@@ -2,9 +2,9 @@ import { once } from 'node:events'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { PlainAnswer } from '#main/network'
-import { idOrNothing, objectOrEmpty, textOnly } from '#shared/forms'
+import { idOrNothing, objectOrEmpty, onlyObjects, textOnly } from '#shared/forms'
 import { messageOf } from '#shared/unknown'
-import { fromOpenAIResponse, recordsOf } from '../translation/answer.ts'
+import { fromOpenAIResponse } from '../translation/answer.ts'
 import { anthropicError, finishError, mapUpstreamError } from '../translation/errors.ts'
 import { estimateInputTokens } from '../translation/estimate.ts'
 import { pipeStream } from '../translation/pipe.ts'
@@ -101,7 +101,7 @@ export function createRouterBridge(deps: BridgeDeps) {
     const whole = await answer.body.json().catch(() => {
       throw new BridgeFailure(502, 'api_error', 'Yelto Router вернул не JSON')
     })
-    const failure = finishError(recordsOf(objectOrEmpty(whole).choices)[0]?.finish_reason)
+    const failure = finishError(onlyObjects(objectOrEmpty(whole).choices)[0]?.finish_reason)
     if (failure) return sendError(response, failure)
     sendJson(response, 200, fromOpenAIResponse(objectOrEmpty(whole), modelId))
     onTurn()
@@ -139,7 +139,9 @@ export function createRouterBridge(deps: BridgeDeps) {
     if (!succeeded(answer)) throw new Error(`HTTP ${answer.statusCode}`)
     const { data } = objectOrEmpty(await answer.body.json())
     if (!Array.isArray(data)) throw new Error('no list')
-    return recordsOf(data).flatMap(({ id, name }) => (idOrNothing(id) ? { id: String(id), label: textOnly(name) } : []))
+    return onlyObjects(data).flatMap(({ id, name }) =>
+      idOrNothing(id) ? { id: String(id), label: textOnly(name) } : [],
+    )
   }
 
   async function answerModels({ response, signal }: Call) {

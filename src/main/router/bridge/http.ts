@@ -1,5 +1,6 @@
 import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { bytesUpTo } from '#shared/platform'
 import { isRecord } from '#shared/unknown'
 import { anthropicError, type ErrorAnswer } from '../translation/errors.ts'
 import { parseBody } from './parse-body.ts'
@@ -50,17 +51,11 @@ interface JsonBody {
 }
 
 export async function readBody(request: IncomingMessage): Promise<JsonBody> {
-  const pieces: Buffer[] = []
-  let size = 0
-  for await (const piece of request.iterator({ destroyOnReturn: false })) {
-    size += piece.length
-    if (size > MAX_BODY) {
-      setTimeout(() => request.destroy(), LAST_WORD_MS)
-      throw new BridgeFailure(413, 'request_too_large', 'Запрос больше 64 МБ')
-    }
-    pieces.push(piece)
+  const bytes = await bytesUpTo(request.iterator({ destroyOnReturn: false }), MAX_BODY)
+  if (!bytes) {
+    setTimeout(() => request.destroy(), LAST_WORD_MS)
+    throw new BridgeFailure(413, 'request_too_large', 'Запрос больше 64 МБ')
   }
-  const bytes = Buffer.concat(pieces)
   try {
     const value = parseBody(bytes)
     if (isRecord(value)) return { bytes, value }

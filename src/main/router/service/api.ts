@@ -1,5 +1,5 @@
 import { hostname } from 'node:os'
-import { networkReason } from '#main/network'
+import { fetchBySystemProxy, networkReason } from '#main/network'
 import { configuration } from '#main/platform'
 import { objectOrEmpty, trimmed } from '#shared/forms'
 import { isRouterErrorCode, RouterClientError, type RouterErrorCode } from './error.ts'
@@ -28,7 +28,7 @@ export async function callRouterApi(action: string, token: string, device: strin
     device: hostname().slice(0, NAME_LENGTH) || 'компьютер',
     ...extra,
   }
-  const response = await fetch(routerApi, {
+  const response = await fetchBySystemProxy(routerApi, {
     method: 'POST',
     headers: { 'content-type': 'application/json' },
     body: JSON.stringify(body),

@@ -1,10 +1,10 @@
 // Balance, models and keys: what the router's service gives to the signed-in account.
 
-import { createHash } from 'node:crypto'
 import type { AccountService } from '#main/account'
 import { activeProfileId, configuration, isDefaultProfile } from '#main/platform'
 import { sharedRun } from '#shared/async'
 import { objectOrEmpty, trimmed } from '#shared/forms'
+import { sha256 } from '#shared/platform'
 import { balanceOf, modelsOf, type RouterStatus, safeBaseUrl, safeTopupUrl } from '../record.ts'
 import type { RouterStore } from '../store.ts'
 import { callRouterApi } from './api.ts'
@@ -32,12 +32,11 @@ export interface RouterClientDeps {
 
 type AccountSession = NonNullable<Awaited<ReturnType<AccountService['readSession']>>>
 
-const digest = (text: string) => createHash('sha256').update(text).digest('hex')
-const ownerOf = ({ account }: AccountSession) => digest(`yelto-router-owner|${account.userId ?? ''}`)
+const ownerOf = ({ account }: AccountSession) => sha256(`yelto-router-owner|${account.userId ?? ''}`)
 
 /** Each profile has a device key of its own; the service need not know the profile's name. */
 const profileField = () =>
-  isDefaultProfile() ? {} : { profile: digest(`yelto-router-profile|${activeProfileId()}`).slice(0, 12) }
+  isDefaultProfile() ? {} : { profile: sha256(`yelto-router-profile|${activeProfileId()}`).slice(0, 12) }
 
 function keyIn(answer: Readonly<Record<string, unknown>>, what: string): string {
   const key = trimmed(answer.key)

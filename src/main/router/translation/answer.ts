@@ -1,7 +1,7 @@
 // A whole answer of the chat-completions API as a message of the Messages API.
 
-import { idOrNothing, text } from '#shared/forms'
-import { isRecord } from '#shared/unknown'
+import { idOrNothing, onlyObjects, text } from '#shared/forms'
+import { isRecord, parsedOrNothing } from '#shared/unknown'
 import { newMessageId, newToolId } from './ids.ts'
 
 type Json = Record<string, unknown>
@@ -30,23 +30,17 @@ export const NO_CACHE = { cache_creation_input_tokens: 0, cache_read_input_token
 export const firstChoice = ({ choices }: Json): Json | undefined =>
   Array.isArray(choices) && isRecord(choices[0]) ? choices[0] : undefined
 
-export const recordsOf = (value: unknown): Json[] => (Array.isArray(value) ? value.filter(isRecord) : [])
-
 /** Content is a text or a list of parts. */
 export const textOf = (content: unknown): string =>
   typeof content === 'string'
     ? content
-    : recordsOf(content)
+    : onlyObjects(content)
         .map((part) => idOrNothing(part.text) ?? '')
         .join('')
 
 function parseArgs(args: unknown): unknown {
   if (typeof args !== 'string') return isRecord(args) ? args : {}
-  try {
-    return JSON.parse(args.trim() || '{}')
-  } catch {
-    return {}
-  }
+  return parsedOrNothing(args.trim()) ?? {}
 }
 
 function toolUse({ id, function: called }: Json) {
@@ -58,7 +52,7 @@ export function fromOpenAIResponse(answer: Json, model: string) {
   const choice = firstChoice(answer)
   const message = isRecord(choice?.message) ? choice.message : {}
   const said = textOf(message.content)
-  const calls = recordsOf(message.tool_calls).map(toolUse)
+  const calls = onlyObjects(message.tool_calls).map(toolUse)
   return {
     id: newMessageId(),
     type: 'message',

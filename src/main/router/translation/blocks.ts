@@ -1,6 +1,6 @@
 // The content blocks of the Messages API, as far as a chat-completions service takes them.
 
-import { textOnly, textOrEmpty } from '#shared/forms'
+import { onlyObjects, textOnly, textOrEmpty } from '#shared/forms'
 import { isRecord } from '#shared/unknown'
 
 export type Block = Record<string, unknown>
@@ -14,7 +14,7 @@ export const textPart = (text: string): Part => ({ type: 'text', text })
 /** Content comes as a text or as a list of blocks. */
 export function blocksOf(content: unknown): Block[] {
   if (typeof content === 'string') return content ? [textPart(content)] : []
-  return Array.isArray(content) ? content.filter(isRecord) : []
+  return onlyObjects(content)
 }
 
 export const textsOf = (blocks: readonly Block[]): string[] =>

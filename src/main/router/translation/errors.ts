@@ -2,7 +2,7 @@
 
 import { configuration } from '#main/platform'
 import { idOrNothing, textOrEmpty } from '#shared/forms'
-import { isRecord } from '#shared/unknown'
+import { isRecord, parsedOrNothing } from '#shared/unknown'
 
 export interface ErrorAnswer {
   status: number
@@ -42,16 +42,13 @@ const fieldsOf = (error: Record<string, unknown>): UpstreamError => ({
 })
 
 function parseUpstreamError(body: string): UpstreamError {
-  try {
-    const answer: unknown = JSON.parse(body)
-    if (isRecord(answer)) {
-      if (isRecord(answer.error)) return fieldsOf(answer.error)
-      const message = idOrNothing(answer.error) ?? idOrNothing(answer.message)
-      if (message) return { code: '', message }
-    }
-  } catch {
-    // a page of a proxy, or plain text
+  const answer = parsedOrNothing(body)
+  if (isRecord(answer)) {
+    if (isRecord(answer.error)) return fieldsOf(answer.error)
+    const message = idOrNothing(answer.error) ?? idOrNothing(answer.message)
+    if (message) return { code: '', message }
   }
+  // A page of a proxy, or plain text.
   return { code: '', message: body.trim().slice(0, TEXT_LENGTH) }
 }
 

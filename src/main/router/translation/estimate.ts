@@ -1,4 +1,4 @@
-import { textOrEmpty } from '#shared/forms'
+import { listOrEmpty, onlyObjects, textOrEmpty } from '#shared/forms'
 import { isRecord } from '#shared/unknown'
 import { type Block, blocksOf, systemText } from './blocks.ts'
 import type { MessagesRequest } from './request.ts'
@@ -13,8 +13,6 @@ interface Size {
   chars: number
   tokens: number
 }
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 function addBlock(size: Size, block: Block): void {
   const { type, source, content } = block
@@ -31,9 +29,9 @@ function addBlock(size: Size, block: Block): void {
 /** About how many input tokens a request has; the service tells the true number only at the end of its answer. */
 export function estimateInputTokens({ system, messages, tools }: MessagesRequest): number {
   const size: Size = { chars: systemText(system).length, tokens: 0 }
-  for (const message of listOf(messages).filter(isRecord)) {
+  for (const message of onlyObjects(messages)) {
     for (const block of blocksOf(message.content)) addBlock(size, block)
   }
-  for (const tool of listOf(tools)) size.chars += JSON.stringify(tool).length
+  for (const tool of listOrEmpty(tools)) size.chars += JSON.stringify(tool).length
   return Math.max(1, Math.ceil(size.chars / CHARS_PER_TOKEN) + size.tokens)
 }

@@ -1,5 +1,5 @@
 import { networkReason } from '#main/network'
-import { isRecord } from '#shared/unknown'
+import { isRecord, parsedOrNothing } from '#shared/unknown'
 import { anthropicError } from './errors.ts'
 import { SseParser } from './sse.ts'
 import { StreamTranslator } from './stream.ts'
@@ -38,8 +38,9 @@ export async function pipeStream({ model, inputTokens, body, write, signal }: St
   const parser = new SseParser({
     data(payload) {
       if (over()) return
-      const piece = parsed(payload)
-      if (piece) translator.chunk(piece)
+      const piece = parsedOrNothing(payload)
+      // The answer may still come to its end.
+      if (isRecord(piece)) translator.chunk(piece)
     },
     comment: () => over() || translator.keepalive(),
     done() {
@@ -71,13 +72,4 @@ export async function pipeStream({ model, inputTokens, body, write, signal }: St
   else translator.fail(broken(`${CUT_OFF} — повторите запрос`))
   await send()
   return complete
-}
-
-function parsed(payload: string): Record<string, unknown> | undefined {
-  try {
-    const piece: unknown = JSON.parse(payload)
-    return isRecord(piece) ? piece : undefined
-  } catch {
-    return undefined // the answer may still come to its end
-  }
 }

@@ -1,6 +1,6 @@
 // A request of the Messages API as one of the chat-completions API. Unknown fields and blocks are left out.
 
-import { idOrNothing, text } from '#shared/forms'
+import { idOrNothing, numberOnly, onlyObjects, text } from '#shared/forms'
 import { isRecord } from '#shared/unknown'
 import {
   type Block,
@@ -79,11 +79,9 @@ function convertMessage({ role, content }: Block): ChatMessage[] {
   return system ? [{ role, content: system }] : []
 }
 
-const recordsIn = (value: unknown): Block[] => (Array.isArray(value) ? value.filter(isRecord) : [])
-
 /** Tools that the vendor's own servers would run have a type and no schema. */
 const convertTools = (tools: unknown) =>
-  recordsIn(tools)
+  onlyObjects(tools)
     .filter(({ name, type, input_schema }) => idOrNothing(name) && (input_schema || !type || type === 'custom'))
     .map(({ name, description, input_schema }) => ({
       type: 'function',
@@ -117,8 +115,6 @@ function outputLimit(asked: unknown, ceiling = 0): number | undefined {
   return ceiling ? Math.min(wanted, ceiling) : wanted
 }
 
-const numberOnly = (value: unknown) => (typeof value === 'number' ? value : undefined)
-
 /** Fields that are undefined vanish in the JSON text. */
 export function toOpenAIRequest(request: MessagesRequest, { model, maxOutput, stream }: RouterTurn) {
   const system = systemText(request.system)
@@ -127,7 +123,7 @@ export function toOpenAIRequest(request: MessagesRequest, { model, maxOutput, st
     model,
     messages: [
       ...(system ? [{ role: 'system', content: system } as const] : []),
-      ...recordsIn(request.messages).flatMap(convertMessage),
+      ...onlyObjects(request.messages).flatMap(convertMessage),
     ],
     stream,
     max_tokens: outputLimit(request.max_tokens, maxOutput),
@@ -142,7 +138,7 @@ export function toOpenAIRequest(request: MessagesRequest, { model, maxOutput, st
 
 /** The vendor's web search that the request cannot do without; the router has none. */
 export function requiredServerSearch({ tools, tool_choice }: MessagesRequest): string | undefined {
-  const searches = recordsIn(tools).filter(({ type }) => typeof type === 'string' && SERVER_SEARCH.test(type))
+  const searches = onlyObjects(tools).filter(({ type }) => typeof type === 'string' && SERVER_SEARCH.test(type))
   const chosen = isRecord(tool_choice) && tool_choice.type === 'tool' ? tool_choice.name : undefined
   const named = searches.find(({ name }) => chosen && name === chosen)
   const required = named ?? (convertTools(tools).length === 0 ? searches[0] : undefined)

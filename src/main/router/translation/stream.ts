@@ -1,8 +1,8 @@
 // Pieces of a chat-completions answer as the events of the Messages API.
 
-import { idOrNothing, textOrEmpty } from '#shared/forms'
+import { idOrNothing, onlyObjects, textOrEmpty } from '#shared/forms'
 import { isRecord } from '#shared/unknown'
-import { firstChoice, NO_CACHE, recordsOf, stopReason, textOf, usageOf } from './answer.ts'
+import { firstChoice, NO_CACHE, stopReason, textOf, usageOf } from './answer.ts'
 import { type ErrorAnswer, finishError, mapStreamError } from './errors.ts'
 import { newMessageId, newToolId } from './ids.ts'
 
@@ -88,7 +88,7 @@ export class StreamTranslator {
     // The client never gets the model's thinking: it could not be sent back signed.
     if (!text && (delta.reasoning_content || delta.reasoning)) this.#pingNowAndThen()
     if (text) this.#text(text)
-    for (const call of recordsOf(delta.tool_calls)) this.#tool(call)
+    for (const call of onlyObjects(delta.tool_calls)) this.#tool(call)
     this.#finish = choice.finish_reason || this.#finish
   }
 

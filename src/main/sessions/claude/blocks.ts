@@ -1,7 +1,7 @@
 import type { CanonBlock } from '#shared/canon'
-import { idOrNothing, objectOrEmpty, textOrEmpty } from '#shared/forms'
+import { idOrNothing, objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/forms'
 import { isRecord } from '#shared/unknown'
-import { type Json, known, recordsIn } from '../fields.ts'
+import { type Json, known } from '../fields.ts'
 import { IMAGE_PLACEHOLDER } from '../messages.ts'
 
 function partText(part: unknown): string {
@@ -57,5 +57,5 @@ function blockOf(item: Json): CanonBlock {
 
 export function blocksFromContent(content: unknown): CanonBlock[] {
   if (typeof content === 'string') return content ? [{ type: 'text', text: content }] : []
-  return recordsIn(content).map(blockOf)
+  return onlyObjects(content).map(blockOf)
 }

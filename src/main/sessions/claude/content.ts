@@ -9,8 +9,8 @@ import {
   type ToolResultBlock,
   toolCallArguments,
 } from '#shared/canon'
-import { isRecord } from '#shared/unknown'
-import { type Json, parsedOrNothing } from '../fields.ts'
+import { isRecord, parsedOrNothing } from '#shared/unknown'
+import type { Json } from '../fields.ts'
 import { EMPTY_USER_TEXT } from './user-words.ts'
 
 const EMPTY_RESULT_TEXT = '(нет вывода)'

@@ -1,7 +1,7 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ClaudeSessionRow, SessionList } from '#shared/sessions'
-import { isRecord } from '#shared/unknown'
+import { isRecord, parsedOrNothing } from '#shared/unknown'
 import { mapLimit, readRange } from '../scan.ts'
 import { projectDir } from './project-key.ts'
 import { claudeUserWords } from './user-words.ts'
@@ -28,13 +28,9 @@ function wordsOf({ message }: Json): string {
 /** The first prompt of a session, by the start of its transcript. */
 function extractTitle(head: string): Head {
   let gitBranch: string | undefined
+  // A prompt stands among the first lines; the others are not worth parsing.
   for (const line of head.split('\n')) {
-    let record: unknown
-    try {
-      record = JSON.parse(line)
-    } catch {
-      continue // blank, or cut by the end of the head
-    }
+    const record = parsedOrNothing(line)
     if (!isRecord(record)) continue
     if (!gitBranch && typeof record.gitBranch === 'string') gitBranch = record.gitBranch || undefined
     if (record.type !== 'user' || record.isMeta === true) continue

@@ -1,8 +1,8 @@
 // What the first and the last bytes of a transcript tell of its session.
 
-import { idOrNothing, objectOrEmpty, textOrEmpty } from '#shared/forms'
-import { isRecord } from '#shared/unknown'
-import { asTitle, type Json, parsedOrNothing, recordsIn, TITLE_SOURCE_LENGTH } from '../fields.ts'
+import { idOrNothing, objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/forms'
+import { isRecord, parsedOrNothing } from '#shared/unknown'
+import { asTitle, type Json, TITLE_SOURCE_LENGTH } from '../fields.ts'
 import { fieldPrefix } from '../scan.ts'
 import { EMPTY_USER_TEXT } from './user-words.ts'
 
@@ -50,7 +50,7 @@ function noteName(names: ClaudeNames, record: Json) {
 function promptOf({ message }: Json): string {
   const { content } = objectOrEmpty(message)
   if (typeof content === 'string') return content
-  return recordsIn(content)
+  return onlyObjects(content)
     .filter(({ type }) => type === 'text')
     .map(({ text }) => textOrEmpty(text))
     .join(' ')
@@ -91,6 +91,6 @@ export function parseClaudeHead(text: string): ClaudeHead {
 export function tailTitles(text: string): ClaudeNames {
   const names: ClaudeNames = {}
   const lines = text.split('\n').filter((line) => line.includes('-title"') || line.includes('"agent-name"'))
-  for (const record of recordsIn(lines.map(parsedOrNothing))) noteName(names, record)
+  for (const record of onlyObjects(lines.map(parsedOrNothing))) noteName(names, record)
   return names
 }

@@ -1,8 +1,8 @@
 // The rollout files of Codex: one JSON object a line, the first of them the session's own record.
 
 import { objectOrEmpty, textOrEmpty } from '#shared/forms'
-import { isRecord } from '#shared/unknown'
-import { asTitle, type Json, parsedOrNothing } from '../fields.ts'
+import { isRecord, parsedOrNothing } from '#shared/unknown'
+import { asTitle, type Json } from '../fields.ts'
 
 export interface CodexSessionMeta {
   id?: string

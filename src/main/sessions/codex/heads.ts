@@ -2,7 +2,7 @@
 
 import { stat } from 'node:fs/promises'
 import { idOrNothing, objectOrEmpty, textOrEmpty } from '#shared/forms'
-import { parsedOrNothing } from '../fields.ts'
+import { parsedOrNothing } from '#shared/unknown'
 import { mapLimit, readRange } from '../scan.ts'
 import { contentTexts, parseMeta, promptTitle, sourceOf } from './format.ts'
 import { HEAD_BYTES, HEAD_BYTES_MAX, rolloutFiles } from './rollouts.ts'

@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { codexHome as profileCodexHome } from '#main/platform'
 import { UUID } from '#shared/harness'
+import { twoDigits } from '#shared/numbers'
 import { mapLimit, newestFile, readRange } from '../scan.ts'
 import { CODEX_VERIFIED_VERSION, parseMeta } from './format.ts'
 
@@ -36,14 +37,12 @@ export const codexSessionsDir = (home = codexHome()): string => join(home, 'sess
 
 const byName = (one: string, other: string): number => (basename(one) < basename(other) ? -1 : 1)
 
-const isRolloutName = (name: string, sessionId = ''): boolean =>
-  /^rollout-.*\.jsonl$/i.test(name) && name.toLowerCase().includes(sessionId.toLowerCase())
+const isRolloutName = (name: string): boolean => /^rollout-.*\.jsonl$/i.test(name)
 
 /** Where a new session goes: Codex files them by the local day and time of their start. */
 export function rolloutPath(home: string, id: string, when = new Date()): string {
-  const two = (value: number) => String(value).padStart(2, '0')
-  const day = [String(when.getFullYear()).padStart(4, '0'), two(when.getMonth() + 1), two(when.getDate())]
-  const time = [when.getHours(), when.getMinutes(), when.getSeconds()].map(two)
+  const day = [String(when.getFullYear()).padStart(4, '0'), twoDigits(when.getMonth() + 1), twoDigits(when.getDate())]
+  const time = [when.getHours(), when.getMinutes(), when.getSeconds()].map(twoDigits)
   return join(codexSessionsDir(home), ...day, `rollout-${day.join('-')}T${time.join('-')}-${id}.jsonl`)
 }
 

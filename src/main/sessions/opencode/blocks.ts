@@ -1,8 +1,8 @@
 // The parts of a message in an export of 1.x, and the content of a record in one of 2.x.
 
 import type { AttachmentBlock, CanonBlock } from '#shared/canon'
-import { idOrNothing, objectOrEmpty, textOnly, textOrEmpty } from '#shared/forms'
-import { type Json, known, recordsIn } from '../fields.ts'
+import { idOrNothing, objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '#shared/forms'
+import { type Json, known } from '../fields.ts'
 
 const ATTACHMENT_KINDS = [
   ['image/', 'image'],
@@ -29,7 +29,7 @@ export function attachmentOf(file: Json): CanonBlock {
 const errorText = (error: unknown): string => textOnly(error) ?? textOrEmpty(objectOrEmpty(error).message)
 
 const contentText = (content: unknown): string =>
-  recordsIn(content)
+  onlyObjects(content)
     .filter(({ type }) => type === 'text' || typeof type !== 'string')
     .flatMap(({ text }) => idOrNothing(text) ?? [])
     .join('\n')
@@ -59,7 +59,7 @@ function toolBlocks(part: Json, shape: 1 | 2, fallbackId: string): CanonBlock[] 
 
 /** `key` names the message in the ids of calls that have none. */
 export function partsToBlocks(parts: unknown, shape: 1 | 2, key: string): CanonBlock[] {
-  return recordsIn(parts).flatMap((part, at): CanonBlock[] => {
+  return onlyObjects(parts).flatMap((part, at): CanonBlock[] => {
     const { type } = part
     if (type === 'text') return part.ignored === true ? [] : [{ type, text: textOrEmpty(part.text) }]
     if (type === 'reasoning') return [{ type, text: textOrEmpty(part.text) }]

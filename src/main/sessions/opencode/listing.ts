@@ -1,6 +1,6 @@
-import { idOrNothing, objectOrEmpty, textOrEmpty } from '#shared/forms'
+import { idOrNothing, objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/forms'
 import { isRecord } from '#shared/unknown'
-import { type Json, known, NO_TITLE, recordsIn, timeOrNothing } from '../fields.ts'
+import { type Json, known, NO_TITLE, timeOrNothing } from '../fields.ts'
 import { latestFirst } from '../scan.ts'
 import type { SessionAdapter, SessionRef } from '../types.ts'
 import { samePath } from './command.ts'
@@ -20,7 +20,7 @@ async function listOfProject(opencode: Opencode, count: number): Promise<Json[]>
   if (answer.code !== 0) throw new Error(`opencode session list ${failureOf(answer)}`)
   if (!answer.stdout.toString().trim()) return []
   const list = await jsonOf(answer, 'opencode session list')
-  return recordsIn(isRecord(list) ? list.sessions : list)
+  return onlyObjects(isRecord(list) ? list.sessions : list)
 }
 
 /** The sessions of all folders, which only 2.x can tell; nothing when it does not. */
@@ -33,7 +33,7 @@ async function listAllViaApi(opencode: Opencode, count: number): Promise<Json[] 
     const answer = await opencode.run([], ['api', '--standalone', ...params, 'session.list'])
     const page = objectOrEmpty(await jsonOf(answer, 'opencode api session.list').catch(() => undefined))
     if (answer.code !== 0 || !Array.isArray(page.data)) return undefined
-    const added = recordsIn(page.data).filter(({ id }) => id && !sessions.has(id))
+    const added = onlyObjects(page.data).filter(({ id }) => id && !sessions.has(id))
     for (const session of added) sessions.set(session.id, session)
     cursor = textOrEmpty(objectOrEmpty(page.cursor).next)
     if (added.length === 0 || !cursor || page.data.length < pageSize) break

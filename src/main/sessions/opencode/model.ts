@@ -1,6 +1,6 @@
 import type { CanonSession } from '#shared/canon'
-import { idOrNothing, objectOrEmpty, textOrEmpty } from '#shared/forms'
-import { parsedOrNothing, recordsIn } from '../fields.ts'
+import { idOrNothing, objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/forms'
+import { parsedOrNothing } from '#shared/unknown'
 import type { Opencode } from './program.ts'
 import { IO_TIMEOUT_MS } from './run.ts'
 import { type OpencodeModel, parseModels, pickModel } from './subcommands.ts'
@@ -13,7 +13,7 @@ async function configuredModel(opencode: Opencode): Promise<OpencodeModel | unde
   const { stdout } = await opencode.run(['debug', 'config'], ['api', '--standalone', 'config.get'], IO_TIMEOUT_MS)
   const config = parsedOrNothing(stdout.toString())
   if (opencode.major < 2) return parseModels(textOrEmpty(objectOrEmpty(config).model))[0]
-  const named = recordsIn(config).flatMap(({ info }) => {
+  const named = onlyObjects(config).flatMap(({ info }) => {
     const { providerID, model } = objectOrEmpty(objectOrEmpty(info).model)
     return idOrNothing(providerID) && idOrNothing(model) ? parseModels(`${providerID}/${model}`) : []
   })

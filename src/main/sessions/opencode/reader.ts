@@ -6,9 +6,9 @@ import {
   newConversationId,
   YELTO_SESSION_SCHEMA,
 } from '#shared/canon'
-import { idOrNothing, objectOrEmpty, textOnly, textOrEmpty } from '#shared/forms'
+import { idOrNothing, objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '#shared/forms'
 import { isRecord } from '#shared/unknown'
-import { type Json, known, recordsIn, Tally, timeOrNothing } from '../fields.ts'
+import { type Json, known, Tally, timeOrNothing } from '../fields.ts'
 import { pendingOf, readMessage } from '../messages.ts'
 import { forEachPaced } from '../stream/pacer.ts'
 import type { SessionAdapter } from '../types.ts'
@@ -21,7 +21,7 @@ import { NO_VERSION } from './version.ts'
 function flatBlocks({ type, content, text, files }: Json, key: string): CanonBlock[] {
   if (type === 'assistant') return partsToBlocks(content, 2, key)
   const words = textOrEmpty(text)
-  return [...(words ? [{ type: 'text' as const, text: words }] : []), ...recordsIn(files).map(attachmentOf)]
+  return [...(words ? [{ type: 'text' as const, text: words }] : []), ...onlyObjects(files).map(attachmentOf)]
 }
 
 /** 1.x gives a message as its record and its parts, 2.x as one flat record, among records of other types. */
@@ -29,7 +29,7 @@ async function messagesOf(entries: unknown, sessionId: string) {
   const messages: CanonMessage[] = []
   const dropped: string[] = []
   const skipped = new Tally()
-  await forEachPaced(recordsIn(entries), (entry) => {
+  await forEachPaced(onlyObjects(entries), (entry) => {
     const flat = !isRecord(entry.info) && typeof entry.type === 'string'
     const record = flat ? entry : objectOrEmpty(entry.info)
     const role = flat ? record.type : record.role

@@ -60,9 +60,10 @@ export function cliVersion(
 }
 
 /** The version whose subcommands a command takes; null when it can't be told. */
-export async function opencodeCliMajor(cmd: string, env: Env = process.env, cwd = homedir()): Promise<number | null> {
+export async function opencodeCliMajor(cmd: string): Promise<number | null> {
+  const { env } = process
   const bin = findOnPath(cmd, env)
-  return bin ? (await cliVersion(bin, splitCmd(cmd).slice(1), { cwd, env })).major : null
+  return bin ? (await cliVersion(bin, splitCmd(cmd).slice(1), { cwd: homedir(), env })).major : null
 }
 
 /** The same, as far as it is known already. */

@@ -1,5 +1,5 @@
 import { open } from 'node:fs/promises'
-import { parsedOrNothing } from '../fields.ts'
+import { parsedOrNothing } from '#shared/unknown'
 import { readOpenFile } from '../scan.ts'
 import { createPacer } from './pacer.ts'
 import { AT_ONCE_BYTES, parseJson } from './parse-json.ts'

@@ -1,6 +1,7 @@
 import { type Handlers, withForms } from '#bridge'
 import type { AppPage, PageMessages } from '#desktop'
 import type { PtyDataEvent } from '#shared/terminals'
+import { forPage } from './failure.ts'
 
 /** Takes the arguments as the page sent them. */
 type Handler = (args: unknown[], page: AppPage) => unknown
@@ -26,8 +27,13 @@ export function createRequestTable(): RequestTable {
         handlers.set(channel, withForms(channel, handler))
       }
     },
-    channels: () => [...handlers.keys()],
-    request: async (page, channel, args) => handlerOf(channel)(args, page),
+    async request(page, channel, args) {
+      try {
+        return await handlerOf(channel)(args, page)
+      } catch (error) {
+        throw forPage(error)
+      }
+    },
     async message(page, channel, args) {
       try {
         await handlerOf(channel)(args, page)

@@ -1,10 +1,11 @@
 // What the launch of a pane tells its agent program of skills. The launch waits for it, so everything is synchronous.
+
 import { existsSync, readFileSync, realpathSync } from 'node:fs'
 import { isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { parse } from 'smol-toml'
-import { pathKey } from '#main/git'
 import { agentsHome, codexHome } from '#main/platform'
 import { onlyObjects } from '#shared/forms'
+import { pathKey } from '#shared/platform'
 import { isRecord } from '#shared/unknown'
 import { claudeOverrides } from '../visibility/claude-overrides.ts'
 import { resolveSkillVisibilityPaths, SKILL_FILE } from '../visibility/switches.ts'

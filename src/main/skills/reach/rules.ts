@@ -4,7 +4,7 @@ import { readFileSync, renameSync } from 'node:fs'
 import { yeltoPath } from '#main/platform'
 import { objectOrEmpty, onlyObjects, text, trimmed } from '#shared/forms'
 import type { MySkill, ReachReply, SkillReach } from '#shared/library'
-import { replaceTextSync } from '#shared/platform'
+import { isMissing, replaceTextSync } from '#shared/platform'
 import { isRecord, messageOf } from '#shared/unknown'
 import { isSkillName } from '../visibility/switches.ts'
 
@@ -46,7 +46,7 @@ function parseFile(): Rules | undefined {
   try {
     stored = readFileSync(rulesFile(), 'utf8')
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
+    if (isMissing(error)) return {}
     throw error
   }
   try {

@@ -1,9 +1,11 @@
 // Codex keeps its switches in `[[skills.config]]` blocks of config.toml, the user's own file. They are edited line by
 // line, so that every other line stays as it is, and the TOML parser checks each edit before it is written.
+
 import { resolve } from 'node:path'
 import { parse } from 'smol-toml'
-import { pathKey } from '#main/git'
-import { isRecord, messageOf } from '#shared/unknown'
+import { textOnly } from '#shared/forms'
+import { pathKey } from '#shared/platform'
+import { isRecord, messageOf, parsedOrNothing } from '#shared/unknown'
 
 interface SkillsConfigBlock {
   /** The line of its header, and the line after its last one. */
@@ -34,12 +36,7 @@ const damaged = (key: string) => new Error(`В config.toml найден повр
 function parseTomlString(value: string): string | undefined {
   const text = value.trim().replace(/\s+#.*$/, '')
   if (/^'.*'$/.test(text) && text.length > 1) return text.slice(1, -1)
-  if (!/^".*"$/.test(text)) return undefined
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
+  return /^".*"$/.test(text) ? textOnly(parsedOrNothing(text)) : undefined
 }
 
 function readBlock(lines: readonly string[], start: number, end: number): SkillsConfigBlock {

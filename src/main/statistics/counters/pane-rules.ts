@@ -1,10 +1,9 @@
 // What typing in panes, and the starts and ends of their programs, add to the statistics.
 
-import { text } from '#shared/forms'
+import { numberOnly, text } from '#shared/forms'
 import { MINUTE_MS } from '../days.ts'
 import { markActive } from './activity.ts'
 import { Tally } from './tally.ts'
-import { finite } from './user-stats.ts'
 
 /** What the rules remember from one event to the next; it is never saved. */
 export interface Running {
@@ -16,7 +15,7 @@ export interface Running {
 
 export type Rule = (tally: Tally, payload: Record<string, unknown>, running: Running) => void
 
-export const countOf = (value: unknown): number => Math.max(0, finite(value) ?? 0)
+export const countOf = (value: unknown): number => Math.max(0, numberOnly(value) ?? 0)
 
 /** Characters that reached an agent, typed or inserted. */
 export function countInput(tally: Tally, chars: number): void {

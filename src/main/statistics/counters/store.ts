@@ -1,5 +1,5 @@
 import { serialQueue } from '#shared/async'
-import { readTextRetry, writeJsonAtomic } from '#shared/platform'
+import { isMissing, readTextRetry, writeJsonAtomic } from '#shared/platform'
 import type { Achievement, StatsSnapshot } from '#shared/statistics'
 import { buildDisplay } from '../achievements/display.ts'
 import { buildAchievementViews, evaluate } from '../achievements/evaluate.ts'
@@ -19,7 +19,7 @@ async function readUsers(path: string): Promise<{ byUser: Record<string, UserSta
     try {
       return { byUser: tableOf(JSON.parse(await readTextRetry(file)).byUser, normalizeUser), blocked: false }
     } catch (error) {
-      blocked ||= (error as NodeJS.ErrnoException).code !== 'ENOENT'
+      blocked ||= !isMissing(error)
     }
   }
   if (blocked) console.error('[stats] stats.json не прочитан — запись отключена до следующего запуска')

@@ -1,4 +1,4 @@
-import { onlyTexts } from '#shared/forms'
+import { numberOnly, onlyTexts } from '#shared/forms'
 import { isRecord } from '#shared/unknown'
 
 export type Numbers = Record<string, number>
@@ -28,13 +28,12 @@ export function tableOf<T>(raw: unknown, check: (value: unknown) => T | undefine
   return table
 }
 
-export const finite = (value: unknown): number | undefined => (Number.isFinite(value) ? (value as number) : undefined)
-const numbers = (value: unknown) => (isRecord(value) ? tableOf(value, finite) : undefined)
+const numbers = (value: unknown) => (isRecord(value) ? tableOf(value, numberOnly) : undefined)
 
 export function normalizeUser(raw?: unknown): UserStats {
   const { nums, sets, daily, hist, unlocked } = isRecord(raw) ? raw : ({} as Record<string, unknown>)
   return {
-    nums: tableOf(nums, finite),
+    nums: tableOf(nums, numberOnly),
     sets: tableOf(sets, (value) => (Array.isArray(value) ? onlyTexts(value) : undefined)),
     daily: tableOf(daily, numbers),
     hist: tableOf(hist, numbers),

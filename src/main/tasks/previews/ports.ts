@@ -24,6 +24,8 @@ function tryToBind(port: number, host: string): Promise<number | undefined> {
   })
 }
 
+const isTaken = ({ code }: NodeJS.ErrnoException) => code === 'EADDRINUSE'
+
 async function freePort(wanted: number): Promise<number> {
   const port = await tryToBind(wanted, '127.0.0.1')
   if (!port) throw new Error(NO_PORT)
@@ -35,8 +37,11 @@ async function availablePort(preferred: number, excluded: ReadonlySet<number>): 
   const first = excluded.has(preferred) ? undefined : await freePort(preferred).catch(() => undefined)
   if (first) return first
   for (let pick = 0; pick < MOST_PICKS; pick++) {
-    const port = await freePort(0)
-    if (!excluded.has(port)) return port
+    // What the system picks for one address may be in use on another, also by a connection that leads out.
+    const port = await freePort(0).catch((error) => {
+      if (!isTaken(error)) throw error
+    })
+    if (port && !excluded.has(port)) return port
   }
   throw new Error('Не удалось найти свободный локальный порт')
 }

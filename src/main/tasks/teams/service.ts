@@ -1,8 +1,7 @@
-import { createHash } from 'node:crypto'
 import { mkdir, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { serialQueue } from '#shared/async'
-import { PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
+import { PRIVATE_FOLDER, sha256, writeJsonAtomic } from '#shared/platform'
 import {
   isUuid,
   type RecoveryIssue,
@@ -113,7 +112,7 @@ export class TeamService {
       JSON.stringify(roles).length > MOST_ROLES_TEXT
     )
       throw new Error('Сократите цель до 40 000 и описание ролей до 30 000 символов')
-    const requestHash = createHash('sha256').update(JSON.stringify({ task, mode, roles })).digest('hex')
+    const requestHash = sha256(JSON.stringify({ task, mode, roles }))
 
     return this.queue.run(async () => {
       const known = this.teams.get(task.id)

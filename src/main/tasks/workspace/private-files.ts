@@ -1,13 +1,10 @@
-import { createHash } from 'node:crypto'
 import { lstat, mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { runGit, safeFile } from '#main/git'
-import { PRIVATE_FILE } from '#shared/platform'
+import { PRIVATE_FILE, sha256 } from '#shared/platform'
 import type { WorkspaceProfile } from '#shared/tasks'
 
 const MOST_BYTES = 32 * 1024 * 1024
-
-export const digestOf = (content: string | Buffer): string => createHash('sha256').update(content).digest('hex')
 
 async function requireUntracked(root: string, path: string) {
   if (await runGit(root, ['ls-files', '--', path])) {
@@ -40,9 +37,9 @@ export async function copyWorkspaceFiles(
   destination: string,
   { copies }: WorkspaceProfile,
 ): Promise<void> {
-  for (const { path, sha256 } of copies) {
+  for (const { path, sha256: digest } of copies) {
     const content = await privateFile(source, path)
-    if (digestOf(content) !== sha256) throw new Error(`Приватный файл изменился после подтверждения: ${path}`)
+    if (sha256(content) !== digest) throw new Error(`Приватный файл изменился после подтверждения: ${path}`)
     const target = await safeFile(destination, path)
     await requireUntracked(destination, path)
     if (!(await isIgnored(destination, path))) throw new Error(`Файл не игнорируется в новой копии: ${path}`)

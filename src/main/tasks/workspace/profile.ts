@@ -1,4 +1,5 @@
 import { gitLine, runGit, topLevelOf } from '#main/git'
+import { sha256 } from '#shared/platform'
 import {
   emptyWorkspaceConfig,
   type PrivateFileCopy,
@@ -9,7 +10,7 @@ import {
 import { messageOf } from '#shared/unknown'
 import { NO_PROJECT } from '../worktrees.ts'
 import { parseWorkspaceConfig } from './config.ts'
-import { digestOf, privateFile } from './private-files.ts'
+import { privateFile } from './private-files.ts'
 
 const FILE = '.yelto/workspace.json'
 const MOST_CONFIG = 64_000
@@ -33,7 +34,7 @@ async function privateCopies(repo: string, paths: readonly string[]): Promise<Pr
     const content = await privateFile(repo, path)
     total += content.length
     if (total > MOST_COPIES) throw new Error('copyFiles превышает 128 МБ')
-    copies.push({ path, size: content.length, sha256: digestOf(content) })
+    copies.push({ path, size: content.length, sha256: sha256(content) })
   }
   return copies
 }
@@ -44,7 +45,7 @@ async function headIn(root: string) {
     const repo = await topLevelOf(root)
     return { repo, checkpoint: await gitLine(repo, ['rev-parse', '--verify', 'HEAD']) }
   } catch (error) {
-    throw /not a git repository|Needed a single revision/.test(messageOf(error)) ? new Error(NO_PROJECT) : error
+    throw /не является git-репозиторием|Needed a single revision/.test(messageOf(error)) ? new Error(NO_PROJECT) : error
   }
 }
 
@@ -54,7 +55,7 @@ export async function inspectWorkspace(root: string, readOnly = false): Promise<
   const committed = await committedConfig(repo, checkpoint)
   const config = (!readOnly && committed) || emptyWorkspaceConfig()
   const copies = await privateCopies(repo, config.copyFiles)
-  const digest = digestOf(JSON.stringify({ checkpoint, config, copies }))
+  const digest = sha256(JSON.stringify({ checkpoint, config, copies }))
   return { checkpoint, present: committed !== undefined, config, copies, digest }
 }
 

@@ -2,15 +2,11 @@ import { randomUUID } from 'node:crypto'
 import { copyFile } from 'node:fs/promises'
 import { readTextRetry, writeJsonAtomic } from '#shared/platform'
 import type { RecoveryIssue } from '#shared/tasks'
-import { messageOf } from '#shared/unknown'
+import { messageOf, parsedOrNothing } from '#shared/unknown'
 
 function parsed<T>(text: string, validate: (value: unknown) => value is T): T | undefined {
-  try {
-    const value: unknown = JSON.parse(text)
-    return validate(value) ? value : undefined
-  } catch {
-    return undefined
-  }
+  const value = parsedOrNothing(text)
+  return validate(value) ? value : undefined
 }
 
 /**

@@ -1,3 +1,4 @@
+import { fetchBySystemProxy } from '#main/network'
 import { objectOrEmpty, textOrEmpty } from '#shared/forms'
 import { perUtterance, type Transcribe } from '../utterances.ts'
 import type { ProviderTicket, TicketedProvider } from './types.ts'
@@ -13,7 +14,7 @@ export const groq: TicketedProvider = async ({ url, token }: ProviderTicket, { l
     form.append('model', MODEL)
     if (language !== 'auto') form.append('language', language)
     if (hints.length > 0) form.append('prompt', hints.join(', '))
-    const response = await fetch(new URL('/openai/v1/audio/transcriptions', url), {
+    const response = await fetchBySystemProxy(new URL('/openai/v1/audio/transcriptions', url).href, {
       method: 'POST',
       headers: { Authorization: `Bearer ${token}` },
       body: form,

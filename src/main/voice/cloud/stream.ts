@@ -1,4 +1,5 @@
 import { once } from 'node:events'
+import { connectToService } from '#main/network'
 import { objectOrEmpty } from '#shared/forms'
 import type { Recogniser, RecogniserEvents } from '../recogniser.ts'
 
@@ -33,8 +34,12 @@ interface StreamReader {
 /** A recogniser that hears speech while it is spoken, over a WebSocket. */
 export async function openStream(stream: Stream, reader: StreamReader, events: RecogniserEvents): Promise<Recogniser> {
   const { provider, greeting, keepAlive, finalize, farewell } = stream
-  const { WebSocket } = await import('ws')
-  const socket = new WebSocket(stream.url, { headers: stream.headers, handshakeTimeout: OPEN_MS })
+  const [{ WebSocket }, bySystemProxy] = await Promise.all([import('ws'), connectToService(stream.url.href)])
+  const socket = new WebSocket(stream.url, {
+    headers: stream.headers,
+    handshakeTimeout: OPEN_MS,
+    createConnection: bySystemProxy && (() => bySystemProxy),
+  })
   await once(socket, 'open')
   const send = (message: object) => socket.send(JSON.stringify(message))
   if (greeting) send(greeting)

@@ -1,3 +1,4 @@
+import { fetchBySystemProxy } from '#main/network'
 import { objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/forms'
 import type { TtsAudio } from '#shared/voice'
 import { BYTES_PER_SAMPLE, wavOf } from '../wav.ts'
@@ -47,7 +48,7 @@ export const createGeminiSpeech =
     let response: Response
     let answer: unknown
     try {
-      response = await fetch(`${api}/models/${encodeURIComponent(model)}:generateContent`, {
+      response = await fetchBySystemProxy(`${api}/models/${encodeURIComponent(model)}:generateContent`, {
         method: 'POST',
         headers: { 'Content-Type': 'application/json', 'x-goog-api-key': key },
         body: JSON.stringify({

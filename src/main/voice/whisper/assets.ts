@@ -1,9 +1,7 @@
-import { createHash } from 'node:crypto'
-import { createReadStream } from 'node:fs'
 import { mkdir, rename, rm, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { pipeline } from 'node:stream/promises'
-import { downloadChecked, PRIVATE_FOLDER, platform, unzipProgram } from '#shared/platform'
+import { downloadChecked } from '#main/network'
+import { fileDigest, PRIVATE_FOLDER, platform, unzipProgram } from '#shared/platform'
 import { WHISPER_MODELS, type WhisperModel, type WhisperProgress, type WhisperStatus } from '#shared/voice'
 import { type Download, MODEL_DOWNLOADS, type WhisperRelease } from './releases.ts'
 import type { WhisperFiles } from './runner.ts'
@@ -139,9 +137,7 @@ export class WhisperAssets {
     const { size, mtimeMs } = await stat(path)
     const state = `${size} ${mtimeMs}`
     if (this.checked.get(path) === state) return
-    const hash = createHash('sha256')
-    await pipeline(createReadStream(path), hash)
-    if (hash.digest('hex') !== sha256) {
+    if ((await fileDigest(path)) !== sha256) {
       await rm(path, { force: true })
       throw new Error(DAMAGED)
     }

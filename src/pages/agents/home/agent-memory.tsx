@@ -29,6 +29,7 @@ const NOTES: HomeFolder<MemoryNoteEntry> = {
     choose: 'Выберите заметку слева.',
     chooseHint: 'Это обычные markdown-файлы в папке memory агента — их можно править и снаружи.',
     discard: 'В открытой заметке есть несохранённые правки. Отбросить их?',
+    overwrite: 'Пока вы правили заметку, она изменилась: возможно, её дописал агент. Записать вашу версию поверх?',
     removeQuestion: (name) => `Удалить заметку «${name}»? Агент перестанет её помнить.`,
   },
   list: (agentId) => yelto.agentMemoryList?.(agentId),

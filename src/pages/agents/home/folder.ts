@@ -14,6 +14,8 @@ export interface HomeFolder<Entry> {
     choose: string
     chooseHint: string
     discard: string
+    /** The question when the file was changed by somebody else meanwhile. */
+    overwrite: string
     removeQuestion(name: string): string
   }
   list(agentId: string): Promise<Entry[]> | undefined

@@ -68,6 +68,39 @@ test('typed text stays when its note is clicked again, and leaves for another on
   expect(editor('Люди').value).toBe('кто есть кто')
 })
 
+test('what an agent wrote into the note meanwhile is replaced only when the user agrees', async () => {
+  await renderPage(<AgentMemory agent={agent} onChange={onChange} />)
+  await click(row('План'))
+  type(editor('План'), 'новый план')
+  notes.set('План', 'план агента')
+  await press('Сохранить')
+  await press('Отмена')
+  expect([notes.get('План'), editor('План').value]).toEqual(['план агента', 'новый план'])
+  await press('Сохранить')
+  await press('Записать')
+  expect(notes.get('План')).toBe('новый план')
+})
+
+test('a skill that got its head when it was saved shows it, and is saved again without a question', async () => {
+  let skill = 'шаги'
+  fakeBridge({
+    agentSkillsList: async () => [{ slug: 'tests', name: 'tests', description: '', path: '' }],
+    agentSkillRead: async () => skill,
+    agentSkillWrite: async (_: string, _slug: string, text: string) => {
+      skill = text.startsWith('---') ? text : `---\n---\n${text}`
+    },
+  })
+  await renderPage(<AgentSkills agent={agent} onChange={onChange} />)
+  await click(row('tests'))
+  const field = editor('tests/SKILL.md')
+  type(field, 'новые шаги')
+  await press('Сохранить')
+  expect(field.value).toBe('---\n---\nновые шаги')
+  type(field, `${field.value}!`)
+  await press('Сохранить')
+  expect(skill).toBe('---\n---\nновые шаги!')
+})
+
 test('a new note that is there already is opened; forbidden signs become hyphens', async () => {
   await renderPage(<AgentMemory agent={agent} onChange={onChange} />)
   await press('Добавить заметку')

@@ -37,6 +37,10 @@ export function useFolder<Entry>(folder: HomeFolder<Entry>, agentId: string, onC
     }
   }
 
+  /** For a file that can't be read, what is known of it. */
+  const textOnDisk = async (name: string, known = '') =>
+    (await Promise.resolve(folder.read(agentId, name)).catch(() => undefined)) ?? known
+
   const read = (name: string) =>
     attempt(async () => {
       const wish = ++reading.current
@@ -68,9 +72,15 @@ export function useFolder<Entry>(folder: HomeFolder<Entry>, agentId: string, onC
     save: () =>
       attempt(async () => {
         if (!open) return
-        const { name, text } = open
+        const { name, text, stored } = open
+        const found = await textOnDisk(name, stored)
+        const isNewer = found !== stored && found !== text
+        if (isNewer && !(await askUser({ text: folder.texts.overwrite, confirm: 'Записать', danger: true }))) return
         await folder.write(agentId, name, text)
-        setOpen((file) => (file?.name === name ? { ...file, stored: text } : file))
+        const saved = await textOnDisk(name, text) // a skill may have got its head
+        setOpen((file) =>
+          file?.name === name ? { name, text: file.text === text ? saved : file.text, stored: saved } : file,
+        )
         await changedOnDisk()
       }),
 

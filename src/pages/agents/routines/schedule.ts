@@ -1,5 +1,6 @@
 import { plural } from '#pages/kit/format'
 import type { RoutineSchedule, ScheduleKind } from '#shared/agents'
+import { twoDigits } from '#shared/numbers'
 
 export const DEFAULT_TIME = '09:00'
 const WORKDAYS = [1, 2, 3, 4, 5]
@@ -62,8 +63,6 @@ export function describeSchedule({ kind, time, days, everyMin, cron }: RoutineSc
   }
 }
 
-const two = (value: number): string => String(value).padStart(2, '0')
-
 export function fmtNextRun(time: number | undefined, now = Date.now()): string {
   if (!time) return '—'
   if (time <= now) return 'вот-вот'
@@ -73,10 +72,10 @@ export function fmtNextRun(time: number | undefined, now = Date.now()): string {
   const tomorrow = new Date(now)
   if (at.toDateString() === tomorrow.toDateString()) {
     const rest = minutes % 60
-    return `через ${Math.floor(minutes / 60)} ч${rest ? ` ${two(rest)} мин` : ''}`
+    return `через ${Math.floor(minutes / 60)} ч${rest ? ` ${twoDigits(rest)} мин` : ''}`
   }
   tomorrow.setDate(tomorrow.getDate() + 1)
-  const clock = `${two(at.getHours())}:${two(at.getMinutes())}`
+  const clock = `${twoDigits(at.getHours())}:${twoDigits(at.getMinutes())}`
   if (at.toDateString() === tomorrow.toDateString()) return `завтра ${clock}`
-  return `${two(at.getDate())}.${two(at.getMonth() + 1)} ${clock}`
+  return `${twoDigits(at.getDate())}.${twoDigits(at.getMonth() + 1)} ${clock}`
 }

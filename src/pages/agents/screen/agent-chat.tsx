@@ -1,6 +1,14 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { ChatTranscript, Composer, type Decide, implementPlan, isBusy, totalTokens, untoldError } from '#pages/chats'
-import { List } from '#pages/kit/ui'
+import {
+  ChatTranscript,
+  Composer,
+  type Decide,
+  implementPlan,
+  isBusy,
+  Suggestions,
+  totalTokens,
+  untoldError,
+} from '#pages/chats'
 import { useAgents } from '#pages/model/agents'
 import { useChatSessions, useChatView, useThreads } from '#pages/model/chats'
 import type { TeammateAgent } from '#shared/agents'
@@ -30,7 +38,7 @@ interface AgentChatProps {
 
 const draftKey = ({ agent, chat }: AgentChatProps): string => chat?.id ?? `agent:${agent.id}`
 
-const Suggestions = ({ agent, onPick }: { agent: TeammateAgent; onPick(text: string): void }) => (
+const Greeting = ({ agent, onPick }: { agent: TeammateAgent; onPick(text: string): void }) => (
   <div className="chat-welcome">
     <AgentFace face={agent.face} size={44} />
     <h2>Над чем поработаем?</h2>
@@ -38,13 +46,7 @@ const Suggestions = ({ agent, onPick }: { agent: TeammateAgent; onPick(text: str
       Дайте {agent.name} задачу — беседа останется здесь. Агент помнит заметки между чатами и читает свои скиллы в
       начале каждой беседы.
     </p>
-    <List label="С чего начать" className="chat-suggestions">
-      {SUGGESTIONS.map((text) => (
-        <button key={text} type="button" className="ui-item" onClick={() => onPick(text)}>
-          {text}
-        </button>
-      ))}
-    </List>
+    <Suggestions texts={SUGGESTIONS} onPick={onPick} />
   </div>
 )
 
@@ -77,7 +79,7 @@ function AgentTranscript({ agent, chat, input }: AgentChatProps & { input: Input
       root={agent.home}
       view={view}
       truncated={truncated}
-      empty={!loading && <Suggestions agent={agent} onPick={suggest} />}
+      empty={!loading && <Greeting agent={agent} onPick={suggest} />}
       decide={decide}
       implement={implement}
     />

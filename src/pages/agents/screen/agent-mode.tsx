@@ -6,5 +6,5 @@ import { AgentView } from './agent-view.tsx'
 export function AgentMode() {
   const OwnAgent = usePage().screens.yelt
   const teamShown = useTeamShown()
-  return OwnAgent && !teamShown ? <OwnAgent /> : <AgentView />
+  return teamShown ? <AgentView /> : <OwnAgent />
 }

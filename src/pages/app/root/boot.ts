@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
-import { syncModeFromSettings, type UiMode, useChromeStore } from '#pages/model/modes'
-import { usePage } from '#pages/model/parts'
+import { syncModeFromSettings } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
 import { useProfileStore } from '#pages/profiles'
@@ -37,25 +36,20 @@ export function useBoot(): Boot {
 
 /** Whether the main window has its stores and its first screen, which is chosen once. */
 export function useBooted(): boolean {
-  const { screens } = usePage()
   const [booted, setBooted] = useState(false)
   const workspacesLoaded = useStore(({ loaded }) => loaded)
   const settingsLoaded = useSettingsStore(({ loaded }) => loaded)
 
   useEffect(() => {
-    const offered = (mode: UiMode) => mode === 'code' || mode in screens
-    // A window may remember a mode that this page can't show.
-    if (!offered(useChromeStore.getState().mode)) useChromeStore.setState({ mode: 'code' })
-    const { uiMode } = useSettingsStore.getState().settings
-    if (settingsLoaded && offered(uiMode)) syncModeFromSettings(uiMode)
-  }, [settingsLoaded, screens])
+    if (settingsLoaded) syncModeFromSettings(useSettingsStore.getState().settings.uiMode)
+  }, [settingsLoaded])
 
   useEffect(() => {
     if (booted || !workspacesLoaded || !settingsLoaded) return
     const { startOnDashboard } = useSettingsStore.getState().settings
-    if (startOnDashboard !== false && screens.dashboard) useStore.getState().openDashboard()
+    if (startOnDashboard !== false) useStore.getState().openDashboard()
     setBooted(true)
-  }, [booted, workspacesLoaded, settingsLoaded, screens])
+  }, [booted, workspacesLoaded, settingsLoaded])
 
   return booted && workspacesLoaded && settingsLoaded
 }

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { getPopoutWorkspaceId } from '#pages/kit/system'
 import { getTheme, lastTheme, wearTheme } from '#pages/kit/themes'
+import { explainInvalidFields } from '#pages/kit/ui'
 import { joinParts, type Page, PageContext } from '#pages/model/parts'
 import { followSettings, useSettingsStore } from '#pages/model/settings'
 import { initAgentStatuses } from '#pages/model/statuses'
@@ -11,8 +12,8 @@ import { PARTS } from './parts.ts'
 import { PopoutWindow } from './popout-window.tsx'
 import './root.css'
 
-/** What keeps the model up to date, whatever features the page has. */
-const MODEL_WATCHERS = [followSettings, followMainProcess, initAgentStatuses]
+/** What the page needs whatever features it has. */
+const BASIC_WATCHERS = [explainInvalidFields, followSettings, followMainProcess, initAgentStatuses]
 
 /** The root of the main window and of every window of a single workspace. */
 export function MainApp() {
@@ -30,7 +31,7 @@ export function MainApp() {
 
 function useWatchers({ watchers }: Page): void {
   useEffect(() => {
-    const ends = [...MODEL_WATCHERS, ...Object.values(watchers)].map((start) => start())
+    const ends = [...BASIC_WATCHERS, ...Object.values(watchers)].map((start) => start())
     return () => {
       for (const end of ends) end()
     }

@@ -1,5 +1,5 @@
 import { getPopoutWorkspaceId, isPopoutWindow } from '#pages/kit/system'
-import { useChromeStore } from '#pages/model/modes'
+import { showCodeScreen, useChromeStore } from '#pages/model/modes'
 import { findPane, noteFreshPane } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
 import { gotoPane, useStore } from '#pages/model/workspaces'
@@ -13,9 +13,15 @@ const MINUTE_MS = 60_000
 
 const placeOf = (paneId: string) => findPane(useStore.getState().workspaces, paneId)
 
-function goto(paneId: string): void {
-  const place = placeOf(paneId)
-  if (place) gotoPane(place.workspace.id, paneId)
+/** To a pane, or to a workspace that another window has just made and can't show. */
+function goto(id: string): void {
+  const { workspaces, setActiveWorkspace } = useStore.getState()
+  const place = placeOf(id)
+  if (place) gotoPane(place.workspace.id, id)
+  else if (!isPopoutWindow() && workspaces.some((workspace) => workspace.id === id)) {
+    showCodeScreen()
+    setActiveWorkspace(id)
+  }
 }
 
 function followLink({ paneId, url }: { paneId?: string; url: string }): void {

@@ -73,7 +73,7 @@ export function MainWindow({ boot }: { boot: Boot }) {
           <Loading boot={boot} />
         )}
         <TerminalPool />
-        {booted && settingsOpen && SettingsScreen && (
+        {booted && settingsOpen && (
           <ErrorBoundary label="Настройки дали сбой" onClose={closeSettings}>
             <SettingsScreen />
           </ErrorBoundary>
@@ -95,8 +95,8 @@ function Screen({ view, active, poppedOut }: ScreenProps) {
   const { screens } = usePage()
   if (view === undefined || view === 'settings') return null
   if (view === 'workspace' && active) return poppedOut.includes(active.id) ? <InOtherWindow workspace={active} /> : null
-  const View = screens[view === 'workspace' ? 'dashboard' : view] ?? screens.dashboard
-  return View && <View />
+  const View = screens[view === 'workspace' ? 'dashboard' : view]
+  return <View />
 }
 
 const InOtherWindow = ({ workspace: { id, name } }: { workspace: Workspace }) => (

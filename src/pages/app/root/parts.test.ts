@@ -2,8 +2,9 @@
 
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
+import { HOTKEY_ACTIONS } from '#pages/kit/hotkeys'
 import {
-  actionOffered,
+  QUICK_ACTIONS,
   quickWorkspaceAction,
   runAction,
   runHotkeyAction,
@@ -110,13 +111,17 @@ test('the font stays within its bounds, and the action counts as run', () => {
   expect(useSettingsStore.getState().settings.fontSize).toBe(13)
 })
 
-test('a window of one workspace refuses what belongs to the main one, and nothing leads to a missing view', () => {
-  const bare = joinParts([])
-  expect([actionOffered(bare, 'library'), actionOffered(page, 'library'), runAction(bare, 'library')]).toEqual([
-    false,
-    true,
-    false,
-  ])
+test('every key, button and menu entry for an action has one that runs', () => {
+  const runs = HOTKEY_ACTIONS.filter(({ kind }) => !kind).map(({ id }) => id)
+  expect(Object.keys(page.actions).sort()).toEqual([...runs, 'sound', 'background', 'command'].sort())
+  const ran: string[] = []
+  const listed = Object.keys(page.actions).map((id) => [id, () => ran.push(id)])
+  for (const { id } of QUICK_ACTIONS) runWorkspaceAction({ ...page, actions: Object.fromEntries(listed) }, id)
+  expect(useSettingsOpen.getState()).toMatchObject({ open: true, section: 'appearance' })
+  expect(ran).toHaveLength(QUICK_ACTIONS.length - 1)
+})
+
+test('a window of one workspace refuses what belongs to the main one', () => {
   location.hash = 'popout=a'
   runHotkeyAction(page, 'settings')
   expect(useSettingsOpen.getState().open).toBe(false)

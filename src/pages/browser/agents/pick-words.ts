@@ -1,4 +1,5 @@
 import type { PickView } from '#shared/browser'
+import { cut, foldSpaces } from '#shared/texts'
 
 const ROLE_RU: Readonly<Record<string, string>> = {
   button: 'кнопка',
@@ -36,10 +37,7 @@ const ROLE_RU: Readonly<Record<string, string>> = {
   generic: 'блок',
 }
 
-function short(text: string, most: number): string {
-  const plain = text.replace(/\s+/g, ' ').trim()
-  return plain.length > most ? `${plain.slice(0, most - 1)}…` : plain
-}
+const short = (text: string, most: number): string => cut(foldSpaces(text), most)
 
 /** In one line, as in: кнопка «Отправить» */
 export function pickLabel({ role, tag, name, text, selector }: PickView): string {

@@ -3,7 +3,7 @@
 import { act, fireEvent, screen, within } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
-import { renderPage } from '#pages/kit/ui/testing'
+import { press, renderPage } from '#pages/kit/ui/testing'
 import type { BrowserCheckRun, BrowserScenario, BrowserChecks as Saved, SavedBrowserScenario } from '#shared/browser'
 import { BrowserChecks } from './browser-checks.tsx'
 
@@ -36,7 +36,6 @@ const main = {
   browserChecksStart: vi.fn(async () => run),
 }
 
-const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole('button', { name })))
 const enter = (name: string, value: string) =>
   act(
     async () => void fireEvent.change(screen.getByLabelText(name, { selector: 'input,select' }), { target: { value } }),

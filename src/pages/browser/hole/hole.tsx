@@ -38,7 +38,7 @@ export function Hole({ state, shown, fullscreen, onClaim, onFocus }: HoleProps) 
   const inSight = shown && owned && !error
   const { coveredByPane, coveredByArea } = useBounds(paneId, hole, { inSight, fullscreen })
   const overlaid = useOccluded() || coveredByArea
-  const still = useView(paneId, activeTabOf(state), { inSight, overlaid, coveredByPane })
+  const still = useView(paneId, activeTabOf(state), hole, { inSight, overlaid, coveredByPane })
 
   // No press on the web page reaches this document; it only sees that the focus lies over the hole.
   const onWindowFocus = useEffectEvent(() => {

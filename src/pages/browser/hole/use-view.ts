@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { withDeadline } from '#shared/async'
 import type { BrowserPreview, BrowserTabView } from '#shared/browser'
 import { createStills } from './stills.ts'
@@ -26,7 +26,12 @@ interface Sight {
 }
 
 /** Shows and hides the live page. Answers the still picture that stands for it while something lies over the hole. */
-export function useView(paneId: string, tab: BrowserTabView | undefined, { inSight, overlaid, coveredByPane }: Sight) {
+export function useView(
+  paneId: string,
+  tab: BrowserTabView | undefined,
+  hole: RefObject<HTMLElement | null>,
+  { inSight, overlaid, coveredByPane }: Sight,
+) {
   const [preview, setPreview] = useState<BrowserPreview>()
   const stills = useRef<ReturnType<typeof createStills>>(undefined)
   const frozen = inSight && (overlaid || coveredByPane)
@@ -58,6 +63,22 @@ export function useView(paneId: string, tab: BrowserTabView | undefined, { inSig
     const timer = setTimeout(() => renew(), SETTLE_MS)
     return () => clearTimeout(timer)
   }, [pageKey])
+  useEffect(() => {
+    if (!frozen || !hole.current) return
+    let timer: ReturnType<typeof setTimeout> | undefined
+    let told = false
+    const sizes = new ResizeObserver(() => {
+      clearTimeout(timer)
+      // It begins with the size that the first picture has.
+      if (told) timer = setTimeout(() => renew(), SETTLE_MS)
+      told = true
+    })
+    sizes.observe(hole.current)
+    return () => {
+      sizes.disconnect()
+      clearTimeout(timer)
+    }
+  }, [frozen, hole])
   useEffect(() => {
     if (!live) return
     const timer = setInterval(() => renew(), RENEW_MS)

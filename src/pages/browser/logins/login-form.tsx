@@ -1,5 +1,5 @@
-import { type FormEvent, useState } from 'react'
-import { Button, Picker, Row, TextInput } from '#pages/kit/ui'
+import { type FormEvent, type KeyboardEvent, useState } from 'react'
+import { Button, Picker, Row, TextInput, useFocusBack } from '#pages/kit/ui'
 import type { BrowserProfile, LoginInput } from '#shared/browser'
 
 interface LoginFormProps {
@@ -13,6 +13,7 @@ interface LoginFormProps {
 
 export function LoginForm({ initial, profiles, busy, onSave, onCancel }: LoginFormProps) {
   const { id } = initial
+  useFocusBack()
   const [profileId, setProfileId] = useState(initial.profileId)
   const [texts, setTexts] = useState({
     origin: initial.origin,
@@ -38,8 +39,21 @@ export function LoginForm({ initial, profiles, busy, onSave, onCancel }: LoginFo
     })
   }
 
+  /** Or the settings would close, with all that was typed. */
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.key !== 'Escape') return
+    event.preventDefault()
+    onCancel()
+  }
+
   return (
-    <form className="logins-form" aria-label="Сохранённый вход" autoComplete="off" onSubmit={submit}>
+    <form
+      className="logins-form"
+      aria-label="Сохранённый вход"
+      autoComplete="off"
+      onSubmit={submit}
+      onKeyDown={onKeyDown}
+    >
       <Picker
         label="Профиль"
         value={profileId}

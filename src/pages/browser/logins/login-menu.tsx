@@ -1,5 +1,6 @@
 import { useCallback, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
+import { isPopoutWindow } from '#pages/kit/system'
 import { type Anchor, Button, ListEmpty, ListHeading, ListItem, ListPopover, tip, useLoad } from '#pages/kit/ui'
 import { openSettings } from '#pages/model/modes'
 import type { SavedLoginView } from '#shared/browser'
@@ -46,6 +47,8 @@ export function LoginMenu({ anchor, paneId, onClose, onDone }: LoginMenuProps) {
     ...tip(title),
   })
 
+  // The window of a single workspace has no settings screen.
+  const settings = !isPopoutWindow()
   return (
     <ListPopover at={anchor} role="menu" label={TITLE} align="end" backdrop className="logins-menu" onClose={onClose}>
       <ListHeading>{TITLE}</ListHeading>
@@ -67,7 +70,7 @@ export function LoginMenu({ anchor, paneId, onClose, onDone }: LoginMenuProps) {
           )}
         </div>
       ))}
-      {!!logins?.length && <hr />}
+      {!!logins?.length && (only || settings) && <hr />}
       {only && (
         <ListItem
           sign={<Icon name="edit" />}
@@ -75,15 +78,17 @@ export function LoginMenu({ anchor, paneId, onClose, onDone }: LoginMenuProps) {
           {...fills(only, false, 'Заполнить поля, но не отправлять форму')}
         />
       )}
-      <ListItem
-        role="menuitem"
-        sign={<Icon name="gear" />}
-        label="Все пароли…"
-        onClick={() => {
-          onClose()
-          openSettings('browser')
-        }}
-      />
+      {settings && (
+        <ListItem
+          role="menuitem"
+          sign={<Icon name="gear" />}
+          label="Все пароли…"
+          onClick={() => {
+            onClose()
+            openSettings('browser')
+          }}
+        />
+      )}
     </ListPopover>
   )
 }

@@ -46,6 +46,16 @@ test('a refused login says why, and what was typed stays', async () => {
   expect(screen.getByLabelText<HTMLInputElement>('Пароль').value).toBe('secret')
 })
 
+test('Escape in the form closes it alone, and the button has the focus again', async () => {
+  await showPasswords()
+  const add = screen.getByText('+ Добавить')
+  add.focus()
+  await click(add)
+  const leavesSettingsOpen = await act(async () => !fireEvent.keyDown(screen.getByLabelText('Сайт'), { key: 'Escape' }))
+  expect([leavesSettingsOpen, screen.queryByLabelText('Сайт')]).toEqual([true, null])
+  expect(document.activeElement).toBe(add)
+})
+
 test('of several logins each can be filled in without sending', async () => {
   const onDone = vi.fn()
   const browserFillLogin = vi.fn().mockResolvedValue({ ok: true, stage: 'username', username: 'anna' })

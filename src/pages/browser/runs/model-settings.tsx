@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Button, Hint, type Option, Picker, Row, TextInput } from '#pages/kit/ui'
+import { askUser, Button, Hint, type Option, Picker, Row, TextInput } from '#pages/kit/ui'
 import type { BrowserRunConfig, BrowserRunConfigInput, LocalModelState, RunProvider } from '#shared/browser'
 
 const PROVIDERS: readonly (Option<RunProvider> & { model: string })[] = [
@@ -17,10 +17,12 @@ interface Props {
   local: LocalModelState
   disabled: boolean
   onSave(change: BrowserRunConfigInput): void
+  onInstall(): void
+  onRemove(): void
 }
 
 /** Which model decides on the page, and which agent program helps it. */
-export function ModelSettings({ config, local, disabled, onSave }: Props) {
+export function ModelSettings({ config, local, disabled, onSave, onInstall, onRemove }: Props) {
   const [key, setKey] = useState('')
   const [address, setAddress] = useState(config.localUrl)
   const isLocal = config.provider === 'local'
@@ -28,6 +30,10 @@ export function ModelSettings({ config, local, disabled, onSave }: Props) {
   function choose(provider: RunProvider) {
     setKey('')
     onSave({ provider, model: PROVIDERS.find(({ value }) => value === provider)?.model })
+  }
+  async function remove() {
+    const text = 'Удалить локальную модель Vuzu (около 2 ГБ)? Её можно будет установить заново.'
+    if (await askUser({ text, confirm: 'Удалить' })) onRemove()
   }
   function saveKey() {
     onSave({ apiKey: key })
@@ -59,6 +65,18 @@ export function ModelSettings({ config, local, disabled, onSave }: Props) {
             </Button>
           </Row>
           <Hint>{local.message}</Hint>
+          {local.canInstall && (
+            <Row>
+              <Button disabled={disabled} onClick={onInstall}>
+                {['missing', 'error'].includes(local.state) ? 'Установить' : 'Подготовить'}
+              </Button>
+              {['installed', 'ready'].includes(local.state) && (
+                <Button disabled={disabled} title="Освободит около 2 ГБ" onClick={() => void remove()}>
+                  Удалить модель
+                </Button>
+              )}
+            </Row>
+          )}
         </>
       ) : (
         <Row>

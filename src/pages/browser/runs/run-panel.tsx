@@ -20,6 +20,7 @@ export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: Pan
   const running = run?.state === 'running'
   const isLocal = config?.provider !== 'typesafe' && config?.provider !== 'openrouter'
   const lacksModel = isLocal && local?.state === 'missing'
+  const preparing = isLocal && (local?.state === 'installing' || local?.state === 'starting')
 
   /** The result needs the room. */
   const begin = (work: () => unknown) =>
@@ -33,7 +34,16 @@ export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: Pan
       if (!tabId) throw new Error('Откройте страницу в браузере')
       await yelto.browserRunStart?.(paneId, tabId, { goal, inputs, ...(expected && { expectedText: expected }) })
     })
+  const install = () => void act(() => yelto.browserRunInstall?.())
   const save = (change: BrowserRunConfigInput) => void act(() => yelto.browserRunSave?.({ ...config, ...change }))
+
+  /** What the user can do about a model that is not ready. */
+  function modelHelp() {
+    if (preparing) return undefined
+    if (local?.canInstall) return { label: 'Установить модель', run: install }
+    if (lacksModel) return { label: 'Указать адрес', run: () => setModelOpen(true) }
+    return { label: 'Проверить снова', run: install }
+  }
 
   function onGoalKey(event: KeyboardEvent) {
     if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && goal.trim() && !running && !busy) void start()
@@ -52,17 +62,16 @@ export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: Pan
         <IconButton icon="close" label="Свернуть быстрый браузер" onClick={onClose} />
       </div>
       {modelOpen && config && local && (
-        <ModelSettings {...{ config, local }} disabled={busy || running} onSave={save} />
+        <ModelSettings
+          {...{ config, local }}
+          disabled={busy || running || preparing}
+          onSave={save}
+          onInstall={install}
+          onRemove={() => void act(() => yelto.browserRunLocalRemove?.())}
+        />
       )}
-      {isLocal && local && local.state !== 'ready' && !modelOpen && (
-        <Notice
-          kind="warn"
-          action={
-            lacksModel
-              ? { label: 'Указать адрес', run: () => setModelOpen(true) }
-              : { label: 'Проверить снова', run: () => void act(() => {}) }
-          }
-        >
+      {isLocal && local && (lacksModel || preparing || local.state === 'error') && !modelOpen && (
+        <Notice kind="warn" action={modelHelp()}>
           {local.message}
         </Notice>
       )}
@@ -79,7 +88,7 @@ export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: Pan
         {running ? (
           <Button onClick={() => act(() => yelto.browserRunStop?.(run.id))}>Стоп</Button>
         ) : (
-          <Button kind="primary" disabled={busy || !goal.trim() || !tabId || lacksModel} onClick={start}>
+          <Button kind="primary" disabled={busy || !goal.trim() || !tabId || lacksModel || preparing} onClick={start}>
             Выполнить
           </Button>
         )}
@@ -90,7 +99,7 @@ export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: Pan
         </Button>
         <Button
           kind="link"
-          disabled={busy || running || lacksModel}
+          disabled={busy || running || lacksModel || preparing}
           onClick={() => begin(() => yelto.browserRunDemo?.(paneId))}
         >
           Попробовать на демо ↗

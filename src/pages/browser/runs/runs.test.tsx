@@ -10,7 +10,7 @@ import { RunPanel } from './run-panel.tsx'
 const CONFIG: BrowserRunConfig = {
   ...{ provider: 'local', model: 'multilingual', localUrl: '', minConfidence: 0.5, planner: 'codex', hasKey: false },
 }
-const READY: LocalModelState = { state: 'ready', message: 'готова' }
+const READY: LocalModelState = { state: 'ready', message: 'готова', canInstall: true }
 const RUN: BrowserRunRecord = {
   ...{ id: 'r', paneId: 'p', tabId: 't', owner: 'user', goal: 'Найди', state: 'running', startedAt: Date.now() },
   ...{ steps: 2, modelCalls: 3, inputTokens: 1, outputTokens: 1, message: 'Нажать «Искать»', events: [] },
@@ -23,6 +23,8 @@ const bridge = {
   browserRunSave: vi.fn(async () => CONFIG),
   browserRunStart: vi.fn(async () => RUN),
   browserRunStop: vi.fn(async () => {}),
+  browserRunInstall: vi.fn(async () => READY),
+  browserRunLocalRemove: vi.fn(async () => READY),
 }
 beforeEach(() => fakeBridge(bridge))
 afterEach(() => {
@@ -70,4 +72,19 @@ test('another provider comes with its model', async () => {
     async () => void fireEvent.change(screen.getByLabelText('Модель браузера'), { target: { value: 'openrouter' } }),
   )
   expect(bridge.browserRunSave).toHaveBeenCalledWith({ ...CONFIG, provider: 'openrouter', model: 'typesafe/zuz-1.13' })
+})
+
+test('a model that is missing can be installed, and one that is there removed', async () => {
+  bridge.browserRunLocalStatus.mockResolvedValueOnce({ state: 'missing', message: 'не установлена', canInstall: true })
+  await show()
+  type('Задача быстрого браузера', 'Найди')
+  expect(button('Выполнить')).toHaveProperty('disabled', true)
+  await click('Установить модель')
+  expect(bridge.browserRunInstall).toHaveBeenCalledOnce()
+  expect(button('Выполнить')).toHaveProperty('disabled', false)
+  await click('Модель')
+  await click('Удалить модель')
+  expect(bridge.browserRunLocalRemove).not.toHaveBeenCalled()
+  await click('Удалить')
+  expect(bridge.browserRunLocalRemove).toHaveBeenCalledOnce()
 })

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { comboHint } from '#pages/kit/hotkeys'
 import { Icon } from '#pages/kit/icons'
-import { record } from '#pages/kit/system'
+import { isPopoutWindow, record } from '#pages/kit/system'
 import { Button, ListHeading, ListItem, ListPopover, type MenuItem, tip } from '#pages/kit/ui'
 import { openSettings } from '#pages/model/modes'
 import { isWebUrl, type ZoomAction } from '#shared/browser'
@@ -137,8 +137,12 @@ export function ProfileMenu({ anchor, currentId, onPick, onClose }: ProfileMenuP
           }}
         />
       ))}
-      <hr />
-      <Item label="Управление профилями…" icon="gear" onClose={onClose} run={() => openSettings('browser')} />
+      {!isPopoutWindow() && (
+        <>
+          <hr />
+          <Item label="Управление профилями…" icon="gear" onClose={onClose} run={() => openSettings('browser')} />
+        </>
+      )}
     </ListPopover>
   )
 }

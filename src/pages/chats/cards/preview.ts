@@ -1,3 +1,5 @@
+import { textOrEmpty } from '#shared/forms'
+
 type Input = Record<string, unknown>
 
 const MAX_LENGTH = 1200
@@ -9,15 +11,13 @@ const NOT_SHOWN = ['content', 'threadId', 'turnId', 'itemId']
 /** Codex names a request by its method, of which only the middle is the tool. */
 export const toolLabel = (toolName: string): string => toolName.replace(/^item\/(\w+)\/requestApproval$/, '$1')
 
-const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
-
 function clip(value: unknown, lines: number): string {
-  const first = textOf(value).split('\n', lines + 1)
+  const first = textOrEmpty(value).split('\n', lines + 1)
   return (first.length > lines ? first.with(-1, '…') : first).join('\n').slice(0, MAX_LENGTH)
 }
 
 /** Never cut: the user allows all of it. */
-const command = (input: Input) => textOf(input.command)
+const command = (input: Input) => textOrEmpty(input.command)
 
 function edit(input: Input): string {
   const [before, after] = [clip(input.old_string, 6), clip(input.new_string, 6)]
@@ -32,7 +32,7 @@ const PREVIEWS = new Map<string, (input: Input) => string>([
   ['write', (input) => clip(input.content, 14)],
   ['edit', edit],
   ['multiedit', edit],
-  ['webfetch', (input) => textOf(input.url)],
+  ['webfetch', (input) => textOrEmpty(input.url)],
 ])
 
 const firstValues = (input: Input): string =>

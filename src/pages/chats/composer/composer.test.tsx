@@ -4,7 +4,7 @@ import { act, fireEvent, screen } from '@testing-library/react'
 import { useState } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { renderPage } from '#pages/kit/ui/testing'
+import { press, renderPage } from '#pages/kit/ui/testing'
 import { useSettingsStore } from '#pages/model/settings'
 import { fakeMicrophone } from '#pages/voice/testing'
 import type { EngineOptions } from '#shared/chat'
@@ -32,7 +32,6 @@ function Owner({ options: first, ...props }: Partial<ComposerProps>) {
 const input = () => screen.getByLabelText<HTMLTextAreaElement>('Сообщение')
 const type = (value: string, field: HTMLElement = input()) => fireEvent.change(field, { target: { value } })
 const key = (name: string, more = {}) => act(async () => void fireEvent.keyDown(input(), { key: name, ...more }))
-const press = (name: string | RegExp) => act(async () => void fireEvent.click(screen.getByRole('button', { name })))
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms))
 const paste = (...files: File[]) => act(async () => void fireEvent.paste(input(), { clipboardData: { files } }))
 const attached = () => [...document.querySelectorAll('.chat-file')].map((chip) => chip.textContent)

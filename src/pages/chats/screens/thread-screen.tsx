@@ -1,6 +1,6 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { ChangesPanel } from '#pages/git'
-import { ErrorBoundary, List } from '#pages/kit/ui'
+import { ErrorBoundary } from '#pages/kit/ui'
 import { useChatSessions, useChatView, useThreads } from '#pages/model/chats'
 import { readKept, writeKept } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
@@ -10,6 +10,7 @@ import { Composer, type ComposerProps } from '../composer/composer.tsx'
 import { ChatTranscript, isBusy } from '../transcript/transcript.tsx'
 import { totalTokens } from '../usage.ts'
 import { implementPlan } from './implement-plan.ts'
+import { Suggestions } from './suggestions.tsx'
 import { ThreadBar } from './thread-bar.tsx'
 import { untoldError } from './untold-error.ts'
 import { Welcome } from './welcome.tsx'
@@ -22,18 +23,6 @@ const SUGGESTIONS = [
   'Найди всё, что похоже на TODO и незакрытые заглушки, и предложи, с чего начать',
   'Что изменилось в последних коммитах и нет ли там подозрительных мест?',
 ]
-
-const Suggestions = ({ onPick }: { onPick(text: string): void }) => (
-  <Welcome text="Спросите о коде, приложите файл или скриншот. Правки агент показывает диффом, опасные действия — спрашивает.">
-    <List label="С чего начать" className="chat-suggestions">
-      {SUGGESTIONS.map((text) => (
-        <button key={text} type="button" className="ui-item" onClick={() => onPick(text)}>
-          {text}
-        </button>
-      ))}
-    </List>
-  </Welcome>
-)
 
 interface TranscriptProps {
   thread: ChatMeta
@@ -67,7 +56,13 @@ function ThreadTranscript({ thread: { id, readOnly }, root, input }: TranscriptP
       root={root}
       view={view}
       truncated={truncated}
-      empty={!loading && <Suggestions onPick={suggest} />}
+      empty={
+        !loading && (
+          <Welcome text="Спросите о коде, приложите файл или скриншот. Правки агент показывает диффом, опасные действия — спрашивает.">
+            <Suggestions texts={SUGGESTIONS} onPick={suggest} />
+          </Welcome>
+        )
+      }
       decide={decide}
       implement={readOnly ? undefined : implement}
     />

@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import type { MessageExtra } from '#pages/model/community'
-import { CommunityError, useCommunity } from '#pages/model/community'
+import { useCommunity } from '#pages/model/community'
+import { CommunityError } from '#shared/community'
 
 interface Drafts {
   /** By chat: what the user has typed and not sent. */

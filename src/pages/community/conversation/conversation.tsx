@@ -53,6 +53,7 @@ function OpenConversation({ chat }: { chat: CommunityChat }) {
   /** Counts what the user has written: the list goes to its end each time. */
   const [written, setWritten] = useState(0)
   const isVisible = useWorkspaceVisible()
+  const isReadOnly = kind === 'channel' && !ADMINS.includes(role)
 
   useEffect(() => (isVisible ? useCommunity.getState().look(id) : undefined), [id, isVisible])
 
@@ -73,14 +74,14 @@ function OpenConversation({ chat }: { chat: CommunityChat }) {
   return (
     <section className="talk" aria-label="Беседа">
       <Head chat={chat} onLeave={() => ask('chat.leave', {})} />
-      <MessageList chat={id} actions={actions} written={written} />
+      <MessageList chat={id} actions={actions} written={written} isReadOnly={isReadOnly} />
       <TypingLine chat={id} />
       {error && (
         <Notice kind="fail" onClose={() => setError('')}>
           {error}
         </Notice>
       )}
-      {kind === 'channel' && !ADMINS.includes(role) ? (
+      {isReadOnly ? (
         <p className="talk-closed">В канале пишут только админы</p>
       ) : (
         <Composer

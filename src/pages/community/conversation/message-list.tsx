@@ -1,6 +1,6 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
-import { Button, Progress } from '#pages/kit/ui'
+import { Button, EmptyState, Progress } from '#pages/kit/ui'
 import { useCommunity } from '#pages/model/community'
 import type { CommunityMessage } from '#shared/community'
 import { useIsOnline } from '../connection.tsx'
@@ -22,6 +22,8 @@ interface Props {
   actions: MessageActions
   /** Changes when the user has written something: the list goes to its end. */
   written: number
+  /** The user can't write here. */
+  isReadOnly: boolean
 }
 
 /** The messages in view. What the reader looks at stays where it is while others come in above. */
@@ -145,23 +147,17 @@ export function MessageList(props: Props) {
   const isMissed = useCommunity(({ missed }) => missed[props.chat])
   const isOnline = useIsOnline()
   if (messages?.length) return <Messages {...props} messages={messages} />
-  return (
-    <div className="message-none">
-      {messages ? (
-        <>
-          <span aria-hidden>💬</span>
-          <p>Сообщений пока нет. Напишите первым</p>
-        </>
-      ) : !isOnline ? (
-        <p>Сообщения загрузятся, когда вернётся связь.</p>
-      ) : isMissed ? (
-        <>
-          <p>Сообщения не загрузились.</p>
-          <Button onClick={() => void useCommunity.getState().openChat(props.chat)}>Повторить</Button>
-        </>
-      ) : (
+  if (messages) {
+    return <EmptyState picture="💬">{`Сообщений пока нет${props.isReadOnly ? '' : '. Напишите первым'}`}</EmptyState>
+  }
+  if (!isOnline) return <EmptyState>Сообщения загрузятся, когда вернётся связь.</EmptyState>
+  if (!isMissed) {
+    return (
+      <div className="message-none">
         <Progress>Загружаю сообщения…</Progress>
-      )}
-    </div>
-  )
+      </div>
+    )
+  }
+  const again = <Button onClick={() => void useCommunity.getState().openChat(props.chat)}>Повторить</Button>
+  return <EmptyState actions={again}>Сообщения не загрузились.</EmptyState>
 }

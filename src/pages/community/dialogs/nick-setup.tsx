@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Button, Hint, Notice, TextInput, useRunner } from '#pages/kit/ui'
+import { Button, EmptyState, Hint, Notice, TextInput, useRunner } from '#pages/kit/ui'
 import { rt, useCommunity, validNick } from '#pages/model/community'
 import { Face } from '../face.tsx'
 import './dialogs.css'
@@ -21,11 +21,8 @@ export function NickSetup() {
     })
   }
 
-  return (
+  const form = (
     <div className="nick-setup">
-      <Face emoji={avatar} large />
-      <h2>Как вас называть?</h2>
-      <p>Ник видят все в чате. Почту и ключ никто не видит.</p>
       <fieldset className="nick-avatars" aria-label="Аватар">
         {AVATARS.map((emoji) => (
           <button key={emoji} type="button" aria-pressed={emoji === avatar} onClick={() => setAvatar(emoji)}>
@@ -48,5 +45,10 @@ export function NickSetup() {
         Войти в чат
       </Button>
     </div>
+  )
+  return (
+    <EmptyState picture={<Face emoji={avatar} large />} title="Как вас называть?" actions={form}>
+      Ник видят все в чате. Почту и ключ никто не видит.
+    </EmptyState>
   )
 }

@@ -1,13 +1,10 @@
 import { IconButton, lazyView } from '#pages/kit/ui'
-import { countUnread, type DockTab, useCommunity, useCommunityDock } from '#pages/model/community'
+import { countUnread, DOCK_WIDTHS, type DockTab, useCommunity, useCommunityDock } from '#pages/model/community'
 import { ColumnGrip } from '#pages/model/layout'
 import { UnreadBadge } from './unread-badge.tsx'
 import './dock.css'
 
 const CommunityPane = lazyView(async () => (await import('../pane/community-pane.tsx')).CommunityPane)
-
-const NARROWEST = 300
-const WIDEST = 720
 
 function Rail() {
   const unread = useCommunity(({ chats }) => countUnread(chats))
@@ -36,8 +33,7 @@ export function CommunityDock() {
         hint="Потяните, чтобы изменить ширину"
         edge="right"
         width={width}
-        least={NARROWEST}
-        most={WIDEST}
+        {...DOCK_WIDTHS}
         onMove={(now, grip) => {
           if (grip.parentElement) grip.parentElement.style.width = `${now}px`
         }}

@@ -30,7 +30,7 @@ export function ChatList({ onCreate, onDirectory }: Props) {
         Каталог открытых групп и комнат
       </Button>
       <OnlineStrip />
-      <VirtualList className="messenger-rows" items={found} keyOf={({ id }) => id} rowHeight={ROW_HEIGHT}>
+      <VirtualList items={found} keyOf={({ id }) => id} rowHeight={ROW_HEIGHT}>
         {(chat) => (
           <ChatRow
             chat={chat}

@@ -49,15 +49,21 @@ function Disconnected() {
   const isSwitchedOff = useIsSwitchedOff()
   const retryText = retryInMs === undefined ? 'Повторить' : `Повторить (через ${Math.ceil(retryInMs / 1000)} с)`
   return (
-    <div className="messenger-closed">
-      <span aria-hidden>🐝</span>
-      <h2>Чат йелткодеров</h2>
-      <p role="status">
+    <EmptyState
+      picture="🐝"
+      title="Чат йелткодеров"
+      actions={
+        isSwitchedOff ? (
+          <SwitchOnButton />
+        ) : (
+          state === 'offline' && <Button onClick={() => void yelto.rtReconnect?.()}>{retryText}</Button>
+        )
+      }
+    >
+      <span role="status">
         {state === 'signin' ? INVITATION : isSwitchedOff ? 'Сообщество выключено в настройках.' : reason || CONNECTING}
-      </p>
-      {isSwitchedOff && <SwitchOnButton />}
-      {state === 'offline' && <Button onClick={() => void yelto.rtReconnect?.()}>{retryText}</Button>}
-    </div>
+      </span>
+    </EmptyState>
   )
 }
 
@@ -103,7 +109,7 @@ export function MessengerView() {
     case 'no-service':
       return (
         <Shell>
-          <p className="messenger-closed">Чат появится после обновления приложения.</p>
+          <EmptyState>Чат появится после обновления приложения.</EmptyState>
         </Shell>
       )
     case 'no-connection':

@@ -1,7 +1,7 @@
-import { type ReactNode, useEffect, useMemo, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { Picker } from '#pages/games'
 import { isPopoutWindow } from '#pages/kit/system'
-import { Button } from '#pages/kit/ui'
+import { Button, EmptyState } from '#pages/kit/ui'
 import { chatTitle, LOBBY_CHAT, useCommunity } from '#pages/model/community'
 import { showCodeScreen } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
@@ -39,19 +39,12 @@ function ChatPicker({ chat, onChange }: { chat: string; onChange(chat: string): 
   return <Picker ariaLabel="Чат" value={chat} options={options} onChange={onChange} empty="Йелткодеры" />
 }
 
-const Closed = ({ children }: { children: ReactNode }) => <div className="community-closed">{children}</div>
-
 function Disconnected() {
   const { state, reason } = useCommunity((community) => community.status)
   const isSwitchedOff = useIsSwitchedOff()
-  if (state === 'signin') return <Closed>Войдите в аккаунт YeltoCode, чтобы общаться.</Closed>
-  if (!isSwitchedOff) return <Closed>{reason || CONNECTING}</Closed>
-  return (
-    <Closed>
-      Сообщество выключено в настройках.
-      <SwitchOnButton />
-    </Closed>
-  )
+  if (state === 'signin') return <EmptyState>Войдите в аккаунт YeltoCode, чтобы общаться.</EmptyState>
+  if (!isSwitchedOff) return <EmptyState>{reason || CONNECTING}</EmptyState>
+  return <EmptyState actions={<SwitchOnButton />}>Сообщество выключено в настройках.</EmptyState>
 }
 
 /** One chat at a time, in a pane or the dock. */
@@ -74,25 +67,28 @@ export function ChatTab() {
 
   switch (obstacle) {
     case 'no-service':
-      return <Closed>Чат появится после обновления приложения.</Closed>
+      return <EmptyState>Чат появится после обновления приложения.</EmptyState>
     case 'no-connection':
       return <Disconnected />
     case 'no-nick':
       // Only the main window has the screen that asks for it.
       if (isPopoutWindow()) return <NickSetup />
       return (
-        <Closed>
+        <EmptyState
+          actions={
+            <Button kind="primary" onClick={chooseNick}>
+              Выбрать ник
+            </Button>
+          }
+        >
           Выберите ник — один раз.
-          <Button kind="primary" onClick={chooseNick}>
-            Выбрать ник
-          </Button>
-        </Closed>
+        </EmptyState>
       )
     default:
       return (
         <div className="community-chat">
           <ChatPicker chat={chatId} onChange={setChatId} />
-          {chat ? <Conversation chat={chat} /> : <Closed>Чат не найден</Closed>}
+          {chat ? <Conversation chat={chat} /> : <EmptyState>Чат не найден</EmptyState>}
         </div>
       )
   }

@@ -3,7 +3,7 @@
 import { act, fireEvent, screen, within } from '@testing-library/react'
 import { beforeEach, expect, test } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { renderPage } from '#pages/kit/ui/testing'
+import { press, renderPage } from '#pages/kit/ui/testing'
 import { useCommunity, useCommunityDock } from '#pages/model/community'
 import { useStore } from '#pages/model/workspaces'
 import type { Pane } from '#shared/state'
@@ -17,7 +17,6 @@ const panes = () => useStore.getState().workspaces[0]!.panes
 const dock = useCommunityDock.getState
 const shown = () =>
   within(screen.getByRole('radiogroup', { name: 'Раздел' })).getByRole('radio', { checked: true }).textContent
-const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole('button', { name })))
 
 beforeEach(() => {
   fakeBridge({ rtRequest: async () => ({ ok: true, data: null }) })
@@ -70,5 +69,5 @@ test.each([
 ] as const)('why there is no chat: %j', async (status, reason) => {
   useCommunity.setState({ status, me: null })
   const page = await renderPage(<CommunityPane docked />)
-  expect(page.querySelector('.community-closed')?.textContent).toBe(reason)
+  expect(page.querySelector('.ui-state')?.textContent).toBe(reason)
 })

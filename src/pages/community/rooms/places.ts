@@ -1,4 +1,5 @@
 import type { RoomFrame, RoomItem } from '#shared/community'
+import { clamp } from '#shared/numbers'
 
 type Geom = RoomItem['geom']
 
@@ -13,8 +14,6 @@ export const nextPlace = (count: number): Geom => ({
   y: EDGE + Math.floor(count / COLUMNS) * STEP.y,
   ...SIZE,
 })
-
-const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value))
 
 /** Strangers place their cards: each stays where it can be reached, and no larger than a window. */
 export const boxOf = ({ x, y, w, h }: Geom) => ({

@@ -112,23 +112,25 @@ export function RoomView({ chat }: { chat: CommunityChat }) {
   }, [id, isOnline])
 
   return (
-    <section className="room" aria-label="Комната">
+    <section className="talk room" aria-label="Комната">
       <header className="talk-head">
         <Face emoji={emoji || '🧩'} />
         <span className="ui-item-text">
           <b className="talk-name">{title}</b>
           <small>{`комната · ${members} участников`}</small>
         </span>
-        <Segmented<Tab> label="Вид комнаты" value={tab} options={TABS} onChange={setTab} />
-        {tab === 'canvas' && (
-          <Button
-            icon="plus"
-            aria-expanded={!!putAt}
-            onClick={({ currentTarget }) => setPutAt(putAt ? undefined : currentTarget)}
-          >
-            Выложить панель
-          </Button>
-        )}
+        <div className="room-tools">
+          <Segmented<Tab> label="Вид комнаты" value={tab} options={TABS} onChange={setTab} />
+          {tab === 'canvas' && (
+            <Button
+              icon="plus"
+              aria-expanded={!!putAt}
+              onClick={({ currentTarget }) => setPutAt(putAt ? undefined : currentTarget)}
+            >
+              Выложить панель
+            </Button>
+          )}
+        </div>
       </header>
       {error && (
         <button type="button" className="room-error" onClick={() => setError('')}>

@@ -3,7 +3,7 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { renderPage } from '#pages/kit/ui/testing'
+import { press, renderPage } from '#pages/kit/ui/testing'
 import { useCommunity } from '#pages/model/community'
 import { useStore } from '#pages/model/workspaces'
 import type { RoomItem, RtAnswer, RtFrame } from '#shared/community'
@@ -27,7 +27,6 @@ const card: RoomItem = {
 }
 
 const store = () => useCommunity.getState()
-const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole('button', { name })))
 const items = () => store().rooms.r ?? []
 
 /** The service pushes what was put. */

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
-import { act, fireEvent, screen } from '@testing-library/react'
+import { act, screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { renderPage } from '#pages/kit/ui/testing'
+import { press, renderPage } from '#pages/kit/ui/testing'
 import { findPane } from '#pages/model/records'
 import { useStore } from '#pages/model/workspaces'
 import { pane, workspace } from '#pages/model/workspaces/testing'
@@ -38,7 +38,6 @@ beforeEach(() => {
 
 const paneOf = (id: string) => findPane(useStore.getState().workspaces, id)?.pane
 const said = () => screen.queryByRole('dialog')?.textContent
-const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole('button', { name })))
 
 function setPanes(other: Partial<Pane> = {}) {
   const source = pane('a', { agent: 'claude', agentSessionId: 's1', conversationId: 'c1' })

@@ -5,9 +5,9 @@ import { fakeBridge } from '#bridge/testing'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import type { SessionListRow } from '#shared/conversations'
+import { sameFolder } from '#shared/paths'
 import type { ProviderId } from '#shared/sessions'
 import type { Pane, Workspace } from '#shared/state'
-import { samePath } from '../rows.ts'
 import { openSessionAs } from './open-session.ts'
 
 const initial = useStore.getState()
@@ -94,6 +94,6 @@ test('a hand-off that fails or is given up changes nothing', async () => {
 })
 
 test('paths are the same whatever their slashes and letter case', () => {
-  expect(samePath('C:\\Work\\\\Shop\\', 'c:/work/shop')).toBe(true)
-  expect(samePath('', '')).toBe(false)
+  expect(sameFolder('C:\\Work\\\\Shop\\', 'c:/work/shop')).toBe(true)
+  expect(sameFolder('', '')).toBe(false)
 })

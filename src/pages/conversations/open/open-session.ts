@@ -2,11 +2,11 @@ import { getPopoutWorkspaceId } from '#pages/kit/system'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
 import type { SessionListRow } from '#shared/conversations'
+import { sameFolder } from '#shared/paths'
 import type { ProviderId } from '#shared/sessions'
 import type { Pane, Workspace } from '#shared/state'
 import { switchPane, targetFor } from '../handoff/switch-pane.ts'
 import { PROVIDERS } from '../programs.ts'
-import { samePath } from '../rows.ts'
 import { handoffConversation } from '../store/operations.ts'
 import { BRIDGE_UNAVAILABLE } from '../store/store.ts'
 
@@ -49,8 +49,8 @@ interface Place {
 /** The workspace that a session belongs to by its folder. */
 function placeFor(session: SessionListRow, workspace: Workspace, workspaces: readonly Workspace[]): Place {
   const { cwd } = session
-  if (!cwd || samePath(cwd, workspace.root)) return { target: workspace }
-  const owner = workspaces.find(({ archived, root }) => !archived && samePath(root, cwd))
+  if (!cwd || sameFolder(cwd, workspace.root)) return { target: workspace }
+  const owner = workspaces.find(({ archived, root }) => !archived && sameFolder(root, cwd))
   return owner ? { target: owner } : { target: workspace, cwd }
 }
 

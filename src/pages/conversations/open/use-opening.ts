@@ -1,11 +1,11 @@
 import { useMemo, useRef, useState } from 'react'
 import { respawnPane } from '#pages/terminal'
 import type { SessionListRow } from '#shared/conversations'
+import { without } from '#shared/keyed'
 import type { ProviderId } from '#shared/sessions'
 import type { Workspace } from '#shared/state'
 import { messageOf } from '#shared/unknown'
 import { launchOf, rowKey } from '../rows.ts'
-import { withoutKey } from '../store/store.ts'
 import { type Elsewhere, type OpenSessionResult, openSessionAs } from './open-session.ts'
 
 /** An open that found its conversation in another workspace. */
@@ -37,7 +37,7 @@ export function useOpening(workspace: Workspace, report: Report) {
     const runs = new Map<string, symbol>()
     const end = (key: string) => {
       runs.delete(key)
-      setOpening((all) => withoutKey(all, key))
+      setOpening((all) => without(all, key))
     }
     return {
       async open(row, provider = launchOf(row), allowElsewhere = false) {

@@ -1,10 +1,11 @@
-import { readKept, writeKept } from '#pages/model/modes'
+import { readKeptJson, writeKept } from '#pages/model/modes'
 import type { SessionList } from '#shared/conversations'
 import { objectOrEmpty } from '#shared/forms'
+import { without } from '#shared/keyed'
+import { sameFolder } from '#shared/paths'
 import type { Workspace } from '#shared/state'
 import { messageOf } from '#shared/unknown'
-import { samePath } from '../rows.ts'
-import { BRIDGE_UNAVAILABLE, type SessionListEntry, useSessionStore, withoutKey } from './store.ts'
+import { BRIDGE_UNAVAILABLE, type SessionListEntry, useSessionStore } from './store.ts'
 
 /** A younger list is shown without asking again: that is what makes a prefetch worth its while. */
 const LIST_AGE_MS = 4000
@@ -17,17 +18,8 @@ export interface SessionPrefs {
   filter: string
 }
 
-function storedPrefs(): unknown {
-  try {
-    return JSON.parse(readKept('sessions.prefs') ?? '{}')
-  } catch {
-    // The defaults will do.
-    return {}
-  }
-}
-
 export function readSessionPrefs(): SessionPrefs {
-  const { onlyHere, background, filter } = objectOrEmpty(storedPrefs())
+  const { onlyHere, background, filter } = objectOrEmpty(readKeptJson('sessions.prefs'))
   return {
     onlyHere: onlyHere !== false,
     background: background === true,
@@ -35,13 +27,13 @@ export function readSessionPrefs(): SessionPrefs {
   }
 }
 
-export const writeSessionPrefs = (prefs: SessionPrefs): void => writeKept('sessions.prefs', JSON.stringify(prefs))
+export const writeSessionPrefs = (prefs: SessionPrefs): boolean => writeKept('sessions.prefs', JSON.stringify(prefs))
 
 /** The other folders that a workspace's panes work in. */
 export function paneRootsOf({ root, panes }: Workspace): string[] {
   const folders: string[] = []
   for (const { cwd } of panes) {
-    if (cwd && ![root, ...folders].some((known) => samePath(known, cwd))) folders.push(cwd)
+    if (cwd && ![root, ...folders].some((known) => sameFolder(known, cwd))) folders.push(cwd)
   }
   return folders.sort().slice(0, MAX_EXTRA_ROOTS)
 }
@@ -101,7 +93,7 @@ export async function loadSessions(scope: ListScope, force = false): Promise<voi
 
   setState(({ listLoading, listError }) => ({
     listLoading: { ...listLoading, [key]: true },
-    listError: withoutKey(listError, key),
+    listError: without(listError, key),
   }))
   const load: Load = {
     stale: false,
@@ -115,7 +107,7 @@ export async function loadSessions(scope: ListScope, force = false): Promise<voi
       )
       .finally(() => {
         loads.delete(key)
-        setState(({ listLoading }) => ({ listLoading: withoutKey(listLoading, key) }))
+        setState(({ listLoading }) => ({ listLoading: without(listLoading, key) }))
       }),
   }
   loads.set(key, load)

@@ -1,4 +1,5 @@
 // None of these rejects: a failure is an answer like any other.
+
 import { record } from '#pages/kit/system'
 import {
   failedHandoff,
@@ -8,15 +9,16 @@ import {
   type PageHandoffRequest,
   type SyncResult,
 } from '#shared/conversations'
+import { without } from '#shared/keyed'
 import { messageOf } from '#shared/unknown'
 import { invalidateSessions } from './lists.ts'
-import { BRIDGE_UNAVAILABLE, noteLink, useSessionStore, withoutKey } from './store.ts'
+import { BRIDGE_UNAVAILABLE, noteLink, useSessionStore } from './store.ts'
 
 function markBusy(conversationId: string, step: 1 | -1): void {
   if (!conversationId) return
   useSessionStore.setState(({ busyIds }) => {
     const count = (busyIds[conversationId] ?? 0) + step
-    return { busyIds: count > 0 ? { ...busyIds, [conversationId]: count } : withoutKey(busyIds, conversationId) }
+    return { busyIds: count > 0 ? { ...busyIds, [conversationId]: count } : without(busyIds, conversationId) }
   })
 }
 
@@ -68,7 +70,7 @@ export const repairConversation = runSync('sessionRepair')
 
 export function forgetConversation(conversationId: string): void {
   yelto.sessionForget?.(conversationId)
-  useSessionStore.setState(({ links }) => ({ links: withoutKey(links, conversationId) }))
+  useSessionStore.setState(({ links }) => ({ links: without(links, conversationId) }))
   invalidateSessions()
 }
 

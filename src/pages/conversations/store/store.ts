@@ -59,11 +59,6 @@ export const useSessionStore = create<SessionState>()(() => ({
   picker: false,
 }))
 
-export function withoutKey<Value>(record: Record<string, Value>, key: string): Record<string, Value> {
-  const { [key]: _, ...rest } = record
-  return rest
-}
-
 export function noteLink(link: ConversationLink | null | undefined): void {
   if (link) useSessionStore.setState(({ links }) => ({ links: { ...links, [link.conversationId]: link } }))
 }

@@ -7,8 +7,7 @@ const SideDrawer = lazyView(async () => (await import('./side-drawer.tsx')).Side
 export function DrawerHost() {
   const tab = useChromeStore(({ drawer }) => drawer)
   const { drawerTabs } = usePage()
-  const panel = tab && drawerTabs[tab]
   // It would cover the settings. Only hidden, since it may hold a note that is being written.
   const hidden = useSettingsOpen(({ open }) => open)
-  return panel && <SideDrawer tab={tab} panel={panel} hidden={hidden} />
+  return tab && <SideDrawer tab={tab} panel={drawerTabs[tab]} hidden={hidden} />
 }

@@ -1,9 +1,10 @@
-import { useEffect, useState } from 'react'
+import { type KeyboardEvent, useEffect, useState } from 'react'
 import { ErrorBoundary, IconButton, type Option, occluderArea, Segmented, tip } from '#pages/kit/ui'
 import { currentWorkspace } from '#pages/model/actions'
 import { type DrawerTab, useChromeStore } from '#pages/model/modes'
-import { type DrawerPanel, usePage } from '#pages/model/parts'
+import type { DrawerPanel } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
+import { focusActiveTerminal } from '#pages/terminal'
 import { useDrawerWidth } from './use-width.ts'
 import './side-drawer.css'
 
@@ -34,7 +35,6 @@ function Panel({ tab, panel }: DrawerProps) {
 
 /** Floats over the panes: a terminal that changed its size would make its agent draw its screen anew. */
 export function SideDrawer({ tab, panel, hidden }: DrawerProps & { hidden: boolean }) {
-  const { drawerTabs } = usePage()
   const { setDrawer } = useChromeStore.getState()
   const { width, strip } = useDrawerWidth()
   const [settling, setSettling] = useState(true)
@@ -42,6 +42,13 @@ export function SideDrawer({ tab, panel, hidden }: DrawerProps & { hidden: boole
     const timer = setTimeout(setSettling, SETTLE_MS, false)
     return () => clearTimeout(timer)
   }, [])
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.key !== 'Escape' || event.defaultPrevented) return
+    event.preventDefault()
+    setDrawer(null)
+    focusActiveTerminal()
+  }
 
   return (
     <aside
@@ -52,15 +59,11 @@ export function SideDrawer({ tab, panel, hidden }: DrawerProps & { hidden: boole
       aria-label="Боковой ящик"
       data-side-drawer
       data-key-region
+      onKeyDown={onKeyDown}
     >
       <div className="drawer-strip" {...tip('Потяните, чтобы изменить ширину · двойной клик — как было')} {...strip} />
       <header className="drawer-tabs">
-        <Segmented<DrawerTab>
-          label="Вкладки ящика"
-          value={tab}
-          options={TABS.filter(({ value }) => value in drawerTabs)}
-          onChange={setDrawer}
-        />
+        <Segmented<DrawerTab> label="Вкладки ящика" value={tab} options={TABS} onChange={setDrawer} />
         <IconButton icon="close" label="Закрыть панель" aria-label="Закрыть" onClick={() => setDrawer(null)} />
       </header>
       <div className="drawer-body" data-settling={settling || undefined}>

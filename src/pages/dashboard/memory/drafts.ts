@@ -1,6 +1,6 @@
 // An edit is kept by the window until it is known to be on disk: it outlives a failed write and a closed window.
 
-import { readKept, writeKept } from '#pages/model/modes'
+import { readKeptJson, writeKept } from '#pages/model/modes'
 import { objectOrEmpty } from '#shared/forms'
 
 export interface Draft {
@@ -13,20 +13,16 @@ export function draftsOf(root: string) {
   const keyOf = (name: string) => `noteDraft:${root}/${name}` as const
 
   function read(name: string): Draft | undefined {
-    try {
-      const { text, base } = objectOrEmpty(JSON.parse(readKept(keyOf(name)) ?? '{}'))
-      return typeof text === 'string' && typeof base === 'string' ? { text, base } : undefined
-    } catch {
-      return undefined
-    }
+    const { text, base } = objectOrEmpty(readKeptJson(keyOf(name)))
+    return typeof text === 'string' && typeof base === 'string' ? { text, base } : undefined
   }
 
-  const drop = (name: string): void => writeKept(keyOf(name), null)
+  const drop = (name: string): boolean => writeKept(keyOf(name), null)
 
   return {
     read,
     drop,
-    keep: (name: string, draft: Draft): void => writeKept(keyOf(name), JSON.stringify(draft)),
+    keep: (name: string, draft: Draft): boolean => writeKept(keyOf(name), JSON.stringify(draft)),
     /** This text is on disk; a newer one stays. */
     saved(name: string, text: string): void {
       if (read(name)?.text === text) drop(name)

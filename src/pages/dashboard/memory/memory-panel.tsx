@@ -21,7 +21,11 @@ function Creator({ onCreate, onClose }: { onCreate(name: string): void; onClose(
         value={name}
         onChange={setName}
         onEnter={create}
-        onKeyDown={({ key }) => key === 'Escape' && onClose()}
+        onKeyDown={(event) => {
+          if (event.key !== 'Escape') return
+          event.preventDefault()
+          onClose()
+        }}
       />
       <Button disabled={!name.trim()} onClick={create}>
         Создать

@@ -1,5 +1,6 @@
-// What of the panel outlasts the page. A storage that fails leaves it as it is at first.
+// What of the panel outlasts the page.
 
+import { readStored, readStoredJson, writeStored } from '#pages/kit/system'
 import { objectOrEmpty } from '#shared/forms'
 import type { Skips } from './order.ts'
 
@@ -7,37 +8,19 @@ const SKIP_TTL = 12 * 60 * 60 * 1000
 
 type Name = 'map' | 'skip' | 'morning-hidden'
 
-const read = (name: Name): string => {
-  try {
-    return localStorage.getItem(`agent-queue:${name}`) ?? ''
-  } catch {
-    return ''
-  }
-}
+const keyOf = (name: Name) => `agent-queue:${name}`
 
-export function keep(name: Name, value: string): void {
-  try {
-    localStorage.setItem(`agent-queue:${name}`, value)
-  } catch {
-    // It holds until the page is loaded anew.
-  }
-}
+export const keep = (name: Name, value: string): boolean => writeStored(keyOf(name), value)
 
-function readSkips(): Skips {
-  try {
-    const kept = Object.entries(objectOrEmpty(JSON.parse(read('skip') || '{}')))
-    return Object.fromEntries(
-      kept.filter(
-        (entry): entry is [string, number] => typeof entry[1] === 'number' && Date.now() - entry[1] < SKIP_TTL,
-      ),
-    )
-  } catch {
-    return {}
-  }
-}
+const readSkips = (): Skips =>
+  Object.fromEntries(
+    Object.entries(objectOrEmpty(readStoredJson(keyOf('skip')))).filter(
+      (entry): entry is [string, number] => typeof entry[1] === 'number' && Date.now() - entry[1] < SKIP_TTL,
+    ),
+  )
 
 export const readKept = () => ({
-  mapOpen: read('map') === '1',
+  mapOpen: readStored(keyOf('map')) === '1',
   skips: readSkips(),
-  morningHidden: read('morning-hidden'),
+  morningHidden: readStored(keyOf('morning-hidden')) ?? '',
 })

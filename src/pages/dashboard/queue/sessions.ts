@@ -1,16 +1,8 @@
 import { findPane } from '#pages/model/records'
 import { gotoPane, useStore } from '#pages/model/workspaces'
+import { sameFolder } from '#shared/paths'
 import type { Workspace } from '#shared/state'
 import type { MorningTask, PaneRow } from './service/records.ts'
-
-/** Empty for no folder at all. */
-const folderKey = (path = ''): string =>
-  path
-    .replace(/[\\/]+/g, '/')
-    .replace(/\/$/, '')
-    .toLowerCase()
-
-const sameFolder = (one: string, other: string): boolean => folderKey(one) !== '' && folderKey(one) === folderKey(other)
 
 const openWorkspaces = (): Workspace[] => useStore.getState().workspaces.filter(({ archived }) => !archived)
 

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { without } from '#shared/keyed'
 import { readKept } from './kept.ts'
 import type { Skips } from './order.ts'
 import type { PaneRow, PanesSnapshot } from './service/records.ts'
@@ -70,7 +71,7 @@ export function switchMark(name: SetName, key: string, on = !queueState()[name].
 
 /** Without a text, the one that is there goes. */
 export function setText(name: TextsName, key: string, text?: string): void {
-  const { [key]: _, ...rest } = queueState()[name]
+  const rest = without(queueState()[name], key)
   setQueue({ [name]: text === undefined ? rest : { ...rest, [key]: text } })
 }
 

@@ -1,5 +1,6 @@
 import { plural } from '#pages/kit/format'
 import type { AgentStatus } from '#shared/harness'
+import { twoDigits } from '#shared/numbers'
 import { STANDINGS, type Standing } from './groups.ts'
 
 const PHRASES: Readonly<Record<Standing, [one: string, more: string]>> = {
@@ -22,7 +23,7 @@ export function fmtDur(ms: number): string {
   const seconds = Math.max(0, Math.round(ms / 1000))
   const minutes = Math.floor(seconds / 60)
   if (minutes < 1) return `${seconds} с`
-  return minutes < 60 ? `${minutes} мин` : `${Math.floor(minutes / 60)} ч ${String(minutes % 60).padStart(2, '0')} мин`
+  return minutes < 60 ? `${minutes} мин` : `${Math.floor(minutes / 60)} ч ${twoDigits(minutes % 60)} мин`
 }
 
 const VERBS: Readonly<Record<AgentStatus, string>> = { waiting: 'ждёт', working: 'работает', idle: 'закончил' }

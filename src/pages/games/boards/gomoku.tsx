@@ -1,20 +1,13 @@
-import { GOMOKU_SIZE, type GomokuState } from '#shared/games'
+import { GOMOKU_DIRECTIONS, GOMOKU_SIZE, type GomokuState, gomokuMove } from '#shared/games'
 import { CellGrid } from './cell-grid.tsx'
 import type { BoardProps } from './props.ts'
 import './gomoku.css'
-
-const DIRECTIONS = [
-  [1, 0],
-  [0, 1],
-  [1, 1],
-  [1, -1],
-] as const
 
 /** The cells of the first five stones in a row; none when there are no five. */
 export function fiveAt(cells: GomokuState['cells'], n: number): Set<number> {
   for (const [cell, stone] of cells.entries()) {
     if (stone === null) continue
-    for (const [dx, dy] of DIRECTIONS) {
+    for (const [dx, dy] of GOMOKU_DIRECTIONS) {
       const x = (cell % n) + 4 * dx
       const row = Array.from({ length: 5 }, (_, i) => cell + i * (dx + dy * n))
       if (x < n && row.every((each) => cells[each] === stone)) return new Set(row)
@@ -39,7 +32,6 @@ export function Gomoku({ view, seat, legal, myTurn, onMove }: BoardProps<GomokuS
   const { cells, last } = view
   const free = new Set(myTurn ? legal : [])
   const five = fiveAt(cells, GOMOKU_SIZE)
-  const moveOf = (cell: number) => `${cell % GOMOKU_SIZE},${Math.floor(cell / GOMOKU_SIZE)}`
   return (
     <div className="gomoku">
       <svg viewBox={`0 0 ${GOMOKU_SIZE} ${GOMOKU_SIZE}`} aria-hidden="true">
@@ -54,9 +46,9 @@ export function Gomoku({ view, seat, legal, myTurn, onMove }: BoardProps<GomokuS
         start={last >= 0 ? last : MIDDLE}
         live={myTurn}
         cells={cells.map((stone, cell) => {
-          const can = free.has(moveOf(cell))
+          const can = free.has(gomokuMove(cell))
           return {
-            label: `клетка ${moveOf(cell)}`,
+            label: `клетка ${gomokuMove(cell)}`,
             holds: NAMES[stone ?? -1],
             can,
             marks: [cell === last && 'last', five.has(cell) && 'win'].filter(Boolean).join(' '),
@@ -68,7 +60,7 @@ export function Gomoku({ view, seat, legal, myTurn, onMove }: BoardProps<GomokuS
               ),
           }
         })}
-        onPick={(cell) => free.has(moveOf(cell)) && onMove(moveOf(cell))}
+        onPick={(cell) => free.has(gomokuMove(cell)) && onMove(gomokuMove(cell))}
       />
     </div>
   )

@@ -1,3 +1,4 @@
+import { readStoredJson, writeStored } from '#pages/kit/system'
 import { objectOrEmpty, onlyObjects } from '#shared/forms'
 import { isGameId } from '#shared/games'
 import type { LocalRating } from './rating.ts'
@@ -13,14 +14,6 @@ export interface Kept {
 
 const KEYS = { records: 'yelto_games_history_v1', ratings: 'yelto_games_rating_v1' } as const
 
-function read(key: string): unknown {
-  try {
-    return JSON.parse(localStorage.getItem(key) ?? 'null')
-  } catch {
-    return null // an unreadable value is as good as none
-  }
-}
-
 const isGameRecord = ({ id, game, players, moves, at }: Record<string, unknown>) =>
   typeof id === 'string' &&
   isGameId(game) &&
@@ -34,22 +27,15 @@ const isRating = (value: unknown) => {
 }
 
 export const readKept = (): Kept => ({
-  records: onlyObjects(read(KEYS.records)).filter(isGameRecord) as unknown as GameRecord[],
+  records: onlyObjects(readStoredJson(KEYS.records)).filter(isGameRecord) as unknown as GameRecord[],
   ratings: Object.fromEntries(
-    Object.entries(objectOrEmpty(read(KEYS.ratings))).filter(([, rating]) => isRating(rating)),
+    Object.entries(objectOrEmpty(readStoredJson(KEYS.ratings))).filter(([, rating]) => isRating(rating)),
   ) as Ratings,
 })
 
 /** Whether both are stored now. The small ratings go first: they fit where the games no longer do. */
-export function writeKept({ records, ratings }: Kept): boolean {
-  try {
-    localStorage.setItem(KEYS.ratings, JSON.stringify(ratings))
-    localStorage.setItem(KEYS.records, JSON.stringify(records))
-    return true
-  } catch {
-    return false
-  }
-}
+export const writeKept = ({ records, ratings }: Kept): boolean =>
+  writeStored(KEYS.ratings, JSON.stringify(ratings)) && writeStored(KEYS.records, JSON.stringify(records))
 
 /** Tells of what other windows write. */
 export function onKept(changed: (kept: Kept) => void): void {

@@ -1,4 +1,5 @@
 import { START_FEN } from '#shared/games'
+import { twoDigits } from '#shared/numbers'
 
 const TAG_LENGTH = 120
 const LINE_LENGTH = 80
@@ -30,7 +31,6 @@ const pgnEsc = (value: string) =>
 
 function dayOf(ms: number): string {
   const date = new Date(ms)
-  const twoDigits = (part: number) => String(part).padStart(2, '0')
   return [date.getFullYear(), twoDigits(date.getMonth() + 1), twoDigits(date.getDate())].join('.')
 }
 

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { twoDigits } from '#shared/numbers'
 import { playSound } from '../sounds/index.ts'
 import './clock.css'
 
@@ -22,7 +23,7 @@ export function clockText(ms: number): string {
   const seconds = Math.ceil(ms / 1000)
   const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60]
   const [first, ...others] = parts[0] ? parts : parts.slice(1)
-  return [first, ...others.map((part) => String(part).padStart(2, '0'))].join(':')
+  return [first, ...others.map(twoDigits)].join(':')
 }
 
 /** The countdown of one player. */

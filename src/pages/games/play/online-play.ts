@@ -46,6 +46,9 @@ export function createOnlinePlay({ get, set }: GamesAccess) {
 
   const openRemote = (id: string) => set({ remoteId: id, local: null, error: '', tab: 'play' })
 
+  /** The match that waits for anybody who wants to play. */
+  let searchId: string | undefined
+
   const makeMatch = single(async (frame: RtFrame) => {
     const { id } = await askForMatch(frame)
     openRemote(id)
@@ -69,7 +72,15 @@ export function createOnlinePlay({ get, set }: GamesAccess) {
   return {
     openRemote,
     /** Looks for anybody who wants to play the chosen game. */
-    quick: () => attempt(() => makeMatch({ t: 'match.quick', game: get().game, ...clocks() })),
+    quick: () =>
+      attempt(async () => {
+        searchId = (await makeMatch({ t: 'match.quick', game: get().game, ...clocks() })) ?? searchId
+      }),
+    /** The user plays something else now: whoever joined the match would sit alone at the board. */
+    leave(id: string) {
+      if (id !== searchId || useCommunity.getState().matches[id]?.status !== 'waiting') return
+      rt({ t: 'match.resign', match: id }).catch((error) => console.warn('[games] поиск соперника не отменён:', error))
+    },
     invite: (user: number, game: GameId = get().game) =>
       attempt(async () => {
         const matchId = await makeMatch({ t: 'match.create', game, opponent: user, rated: true, ...clocks() })

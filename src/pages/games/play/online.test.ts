@@ -71,6 +71,26 @@ test('a double click looks for one opponent, and makes one move', async () => {
   expect(sent.map(({ t }) => t)).toEqual(['match.quick', 'match.move'])
 })
 
+test('another game ends the search for an opponent, but no invitation and no match', async () => {
+  const { quick, invite, openRemote, start } = useGames.getState()
+  const resigned = () => sent.flatMap(({ t, match: id }) => (t === 'match.resign' ? [id] : []))
+  let made = 0
+  answer = ({ t }) => {
+    if (t === 'match.quick' || t === 'match.create') return match({ id: `s${++made}`, status: 'waiting' })
+    return t === 'dm.open' && { id: 'c1', kind: 'dm', title: '', seq: 0, readSeq: 0 }
+  }
+  await invite(8)
+  await quick()
+  await quick()
+  expect(resigned()).toEqual(['s2'])
+  start()
+  expect(resigned()).toEqual(['s2', 's3'])
+  await quick()
+  putMatch(match({ id: 's4' }))
+  openRemote('m1')
+  expect(resigned()).toEqual(['s2', 's3'])
+})
+
 test('an invitation is a match and a card in the direct chat', async () => {
   answer = ({ t }) => (t === 'dm.open' ? { id: 'c1', kind: 'dm', title: '', seq: 0, readSeq: 0 } : match())
   await useGames.getState().invite(8, 'checkers')

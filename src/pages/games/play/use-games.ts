@@ -30,3 +30,6 @@ export const useGames = create<Games>((set, get) => {
 })
 
 useGames.subscribe(followLocalGame)
+useGames.subscribe(({ remoteId, leave }, { remoteId: before }) => {
+  if (before && remoteId !== before) leave(before)
+})

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
-import { tip } from '#pages/kit/ui'
+import { EmptyState, tip } from '#pages/kit/ui'
 import { rt, useCommunity } from '#pages/model/community'
 import { ratingCardOf } from '#shared/community'
 import { GameGlyph } from '../boards/index.ts'
@@ -65,12 +65,13 @@ export function GameRatings() {
 }
 
 const NoRatings = ({ oldServer }: { oldServer: boolean }) => (
-  <div className="games-hero">
-    <GameGlyph id="chess" />
-    <h2>Рейтинга пока нет</h2>
-    <p>Сыграйте партию с ботом без подсказок — появится рейтинг против ботов. Партии с людьми считаются отдельно.</p>
-    {oldServer && <small>Рейтинг с людьми включится после обновления сервера.</small>}
-  </div>
+  <EmptyState
+    picture={<GameGlyph id="chess" />}
+    title="Рейтинга пока нет"
+    actions={oldServer && <small>Рейтинг с людьми включится после обновления сервера.</small>}
+  >
+    Сыграйте партию с ботом без подсказок — появится рейтинг против ботов. Партии с людьми считаются отдельно.
+  </EmptyState>
 )
 
 function RatingCard({ line, selected, onSelect }: { line: RatingLine; selected: boolean; onSelect(): void }) {
@@ -107,7 +108,7 @@ function Rating({ line }: { line: RatingLine }) {
   const { title, sub, elo, games, best, points } = line
   const share = (count: number) => (games ? Math.round((count / games) * 100) : 0)
   return (
-    <section className="games-box rating-main">
+    <section className="ui-card games-box">
       <h2 className="games-label">{`${title} · ${sub}`}</h2>
       <div className="rating-head">
         <strong>{elo}</strong>
@@ -136,7 +137,7 @@ function Rating({ line }: { line: RatingLine }) {
 }
 
 const Ladder = ({ elo }: { elo: number }) => (
-  <section className="games-box">
+  <section className="ui-card games-box">
     <h2 className="games-label">Лестница ботов</h2>
     <ul className="bot-ladder">
       {ladder(elo).map((step) => (
@@ -154,7 +155,7 @@ function Leaders({ line, online }: { line: RatingLine; online: boolean }) {
   const { value, loading } = useArena(online, line.game, line.key)
   const speed = speedLabel(line.game, line.key)
   return (
-    <section className="games-box">
+    <section className="ui-card games-box">
       <h2 className="games-label">{['Лидеры', line.title, speed].filter(Boolean).join(' · ')}</h2>
       {loading || !value ? (
         <p>Загружаю…</p>

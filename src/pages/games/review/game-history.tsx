@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
-import { VirtualList } from '#pages/kit/ui'
+import { EmptyState, VirtualList } from '#pages/kit/ui'
 import { rt, useCommunity } from '#pages/model/community'
 import { each, matchOf } from '#shared/community'
 import { GAMES, type GameDef, type GameId } from '#shared/games'
@@ -92,19 +92,15 @@ export function GameHistory() {
         )}
       </aside>
       {listed.length > 0 ? (
-        <VirtualList className="history-list" items={listed} keyOf={({ id }) => id} rowHeight={ROW_HEIGHT}>
+        <VirtualList items={listed} keyOf={({ id }) => id} rowHeight={ROW_HEIGHT}>
           {(record) => <Row record={record} profiles={profiles} />}
         </VirtualList>
       ) : (
-        <div className="games-hero">
-          <GameGlyph id={game === 'all' ? 'chess' : game} />
-          <h2>Пока пусто</h2>
-          <p>
-            {all.length > 0
-              ? 'Под этот фильтр партий нет.'
-              : 'Сыгранные партии появятся здесь: с ботом, своим ИИ и людьми.'}
-          </p>
-        </div>
+        <EmptyState picture={<GameGlyph id={game === 'all' ? 'chess' : game} />} title="Пока пусто">
+          {all.length > 0
+            ? 'Под этот фильтр партий нет.'
+            : 'Сыгранные партии появятся здесь: с ботом, своим ИИ и людьми.'}
+        </EmptyState>
       )}
       <aside className="history-hint">
         <h2 className="games-label">Разбор</h2>
@@ -133,7 +129,7 @@ const STREAK = { win: 'побед', loss: 'поражений', draw: 'ничь�
 function Statistics({ records }: { records: readonly GameRecord[] }) {
   const { games, wins, losses, draws, streak, streakKind } = statsOf(records)
   return (
-    <section className="games-box history-stats">
+    <section className="ui-card games-box history-stats">
       <strong>{games}</strong>
       <small>{games === 1 ? 'партия' : 'партий'}</small>
       {games > 0 && <OutcomeBar wins={wins} draws={draws} losses={losses} />}

@@ -12,7 +12,7 @@ export function ArenaBox() {
   const online = useCommunity(({ status }) => status.state === 'online') && hasCommunity()
   const { value: entries = [] } = useArena(online, game)
   return (
-    <section className="games-box">
+    <section className="ui-card games-box">
       <h2 className="games-label">{`Арена · ${GAMES[game].title}`}</h2>
       {!online ? (
         <p>Рейтинг виден, когда есть связь с сервером.</p>

@@ -48,15 +48,18 @@ const GAME_TILES = Object.values(GAMES).map(({ id, title }) => ({
   ),
 }))
 
-const CLOCKS = TIME_CONTROLS.map(({ tc, label }, index) => ({
-  value: String(index),
-  children: (
-    <>
-      <b>{label}</b>
-      <small>{SPEED_LABEL[speedOf(tc)]}</small>
-    </>
-  ),
-}))
+const CLOCKS = TIME_CONTROLS.map(({ tc, label }, index) => {
+  const speed = SPEED_LABEL[speedOf(tc)]
+  return {
+    value: String(index),
+    children: (
+      <>
+        <b>{label}</b>
+        {speed !== label && <small>{speed}</small>}
+      </>
+    ),
+  }
+})
 
 interface Props {
   /** In the community's pane. */

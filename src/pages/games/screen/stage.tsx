@@ -1,11 +1,10 @@
-import { Spinner } from '#pages/kit/ui'
+import { EmptyState, Spinner } from '#pages/kit/ui'
 import { GAMES } from '#shared/games'
 import { Board, GameGlyph } from '../boards/index.ts'
 import { META, PlayerCard, type PlayerView } from '../panel/index.ts'
 import { useGames } from '../play/index.ts'
 import { isWide, Table } from '../table/index.ts'
 import { tcLabel } from '../time-controls.ts'
-import { tint } from '../tint.ts'
 import { begin } from './begin.ts'
 import { type LiveGame, outcomeOf, seenFrom } from './live-game.ts'
 import { PlayButton } from './lobby.tsx'
@@ -31,13 +30,18 @@ export function GameError() {
 export function Hero() {
   const game = useGames((games) => games.game)
   return (
-    <div className="games-hero" style={tint(game)}>
-      <GameGlyph id={game} />
-      <h2>{GAMES[game].title}</h2>
-      <p>{META[game].blurb}</p>
-      <PlayButton onPlay={begin} />
-      <small>Агенты работают — а вы пока сыграйте партию.</small>
-    </div>
+    <EmptyState
+      picture={<GameGlyph id={game} />}
+      title={GAMES[game].title}
+      actions={
+        <>
+          <PlayButton onPlay={begin} />
+          <small>Агенты работают — а вы пока сыграйте партию.</small>
+        </>
+      }
+    >
+      {META[game].blurb}
+    </EmptyState>
   )
 }
 

@@ -1,17 +1,7 @@
+import { readStored, writeStored } from '#pages/kit/system'
+
 const KEY = 'yelto_games_sound'
 
-export function soundOn(): boolean {
-  try {
-    return localStorage.getItem(KEY) !== 'off'
-  } catch {
-    return true
-  }
-}
+export const soundOn = (): boolean => readStored(KEY) !== 'off'
 
-export function setSoundOn(on: boolean): void {
-  try {
-    localStorage.setItem(KEY, on ? 'on' : 'off')
-  } catch {
-    // Without local storage the sounds stay on.
-  }
-}
+export const setSoundOn = (on: boolean): boolean => writeStored(KEY, on ? 'on' : 'off')

@@ -1,13 +1,12 @@
 import { useState } from 'react'
 import { askUser, Badge, Button, Notice, Toggle, tip } from '#pages/kit/ui'
 import { isTaskWorktree, type WorktreeItem } from '#shared/git'
+import { folderKey } from '#shared/paths'
 import { messageOf } from '#shared/unknown'
 
 /** The programs of closed panes need a moment to let go of the folder. */
 const PANES_END_MS = 500
 const NAMED_FILES = 5
-
-const folderKey = (path: string) => `${path.replaceAll('\\', '/').replace(/\/+$/, '').toLowerCase()}/`
 
 function removalQuestion({ path, branch }: WorktreeItem, deleteBranch: boolean, changed: readonly string[]): string {
   const lines = [
@@ -85,7 +84,7 @@ export function ExistingWorktrees({ root, ownFolder, items, onRemoved, onClosePa
       {items.map((item) => (
         <article key={item.path} className="worktrees-box">
           <code>
-            {folderKey(item.path).startsWith(folderKey(ownFolder)) && '🌿 '}
+            {folderKey(item.path).startsWith(`${folderKey(ownFolder)}/`) && '🌿 '}
             {item.branch || '(detached)'}
           </code>
           <Button

@@ -2,10 +2,8 @@ import { type ReactNode, useEffect, useMemo } from 'react'
 import { openSessionPicker } from '#pages/conversations'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { ListPopover, tip } from '#pages/kit/ui'
-import { actionOffered, bumpQuickAction } from '#pages/model/actions'
+import { bumpQuickAction } from '#pages/model/actions'
 import { useChromeStore } from '#pages/model/modes'
-import { offeredKinds } from '#pages/model/panes'
-import { usePage } from '#pages/model/parts'
 import type { AgentKind, Workspace } from '#shared/state'
 import { installText, LAPTOP } from '../engines/cards.tsx'
 import { launchEnginePane, useEnginesStore } from '../engines/store.ts'
@@ -63,9 +61,7 @@ export function AgentMenu({ workspace, pos, onClose }: AgentMenuProps) {
   const at = useMemo(() => ({ x: innerWidth - pos.right, y: pos.top }), [pos])
 
   const { engines, detect } = useEnginesStore()
-  const page = usePage()
   const noFolder = !workspace.root
-  const offered = offeredKinds(page)
   const missingOpencode = engines.find(({ id, found }) => id === 'opencode' && found === false)
   const missing = missingOpencode && `не найден в PATH · ${installText(missingOpencode)}`
 
@@ -120,16 +116,14 @@ export function AgentMenu({ workspace, pos, onClose }: AgentMenuProps) {
         hint={noFolder ? NO_FOLDER : missing}
         onClick={closing('add-opencode', () => launchEnginePane(workspace.id, 'opencode'))}
       />
-      {actionOffered(page, 'sessions') && (
-        <Entry
-          glyph={<Icon name="sessions" size={13} />}
-          name="Из сессии…"
-          sub="продолжить прошлую беседу — в любом CLI"
-          onClick={closing('sessions', openSessionPicker)}
-        />
-      )}
+      <Entry
+        glyph={<Icon name="sessions" size={13} />}
+        name="Из сессии…"
+        sub="продолжить прошлую беседу — в любом CLI"
+        onClick={closing('sessions', openSessionPicker)}
+      />
       <hr />
-      {PLAIN.filter(({ kind }) => offered.includes(kind)).map(({ kind, name, sub, glyph, counts }) => (
+      {PLAIN.map(({ kind, name, sub, glyph, counts }) => (
         <Entry
           key={kind}
           glyph={glyph === '❯' ? glyph : <Icon name={glyph} size={13} />}
@@ -138,14 +132,12 @@ export function AgentMenu({ workspace, pos, onClose }: AgentMenuProps) {
           onClick={closing(counts, () => openPane(workspace, kind))}
         />
       ))}
-      {actionOffered(page, 'worktree') && (
-        <Entry
-          glyph={<Icon name="branch" size={13} />}
-          name="Агент в своей ветке"
-          sub="git worktree — правки не пересекутся"
-          onClick={closing('worktree', () => useChromeStore.getState().setWsModal('worktree'))}
-        />
-      )}
+      <Entry
+        glyph={<Icon name="branch" size={13} />}
+        name="Агент в своей ветке"
+        sub="git worktree — правки не пересекутся"
+        onClick={closing('worktree', () => useChromeStore.getState().setWsModal('worktree'))}
+      />
     </ListPopover>
   )
 }

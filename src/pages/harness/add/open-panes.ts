@@ -21,12 +21,13 @@ function openPhonePane(workspaceId: string): void {
   record('phone_pane_added')
 }
 
-function openBrowser(workspace: Workspace): void {
-  if (show(workspace, ({ agent, browser }) => agent === 'browser' && browser?.scope !== 'pane')) return
+/** Answers whether the workspace had no browser of its own yet. */
+export function openBrowserPane(workspace: Workspace): boolean {
+  if (show(workspace, ({ agent, browser }) => agent === 'browser' && browser?.scope !== 'pane')) return false
   const { id, browserProfileId } = workspace
   const browser = { scope: 'workspace' as const, ...(browserProfileId && { profileId: browserProfileId }) }
   useStore.getState().addPane(id, 'browser', 'grid', undefined, 'Браузер', browser)
-  record('browser_pane_added', { mode: 'workspace' })
+  return true
 }
 
 /** The pinned community is there already; only the main window has it. */
@@ -42,7 +43,8 @@ const ONCE: readonly AgentKind[] = ['media', 'community']
 /** Of the kinds that a workspace needs only once, the pane that is there comes into view. */
 export function openPane(workspace: Workspace, kind: AgentKind): void {
   if (kind === 'community' && expandDock()) return
-  if (kind === 'browser') openBrowser(workspace)
-  else if (kind === 'phone') openPhonePane(workspace.id)
+  if (kind === 'browser') {
+    if (openBrowserPane(workspace)) record('browser_pane_added', { mode: 'workspace' })
+  } else if (kind === 'phone') openPhonePane(workspace.id)
   else if (!ONCE.includes(kind) || !show(workspace, ({ agent }) => agent === kind)) add(workspace.id, kind)
 }

@@ -4,7 +4,6 @@ import { baseName } from '#pages/kit/format'
 import { Icon, type IconName, Logo } from '#pages/kit/icons'
 import { Button, CopyButton, FIRST_CLICK_ONLY, IconButton, List, tip } from '#pages/kit/ui'
 import { runWorkspaceAction } from '#pages/model/actions'
-import { offeredKinds } from '#pages/model/panes'
 import { usePage } from '#pages/model/parts'
 import { isTypingElsewhere, useWorkspaceVisible } from '#pages/terminal'
 import type { AgentKind, Workspace } from '#shared/state'
@@ -109,7 +108,6 @@ function Cards({ workspace, disabled, onMissing }: CardsProps) {
   const [ask, setAsk] = useState<Ask>()
   const asking = ask && !ask.closing
   const page = usePage()
-  const offered = offeredKinds(page)
 
   function openAsk(engine: EngineCard, cell: HTMLElement | null) {
     if (!cell || !wrapper.current || (asking && ask.engine.id === engine.id)) return
@@ -139,7 +137,7 @@ function Cards({ workspace, disabled, onMissing }: CardsProps) {
             onAsk={(cell) => openAsk(engine, cell)}
           />
         ))}
-        {PLAIN.filter(({ kind }) => offered.includes(kind)).map(({ kind, name, icon, hint, action }) => (
+        {PLAIN.map(({ kind, name, icon, hint, action }) => (
           <div key={kind} className="launch-cell">
             <button
               type="button"

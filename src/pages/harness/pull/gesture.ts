@@ -1,4 +1,5 @@
 import { useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react'
+import { consume } from '#pages/kit/hotkeys'
 import { useOccluder } from '#pages/kit/ui'
 import { METER } from './meter.tsx'
 import { AGENT_PULL_MAX, type PullAgent, useAgentPullQueue } from './queue.ts'
@@ -41,11 +42,6 @@ interface Pull {
 }
 
 const HEARD = ['keydown', 'mousedown', 'mouseup', 'contextmenu', 'visibilitychange', 'blur']
-
-const consume = (event: Event) => {
-  event.preventDefault()
-  event.stopImmediatePropagation()
-}
 
 export function usePull({ agent, workspaceId, onLaunch }: Pull) {
   const button = useRef<HTMLButtonElement>(null)

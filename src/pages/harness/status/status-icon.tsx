@@ -18,7 +18,7 @@ const SHAPES: Readonly<Record<AgentStatus, React.ReactNode>> = {
   working: (
     <>
       <circle className="agent-status-track" cx="8" cy="8" r="6" />
-      <path className="agent-status-arc" d="M8 2a6 6 0 0 1 6 6" />
+      <path d="M8 2a6 6 0 0 1 6 6" />
     </>
   ),
   waiting: (

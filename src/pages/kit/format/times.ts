@@ -1,3 +1,5 @@
+import { twoDigits } from '#shared/numbers'
+
 const MINUTE_MS = 60_000
 const DAY_MS = 86_400_000
 
@@ -35,7 +37,7 @@ export function fmtSince(since: number | undefined, now = Date.now()): string {
   if (seconds < MINUTE) return `${seconds} с`
   const minutes = Math.floor(seconds / MINUTE)
   if (seconds < HOUR) return `${minutes} мин`
-  return `${Math.floor(minutes / 60)}ч ${String(minutes % 60).padStart(2, '0')}м`
+  return `${Math.floor(minutes / 60)}ч ${twoDigits(minutes % 60)}м`
 }
 
 /** The age of a moment, short enough for the end of a row. */

@@ -300,7 +300,10 @@ const ROWS = [
   },
 ] as const satisfies readonly HotkeyAction<string>[]
 
-export type HotkeyActionId = (typeof ROWS)[number]['id']
+type Row = (typeof ROWS)[number]
+type HotkeyActionId = Row['id']
+/** Those that a press just runs. */
+export type PageActionId = Exclude<Row, { kind: string }>['id']
 
 /** Of two actions with the same combination, the earlier one runs. */
 export const HOTKEY_ACTIONS: readonly HotkeyAction[] = ROWS

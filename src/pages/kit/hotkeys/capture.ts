@@ -6,3 +6,9 @@ export function setHotkeyCapture(active: boolean): void {
 }
 
 export const hotkeyCaptureActive = (): boolean => capturing
+
+/** Nobody else gets the event, and the browser does nothing of its own. */
+export function consume(event: Event): void {
+  event.preventDefault()
+  event.stopImmediatePropagation()
+}

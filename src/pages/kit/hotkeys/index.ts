@@ -9,8 +9,8 @@ export {
   platformDefault,
 } from '#shared/keys'
 export { fromAccelerator, toAccelerator } from './accelerator.ts'
-export { HOTKEY_ACTIONS, HOTKEY_GROUPS, type HotkeyAction, type HotkeyActionId, hotkeyAction } from './actions.ts'
-export { hotkeyCaptureActive, setHotkeyCapture } from './capture.ts'
+export { HOTKEY_ACTIONS, HOTKEY_GROUPS, type HotkeyAction, hotkeyAction, type PageActionId } from './actions.ts'
+export { consume, hotkeyCaptureActive, setHotkeyCapture } from './capture.ts'
 export { comboHint, formatCombo } from './display.ts'
 export { isAltGrText, watchKeyboardLayout } from './keyboard-layout.ts'
-export { hotkeyConflicts, hotkeyFor, isHotkeyCustom, resolveHotkeyMap } from './resolve.ts'
+export { type Bindings, hotkeyConflicts, hotkeyFor, isHotkeyCustom, resolveHotkeyMap } from './resolve.ts'

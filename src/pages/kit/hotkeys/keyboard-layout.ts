@@ -18,6 +18,8 @@ export function watchKeyboardLayout(): void {
     }
   }
   keyboard.addEventListener?.('layoutchange', read)
+  // Not every browser has that event; the system's settings are changed in another window.
+  addEventListener('focus', read)
   read()
 }
 

@@ -1,7 +1,7 @@
 import { isMacPlatform } from '#pages/kit/system'
 import { normalizeCombo, platformDefault } from '#shared/keys'
 import type { AppSettings } from '#shared/settings'
-import { HOTKEY_ACTIONS, type HotkeyAction, hotkeyAction } from './actions.ts'
+import { HOTKEY_ACTIONS, type HotkeyAction, hotkeyAction, type PageActionId } from './actions.ts'
 
 type Overrides = Pick<AppSettings, 'hotkeys'>
 
@@ -26,16 +26,21 @@ export function isHotkeyCustom(settings: Overrides, id: string, mac = isMacPlatf
   return own !== undefined && own !== defaultFor(id, mac)
 }
 
-/** What each combination runs; of several actions with one combination, the first in the table. */
+const isPageAction = (action: HotkeyAction): action is HotkeyAction<PageActionId> => action.kind === undefined
+
+/** What each combination runs. */
+export type Bindings = ReadonlyMap<string, HotkeyAction<PageActionId>>
+
+/** Of several actions with one combination, the first in the table gets it. */
 export function resolveHotkeyMap(
   settings: Overrides & Pick<AppSettings, 'hotkeysEnabled'>,
   popout = false,
   mac = isMacPlatform(),
-): Map<string, HotkeyAction> {
-  const map = new Map<string, HotkeyAction>()
+): Bindings {
+  const map = new Map<string, HotkeyAction<PageActionId>>()
   if (settings.hotkeysEnabled === false) return map
   for (const action of HOTKEY_ACTIONS) {
-    if (action.kind || (popout && action.mainOnly)) continue
+    if (!isPageAction(action) || (popout && action.mainOnly)) continue
     const combo = hotkeyFor(settings, action.id, mac)
     if (combo && !map.has(combo)) map.set(combo, action)
   }

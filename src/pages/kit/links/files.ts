@@ -1,3 +1,4 @@
+import { platformId } from '#pages/kit/system'
 import { IMAGE_EXTS } from '#shared/paths'
 
 const endsIn = (extensions: Iterable<string>): ((path: string) => boolean) => {
@@ -38,3 +39,9 @@ function encodePath(path: string): string {
 
 /** The address of a file, for an absolute path of any system. */
 export const pathToFileUrl = (path: string): string => `file://${encodePath(path)}`
+
+/** Two paths with one key are one file. */
+export function fileKey(path: string): string {
+  const unified = path.replaceAll('\\', '/')
+  return platformId() === 'linux' ? unified : unified.toLowerCase()
+}

@@ -1,4 +1,5 @@
 export {
+  fileKey,
   isBrowserViewable,
   isImagePath,
   isMediaPath,

@@ -3,7 +3,7 @@ import { Icon, type IconName } from '#pages/kit/icons'
 import { Button, IconButton } from './button.tsx'
 import './ui.css'
 
-const SIGNS = { info: 'info', done: 'check', warn: 'bell', fail: 'info' } satisfies Record<string, IconName>
+const SIGNS = { info: 'info', done: 'check', warn: 'alert', fail: 'info' } satisfies Record<string, IconName>
 
 export interface NoticeProps {
   kind?: keyof typeof SIGNS
@@ -24,7 +24,7 @@ export function Notice({ kind = 'info', action, onClose, children }: NoticeProps
           {action.label}
         </Button>
       )}
-      {onClose && <IconButton icon="close" label="Скрыть" onClick={onClose} />}
+      {onClose && <IconButton icon="close" label={kind === 'fail' ? 'Закрыть ошибку' : 'Скрыть'} onClick={onClose} />}
     </div>
   )
 }

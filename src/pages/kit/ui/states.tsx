@@ -13,17 +13,24 @@ export const Progress = ({ children }: { children: ReactNode }) => (
 
 interface StateProps {
   icon?: IconName
-  title: string
+  /** In place of the icon, where the state is a whole screen. */
+  picture?: ReactNode
+  title?: string
   /** What to do first, or what went wrong. */
   children: ReactNode
   /** Buttons, the main one first. */
   actions?: ReactNode
 }
 
-const State = ({ role, icon, title, children, actions }: StateProps & { role?: 'alert' }) => (
+const State = ({ role, icon, picture, title, children, actions }: StateProps & { role?: 'alert' }) => (
   <div className="ui-state" role={role}>
     {icon && <Icon name={icon} size={32} stroke={1} />}
-    <h2>{title}</h2>
+    {picture && (
+      <span className="ui-state-picture" aria-hidden>
+        {picture}
+      </span>
+    )}
+    {title && <h2>{title}</h2>}
     <p>{children}</p>
     {actions && <div className="ui-state-actions">{actions}</div>}
   </div>

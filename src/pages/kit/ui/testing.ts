@@ -1,4 +1,4 @@
-import { act, type RenderResult, render } from '@testing-library/react'
+import { act, fireEvent, type RenderResult, render, screen } from '@testing-library/react'
 import type { ReactNode } from 'react'
 
 let page: RenderResult | undefined
@@ -15,3 +15,15 @@ export async function renderPage(view: ReactNode): Promise<HTMLElement> {
   })
   return page!.container
 }
+
+type Name = string | RegExp
+
+export const button = (name: Name): HTMLButtonElement => screen.getByRole('button', { name })
+
+export const press = (name: Name): Promise<void> => act(async () => button(name).click())
+
+/** Clicks what has the label, such as a box. */
+export const tick = (label: Name): Promise<void> => act(async () => screen.getByLabelText(label).click())
+
+export const fill = (label: string, value: string): Promise<void> =>
+  act(async () => void fireEvent.change(screen.getByLabelText(label), { target: { value } }))

@@ -8,16 +8,15 @@ const GAP = 6
 let bubble: HTMLElement | undefined
 let owner: Element | undefined
 let timer: ReturnType<typeof setTimeout> | undefined
+/** Ends the listeners that hide the bubble. */
+let shown: AbortController | undefined
 
 function hide(): void {
   clearTimeout(timer)
+  shown?.abort()
   bubble?.remove()
   bubble = undefined
   owner = undefined
-  removeEventListener('pointermove', hideWhenLeft, true)
-  removeEventListener('focusin', hideWhenLeft, true)
-  removeEventListener('keydown', hide, true)
-  removeEventListener('wheel', hide, true)
 }
 
 /** An element that left the page under the pointer tells nobody. */
@@ -41,29 +40,37 @@ function placeTip(box: DOMRect, { offsetWidth: width, offsetHeight: height }: HT
   }
 }
 
-function show(element: Element, text: string, hotkey?: string): void {
+type Hiding = Partial<Record<keyof WindowEventMap, (event: Event) => void>>
+
+function show(element: Element, role: 'tooltip' | 'alert', hiding: Hiding, ...content: (string | Node)[]): void {
   hide()
   if (!element.isConnected) return
   owner = element
   bubble = document.createElement('div')
   bubble.className = 'ui-tip'
-  bubble.setAttribute('role', 'tooltip')
-  bubble.append(text)
-  if (hotkey) {
-    const keys = document.createElement('kbd')
-    keys.append(hotkey)
-    bubble.append(keys)
-  }
+  bubble.setAttribute('role', role)
+  bubble.append(...content)
   document.body.append(bubble)
   const box = element.getBoundingClientRect()
   const { left, top } = placeTip(box, bubble, element.closest('[role="menu"]')?.getBoundingClientRect())
   bubble.style.left = `${Math.round(left)}px`
   bubble.style.top = `${Math.round(top)}px`
-  addEventListener('pointermove', hideWhenLeft, true)
-  addEventListener('focusin', hideWhenLeft, true)
-  addEventListener('keydown', hide, true)
-  addEventListener('wheel', hide, true)
+  shown = new AbortController()
+  for (const [type, listener] of Object.entries(hiding)) {
+    addEventListener(type, listener, { capture: true, signal: shown.signal })
+  }
 }
+
+function showTip(element: Element, text: string, hotkey?: string): void {
+  const keys = document.createElement('kbd')
+  keys.append(hotkey ?? '')
+  const hiding = { pointermove: hideWhenLeft, focusin: hideWhenLeft, keydown: hide, wheel: hide }
+  show(element, 'tooltip', hiding, text, ...(hotkey ? [keys] : []))
+}
+
+/** Says beside a field what is wrong with it, until the user changes or leaves it. */
+export const showFault = (field: Element, text: string): void =>
+  show(field, 'alert', { input: hide, focusout: hide, wheel: hide }, text)
 
 export interface Tip {
   onPointerEnter(event: PointerEvent): void
@@ -77,12 +84,12 @@ export interface Tip {
 export const tip = (text: string, hotkey?: string): Tip => ({
   onPointerEnter({ currentTarget }) {
     clearTimeout(timer)
-    timer = setTimeout(show, DELAY_MS, currentTarget, text, hotkey)
+    timer = setTimeout(showTip, DELAY_MS, currentTarget, text, hotkey)
   },
   onPointerLeave: hide,
   onPointerDown: hide,
   onFocus({ currentTarget }) {
-    if (currentTarget.matches(':focus-visible')) show(currentTarget, text, hotkey)
+    if (currentTarget.matches(':focus-visible')) showTip(currentTarget, text, hotkey)
   },
   onBlur: hide,
 })

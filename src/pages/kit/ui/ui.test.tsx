@@ -7,6 +7,7 @@ import {
   askUser,
   Dialog,
   EditableLabel,
+  explainInvalidFields,
   FIRST_CLICK_ONLY,
   IconButton,
   MenuButton,
@@ -247,4 +248,30 @@ test('a floating element covers what lies under it or close beside it, until it 
   expect([120, 170, 180].map(covers)).toEqual([true, true, false])
   release()
   expect(covers(120)).toBe(false)
+})
+
+test('the first field that keeps a form from being sent is focused, and says in Russian what it lacks', async () => {
+  const end = explainInvalidFields()
+  const fault = () => document.querySelector('[role=alert]')?.textContent
+  try {
+    await renderPage(
+      <form>
+        <input aria-label="имя" required />
+        <input aria-label="почта" type="email" required />
+      </form>,
+    )
+    const [name, mail] = document.querySelectorAll('input')
+    const check = () => document.querySelector('form')!.reportValidity()
+    expect(check()).toBe(false)
+    expect([focused(), fault()]).toEqual(['имя', 'Заполните это поле'])
+    name!.value = 'Анна'
+    name!.dispatchEvent(new Event('input', { bubbles: true }))
+    expect(fault()).toBeUndefined()
+    await new Promise((done) => setTimeout(done))
+    mail!.value = 'anna'
+    check()
+    expect([focused(), fault()]).toEqual(['почта', 'Введите адрес почты целиком'])
+  } finally {
+    end()
+  }
 })

@@ -4,7 +4,7 @@ import { fireEvent, screen, within } from '@testing-library/react'
 import { act } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
-import { renderPage } from '#pages/kit/ui/testing'
+import { button, press, renderPage } from '#pages/kit/ui/testing'
 import type {
   CatalogItem,
   DiscoveryCandidate,
@@ -72,8 +72,6 @@ beforeEach(async () => {
   await screen.findByText('Журнал проверок')
 })
 
-const button = (name: string) => screen.getByRole<HTMLButtonElement>('button', { name })
-const press = (name: string) => act(async () => button(name).click())
 const box = (name: RegExp) => screen.getByRole<HTMLInputElement>('checkbox', { name })
 const tick = (name: RegExp) => act(async () => box(name).click())
 const fill = (name: string, value: string) =>

@@ -17,7 +17,7 @@ function effectOf(install: CatalogInstall): string {
 function Candidate({ item, discovery }: { item: CatalogItem; discovery: DiscoverySteps }) {
   const { permission, type } = discovery
   return (
-    <section className="discovery-candidate">
+    <section className="ui-card">
       <h4>{itemName(item)}</h4>
       <pre>{JSON.stringify(item.install, null, 2)}</pre>
       {item.safety?.notes && <Hint>{item.safety.notes}</Hint>}

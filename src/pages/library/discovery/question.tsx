@@ -70,7 +70,7 @@ export function Question({ discovery }: { discovery: DiscoverySteps }) {
         <p>Подходящих кандидатов не нашлось — опишите задачу другими словами или включите поиск в MCP Registry.</p>
       )}
       {candidates.length > 0 && (
-        <div className="discovery-candidates">
+        <div className="ui-card">
           {candidates.map(({ item, automatic, reason }) => {
             const isChosen = chosen.includes(item.id)
             return (

@@ -56,7 +56,7 @@ export const LibraryCard = memo(function LibraryCard({ item, installed, onOpen }
   return (
     <button
       type="button"
-      className="lib-card"
+      className="ui-card lib-card"
       {...tip(`${name} · ${item.vendor?.name ?? ''}`)}
       onClick={() => onOpen(item)}
     >
@@ -70,7 +70,7 @@ export const LibraryCard = memo(function LibraryCard({ item, installed, onOpen }
           </span>
         )}
       </span>
-      <span className="lib-card-text">{ru(item.summary)}</span>
+      <span className="lib-card-text ui-clamp">{ru(item.summary)}</span>
       <span className="lib-card-foot">
         <Badge>{TYPE_LABELS[libraryType(item)]}</Badge>
         <small className="ui-label">{categoryName(item.category)}</small>

@@ -1,7 +1,7 @@
 import { useCallback, useRef } from 'react'
 import { Badge, Button, Group, Hint, Notice, Row, useLoad } from '#pages/kit/ui'
 import { setUiMode } from '#pages/model/modes'
-import { type SettingsPageProps, usePage } from '#pages/model/parts'
+import type { SettingsPageProps } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
 import '../library.css'
 
@@ -20,14 +20,13 @@ const Names = ({ title, names = [], loading }: NamesProps) => (
         ))}
       </div>
     ) : (
-      <p>{loading ? '…' : '— пусто'}</p>
+      <Hint>{loading ? '…' : '— пусто'}</Hint>
     )}
   </Group>
 )
 
 /** What the agent programs have installed for the user, whatever the project. */
 export function PluginsPage({ onClose, onSection }: SettingsPageProps) {
-  const { settingsPages } = usePage()
   /** The first answer may come from the service's short memory. */
   const force = useRef(false)
   const { value, loading, reload } = useLoad(
@@ -72,12 +71,10 @@ export function PluginsPage({ onClose, onSection }: SettingsPageProps) {
       <Names title="MCP-серверы" names={value?.mcpNames} loading={loading} />
       <Names title="Плагины" names={value?.pluginIds} loading={loading} />
       <Names title="Скиллы" names={value?.skillSlugs} loading={loading} />
-      {'browser' in settingsPages && (
-        <Group title="Встроенное">
-          <p>Браузер YeltoCode тоже подключается к агентам как MCP-сервер «yelto-browser».</p>
-          <Button onClick={() => onSection('browser')}>Настроить в разделе «Браузер»</Button>
-        </Group>
-      )}
+      <Group title="Встроенное">
+        <p>Браузер YeltoCode тоже подключается к агентам как MCP-сервер «yelto-browser».</p>
+        <Button onClick={() => onSection('browser')}>Настроить в разделе «Браузер»</Button>
+      </Group>
     </>
   )
 }

@@ -1,5 +1,6 @@
 import { useStore } from '#pages/model/workspaces'
 import type { MySkill, SkillPlace } from '#shared/library'
+import { folderKey } from '#shared/paths'
 
 /** Names the skill to the main process. Its workspace may have gone: then the skill has no folder there. */
 export function placeOf({ slug, origin, workspaceId }: MySkill): SkillPlace {
@@ -12,10 +13,8 @@ export const keyOf = ({ origin, workspaceId = '', slug }: MySkill): string => `$
 
 export const nameOf = ({ name, slug }: MySkill): string => name || slug
 
-const folderKey = ({ dir }: MySkill): string => dir.replace(/[/\\]+$/, '').toLowerCase()
-
 /** Two workspaces may share a folder: its skills are shown once. */
 export function withoutRepeats(skills: readonly MySkill[]): MySkill[] {
-  const seen = new Map(skills.toReversed().map((skill) => [folderKey(skill), skill]))
-  return skills.filter((skill) => seen.get(folderKey(skill)) === skill)
+  const seen = new Map(skills.toReversed().map((skill) => [folderKey(skill.dir), skill]))
+  return skills.filter((skill) => seen.get(folderKey(skill.dir)) === skill)
 }

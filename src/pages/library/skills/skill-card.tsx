@@ -26,7 +26,7 @@ export function SkillCard({ skill, pending, locked, ...actions }: SkillCardProps
   const selected = reach.mode === 'selected'
 
   return (
-    <article className="lib-skill" data-off={(!on.claude && !on.codex) || undefined} aria-label={name}>
+    <article className="ui-card lib-skill" data-off={(!on.claude && !on.codex) || undefined} aria-label={name}>
       <header className="lib-card-head">
         <Icon name="plugin" />
         <b className="ui-label">{name}</b>
@@ -36,9 +36,9 @@ export function SkillCard({ skill, pending, locked, ...actions }: SkillCardProps
         </span>
       </header>
       {description ? (
-        <p className="lib-card-text">{description}</p>
+        <p className="lib-card-text ui-clamp">{description}</p>
       ) : (
-        <p className="lib-card-text lib-missing">Без описания — агент его не выберет</p>
+        <p className="lib-card-text ui-clamp lib-missing">Без описания — агент его не выберет</p>
       )}
       <fieldset className="lib-switches" aria-label={`Доступ к ${name}`}>
         {SKILL_AGENTS.map(([agent, agentName]) => (

@@ -1,4 +1,5 @@
 import type { FallbackCandidate, LimitedProgram, LimitFallbackOffer } from '#shared/limits'
+import { twoDigits } from '#shared/numbers'
 
 type Limit = LimitFallbackOffer['limit']
 
@@ -8,14 +9,13 @@ export const PROGRAMS: Readonly<Record<LimitedProgram, string>> = {
   opencode: 'OpenCode',
 }
 
-const two = (value: number): string => String(value).padStart(2, '0')
-export const clockTime = (at: Date): string => `${two(at.getHours())}:${two(at.getMinutes())}`
+export const clockTime = (at: Date): string => `${twoDigits(at.getHours())}:${twoDigits(at.getMinutes())}`
 
 /** "07:05" today, "03.01 07:05" on any other day. */
 export function fmtWhen(ts: number, now = Date.now()): string {
   const at = new Date(ts)
   const today = at.toDateString() === new Date(now).toDateString()
-  return today ? clockTime(at) : `${two(at.getDate())}.${two(at.getMonth() + 1)} ${clockTime(at)}`
+  return today ? clockTime(at) : `${twoDigits(at.getDate())}.${twoDigits(at.getMonth() + 1)} ${clockTime(at)}`
 }
 
 function kindText({ kind, model }: Limit): string {

@@ -1,4 +1,4 @@
-import { clamp } from '../clamp.ts'
+import { clamp } from '#shared/numbers'
 
 const MIN_SCALE = 0.02
 const MAX_SCALE = 40

@@ -1,7 +1,6 @@
+import { readKeptJson, writeKept } from '#pages/model/modes'
 import { objectOrEmpty } from '#shared/forms'
-import { clamp } from '../clamp.ts'
-
-const PREFS_KEY = 'yelto.media.player'
+import { clamp } from '#shared/numbers'
 
 export const SPEEDS: readonly number[] = [0.25, 0.5, 0.75, 1, 1.25, 1.5, 2, 3]
 
@@ -11,17 +10,8 @@ export interface PlayerPrefs {
   rate: number
 }
 
-function stored(): unknown {
-  try {
-    return JSON.parse(localStorage.getItem(PREFS_KEY) ?? '{}')
-  } catch {
-    // The defaults will do.
-    return undefined
-  }
-}
-
 export function loadPrefs(): PlayerPrefs {
-  const { volume, muted, rate } = objectOrEmpty(stored())
+  const { volume, muted, rate } = objectOrEmpty(readKeptJson('media.player'))
   return {
     volume: typeof volume === 'number' ? clamp(volume, 0, 1) : 1,
     muted: muted === true,
@@ -29,13 +19,7 @@ export function loadPrefs(): PlayerPrefs {
   }
 }
 
-export function savePrefs(prefs: PlayerPrefs): void {
-  try {
-    localStorage.setItem(PREFS_KEY, JSON.stringify(prefs))
-  } catch {
-    // They still hold for this player.
-  }
-}
+export const savePrefs = (prefs: PlayerPrefs): boolean => writeKept('media.player', JSON.stringify(prefs))
 
 /** The next rate in a direction; it stops at either end. */
 export const nextSpeed = (rate: number, direction: number): number => SPEEDS[SPEEDS.indexOf(rate) + direction] ?? rate

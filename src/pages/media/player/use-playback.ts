@@ -1,7 +1,7 @@
 import { type RefObject, type SyntheticEvent, useEffect, useState } from 'react'
 import { useMoment } from '#pages/kit/ui'
 import { useWorkspaceVisible } from '#pages/terminal'
-import { clamp } from '../clamp.ts'
+import { clamp } from '#shared/numbers'
 import { loadPrefs, nextSpeed, type PlayerPrefs, savePrefs } from './prefs.ts'
 
 /** A file does not tell its frame rate. */

@@ -21,11 +21,6 @@ test('the manual bar keeps the order, each action once, and leaves out what the 
   expect(ids(true)).toEqual(['command'])
 })
 
-test('the automatic bar fills the place of an action that leads nowhere', () => {
-  const bar = resolveQuickBar({ quickBarMode: 'auto', quickBarAutoCount: 2 }, false, (id) => id !== 'add-codex')
-  expect(bar.map(({ id }) => id)).toEqual(['add-claude', 'add-opencode'])
-})
-
 test('only known actions are counted', () => {
   bumpQuickAction('tile')
   bumpQuickAction('tile')

@@ -94,13 +94,9 @@ export function pickAutoQuick(
 
 type BarSettings = Partial<Pick<AppSettings, 'quickBarMode' | 'quickBarItems' | 'quickBarAutoCount' | 'quickBarCounts'>>
 
-/** What the title bar shows, in order. An action that isn't `offered` takes no place in it. */
-export function resolveQuickBar(
-  settings: BarSettings,
-  popout = false,
-  offered: (id: string) => boolean = () => true,
-): QuickAction[] {
-  const available = QUICK_ACTIONS.filter(({ id, mainOnly }) => !(popout && mainOnly) && offered(id))
+/** What the title bar shows, in order. */
+export function resolveQuickBar(settings: BarSettings, popout = false): QuickAction[] {
+  const available = QUICK_ACTIONS.filter(({ mainOnly }) => !(popout && mainOnly))
   const ids =
     settings.quickBarMode === 'auto'
       ? pickAutoQuick(settings.quickBarCounts ?? {}, settings.quickBarAutoCount ?? DEFAULT_AUTO_COUNT, available)

@@ -10,6 +10,7 @@ import {
   type PermissionDecision,
   reduceChatEvents,
 } from '#shared/chat'
+import { without } from '#shared/keyed'
 import { messageOf } from '#shared/unknown'
 import { keepStreamed, mergeLoaded } from './merge.ts'
 
@@ -68,11 +69,6 @@ function flush(): void {
 function capped(view: ChatViewRecord): ChatViewRecord {
   const cap = hydrated.has(view.chatId) || viewed.has(view.chatId) ? HOT_TURNS_CAP : COLD_TURNS_CAP
   return view.turns.length > cap ? { ...view, turns: view.turns.slice(-cap) } : view
-}
-
-function without<T>(map: ByChat<T>, chatId: string): ByChat<T> {
-  const { [chatId]: _dropped, ...rest } = map
-  return rest
 }
 
 export const useChatSessions = create<ChatSessions>()((set, get) => ({
@@ -170,7 +166,7 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
   forget(chatId) {
     for (const chats of [buffers, hydrated, viewed]) chats.delete(chatId)
     const maps = ['views', 'metas', 'truncated', 'live', 'lastError', 'notes', 'drafts'] as const
-    set(Object.fromEntries(maps.map((name) => [name, without<unknown>(get()[name], chatId)])))
+    set(Object.fromEntries(maps.map((name) => [name, without(get()[name], chatId)])))
   },
 }))
 

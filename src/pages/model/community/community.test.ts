@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { CommunityError, hasCommunity, rt, validNick } from './index.ts'
+import { CommunityError } from '#shared/community'
+import { hasCommunity, rt, validNick } from './index.ts'
 
 test.each([
   ['a_1', true],

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { readStoredJson, writeStored } from '#pages/kit/system'
 import { objectOrEmpty } from '#shared/forms'
 
 export type DockTab = 'chat' | 'games'
@@ -20,22 +21,25 @@ interface DockStore extends Dock {
 const KEY = 'yelto_community_dock_v2'
 const WIDTH = 360
 
-const clampWidth = (width: number) => Math.min(Math.max(300, Math.round(width)), 720)
+export const DOCK_WIDTHS = { least: 300, most: 720 }
+
+const clampWidth = (width: number) => Math.min(Math.max(DOCK_WIDTHS.least, Math.round(width)), DOCK_WIDTHS.most)
 
 function readDock(): Dock {
-  let stored: Record<string, unknown> = {}
-  try {
-    stored = objectOrEmpty(JSON.parse(localStorage.getItem(KEY) ?? '{}'))
-  } catch {
-    // An unreadable value is as good as none.
-  }
+  const stored = objectOrEmpty(readStoredJson(KEY))
+  if (stored.pinned === undefined) void showAtFirst()
   return {
-    // Where no service is configured, nobody is shown an empty chat at the first start.
-    pinned: stored.pinned === undefined ? yelto.rtConnect !== undefined : stored.pinned === true,
+    pinned: stored.pinned === true,
     collapsed: stored.collapsed === true,
     width: clampWidth(Number(stored.width) || WIDTH),
     tab: stored.tab === 'games' ? 'games' : 'chat',
   }
+}
+
+/** Where no service is configured, nobody is shown an empty chat at the first start. */
+async function showAtFirst() {
+  const status = await yelto.rtStatus?.()
+  if (status && !(status.state === 'off' && status.reason)) useCommunityDock.getState().pin(true)
 }
 
 /** The community beside the screens. Each window reads it at its start. */
@@ -43,11 +47,7 @@ export const useCommunityDock = create<DockStore>((set, get) => {
   function change(changed: Partial<Dock>) {
     set(changed)
     const { pinned, collapsed, width, tab } = get()
-    try {
-      localStorage.setItem(KEY, JSON.stringify({ pinned, collapsed, width, tab }))
-    } catch {
-      // Without local storage it is just not kept.
-    }
+    writeStored(KEY, JSON.stringify({ pinned, collapsed, width, tab }))
   }
   return {
     ...readDock(),

@@ -1,6 +1,6 @@
-export { type DockTab, useCommunityDock } from './dock.ts'
+export { DOCK_WIDTHS, type DockTab, useCommunityDock } from './dock.ts'
 export { chatTitle, displayName, LOBBY_CHAT, validNick } from './names.ts'
-export { CommunityError, hasCommunity, rt } from './request.ts'
+export { hasCommunity, rt } from './request.ts'
 export {
   countUnread,
   gamesV2,

@@ -1,16 +1,5 @@
 import type { RtFrame } from '#shared/community'
-
-export class CommunityError extends Error {
-  readonly code: string
-  /** After so long the service allows the request again. */
-  readonly retryAfterMs?: number
-
-  constructor(code: string, message: string, retryAfterMs?: number) {
-    super(message)
-    this.code = code
-    this.retryAfterMs = retryAfterMs
-  }
-}
+import { CommunityError } from '#shared/community'
 
 export const hasCommunity = (): boolean => yelto.rtRequest !== undefined
 

@@ -27,6 +27,7 @@ import {
   userOf,
 } from '#shared/community'
 import { objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/forms'
+import { without } from '#shared/keyed'
 import { LOBBY_CHAT } from './names.ts'
 import { hasCommunity, rt } from './request.ts'
 
@@ -115,11 +116,6 @@ function mergeMsgs(current: readonly CommunityMessage[], added: readonly Communi
 const byId = <Item extends { id: string | number }>(items: readonly Item[]) =>
   Object.fromEntries(items.map((item) => [item.id, item]))
 
-const without = <Item>(items: ById<Item>, id: string | number) => {
-  const { [id]: _, ...others } = items
-  return others
-}
-
 const replaced = <Item extends { id: string }>(items: readonly Item[] = [], item: Item) => [
   ...items.filter(({ id }) => id !== item.id),
   item,
@@ -168,8 +164,8 @@ export const useCommunity = create<Community>((set, get) => {
   let willAskForProfiles = false
   let follows = false
 
-  function addMessages(chat: string, added: readonly CommunityMessage[], more: Partial<CommunityState> = {}) {
-    set(({ msgs }) => ({ msgs: { ...msgs, [chat]: mergeMsgs(msgs[chat] ?? [], added) }, ...more }))
+  function addMessages(chat: string, added: readonly CommunityMessage[]) {
+    set(({ msgs }) => ({ msgs: { ...msgs, [chat]: mergeMsgs(msgs[chat] ?? [], added) } }))
   }
 
   async function loadPage(chat: string, before?: number) {

@@ -61,22 +61,16 @@ function bestCut(w: number, h: number, m: TermMetrics, gap: number): { direction
 /** The last pane is cut unless another one gives clearly better halves: new panes should appear at the end. */
 const BETTER_CUT = 0.25
 
-export function smartSplit(
-  tree: Tree,
-  fresh: string,
-  b: Bounds,
-  m: TermMetrics = termMetrics(),
-  gap = GRID_GAP,
-): LayoutNode {
+export function smartSplit(tree: Tree, fresh: string, b: Bounds, m: TermMetrics = termMetrics()): LayoutNode {
   const last = collectPaneIds(tree).at(-1)
   if (!tree || !last) return appendPane(tree, fresh, 'row')
-  const rects = usable(b) ? computeRects(tree, b.width, b.height, gap).panes : []
+  const rects = usable(b) ? computeRects(tree, b.width, b.height, GRID_GAP).panes : []
   const reference = rects.find((rect) => rect.paneId === last)
   if (!reference) return splitPaneEven(tree, last, fresh, 'row')
-  let pick = { paneId: last, ...bestCut(reference.w, reference.h, m, gap) }
+  let pick = { paneId: last, ...bestCut(reference.w, reference.h, m, GRID_GAP) }
   if (pick.fit < 1) {
     for (const { paneId, w, h } of rects) {
-      const cut = bestCut(w, h, m, gap)
+      const cut = bestCut(w, h, m, GRID_GAP)
       if (cut.fit > pick.fit + BETTER_CUT) pick = { paneId, ...cut }
     }
   }

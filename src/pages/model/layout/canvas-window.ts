@@ -1,8 +1,8 @@
+import type { ResizeHandle } from '#pages/kit/ui'
 import { type AreaBounds, type Rect, usable } from './metrics.ts'
 
 /** The handles of a canvas window, in drawing order: the corners lie above the edges. */
-export const RESIZE_HANDLES = ['n', 's', 'e', 'w', 'ne', 'nw', 'se', 'sw'] as const
-export type ResizeHandle = (typeof RESIZE_HANDLES)[number]
+export const RESIZE_HANDLES: readonly ResizeHandle[] = ['n', 's', 'e', 'w', 'ne', 'nw', 'se', 'sw']
 
 /** The smallest window: its title bar with one button. */
 export const MIN_W = 56

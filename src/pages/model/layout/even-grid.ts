@@ -41,20 +41,15 @@ function aspectError(shape: RowsShape, b: AreaBounds, m: TermMetrics, gap: numbe
   return errors.reduce((sum, e) => sum + e, 0) / errors.length
 }
 
-export function chooseShape(
-  n: number,
-  b?: AreaBounds | null,
-  m: TermMetrics = termMetrics(),
-  gap = GRID_GAP,
-): RowsShape {
+export function chooseShape(n: number, b?: AreaBounds | null, m: TermMetrics = termMetrics()): RowsShape {
   if (n <= 0) return []
   if (n === 1) return [1]
   if (!usable(b)) return balancedRows(n, Math.ceil(n / Math.ceil(Math.sqrt(n))))
   let best: { shape: RowsShape; fit: number; error: number } | undefined
   for (let r = 1; r <= n; r++) {
     const shape = balancedRows(n, r)
-    const fit = Math.min(1, shapeFit(shape, b, m, gap))
-    const error = aspectError(shape, b, m, gap)
+    const fit = Math.min(1, shapeFit(shape, b, m, GRID_GAP))
+    const error = aspectError(shape, b, m, GRID_GAP)
     const better =
       !best || fit > best.fit + FIT_TIE || (Math.abs(fit - best.fit) <= FIT_TIE && error < best.error - ASPECT_TIE)
     if (better) best = { shape, fit, error }

@@ -1,6 +1,6 @@
 export { areaBounds, boundsOf, canvasPlacementBounds, rememberAreaBounds } from './area.ts'
 export { addToAutoGrid, movePane, removeFromAutoGrid, type Side } from './auto-grid.ts'
-export { moveRect, RESIZE_HANDLES, type ResizeHandle, resizeRect } from './canvas-window.ts'
+export { moveRect, RESIZE_HANDLES, resizeRect } from './canvas-window.ts'
 export { ColumnGrip } from './column-grip.tsx'
 export { buildGrid, layoutFromPanes } from './even-grid.ts'
 export { beginGesture, discreteRelayoutRecent, gestureActive, markDiscreteRelayout } from './gesture.ts'

@@ -1,3 +1,4 @@
+import { clamp } from '#shared/numbers'
 import type { PaneGeom } from '#shared/state'
 import { freeRects, overlap } from './free-space.ts'
 import { type AreaBounds, paneSizeFor, type Rect, type Size, type TermMetrics, termMetrics, usable } from './metrics.ts'
@@ -17,8 +18,6 @@ const NEW_LINE = 2 * GAP
 /** Rather a window cut to this share of its size than one that covers others. */
 const LEAST_SHARE = 0.66
 const MAX_CELLS = 6
-
-const clamp = (value: number, low: number, high: number): number => Math.max(low, Math.min(value, high))
 
 const largestDefault = (m: TermMetrics): Size => paneSizeFor(100, 30, m)
 const smallestDefault = (m: TermMetrics): Size => paneSizeFor(60, 14, m)

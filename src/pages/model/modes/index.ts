@@ -9,12 +9,13 @@ export {
   useChromeStore,
   type WorkspaceModal,
 } from './chrome.ts'
-export { readKept, writeKept } from './kept.ts'
+export { readKept, readKeptJson, writeKept } from './kept.ts'
 export { DEFAULT_MODE, isUiMode, MODES, modeIndex, resolveMainView, stepMode, type UiMode } from './modes.ts'
 export {
   closeSettings,
   closeSettingsAndFlush,
   openSettings,
+  type SettingsSectionId,
   toggleSettings,
   useSettingsOpen,
 } from './settings-screen.ts'

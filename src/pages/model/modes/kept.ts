@@ -1,5 +1,6 @@
-// What a window remembers by itself. Without local storage it starts as new each time.
+import { readStored, readStoredJson, writeStored } from '#pages/kit/system'
 
+/** What the windows remember by themselves. */
 type Key =
   | `worktree.${'count' | 'agent' | 'prefix'}`
   | 'uiMode'
@@ -14,22 +15,16 @@ type Key =
   | `agentChat.${string}`
   | 'chatChanges'
   | 'taskBoardHeight'
+  | 'media.player'
+  | 'wsExpanded'
+  | 'emojiRecent'
+  | 'lastDarkTheme'
   | 'globalAgent.chat'
   | `yelt${'Chats' | 'History' | 'Follow' | 'Bar'}`
 
-export function readKept(key: Key): string | null {
-  try {
-    return localStorage.getItem(`yelto.${key}`)
-  } catch {
-    return null
-  }
-}
+export const readKept = (key: Key): string | null => readStored(`yelto.${key}`)
 
-export function writeKept(key: Key, value: string | null): void {
-  try {
-    if (value === null) localStorage.removeItem(`yelto.${key}`)
-    else localStorage.setItem(`yelto.${key}`, value)
-  } catch {
-    // Without local storage the value is just not kept.
-  }
-}
+export const readKeptJson = (key: Key): unknown => readStoredJson(`yelto.${key}`)
+
+/** Whether it is kept now. */
+export const writeKept = (key: Key, value: string | null): boolean => writeStored(`yelto.${key}`, value)

@@ -1,13 +1,31 @@
 import { create } from 'zustand'
 import { useSettingsStore } from '#pages/model/settings'
 
+export type SettingsSectionId =
+  | 'account'
+  | 'appearance'
+  | 'terminal'
+  | 'agents'
+  | 'yelt'
+  | 'network'
+  | 'router'
+  | 'limits'
+  | 'browser'
+  | 'notifications'
+  | 'voice'
+  | 'hotkeys'
+  | 'plugins'
+  | 'extensions'
+  | 'privacy'
+  | 'about'
+
 interface SettingsScreen {
   open: boolean
-  section: string
+  section: SettingsSectionId
   /** The main view stays beside the screen, so that a change of appearance shows. */
   peek: boolean
-  set(open: boolean, section?: string): void
-  setSection(section: string): void
+  set(open: boolean, section?: SettingsSectionId): void
+  setSection(section: SettingsSectionId): void
   setPeek(peek: boolean): void
 }
 
@@ -22,7 +40,7 @@ export const useSettingsOpen = create<SettingsScreen>()((set) => ({
 }))
 
 /** Without a section, the one shown last. */
-export const openSettings = (section?: string): void => useSettingsOpen.getState().set(true, section)
+export const openSettings = (section?: SettingsSectionId): void => useSettingsOpen.getState().set(true, section)
 
 export const closeSettings = (): void => useSettingsOpen.getState().set(false)
 

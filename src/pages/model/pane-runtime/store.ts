@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { without } from '#shared/keyed'
 import type { Pane } from '#shared/state'
 import type { ProgramEnd } from '#shared/terminals'
 
@@ -24,11 +25,6 @@ interface PaneRuntimeStore {
   clearExit(paneId: string): void
   noteAsleep(paneId: string): void
   clearAsleep(paneId: string): void
-}
-
-function without<T>(map: ByPane<T>, paneId: string): ByPane<T> {
-  const { [paneId]: _, ...rest } = map
-  return rest
 }
 
 /** What outlives the terminal views of a window: how each pane's program was started, ended or put to sleep. */

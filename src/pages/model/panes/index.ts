@@ -1,8 +1,1 @@
-export {
-  hasOwnBar,
-  isNative,
-  kindOf,
-  offeredKinds,
-  PANE_KINDS,
-  paneBody,
-} from './kinds.ts'
+export { hasOwnBar, isNative, kindOf, PANE_KINDS } from './kinds.ts'

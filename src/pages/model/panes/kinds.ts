@@ -1,7 +1,6 @@
 import type { IconName } from '#pages/kit/icons'
-import type { Page } from '#pages/model/parts'
 import { harnessOf } from '#shared/harness'
-import { type AgentKind, isTerminalKind, type Pane } from '#shared/state'
+import type { AgentKind, Pane } from '#shared/state'
 
 export interface PaneKind {
   label: string
@@ -30,9 +29,9 @@ export const PANE_KINDS: Readonly<Record<AgentKind, PaneKind>> = {
   custom: row('Терминал', 'terminal', 'var(--ink-2)'),
   browser: row('Браузер', 'browser', 'var(--accent-2)', { fixed: true, ownBar: true, native: true }),
   files: row('Файлы', 'folder', 'var(--ink-2)'),
-  media: row('Медиа', 'image', 'var(--accent-2)', { fixed: true }),
   phone: row('Телефон', 'phone', 'var(--accent-2)', { fixed: true }),
-  community: row('Чат', 'send', 'var(--accent-2)', { fixed: true }),
+  media: row('Медиа', 'image', 'var(--accent-2)', { fixed: true }),
+  community: row('Чат и игры', 'send', 'var(--accent-2)', { fixed: true }),
 }
 
 /** A custom pane that runs OpenCode is shown as a kind of its own. */
@@ -44,16 +43,7 @@ export const kindOf = (pane: Pane): PaneKind =>
     ? OPENCODE_KIND
     : (PANE_KINDS[pane.agent] ?? row(pane.agent, 'grid', 'var(--ink-2)', { fixed: true }))
 
-export const paneBody = ({ paneBodies }: Page, kind: AgentKind) => (isTerminalKind(kind) ? undefined : paneBodies[kind])
-
 /** Whether the pane draws one bar for itself and the frame around it. */
-export const hasOwnBar = (page: Page, pane: Pane): boolean =>
-  kindOf(pane).ownBar === true && paneBody(page, pane.agent) !== undefined
-
-/** The kinds that a user can add; a custom pane needs a command first. */
-export const offeredKinds = (page: Page): AgentKind[] =>
-  (Object.keys(PANE_KINDS) as AgentKind[]).filter((kind) =>
-    isTerminalKind(kind) ? kind !== 'custom' : paneBody(page, kind),
-  )
+export const hasOwnBar = (pane: Pane): boolean => kindOf(pane).ownBar === true
 
 export const isNative = (pane: Pane): boolean => kindOf(pane).native === true

@@ -1,41 +1,40 @@
 import type { ComponentType, ReactNode } from 'react'
-import type { HotkeyActionId } from '#pages/kit/hotkeys'
+import type { PageActionId } from '#pages/kit/hotkeys'
 import type { MenuItem } from '#pages/kit/ui'
-import type { DrawerTab, UiMode } from '#pages/model/modes'
+import type { DrawerTab, SettingsSectionId, UiMode } from '#pages/model/modes'
 import type { Screen } from '#pages/model/workspaces'
 import type { FixedKind, Pane, Workspace } from '#shared/state'
 
-type List<Key extends string, Entry> = Readonly<Partial<Record<Key, Entry>>>
+type List<Key extends string, Entry> = Readonly<Record<Key, Entry>>
 
-/** What the features of the page contribute. Whatever would lead to a missing entry is not offered to the user. */
+/** What the features of the page contribute, once they are joined. */
 export interface Page {
   /**
    * What fills the main window; workspaces have a place of their own beside it. `yelt` is the own agent's, which takes
    * turns with the team in agent mode.
    */
   screens: List<Exclude<Screen, 'workspace'> | 'agent' | 'yelt' | 'chat' | 'settings', ComponentType>
-  layers: Readonly<Record<string, Layer>>
+  layers: List<string, Layer>
   /** For the kinds of panes that are no terminals. */
   paneBodies: List<FixedKind, ComponentType<PaneBodyProps>>
-  paneMenu: Readonly<Record<string, PaneMenuGroup>>
+  paneMenu: List<string, PaneMenuGroup>
   drawerTabs: List<DrawerTab, DrawerPanel>
-  sidebarSections: Readonly<Record<string, SidebarSection>>
+  sidebarSections: List<string, SidebarSection>
   /** Small controls of the title bar, before the bell. */
-  titleTools: Readonly<Record<string, ComponentType>>
-  workspaceFeet: Readonly<Record<string, WorkspaceFoot>>
-  /** By the id of their section in the settings' navigation. */
-  settingsPages: List<string, ComponentType<SettingsPageProps>>
+  titleTools: List<string, ComponentType>
+  workspaceFeet: List<string, WorkspaceFoot>
+  settingsPages: List<SettingsSectionId, ComponentType<SettingsPageProps>>
   /** What hotkeys, the palette, the quick bar and the workspace menu run. */
   actions: List<ActionId, () => void>
   /** Start in every window with workspaces, before anything is loaded; each returns the function that ends it. */
-  watchers: Readonly<Record<string, () => () => void>>
+  watchers: List<string, () => () => void>
 }
 
 /** What one feature contributes, in its `part.ts`. */
-export type PagePart = Partial<Page>
+export type PagePart = { readonly [Name in keyof Page]?: Partial<Page[Name]> }
 
 /** The actions with a hotkey, and those that only the quick bar and the menus have. */
-export type ActionId = HotkeyActionId | 'sound' | 'background' | 'command'
+export type ActionId = PageActionId | 'sound' | 'background' | 'command'
 
 /** Something that lies beside or over the screens: a drawer, a dock, the host of a dialog. */
 export interface Layer {
@@ -97,5 +96,5 @@ export interface SidebarSection {
 export interface SettingsPageProps {
   /** Closes the screen once everything is saved. */
   onClose(): void
-  onSection(section: string): void
+  onSection(section: SettingsSectionId): void
 }

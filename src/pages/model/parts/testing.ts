@@ -1,12 +1,7 @@
 import { createElement, type ReactNode } from 'react'
 import { joinParts, PageContext } from './join.ts'
-import type { ActionId, PagePart } from './page.ts'
+import type { PagePart } from './page.ts'
 
 /** The view in a page that consists of these parts only. */
 export const withParts = (view: ReactNode, ...parts: PagePart[]): ReactNode =>
   createElement(PageContext, { value: joinParts(parts) }, view)
-
-/** Stands in for the features that would offer these actions. */
-export const offering = (...ids: ActionId[]): PagePart => ({
-  actions: Object.fromEntries(ids.map((id) => [id, () => {}])),
-})

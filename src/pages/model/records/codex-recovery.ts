@@ -1,6 +1,8 @@
+import { sameFolder } from '#shared/paths'
 import type { SessionRow } from '#shared/sessions'
 import type { Pane, Workspace } from '#shared/state'
-import { foldSpaces, UUID_RE } from './titles.ts'
+import { foldSpaces } from '#shared/texts'
+import { UUID_RE } from './titles.ts'
 
 export type ListSessions = (folder: string) => Promise<SessionRow[]>
 
@@ -12,12 +14,8 @@ const CUT_TITLE = 60
 /** The session id with which a former title of a Codex pane begins. */
 const titleSessionId = (title: string): string | undefined => /^[0-9a-f-]{36}(?=\s|$)/i.exec(title)?.[0]
 
-const folderKey = (path: string): string =>
-  path
-    .replace(/^\\\\\?\\/, '')
-    .replaceAll('\\', '/')
-    .replace(/\/$/, '')
-    .toLowerCase()
+/** Codex may name a folder in the long form of Windows. */
+const plain = (path: string): string => path.replace(/^\\\\\?\\/, '')
 
 interface Candidate {
   paneId: string
@@ -37,7 +35,7 @@ function candidateOf(pane: Pane, root: string): Candidate | undefined {
 
 function matches(session: SessionRow, { folder, title, sessionId }: Candidate): boolean {
   if (session.provider !== 'codex' || !UUID_RE.test(session.id)) return false
-  if (session.cwd && folderKey(session.cwd) !== folderKey(folder)) return false
+  if (session.cwd && !sameFolder(plain(session.cwd), plain(folder))) return false
   if (sessionId) return session.id === sessionId
   const other = foldSpaces(session.title ?? '')
   return other === title || (title.length >= CUT_TITLE && other.startsWith(title))

@@ -10,4 +10,4 @@ export {
   reuseUnchangedWorkspaces,
 } from './records.ts'
 export { newPaneGeom, normalizeWorkspaces, pruneMainCanvas, sameRect, syncTiledCanvas, withGeoms } from './repair.ts'
-export { cleanCodexPaneTitle, codexPlaceholder, cutTitle, firstGrapheme, foldSpaces, UUID_RE } from './titles.ts'
+export { cleanCodexPaneTitle, codexPlaceholder, cutTitle, firstGrapheme, UUID_RE } from './titles.ts'

@@ -1,3 +1,5 @@
+import { foldSpaces } from '#shared/texts'
+
 const TITLE_LENGTH = 80
 
 const CONTROL_AND_INVISIBLE = /[\u0000-\u001f\u007f\u200b-\u200f\u202a-\u202e\u2060-\u206f]/g
@@ -5,8 +7,6 @@ const CONTROL_AND_INVISIBLE = /[\u0000-\u001f\u007f\u200b-\u200f\u202a-\u202e\u2
 const SPINNER = /[\u2800-\u28ff]+$/
 
 export const UUID_RE = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
-
-export const foldSpaces = (text: string): string => text.replace(/\s+/g, ' ').trim()
 
 /** Cut by whole characters: half of a pair would not survive the way to the file. */
 export const cutTitle = (title: string): string =>

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import type { AgentStatus, AgentStatusEvent } from '#shared/harness'
+import { without } from '#shared/keyed'
 
 interface AgentStatusStore {
   statuses: Readonly<Record<string, AgentStatusEvent>>
@@ -8,11 +9,6 @@ interface AgentStatusStore {
   apply(event: AgentStatusEvent): void
   applyAll(events: readonly AgentStatusEvent[]): void
   clear(paneId: string): void
-}
-
-function without<T>(map: Readonly<Record<string, T>>, key: string): Readonly<Record<string, T>> {
-  const { [key]: _gone, ...rest } = map
-  return rest
 }
 
 export const useAgentStatusStore = create<AgentStatusStore>()((set) => ({

@@ -2,6 +2,7 @@ import { record } from '#pages/kit/system'
 import { areaBounds, firstPaneId, insertEqualGrid, layoutMetrics, normalizeLayout } from '#pages/model/layout'
 import { newPaneGeom, patchWorkspace, syncTiledCanvas } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
+import { folderKey } from '#shared/paths'
 import { type AgentKind, cid, isTerminalKind, type Pane, type PaneBrowser, uid, type Workspace } from '#shared/state'
 import {
   announceFresh,
@@ -45,8 +46,6 @@ export interface PaneActions {
   /** Closes the panes that work in a folder or below it; answers their number. */
   removePanesUnderCwd(workspaceId: string, folder: string): number
 }
-
-const folderKey = (path: string): string => path.replaceAll('\\', '/').replace(/\/+$/, '').toLowerCase()
 
 /** The tree of a workspace, holding exactly its panes before another one joins. */
 const repaired = (workspace: Workspace): Workspace => ({

@@ -1,5 +1,5 @@
 import { record } from '#pages/kit/system'
-import { showCodeScreen } from '#pages/model/modes'
+import { closeSettings, showCodeScreen } from '#pages/model/modes'
 import type { GetStore, SetStore } from './state.ts'
 
 export interface ScreenActions {
@@ -14,13 +14,19 @@ export interface ScreenActions {
   openMainCanvas(): void
 }
 
+/** Settings that stand beside the screen go, too. */
+function leaveSettings(): void {
+  showCodeScreen()
+  closeSettings()
+}
+
 export const screenActions = (set: SetStore, get: GetStore): ScreenActions => ({
   openDashboard() {
     set({ screen: 'dashboard' })
     record('dashboard_opened')
   },
   openNewWorkspace() {
-    showCodeScreen()
+    leaveSettings()
     get().createWorkspace({ name: 'Новый воркспейс', root: '', panes: [] })
   },
   openLibrary() {
@@ -31,7 +37,7 @@ export const screenActions = (set: SetStore, get: GetStore): ScreenActions => ({
   openMessenger: () => set({ screen: 'messenger' }),
   openGames: () => set({ screen: 'games' }),
   openGlobalAgent() {
-    showCodeScreen()
+    leaveSettings()
     set({ screen: 'global-agent' })
   },
   openMainCanvas: () => set({ screen: 'canvas' }),

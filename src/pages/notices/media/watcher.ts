@@ -1,5 +1,5 @@
-import { pathToFileUrl } from '#pages/kit/links'
-import { isPopoutWindow, platformId } from '#pages/kit/system'
+import { fileKey, pathToFileUrl } from '#pages/kit/links'
+import { isPopoutWindow } from '#pages/kit/system'
 import { findPane } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
@@ -29,11 +29,6 @@ const MAX_SHOWN = 2000
 
 /** By file: the version that was shown. */
 const shown = new Map<string, number>()
-
-const fileKey = (path: string): string => {
-  const unified = path.replaceAll('\\', '/')
-  return platformId() === 'linux' ? unified : unified.toLowerCase()
-}
 
 const wanted = () => useSettingsStore.getState().settings.autoShowAgentMedia !== false
 

@@ -61,7 +61,7 @@ export function NoticeCard({ notice, textHeight, onStretch }: Props) {
         />
         <HeadButton sign="✕" label="Убрать" onClick={() => remove(id)} />
       </header>
-      <div className="notice-text" style={{ '--text-height': `${textHeight}px` } as CSSProperties}>
+      <div className="notice-text ui-clamp" style={{ '--text-height': `${textHeight}px` } as CSSProperties}>
         {text ? <NoticeText text={text} paneId={paneId} /> : (EMPTY_TEXT[reason] ?? 'Агент закончил работу')}
       </div>
       {open && reason === 'idle' && canReply() && <Reply notice={notice} />}

@@ -1,14 +1,11 @@
 import { create } from 'zustand'
-import { readKept, writeKept } from '#pages/model/modes'
+import { readKeptJson, writeKept } from '#pages/model/modes'
 import { objectOrEmpty } from '#shared/forms'
+import { without } from '#shared/keyed'
 
 function read(): Record<string, true> {
-  try {
-    const stored = Object.entries(objectOrEmpty(JSON.parse(readKept('yeltBar') ?? '')))
-    return Object.fromEntries(stored.flatMap(([id, on]) => (on === true ? [[id, on]] : [])))
-  } catch {
-    return {}
-  }
+  const stored = Object.entries(objectOrEmpty(readKeptJson('yeltBar')))
+  return Object.fromEntries(stored.flatMap(([id, on]) => (on === true ? [[id, on]] : [])))
 }
 
 interface BarStore {
@@ -27,7 +24,7 @@ export const useYeltBar = create<BarStore>()((set, get) => ({
   shown: 0,
   set(workspaceId, on) {
     if (!workspaceId || on === (get().on[workspaceId] === true)) return
-    const { [workspaceId]: _before, ...rest } = get().on
+    const rest = without(get().on, workspaceId)
     const next = on ? { ...rest, [workspaceId]: true as const } : rest
     writeKept('yeltBar', JSON.stringify(next))
     set({ on: next })

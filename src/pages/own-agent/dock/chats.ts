@@ -1,6 +1,6 @@
 // The dock's conversations, which the page keeps by itself.
 
-import { readKept, writeKept } from '#pages/model/modes'
+import { readKeptJson, writeKept } from '#pages/model/modes'
 import type { AgentPlan } from '#shared/agent'
 import { numberOr, objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/forms'
 
@@ -37,13 +37,16 @@ export interface YeltChat {
 
 let lastId = 0
 
-export const freshChat = (now = Date.now()): YeltChat => ({
-  id: `c${now.toString(36)}${Math.random().toString(36).slice(2, 6)}`,
-  title: '',
-  createdAt: now,
-  updatedAt: now,
-  messages: [],
-})
+export function freshChat(): YeltChat {
+  const now = Date.now()
+  return {
+    id: `c${now.toString(36)}${Math.random().toString(36).slice(2, 6)}`,
+    title: '',
+    createdAt: now,
+    updatedAt: now,
+    messages: [],
+  }
+}
 
 export const chatTitle = ({ title }: YeltChat): string => title || 'Новый чат'
 
@@ -54,14 +57,6 @@ export function withMessage(chat: YeltChat, content: MessageContent): YeltChat {
     title: chat.title || (content.kind === 'user' ? content.text.slice(0, TITLE_MAX) : ''),
     updatedAt: at,
     messages: [...chat.messages, { ...content, id: ++lastId, at }].slice(-MESSAGES_MAX),
-  }
-}
-
-function parsed(text: string | null): unknown {
-  try {
-    return JSON.parse(text ?? '')
-  } catch {
-    return undefined
   }
 }
 
@@ -90,7 +85,7 @@ export interface KeptChats {
 }
 
 export function loadChats(): KeptChats {
-  const { v, chats: stored, activeChatId } = objectOrEmpty(parsed(readKept('yeltChats')))
+  const { v, chats: stored, activeChatId } = objectOrEmpty(readKeptJson('yeltChats'))
   const known = v === VERSION && Array.isArray(stored) ? stored.flatMap(storedChat).slice(0, CHATS_MAX) : []
   const chats = known.length > 0 ? known : [freshChat()]
   return { chats, activeChatId: (chats.find(({ id }) => id === activeChatId) ?? chats[0]!).id }
@@ -104,9 +99,7 @@ function writeChats({ chats, activeChatId }: KeptChats) {
   for (let count = chats.length; count > 0; count -= Math.ceil(count / 5)) {
     const room = new Set(newest.slice(0, count))
     const kept = chats.filter((chat) => room.has(chat) || chat.id === activeChatId)
-    const record = JSON.stringify({ v: VERSION, chats: kept, activeChatId })
-    writeKept('yeltChats', record)
-    if (readKept('yeltChats') === record) return
+    if (writeKept('yeltChats', JSON.stringify({ v: VERSION, chats: kept, activeChatId }))) return
   }
 }
 
@@ -116,7 +109,7 @@ export function saveChats(kept: KeptChats): void {
   timer = setTimeout(() => writeChats(kept), SAVE_MS)
 }
 
-export const loadHistory = (): string[] => onlyTexts(parsed(readKept('yeltHistory'))).slice(0, HISTORY_MAX)
+export const loadHistory = (): string[] => onlyTexts(readKeptJson('yeltHistory')).slice(0, HISTORY_MAX)
 
 /** Puts the command first, and once. */
 export function remember(history: readonly string[], command: string): string[] {

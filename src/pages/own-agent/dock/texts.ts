@@ -1,5 +1,6 @@
 import type { IconName } from '#pages/kit/icons'
 import type { AgentErrorCode, AgentPlan, PaneSpec, PlanAction, PlanAgent } from '#shared/agent'
+import { twoDigits } from '#shared/numbers'
 
 const PROMPT_LENGTH = 220
 const DAY_MS = 24 * 60 * 60 * 1000
@@ -108,11 +109,9 @@ const STEP_ICONS: Readonly<Record<string, IconName>> = {
 export const toolIcon = (tool?: string): IconName =>
   tool ? (Object.hasOwn(STEP_ICONS, tool) && STEP_ICONS[tool]) || 'sparkle' : 'check'
 
-const two = (value: number) => String(value).padStart(2, '0')
-
 export function fmtTime(at: number): string {
   const time = new Date(at)
-  return `${two(time.getHours())}:${two(time.getMinutes())}`
+  return `${twoDigits(time.getHours())}:${twoDigits(time.getMinutes())}`
 }
 
 export function fmtWhen(at: number, now: number): string {
@@ -120,11 +119,13 @@ export function fmtWhen(at: number, now: number): string {
   if (day === today) return `сегодня ${fmtTime(at)}`
   if (day === yesterday) return `вчера ${fmtTime(at)}`
   const date = new Date(at)
-  return `${two(date.getDate())}.${two(date.getMonth() + 1)} ${fmtTime(at)}`
+  return `${twoDigits(date.getDate())}.${twoDigits(date.getMonth() + 1)} ${fmtTime(at)}`
 }
 
 export function fmtElapsed(ms: number): string {
   const seconds = Math.max(0, Math.floor(ms / 1000))
   const minutes = Math.floor(seconds / 60)
-  return minutes >= 60 ? `${Math.floor(minutes / 60)} ч ${two(minutes % 60)}` : `${minutes}:${two(seconds % 60)}`
+  return minutes >= 60
+    ? `${Math.floor(minutes / 60)} ч ${twoDigits(minutes % 60)}`
+    : `${minutes}:${twoDigits(seconds % 60)}`
 }

@@ -1,8 +1,9 @@
 import { useEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
+import { noteMotionAbove } from '#pages/terminal'
 import { startFeeds } from './feeds.ts'
 import { type FlowPacket, useYeltFlow } from './packets.ts'
-import { createTrack, type Elements, PIECES, type Track } from './track.ts'
+import { createTrack, type Elements, isMoving, PIECES, type Track } from './track.ts'
 import './flow.css'
 
 const PRUNE_MS = 250
@@ -32,6 +33,7 @@ export function YeltFlowLayer() {
         const track = tracks.current.get(packet.id)
         return track ? [{ track, measure: track.measure(packet, now) }] : []
       })
+      if (shown.some(({ measure }) => isMoving(measure))) noteMotionAbove()
       lines = !lines
       for (const { track, measure } of shown) track.draw(measure, lines)
       if (now - prunedAt > PRUNE_MS) {

@@ -1,4 +1,5 @@
 import { useStore } from '#pages/model/workspaces'
+import { clamp } from '#shared/numbers'
 import { type Curve, lerp, type Point } from './curve.ts'
 import type { FlowPacket } from './packets.ts'
 import { center, inputLine, paneElement, visible } from './targets.ts'
@@ -43,8 +44,6 @@ export function targetPoint({ kind, paneId, workspaceId }: FlowPacket, capsule =
   const box = row.getBoundingClientRect()
   return { point: { x: box.left + ROW_INSET, y: center(box).y } }
 }
-
-const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value))
 
 /** From o to t in a bow that rises over what lies between. */
 export function curve(o: Point, t: Point): Curve {

@@ -160,3 +160,9 @@ export const useYeltFlow = create<FlowStore>()((set, get) => {
     },
   }
 })
+
+declare global {
+  /** For a look from the developer tools. */
+  var __yeltFlow: typeof useYeltFlow
+}
+globalThis.__yeltFlow = useYeltFlow

@@ -39,6 +39,8 @@ export interface Measure {
   clock: number
 }
 
+export const isMoving = ({ moment: { phase } }: Measure): boolean => phase === 'fly' || phase === 'land'
+
 interface Way {
   points: Curve
   /** The table of its length. */

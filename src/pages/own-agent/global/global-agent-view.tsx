@@ -121,7 +121,7 @@ export function GlobalAgentView() {
             />
           )}
           <IconButton
-            icon="arrow-up"
+            icon="send"
             label="Отправить сообщение"
             disabled={!draft.trim() || sending || !loaded}
             onClick={send}

@@ -1,11 +1,13 @@
 import { tip } from '#pages/kit/ui'
-import { useHotkey } from '#pages/model/actions'
+import { runAction, useHotkey } from '#pages/model/actions'
+import { usePage } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
 import { isAtWork, useGlobalAgentStore } from './store.ts'
 import './global.css'
 
 /** The own agent in the title bar of every window. */
 export function YeltOrb() {
+  const page = usePage()
   const open = useStore(({ screen }) => screen === 'global-agent')
   const busy = useGlobalAgentStore(({ chats, busy }) => chats.some((chat) => isAtWork(chat, busy)))
   const hotkey = useHotkey('command-bar')
@@ -16,7 +18,7 @@ export function YeltOrb() {
       aria-label="Открыть общий YeltoAgent"
       aria-pressed={open}
       data-busy={busy || undefined}
-      onClick={() => useStore.getState().openGlobalAgent()}
+      onClick={() => runAction(page, 'command-bar')}
       {...(busy ? tip('Общий YeltoAgent работает — открыть чат') : tip('Общий YeltoAgent', hotkey))}
     />
   )

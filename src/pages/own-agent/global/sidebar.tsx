@@ -38,7 +38,7 @@ export function SidebarGlobalAgent() {
         <Icon name="plus" />
         <span>Новый чат</span>
       </button>
-      <h2>Ваши чаты</h2>
+      {chats.length > 0 && <h2>Ваши чаты</h2>}
       <ul>
         {chats.map((chat) => (
           <li key={chat.id}>

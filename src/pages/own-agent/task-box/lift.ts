@@ -1,4 +1,5 @@
 import { reduceMotion } from '#pages/kit/ui'
+import { cut } from '#shared/texts'
 
 const TEXT_MAX = 140
 /** The point of the copy that moves: near its first letters. */
@@ -12,7 +13,7 @@ export function liftText(from: Element | null, to: Element | null, text: string)
   const copy = document.createElement('div')
   copy.className = 'ws-task-lift'
   copy.ariaHidden = 'true'
-  copy.textContent = text.length > TEXT_MAX ? `${text.slice(0, TEXT_MAX - 1)}…` : text
+  copy.textContent = cut(text, TEXT_MAX)
   Object.assign(copy.style, {
     left: `${start.left}px`,
     top: `${start.top}px`,

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Composer } from '#pages/chats'
-import { Badge, Button, IconButton, occluderArea, tip } from '#pages/kit/ui'
+import { Badge, Button, IconButton, type Option, occluderArea, Segmented, tip } from '#pages/kit/ui'
 import { useStore } from '#pages/model/workspaces'
 import { useWorkspaceVisible } from '#pages/terminal'
 import type { WorkspaceAgentMode } from '#shared/agent'
@@ -14,16 +14,18 @@ import { useFlights } from './use-flights.ts'
 import './task-box.css'
 
 const WARM_MS = 60_000
-const MODES: readonly { mode: WorkspaceAgentMode; label: string; hint: string }[] = [
+const MODES: readonly Option<WorkspaceAgentMode>[] = [
   {
-    mode: 'agent',
+    value: 'agent',
     label: 'Через агента',
-    hint: 'Через агента: у воркспейса своя сессия YeltoAgent — в ней только твои запросы и финальные ответы терминалов. Он докладывает, что вернул терминал, и отдаёт следующий шаг.',
+    title:
+      'Через агента: у воркспейса своя сессия YeltoAgent — в ней только твои запросы и финальные ответы терминалов. Он докладывает, что вернул терминал, и отдаёт следующий шаг.',
   },
   {
-    mode: 'terminals',
+    value: 'terminals',
     label: 'Терминалы',
-    hint: 'Терминалы: ты работаешь в терминалах сам. Истории у YeltoAgent нет — каждый запрос уходит вместе с сутью открытых терминалов, и он решает только, куда отдать.',
+    title:
+      'Терминалы: ты работаешь в терминалах сам. Истории у YeltoAgent нет — каждый запрос уходит вместе с сутью открытых терминалов, и он решает только, куда отдать.',
   },
 ]
 
@@ -99,7 +101,12 @@ function TaskBox({ workspace: { id, panes }, visible }: { workspace: Workspace; 
       <header>
         <span ref={orb} className="ws-task-orb" data-yelt-origin={wsOrigin(id)} data-busy={status?.busy || undefined} />
         <strong {...(brain && tip(`Думает: ${brain}`))}>YeltoAgent</strong>
-        <ModeSwitch workspaceId={id} mode={status?.mode ?? 'agent'} />
+        <Segmented
+          label="Контекст YeltoAgent"
+          value={status?.mode ?? 'agent'}
+          options={MODES}
+          onChange={(mode) => useWsAgent.getState().setMode(id, mode)}
+        />
         <span className="ws-task-line" role="status" data-tone={status?.busy ? 'busy' : summary?.tone} {...tip(line)}>
           {line}
         </span>
@@ -145,24 +152,6 @@ function TaskBox({ workspace: { id, panes }, visible }: { workspace: Workspace; 
         onStop={() => void yelto.yeltWsCancel?.(id)}
       />
     </section>
-  )
-}
-
-function ModeSwitch({ workspaceId, mode: current }: { workspaceId: string; mode: WorkspaceAgentMode }) {
-  return (
-    <div className="ws-task-modes" role="radiogroup" aria-label="Контекст YeltoAgent">
-      {MODES.map(({ mode, label, hint }) => (
-        <label key={mode} {...tip(hint)}>
-          <input
-            type="radio"
-            name={`yelt-mode-${workspaceId}`}
-            checked={mode === current}
-            onChange={() => useWsAgent.getState().setMode(workspaceId, mode)}
-          />
-          {label}
-        </label>
-      ))}
-    </div>
   )
 }
 

@@ -1,3 +1,4 @@
+import { clamp } from '#shared/numbers'
 import type { Box, Point, Scale } from '#shared/screenshots'
 import { isPin, type PinLayer, type ShotLayer } from './layers.ts'
 
@@ -12,8 +13,6 @@ const LINE_WIDTH = 3
 const LABEL_FILL = 'rgba(16,16,20,.78)'
 const LABEL_SIZE = 16
 const FONTS = "'Segoe UI', system-ui, sans-serif"
-
-const clamp = (value: number, from: number, to: number) => Math.max(from, Math.min(value, to))
 
 /** Where a pin's badge stands, always whole within the picture, and the point that a line leads to. */
 export function badgeCenter(

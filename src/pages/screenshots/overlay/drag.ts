@@ -1,6 +1,7 @@
+import type { ResizeHandle } from '#pages/kit/ui'
 import type { Box, Point } from '#shared/screenshots'
 import { nextId, type ShotLayer } from '../marks/layers.ts'
-import { type Handle, handleAt, moveSel, normalize, resizeSel } from '../selection.ts'
+import { handleAt, moveSel, normalize, resizeSel } from '../selection.ts'
 import { runOcr } from './recognition.ts'
 import { boundsOf, getShot, setShot, type Tool } from './store.ts'
 import { pushSel, setDragging, setLayers } from './to-main.ts'
@@ -11,7 +12,7 @@ export const MIN_MEANINGFUL = 4
 type Drag =
   | { kind: 'new'; from: Point }
   | { kind: 'move'; from: Point; start: Box }
-  | { kind: 'resize'; from: Point; start: Box; zone: Handle }
+  | { kind: 'resize'; from: Point; start: Box; zone: ResizeHandle }
   | { kind: 'draw'; from: Point; layerId: string }
 
 let drag: Drag | undefined

@@ -2,8 +2,7 @@ import { useState } from 'react'
 import { record } from '#pages/kit/system'
 import { THEMES } from '#pages/kit/themes'
 import { Field, Group, Hint, IconButton, type Option, Picker, Row, Slider } from '#pages/kit/ui'
-import { shownQuickActions } from '#pages/model/actions'
-import { usePage } from '#pages/model/parts'
+import { resolveQuickBar } from '#pages/model/actions'
 import { useOwnBackgrounds, useSettingsStore } from '#pages/model/settings'
 import { BACKGROUND_NONE, BackgroundPicker, BUILTIN_BACKGROUNDS, backgroundName } from '#pages/workspaces'
 import type { BackgroundItem } from '#shared/media'
@@ -48,7 +47,6 @@ export const AppearancePage = () => (
 )
 
 function Preview() {
-  const page = usePage()
   const settings = useSettingsStore((store) => store.settings)
   return (
     <AppearancePreview
@@ -56,7 +54,7 @@ function Preview() {
       dim={settings.backgroundDim}
       blur={settings.backgroundBlur}
       opacity={settings.paneOpacity}
-      icons={shownQuickActions(page, settings).map(({ icon }) => icon)}
+      icons={resolveQuickBar(settings).map(({ icon }) => icon)}
       gauges={settings.limitsShow !== false}
       voice={settings.quickBarVoice !== false}
     />

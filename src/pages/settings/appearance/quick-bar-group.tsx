@@ -1,7 +1,6 @@
 import { Icon } from '#pages/kit/icons'
 import { Button, ConfirmButton, Group, Hint, IconButton, type Option, Segmented, Slider, tip } from '#pages/kit/ui'
-import { offeredQuickActions, type QuickAction, shownQuickActions } from '#pages/model/actions'
-import { usePage } from '#pages/model/parts'
+import { QUICK_ACTIONS, type QuickAction, resolveQuickBar } from '#pages/model/actions'
 import { useSettingsStore } from '#pages/model/settings'
 import type { AppSettings } from '#shared/settings'
 import { SettingToggle } from '../setting-controls.tsx'
@@ -48,47 +47,51 @@ const pressesOf = ({ id }: QuickAction, counts: Counts): string => (counts[id] ?
 function ManualBar() {
   const { quickBarItems: items, quickBarCounts: counts } = useSettingsStore(({ settings }) => settings)
   const setItems = (quickBarItems: string[]) => useSettingsStore.getState().update({ quickBarItems })
-  const offered = offeredQuickActions(usePage())
-  const listed = items.flatMap((item) => offered.find(({ id }) => id === item) ?? [])
-  const others = offered.filter(({ id }) => !items.includes(id))
+  const others = QUICK_ACTIONS.filter(({ id }) => !items.includes(id))
 
-  /** Neighbours on the screen change places; what stands between them unseen stays where it is. */
-  function exchange(one: QuickAction | undefined, other: QuickAction | undefined) {
-    if (!one || !other) return
-    setItems(items.map((id) => (id === one.id ? other.id : id === other.id ? one.id : id)))
+  function move(place: number, delta: number) {
+    const order = [...items]
+    order.splice(place + delta, 0, ...order.splice(place, 1))
+    setItems(order)
   }
   return (
     <>
-      <h3>В панели ({listed.length}) — порядок слева направо</h3>
-      {listed.length === 0 && <Hint>Пусто — в шапке останутся только меню ⋯ и виджеты ниже.</Hint>}
+      <h3>В панели ({items.length}) — порядок слева направо</h3>
+      {items.length === 0 && <Hint>Пусто — в шапке останутся только меню ⋯ и виджеты ниже.</Hint>}
       <ul className="quick-list">
-        {listed.map((action, place) => (
-          <li key={action.id} {...tip(action.hint)}>
-            <Icon name={action.icon} />
-            <span>{action.label + pressesOf(action, counts)}</span>
-            <IconButton
-              icon="chevron-down"
-              size={12}
-              className="quick-up"
-              label="Выше (левее в панели)"
-              disabled={place === 0}
-              onClick={() => exchange(action, listed[place - 1])}
-            />
-            <IconButton
-              icon="chevron-down"
-              size={12}
-              label="Ниже (правее в панели)"
-              disabled={place === listed.length - 1}
-              onClick={() => exchange(action, listed[place + 1])}
-            />
-            <IconButton
-              icon="close"
-              size={12}
-              label="Убрать из панели (действие останется в меню ⋯)"
-              onClick={() => setItems(items.filter((id) => id !== action.id))}
-            />
-          </li>
-        ))}
+        {items.map((item, place) => {
+          // The setting may name an action of another version.
+          const action = QUICK_ACTIONS.find(({ id }) => id === item)
+          return (
+            action && (
+              <li key={item} {...tip(action.hint)}>
+                <Icon name={action.icon} />
+                <span>{action.label + pressesOf(action, counts)}</span>
+                <IconButton
+                  icon="chevron-down"
+                  size={12}
+                  className="quick-up"
+                  label="Выше (левее в панели)"
+                  disabled={place === 0}
+                  onClick={() => move(place, -1)}
+                />
+                <IconButton
+                  icon="chevron-down"
+                  size={12}
+                  label="Ниже (правее в панели)"
+                  disabled={place === items.length - 1}
+                  onClick={() => move(place, +1)}
+                />
+                <IconButton
+                  icon="close"
+                  size={12}
+                  label="Убрать из панели (действие останется в меню ⋯)"
+                  onClick={() => setItems(items.filter((id) => id !== item))}
+                />
+              </li>
+            )
+          )
+        })}
       </ul>
       {others.length > 0 && <h3>Можно добавить</h3>}
       <div className="quick-others">
@@ -108,7 +111,6 @@ function ManualBar() {
 }
 
 function AutoBar() {
-  const page = usePage()
   const { settings, update } = useSettingsStore()
   const { quickBarAutoCount: size, quickBarCounts: counts } = settings
   return (
@@ -123,7 +125,7 @@ function AutoBar() {
       />
       <h3>Сейчас в панели</h3>
       <ul className="quick-list">
-        {shownQuickActions(page, settings).map((action) => (
+        {resolveQuickBar(settings).map((action) => (
           <li key={action.id} {...tip(action.hint)}>
             <Icon name={action.icon} />
             <span>{action.label + (pressesOf(action, counts) || ' · пока не нажимали')}</span>

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import { comboFromEvent, comboFromMouse, formatCombo, setHotkeyCapture } from '#pages/kit/hotkeys'
+import { comboFromEvent, comboFromMouse, consume, formatCombo, setHotkeyCapture } from '#pages/kit/hotkeys'
 import { Button, tip } from '#pages/kit/ui'
 
 const LEFT_BUTTON = 0
@@ -46,26 +46,22 @@ export function HotkeyCapture({ label, combo, onChange, clash, keyboardOnly, onN
 
   useEffect(() => {
     if (!recording) return
-    const take = (event: Event) => {
-      event.preventDefault()
-      event.stopImmediatePropagation()
-    }
     const ending = new AbortController()
     const options = { capture: true, signal: ending.signal }
     const onKey = (event: KeyboardEvent) => {
-      take(event)
+      consume(event)
       onKeyDown(event)
     }
     const onMouse = (event: MouseEvent) => {
       // A click on the button itself ends the recording.
       if (event.button === LEFT_BUTTON) return
-      take(event)
+      consume(event)
       onMouseDown(event)
     }
     setHotkeyCapture(true)
     addEventListener('keydown', onKey, options)
     addEventListener('mousedown', onMouse, options)
-    addEventListener('contextmenu', take, options)
+    addEventListener('contextmenu', consume, options)
     return () => {
       ending.abort()
       setHotkeyCapture(false)

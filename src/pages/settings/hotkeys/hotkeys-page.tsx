@@ -8,8 +8,6 @@ import {
   isHotkeyCustom,
 } from '#pages/kit/hotkeys'
 import { ConfirmButton, Field, Group, Hint, type Option, Picker, Toggle } from '#pages/kit/ui'
-import { actionOffered, offeredHotkeys } from '#pages/model/actions'
-import { type Page, usePage } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
 import type { AppSettings } from '#shared/settings'
 import { HotkeyRow } from './hotkey-row.tsx'
@@ -22,10 +20,8 @@ const PTT_MODES: readonly Option<AppSettings['pushToTalkMode']>[] = [
 ]
 
 export function HotkeysPage() {
-  const page = usePage()
   const { hotkeys, hotkeysEnabled } = useSettingsStore(({ settings }) => settings)
   const { update } = useSettingsStore.getState()
-  const offered = HOTKEY_ACTIONS.filter(({ id }) => actionOffered(page, id))
   return (
     <>
       <Group>
@@ -41,23 +37,18 @@ export function HotkeysPage() {
           мыши («назад» / «вперёд» и средняя) — например, чтобы держать ими голос; левую и правую приложение не отдаёт.
         </Hint>
       </Group>
-      {HOTKEY_GROUPS.map((group) => {
-        const actions = offered.filter((action) => action.group === group)
-        return (
-          actions.length > 0 && (
-            <Group key={group} title={group}>
-              {group === 'Голос' && <PushToTalkMode />}
-              {actions.map((action) =>
-                action.kind === 'system' ? (
-                  <ShotHotkey key={action.id} action={action} />
-                ) : (
-                  <ActionRow key={action.id} action={action} />
-                ),
-              )}
-            </Group>
-          )
-        )
-      })}
+      {HOTKEY_GROUPS.map((group) => (
+        <Group key={group} title={group}>
+          {group === 'Голос' && <PushToTalkMode />}
+          {HOTKEY_ACTIONS.filter((action) => action.group === group).map((action) =>
+            action.kind === 'system' ? (
+              <ShotHotkey key={action.id} action={action} />
+            ) : (
+              <ActionRow key={action.id} action={action} />
+            ),
+          )}
+        </Group>
+      ))}
       <Group>
         <ConfirmButton
           label="Сбросить все хоткеи"
@@ -72,14 +63,13 @@ export function HotkeysPage() {
 }
 
 /** The first other action with the same combination. */
-function clashOf(page: Page, id: string, settings: Pick<AppSettings, 'hotkeys'>): string | undefined {
-  const claims = hotkeyConflicts({ hotkeys: offeredHotkeys(page, settings) }).get(hotkeyFor(settings, id))
+function clashOf(id: string, settings: Pick<AppSettings, 'hotkeys'>): string | undefined {
+  const claims = hotkeyConflicts(settings).get(hotkeyFor(settings, id))
   const other = claims?.find((claim) => claim !== id)
   return other && hotkeyAction(other)?.label
 }
 
 function ActionRow({ action: { id, label, hint } }: { action: HotkeyAction }) {
-  const page = usePage()
   const settings = useSettingsStore((store) => store.settings)
   const { update } = useSettingsStore.getState()
   const { [id]: _own, ...others } = settings.hotkeys
@@ -91,7 +81,7 @@ function ActionRow({ action: { id, label, hint } }: { action: HotkeyAction }) {
       onChange={(combo) => update({ hotkeys: { ...others, [id]: combo } })}
       onReset={() => update({ hotkeys: others })}
       custom={isHotkeyCustom(settings, id)}
-      clash={clashOf(page, id, settings)}
+      clash={clashOf(id, settings)}
     />
   )
 }

@@ -1,7 +1,9 @@
 import type { IconName } from '#pages/kit/icons'
+import type { SettingsSectionId } from '#pages/model/modes'
+import { searchable } from '#shared/texts'
 
 export interface SettingsSection {
-  id: string
+  id: SettingsSectionId
   icon: IconName
   label: string
   subtitle: string
@@ -132,8 +134,6 @@ export const NAV: readonly SettingsSection[] = [
   },
 ]
 
-const normal = (text: string): string => text.toLowerCase().replaceAll('ё', 'е')
-
 /** A word without its ending still has to tell something. */
 const MIN_STEM = 4
 
@@ -143,9 +143,9 @@ const matches = (haystack: string, word: string): boolean =>
   [-1, -2].some((end) => word.length + end >= MIN_STEM && haystack.includes(word.slice(0, end)))
 
 export function filterNav(query: string): readonly SettingsSection[] {
-  const words = normal(query).split(/\s+/).filter(Boolean)
+  const words = searchable(query).split(/\s+/).filter(Boolean)
   return NAV.filter(({ label, subtitle, keywords }) => {
-    const haystack = normal(`${label} ${subtitle} ${keywords}`)
+    const haystack = searchable(`${label} ${subtitle} ${keywords}`)
     return words.every((word) => matches(haystack, word))
   })
 }

@@ -3,16 +3,14 @@ import { Icon } from '#pages/kit/icons'
 import { arrowKeys, ListEmpty, TextInput, tip } from '#pages/kit/ui'
 import { useExtensions } from '#pages/model/extensions'
 import { closeSettingsAndFlush, useSettingsOpen } from '#pages/model/modes'
-import { usePage } from '#pages/model/parts'
 import { KEEPS_KEYBOARD } from '#pages/terminal'
 import { filterNav } from './sections.ts'
 
 /** Takes the place of the workspaces while the settings are open. */
 export function SidebarSettingsNav() {
   const { section, setSection } = useSettingsOpen()
-  const { settingsPages } = usePage()
   const [query, setQuery] = useState('')
-  const sections = filterNav(query).filter(({ id }) => id in settingsPages)
+  const sections = filterNav(query)
   const wanted = query.trim().toLowerCase()
   const pages = useExtensions()
     .filter(({ enabled, manifest }) => enabled && manifest.name.toLowerCase().includes(wanted))

@@ -3,6 +3,7 @@ import { createPortal } from 'react-dom'
 import { Icon } from '#pages/kit/icons'
 import { DEFAULT_THEME, themeVars } from '#pages/kit/themes'
 import { Button, useModalDialog } from '#pages/kit/ui'
+import { twoDigits } from '#shared/numbers'
 import { FeaturesStep } from './features-step.tsx'
 import { Mark } from './mark.tsx'
 import { ProjectStep } from './project-step.tsx'
@@ -13,8 +14,6 @@ import './onboarding.css'
 
 const STEPS = ['Знакомство', 'Возможности', 'Первый проект']
 const LAST = STEPS.length - 1
-
-const twoDigits = (step: number): string => String(step).padStart(2, '0')
 
 /** The first minutes: what this is, what is installed, and the first project. Dark in every theme. */
 export function Onboarding({ onDone }: { onDone(): void }) {

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { baseName } from '#pages/kit/format'
 import { pickFolder, record } from '#pages/kit/system'
 import { showCodeScreen } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
@@ -14,15 +15,6 @@ const FIRST_AGENTS: readonly { program: string; agent: AgentKind; command?: stri
 /** An installed agent program; Claude Code when there is none, whose pane then tells how to install it. */
 export const firstAgent = (programs: readonly ProgramCheck[] = []) =>
   FIRST_AGENTS.find(({ program }) => programs.some(({ name, found }) => found && name === program)) ?? FIRST_AGENTS[0]!
-
-/** The last part of the path; the path itself when nothing else is in it. */
-export function projectName(folder: string): string {
-  const name = folder
-    .replace(/[\\/]+$/, '')
-    .split(/[\\/]/)
-    .at(-1)
-  return name || folder
-}
 
 export interface FirstProject {
   /** The folder chooser is open, or the workspace is being made. */
@@ -45,7 +37,7 @@ export function useFirstProject(programs: readonly ProgramCheck[] | undefined, o
       const { agent, command } = firstAgent(programs)
       // The onboarding can be reopened from the settings, which would cover the project.
       showCodeScreen()
-      useStore.getState().addWorkspace(projectName(folder), folder, agent, command)
+      useStore.getState().addWorkspace(baseName(folder), folder, agent, command)
       record('onboarding_workspace_created')
       onDone()
     } catch (failure) {

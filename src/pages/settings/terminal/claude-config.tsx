@@ -51,15 +51,8 @@ const ROWS: readonly Row[] = [
 ]
 
 /** Edits the settings file of Claude Code itself. */
-export const ClaudeConfigGroup = () =>
-  yelto.claudeConfigLoad && (
-    <Group title="Claude Code (конфиг агента)">
-      <Editor />
-    </Group>
-  )
-
-function Editor() {
-  return (
+export const ClaudeConfigGroup = () => (
+  <Group title="Claude Code (конфиг агента)">
     <Loaded
       load={useLoad(loadClaudeConfig, { otherwise: 'не удалось прочитать конфиг' })}
       waiting="Загружаю настройки…"
@@ -67,8 +60,8 @@ function Editor() {
     >
       {(loaded) => <Fields loaded={loaded} />}
     </Loaded>
-  )
-}
+  </Group>
+)
 
 function Fields({ loaded }: { loaded: ClaudeConfig }) {
   const { config, saveError, saving, save } = useClaudeConfig(loaded)

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { Integrations } from '#pages/integrations'
 import { Button, Notice } from '#pages/kit/ui'
 import { TaskCleanup } from '../cleanup.tsx'
@@ -20,10 +20,17 @@ export function Board() {
   const [open, setOpen] = useState<Readonly<Partial<Record<Open, boolean>>>>({})
   const show = (part: Open, on: boolean) => setOpen((now) => ({ ...now, [part]: on }))
 
+  const header = useRef<HTMLElement>(null)
+  function closeForm() {
+    show('form', false)
+    // The cards stand where the top of the long form was.
+    header.current?.scrollIntoView({ block: 'nearest' })
+  }
+
   const { root, engine, instruction } = draft.draft
   return (
     <section className="task-board" aria-label="Задачи проекта">
-      <header>
+      <header ref={header}>
         <h2>Задачи</h2>
         <small>Отдельная ветка → проверка → результат</small>
         <Button disabled={busy !== ''} aria-expanded={open.form ?? false} onClick={() => show('form', !open.form)}>
@@ -34,7 +41,7 @@ export function Board() {
       <div className="task-service">
         <ExecutionStatus />
         {yelto.integrationsList && (
-          <Button kind="quiet" size="small" onClick={() => show('integrations', true)}>
+          <Button kind="quiet" size="small" icon="plugin" onClick={() => show('integrations', true)}>
             GitHub / GitLab / Jira / Linear / Sentry
           </Button>
         )}
@@ -47,9 +54,7 @@ export function Board() {
           </Fold>
         ))}
       </div>
-      {open.form && (
-        <TaskForm state={draft} onClose={() => show('form', false)} onProjectSetup={() => show('setup', true)} />
-      )}
+      {open.form && <TaskForm state={draft} onClose={closeForm} onProjectSetup={() => show('setup', true)} />}
       {loaded && tasks.length === 0 && !open.form && (
         <p className="task-hint">Поставьте задачу. Исходный проект останется нетронутым до приёмки.</p>
       )}

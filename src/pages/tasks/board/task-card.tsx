@@ -1,5 +1,6 @@
 import { memo } from 'react'
 import { Button, tip } from '#pages/kit/ui'
+import { useChatMetas } from '#pages/model/chats'
 import { type AllocatedPort, TASK_MODES, type TaskRecord } from '#shared/tasks'
 import { Fold } from '../fold.tsx'
 import { ModeChange } from '../form/mode-change.tsx'
@@ -30,17 +31,20 @@ interface TaskCardProps {
 }
 
 export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProps) {
-  const { id, title, status, mode, events, result, usage, allocatedPorts } = task
+  const { id, title, status, mode, events, result, usage, allocatedPorts, chatId } = task
   const busy = useBoard((board) => board.busy !== '')
   const archiving = useBoard(({ panels }) => panels.archive === id)
   const changingMode = useBoard(({ panels }) => panels.mode === id)
   const resumingSetup = useBoard(({ panels }) => panels.setup === id)
+  const asks = useChatMetas(
+    ({ metas }) => status === 'running' && metas.some((chat) => chat.id === chatId && chat.status === 'needs_you'),
+  )
   const openOf = { archive: archiving, mode: changingMode, setup: resumingSetup }
   return (
     <article className="task-card" data-status={status} aria-label={title}>
       <h4>{title}</h4>
-      <small className="task-status">
-        {STATUS_LABELS[status]} · {TASK_MODES[mode].label}
+      <small className="task-status" data-asks={asks || undefined}>
+        {asks ? 'Ждёт вас' : STATUS_LABELS[status]} · {TASK_MODES[mode].label}
       </small>
       <p>{events.at(-1)?.message}</p>
       {result && (

@@ -1,15 +1,11 @@
 import { beginGesture } from '#pages/model/layout'
+import { cut, foldSpaces } from '#shared/texts'
 import type { InputDragOptions } from '../support/types.ts'
 import './input-drag.css'
 
 const PREVIEW_CHARS = 72
 /** Right of the pointer and below it. */
 const GHOST_OFFSET = { x: 14, y: 16 }
-
-function previewText(text: string): string {
-  const line = text.replace(/\s+/g, ' ').trim()
-  return line.length > PREVIEW_CHARS ? `${line.slice(0, PREVIEW_CHARS - 1)}…` : line
-}
 
 /** The pane under a point of the page. */
 const paneRootAt = (x: number, y: number): Element | null =>
@@ -20,7 +16,7 @@ function createGhost(text: string) {
   const preview = document.createElement('div')
   const hint = document.createElement('div')
   element.className = 'input-drag-ghost'
-  preview.textContent = previewText(text)
+  preview.textContent = cut(foldSpaces(text), PREVIEW_CHARS)
   hint.className = 'input-drag-hint'
   element.append(preview, hint)
   document.body.append(element)

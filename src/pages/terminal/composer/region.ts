@@ -1,3 +1,4 @@
+import { clamp } from '#shared/numbers'
 import { MAX_ERASE, rowLength } from '../support/input-box-marks.ts'
 import type { GridLine, GridView, InputRegion, RegionRow } from '../support/types.ts'
 
@@ -6,8 +7,6 @@ const LEFT = '\x1b[D'
 const DELETE_BACK = '\x7f'
 /** A click never sends more arrows. */
 const MAX_MOVE = 4096
-
-const clamp = (value: number, min: number, max: number): number => Math.max(min, Math.min(value, max))
 
 const move = (by: number): string => (by < 0 ? LEFT : RIGHT).repeat(Math.abs(by))
 

@@ -8,7 +8,7 @@ import { fakeBridge } from '#bridge/testing'
 import { fitIipBox, fitImagesIntoBox } from './fit-box.ts'
 import { installTerminalImages, terminalImageUrl } from './install.ts'
 import { imageLayerContextAttrs } from './layer.ts'
-import { baseName, openImageLightbox } from './lightbox.tsx'
+import { openImageLightbox } from './lightbox.tsx'
 import { clearIipBox, rewriteImagePlaceholders } from './placeholders.ts'
 
 test.each([
@@ -135,12 +135,4 @@ test('the viewer shows one picture at a time, says why one is missing, and close
   await act(async () => document.body.dispatchEvent(key))
   expect(document.querySelector('.lightbox')).toBeNull()
   expect(key.defaultPrevented).toBe(true)
-})
-
-test.each([
-  ['C:\\Мои файлы\\', 'Мои файлы'],
-  ['/a/b.png', 'b.png'],
-  ['/', '/'],
-])('name of %s', (path, name) => {
-  expect(baseName(path)).toBe(name)
 })

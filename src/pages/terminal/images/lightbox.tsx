@@ -1,16 +1,8 @@
 import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { baseName } from '#pages/kit/format'
 import { Backdrop, IconButton, showOverPage, tip, useModalDialog } from '#pages/kit/ui'
 import './lightbox.css'
-
-/** The last part of a path of any system. */
-export function baseName(path: string): string {
-  const name = path
-    .replace(/[\\/]+$/, '')
-    .split(/[\\/]/)
-    .at(-1)
-  return name || path
-}
 
 interface LightboxProps {
   /** Only a name to show when there is a source. */

@@ -11,8 +11,20 @@ const FLOOD_CHARACTERS = 65_536
 const FLOOD_FRAME_MS = 66
 /** An echo that meets a frame of another terminal waits for the next one: few frames while the user types. */
 const BESIDE_TYPING_FRAME_MS = 200
+/** As long as one frame and the next may lie apart on a busy page. */
+const MOTION_MS = 100
 
-/** Draws a terminal less often while it is flooded. */
+let motionUntil = 0
+
+/**
+ * Something moves above the terminals in this frame. Nine that print would take so much of each frame that it stutters;
+ * so they draw seldom, but for the one with the keyboard.
+ */
+export function noteMotionAbove(): void {
+  motionUntil = performance.now() + MOTION_MS
+}
+
+/** Draws a terminal less often while it is flooded or something moves above it. */
 export function spaceFloodFrames(term: Terminal, { progress, besideTyping }: OutputTurns) {
   const drawing = drawingOf(term)
   let parsedAtFrame = 0
@@ -21,7 +33,8 @@ export function spaceFloodFrames(term: Terminal, { progress, besideTyping }: Out
     // What still waits counts too: several floods share the thread, and each gets little parsed for one frame.
     const flooded = progress.written - parsedAtFrame > FLOOD_CHARACTERS
     parsedAtFrame = progress.parsed
-    if (!flooded || !drawing) return
+    const yields = performance.now() < motionUntil && document.activeElement !== term.textarea
+    if (!(flooded || yields) || !drawing) return
     drawing.hold()
     clearTimeout(timer)
     timer = setTimeout(drawing.release, besideTyping() ? BESIDE_TYPING_FRAME_MS : FLOOD_FRAME_MS)

@@ -1,3 +1,4 @@
+import { foldSpaces } from '#shared/texts'
 import { PASTE_END, PASTE_START } from './paste.ts'
 
 /** What was typed into a pane whose program can't take it yet. */
@@ -67,12 +68,10 @@ export function feedTyped(state: TypedState, data: string): TypedState {
 export const wakesPane = (data: string): boolean =>
   /[^\x00-\x1f\x7f]/.test(data.replaceAll(PASTE_START, '').replaceAll(PASTE_END, '').replace(ESC_SEQS, ''))
 
+const PREVIEW_CHARS = 60
+
 /** Submitted lines and draft in one line; of a long one the end, where the user types. */
-export function typedPreview({ submitted, draft }: TypedState, max = 60): string {
-  const text = [...submitted, draft]
-    .filter((line) => line.trim())
-    .join(' ⏎ ')
-    .replace(/\s+/g, ' ')
-    .trim()
-  return text.length > max ? `…${text.slice(1 - max)}` : text
+export function typedPreview({ submitted, draft }: TypedState): string {
+  const text = foldSpaces([...submitted, draft].filter((line) => line.trim()).join(' ⏎ '))
+  return text.length > PREVIEW_CHARS ? `…${text.slice(1 - PREVIEW_CHARS)}` : text
 }

@@ -49,10 +49,7 @@ afterEach(() => {
   vi.clearAllMocks()
 })
 
-test('only what the page has is in the sidebar, in the order that the parts ask for', async () => {
-  const { sidebarSections } = workspacesPart
-  await renderPage(withParts(<Sidebar />, { sidebarSections }))
-  expect(query('.sidebar-nav').textContent).toBe('')
+test('the sidebar has the sections of its mode, in the order that the parts ask for', async () => {
   const more: PagePart = {
     sidebarSections: {
       first: { order: 0, shownIn: ['code'], View: () => 'сверху' },
@@ -60,7 +57,7 @@ test('only what the page has is in the sidebar, in the order that the parts ask 
     },
   }
   await renderPage(withParts(<Sidebar />, workspacesPart, more))
-  expect(query('.sidebar').textContent).toMatch(/^сверхуГлавный холст/)
+  expect(query('.sidebar').textContent).toMatch(/^сверхуДашборд/)
 })
 
 test('a workspace whose agent works goes to the archive only after the question', async () => {

@@ -1,6 +1,6 @@
 import type { IconName } from '#pages/kit/icons'
 import type { MenuEntry, MenuItem } from '#pages/kit/ui'
-import { actionOffered, bumpQuickAction, quickActionOffered, quickWorkspaceAction } from '#pages/model/actions'
+import { bumpQuickAction, quickWorkspaceAction } from '#pages/model/actions'
 import { type DrawerTab, openDrawer, useChromeStore } from '#pages/model/modes'
 import type { Page } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
@@ -36,65 +36,66 @@ function drawerItem([label, tab]: (typeof DRAWERS)[number]): MenuItem {
   return { label, icon: tab, checked: useChromeStore.getState().drawer === tab, run }
 }
 
-/** Without working copies its tick would promise that agents can't spoil each other's work. */
-function parallelItem(page: Page, { id, parallel }: Workspace): MenuItem[] {
-  if (!actionOffered(page, 'worktree')) return []
-  return [
-    {
-      label: 'Окна не мешают друг другу',
-      icon: 'branch',
-      tooltip:
-        'Каждое новое окно агента работает в своей копии проекта, а готовую работу выпускает на прод по очереди: окна не мешают друг другу. Действует в проектах под git.',
-      checked: parallel !== false,
-      run: () => useStore.getState().setWorkspaceParallel(id, parallel === false),
-    },
-  ]
-}
+const parallelItem = ({ id, parallel }: Workspace): MenuItem => ({
+  label: 'Окна не мешают друг другу',
+  icon: 'branch',
+  tooltip:
+    'Каждое новое окно агента работает в своей копии проекта, а готовую работу выпускает на прод по очереди: окна не мешают друг другу. Действует в проектах под git.',
+  checked: parallel !== false,
+  run: () => useStore.getState().setWorkspaceParallel(id, parallel === false),
+})
 
 /** Every action on a workspace, for the menu in the title bar. */
 export function workspaceMenu(page: Page, workspace: Workspace, popout: boolean): MenuEntry[] {
-  /** No entry for an action that the page lacks. */
-  const quick = (label: string, icon: IconName, action: string, more?: Partial<MenuItem>): MenuItem[] =>
-    quickActionOffered(page, action) ? [{ label, icon, run: () => quickWorkspaceAction(page, action), ...more }] : []
+  const quick = (label: string, icon: IconName, action: string, more?: Partial<MenuItem>): MenuItem => ({
+    ...{ label, icon, run: () => quickWorkspaceAction(page, action) },
+    ...more,
+  })
   const { id, panes, layoutMode = 'split', sound, background } = workspace
   const { setLayoutMode } = useStore.getState()
-  const settings = popout
-    ? []
-    : quick('Настроить эту панель…', 'gear', 'settings', { tooltip: 'Выбрать, какие кнопки стоят в шапке воркспейса' })
   return [
     { heading: 'Раскладка' },
     { label: 'Сплиты', icon: 'layout', checked: layoutMode === 'split', run: () => setLayoutMode(id, 'split') },
     { label: 'Холст', icon: 'canvas', checked: layoutMode === 'canvas', run: () => setLayoutMode(id, 'canvas') },
     ...(panes.length > 1
-      ? quick('Разложить поровну', 'grid', 'tile', {
-          tooltip: 'Ровная сетка под размер окна: панели одного размера, строки одной высоты',
-        })
+      ? [
+          quick('Разложить поровну', 'grid', 'tile', {
+            tooltip: 'Ровная сетка под размер окна: панели одного размера, строки одной высоты',
+          }),
+        ]
       : []),
     'separator',
     { heading: 'Добавить' },
-    ...ADDED.flatMap(([label, icon, action, tooltip]) =>
+    ...ADDED.map(([label, icon, action, tooltip]) =>
       quick(label, icon, action, { tooltip, disabled: !workspace.root }),
     ),
-    ...quick('Агент в своей ветке…', 'branch', 'worktree', {
+    quick('Агент в своей ветке…', 'branch', 'worktree', {
       tooltip: 'Несколько рабочих копий репозитория — по терминалу в каждой ветке, параллельно',
     }),
-    ...parallelItem(page, workspace),
+    parallelItem(workspace),
     'separator',
-    ...quick(popout ? 'Встроить обратно' : 'Отдельное окно', popout ? 'dock' : 'popout', 'popout'),
-    ...quick('Открыть папку проекта', 'folder', 'folder', { disabled: !workspace.root }),
+    quick(popout ? 'Встроить обратно' : 'Отдельное окно', popout ? 'dock' : 'popout', 'popout'),
+    quick('Открыть папку проекта', 'folder', 'folder', { disabled: !workspace.root }),
     'separator',
     { heading: 'Панели' },
-    ...DRAWERS.filter(([, tab]) => actionOffered(page, tab)).map(drawerItem),
-    ...quick('Промпты', 'prompt', 'prompts'),
+    ...DRAWERS.map(drawerItem),
+    quick('Промпты', 'prompt', 'prompts'),
     ...Object.values(page.workspaceFeet).map(({ menuItem }) => menuItem(id)),
-    ...quick('Звук воркспейса', sound === 'off' ? 'sound-off' : 'sound', 'sound', {
+    quick('Звук воркспейса', sound === 'off' ? 'sound-off' : 'sound', 'sound', {
       hint: sound ? soundName(sound) : 'наследует',
       tooltip: 'Звук, когда терминал этого воркспейса закончил работу (панель может переопределить)',
     }),
-    ...quick('Фон воркспейса', 'image', 'background', {
+    quick('Фон воркспейса', 'image', 'background', {
       hint: backgroundName(background, []),
       tooltip: 'Фон рабочей области этого воркспейса (встроенные градиенты или своя картинка)',
     }),
-    ...(settings.length > 0 ? (['separator', ...settings] as const) : []),
+    ...(popout
+      ? []
+      : ([
+          'separator',
+          quick('Настроить эту панель…', 'gear', 'settings', {
+            tooltip: 'Выбрать, какие кнопки стоят в шапке воркспейса',
+          }),
+        ] as const)),
   ]
 }

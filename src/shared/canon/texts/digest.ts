@@ -1,8 +1,8 @@
+import { cut } from '#shared/texts'
 import { toolCallArguments } from '../messages.ts'
 import type { CanonBlock, CanonMessage, CanonSession } from '../types.ts'
 import {
   CARRY_ON,
-  cut,
   HANDOFF_MARKER,
   labelOf,
   lines,

@@ -1,8 +1,9 @@
+import { twoDigits } from '#shared/numbers'
 import type { ProviderId } from '#shared/sessions'
+import { cut } from '#shared/texts'
 import type { CanonSession } from '../types.ts'
 import {
   CARRY_ON,
-  cut,
   HANDOFF_MARKER,
   lines,
   lossSection,
@@ -64,8 +65,7 @@ function origin(session: CanonSession, { from }: HandshakeOptions): string {
 
 function localTime(ms: number): string {
   const at = new Date(ms)
-  const two = (value: number) => String(value).padStart(2, '0')
-  return `${two(at.getDate())}.${two(at.getMonth() + 1)} ${two(at.getHours())}:${two(at.getMinutes())}`
+  return `${twoDigits(at.getDate())}.${twoDigits(at.getMonth() + 1)} ${twoDigits(at.getHours())}:${twoDigits(at.getMinutes())}`
 }
 
 function why({ reason, from }: HandshakeOptions): string {

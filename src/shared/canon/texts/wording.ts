@@ -1,5 +1,7 @@
 // What the three hand-off texts share.
+
 import type { ProviderId } from '#shared/sessions'
+import { cut, foldSpaces } from '#shared/texts'
 import { blocksText, stripHandoffs } from '../messages.ts'
 import type { CanonMessage, CanonReport, CanonRole, CanonSession } from '../types.ts'
 
@@ -56,10 +58,7 @@ export function isHandshake(message: string | Pick<CanonMessage, 'blocks' | 'han
 
 export const scrub = (text: string): string => text.replaceAll(HANDOFF_MARKER, MARKER_QUOTE)
 
-export const cut = (text: string, limit: number): string =>
-  text.length <= limit ? text : `${text.slice(0, limit - 1).toWellFormed()}…`
-
-export const oneLine = (text: string, limit: number): string => cut(text.replace(/\s+/g, ' ').trim(), limit)
+export const oneLine = (text: string, limit: number): string => cut(foldSpaces(text), limit)
 
 export const quote = (text: string): string =>
   text

@@ -1,7 +1,7 @@
 import type { ChatEventBody, PermissionDecision } from '#shared/chat'
-import { objectOrEmpty, text } from '#shared/forms'
+import { objectOrEmpty, onlyObjects, text } from '#shared/forms'
 import type { ContentBlock, EngineTurn } from '../../engine.ts'
-import { type Fields, recordsIn } from '../fields.ts'
+import type { Fields } from '../fields.ts'
 
 // What is written to Claude Code.
 
@@ -27,7 +27,7 @@ function decisionBody({ input, suggestions }: PermissionRequest, decision: Permi
     id,
     Array.isArray(answer) ? answer.join(', ') : text(answer),
   ])
-  const rules = decision.forSession ? recordsIn(suggestions).filter(holdsForSession) : []
+  const rules = decision.forSession ? onlyObjects(suggestions).filter(holdsForSession) : []
   return {
     behavior: 'allow',
     updatedInput: {

@@ -10,8 +10,8 @@ import {
   toolResultText,
   usageOf,
 } from '#shared/chat'
-import { idOrNothing, objectOrEmpty, onlyTexts, textOnly, textOrEmpty } from '#shared/forms'
-import { type Fields, firstText, recordOnly, recordsIn } from '../fields.ts'
+import { idOrNothing, objectOrEmpty, onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/forms'
+import { type Fields, firstText, recordOnly } from '../fields.ts'
 
 interface StreamedBlock {
   kind: 'text' | 'thinking' | 'tool_use'
@@ -95,7 +95,7 @@ export function createClaudeStreamParser() {
   const assistant: Reader = ({ message }, now) => {
     const { id, content } = objectOrEmpty(message)
     const ownId = firstText(id, messageId) ?? madeUpId(now)
-    return recordsIn(content).flatMap((block, position): ChatEventBody[] => {
+    return onlyObjects(content).flatMap((block, position): ChatEventBody[] => {
       const known = block.type === 'text' || kindOf(block.type) !== 'text'
       const claimed = known && ownId === messageId ? claim(kindOf(block.type)) : undefined
       const msgId = claimed?.id ?? `${ownId}#${position}`
@@ -114,7 +114,7 @@ export function createClaudeStreamParser() {
   }
 
   const toolResults: Reader = ({ message }, now) =>
-    recordsIn(objectOrEmpty(message).content).flatMap((block): ChatEventBody[] => {
+    onlyObjects(objectOrEmpty(message).content).flatMap((block): ChatEventBody[] => {
       const toolId = idOrNothing(block.tool_use_id)
       if (block.type !== 'tool_result' || !toolId) return []
       const tool = tools.get(toolId)

@@ -1,6 +1,6 @@
 import type { ChatQuestion, PermissionDecision, PermissionKind, PermissionSubject } from '#shared/chat'
-import { textOnly, textOrEmpty } from '#shared/forms'
-import { answerList, type Fields, firstText, optionsIn, recordsIn } from '../fields.ts'
+import { onlyObjects, textOnly, textOrEmpty } from '#shared/forms'
+import { answerList, type Fields, firstText, optionsIn } from '../fields.ts'
 import type { ServerMessage } from './connection.ts'
 
 interface Approval {
@@ -11,7 +11,7 @@ interface Approval {
 }
 
 const questionsIn = (params: Fields): ChatQuestion[] =>
-  recordsIn(params.questions).map(({ id, question, header, options, isSecret }) => ({
+  onlyObjects(params.questions).map(({ id, question, header, options, isSecret }) => ({
     id: textOrEmpty(id),
     question: textOrEmpty(question),
     header: textOnly(header),

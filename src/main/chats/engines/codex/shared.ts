@@ -1,6 +1,5 @@
-import { textOnly, wholeNumber } from '#shared/forms'
+import { onlyObjects, textOnly, wholeNumber } from '#shared/forms'
 import type { ChatEngineConfig, McpServers } from '../../engine.ts'
-import { recordsIn } from '../fields.ts'
 
 // What both ways of speaking to Codex have in common.
 
@@ -15,7 +14,7 @@ export const mcpServersOf = ({ mcpUrl, mcpServers }: ChatEngineConfig): McpServe
 })
 
 export const changedPaths = (changes: unknown): string =>
-  recordsIn(changes)
+  onlyObjects(changes)
     .flatMap(({ path }) => textOnly(path) ?? [])
     .join(', ')
 

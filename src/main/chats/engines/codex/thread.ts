@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises'
-import { idOrNothing, objectOrEmpty } from '#shared/forms'
+import { idOrNothing, objectOrEmpty, onlyObjects } from '#shared/forms'
 import { messageOf } from '#shared/unknown'
 import type { ChatEngineConfig } from '../../engine.ts'
-import { type Fields, recordsIn } from '../fields.ts'
+import type { Fields } from '../fields.ts'
 import { codexPermissions, threadConfig } from './access.ts'
 import type { Connection } from './connection.ts'
 
@@ -70,7 +70,7 @@ export async function freshThread({ request }: Connection, last: Thread): Promis
 export async function hasOutsideTools({ request }: Connection, threadId: string): Promise<boolean> {
   const { data, nextCursor } = await request('mcpServerStatus/list', { threadId, limit: 100 })
   if (!Array.isArray(data) || nextCursor) return true
-  return recordsIn(data).some(({ tools }) => Object.keys(objectOrEmpty(tools)).length > 0)
+  return onlyObjects(data).some(({ tools }) => Object.keys(objectOrEmpty(tools)).length > 0)
 }
 
 /**
@@ -87,5 +87,5 @@ export async function interruptTurn(
   // Older versions have no such list.
   const { data } = await request('thread/backgroundTerminals/list', { threadId }).catch((): Fields => ({}))
   const terminate = ({ processId }: Fields) => request('thread/backgroundTerminals/terminate', { threadId, processId })
-  await Promise.allSettled(recordsIn(data).flatMap((command) => (isOfTurn(command.itemId) ? terminate(command) : [])))
+  await Promise.allSettled(onlyObjects(data).flatMap((command) => (isOfTurn(command.itemId) ? terminate(command) : [])))
 }

@@ -1,6 +1,6 @@
 import { capHeadTail, type DiffStat, EMPTY_USAGE, TOOL_OUTPUT_CAP } from '#shared/chat'
-import { objectOrEmpty, text, textOrEmpty, wholeNumber } from '#shared/forms'
-import { type Fields, firstText, recordOnly, recordsIn } from '../fields.ts'
+import { objectOrEmpty, onlyObjects, text, textOrEmpty, wholeNumber } from '#shared/forms'
+import { type Fields, firstText, recordOnly } from '../fields.ts'
 import type { Emit } from '../outlet.ts'
 import { changedPaths, turnUsage } from './shared.ts'
 
@@ -26,7 +26,7 @@ const withCut = (record: Fields, field: string): Fields =>
 
 const slimItem = (item: Fields): Fields => ({
   ...withCut(item, 'aggregatedOutput'),
-  ...(Array.isArray(item.changes) && { changes: recordsIn(item.changes).map((change) => withCut(change, 'diff')) }),
+  ...(Array.isArray(item.changes) && { changes: onlyObjects(item.changes).map((change) => withCut(change, 'diff')) }),
 })
 
 const argumentOf = (item: Fields): string =>
@@ -40,7 +40,7 @@ const diffStatOf = (diff: string): DiffStat => ({
 const planText = ({ explanation, plan }: Fields): string =>
   [
     textOrEmpty(explanation),
-    ...recordsIn(plan).map(({ status, step }) => `- [${status === 'completed' ? 'x' : ' '}] ${textOrEmpty(step)}`),
+    ...onlyObjects(plan).map(({ status, step }) => `- [${status === 'completed' ? 'x' : ' '}] ${textOrEmpty(step)}`),
   ]
     .filter(Boolean)
     .join('\n')
@@ -79,7 +79,7 @@ export function createTurnReader(turnId: string, emit: Emit, nextRevision: () =>
       emit({ type: 'tool.start', turnId, toolId, name: text(item.type), verb, arg, input: slimItem(item) })
     }
     if (!done) return
-    const diff = recordsIn(item.changes)
+    const diff = onlyObjects(item.changes)
       .flatMap((change) => firstText(change.diff) ?? [])
       .join('\n')
     const result = firstText(

@@ -1,9 +1,8 @@
-import { createHash } from 'node:crypto'
-import { createReadStream, existsSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { objectOrEmpty } from '#shared/forms'
-import { platform } from '#shared/platform'
+import { fileDigest, platform } from '#shared/platform'
 import { askVersion, findProgram } from '../program.ts'
 import { managedOpenCodeEnvironment } from './environment.ts'
 
@@ -16,12 +15,6 @@ type Env = Record<string, string>
 const resourcesFolder = () =>
   process.env.YELTO_EXECUTOR_RESOURCES || join(dirname(process.argv[1] ?? process.execPath), '..', 'resources')
 
-async function digestOf(path: string): Promise<string> {
-  const hash = createHash('sha256')
-  for await (const chunk of createReadStream(path)) hash.update(chunk)
-  return hash.digest('hex')
-}
-
 async function checkManifest(path: string) {
   const file = join(dirname(path), 'component.json')
   if (!existsSync(file)) throw new Error('Не найден манифест компонента OpenCode')
@@ -31,7 +24,7 @@ async function checkManifest(path: string) {
   if (version !== MANAGED_OPENCODE_VERSION || system !== process.platform || arch !== process.arch) {
     throw new Error('Компонент OpenCode не соответствует этому выпуску Desktop')
   }
-  if (sha256 !== (await digestOf(path))) {
+  if (sha256 !== (await fileDigest(path))) {
     throw new Error('Компонент OpenCode повреждён. Переустановите полный выпуск Desktop')
   }
 }

@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import { settledWithin, withDeadline } from '#shared/async'
 import type { PermissionDecision } from '#shared/chat'
-import { objectOrEmpty, text } from '#shared/forms'
+import { objectOrEmpty, onlyObjects, text } from '#shared/forms'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
-import { type Fields, recordOnly, recordsIn } from '../fields.ts'
+import { type Fields, recordOnly } from '../fields.ts'
 import { applyOptions } from '../options.ts'
 import { createOutlet, DENY } from '../outlet.ts'
 import { exitOf } from '../program.ts'
@@ -178,7 +178,7 @@ export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
     const info = recordOnly(answer.info)
     if (!info) return finish(current.earlyError ?? { status: 'error', error: NO_RESULT })
     current.reader.acceptMessage(info)
-    for (const part of recordsIn(answer.parts)) current.reader.acceptPart(part)
+    for (const part of onlyObjects(answer.parts)) current.reader.acceptPart(part)
     finish(info.error ? outcomeOf(info.error) : { status: 'ok' })
   }
 

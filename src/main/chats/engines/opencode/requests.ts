@@ -1,9 +1,9 @@
 import { pathToFileURL } from 'node:url'
-import { isInside } from '#main/files'
 import type { PermissionDecision, PermissionSubject } from '#shared/chat'
-import { onlyTexts, textOnly, textOrEmpty } from '#shared/forms'
+import { onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/forms'
+import { isInside } from '#shared/platform'
 import type { ChatEngineConfig, EngineTurn } from '../../engine.ts'
-import { answerList, type Fields, isOwnTool, optionsIn, recordOnly, recordsIn, textsOf } from '../fields.ts'
+import { answerList, type Fields, isOwnTool, optionsIn, recordOnly, textsOf } from '../fields.ts'
 import type { Client } from './client.ts'
 
 // What OpenCode asks of the human, and what is sent to it.
@@ -22,7 +22,7 @@ export const questionAsked = ({ questions }: Fields): Asked => ({
   kind: 'question',
   toolName: 'question',
   title: 'Вопрос OpenCode',
-  questions: recordsIn(questions).map(({ question, header, options, multiple }, position) => ({
+  questions: onlyObjects(questions).map(({ question, header, options, multiple }, position) => ({
     id: String(position),
     question: textOrEmpty(question),
     header: textOnly(header),

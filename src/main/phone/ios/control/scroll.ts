@@ -1,3 +1,4 @@
+import { clamp } from '#shared/numbers'
 import type { PhonePoint } from '#shared/phone'
 
 /** One notch of the wheel, as parts of the screen. */
@@ -12,8 +13,6 @@ const REST_MS = 80
 
 /** Where the finger may be: nearer to the edges the system takes the drag for itself. */
 const BAND = { x: [0.1, 0.9], y: [0.12, 0.88] } as const
-
-const clamp = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most)
 
 /** The drags that move the content as far as the wheel has turned, and no farther. */
 export function scrollDrags(size: { w: number; h: number }, at: { x: number; y: number }, dx: number, dy: number) {

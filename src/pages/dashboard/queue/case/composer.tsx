@@ -53,7 +53,7 @@ export function Composer({ row }: { row: PaneRow }) {
           onEnter={submit}
         />
         <IconButton
-          icon="arrow-up"
+          icon="send"
           label="Отправить в панель (Enter)"
           data-ready={(draft.trim() !== '' && !busy) || undefined}
           onClick={submit}

@@ -1,5 +1,6 @@
 import { objectOrEmpty } from '#shared/forms'
 import { QUEUE_SERVICE } from '#shared/paths'
+import { parsedOrNothing } from '#shared/unknown'
 
 const ANSWER_MS = 70_000
 
@@ -20,13 +21,7 @@ export async function ask(token: string, path: string, query: Query = {}, waitMs
   return answer
 }
 
-function objectOf(answer: string): Record<string, unknown> {
-  try {
-    return objectOrEmpty(JSON.parse(answer))
-  } catch {
-    return {}
-  }
-}
+const objectOf = (answer: string): Record<string, unknown> => objectOrEmpty(parsedOrNothing(answer))
 
 export const api = async (...request: Parameters<typeof ask>): Promise<Record<string, unknown>> =>
   objectOf(await ask(...request))

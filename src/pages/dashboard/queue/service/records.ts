@@ -5,6 +5,7 @@ import {
   fields,
   flag,
   idOrNothing,
+  numberOnly,
   numberOr,
   objectOnly,
   onlyObjects,
@@ -138,7 +139,6 @@ export interface PanesSnapshot {
 const USUAL_MINUTES = 5
 
 const number = numberOr(0)
-const numberOrNothing = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : undefined)
 const listOf =
   <Item>(item: Form<Item>): Form<Item[]> =>
   (value) =>
@@ -166,7 +166,7 @@ const row = fields<PaneRow>({
   steps: listOf(fields<RowStep>({ t: text, done: flag })),
   done_n: number,
   total_n: number,
-  age_h: numberOrNothing,
+  age_h: numberOnly,
   minutes: numberOr(USUAL_MINUTES),
   last: text,
   closed: flag,

@@ -1,7 +1,7 @@
-import { readList, writeList } from '../kept-list.ts'
+import { readKeptJson, writeKept } from '#pages/model/modes'
+import { onlyTexts } from '#shared/forms'
 import { EMOJI_ALL, type Emoji } from './emoji-table.ts'
 
-const RECENT_KEY = 'yelto.emojiRecent'
 /** Two rows of the picker. */
 const RECENT_MAX = 16
 
@@ -11,10 +11,10 @@ export function searchEmoji(query: string): readonly Emoji[] {
   return EMOJI_ALL.filter(({ e, k }) => k.includes(words) || e === wanted)
 }
 
-export const readRecent = (): string[] => readList(RECENT_KEY)
+export const readRecent = (): string[] => onlyTexts(readKeptJson('emojiRecent'))
 
 export function rememberEmoji(emoji: string): void {
   if (!emoji) return
   const others = readRecent().filter((recent) => recent !== emoji)
-  writeList(RECENT_KEY, [emoji, ...others].slice(0, RECENT_MAX))
+  writeKept('emojiRecent', JSON.stringify([emoji, ...others].slice(0, RECENT_MAX)))
 }

@@ -75,11 +75,10 @@ function PlaceTitle({ place, popout }: { place: Place; popout: boolean }) {
 }
 
 function Center({ popout }: Props) {
-  const { screens } = usePage()
   const settingsOpen = useSettingsOpen(({ open }) => open)
   if (popout !== undefined) return popout ? null : 'YeltoCode'
   if (settingsOpen) return 'Настройки'
-  return screens.agent || screens.chat ? <ModeSwitch /> : null
+  return <ModeSwitch />
 }
 
 function PlaceActions({ place, popout }: { place: Place; popout: boolean }) {

@@ -4,13 +4,7 @@ import { AddAgentButton, AgentPullButton, launchAgentBatch, useEnginesStore, use
 import { Icon } from '#pages/kit/icons'
 import { Button, IconButton, MenuButton, tip } from '#pages/kit/ui'
 import { LimitGauges } from '#pages/limits'
-import {
-  actionOffered,
-  type QuickAction,
-  quickWorkspaceAction,
-  shownQuickActions,
-  useHotkey,
-} from '#pages/model/actions'
+import { type QuickAction, quickWorkspaceAction, resolveQuickBar, useHotkey } from '#pages/model/actions'
 import { useChromeStore } from '#pages/model/modes'
 import { usePage } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
@@ -27,7 +21,7 @@ export function WorkspaceActions({ workspace, popout }: Props) {
   const settings = useSettingsStore((store) => store.settings)
   const laptop = useLaptopEngine()
   const page = usePage()
-  const quickBar = shownQuickActions(page, settings, popout)
+  const quickBar = resolveQuickBar(settings, popout)
 
   useEffect(() => void useEnginesStore.getState().detect(), [])
 
@@ -51,9 +45,7 @@ export function WorkspaceActions({ workspace, popout }: Props) {
       {quickBar.map((item) => (
         <QuickButton key={item.id} item={item} workspace={workspace} />
       ))}
-      {actionOffered(page, 'sessions') && !quickBar.some(({ id }) => id === 'sessions') && (
-        <SessionsButton workspace={workspace} />
-      )}
+      {!quickBar.some(({ id }) => id === 'sessions') && <SessionsButton workspace={workspace} />}
       <MenuButton
         icon="more"
         label="Действия воркспейса"

@@ -2,7 +2,6 @@ import { type DragEvent, useState } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { Badge, tip } from '#pages/kit/ui'
 import { countUnread, useCommunity } from '#pages/model/community'
-import { usePage } from '#pages/model/parts'
 import { mainCanvasSize, type Screen, useStore } from '#pages/model/workspaces'
 import { hasCanvasPaneDrag, readCanvasPaneDrag } from '../../views/drag/payload.ts'
 
@@ -88,13 +87,12 @@ export function Navigation() {
   const screen = useStore((store) => store.screen)
   const onCanvas = useStore(mainCanvasSize)
   const unread = useCommunity(({ chats }) => countUnread(chats))
-  const { screens } = usePage()
   const drop = useCanvasDrop()
   const counts: Partial<Record<Screen, number>> = { canvas: onCanvas, messenger: unread }
 
   return (
     <nav className="sidebar-nav" aria-label="Экраны">
-      {ENTRIES.filter((entry) => entry.screen in screens).map((entry) => {
+      {ENTRIES.map((entry) => {
         const count = counts[entry.screen] ?? 0
         return (
           <button

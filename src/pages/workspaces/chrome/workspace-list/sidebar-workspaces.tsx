@@ -1,7 +1,6 @@
 import { type DragEvent, type MouseEvent, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { Badge, List, ListEmpty, tip, useOccluder } from '#pages/kit/ui'
-import { usePage } from '#pages/model/parts'
 import { gotoPane, useStore } from '#pages/model/workspaces'
 import type { Pane, Workspace } from '#shared/state'
 import { writePanesDrag } from '../../views/drag/payload.ts'
@@ -18,9 +17,8 @@ import './workspace-list.css'
 
 /** The sidebar of code mode: the screens, the workspaces and their panes. */
 export function SidebarWorkspaces() {
-  const { screens } = usePage()
   // That screen brings a list of its own.
-  const elsewhere = useStore(({ screen }) => screen === 'global-agent') && 'global-agent' in screens
+  const elsewhere = useStore(({ screen }) => screen === 'global-agent')
   return elsewhere ? null : <WorkspaceList />
 }
 

@@ -1,3 +1,4 @@
+import { clamp } from '#shared/numbers'
 import type { AppSettings } from '#shared/settings'
 import type { Workspace } from '#shared/state'
 import { builtinBackground } from './builtin.ts'
@@ -26,15 +27,13 @@ const MAX_DIM = 0.9
 const LEAST_PICTURE_DIM = 0.35
 const MAX_BLUR_PX = 24
 
-const within = (value: number, least: number, most: number): number => Math.min(most, Math.max(least, value))
-
 export function backgroundDim(choice: BackgroundChoice, dim: number | undefined): number {
-  const wanted = Number.isFinite(dim) ? within(dim!, 0, MAX_DIM) : DEFAULT_DIM
+  const wanted = Number.isFinite(dim) ? clamp(dim!, 0, MAX_DIM) : DEFAULT_DIM
   return isCustomBackground(choice) ? Math.max(LEAST_PICTURE_DIM, wanted) : wanted
 }
 
 export const backgroundBlur = (choice: BackgroundChoice, blur: number | undefined): number =>
-  isCustomBackground(choice) && Number.isFinite(blur) ? within(blur!, 0, MAX_BLUR_PX) : 0
+  isCustomBackground(choice) && Number.isFinite(blur) ? clamp(blur!, 0, MAX_BLUR_PX) : 0
 
 export function backgroundName(choice: BackgroundChoice, pictures: readonly { id: string; name: string }[]): string {
   if (!choice) return 'наследует'

@@ -99,7 +99,7 @@ export function BackgroundPicker({ target, value, onChange, onClose, inheritHint
 
   return (
     <Dialog title="Фон рабочей области" label="Фон области" className="bg-picker" onClose={onClose} width={640}>
-      <p className="bg-hint">{target}</p>
+      <Hint>{target}</Hint>
       <List grid label="Без картинки" className="bg-tiles">
         {!noInherit && (
           <Tile

@@ -1,11 +1,11 @@
 import { type PointerEvent, type RefObject, useLayoutEffect, useRef } from 'react'
+import { RESIZE_CURSORS, type ResizeHandle } from '#pages/kit/ui'
 import {
   type AreaBounds,
   boundsOf,
   moveRect,
   RESIZE_HANDLES,
   type Rect,
-  type ResizeHandle,
   resizeRect,
   type Side,
 } from '#pages/model/layout'
@@ -13,17 +13,6 @@ import type { PaneGeom } from '#shared/state'
 import { usePointerDrag } from '../motion/drag.ts'
 import { useGeomFlip } from '../motion/flip.ts'
 import { putBox } from '../split/split-area.ts'
-
-const CURSORS: Record<ResizeHandle, string> = {
-  n: 'ns-resize',
-  s: 'ns-resize',
-  e: 'ew-resize',
-  w: 'ew-resize',
-  ne: 'nesw-resize',
-  sw: 'nesw-resize',
-  nw: 'nwse-resize',
-  se: 'nwse-resize',
-}
 
 /** A press of an arrow key moves or resizes a window so far. */
 const KEY_STEP = 24
@@ -103,7 +92,7 @@ export function useFloatingWindow(
     event.preventDefault()
     event.stopPropagation()
     onFocus()
-    follow(event, CURSORS[handle], (dx, dy) => resizeRect(handle, geom, dx, dy))
+    follow(event, RESIZE_CURSORS[handle], (dx, dy) => resizeRect(handle, geom, dx, dy))
   }
 
   function onArrow(side: Side, resize: boolean): void {
@@ -119,7 +108,7 @@ export function useFloatingWindow(
       <div
         key={handle}
         className={`window-handle window-handle-${handle}`}
-        style={{ cursor: CURSORS[handle] }}
+        style={{ cursor: RESIZE_CURSORS[handle] }}
         onPointerDown={(event) => startResize(event, handle)}
       />
     ))

@@ -2,7 +2,6 @@ import { memo, useCallback, useMemo, useRef } from 'react'
 import { IconButton } from '#pages/kit/ui'
 import type { AreaBounds } from '#pages/model/layout'
 import { hasOwnBar, isNative } from '#pages/model/panes'
-import { usePage } from '#pages/model/parts'
 import { usePane, useStore } from '#pages/model/workspaces'
 import { usePaneDropTarget } from '../drag/drop-target.ts'
 import { closePane, mainCanvasItem } from '../panes/actions.ts'
@@ -19,7 +18,6 @@ interface PaneWindowProps {
 }
 
 export const PaneWindow = memo(function PaneWindow({ workspaceId, paneId, bounds }: PaneWindowProps) {
-  const page = usePage()
   const pane = usePane(workspaceId, paneId)
   const { root, active, maximized, canMaximize } = usePanePlace(workspaceId, paneId)
   const element = useRef<HTMLElement>(null)
@@ -45,7 +43,7 @@ export const PaneWindow = memo(function PaneWindow({ workspaceId, paneId, bounds
 
   const sizeHint = maximized
     ? 'Вернуть окно к прежнему размеру'
-    : hasOwnBar(page, pane)
+    : hasOwnBar(pane)
       ? 'Развернуть на весь холст'
       : 'Развернуть на весь холст (остальные окна остаются под ним)'
   return (

@@ -1,5 +1,6 @@
 import { kindOf } from '#pages/model/panes'
 import type { Pane } from '#shared/state'
+import { parsedOrNothing } from '#shared/unknown'
 
 export interface PaneRef {
   workspaceId: string
@@ -35,14 +36,8 @@ export const hasPaneDrag = (data: Drag): boolean => !!data?.types.includes(PANE_
 
 export const hasCanvasPaneDrag = (data: Drag): boolean => hasPaneDrag(data) || !!data?.types.includes(PANES_MIME)
 
-function parse(text: string | undefined): unknown {
-  try {
-    return JSON.parse(text ?? '')
-  } catch {
-    // Any page or program may offer data under our type.
-    return undefined
-  }
-}
+/** Any page or program may offer data under our type. */
+const parse = (text: string | undefined): unknown => parsedOrNothing(text ?? '')
 
 function asPaneRef(value: unknown): PaneRef | undefined {
   const { workspaceId, paneId } = (value ?? {}) as Partial<Record<string, unknown>>

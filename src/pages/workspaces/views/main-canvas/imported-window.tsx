@@ -3,7 +3,6 @@ import { Icon } from '#pages/kit/icons'
 import { record } from '#pages/kit/system'
 import { tip } from '#pages/kit/ui'
 import { hasOwnBar, isNative } from '#pages/model/panes'
-import { usePage } from '#pages/model/parts'
 import { usePane, useStore } from '#pages/model/workspaces'
 import type { PaneGeom } from '#shared/state'
 import { useFloatingWindow } from '../canvas/floating-window.tsx'
@@ -41,7 +40,6 @@ export const ImportedWindow = memo(function ImportedWindow({
   split = false,
   auto = false,
 }: ImportedWindowProps) {
-  const page = usePage()
   const pane = usePane(workspaceId, paneId)
   const workspaceName = useStore(({ workspaces }) => workspaces.find(({ id }) => id === workspaceId)?.name ?? '')
   const root = useStore(({ workspaces }) => workspaces.find(({ id }) => id === workspaceId)?.root ?? '')
@@ -76,7 +74,7 @@ export const ImportedWindow = memo(function ImportedWindow({
 
   const openWorkspace = (): void => useStore.getState().setActiveWorkspace(workspaceId)
   const openLabel = `Открыть воркспейс «${workspaceName}»`
-  const ownBar = hasOwnBar(page, pane)
+  const ownBar = hasOwnBar(pane)
   const stays = ownBar ? 'панель остаётся в воркспейсе' : 'терминал и процесс остаются в воркспейсе'
   const untilUsed = 'Убрать с холста, пока снова не воспользуетесь панелью'
   return (

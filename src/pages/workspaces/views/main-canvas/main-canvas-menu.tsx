@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import { Button, IconButton, ListHeading, type Option, Picker, Popover, Toggle } from '#pages/kit/ui'
-import { offeredKinds, PANE_KINDS } from '#pages/model/panes'
-import { usePage } from '#pages/model/parts'
+import { PANE_KINDS } from '#pages/model/panes'
 import { useStore } from '#pages/model/workspaces'
 import { type AgentKind, AUTO_COUNTS, type LayoutMode } from '#shared/state'
 import { availableWorkspaces } from './items.ts'
@@ -10,6 +9,9 @@ const FORMS: [LayoutMode, string][] = [
   ['split', 'Сплиты'],
   ['canvas', 'Холст'],
 ]
+
+/** A custom pane would need a command first. */
+const KINDS = (Object.keys(PANE_KINDS) as AgentKind[]).filter((kind) => kind !== 'custom')
 
 const NO_WORKSPACE: Option = { value: '', label: 'Сначала создайте воркспейс' }
 
@@ -37,7 +39,6 @@ export function MainCanvasMenu() {
 }
 
 function MenuContent({ onClose }: { onClose(): void }) {
-  const page = usePage()
   const auto = useStore((state) => state.mainCanvasAuto)
   const count = useStore((state) => state.mainCanvasAutoCount)
   const mode = useStore((state) => state.mainCanvasLayoutMode)
@@ -107,7 +108,7 @@ function MenuContent({ onClose }: { onClose(): void }) {
         onChange={setChosen}
       />
       <div className="main-menu-kinds">
-        {offeredKinds(page).map((kind) => (
+        {KINDS.map((kind) => (
           <Button key={kind} kind="quiet" icon={PANE_KINDS[kind].icon} disabled={!target} onClick={() => add(kind)}>
             {PANE_KINDS[kind].label}
           </Button>

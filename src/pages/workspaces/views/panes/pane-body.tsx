@@ -1,8 +1,9 @@
+import type { ComponentType } from 'react'
 import { ErrorBoundary } from '#pages/kit/ui'
-import { kindOf, paneBody } from '#pages/model/panes'
+import { kindOf } from '#pages/model/panes'
 import { type PaneBodyProps, usePage } from '#pages/model/parts'
 import { type BubbleRule, TerminalSlot } from '#pages/terminal'
-import { isTerminalKind } from '#shared/state'
+import { type FixedKind, isTerminalKind } from '#shared/state'
 
 /** How a place takes part in a terminal that it shows. */
 export interface PaneBodyPlace {
@@ -14,7 +15,9 @@ export interface PaneBodyPlace {
 
 export function PaneBody({ priority, bubble, ...props }: PaneBodyProps & PaneBodyPlace) {
   const { pane, root, workspaceId, active, onFocus } = props
-  const Body = paneBody(usePage(), pane.agent)
+  const { paneBodies } = usePage()
+  // A pane that a newer version made may have none here.
+  const Body: ComponentType<PaneBodyProps> | undefined = paneBodies[pane.agent as FixedKind]
   return (
     <div className="pane-body">
       <ErrorBoundary>

@@ -61,7 +61,7 @@ export function PaneCard({
   const status = usePaneStatus(pane.id)
   const touched = useTouchedPane(({ paneId }) => paneId === pane.id)
   const page = usePage()
-  const ownBar = hasOwnBar(page, pane)
+  const ownBar = hasOwnBar(pane)
   const classes = [
     'pane-frame',
     isTerminalKind(pane.agent) && 'holds-terminal',

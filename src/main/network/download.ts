@@ -4,6 +4,7 @@ import { rename, rm } from 'node:fs/promises'
 import { Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { DownloadProgress } from '#shared/shell'
+import { fetchBySystemProxy } from './service-requests.ts'
 
 const PROGRESS_MS = 500
 
@@ -17,7 +18,7 @@ interface Download {
 
 /** Leaves a file at `path` only when all of it arrived and its digest is the expected one. */
 export async function downloadChecked(url: string, path: string, { digest, mismatch, onProgress, signal }: Download) {
-  const response = await fetch(url, { signal })
+  const response = await fetchBySystemProxy(url, { signal })
   if (!response.ok || !response.body) throw new Error(`HTTP ${response.status}`)
   const total = Number(response.headers.get('content-length') ?? 0)
   const started = Date.now()

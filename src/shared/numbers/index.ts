@@ -1,0 +1,1 @@
+export { clamp, twoDigits } from './numbers.ts'

@@ -1,0 +1,1 @@
+export { cut, foldSpaces, searchable } from './texts.ts'

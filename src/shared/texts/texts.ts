@@ -1,0 +1,9 @@
+/** One line, however it was broken and indented. */
+export const foldSpaces = (text: string): string => text.replace(/\s+/g, ' ').trim()
+
+/** A text of at most `most` characters, the last of which says that it was longer. */
+export const cut = (text: string, most: number): string =>
+  text.length <= most ? text : `${text.slice(0, most - 1).toWellFormed()}…`
+
+/** As texts are searched: nobody types "ё" where "е" will do. */
+export const searchable = (text: string): string => text.toLowerCase().replaceAll('ё', 'е')
