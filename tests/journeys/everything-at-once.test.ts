@@ -174,7 +174,7 @@ test('after a crash the next start brings it all back', { timeout: 300_000 }, as
 
   const page = await user.start(adb.env)
   for (const paneId of before.agents) {
-    expect(await statusOf(page, paneId)).toBe('working')
+    await until(`the status of ${paneId}`, async () => (await statusOf(page, paneId)) === 'working')
     await screenShows(page, paneId, WORK)
   }
   await screenShows(page, 'shell', /^said$/m)

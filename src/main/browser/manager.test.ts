@@ -59,6 +59,15 @@ test('the tabs of a page whose title never rests are saved all the same', () => 
   expect(sent('browser:persist')).toHaveLength(1)
 })
 
+test('what has changed just now is saved at the end', () => {
+  const { pane, sent } = browser.show('p', ...sites(1))
+  browser.manager.reports.schedulePersist(pane)
+  browser.manager.reports.persistNow()
+  expect(sent('browser:persist')).toHaveLength(1)
+  vi.runOnlyPendingTimers()
+  expect(sent('browser:persist')).toHaveLength(1)
+})
+
 test('a tab whose address is a whole picture is not saved', () => {
   const { pane, sent } = browser.show('p', ...sites(1))
   browser.manager.tabs.openTab(pane, `data:image/png;base64,${'A'.repeat(200_000)}`)

@@ -57,7 +57,7 @@ const isKept = ({ url, profileId, agent, seenByHuman }: BrowserTabRecord) =>
 
 export function createReports(isLive: (pane: BrowserPaneRecord) => boolean) {
   const statePlanned = new WeakSet<BrowserPaneRecord>()
-  const persists = new WeakMap<BrowserPaneRecord, { timer: NodeJS.Timeout; dueAt: number }>()
+  const persists = new Map<BrowserPaneRecord, { timer: NodeJS.Timeout; dueAt: number }>()
   const persistedKeys = new WeakMap<BrowserPaneRecord, string>()
 
   function sendState(pane: BrowserPaneRecord) {
@@ -77,6 +77,7 @@ export function createReports(isLive: (pane: BrowserPaneRecord) => boolean) {
   }
 
   function persist(pane: BrowserPaneRecord) {
+    clearTimeout(persists.get(pane)?.timer)
     persists.delete(pane)
     const { paneId, owner } = pane
     if (!isLive(pane) || !owner) return
@@ -102,6 +103,11 @@ export function createReports(isLive: (pane: BrowserPaneRecord) => boolean) {
       const dueAt = planned?.dueAt ?? Date.now() + PERSIST_LIMIT_MS
       const wait = Math.min(PERSIST_DEBOUNCE_MS, Math.max(0, dueAt - Date.now()))
       persists.set(pane, { timer: setTimeout(persist, wait, pane).unref(), dueAt })
+    },
+
+    /** For the last moment in which pages can still save them. */
+    persistNow(): void {
+      for (const pane of persists.keys()) persist(pane)
     },
 
     showNotice(pane: BrowserPaneRecord, text: string): void {

@@ -51,11 +51,12 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
   const events = createEvents<BrowserEvents>('browser')
   const callHuman = createHumanCalls(shell)
   let started: Promise<BrowserTabManager> | undefined
+  let running: BrowserTabManager | undefined
   let stateAtStart: LoadedState | undefined
 
   function manager(): Promise<BrowserTabManager> {
-    started ??= import('./start.ts').then(({ startBrowser }) =>
-      startBrowser({
+    started ??= import('./start.ts').then(async ({ startBrowser }) => {
+      running = await startBrowser({
         desktop: shell.ui().desktop,
         settings,
         keychain: stored.keychain,
@@ -63,8 +64,9 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
         hotkeysOf: (window) => hotkeys.get(window),
         callHuman,
         announcePick: (paneId, pick) => shell.broadcast('browser:picked', { paneId, pick }),
-      }),
-    )
+      })
+      return running
+    })
     return started
   }
 
@@ -204,7 +206,10 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
           setTimeout(() => tidyStorages().catch((error) => console.error('[browser]', error)), TRIM_AFTER_MS).unref(),
       },
     ],
-    quit: { saves: [{ name: 'browser', run: () => started?.then((tabs) => tabs.dispose()) }] },
+    quit: {
+      first: [{ name: 'browser-tabs', run: () => running?.reports.persistNow() }],
+      saves: [{ name: 'browser', run: () => started?.then((tabs) => tabs.dispose()) }],
+    },
   } satisfies Subsystem
 
   const agents = async (): Promise<AgentTabs> => (await manager()).agents.forTools
