@@ -89,7 +89,7 @@ await benchmark(async (atEnd) => {
   const saved = `${WORKSPACES} workspaces, ${WORKSPACES * PANES} panes`
   return [
     { what: 'Start to the first painted page', ours: of('painted'), ...peer, aim: atMostTimes(2) },
-    { what: `Start to a usable view, ${saved}`, ours: of('view'), ...peer, aim: atMostTimes(2.5) },
+    { what: `Start to a usable view, ${saved}`, ours: of('view'), ...peer, aim: atMostTimes(2.2) },
     { what: 'Start to the first prompt in it', ours: of('prompt'), ...peer },
   ]
 })

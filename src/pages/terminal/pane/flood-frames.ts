@@ -1,4 +1,5 @@
 import type { Terminal } from '@xterm/xterm'
+import { isGpuMissing } from '../renderer/webgl-controller.ts'
 import { drawingOf } from '../support/widget-inside.ts'
 import type { OutputTurns } from './output-turns.ts'
 
@@ -11,15 +12,17 @@ const FLOOD_CHARACTERS = 65_536
 const FLOOD_FRAME_MS = 66
 /** An echo that meets a frame of another terminal waits for the next one: few frames while the user types. */
 const BESIDE_TYPING_FRAME_MS = 200
+/**
+ * Without a graphics card a frame of a terminal costs what moves above it a frame of its own. Nothing that this
+ * application moves takes longer.
+ */
+const BENEATH_MOTION_FRAME_MS = 1000
 /** As long as one frame and the next may lie apart on a busy page. */
 const MOTION_MS = 100
 
 let motionUntil = 0
 
-/**
- * Something moves above the terminals in this frame. Nine that print would take so much of each frame that it stutters;
- * so they draw seldom, but for the one with the keyboard.
- */
+/** Something moves above the terminals in this frame. Those without the keyboard wait for its end where that helps. */
 export function noteMotionAbove(): void {
   motionUntil = performance.now() + MOTION_MS
 }
@@ -33,11 +36,12 @@ export function spaceFloodFrames(term: Terminal, { progress, besideTyping }: Out
     // What still waits counts too: several floods share the thread, and each gets little parsed for one frame.
     const flooded = progress.written - parsedAtFrame > FLOOD_CHARACTERS
     parsedAtFrame = progress.parsed
-    const yields = performance.now() < motionUntil && document.activeElement !== term.textarea
+    const yields = isGpuMissing() && performance.now() < motionUntil && document.activeElement !== term.textarea
     if (!(flooded || yields) || !drawing) return
     drawing.hold()
     clearTimeout(timer)
-    timer = setTimeout(drawing.release, besideTyping() ? BESIDE_TYPING_FRAME_MS : FLOOD_FRAME_MS)
+    const rest = yields ? BENEATH_MOTION_FRAME_MS : besideTyping() ? BESIDE_TYPING_FRAME_MS : FLOOD_FRAME_MS
+    timer = setTimeout(drawing.release, rest)
   })
   // What the user scrolls or types in the flood shows without the wait.
   for (const type of ['wheel', 'keydown'] as const) {

@@ -4,7 +4,9 @@ import { freeSlot, GL_RELEASE_MS, type GpuSlot, liveSlots } from '../pane/gpu-sl
 import type { WebglController } from '../support/types.ts'
 
 /** The reason is the same for all terminals of a page. */
-let told = false
+let missing = false
+/** Known once a terminal has asked for it. */
+export const isGpuMissing = (): boolean => missing
 
 /** Draws a terminal with the GPU as long as the page has a context to spare for it. */
 export function createWebglController(
@@ -46,8 +48,8 @@ export function createWebglController(
       liveSlots.add(slot)
     } catch (error) {
       failed = true
-      if (!told) console.warn('[terminal] WebGL недоступен, рисуем без него:', (error as Error).message)
-      told = true
+      if (!missing) console.warn('[terminal] WebGL недоступен, рисуем без него:', (error as Error).message)
+      missing = true
     }
   }
 
