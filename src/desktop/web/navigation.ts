@@ -43,6 +43,14 @@ async function historyOf(session: Session) {
   }
 }
 
+type Way = 'back' | 'forward'
+
+function neighboursIn({ entries, currentIndex: at }: Protocol.Page.GetNavigationHistoryResponse) {
+  // The blank page that a view begins with is nowhere to go back to.
+  const back = at === 1 && entries[0]?.url === 'about:blank' ? undefined : entries[at - 1]
+  return { back, forward: entries[at + 1] }
+}
+
 export interface NavigationDeps {
   emit: Events<WebViewEvents>['emit']
   /** What the filter proxy knows of a failed connection. */
@@ -63,10 +71,7 @@ export function followNavigation(
   /** The addresses of the main frame's loads that are under way, by request. */
   const loads = new Map<string, string>()
   let url = ''
-  let neighbours: Record<'back' | 'forward', Protocol.Page.NavigationEntry | undefined> = {
-    back: undefined,
-    forward: undefined,
-  }
+  let neighbours: Partial<Record<Way, Protocol.Page.NavigationEntry>> = {}
   let readPlanned = false
   let underWay = false
   /** Told when its error page has come, which would abort a load that began in answer to it. */
@@ -89,11 +94,7 @@ export function followNavigation(
     void inOrder.run(async () => {
       readPlanned = false
       const history = await historyOf(session)
-      if (!history) return // the next event reads it again
-      const { entries, currentIndex: at } = history
-      // The blank page that a view begins with is nowhere to go back to.
-      const back = at === 1 && entries[0]?.url === 'about:blank' ? undefined : entries[at - 1]
-      neighbours = { back, forward: entries[at + 1] }
+      if (history) neighbours = neighboursIn(history) // else the next event reads it again
     })
   }
 
@@ -181,9 +182,11 @@ export function followNavigation(
     url: () => url,
     /** Another document is being fetched; the page answers nothing until it has come. */
     isUnderWay: () => underWay,
-    can: (way: 'back' | 'forward') => neighbours[way] !== undefined,
-    async go(way: 'back' | 'forward') {
-      const entry = neighbours[way]
+    can: (way: Way) => neighbours[way] !== undefined,
+    async go(way: Way) {
+      // What was read last may be one page old, and would lead past the one before.
+      const history = await historyOf(session)
+      const entry = history && neighboursIn(history)[way]
       if (entry) await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
     },
     load,
