@@ -1,5 +1,5 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { setPriority, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, expect, test, vi } from 'vitest'
 import type { Yelto } from '#bridge'
@@ -17,6 +17,8 @@ mkdirSync(here, { recursive: true })
 for (const folder of ['', 'a', 'a/b', 'a/b/c']) writeFileSync(join(around, folder, 'kept'), 'kept')
 vi.stubEnv('TMPDIR', inside)
 const folderBefore = process.cwd()
+// The calls start hundreds of programs, and other journeys run beside this one.
+setPriority(5)
 
 const journey = createJourney()
 afterEach(() => process.chdir(folderBefore))

@@ -19,6 +19,8 @@ const STILL_MS = 5000
 
 /** A window manager takes its time over a change; the bounds that it reports meanwhile are ignored. */
 const SETTLE_MS = 300
+/** Some window managers refuse a full screen without a word. */
+const FULL_SCREEN_MS = 3000
 const SETTLE_STEP_MS = 20
 
 interface BrowserBounds {
@@ -127,7 +129,11 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
     if (before === next) return
     if (native && next === 'fullscreen') {
       if (before === 'minimized') await setBounds({ windowState: 'normal' })
-      return native.setFullScreen(true)
+      await native.setFullScreen(true)
+      // Looked at before the window manager has told of it, the window would seem to have left it again.
+      for (const end = Date.now() + FULL_SCREEN_MS; !native.isFullScreen() && Date.now() < end; )
+        await sleep(SETTLE_STEP_MS)
+      return
     }
     if (native && before === 'fullscreen') {
       if (next === 'minimized') return setBounds({ windowState: next })
