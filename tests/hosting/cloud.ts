@@ -135,7 +135,9 @@ export async function startCloud(host = '10.77.0.2') {
     if (key) answered.set(key, said)
     if (key && lost > 0) {
       lost--
-      return request.socket.destroy()
+      if (lost % 2) return request.socket.destroy()
+      // The connection may also break within the answer.
+      return response.writeHead(200).write('{', () => request.socket.destroy())
     }
     return say(200, said)
   }

@@ -1,8 +1,8 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { buffer } from 'node:stream/consumers'
+import { buffer, text } from 'node:stream/consumers'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { testKeychain } from '#main/platform/testing'
 import { type HostingServer, hostingAppName, isPaymentPage } from '#shared/hosting'
@@ -10,13 +10,17 @@ import { startCloud } from '../../../tests/hosting/cloud.ts'
 import { createCloud } from './cloud/client.ts'
 import { createMoney } from './cloud/money.ts'
 import { createOverview } from './cloud/overview.ts'
+import { createCloudToken } from './cloud/token.ts'
+import { createJobs } from './jobs.ts'
 import { createLink } from './link.ts'
+import { machineCommand, machineOutcome } from './machine-command.ts'
 import { createOwnServers } from './own-servers.ts'
 import { packProject } from './project/archive.ts'
 import { collectProject } from './project/collect.ts'
 import { parseDotenv } from './project/dotenv.ts'
 import { parseIgnore, skipReason } from './project/ignore.ts'
 import { hostingRequests } from './requests.ts'
+import { HostingService } from './service.ts'
 import { armoured, publicFromPrivate, readOrMakeKey } from './ssh/key.ts'
 import { parseHostReply } from './ssh/reply.ts'
 
@@ -75,8 +79,70 @@ test('a user without sudo is told so, and nothing of a command is lost on the wa
   const link = createLink({ folder, sshBinary, runtime: () => import('./server/index.ts') })
   const server = { id: 'own:1', host: '10.0.0.1', port: 22, user: 'deploy' } as HostingServer
   expect((await link.raw(server, `echo "it's" '$HOME'`)).stdout).toBe("it's $HOME\n")
-  writeFileSync(sshBinary(), '#!/bin/sh\necho "sudo: a password is required" >&2; exit 1\n')
+  const answer = (text: string) => writeFileSync(sshBinary(), `#!/bin/sh\n${text}\n`)
+  answer('echo "sudo: a password is required" >&2; exit 1')
   await expect(link.host(server, ['info'])).rejects.toThrow('Пользователю сервера нужен sudo без пароля')
+  answer('echo "sudo: unable to resolve host vps: Name or service not known" >&2; exit 1')
+  await expect(link.host(server, ['info'])).rejects.toThrow('yelto-host на сервере не ответил')
+  answer('echo "Welcome to vps 12!"; echo 6')
+  expect(await link.installedVersion(server)).toBe(6)
+})
+
+test('a command on the machine itself tells its status, whatever it leaves running', async () => {
+  const command = machineCommand('(sleep 0.2; echo later) & echo now; exit 3', 9)
+  const child = spawn('sh', ['-c', command], { stdio: ['pipe', 'pipe', 'ignore'] })
+  const stdout = await text(child.stdout)
+  child.stdin.end()
+  expect(machineOutcome({ stdout, stderr: '', code: 0 })).toEqual({ output: 'now\nlater\n', exitCode: 3 })
+})
+
+test('a page hears of each line once, however fast a build prints them', () => {
+  vi.useFakeTimers()
+  const told: (string | undefined)[] = []
+  const jobs = createJobs(({ line, state }) => told.push(line ?? state))
+  const job = jobs.start({ kind: 'prepare', serverId: 's' })
+  for (const line of ['a', '\x1b[31mb\r']) jobs.line(job, line)
+  vi.advanceTimersByTime(50)
+  jobs.line(job, 'c')
+  const [listed] = jobs.newest(1)
+  jobs.line(job, 'd')
+  jobs.finish(job)
+  vi.runAllTimers()
+  vi.useRealTimers()
+  expect(told).toEqual(['running', 'a\nb', 'c', 'd', 'done'])
+  expect(listed).toMatchObject({ lines: ['a', 'b', 'c'], state: 'running' })
+})
+
+test('a rented server that has become ready is ready, also when the cloud does not answer just then', async () => {
+  const ssh = join(folder, 'ready-ssh')
+  const info = '{"ready":true,"domain":"10-0-0-1.apps.example","apps":[{"name":"of an earlier script"}]}'
+  writeFileSync(ssh, `#!/bin/sh\ncase "$*" in *VERSION*) echo 6;; *) echo 'YELTO_RESULT ${info}';; esac\n`, {
+    mode: 0o755,
+  })
+  const services = [{ id: '1', hostname: 'vps', ipv4: '10.0.0.1', status: 'active' }]
+  const cloud = vi.fn().mockResolvedValueOnce({ services }).mockRejectedValue(new Error('нет связи'))
+  const states: string[] = []
+  const service: HostingService = new HostingService({
+    folder: join(folder, 'ready'),
+    cloud,
+    paymentHosts: [],
+    addressDomain: 'apps.example',
+    tls: '',
+    mirror: '',
+    sshBinary: () => ssh,
+    runtime: () => import('./server/index.ts'),
+    openProject: () => Promise.reject(new Error('not here')),
+    emit({ state }) {
+      states.push(state)
+      void service.loadOverview(true)
+    },
+    openUrl() {},
+  })
+  expect(await service.prepare('cloud:1')).toMatchObject({
+    runtime: { state: 'ready' },
+    apps: [{ domains: [], addons: [] }],
+  })
+  expect(states).toEqual(['running', 'running', 'done'])
 })
 
 test.each([
@@ -115,12 +181,18 @@ test('variables as a server can take them', () => {
     'KEY="one',
     'two"',
     'C=2',
+    'COLOUR=#fff',
+    'EMPTY= # note',
     'OPEN="never',
     `LONG=${'x'.repeat(32_769)}`,
+    `WIDE=${'ы'.repeat(32_768)}`,
     'C=3',
   ].join('\n')
-  expect(Object.fromEntries(parseDotenv(text, skipped))).toEqual({ A: '1', JSON: '{"a":1}', B: 'x # y', C: '3' })
-  expect(skipped).toEqual(['KEY', 'OPEN', 'LONG'])
+  expect(Object.fromEntries(parseDotenv(text, skipped))).toEqual({
+    ...{ A: '1', JSON: '{"a":1}', B: 'x # y', C: '3' },
+    ...{ COLOUR: '#fff', EMPTY: '' },
+  })
+  expect(skipped).toEqual(['KEY', 'OPEN', 'LONG', 'WIDE'])
 })
 
 const LONG_NAME = `очень/${'длинная папка/'.repeat(9)}имя.txt`
@@ -152,6 +224,8 @@ test.each([true, false])('what leaves the machine (in a repository: %s)', async 
   })
   const archive = join(root, 'out.tgz')
   writeFileSync(archive, await buffer(packProject(bundle)))
+  // One that has become a link since.
+  await expect(buffer(packProject({ root, files: ['link'] }))).rejects.toThrow(`ссылки ведут по кругу: ${root}/link`)
   const unpacked = project({})
   execFileSync('tar', ['xzf', archive, '-C', unpacked])
   const kept = readdirSync(unpacked, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
@@ -183,20 +257,19 @@ afterEach(() => cloud.close())
 function rentWith(account = { email: 'Anna@example.org' }, address = cloud.address) {
   const opened: string[] = []
   const own = mkdtempSync(join(folder, 'cloud-'))
-  const client = createCloud({
-    address,
-    fixedToken: '',
+  const access = {
     prefix: 'ylt_',
     passes: `${cloud.address}/account`,
     folder: own,
     keychain: testKeychain(),
     account: { getAccount: async () => account, readSession: async () => ({ token: 'session', account }) },
-  })
+  }
+  const client = createCloud({ address, fixedToken: '', ...access })
   const overview = createOverview(client.cloud)
   const openUrl = (page: string) => opened.push(page)
   const publicKey = async () => 'ssh-ed25519 AAAA'
   const money = createMoney({ cloud: client.cloud, overview, openUrl, publicKey, paymentHosts: ['pay.example.org'] })
-  return { ...client, overview, money, opened, folder: own }
+  return { ...client, overview, money, opened, folder: own, access }
 }
 
 const order = { planId: 'p1', billingMode: 'monthly', location: 'de', hostname: 'yelto-apps' } as const
@@ -235,6 +308,33 @@ test('a refused token is made anew once, and lies sealed on disk until the sign-
   await forgetToken()
   expect(readdirSync(own)).toEqual([])
   expect(cloud.calls.at(-1)).toMatchObject({ method: 'DELETE' })
+})
+
+test('a token is renewed once, however many requests were refused with it', async () => {
+  const tokens = createCloudToken(rentWith().access)
+  const former = await tokens.current()
+  await tokens.refused(former)
+  const renewed = await tokens.current()
+  await tokens.refused(former)
+  expect([await tokens.current(), renewed === former]).toEqual([renewed, false])
+})
+
+test('without a keyring no token is made, which could not be kept', async () => {
+  const { access } = rentWith()
+  const readSession = vi.fn(access.account.readSession)
+  const keychain = { ...access.keychain, available: () => false }
+  const tokens = createCloudToken({ ...access, keychain, account: { ...access.account, readSession } })
+  await expect(tokens.current()).rejects.toThrow()
+  expect(readSession).not.toHaveBeenCalled()
+})
+
+test('what the cloud said before a change is asked again', async () => {
+  const answers = ['before', 'after']
+  const overview = createOverview(async () => ({ mode: answers.shift() }))
+  const loading = overview.load()
+  overview.drop()
+  await loading
+  expect(overview.value()?.mode).toBe('after')
 })
 
 test('the token is not sent unencrypted to another machine', async () => {

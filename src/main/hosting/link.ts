@@ -11,6 +11,8 @@ const VERSION_COMMAND = 'cat /usr/local/lib/yelto-host/VERSION 2>/dev/null || ec
 const INSTALL_MS = 600_000
 const CHECK_MS = 30_000
 
+/** Many rented servers don't know their own name, of which sudo complains before it does its work. */
+const SUDO_REFUSES = /sudo:(?! unable to resolve host)/
 const NEEDS_ROOT = 'Пользователю сервера нужен sudo без пароля или вход под root'
 
 /** The program that works on servers, as this application carries it. */
@@ -79,14 +81,15 @@ export function createLink({ folder, sshBinary, runtime }: LinkDeps) {
     if (reply) throw new HostError(reply.code, reply.message, reply.log)
     ready.delete(server.id)
     const log = ending(result)
-    if (log.includes('sudo:')) throw new HostError('SUDO', NEEDS_ROOT, log)
+    if (SUDO_REFUSES.test(log)) throw new HostError('SUDO', NEEDS_ROOT, log)
     broken.add(server.id)
     throw new HostError('NO_REPLY', 'yelto-host на сервере не ответил', log)
   }
 
   async function installedVersion(server: HostingServer): Promise<number> {
     const { stdout } = await raw(server, VERSION_COMMAND, { timeoutMs: CHECK_MS })
-    return Number(stdout.trim()) || 0
+    // Before it may stand what the user's shell greets him with.
+    return Number(stdout.trim().split(/\s/).at(-1)) || 0
   }
 
   async function ensureScript(server: HostingServer, line: (text: string) => void = () => {}): Promise<void> {
@@ -98,7 +101,7 @@ export function createLink({ folder, sshBinary, runtime }: LinkDeps) {
       const result = await raw(server, INSTALL_COMMAND, { input, timeoutMs: INSTALL_MS })
       if (!result.stdout.includes('YELTO_INSTALLED')) {
         const log = ending(result)
-        if (log.includes('sudo:')) throw new HostError('SUDO', NEEDS_ROOT, log)
+        if (SUDO_REFUSES.test(log)) throw new HostError('SUDO', NEEDS_ROOT, log)
         throw new HostError('INSTALL_FAILED', 'Не удалось поставить yelto-host', log)
       }
     }

@@ -13,19 +13,23 @@ export const machineCommand = (command: string, seconds: number): string =>
     'run=$!',
     'exec 3<&0',
     '( cat <&3; kill $run ) >/dev/null 2>&1 &',
-    'watch=$!',
+    'guard=$!',
     'wait $run',
-    'status=$?',
-    'kill $watch 2>/dev/null',
-    `printf '\\n${MARK} %s' $status`,
+    // Root's shell may be zsh, which keeps the names `status` and `watch` for itself.
+    'ended=$?',
+    'kill $guard 2>/dev/null',
+    `printf '\\n${MARK} %s\\n' $ended`,
   ].join('\n')
 
 /** Kept open for as long as the command may run. */
 export const openInput = () => new PassThrough()
 
-/** The command's own output and status; no status when the connection's other end did not tell it. */
+/**
+ * The command's own output and status; no status when the connection's other end did not tell it. What the command left
+ * running may have written after that.
+ */
 export function machineOutcome({ stdout, stderr, code }: SshResult): { output: string; exitCode: number } {
-  const at = stdout.lastIndexOf(`\n${MARK} `)
-  if (at < 0) return { output: stdout + stderr, exitCode: code }
-  return { output: stdout.slice(0, at) + stderr, exitCode: Number(stdout.slice(at + MARK.length + 2)) }
+  const [, before, status, after] = new RegExp(`^([^]*)\\n${MARK} (\\d+)\\n([^]*)$`).exec(stdout) ?? []
+  if (before === undefined) return { output: stdout + stderr, exitCode: code }
+  return { output: before + after + stderr, exitCode: Number(status) }
 }

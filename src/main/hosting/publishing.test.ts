@@ -79,7 +79,7 @@ onServer('from a folder to a web address, and back to the version before', async
   const root = project('Мой Сайт 2024', { 'index.html': 'v1', '.env': 'TOKEN=abc\nKEY="a\nb"' })
   progress = []
   const { app, envKeys } = await service.deploy({ serverId: id, root })
-  const lines = progress.flatMap(({ line }) => line ?? [])
+  const lines = progress.flatMap(({ line }) => line?.split('\n') ?? [])
   expect(lines.filter((line) => /^(?:Собираю|Файлов|Ставлю|Отправляю|Проект:|Готово)/.test(line))).toEqual([
     'Собираю файлы проекта...',
     'Файлов: 1, 0.0 МБ',
@@ -106,7 +106,9 @@ onServer('from a folder to a web address, and back to the version before', async
   expect(await service.appEnv(id, app.name, { set: { MORE: '1' } })).toEqual(['MORE', 'TOKEN'])
   const domain = 'xn--e1afmkfd.xn--p1ai'
   expect(await service.appDomain(id, app.name, 'add', 'HTTPS://ПрИмер.РФ/путь')).toMatchObject({ domains: [domain] })
-  await expect(service.appDomain(id, app.name, 'add', '1.2.3.4')).rejects.toThrow()
+  for (const wrong of ['1.2.3.4', '--shop.example']) {
+    await expect(service.appDomain(id, app.name, 'add', wrong)).rejects.toThrow('Некорректный домен')
+  }
   await service.appAction(id, app.name, 'stop')
   expect(await server.get(domain)).toMatchObject({ status: 503, text: 'Приложение остановлено' })
   expect(await service.appAction(id, app.name, 'remove')).toBeNull()

@@ -1,6 +1,6 @@
 import type { Handlers } from '#bridge'
 import type { AppPage } from '#desktop'
-import { number, objectOnly } from '#shared/forms'
+import { number, numberOnly } from '#shared/forms'
 import type {
   DeployRequest,
   EnvChange,
@@ -9,6 +9,7 @@ import type {
   OwnServerInput,
   RentedServerAction,
 } from '#shared/hosting'
+import { isRecord } from '#shared/unknown'
 import type { HostingService } from './service.ts'
 
 /** A text of limited length; anything else stops the request before it does anything. */
@@ -18,9 +19,8 @@ function text(value: unknown, most = 256): string {
 }
 
 function record(value: unknown): Record<string, unknown> {
-  const given = objectOnly(value)
-  if (!given) throw new Error('Некорректные параметры')
-  return given
+  if (!isRecord(value)) throw new Error('Некорректные параметры')
+  return value
 }
 
 const stringMap = (value: unknown): Record<string, string> =>
@@ -61,7 +61,7 @@ export function hostingRequests(service: () => Promise<HostingService>) {
       return (await service()).appAction(...checked)
     },
     async 'hosting:logs'(id, name, lines) {
-      const checked = [text(id, 100), text(name, 64), typeof lines === 'number' ? lines : undefined] as const
+      const checked = [text(id, 100), text(name, 64), numberOnly(lines)] as const
       return (await service()).appLogs(...checked)
     },
     async 'hosting:env'(id, name, change) {

@@ -88,7 +88,11 @@ interface Check {
   apps: HostedApp[]
 }
 
-const appOf = (value: unknown) => value as HostedApp
+/** An app as its server tells it. Earlier scripts did not know all of its lists. */
+function appOf(value: unknown): HostedApp {
+  const app = objectOrEmpty(value)
+  return { ...app, domains: texts(app.domains), addons: texts(app.addons) } as unknown as HostedApp
+}
 
 const isAddon = (kind: unknown): boolean => HOSTED_ADDONS.some((known) => known === kind)
 
@@ -128,10 +132,11 @@ export class HostingService {
 
   async snapshot(force = false): Promise<HostingSnapshot> {
     await this.overview.load(force)
+    const cloud = this.overview.state()
     const [servers, key] = await Promise.all([this.servers(), this.link.ensureKey().catch(() => null)])
     for (const server of servers) this.autoPrepare(server)
     return {
-      cloud: this.overview.state(),
+      cloud,
       servers,
       publicKey: key?.publicKey ?? null,
       sshAvailable: this.deps.sshBinary() !== null,
@@ -220,8 +225,12 @@ export class HostingService {
 
   /** Checks a server. Only an unknown one is an error. */
   async inspect(id: string): Promise<HostingServer> {
-    const server = await this.server(id)
-    if (server.simulated || !server.host) return server
+    await this.check(await this.server(id))
+    return this.server(id)
+  }
+
+  private async check(server: HostingServer): Promise<void> {
+    if (server.simulated || !server.host) return
     try {
       const version = await this.link.installedVersion(server)
       if (version === 0) this.remember(server, { state: 'missing' }, [])
@@ -232,7 +241,6 @@ export class HostingService {
     } catch (error) {
       this.remember(server, unreachable(error))
     }
-    return this.server(id)
   }
 
   /** Makes the server ready for apps; whoever asks while that runs gets its outcome. */
@@ -291,7 +299,7 @@ export class HostingService {
 
   async appLogs(serverId: string, name: string, lines = 200): Promise<string> {
     const server = await this.serverOf(serverId, name)
-    const count = String(Math.min(Math.max(1, Math.floor(lines) || 200), 2_000))
+    const count = String(Math.min(Math.max(1, Math.floor(lines)), 2_000))
     return text(
       objectOrEmpty(await this.link.host(server, ['logs', name, '--lines', count], { timeoutMs: MINUTE })).logs,
     )
@@ -313,7 +321,8 @@ export class HostingService {
 
   async appDomain(serverId: string, name: string, action: 'add' | 'remove', domain: string): Promise<HostedApp> {
     const server = await this.serverOf(serverId, name)
-    const args = ['domain', action, name, domainOf(domain)]
+    // What follows `--` is no option, whatever it begins with.
+    const args = ['domain', action, name, '--', domainOf(domain)]
     return this.noteApp(server, appOf(await this.link.host(server, args, { timeoutMs: 120 * SECOND + LOCK_MS })))
   }
 
@@ -328,7 +337,7 @@ export class HostingService {
     if (addon !== undefined && (!app || !isAddon(addon))) {
       throw new HostError('INVALID_ADDON', 'База: postgres или redis, и нужно имя приложения')
     }
-    const seconds = Math.min(Math.max(1, Math.round(timeoutSec) || 120), 1_800)
+    const seconds = Math.min(Math.max(1, Math.round(timeoutSec)), 1_800)
     if (!app) return this.execOnMachine(server, command, seconds, signal)
     await this.link.ensureScript(server)
     const args = ['exec', '--timeout', String(seconds), '--app', app, ...(addon ? ['--addon', addon] : [])]
@@ -466,7 +475,7 @@ export class HostingService {
     const { tls, mirror } = this.deps
     const args = ['setup', '--domain', domain, ...(tls ? ['--tls', tls] : []), ...(mirror ? ['--mirror', mirror] : [])]
     await this.link.host(server, args, { onLine: line, timeoutMs: 30 * MINUTE + LOCK_MS })
-    await this.inspect(server.id)
+    await this.check(server)
   }
 
   private async runPrepare(serverId: string, by?: string): Promise<HostingServer> {
@@ -479,7 +488,6 @@ export class HostingService {
       await this.ensureRuntime(server, (line) => this.jobs.line(job, line))
       this.jobs.line(job, 'Сервер готов к публикации приложений')
       this.jobs.finish(job)
-      return await this.server(serverId)
     } catch (error) {
       if (isHostFailure(error)) this.remember(server, unreachable(error))
       this.jobs.finish(job, error)
@@ -487,6 +495,8 @@ export class HostingService {
     } finally {
       this.busy.delete(server.id)
     }
+    // The cloud may not answer just now; the server is ready all the same.
+    return this.server(serverId).catch(() => ({ ...server, ...this.checkOf(server.id) }))
   }
 
   private async publish(
@@ -509,7 +519,9 @@ export class HostingService {
       const names = syncEnv === false ? [] : Object.keys(env)
       if (names.length > 0) {
         const args = ['env', name, '--change', '--no-restart']
-        await this.link.host(server, args, { input: JSON.stringify({ set: env }), timeoutMs: 120 * SECOND + LOCK_MS })
+        const input = JSON.stringify({ set: env })
+        // The server tells which of them it keeps as they are.
+        await this.link.host(server, args, { input, onLine: line, timeoutMs: 120 * SECOND + LOCK_MS })
         line(`Переменные из ${envFiles.join(' и ')}: ${names.join(', ')}`)
       }
       if (envSkipped.length > 0) line(`Не перенесены переменные: ${envSkipped.join(', ')}`)
@@ -536,7 +548,8 @@ export class HostingService {
     const timeoutMs = (seconds + 30) * SECOND
     const result = await this.link.raw(server, machineCommand(command, seconds), { input, timeoutMs, signal })
     const { output, exitCode } = machineOutcome(result)
-    const timedOut = exitCode === 124
+    // One that ignores the request to end is killed, and then has another status.
+    const timedOut = exitCode === 124 || (exitCode === 137 && Date.now() - startedAt >= seconds * SECOND)
     return {
       exitCode: timedOut ? null : exitCode,
       timedOut,

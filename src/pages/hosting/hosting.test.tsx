@@ -64,8 +64,8 @@ test.each([
 ])('what a server is called %#', (server, label) => expect(serverStatus(server)[0]).toBe(label))
 
 test('events and snapshots tell one story of a job, in whatever order they come', () => {
-  const heard = withProgress({ j: job }, { ...event, line: 'b' })
-  expect(mergeJobs(heard, [job]).j?.lines).toEqual(['a', 'b'])
+  const heard = withProgress({ j: job }, { ...event, line: 'b\nc' })
+  expect(mergeJobs(heard, [job]).j?.lines).toEqual(['a', 'b', 'c'])
   // The end of a failed job's log comes with the snapshot alone.
   const failed: HostingJob = { ...job, lines: ['z'], state: 'failed', error: 'e' }
   expect(mergeJobs(heard, [failed]).j).toEqual(failed)

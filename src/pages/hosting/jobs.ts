@@ -16,7 +16,7 @@ export function mergeJobs(known: Jobs, listed: readonly HostingJob[]): Jobs {
 
 export function withProgress(known: Jobs, { jobId, line, state, error, result, ...about }: HostingProgress): Jobs {
   const job = known[jobId] ?? { ...about, id: jobId, startedAt: Date.now(), lines: [], state: 'running' }
-  const lines = line === undefined ? job.lines : [...job.lines, line].slice(-MOST_LINES)
+  const lines = line === undefined ? job.lines : [...job.lines, ...line.split('\n')].slice(-MOST_LINES)
   return { ...known, [jobId]: { ...job, lines, state, error: error ?? job.error, result: result ?? job.result } }
 }
 

@@ -23,7 +23,12 @@ export function OwnServerPanel({ publicKey, onAdded }: Props) {
     setSending(true)
     setError('')
     try {
-      const server = await yelto.hostingAddServer?.({ host, name: name || host, user, port: Number(port) || 22 })
+      const server = await yelto.hostingAddServer?.({
+        host,
+        name: (name || host).slice(0, 60),
+        user,
+        port: Number(port) || 22,
+      })
       if (server) onAdded(server)
     } catch (failure) {
       setError(errText(failure))

@@ -135,7 +135,7 @@ export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props)
       </footer>
       {server && isNamed && (
         <p className="ui-hint">
-          Адрес: https://{name}.{server.appsDomain ?? '…'}
+          Адрес: https://{name}.{server.appsDomain || '…'}
         </p>
       )}
       {!sshAvailable && (

@@ -93,7 +93,7 @@ export interface HostingJob {
 export interface HostingProgress
   extends Pick<HostingJob, 'kind' | 'serverId' | 'app' | 'by' | 'state' | 'error' | 'result'> {
   jobId: string
-  /** Only with a new line. */
+  /** Only with new lines; several of them are one text. */
   line?: string
 }
 

@@ -20,12 +20,19 @@ const DESTRUCTIONS: readonly [RegExp, string][] = [
   [/> ?\/dev\/sd|\b(?:chmod|chown) -r\b/, 'массовая смена прав или запись на устройство'],
 ]
 
+const HAS_CODE = 'команда со вложенным или закодированным кодом'
 /** Code within the command that no rule could read. */
 const NESTED = [
   /\$\(|`|\\x[\da-f]{2}|\b(?:base64|eval|xargs)\b/,
   /\b(?:sh|bash|zsh|dash)\s+-[a-z]*c\b|\|\s*(?:sh|bash|zsh|dash)\b/,
   /\b(?:python3?|perl|ruby|node)\s+-[a-z]*[ce]\b/,
 ]
+
+/**
+ * Anything but a plain variable. Where `sh` is bash, these run the code that a variable holds, and one of them can put
+ * it there before: `echo ${x:=\$\(reboot\)}; echo ${x@P}`.
+ */
+const EVALUATED = /\$(?:\[|\{(?!\w+\}))/
 
 type Arguments = readonly string[]
 
@@ -63,7 +70,8 @@ const READONLY_VERBS: Readonly<Record<string, (options: Arguments) => boolean>> 
   hostname: (options) => options.every((option) => /^-[fiIsdA]$/.test(option)),
   ip: (options) => SHOWN_NETWORK.test(options.join(' ')),
   ss: writing(['--kill', '--diag'], /^-[^-]*[KD]/),
-  sort: writing(['--output', '--compress-program'], /^-[^-]*o/),
+  // What it puts into a folder for the meantime is the text that it sorts: in /etc/cron.d that would be run.
+  sort: writing(['--output', '--compress-program', '--temporary-directory'], /^-[^-]*[oT]/),
   // The second name is the file that it writes; "-" is a name too, and after "--" everything is.
   uniq: (options) => {
     const words = plainWords(options) ?? ['--']
@@ -72,14 +80,14 @@ const READONLY_VERBS: Readonly<Record<string, (options: Arguments) => boolean>> 
   journalctl: writing(
     [
       ...['--vacuum-size', '--vacuum-time', '--vacuum-files', '--rotate', '--flush', '--sync', '--setup-keys'],
-      ...['--relinquish-var', '--smart-relinquish-var', '--update-catalog', '--cursor-file', '--machine'],
+      ...['--relinquish-var', '--smart-relinquish-var', '--update-catalog', '--cursor-file', '--machine', '--image'],
     ],
     /^-[^-]*M/,
   ),
   docker: ([command = '']) => /^(?:ps|logs|stats|inspect|images|version|info|top)$/.test(command.toLowerCase()),
   systemctl: ([command = '', ...options]) =>
     /^(?:status|is-active|list-units|show)$/.test(command.toLowerCase()) &&
-    writing(['--host', '--machine'], /^-[^-]*[HM]/)(options),
+    writing(['--host', '--machine', '--image'], /^-[^-]*[HM]/)(options),
 }
 
 function onlyReads(segment: string): boolean {
@@ -98,8 +106,9 @@ export function destructiveCommand(command: string): string | undefined {
 /** Why a command needs the human; `root`: it runs on the machine itself, not in a container. */
 export function execNeedsConfirm(command: string, root: boolean): string | undefined {
   const lower = command.toLowerCase()
-  if (NESTED.some((pattern) => pattern.test(lower))) return 'команда со вложенным или закодированным кодом'
+  if (NESTED.some((pattern) => pattern.test(lower))) return HAS_CODE
   if (!root) return undefined
+  if (EVALUATED.test(command)) return HAS_CODE
   const plain = command.replace(/(?<!\S)2>&1(?![^\s;|&])/g, '').replace(/&&|\|\|/g, ';')
   if (/[&<>\n\r]/.test(plain)) return 'команда под root с перенаправлением или фоновым запуском'
   return plain.split(/[;|]/).every(onlyReads) ? undefined : 'команда под root, которая может что-то менять'

@@ -3,9 +3,10 @@ import { basename, isAbsolute, resolve } from 'node:path'
 import { originOf } from '#main/copies'
 import type { ToolCaller } from '#main/rpc'
 import type { ConsentRequest, ListedPane } from '#main/shell'
-import { numberOnly, objectOnly } from '#shared/forms'
+import { numberOnly } from '#shared/forms'
 import { type EnvChange, type HostingServer, hostingAppName } from '#shared/hosting'
 import { isInside } from '#shared/platform'
+import { isRecord } from '#shared/unknown'
 import type { HostedAddon, HostingService } from '../service.ts'
 import { asText, oneOf, optText, type ToolArguments, waitMs } from './arguments.ts'
 import { destructiveCommand, execNeedsConfirm } from './command-rules.ts'
@@ -177,11 +178,10 @@ const logs: HostingTool = async ({ args, service, target }) => {
 function envChange({ set, unset, ...others }: ToolArguments): EnvChange | undefined {
   const change: EnvChange = {}
   if (set !== undefined) {
-    const given = objectOnly(set)
-    if (!given) throw new Error('set должен быть объектом {"KEY":"value"}')
-    const wrong = Object.keys(given).find((key) => typeof given[key] !== 'string')
+    if (!isRecord(set)) throw new Error('set должен быть объектом {"KEY":"value"}')
+    const wrong = Object.keys(set).find((key) => typeof set[key] !== 'string')
     if (wrong !== undefined) throw new Error(`значение ${wrong} должно быть строкой`)
-    change.set = given as Record<string, string>
+    change.set = set as Record<string, string>
   }
   if (Array.isArray(unset)) change.unset = unset.map((name) => asText({ ...others, unset: name }, 'unset', 128))
   return change.set || change.unset ? change : undefined

@@ -101,7 +101,7 @@ const server: HostingTool = async (call) => {
     case 'start':
     case 'stop':
       await service.serverAction(id, action)
-      return `Сервер «${name}» ${SWITCHES[action]}.`
+      return `Сервер «${name}»: ${SWITCHES[action]}.`
     case 'delete':
     case 'cancel_renewal':
     case 'enable_renewal':
@@ -138,7 +138,7 @@ const plans: HostingTool = async ({ service }) => {
 async function paid({ money }: HostingService, paymentId: string): Promise<void> {
   for (let poll = 0; poll <= PAYMENT_POLLS; poll++) {
     const status = await money.payment(paymentId).then(
-      (payment) => payment.status,
+      (payment) => payment.status || 'pending',
       () => 'pending',
     )
     if (status === 'paid' || status === 'succeeded') return

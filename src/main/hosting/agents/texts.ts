@@ -115,7 +115,7 @@ function runtimeOf({ runtime: { state, memoryMb, diskFreeGb, error } }: HostingS
 export function serverLine(server: HostingServer): string {
   const { name, id, user, host, appsDomain } = server
   const where = `${user}@${host ?? 'адрес ещё не выдан'}`
-  const domain = `Адреса приложений: <имя>.${appsDomain ?? '?'}`
+  const domain = `Адреса приложений: <имя>.${appsDomain || '?'}`
   return `Сервер «${name}» [${id}] ${where} - ${kindOf(server)}${planOf(server)}. Публикация: ${runtimeOf(server)}. ${domain}`
 }
 

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { fetchBySystemProxy } from '#main/network'
 import { objectOrEmpty, textOnly } from '#shared/forms'
 import { isLoopbackEndpoint } from '#shared/harness'
+import { parsedOrNothing } from '#shared/unknown'
 import { CloudError } from '../errors.ts'
 import { type CloudTokenDeps, createCloudToken } from './token.ts'
 
@@ -48,10 +49,10 @@ export function createCloud({ address, fixedToken, ...deps }: CloudDeps) {
     // Without an answer nobody knows whether the request arrived; with its key it can safely go again.
     for (let tries = key ? 2 : 1; tries > 0; tries--) {
       try {
-        return await fetchBySystemProxy(address + path, {
-          ...options,
-          signal: AbortSignal.timeout(key ? IDEMPOTENT_MS : ANSWER_MS),
-        })
+        const signal = AbortSignal.timeout(key ? IDEMPOTENT_MS : ANSWER_MS)
+        const response = await fetchBySystemProxy(address + path, { ...options, signal })
+        // Read here: one that breaks off is no answer either.
+        return { ok: response.ok, status: response.status, said: await response.text() }
       } catch {}
     }
     throw new CloudError('UNAVAILABLE', 'Облако YeltoCode не отвечает. Проверьте интернет.')
@@ -64,17 +65,13 @@ export function createCloud({ address, fixedToken, ...deps }: CloudDeps) {
     const key = request.idempotent === true ? newKey() : request.idempotent
     for (let attempt = 1; ; attempt++) {
       const token = fixedToken || (await tokens.current())
-      const response = await send(path, request, token, key)
-      const answer: unknown = await response.json().catch(() => ({}))
-      if (response.ok) return answer
-      if (response.status === 401 && attempt === 1 && !fixedToken) await tokens.forget()
+      const { ok, status, said } = await send(path, request, token, key)
+      const answer = parsedOrNothing(said)
+      if (ok) return answer
+      if (status === 401 && attempt === 1 && !fixedToken) await tokens.refused(token)
       else {
         const { code, message } = objectOrEmpty(answer)
-        throw new CloudError(
-          textOnly(code) ?? `HTTP_${response.status}`,
-          textOnly(message) ?? 'Облако вернуло ошибку',
-          response.status,
-        )
+        throw new CloudError(textOnly(code) ?? `HTTP_${status}`, textOnly(message) ?? 'Облако вернуло ошибку', status)
       }
     }
   }

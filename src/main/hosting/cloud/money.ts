@@ -43,6 +43,8 @@ export function createMoney({ cloud, overview, publicKey, openUrl, paymentHosts 
 
   function checkoutOf(payment: unknown): HostingCheckout {
     const { id, amount, confirmationUrl, mode } = objectOrEmpty(payment)
+    // Taken for done, it would be a new order the next time.
+    if (!id) throw new CloudError('NO_PAYMENT', 'Облако вернуло ошибку')
     // Nobody is led to another page, neither now nor when he opens it again.
     const page = isPaymentPage(text(confirmationUrl), paymentHosts) ? text(confirmationUrl) : ''
     if (page) openUrl(page)
@@ -92,10 +94,13 @@ export function createMoney({ cloud, overview, publicKey, openUrl, paymentHosts 
         intents.delete(fingerprint)
         return { kind: 'order', serviceId: made.serviceId }
       }
-      intents.delete(fingerprint)
       overview.drop()
-      if (answer.kind === 'order') return { kind: 'order', serviceId: text(objectOrEmpty(answer.service).id) }
-      return checkoutOf(answer.payment)
+      const checkout: HostingCheckout =
+        answer.kind === 'order'
+          ? { kind: 'order', serviceId: text(objectOrEmpty(answer.service).id) }
+          : checkoutOf(answer.payment)
+      intents.delete(fingerprint)
+      return checkout
     },
 
     async topUp(amount: number): Promise<HostingCheckout> {
@@ -104,9 +109,9 @@ export function createMoney({ cloud, overview, publicKey, openUrl, paymentHosts 
       }
       const fingerprint = `topup|${amount}`
       const idempotent = intent(fingerprint).key
-      const answer = await cloud('/v1/payments/intent', { method: 'POST', body: { amount }, idempotent })
+      const checkout = checkoutOf(await cloud('/v1/payments/intent', { method: 'POST', body: { amount }, idempotent }))
       intents.delete(fingerprint)
-      return checkoutOf(answer)
+      return checkout
     },
 
     async payment(id: string): Promise<{ status: string }> {

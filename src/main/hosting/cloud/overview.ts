@@ -60,24 +60,33 @@ function overviewOf(value: unknown): CloudOverview {
 /** What the cloud last said about the user's account and servers. */
 export function createOverview(cloud: Cloud['cloud']) {
   let known: { at: number; value?: CloudOverview; error?: CloudError } | undefined
+  let changes = 0
 
-  const fetchNow = sharedRun(async () => {
+  async function ask(): Promise<{ value: CloudOverview } | { error: CloudError }> {
     try {
-      known = { at: Date.now(), value: overviewOf(await cloud('/v1/desktop/overview')) }
+      return { value: overviewOf(await cloud('/v1/desktop/overview')) }
     } catch (error) {
-      const failure = error instanceof CloudError ? error : new CloudError('UNAVAILABLE', messageOf(error))
-      known = { at: Date.now(), error: failure }
+      return { error: error instanceof CloudError ? error : new CloudError('UNAVAILABLE', messageOf(error)) }
     }
+  }
+
+  const fetchNow = sharedRun(async function latest(): Promise<void> {
+    const before = changes
+    const answer = await ask()
+    // It was on its way during a change, and may tell how things stood before.
+    if (before !== changes) return latest()
+    known = { at: performance.now(), ...answer }
   })
 
   return {
     /** Never fails: `state` tells what went wrong. */
     async load(force = false): Promise<void> {
-      if (force || !known || Date.now() - known.at >= FRESH_MS) await fetchNow()
+      if (force || !known || performance.now() - known.at >= FRESH_MS) await fetchNow()
     },
     value: () => known?.value,
     /** After a change in the cloud. */
     drop() {
+      changes++
       known = undefined
     },
     state(): HostingCloudState {

@@ -49,7 +49,6 @@ export function createCloudToken({ folder, keychain, account, passes, prefix }: 
   }
 
   async function write(token: CloudToken | null) {
-    if (token && !keychain.available()) throw new Error(NO_KEYCHAIN)
     cached = token
     if (!token) return rm(path, { force: true })
     await mkdir(dirname(path), { recursive: true, mode: PRIVATE_FOLDER })
@@ -61,6 +60,8 @@ export function createCloudToken({ folder, keychain, account, passes, prefix }: 
   const ownerNow = async () => (await account.getAccount()).email?.toLowerCase()
 
   const mint = sharedRun(async (): Promise<CloudToken> => {
+    // Asked first: the cloud would make a token at each try, and none could be kept.
+    if (!keychain.available()) throw new Error(NO_KEYCHAIN)
     const session = await account.readSession()
     const owner = text(session?.account.email).toLowerCase()
     const ask = createOstrelRequest({ address: passes, token: () => session?.token })
@@ -85,6 +86,10 @@ export function createCloudToken({ folder, keychain, account, passes, prefix }: 
   return {
     read,
     forget: () => write(null),
+    /** Another request may have had a new one made meanwhile, and that stays. */
+    async refused(token: string): Promise<void> {
+      if ((await read())?.token === token) await write(null)
+    },
     async current(): Promise<string> {
       const owner = await ownerNow()
       if (!owner) throw new CloudError('SIGNED_OUT', 'Войдите в аккаунт YeltoCode, чтобы пользоваться хостингом', 401)

@@ -4,7 +4,7 @@ import { Readable } from 'node:stream'
 import { promisify } from 'node:util'
 import { crc32, deflateRaw, constants as zlib } from 'node:zlib'
 import { Header, Pax } from 'tar'
-import { isMissing } from '#shared/platform'
+import { fileFailure, isMissing } from '#shared/platform'
 
 // Runs in a thread of its own, so it may read at once: with many small files that takes a quarter of the time.
 
@@ -20,7 +20,7 @@ function openFile(path: string): number | undefined {
     return openSync(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0))
   } catch (error) {
     if (isMissing(error)) return undefined
-    throw error
+    throw new Error(`${fileFailure(error)}: ${path}`)
   }
 }
 

@@ -1,7 +1,8 @@
 const LONGEST_NAME = 128
 const LONGEST_VALUE = 32_768
+const LONGEST_LINE_BYTES = 65_535
 
-const ENTRY = /^(?:export\s+)?([A-Za-z_]\w*)\s*=\s*(.*)$/
+const ENTRY = /^(?:export\s+)?([A-Za-z_]\w*)\s*=(.*)$/
 /** The end of a value in each kind of quotes; an escaped double quote is part of it. */
 const CLOSING: Readonly<Record<string, RegExp>> = { '"': /^((?:[^"\\]|\\[\s\S])*)"/, "'": /^([^']*)'/ }
 
@@ -13,8 +14,9 @@ export function parseDotenv(text: string, skipped: string[] = []): Map<string, s
   const found = new Map<string, string>()
   const lines = text.split(/\r?\n/)
   for (let at = 0; at < lines.length; at++) {
-    const [, name, rest = ''] = ENTRY.exec(lines[at]!.trim()) ?? []
+    const [, name, given = ''] = ENTRY.exec(lines[at]!.trim()) ?? []
     if (!name) continue
+    const rest = given.trimStart()
     const quote = CLOSING[rest[0] ?? '']
     let value: string | undefined
     if (quote) {
@@ -24,9 +26,10 @@ export function parseDotenv(text: string, skipped: string[] = []): Map<string, s
       value = quote.exec(joined)?.[1]
       if (value !== undefined) at = end
       if (rest[0] === '"') value = value?.replaceAll('\\n', '\n').replaceAll('\\"', '"')
-    } else value = rest.replace(/(?:^|\s)#.*$/, '').trim()
+    } else value = given.replace(/\s#.*$/, '').trim()
     const fits = value !== undefined && !value.includes('\n') && value.length <= LONGEST_VALUE
-    if (fits && name.length <= LONGEST_NAME) found.set(name, value!)
+    const isShort = name.length <= LONGEST_NAME && Buffer.byteLength(`${name}=${value}`) <= LONGEST_LINE_BYTES
+    if (fits && isShort) found.set(name, value!)
     else skipped.push(name)
   }
   return found

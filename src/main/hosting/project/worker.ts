@@ -1,6 +1,6 @@
 import { Readable } from 'node:stream'
 import { parentPort, workerData } from 'node:worker_threads'
-import { messageOf } from '#shared/unknown'
+import { fileFailure } from '#shared/platform'
 import { packProject } from './archive.ts'
 import { collectProject } from './collect.ts'
 import type { ProjectAnswer, ProjectPlace } from './thread.ts'
@@ -20,5 +20,6 @@ try {
   })
   answer({ summary: { ...bundle, files: bundle.files.length } })
 } catch (error) {
-  answer({ error: messageOf(error) })
+  const { path } = error as NodeJS.ErrnoException
+  answer({ error: fileFailure(error) + (path ? `: ${path}` : '') })
 }

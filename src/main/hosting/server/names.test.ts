@@ -34,6 +34,14 @@ const REFUSED = {
   ],
 }
 
+it.skipIf(!hasPython)('of a log that is too long for an answer comes the end', () => {
+  const app = 'load_app=lambda name: {"kind": "web", "release": "r"}'
+  const log = 'logs_tail=lambda container, lines: "a" * 5_000_000 + "end"'
+  const end = 'cmd_logs(type("", (), {"name": "a", "lines": 1}))["logs"]'
+  const answers = callScript([`globals().update(${app}, ${log})`, `[len(${end}), ${end}[-4:]]`])
+  expect(answers[1]).toEqual([500_000, 'aend'])
+})
+
 it.skipIf(!hasPython)('a name, path, domain, variable or port never becomes more than that', () => {
   const refused = Object.entries(REFUSED).flatMap(([code, calls]) => calls.map((call) => ({ call, code })))
   const answers = callScript([...Object.keys(ACCEPTED), ...refused.map(({ call }) => call)])

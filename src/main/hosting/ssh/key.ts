@@ -1,5 +1,5 @@
 import { generateKeyPairSync, randomBytes } from 'node:crypto'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { readOptional } from '#main/platform'
 import { PRIVATE_FILE, PRIVATE_FOLDER, platform } from '#shared/platform'
@@ -97,7 +97,11 @@ export async function readOrMakeKey(folder: string): Promise<AppKey> {
   }
   const { privateKey, publicKey } = generateEd25519(KEY_COMMENT)
   await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER })
-  await writeFile(key, privateKey, { mode: PRIVATE_FILE, flag: 'wx' })
+  await writeFile(key, privateKey, { mode: PRIVATE_FILE, flag: 'wx' }).catch(async (error) => {
+    // A full disk leaves an empty file, which would stand in the way of every later try.
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') await rm(key, { force: true })
+    throw error
+  })
   await platform.restrictToOwner(key)
   await writeFile(publicFile, `${publicKey}\n`, { mode: 0o644 })
   return { key, publicKey }

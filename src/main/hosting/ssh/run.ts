@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { endWithApplication } from '#main/chats'
 import { settledWithin } from '#shared/async'
-import { platform } from '#shared/platform'
+import { fileFailure, platform } from '#shared/platform'
 import { messageOf } from '#shared/unknown'
 import { SshError, type SshFailure } from '../errors.ts'
 
@@ -140,6 +140,14 @@ function createLines(onLine: (line: string) => void) {
   }
 }
 
+function start(program: string, args: string[]) {
+  try {
+    return spawn(program, args, { detached: !platform.isWindows, windowsHide: true })
+  } catch (error) {
+    throw new SshError('remote', `Не удалось запустить ssh: ${fileFailure(error)}`)
+  }
+}
+
 /** Runs one command on a server. A command that fails there is a result, not an error. */
 export function sshRun(
   target: SshTarget,
@@ -150,10 +158,7 @@ export function sshRun(
   return new Promise((resolve, reject) => {
     if (!isTarget(target)) throw new SshError('network', 'Некорректный адрес сервера')
     if (signal?.aborted) throw new SshError('timeout', 'Операция отменена')
-    const child = spawn(files.binary, sshArgs(target, files, command), {
-      detached: !platform.isWindows,
-      windowsHide: true,
-    })
+    const child = start(files.binary, sshArgs(target, files, command))
     // Nobody would hear how it ends, and a command on the server may take half an hour.
     const release = child.pid === undefined || platform.isWindows ? undefined : endWithApplication(child.pid)
     const output = createTail(LONGEST_OUTPUT)
@@ -177,7 +182,7 @@ export function sshRun(
     signal?.addEventListener('abort', cancel)
 
     // First: without a free file there are no streams to listen to.
-    child.on('error', (error) => give(new SshError('remote', `ssh не запустился: ${error.message}`)))
+    child.on('error', (error) => give(new SshError('remote', `ssh не запустился: ${fileFailure(error)}`)))
     child.stdout.setEncoding('utf8').on('data', (piece: string) => {
       output.add(piece)
       lines?.add(piece)

@@ -9,6 +9,9 @@ from .output import VERSION
 from .proxy import CADDY_NAME
 from .state import CONFIG, check_name, load_app, read_json
 
+# The application reads the end of an answer, and would find no beginning to a longer one.
+LONGEST_LOG = 500_000
+
 
 def memory():
     """In kilobytes."""
@@ -62,4 +65,5 @@ def cmd_logs(args):
     if record["kind"] == "static":
         return {"name": args.name, "logs": "У статического сайта нет журнала процесса"}
     lines = min(max(args.lines, 1), 2000)
-    return {"name": args.name, "logs": logs_tail(container_name(args.name, record["release"]), lines)}
+    logs = logs_tail(container_name(args.name, record["release"]), lines)
+    return {"name": args.name, "logs": logs[-LONGEST_LOG:]}

@@ -15,6 +15,8 @@ from .state import APPS, CONFIG, ROOT, SETUP_LOCK, Lock, read_json, write_json
 DAEMON_CONFIG = "/etc/docker/daemon.json"
 SWAP_FILE = "/swapfile"
 GIB_IN_KB = 1024**2
+# A fresh server holds the package manager's lock for its own updates, often for minutes.
+WAIT_FOR_LOCK = ["-o", "DPkg::Lock::Timeout=300"]
 
 
 def system_family():
@@ -28,7 +30,7 @@ def system_family():
 
 def apt(*command):
     return subprocess.run(
-        ["apt-get", *command],
+        ["apt-get", *WAIT_FOR_LOCK, *command],
         stdin=subprocess.DEVNULL,
         stdout=subprocess.PIPE,
         stderr=subprocess.PIPE,
@@ -47,7 +49,6 @@ def ensure_docker():
     if not re.search("debian|ubuntu", system_family()):
         raise Failure("UNSUPPORTED_OS", "Нужен Ubuntu или Debian: на этом сервере не получится поставить Docker")
     say("Ставлю Docker...")
-    # A fresh server often holds the package manager's lock for its own updates.
     for attempt in range(3):
         if attempt:
             time.sleep(20)
