@@ -93,6 +93,11 @@ export function createLiveScreen(driver: PhoneDriver, onAbandoned: () => void) {
       })
       .catch((error) => console.error('[phone] нет картинки с телефона:', error))
 
+  function awaitSomebody() {
+    clearTimeout(abandoned)
+    if (subscribers.size === 0) abandoned = setTimeout(onAbandoned, ABANDONED_MS).unref()
+  }
+
   function subscribe(onFrame: OnFrame, pane = true): () => void {
     const subscriber = { onFrame, pane }
     subscribers.add(subscriber)
@@ -100,7 +105,7 @@ export function createLiveScreen(driver: PhoneDriver, onAbandoned: () => void) {
     void adjust('came')
     return () => {
       if (!subscribers.delete(subscriber)) return
-      if (subscribers.size === 0) abandoned = setTimeout(onAbandoned, ABANDONED_MS).unref()
+      awaitSomebody()
       void adjust('left')
     }
   }
@@ -109,7 +114,10 @@ export function createLiveScreen(driver: PhoneDriver, onAbandoned: () => void) {
     subscribe,
     stop,
     /** The phone has connected: for those who watch the stream begins anew. */
-    restart: () => void adjust('connected'),
+    restart() {
+      awaitSomebody()
+      void adjust('connected')
+    },
 
     /** Keeps the stream up for an agent; called at each of its commands. */
     watchForAgent() {

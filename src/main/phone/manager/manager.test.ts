@@ -238,6 +238,44 @@ test('whoever connects again right after cancelling gets a new connection', asyn
   expect(phone('ip')?.state).toBe('ready')
 })
 
+test('whoever cancels once more while the new connection waits for the old one stays disconnected', async () => {
+  listed = [{ udid: 'ip', link: 'usb' }]
+  await manager.scan()
+  const iphone = iphones.get('ip')!
+  iphone.connecting = () => new Promise((_, reject) => setTimeout(reject, 2000, new Error('подключение отменено')))
+  const first = manager.connect('ip').catch(() => 'cancelled')
+  await manager.disconnect('ip')
+  iphone.connecting = async () => {}
+  const second = manager.connect('ip').catch(() => 'cancelled')
+  await manager.disconnect('ip')
+  await pass(2000)
+  expect(await Promise.all([first, second])).toEqual(['cancelled', 'cancelled'])
+  expect(phone('ip')?.state).toBe('off')
+})
+
+test('whoever lets go of a phone during its switch to wireless use gets neither an error nor a connection', async () => {
+  listed = [{ udid: 'ip', link: 'usb' }]
+  rows = [row('usb1')]
+  await manager.scan()
+  const [iphone, android] = [iphones.get('ip')!, drivers.get('R58')!]
+  iphone.enableWireless = () => new Promise((_, reject) => setTimeout(reject, 1000, new Error('подключение отменено')))
+  android.enableWireless = async () => {
+    android.drop()
+    await new Promise((resolve) => setTimeout(resolve, 1500))
+    return 'готово'
+  }
+  const switched = Promise.all([
+    manager.enableWireless('ip').catch(() => 'отменено'),
+    manager.connect('R58').then(() => manager.enableWireless('R58')),
+  ])
+  await pass(100)
+  await Promise.all([manager.disconnect('ip'), manager.disconnect('R58')])
+  await pass(2000)
+  expect(await switched).toEqual(['отменено', 'готово'])
+  for (const id of ['ip', 'R58']) expect([phone(id)?.state, phone(id)?.error]).toEqual(['off', undefined])
+  expect(android.ready()).toBe(false)
+})
+
 test('an Android phone that nobody looks at may sleep, and is connected for whoever comes back', async () => {
   rows = [row('usb1')]
   manager.watch(true)
@@ -258,6 +296,17 @@ test('an Android phone that nobody looks at may sleep, and is connected for whoe
   manager.watch(true)
   await pass(10)
   expect(phone('R58')?.state).toBe('ready')
+})
+
+test('a phone may sleep also while somebody looks at another one', async () => {
+  rows = [row('usb1')]
+  manager.watch(true)
+  await pass(10)
+  await manager.connect('R58')
+  await pass(299_000)
+  expect(phone('R58')?.state).toBe('ready')
+  await pass(10_000)
+  expect(phone('R58')?.state).toBe('off')
 })
 
 test('an iPhone that is set up for wireless use shows how far it is, and why it failed', async () => {

@@ -71,8 +71,8 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
    * Empty until the first connection.
    */
   const wanted = new Map<string, string>()
-  /** The user has let go of them: nothing connects them again but a request. */
-  const released = new Set<string>()
+  /** The user has let go of them, and when he did it last: nothing connects them again but a request. */
+  const released = new Map<string, symbol>()
   const humans = createHumanRequests((request) => events.emit('human', request))
   let notes: string[] = []
   let download: PhoneState['download'] = null
@@ -160,8 +160,10 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
   /** An Android phone's screen stays awake as long as it is connected. Whoever comes back gets it connected anew. */
   async function letGo(entry: PhoneEntry) {
     if (entry.driver.os !== 'android' || !entry.driver.ready() || isBusy(entry)) return
+    // Whoever looks at phones now looks at another one: the next scan must not connect this one again.
+    if (watched()) wanted.delete(entry.id)
     // Nobody misses it, should its cable be pulled from now on.
-    wanted.set(entry.id, '')
+    else wanted.set(entry.id, '')
     await entry.driver.disconnect().catch((error) => console.error('[phone] отключение:', error))
     entry.state = 'off'
     changed()
@@ -222,9 +224,29 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
     const entry = existing(id)
     entry.failures = 0
     // A connection that the user has cancelled takes a moment to end, and only fails whoever joins it.
-    if (released.has(id)) await entry.connecting?.catch(() => {})
+    const before = released.get(id)
+    if (before) await entry.connecting?.catch(() => {})
+    const now = released.get(id)
+    // He has cancelled this one too.
+    if (now && now !== before) throw new PhoneError('cancelled', 'подключение отменено')
     released.delete(id)
     return connectEntry(entry, prefer)
+  }
+
+  async function disconnect(id: string): Promise<void> {
+    const entry = phones.get(id)
+    wanted.delete(id)
+    if (!entry) return
+    released.set(id, Symbol())
+    entry.live.stop()
+    const { driver } = entry
+    if (driver.os === 'ios' && driver.ready() && driver.wirelessInfo().ready) {
+      // Nobody on its network is asked for a password, and only a cable can start it again anyway.
+      prefs.set('ios', id, { ...prefs.of('ios', id), wireless: false })
+    }
+    await driver.disconnect()
+    entry.state = 'off'
+    changed()
   }
 
   /** What comes of it stands in the phone's state. */
@@ -333,6 +355,7 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
     scan,
     ensureReady,
     connect,
+    disconnect,
     pick: (id?: string): string => pick(id).id,
     driver: (id: string): PhoneDriver => existing(id).driver,
 
@@ -350,22 +373,6 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
       void scan()
     },
 
-    async disconnect(id: string) {
-      const entry = phones.get(id)
-      wanted.delete(id)
-      if (!entry) return
-      released.add(id)
-      entry.live.stop()
-      const { driver } = entry
-      if (driver.os === 'ios' && driver.ready() && driver.wirelessInfo().ready) {
-        // Nobody on its network is asked for a password, and only a cable can start it again anyway.
-        prefs.set('ios', id, { ...prefs.of('ios', id), wireless: false })
-      }
-      await driver.disconnect()
-      entry.state = 'off'
-      changed()
-    },
-
     async enableWireless(id: string): Promise<string> {
       const entry = existing(id)
       const { driver } = entry
@@ -374,20 +381,28 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
       if (isIphone) showConnecting(entry)
       else await ensureReady(id)
       entry.switching++
+      released.delete(id)
       let message: string
       try {
         message = await driver.enableWireless()
       } catch (error) {
+        if (released.has(id)) entry.state = 'off'
         // It may have refused before anything was changed.
-        if (isIphone && driver.ready()) showReady(entry)
+        else if (isIphone && driver.ready()) showReady(entry)
         else if (isIphone) showFailure(entry, error)
         throw error
       } finally {
         entry.switching--
         changed()
       }
+      if (released.has(id)) {
+        await disconnect(id)
+        return message
+      }
       const link = driver.link()
       if (!link || entry.state !== 'ready') await connect(id, link ?? undefined).catch(() => {})
+      // Somebody may have found it ready and asked for its picture in the middle of the switch.
+      else entry.live.restart()
       return message
     },
 
@@ -433,6 +448,8 @@ export function createPhoneManager({ prefs, adb, usbmux, createAndroid, createIp
 
     /** iPhones stay as they are: what runs on them needs a cable to start again. */
     async dispose() {
+      // A scan that is under way would connect them again.
+      watchers = 0
       clearInterval(scanTimer)
       clearTimeout(stateTimer)
       const ends = [...phones.values()].map(async ({ driver, live }) => {

@@ -150,4 +150,22 @@ describe('the keyboard', () => {
     await vi.runAllTimersAsync()
     expect(sent).toEqual(expected)
   })
+
+  test('what is typed while the clipboard is read comes after the text', async () => {
+    const texts = ['один', 'два']
+    const typing = createTyping(send, () => new Promise((resolve) => setTimeout(resolve, 200, texts.shift())))
+    for (const name of ['a', 'v', 'b', 'Enter', 'v', 'c']) typing.take(key(name, { ctrlKey: name === 'v' }))
+    await vi.runAllTimersAsync()
+    expect(sent.map((event) => (event.t === 'text' ? event.text : event.t))).toEqual([
+      ...['a', 'один', 'b', 'key', 'два', 'c'],
+    ])
+  })
+
+  test('keys wait no longer than two seconds for a clipboard that nobody hands out', async () => {
+    const typing = createTyping(send, () => new Promise(() => {}))
+    typing.take(key('v', { ctrlKey: true }))
+    typing.take(key('Enter'))
+    await vi.advanceTimersByTimeAsync(2000)
+    expect(sent).toEqual([{ t: 'key', key: 'enter' }])
+  })
 })

@@ -1,7 +1,10 @@
+import { withDeadline } from '#shared/async'
 import type { PhoneInputEvent, PhoneKey } from '#shared/phone'
 
 /** Letters of this time travel as one text. */
 const BURST_MS = 70
+/** Whoever owns the clipboard may never hand it out, and keys wait for it. */
+const CLIPBOARD_MS = 2000
 
 const KEYS: Readonly<Record<string, PhoneKey>> = {
   Enter: 'enter',
@@ -24,6 +27,8 @@ const isPaste = ({ key, code, ctrlKey, metaKey, altKey }: Pressed) =>
 export function createTyping(send: (event: PhoneInputEvent) => void, readClipboard: () => Promise<string>) {
   let text = ''
   let timer: ReturnType<typeof setTimeout> | undefined
+  /** What is typed while the clipboard is read: an Enter that overtook the text would send an empty message. */
+  let later: (() => void)[] | undefined
 
   function flush() {
     clearTimeout(timer)
@@ -31,15 +36,31 @@ export function createTyping(send: (event: PhoneInputEvent) => void, readClipboa
     if (text) send({ t: 'text', text })
     text = ''
   }
-  function press(key: PhoneKey) {
-    flush()
-    send({ t: 'key', key })
-  }
+  const inTurn = (act: () => void) => (later ? void later.push(act) : act())
+  const press = (key: PhoneKey) =>
+    inTurn(() => {
+      flush()
+      send({ t: 'key', key })
+    })
+  const type = (letter: string) =>
+    inTurn(() => {
+      text += letter
+      timer ??= setTimeout(flush, BURST_MS)
+    })
+
   async function paste() {
-    const pasted = await readClipboard()
-    if (!pasted) return
-    flush()
-    send({ t: 'text', text: pasted })
+    later = []
+    // A clipboard that nobody hands out has nothing to paste.
+    const pasted = await withDeadline(readClipboard(), CLIPBOARD_MS, () => '').catch((error) =>
+      console.error('[phone] буфер обмена не читается:', error),
+    )
+    if (pasted) {
+      flush()
+      send({ t: 'text', text: pasted })
+    }
+    const waiting = later
+    later = undefined
+    for (const act of waiting) inTurn(act)
   }
 
   return {
@@ -47,17 +68,14 @@ export function createTyping(send: (event: PhoneInputEvent) => void, readClipboa
     /** False for a key that isn't for the phone. */
     take(event: Pressed): boolean {
       if (isPaste(event)) {
-        // A clipboard that nobody hands out has nothing to paste.
-        void paste().catch((error) => console.error('[phone] буфер обмена не читается:', error))
+        inTurn(() => void paste())
         return true
       }
       if (event.ctrlKey || event.metaKey || event.altKey) return false
       const key = Object.hasOwn(KEYS, event.key) ? KEYS[event.key] : undefined
       if (key) press(key)
-      else if (event.key.length === 1) {
-        text += event.key
-        timer ??= setTimeout(flush, BURST_MS)
-      } else return false
+      else if (event.key.length === 1) type(event.key)
+      else return false
       return true
     },
   }

@@ -89,4 +89,6 @@ test.each([
     () => {},
   )
   expect(() => reader.push(bytes)).toThrow('телефон прислал повреждённое видео')
+  // What has arrived before anybody could close the connection; the reader once searched it for ever.
+  reader.push(bytes)
 })

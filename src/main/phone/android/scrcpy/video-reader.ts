@@ -43,7 +43,8 @@ export class VideoReader {
     while (bytes.length >= this.needed) {
       const part = bytes.subarray(0, this.needed)
       bytes = bytes.subarray(this.needed)
-      this.needed = this.parts.next(part).value ?? 0
+      // After damage there is no next part, and pieces that arrived before it was noticed still come.
+      this.needed = this.parts.next(part).value ?? Number.POSITIVE_INFINITY
     }
     this.pieces = [bytes]
     this.held = bytes.length
