@@ -22,6 +22,8 @@ interface Client {
   profile: string
   /** The client asked to shut down, so its disconnect is expected. */
   leaving: boolean
+  /** Bytes of answers on their way. A list of many panes is longer than `MAX_CLIENT_QUEUE`, and was asked for. */
+  answering: number
 }
 
 type Message = Record<string, unknown>
@@ -75,7 +77,7 @@ export class TerminalDaemon {
     if (hello.op !== 'hello' || !known) return undefined
 
     const profile = profileOf(hello) ?? DEFAULT_PROFILE
-    const client: Client = { socket, profile, leaving: false }
+    const client: Client = { socket, profile, leaving: false, answering: 0 }
     this.clients.add(client)
     this.active()
     // Resumes the output that the profile's previous connection had paused.
@@ -172,9 +174,9 @@ export class TerminalDaemon {
   private broadcast(profile: string, event: DaemonEvent): boolean {
     let frame: Buffer | undefined
     let taken = true
-    for (const { socket, profile: served } of this.clients) {
+    for (const { socket, profile: served, answering } of this.clients) {
       if (served !== profile || socket.destroyed) continue
-      if (socket.writableLength > MAX_CLIENT_QUEUE) {
+      if (socket.writableLength - answering > MAX_CLIENT_QUEUE) {
         this.host.log('client queue overflow: dropping socket')
         socket.destroy()
         continue
@@ -186,8 +188,13 @@ export class TerminalDaemon {
     return taken
   }
 
-  private reply({ socket }: Client, reply: DaemonReply): void {
-    if (!socket.destroyed) socket.write(encodeFrame(reply))
+  private reply(client: Client, reply: DaemonReply): void {
+    if (client.socket.destroyed) return
+    const frame = Buffer.from(encodeFrame(reply))
+    client.answering += frame.length
+    client.socket.write(frame, () => {
+      client.answering -= frame.length
+    })
   }
 
   private async shutdown(client: Client, profile: string | undefined, id: number | undefined): Promise<void> {

@@ -9,13 +9,23 @@ const PASTE_ENTER_DELAY_MS = 120
 
 const needsPasteFrame = (text: string): boolean => text.length > MAX_TYPED || /[\r\n]/.test(text)
 
-/** Frames a text as one paste. Outside text must not end the paste early: what follows would be run. */
-function wrapBracketedPaste(text: string): string {
-  let body = text
-  // taking a marker out can join its neighbours to a new one
-  while (body.includes(PASTE_END)) body = body.replaceAll(PASTE_END, '')
-  return PASTE_START + body + PASTE_END
+/**
+ * Taking a marker out can join its neighbours to a new one. A text that is made for that may hide thousands of them in
+ * one another, so it is gone through once, letter by letter.
+ */
+function withoutPasteEnds(text: string): string {
+  const plain = text.replaceAll(PASTE_END, '')
+  if (!plain.includes(PASTE_END)) return plain
+  const kept: string[] = []
+  for (const letter of plain) {
+    kept.push(letter)
+    if (letter === '~' && kept.slice(-PASTE_END.length).join('') === PASTE_END) kept.length -= PASTE_END.length
+  }
+  return kept.join('')
 }
+
+/** Frames a text as one paste. Outside text must not end the paste early: what follows would be run. */
+const wrapBracketedPaste = (text: string): string => PASTE_START + withoutPasteEnds(text) + PASTE_END
 
 /** Types texts of the application into one program. */
 export class TextTyper {

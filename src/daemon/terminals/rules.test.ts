@@ -84,6 +84,13 @@ describe('a text with Enter', () => {
     vi.advanceTimersByTime(1)
     expect(written).toEqual([atOnce, ...later])
   })
+
+  it('is pasted at once also when end markers are hidden in one another by the thousand', () => {
+    const written: string[] = []
+    const hidden = '\x1b[20'.repeat(50_000) + '1~'.repeat(50_000)
+    new TextTyper((data) => written.push(data)).send(`a${hidden}b\n`, false)
+    expect(written).toEqual(['\x1b[200~ab\n\x1b[201~'])
+  })
 })
 
 it('keeps the latest output from the start of a line on, whatever the pieces', () => {

@@ -25,6 +25,8 @@ export interface PaneSleeperDeps {
   sleepsShown(): boolean
   panes(): PaneFacts[]
   processTable(): Promise<ProcessRow[] | null>
+  /** The pane's process holds something of the user's that would end with it. */
+  holdsUnsaved(paneId: string): boolean
   /** Saves the pane and ends its process, unless `undisturbed` has become false. */
   sleep(paneId: string, undisturbed: () => boolean): Promise<void>
   log(text: string): void
@@ -113,7 +115,8 @@ export class PaneSleeper {
       for (const paneId of due) {
         if (!this.due().includes(paneId)) continue
         const session = this.deps.panes().find((pane) => pane.paneId === paneId)?.sessionId
-        if (!childFree(table, paneId, session)) this.seenAt.set(paneId, this.deps.now())
+        const needed = !childFree(table, paneId, session) || this.deps.holdsUnsaved(paneId)
+        if (needed) this.seenAt.set(paneId, this.deps.now())
         else if (await this.putToSleep(paneId)) slept.push(paneId)
       }
       return slept

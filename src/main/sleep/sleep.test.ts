@@ -15,13 +15,24 @@ let settings: ReturnType<typeof testSettings>
 let page: TestPage
 let terminals: TestTerminals
 let sleeping: Sleep
+let draft: boolean
+let hook: (post: { paneId: string; event: string; transcriptPath: string }) => void
 
 const createSleeper = (over = terminals) =>
   createSleep({
     settings,
     shell: { broadcast: (channel, payload) => page.page.send(channel, payload), inPage: async () => start() },
     terminals: over,
-    harness: { on: () => () => {}, statusOf: () => 'idle', sessionOf: () => undefined, willContinue: () => false },
+    harness: {
+      on(_event, listener) {
+        hook = listener as unknown as typeof hook
+        return () => {}
+      },
+      statusOf: () => 'idle',
+      sessionOf: () => undefined,
+      willContinue: () => false,
+      prompts: { hasDraft: () => draft },
+    },
     limitFallback: { isWaiting: () => false },
     continuation: { isRunning: () => false },
   })
@@ -51,6 +62,7 @@ beforeAll(() => {
 })
 beforeEach(() => {
   page = new TestPage()
+  draft = false
   settings = testSettings({ agentStatusHooks: true, paneSleepMin: 0.001, paneSleepVisible: true })
   terminals = createTestTerminals([page])
   sleeping = createSleeper()
@@ -111,6 +123,20 @@ test('an agent with a job in the background stays awake', async () => {
   expect(alive()).toBe(true)
 })
 
+test.each([
+  ['a prompt that was not sent', () => (draft = true)],
+  [
+    'a conversation that Claude Code does not save',
+    () => hook({ paneId: PANE, event: 'Stop', transcriptPath: join(folder, 'none.jsonl') }),
+  ],
+])('%s keeps an idle agent awake', async (_what, hold) => {
+  start()
+  await shows('hello')
+  hold()
+  expect(await idle()).toEqual([])
+  expect(alive()).toBe(true)
+})
+
 test('what is submitted while the pane is falling asleep keeps it awake', async () => {
   start()
   await shows('hello')
@@ -158,6 +184,7 @@ test.each([
     sleepsShown: () => sleepsShown,
     panes: () => [{ ...resting, ...facts }],
     processTable: async () => [],
+    holdsUnsaved: () => false,
     sleep: async () => {},
     log() {},
   })

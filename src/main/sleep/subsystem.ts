@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Continuation } from '#main/continuation'
 import type { Harness } from '#main/harness'
@@ -20,7 +21,9 @@ export interface SleepDeps {
   settings: Settings
   shell: Pick<Shell, 'broadcast' | 'inPage'>
   terminals: Terminals
-  harness: Pick<Harness, 'on' | 'statusOf' | 'sessionOf' | 'willContinue'>
+  harness: Pick<Harness, 'on' | 'statusOf' | 'sessionOf' | 'willContinue'> & {
+    prompts: Pick<Harness['prompts'], 'hasDraft'>
+  }
   limitFallback: Pick<LimitFallback, 'isWaiting'>
   continuation: Pick<Continuation, 'isRunning'>
 }
@@ -36,6 +39,8 @@ export function createSleep({ settings, shell, terminals, harness, limitFallback
   const file = yeltoPath('asleep-panes.json')
   /** panes from which hooks of Claude Code report */
   const hooked = new Set<string>()
+  /** by pane: where Claude Code says that it keeps the conversation; it may be set to keep none */
+  const transcripts = new Map<string, string>()
   /** panes that fell asleep and whose processes have not ended yet */
   const ending = new Set<string>()
 
@@ -68,7 +73,7 @@ export function createSleep({ settings, shell, terminals, harness, limitFallback
   }
 
   const sleeper = new PaneSleeper({
-    now: Date.now,
+    now: () => performance.now(),
     idleMs() {
       const { agentStatusHooks, paneSleepMin } = settings.current()
       return agentStatusHooks ? paneSleepMin * MINUTE : 0
@@ -85,6 +90,10 @@ export function createSleep({ settings, shell, terminals, harness, limitFallback
         hooked: hooked.has(paneId),
       })),
     processTable: () => platform.processTable(),
+    holdsUnsaved(paneId) {
+      const transcript = transcripts.get(paneId)
+      return harness.prompts.hasDraft(paneId) || (transcript !== undefined && !existsSync(transcript))
+    },
     sleep,
     log: (msg) => void appendTermDebug({ ev: 'pane-sleep-error', msg }),
   })
@@ -99,10 +108,17 @@ export function createSleep({ settings, shell, terminals, harness, limitFallback
   const programEnded = (paneId: string) => {
     ending.delete(paneId)
     hooked.delete(paneId)
+    transcripts.delete(paneId)
   }
 
-  harness.on('claudeHook', ({ paneId }) => hooked.add(paneId))
+  harness.on('claudeHook', ({ paneId, event, source, transcriptPath }) => {
+    hooked.add(paneId)
+    // Before its first answer a conversation has no file, and nothing to lose.
+    if (event === 'Stop' && transcriptPath) transcripts.set(paneId, transcriptPath)
+    else if (event === 'SessionStart' && source !== 'compact') transcripts.delete(paneId)
+  })
   terminals.on('launching', wake)
+  terminals.on('removed', wake)
   terminals.on('input', (paneId, _data, typesText) => typesText && sleeper.touch(paneId))
   terminals.on('suspended', programEnded)
   terminals.on('exited', ({ paneId }) => {

@@ -9,7 +9,8 @@ export interface AdoptedOutput {
   savedTo?: number
 }
 
-const FULL_SCREEN = /\x1b\[\?(?:\d+;)*(?:1049|1047|47)(?:;\d+)*([hl])/g
+/** Terminals read no more than 32 numbers of a sequence. */
+const FULL_SCREEN = /\x1b\[\?(?:\d+;){0,31}(?:1049|1047|47)(?:;\d+)*([hl])/g
 
 /**
  * The output that must follow the saved history. `modes` are those at the end of the buffer. Histories hold no

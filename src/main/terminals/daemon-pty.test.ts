@@ -115,6 +115,21 @@ describe('a pane in the daemon', () => {
     expect(numbers.filter((number, i) => number !== numbers[0]! + i)).toEqual([])
   })
 
+  it('is adopted among many whose output is long, though one of them prints all the time', async () => {
+    const before = await connected()
+    // Six bytes each on the way: the list is longer than what a client may leave unread.
+    const escapes = `head -c 300000 /dev/zero | tr '\\0' '\\033'; echo done; sleep 60`
+    const paneIds = Array.from({ length: 12 }, (_, i) => `t${i}`)
+    for (const paneId of paneIds) before.spawn(shellPane(paneId, escapes), noExtras)
+    before.spawn(shellPane('busy', 'while :; do echo .; done'), noExtras)
+    await until(() => paneIds.every((paneId) => panes.text(paneId).endsWith('done\r\n')))
+    before.detach()
+
+    const daemon = await connected()
+    expect(daemon.adopted).toEqual([...paneIds, 'busy'])
+    expect(daemonLog()).not.toContain('overflow')
+  })
+
   it('is taken over at the start of the application when the saved state holds it, else closed', async () => {
     const before = await connected()
     for (const paneId of ['kept', 'stranger']) before.spawn(shellPane(paneId, 'echo up; sleep 60'), noExtras)
@@ -288,6 +303,7 @@ describe('a pane in the daemon', () => {
     daemon.kill('t1')
     daemon.kill('t1')
     expect(daemon.has('t1')).toBe(true)
+    expect(daemon.sendText('t1', 'lost', true)).toBe(false)
     await until(() => panes.endOf('t1'))
     expect(panes.ends).toHaveLength(1)
     expect(panes.text('t1')).toBe('mine\r\n')

@@ -68,6 +68,8 @@ export class DaemonPty implements PtyBackend {
   private readonly pendingSpawns = new Map<string, PtySpawnSpec>()
   /** Panes closed while the daemon was away: their programs must not run on unseen. */
   private readonly unsentKills = new Set<string>()
+  /** Panes whose last program was told to end: what is typed now would be lost with it. */
+  private readonly killed = new Set<string>()
 
   /** 0 and 1 belong to the hello and the question for foreign sessions */
   private lastRequestId = 1
@@ -145,6 +147,7 @@ export class DaemonPty implements PtyBackend {
     if (this.closed || this.known.has(paneId)) return
     const spec = this.deps.buildSpawnSpec(options, this.deps.getSettings(), extras)
     this.known.add(paneId)
+    this.killed.delete(paneId)
     this.buffers.set(paneId, new ReplayBuffer(MAX_BUFFER))
     if (!this.reconnecting && this.send({ op: 'spawn', spec })) return
     this.pendingSpawns.set(paneId, spec)
@@ -162,7 +165,7 @@ export class DaemonPty implements PtyBackend {
   }
 
   sendText(paneId: string, text: string, enter: boolean): boolean {
-    if (!this.known.has(paneId) || this.pendingSpawns.has(paneId)) return false
+    if (!this.known.has(paneId) || this.pendingSpawns.has(paneId) || this.killed.has(paneId)) return false
     return this.send({ op: 'sendText', paneId, text, enter })
   }
 
@@ -179,6 +182,7 @@ export class DaemonPty implements PtyBackend {
     }
     // Output that is still on its way goes on being numbered, so the flow stays until the exit.
     this.flows.get(paneId)?.dispose()
+    this.killed.add(paneId)
     if (!this.send({ op: 'kill', paneId }) && this.known.has(paneId)) this.unsentKills.add(paneId)
   }
 

@@ -19,7 +19,7 @@ export interface TerminalEvents {
   output: [paneId: string, data: string]
   /** The program ended. Not announced while the application quits. */
   exited: [exit: PtyExitEvent]
-  /** In place of `exited` after `suspend`: the pane will go on later, and pages hear of no exit. */
+  /** In place of `exited` after `suspend`: the pane will go on later, or be removed; only then `exited` follows. */
   suspended: [paneId: string]
   /** The human removed the pane, and its history with it. */
   removed: [paneId: string]

@@ -117,7 +117,8 @@ export class Launcher {
     const { agent, model, effort, permissionMode, accountId } = options
     output.noteLaunch(paneId, { agent, model, effort, permissionMode, accountId })
     backend().spawn(sized, extras)
-    events.emit('spawned', launch)
+    // A program that could not be started has been reported as ended.
+    if (backend().has(paneId)) events.emit('spawned', launch)
   }
 
   private refuse(paneId: string, reason: string) {

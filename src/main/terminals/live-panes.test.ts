@@ -158,6 +158,16 @@ test.each([
   expect(released).toHaveBeenCalledExactlyOnceWith('t1')
 })
 
+test('a program that cannot be started ends its pane, and nobody takes it for started', async () => {
+  const page = new TestPage()
+  terminals = createTestTerminals([page])
+  const heard: string[] = []
+  for (const event of ['spawned', 'exited', 'released'] as const) terminals.on(event, () => heard.push(event))
+  terminals.requests['pty:spawn']({ ...command('t1', 'echo RAN'), cwd: join(folder, 'gone') })
+  await until(() => ended(page, 't1'))
+  expect(heard).toEqual(['exited', 'released'])
+})
+
 test('a launch that is called off frees what its stages have prepared, unless the next one has begun', async () => {
   terminals = createTestTerminals([])
   const { stages, requests, on } = terminals

@@ -212,6 +212,7 @@ test('the screens of agents are read at once after a quiet while, then once a se
   mirror.feed('t1', 'a')
   await parsed(mirror)
   expect(onLiveScreen).toHaveBeenCalledTimes(1)
+  vi.setSystemTime(Date.now() - 3 * 60 * 60 * 1000) // a clock that is set right after the start of the system
   for (const text of ['b', 'c', 'd']) {
     mirror.feed('t1', text)
     await parsed(mirror)

@@ -64,6 +64,7 @@ interface MirrorEntry extends Emulator {
   seq: number
   /** fed since the pane's last periodic save */
   dirty: boolean
+  /** in the time of `performance.now()`, like `pacedUntil`: the system's clock may be set back by hours */
   scanAt: number
   scanTimer?: NodeJS.Timeout
   /** parsed output that no scan has read yet */
@@ -284,7 +285,7 @@ export class ScrollbackMirror {
   async serializeIfChanged(paneId: string, paced = false): Promise<SavedHistory | undefined> {
     const entry = this.panes.get(paneId)
     if (!entry) return
-    if (paced && Date.now() < entry.pacedUntil) {
+    if (paced && performance.now() < entry.pacedUntil) {
       entry.dirty = true
       return
     }
@@ -294,7 +295,8 @@ export class ScrollbackMirror {
       if (saved) return
       const start = performance.now()
       const history = this.serializeNow(paneId, entry, paced)
-      if (paced) entry.pacedUntil = Date.now() + (performance.now() - start) * PERIODIC_COST_FACTOR
+      const end = performance.now()
+      if (paced) entry.pacedUntil = end + (end - start) * PERIODIC_COST_FACTOR
       return history
     })
   }
@@ -360,7 +362,7 @@ export class ScrollbackMirror {
       queue: new ParseQueue(this.turns, emulator.parse),
       seq: 0,
       dirty: false,
-      scanAt: 0,
+      scanAt: Number.NEGATIVE_INFINITY,
       scanPending: false,
       scanLive: false,
       savedPrint: '',
@@ -417,7 +419,7 @@ export class ScrollbackMirror {
     entry.scanPending = true
     entry.scanLive ||= live
     if (entry.scanTimer) return
-    const wait = entry.scanAt + (often ? OFTEN_SCAN_MS : SCREEN_SCAN_MS) - Date.now()
+    const wait = entry.scanAt + (often ? OFTEN_SCAN_MS : SCREEN_SCAN_MS) - performance.now()
     if (wait <= 0) this.scan(paneId, entry)
     else entry.scanTimer = setTimeout(() => this.scan(paneId, entry), wait)
   }
@@ -429,7 +431,7 @@ export class ScrollbackMirror {
     const live = entry.scanLive
     entry.scanPending = false
     entry.scanLive = false
-    entry.scanAt = Date.now()
+    entry.scanAt = performance.now()
     if (!entry.historyOnly) this.events.emit('screen', paneId, screenRows(entry.term), live)
   }
 }

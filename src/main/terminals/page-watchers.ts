@@ -70,9 +70,10 @@ export class PageWatchers {
 
   pingActivity(paneId: string): void {
     if (this.activity.size === 0) return
+    const now = performance.now()
+    if (now - (this.activityAt.get(paneId) ?? Number.NEGATIVE_INFINITY) <= ACTIVITY_MS) return
+    this.activityAt.set(paneId, now)
     const ts = Date.now()
-    if (ts - (this.activityAt.get(paneId) ?? 0) <= ACTIVITY_MS) return
-    this.activityAt.set(paneId, ts)
     for (const page of this.activity) if (!page.isDestroyed()) page.send('pty:activity', { paneId, ts })
   }
 

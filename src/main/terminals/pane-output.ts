@@ -37,6 +37,8 @@ interface LivePane {
 /** Carries the output of all panes from the back-end to the mirror and to the pages that watch. */
 export class PaneOutput {
   private readonly live = new Map<string, LivePane>()
+  /** panes whose programs ended for a while only: what others hold for them waits too */
+  private readonly suspended = new Set<string>()
   private readonly snapshots = serialQueue()
 
   constructor(private readonly deps: PaneOutputDeps) {}
@@ -63,12 +65,14 @@ export class PaneOutput {
   }
 
   noteLaunch(paneId: string, launch: PaneLaunch): void {
+    this.suspended.delete(paneId)
     this.pane(paneId).launch = launch
   }
 
-  /** What the process of a deleted pane prints as it ends must not begin a new history. */
   noteDeleted(paneId: string): void {
-    this.pane(paneId).deleted = true
+    // What its process prints as it ends must not begin a new history.
+    if (this.deps.backend().has(paneId)) this.pane(paneId).deleted = true
+    else if (this.suspended.delete(paneId)) this.announceEnd({ paneId, exitCode: 0 })
   }
 
   noteSuspended(paneId: string, inPlace: boolean): void {
@@ -133,14 +137,23 @@ export class PaneOutput {
   }
 
   private exit(event: PtyExitEvent) {
-    const { pages, watchers, events, quitting } = this.deps
+    const { watchers, events, quitting } = this.deps
     const { paneId } = event
     if (quitting()) return
-    const suspended = this.live.get(paneId)?.suspended
+    const { suspended, deleted } = this.live.get(paneId) ?? {}
     this.live.delete(paneId)
     watchers.paneEnded(paneId)
     // A window that came back to the pane meanwhile must hear that its program has ended.
-    if (suspended && (suspended.inPlace || !watchers.isWatched(paneId))) return events.emit('suspended', paneId)
+    if (suspended && !deleted && (suspended.inPlace || !watchers.isWatched(paneId))) {
+      this.suspended.add(paneId)
+      return events.emit('suspended', paneId)
+    }
+    this.announceEnd(event)
+  }
+
+  private announceEnd(event: PtyExitEvent) {
+    const { pages, events } = this.deps
+    const { paneId } = event
     events.emit('exited', event)
     pages.broadcast('pty:exit', event)
     events.emit('released', paneId)

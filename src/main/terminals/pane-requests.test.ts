@@ -43,7 +43,7 @@ test('output goes to the pages that watch; what nobody watches is acknowledged a
 })
 
 test('a pane that prints is announced at most twice a second', () => {
-  vi.useFakeTimers({ toFake: ['Date'] })
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
   const { pages, requests, print } = start()
   requests['pty:activity:watch'](true, pages[0].page)
   requests['pty:activity:watch'](false, pages[1].page)
@@ -105,6 +105,24 @@ test.each([
   if (inPlace !== undefined) suspend('t1', inPlace)
   if (watched) requests['pty:watch']('t1', pages[0].page)
   emitPty('pty:exit', { paneId: 't1', exitCode: 0 })
+  expect(order).toEqual(heard)
+})
+
+test.each([
+  { name: 'when its program has ended', removedFirst: false, heard: ['suspended', ...ENDED] },
+  { name: 'while its program ends', removedFirst: true, heard: ENDED },
+])('a suspended pane that is removed $name lets go of all that was held for it', ({ removedFirst, heard }) => {
+  const { emitPty, pages, on, suspend, requests, backend } = start()
+  const order: string[] = []
+  for (const event of ['exited', 'suspended', 'released'] as const) on(event, () => order.push(event))
+  pages[0].onEvent = () => order.push('pages')
+  const remove = () => requests['scrollback:delete']('t1')
+  suspend('t1', true)
+  if (removedFirst) remove()
+  emitPty('pty:exit', { paneId: 't1', exitCode: 0 })
+  backend.has.mockReturnValue(false)
+  remove()
+  remove()
   expect(order).toEqual(heard)
 })
 

@@ -85,7 +85,7 @@ export function paneRequests({ backend, mirror, output, watchers, pages, files, 
     'scrollback:delete'(paneId) {
       if (!paneId) return
       mirror.drop(paneId)
-      if (backend().has(paneId)) output.noteDeleted(paneId)
+      output.noteDeleted(paneId)
       void files.remove(paneId)
       events.emit('removed', paneId)
     },

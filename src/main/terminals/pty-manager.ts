@@ -67,9 +67,10 @@ export class PtyManager implements PtyBackend {
   }
 
   sendText(paneId: string, text: string, enter: boolean): boolean {
-    const session = this.sessions.get(paneId)
-    session?.program.sendText(text, enter)
-    return session !== undefined
+    const program = this.sessions.get(paneId)?.program
+    if (!program || program.stopping) return false
+    program.sendText(text, enter)
+    return true
   }
 
   resize(paneId: string, cols: number, rows: number): void {

@@ -28,7 +28,7 @@ export interface ScrollbackFilesDeps {
   /** Whether the back-end has a process for the pane. */
   isAlive(paneId: string): boolean
   filters: readonly HistoryFilter[]
-  /** When any pane was last typed into. */
+  /** When any pane was last typed into, in the time of `performance.now()`. */
   lastInputAt(): number
   /** The pane's history is on the disk, with all that its program printed up to the batch `seq`. */
   saved(paneId: string, seq: number): void
@@ -85,13 +85,13 @@ export class ScrollbackFiles {
 
   /** Saves every pane that changed, the ones that printed last first, and stops the periodic saves for good. */
   async saveOnQuit(budgetMs: number): Promise<void> {
-    const deadline = Date.now() + budgetMs
+    const deadline = performance.now() + budgetMs
     this.periodicStopped = true
-    while (this.periodicRunning && Date.now() < deadline) await sleep(QUIT_POLL_MS)
+    while (this.periodicRunning && performance.now() < deadline) await sleep(QUIT_POLL_MS)
     const { mirror } = this.deps
     const writes: Promise<void>[] = []
     for (const paneId of new Set([...mirror.takeDirty(), ...mirror.all()])) {
-      if (Date.now() >= deadline) break
+      if (performance.now() >= deadline) break
       const history = await mirror.serializeIfChanged(paneId)
       if (history) writes.push(this.write(paneId, history))
     }
@@ -162,9 +162,9 @@ export class ScrollbackFiles {
   }
 
   private async whileTyping() {
-    const end = Date.now() + PERIODIC_TYPING_MAX_WAIT_MS
-    const typing = () => Date.now() - this.deps.lastInputAt() < PERIODIC_TYPING_IDLE_MS
-    while (typing() && Date.now() < end && !this.periodicStopped) await sleep(PERIODIC_PANE_GAP_MS)
+    const end = performance.now() + PERIODIC_TYPING_MAX_WAIT_MS
+    const typing = () => performance.now() - this.deps.lastInputAt() < PERIODIC_TYPING_IDLE_MS
+    while (typing() && performance.now() < end && !this.periodicStopped) await sleep(PERIODIC_PANE_GAP_MS)
   }
 
   /** The empty text when there is no history or it cannot be read. */

@@ -45,9 +45,9 @@ export function createTerminals(deps: TerminalsDeps) {
   const backendDeps: BackendDeps = { emit: output.emitPty, getSettings: settings.current, buildSpawnSpec }
   let current: PtyBackend = new PtyManager(backendDeps)
 
-  let lastInputAt = 0
+  let lastInputAt = Number.NEGATIVE_INFINITY
   events.on('input', () => {
-    lastInputAt = Date.now()
+    lastInputAt = performance.now()
   })
   const files = new ScrollbackFiles({
     mirror,
