@@ -3,9 +3,19 @@ import { once } from 'node:events'
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { whileReadOnly } from '../../../tests/read-only.ts'
 import { freeDataFolder, noteBrowser, takeProfile } from './profile.ts'
+
+const links = vi.hoisted(() => ({ refused: false }))
+vi.mock('node:fs', async (load) => {
+  const fs = await load<typeof import('node:fs')>()
+  const symlinkSync: typeof fs.symlinkSync = (...link) => {
+    if (links.refused) throw Object.assign(new Error('Operation not permitted'), { code: 'EPERM' })
+    fs.symlinkSync(...link)
+  }
+  return { ...fs, symlinkSync }
+})
 
 it('a browser that does not leave its folder is ended, and so are its helpers', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'browser-'))
@@ -29,4 +39,16 @@ it('a browser whose folder has become read-only gets a temporary one', async () 
   expect(existsSync(join(spare.dataFolder, 'Default/Preferences'))).toBe(true)
   spare.release()
   expect(existsSync(spare.dataFolder)).toBe(false)
+})
+
+it('a browser gets a temporary folder where its own lies on a drive without links', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'browser-'))
+  links.refused = true
+  onTestFinished(() => {
+    links.refused = false
+    rmSync(folder, { recursive: true })
+  })
+  const spare = await takeProfile(folder)
+  expect(spare.dataFolder).not.toBe(folder)
+  spare.release()
 })

@@ -1,4 +1,4 @@
-import { accessSync, constants, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { accessSync, constants, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { socketTmpdir } from '#shared/platform'
@@ -69,15 +69,25 @@ export async function freeDataFolder(dataFolder: string) {
     rmSync(join(dataFolder, name), { force: true })
 }
 
+/** The browser's own lock is a symbolic link, except on Windows. Most removable drives know none. */
+function checkLinks(dataFolder: string) {
+  if (process.platform === 'win32') return
+  const lock = join(dataFolder, 'SingletonLock')
+  symlinkSync('-', lock)
+  rmSync(lock)
+}
+
 /**
- * Makes the folder ready for a start of the browser. When it has become read-only, a temporary one serves until
- * `release`: without a browser the application would quit, and end the programs of all panes.
+ * Makes the folder ready for a start of the browser. When it has become read-only, or lies on a drive on which no
+ * browser starts, a temporary one serves until `release`: without a browser the application would quit, and end the
+ * programs of all panes.
  */
 export async function takeProfile(wanted: string): Promise<{ dataFolder: string; release(): void }> {
   try {
     await freeDataFolder(wanted)
     prepareProfile(wanted)
     accessSync(wanted, constants.W_OK)
+    checkLinks(wanted)
     return { dataFolder: wanted, release() {} }
   } catch (error) {
     console.error('[desktop] папка браузера недоступна, работаем во временной:', (error as Error).message)

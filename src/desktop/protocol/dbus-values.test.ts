@@ -29,3 +29,7 @@ test('a variant gives its value alone, bytes stay bytes', () => {
   expect(value).toEqual([['x', -5]])
   expect(bytes).toEqual(Buffer.from('abc'))
 })
+
+test('a text loses what would end the connection', () => {
+  expect(decode('s', encode('s', ['готово\0']))).toEqual(['готово'])
+})

@@ -78,10 +78,13 @@ export function encode(signature: string, values: readonly unknown[]): Buffer {
         number(8, (buffer) => buffer.writeBigUInt64LE(BigInt(value as number)))
         return
       case 's':
-      case 'o':
-        uint(Buffer.byteLength(String(value)))
-        text(String(value))
+      case 'o': {
+        // The bus hangs up on a text with a NUL in it.
+        const plain = String(value).replaceAll('\0', '')
+        uint(Buffer.byteLength(plain))
+        text(plain)
         return
+      }
       case 'g':
         bytes.push(String(value).length)
         text(String(value))

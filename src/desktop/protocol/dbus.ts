@@ -3,6 +3,8 @@ import { withDeadline } from '#shared/async'
 import { decode, encode, type Variant } from './dbus-values.ts'
 
 const CALL_TIMEOUT_MS = 3_000
+/** The first call to a service starts it, which takes its time while the desktop itself is starting. */
+export const SERVICE_START_MS = 30_000
 
 const METHOD_CALL = 1
 const METHOD_RETURN = 2

@@ -6,8 +6,19 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { whileReadOnly } from '../../../tests/read-only.ts'
 import { takeInstanceLock } from './instance-lock.ts'
 
+const links = vi.hoisted(() => ({ refused: false }))
+vi.mock('node:fs', async (load) => {
+  const fs = await load<typeof import('node:fs')>()
+  const linkSync: typeof fs.linkSync = (...paths) => {
+    if (links.refused) throw Object.assign(new Error('Operation not permitted'), { code: 'EPERM' })
+    fs.linkSync(...paths)
+  }
+  return { ...fs, linkSync }
+})
+
 let folder = ''
 beforeEach(() => {
+  links.refused = false
   folder = mkdtempSync(join(tmpdir(), 'lock-'))
 })
 afterEach(() => rmSync(folder, { recursive: true, force: true }))
@@ -23,6 +34,14 @@ test('the first one holds the lock and hears the command line of the second', as
   const next = takeInstanceLock(folder, () => {})
   expect(next).toBeDefined()
   next?.release()
+})
+
+test('a drive without links holds a lock too', () => {
+  links.refused = true
+  const lock = takeInstanceLock(folder, () => {})
+  expect(lock).toBeDefined()
+  expect(takeInstanceLock(folder, () => {})).toBeUndefined()
+  lock?.release()
 })
 
 test.each([

@@ -131,8 +131,8 @@ export function takeInstanceLock(
         // Making a link is atomic: the lock never exists without its content.
         linkSync(own, file)
         return true
-      } catch (error) {
-        if (!isTaken(error)) throw error
+      } catch {
+        // Taken, or a removable drive that knows no links. A folder that can't be written refuses the next step as well.
       }
       const present = readLock(file)
       if (present && isAlive(present)) return false

@@ -1,4 +1,4 @@
-import { connectBus, sessionBusPath } from '../protocol/dbus.ts'
+import { connectBus, SERVICE_START_MS, sessionBusPath } from '../protocol/dbus.ts'
 import type { Notifications } from '../types.ts'
 
 const SERVICE = { to: 'org.freedesktop.Notifications', path: '/org/freedesktop/Notifications' }
@@ -15,7 +15,7 @@ export async function connectNotifications(): Promise<Notifications> {
   if (!bus) return unsupported
   const clicks = new Map<number, () => void>()
   try {
-    await bus.call({ ...SERVICE, method: `${INTERFACE}.GetServerInformation` })
+    await bus.call({ ...SERVICE, method: `${INTERFACE}.GetServerInformation`, timeoutMs: SERVICE_START_MS })
     await bus.onSignal(`type='signal',interface='${INTERFACE}'`, ({ name, values }) => {
       const [id, action] = values as [number, unknown]
       if (name === `${INTERFACE}.ActionInvoked` && action === CLICK) clicks.get(id)?.()

@@ -1,6 +1,6 @@
 // The key ring of Linux desktops, reached over D-Bus.
 import { withDeadline } from '#shared/async'
-import { type Bus, connectBus, sessionBusPath } from '../protocol/dbus.ts'
+import { type Bus, connectBus, SERVICE_START_MS, sessionBusPath } from '../protocol/dbus.ts'
 
 /** The user may have to type the password of the key ring first. */
 const PROMPT_TIMEOUT_MS = 60_000
@@ -39,10 +39,17 @@ async function settlePrompt(bus: Bus, prompt: string): Promise<unknown> {
 }
 
 async function fetchKey(bus: Bus, newKey: Buffer): Promise<Buffer> {
-  const service = (method: string, signature: string, values: unknown[]) =>
-    bus.call({ to: SERVICE, path: ROOT, method: `org.freedesktop.Secret.Service.${method}`, signature, values })
+  const service = (method: string, signature: string, values: unknown[], timeoutMs?: number) =>
+    bus.call({
+      to: SERVICE,
+      path: ROOT,
+      method: `org.freedesktop.Secret.Service.${method}`,
+      signature,
+      values,
+      timeoutMs,
+    })
 
-  const [, session] = await service('OpenSession', 'sv', ['plain', ['s', '']])
+  const [, session] = await service('OpenSession', 'sv', ['plain', ['s', '']], SERVICE_START_MS)
 
   const unlock = async (objects: string[]) => {
     const [, prompt] = await service('Unlock', 'ao', [objects])

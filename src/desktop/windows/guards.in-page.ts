@@ -67,7 +67,8 @@ export function guardPage({ mac, withholds, leave }: GuardDeps): void {
     (event) => {
       if (!event.isTrusted || !isBrowserKey(event)) return
       keepFromBrowser(event)
-      if (!isWindowKey(event)) return
+      // A page that records a combination takes those too: none of them may reload it meanwhile.
+      if (!isWindowKey(event) || document.querySelector('[data-recording]')) return
       const key: KeyPress = {
         code: event.code,
         key: event.key,

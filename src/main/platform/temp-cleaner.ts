@@ -26,7 +26,8 @@ export function defaultRules(tempDir: string): CleanRule[] {
     // crops whose secrets are not masked yet: deleted after use, this catches what a crash left
     ...everyFolder('yelto-shot', { prefix: 'ocr-', ext: '.png', maxAgeMs: 15 * MINUTE }),
     // the browser cleans up with its next screenshot, which may never come
-    { dir: join(tempDir, 'yelto-browser'), prefix: 'shot-', ext: '.png', maxAgeMs: 2 * HOUR },
+    ...everyFolder('yelto-browser', { prefix: 'shot-', ext: '.png', maxAgeMs: 2 * HOUR }),
+    ...everyFolder('yelto-print', { ext: '.pdf', maxAgeMs: 24 * HOUR }),
   ]
 }
 

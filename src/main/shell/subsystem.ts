@@ -111,11 +111,14 @@ export function createShell({ userData, settings, life }: ShellDeps) {
     /** Without `workspaceIds` the workspaces could not be read. They have not vanished: pop-outs keep their places. */
     openWindows(workspaceIds: ReadonlySet<string> | undefined) {
       const { windows, scale } = ui()
+      /** For the first main window: later ones open beside the pop-outs that there are by then. */
+      let known = workspaceIds
       windows.onMainCreated(({ page }) => {
         commands.followPage(page)
         const forget = page.on('loaded', () => {
           forget()
-          if (workspaceIds) restorePopouts(workspaceIds)
+          if (known) restorePopouts(known)
+          known = undefined
           events.emit('mainLoaded')
         })
       })

@@ -7,7 +7,7 @@ import type { Settings } from '#main/platform'
 import { createShell } from './subsystem.ts'
 
 /** The shell on a desktop in memory, with its main window open. */
-export async function createTestShell(settings: Settings, quit = () => {}) {
+export async function createTestShell(settings: Settings, quit = () => {}, workspaceIds?: ReadonlySet<string>) {
   const folder = mkdtempSync(join(tmpdir(), 'shell-'))
   const life = { quitting: () => false, quit, leave() {} }
   const shell = createShell({ userData: folder, settings, life })
@@ -17,6 +17,6 @@ export async function createTestShell(settings: Settings, quit = () => {}) {
   })
   const desktop = createMemoryDesktop()
   await shell.openDesktop(async () => desktop)
-  shell.openWindows(undefined)
+  shell.openWindows(workspaceIds)
   return { shell, desktop, main: desktop.windows.list()[0] as MemoryWindow }
 }

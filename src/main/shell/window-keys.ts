@@ -5,11 +5,13 @@ type WindowAction = 'fullScreen' | 'reload' | 'developerTools'
 /** The shortcuts that every application window has, whatever its page does with the key. */
 function windowActionOf(key: KeyPress, mac: boolean): WindowAction | undefined {
   const letter = (code: string, character: string) => (mac ? key.code === code : key.key.toLowerCase() === character)
+  // With Alt, such combinations are the application's own hotkeys.
+  const command = key.ctrl && key.shift && !key.alt
   if (key.code === 'F11') return 'fullScreen'
   if (key.code === 'F5' && (key.ctrl || key.shift)) return 'reload'
-  if (letter('KeyR', 'r') && (mac ? key.meta && !key.ctrl : key.ctrl && key.shift)) return 'reload'
+  if (letter('KeyR', 'r') && (mac ? key.meta && !key.ctrl : command)) return 'reload'
   if (key.code === 'F12') return 'developerTools'
-  if (letter('KeyI', 'i') && (mac ? key.meta && key.alt : key.ctrl && key.shift)) return 'developerTools'
+  if (letter('KeyI', 'i') && (mac ? key.meta && key.alt : command)) return 'developerTools'
 }
 
 const claims = new WeakMap<DesktopWindow, (key: KeyPress) => boolean>()
@@ -24,6 +26,8 @@ export function attachWindowKeys(window: DesktopWindow, mac: boolean) {
     reload: () => window.page.reload(),
     developerTools: () => window.page.toggleDeveloperTools(),
   }
+  // What the page had claimed went with its document.
+  window.page.on('navigated', ({ sameDocument }) => sameDocument || claims.delete(window))
   window.page.on('keyDown', (key, withhold) => {
     if (claims.get(window)?.(key)) return withhold()
     const action = windowActionOf(key, mac)

@@ -27,7 +27,13 @@ export function storedRequests({ state, settingsFile, settings, shell, accepted 
   })
 
   return {
-    'state:load': () => state.loadState(),
+    'state:load': async () => {
+      // A new window would work on what is about to be replaced.
+      await state.flush().catch(() => {
+        // reported by the write
+      })
+      return state.loadState()
+    },
     'state:retrySave': () => state.flush(),
     'state:save': (saved, sender) => {
       if (!state.saveState(saved)) return

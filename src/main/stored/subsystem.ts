@@ -37,6 +37,7 @@ export function createStored({ userData, settings, shell, life }: StoredDeps) {
   const state = createStateStore(userData)
   const settingsFile = createSettingsFile({ folder: userData, keychain })
   let workspaceIds: ReadonlySet<string> | undefined
+  let keysSettled: Promise<unknown> = Promise.resolve()
 
   state.onStateSaveResult((problem) => shell.broadcast('state:save-result', problem ?? null))
   const questionDeps = () => ({ state, dialogs: shell.ui().desktop.dialogs, system: systemOpener, folder: userData })
@@ -79,12 +80,17 @@ export function createStored({ userData, settings, shell, life }: StoredDeps) {
         // What is sealed in the settings could not be read before.
         if (!late || !opened.available()) return
         await loadSettings()
+        shell.broadcast('settings:changed', settings.current())
         events.emit('keysOpenedLate')
       })
+      keysSettled = opening.catch(() => {})
       await withDeadline(opening, KEYRING_MS, () => {
         late = true
       })
     },
+
+    /** The key ring is open, or will stay closed: within a minute, when the user has to type its password. */
+    keysSettled: () => keysSettled,
 
     /** Waits for the user's answer to a dialog when they cannot be read. */
     async loadWorkspaces() {

@@ -1,8 +1,9 @@
-import { mkdir } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { downloadChecked, fetchBySystemProxy } from '#main/network'
 import { textOnly } from '#shared/forms'
 import type { DownloadProgress } from '#shared/shell'
+import { messageOf } from '#shared/unknown'
 
 /** A feed that stalls is tried again at the next check. */
 const FEED_MS = 15_000
@@ -50,6 +51,8 @@ export async function downloadRelease(
   folder: string,
   onProgress: (progress: DownloadProgress) => void,
 ): Promise<string> {
+  // Each installer has more than a hundred megabytes, and those of earlier releases have done their work.
+  await rm(folder, { recursive: true, force: true }).catch((error) => console.error('[updater]', messageOf(error)))
   await mkdir(folder, { recursive: true })
   const path = join(folder, release.file)
   await downloadChecked(`${feed.replace(/\/+$/, '')}/${release.file}`, path, {

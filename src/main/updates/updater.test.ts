@@ -1,5 +1,5 @@
 import { createHash, generateKeyPairSync, sign } from 'node:crypto'
-import { mkdtempSync } from 'node:fs'
+import { mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -69,8 +69,11 @@ function start(more: Partial<UpdaterDeps> & { sole?: boolean } = {}) {
 }
 
 test('a newer signed release is downloaded and installed at quit, unless another profile is open', async () => {
-  start()
+  const folder = mkdtempSync(join(tmpdir(), 'updates-'))
+  writeFileSync(join(folder, 'YeltoCode-1.2.9-setup.exe'), 'MZ that has been installed')
+  start({ folder })
   await ended
+  expect(readdirSync(folder)).toEqual(['YeltoCode-1.3.0-setup.exe'])
   expect(events.map(({ type }) => type)).toEqual(['checking', 'available', 'progress', 'downloaded'])
   updater?.atQuit()
   expect(installs).toEqual([expect.stringMatching(/YeltoCode-1\.3\.0-setup\.exe$/)])

@@ -4,7 +4,7 @@ import { homedir } from 'node:os'
 import type { PlatformDeps, RunOptions } from './types.ts'
 
 const RUN_MS = 5000
-/** What a program gets to end by itself after the termination signal. */
+/** What a program gets to end by itself after the termination signal, and its last output to arrive after its end. */
 const GRACE_MS = 500
 const MAX_OUTPUT_BYTES = 1024 * 1024
 
@@ -55,10 +55,16 @@ function run(file: string, args: readonly string[], options: RunOptions = {}): P
       size += piece.length
       if (size > MAX_OUTPUT_BYTES) giveUp()
     })
+    const answer = (code: number | null) =>
+      finish(code === 0 ? decodeOutput(Buffer.concat(pieces), process.platform === 'win32') : '')
     child.on('error', () => finish(''))
-    child.on('close', (code) =>
-      finish(code === 0 ? decodeOutput(Buffer.concat(pieces), process.platform === 'win32') : ''),
-    )
+    child.on('close', answer)
+    // What a login shell starts in the background holds the pipe for as long as it runs.
+    child.on('exit', (code) => {
+      clearTimeout(timer)
+      // One more turn: on a busy machine the output may lie there unread when the time is up.
+      timer = setTimeout(() => setImmediate(answer, code), GRACE_MS).unref()
+    })
   })
 }
 

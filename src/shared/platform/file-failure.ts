@@ -20,3 +20,12 @@ const REASONS: Readonly<Record<string, string>> = {
 
 /** Why something could not be done with a file or folder, in words for the user. */
 export const fileFailure = (error: unknown): string => REASONS[errorCode(error)] ?? messageOf(error)
+
+/** A longer path tells the user nothing. */
+const SHOWN_PATH = 300
+
+/** The same with the path that it is about. */
+export function pathFailure(error: NodeJS.ErrnoException): string {
+  const { path = '' } = error
+  return path && path.length <= SHOWN_PATH ? `${fileFailure(error)}: ${path}` : fileFailure(error)
+}

@@ -1,7 +1,7 @@
 export { extensionOf, mimeFromExt } from '#shared/paths'
 export { bytesUpTo, fileDigest, sha256 } from './bytes.ts'
 export { pickEnv, pidAlive } from './environment.ts'
-export { fileFailure } from './file-failure.ts'
+export { fileFailure, pathFailure } from './file-failure.ts'
 export { withFileLock } from './file-lock.ts'
 export {
   isMissing,

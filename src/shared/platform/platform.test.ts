@@ -36,6 +36,11 @@ test.each([
   expect(matches(windows!.shellPromptPatterns())).toBe(onWindows)
 })
 
+test('a full-screen picture without a line break is no prompt', () => {
+  const patterns = linux!.shellPromptPatterns()
+  expect(patterns.some((pattern) => pattern.test(`a@${'b'.repeat(300_000)}`))).toBe(false) // takes a minute when each letter is tried
+})
+
 test('what differs as data', () => {
   expect([windows, mac, linux].map((layer) => layer!.executableExtensions().size)).toEqual([76, 86, 89])
   expect([windows, mac, linux].map((layer) => layer!.fileManagerName())).toEqual(['Проводник', 'Finder', 'Файлы'])

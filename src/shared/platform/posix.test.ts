@@ -98,9 +98,14 @@ describe.runIf(process.platform === 'linux')('real processes', { timeout: PATIEN
     ['nothing after a failure', 'echo x; exit 1', '', 2 * PATIENCE_MS],
     ['nothing from an endless output', 'yes', '', 2 * PATIENCE_MS],
     ['nothing from one that refuses to end', "trap '' TERM; while :; do sleep 0.1; done", '', 500],
-    ['nothing while a grandchild holds the pipe', 'while echo x; do sleep 0.1; done &', '', 500],
   ])('run answers %s', async (_, script, expected, timeoutMs) => {
     expect(await defaultDeps.run('bash', ['-c', script], { timeoutMs })).toBe(expected)
+  })
+
+  test('run does not wait for what a program leaves in the background', async () => {
+    const left = newSleep()
+    expect(await defaultDeps.run('bash', ['-c', `${left} & echo да`], { timeoutMs: 2 * PATIENCE_MS })).toBe('да\n')
+    for (const pid of await running(left)) process.kill(pid)
   })
 
   test('run of a missing program answers nothing', async () => {
@@ -163,6 +168,14 @@ test('the macOS keychain is asked for the folder as given, then for the default 
   expect(asked[1]).toMatch(/^Claude Code-credentials-[0-9a-f]{8}$/)
   expect(await createMacPlatform({ run }, 'linux').readClaudeCredentials('/other')).toBeNull()
   expect(asked).toHaveLength(3)
+})
+
+test('a system without `which` still has its programs', async () => {
+  const exists = (path: string) => ['/opt/x/git', '/home/me/.local/bin/claude'].includes(path)
+  const env = { PATH: '/usr/bin:/opt/x' }
+  const layer = createMacPlatform({ env, homedir: () => '/home/me', run: async () => '', existsSync: exists }, 'linux')
+  const found = await Promise.all(['git', 'claude', 'codex'].map((name) => layer.locate(name)))
+  expect(found).toEqual(['/opt/x/git', '/home/me/.local/bin/claude', null])
 })
 
 test('the shell of a pane', () => {

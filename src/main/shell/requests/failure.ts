@@ -1,8 +1,5 @@
 import { basename } from 'node:path'
-import { fileFailure } from '#shared/platform'
-
-/** A longer path tells the user nothing. */
-const SHOWN_PATH = 300
+import { fileFailure, pathFailure } from '#shared/platform'
 
 /** The error that a page gets. Those of the system and the engine are in English and speak of their insides. */
 export function forPage(error: unknown): unknown {
@@ -12,7 +9,6 @@ export function forPage(error: unknown): unknown {
     return told('Сервер не отвечает. Проверьте подключение к интернету.')
   const { code, syscall, path = '' } = error as NodeJS.ErrnoException
   if (!syscall && code !== 'ERR_INVALID_ARG_VALUE') return error
-  const reason = fileFailure(error)
-  if (syscall?.startsWith('spawn')) return told(`Программа «${basename(path)}» не запустилась: ${reason}`)
-  return told(path && path.length <= SHOWN_PATH ? `${reason}: ${path}` : reason)
+  if (syscall?.startsWith('spawn')) return told(`Программа «${basename(path)}» не запустилась: ${fileFailure(error)}`)
+  return told(pathFailure(error))
 }

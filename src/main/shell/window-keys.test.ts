@@ -1,0 +1,36 @@
+import { expect, test, vi } from 'vitest'
+import { createMemoryDesktop, type MemoryWindow } from '#desktop'
+import { attachWindowKeys, claimWindowKeys } from './window-keys.ts'
+
+const NO_KEY = { code: '', key: '', ctrl: false, shift: false, alt: false, meta: false, repeat: false }
+
+test('the page is loaded anew by its own keys, and not by a hotkey that is one key longer', () => {
+  const { windows } = createMemoryDesktop()
+  const window = windows.create({ title: '', width: 9, height: 9, backgroundColor: '' }) as MemoryWindow
+  attachWindowKeys(window, false)
+  const reload = vi.spyOn(window.page, 'reload')
+  const press = (key: Partial<typeof NO_KEY>) => window.page.emit('keyDown', { ...NO_KEY, ...key }, () => {})
+  press({ code: 'KeyR', key: 'R', ctrl: true, shift: true, alt: true })
+  expect(reload).not.toHaveBeenCalled()
+  press({ code: 'KeyR', key: 'R', ctrl: true, shift: true })
+  expect(reload).toHaveBeenCalledOnce()
+})
+
+test('a claim on keys ends with the document that made it', () => {
+  const { windows } = createMemoryDesktop()
+  const window = windows.create({ title: '', width: 9, height: 9, backgroundColor: '' }) as MemoryWindow
+  attachWindowKeys(window, false)
+  claimWindowKeys(window, ({ code }) => code === 'KeyR')
+  const isWithheld = () => {
+    let withheld = false
+    window.page.emit('keyDown', { ...NO_KEY, code: 'KeyR', key: 'r', ctrl: true }, () => {
+      withheld = true
+    })
+    return withheld
+  }
+  expect(isWithheld()).toBe(true)
+  window.page.emit('navigated', { sameDocument: true })
+  expect(isWithheld()).toBe(true)
+  window.page.emit('navigated', { sameDocument: false })
+  expect(isWithheld()).toBe(false)
+})
