@@ -1,9 +1,15 @@
 export { openLink } from './links/open-link.ts'
 export { focusActiveTerminal, isTypingElsewhere, KEEPS_KEYBOARD, YIELDS_KEYBOARD } from './pane/cursor.ts'
 export { noteMotionAbove } from './pane/flood-frames.ts'
-export { respawners, respawnPane, selectFocusedTerminalInput, wakeSleepingPane } from './pane/registries.ts'
+export {
+  attachments,
+  respawners,
+  respawnPane,
+  selectFocusedTerminalInput,
+  wakeSleepingPane,
+} from './pane/registries.ts'
 export { typeIntoPane } from './pane/type-into-pane.ts'
 export type { BubbleRule } from './pool/bubble.ts'
 export { TerminalPool } from './pool/terminal-pool.tsx'
 export { TerminalSlot } from './pool/terminal-slot.tsx'
-export { useWorkspaceVisible, WorkspaceVisibility } from './pool/visibility.ts'
+export { usePaneShown, useWorkspaceVisible, WorkspaceVisibility } from './pool/visibility.ts'

@@ -41,6 +41,10 @@ const stepWorkspace = (delta: number) => () => {
   setActiveWorkspace(next.id)
 }
 
+/** The main window draws no panes of a workspace that has a window of its own. */
+const drawsPanes = (workspaceId: string): boolean =>
+  isPopoutWindow() || !useStore.getState().poppedOut.includes(workspaceId)
+
 /** To the pane that has waited longest, else to such a chat; the palette, when none waits. */
 function gotoWaiting(): void {
   const { statuses } = useAgentStatusStore.getState()
@@ -72,7 +76,7 @@ export const WORKSPACE_ACTIONS: PagePart['actions'] = {
   'pane-next': stepPane(+1),
   'pane-prev': stepPane(-1),
   'pane-max': onVisible(({ id }, paneId) => paneId && useStore.getState().toggleMaximizedPane(id, paneId)),
-  'pane-close': onVisible(({ id }, paneId) => paneId && closePane(id, paneId)),
+  'pane-close': onVisible(({ id }, paneId) => paneId && drawsPanes(id) && closePane(id, paneId)),
   layout: onVisible(({ id, layoutMode }) =>
     useStore.getState().setLayoutMode(id, layoutMode === 'canvas' ? 'split' : 'canvas'),
   ),

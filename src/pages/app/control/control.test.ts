@@ -3,6 +3,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { useStore } from '#pages/model/workspaces'
+import { attachments } from '#pages/terminal'
 import { handle } from './control-bridge.ts'
 import { installControlBridge } from './index.ts'
 
@@ -80,6 +81,18 @@ test('a pane is started only when it has no process', async () => {
   expect(bridge.ptySpawnBackground).not.toHaveBeenCalled()
   expect(await run('ensurePane', { paneId })).toEqual({ ok: true, spawned: true })
   expect(bridge.ptySpawnBackground).toHaveBeenCalledOnce()
+})
+
+test('a view that is just opening starts the pane itself', async () => {
+  const { paneId } = await withShell()
+  let attached = () => {}
+  attachments.set(paneId, new Promise((resolve) => (attached = resolve)))
+  const answer = run('ensurePane', { paneId })
+  bridge.ptyHas.mockResolvedValueOnce(true)
+  attached()
+  expect(await answer).toEqual({ ok: true, alive: true })
+  expect(bridge.ptySpawnBackground).not.toHaveBeenCalled()
+  attachments.clear()
 })
 
 test('a title given by hand stays, options that are not named stay', async () => {

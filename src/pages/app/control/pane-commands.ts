@@ -1,5 +1,5 @@
 import { type AddMode, type AgentOpts, type SwitchPatch, useStore } from '#pages/model/workspaces'
-import { respawnPane, wakeSleepingPane } from '#pages/terminal'
+import { attachments, respawnPane, wakeSleepingPane } from '#pages/terminal'
 import { type AgentKind, isTerminalKind, type PaneBrowser } from '#shared/state'
 import { spawnInBackground } from './background.ts'
 import { placeOf, workspaceOf } from './places.ts'
@@ -91,6 +91,8 @@ export const paneCommands = {
 
   async ensurePane({ paneId }: PaneId) {
     const { pane } = placeOf(paneId)
+    // A program started beside a view that is just opening would have another size than the view.
+    await attachments.get(paneId)
     if (!isTerminalKind(pane.agent) || (await yelto.ptyHas?.(paneId))) return { ok: true, alive: true }
     // The user may have closed or changed the pane while the main process answered.
     const now = placeOf(paneId)

@@ -1,8 +1,8 @@
 import { getPopoutWorkspaceId, isPopoutWindow } from '#pages/kit/system'
-import { showCodeScreen, useChromeStore } from '#pages/model/modes'
+import { useChromeStore } from '#pages/model/modes'
 import { findPane, noteFreshPane } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
-import { gotoPane, useStore } from '#pages/model/workspaces'
+import { gotoPane, gotoWorkspace, useStore } from '#pages/model/workspaces'
 import { playFinishSound } from '#pages/notices'
 import { openLink } from '#pages/terminal'
 import { gotoAttention } from '#pages/workspaces'
@@ -13,15 +13,15 @@ const MINUTE_MS = 60_000
 
 const placeOf = (paneId: string) => findPane(useStore.getState().workspaces, paneId)
 
-/** To a pane, or to a workspace that another window has just made and can't show. */
+/** Every window hears what follows. One of a single workspace leaves the others to the main window. */
+const concerns = (workspaceId: string): boolean => (getPopoutWorkspaceId() ?? workspaceId) === workspaceId
+
+/** To a pane, or to a workspace that another window can't show. */
 function goto(id: string): void {
-  const { workspaces, setActiveWorkspace } = useStore.getState()
   const place = placeOf(id)
+  if (!concerns(place?.workspace.id ?? id)) return
   if (place) gotoPane(place.workspace.id, id)
-  else if (!isPopoutWindow() && workspaces.some((workspace) => workspace.id === id)) {
-    showCodeScreen()
-    setActiveWorkspace(id)
-  }
+  else gotoWorkspace(id)
 }
 
 function followLink({ paneId, url }: { paneId?: string; url: string }): void {
@@ -58,7 +58,7 @@ export function followMainProcess(): () => void {
 
   function callForHelp({ paneId, quiet }: { paneId: string; quiet?: boolean }) {
     const place = placeOf(paneId)
-    if (quiet || !place) return
+    if (quiet || !place || !concerns(place.workspace.id)) return
     if (!isPopoutWindow()) playFinishSound(paneId)
     const typing = document.hasFocus() && performance.now() - lastKeyAt < TYPING_MS
     if (!typing) gotoPane(place.workspace.id, paneId)
@@ -72,7 +72,7 @@ export function followMainProcess(): () => void {
     }),
     yelto.onPaneFresh?.(noteFreshPane),
     yelto.onNotifyGoto?.(goto),
-    yelto.onNotifyGotoTarget?.(({ id, ...rest }) => gotoAttention({ ...rest, refId: id })),
+    yelto.onNotifyGotoTarget?.(({ id, ...rest }) => isPopoutWindow() || gotoAttention({ ...rest, refId: id })),
     yelto.onOpenLink?.(followLink),
     yelto.onWindowReturned?.(showReturn),
     yelto.onBrowserPersist?.(({ paneId, tabs, activeIndex }) => {

@@ -5,7 +5,7 @@ import { usePage } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
 import { TerminalPool } from '#pages/terminal'
-import { Sidebar, TitleBar, WorkspaceDeck } from '#pages/workspaces'
+import { Sidebar, TitleBar, WorkspaceDeck, WorkspaceDialogs } from '#pages/workspaces'
 import type { Workspace } from '#shared/state'
 import { type Boot, useBooted } from './boot.ts'
 import { frameStyle } from './frame-style.ts'
@@ -99,15 +99,19 @@ function Screen({ view, active, poppedOut }: ScreenProps) {
   return <View />
 }
 
-const InOtherWindow = ({ workspace: { id, name } }: { workspace: Workspace }) => (
-  <EmptyState
-    title={`«${name}» открыт в отдельном окне`}
-    actions={
-      <Button icon="dock" onClick={() => void yelto.dockWorkspace?.(id)}>
-        Вернуть в это окно
-      </Button>
-    }
-  >
-    Воркспейс работает в своём окне — например, на втором мониторе.
-  </EmptyState>
+const InOtherWindow = ({ workspace }: { workspace: Workspace }) => (
+  <>
+    <EmptyState
+      title={`«${workspace.name}» открыт в отдельном окне`}
+      actions={
+        <Button icon="dock" onClick={() => void yelto.dockWorkspace?.(workspace.id)}>
+          Вернуть в это окно
+        </Button>
+      }
+    >
+      Воркспейс работает в своём окне — например, на втором мониторе.
+    </EmptyState>
+    {/* Its menu still stands in the title bar. */}
+    <WorkspaceDialogs workspace={workspace} />
+  </>
 )

@@ -4,8 +4,10 @@ import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
+import { useChromeStore } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
+import { pane } from '#pages/model/workspaces/testing'
 import { defaults } from '#shared/settings'
 import type { Workspace } from '#shared/state'
 import { MainApp } from './main-app.tsx'
@@ -26,7 +28,7 @@ const tell: FakeBridge['emit'] = (...event) => act(() => main.emit(...event))
 
 const bridge = {
   loadState: vi.fn(async () => ({ version: 1 as const, workspaces: [notes], activeWorkspaceId: 'w' })),
-  settingsLoad: vi.fn(async () => ({ ...defaults, startOnDashboard: false })),
+  settingsLoad: vi.fn(async () => ({ ...defaults, onboarded: true, startOnDashboard: false })),
   retryStateSave: vi.fn(async () => {}),
   listPopouts: async () => [],
 }
@@ -65,8 +67,11 @@ test('a workspace in a window of its own leaves its place to a note', async () =
   await renderPage(<MainApp />)
   tell('onPopoutsChanged', ['w'])
   expect(text()).toContain('«Заметки» открыт в отдельном окне')
+  await act(async () => useChromeStore.getState().setWsModal('background'))
+  expect(document.querySelector('[role=dialog]')?.textContent).toContain('«Заметки»')
   tell('onPopoutsChanged', [])
   expect(document.querySelector('.workspace-view:not([hidden])')).not.toBeNull()
+  expect(document.querySelector('[role=dialog]')).toBeNull()
 })
 
 test('the window of one workspace needs no settings and tells when the workspace is gone', async () => {
@@ -77,6 +82,25 @@ test('the window of one workspace needs no settings and tells when the workspace
   expect(document.querySelector('.workspace-view .launch h1')?.textContent).toBe('Начать йелт-кодинг в notes')
   tell('onStateChanged', { version: 1, workspaces: [] })
   expect(text()).toBe('Воркспейс закрытЭто окно можно закрыть.')
+})
+
+test('the window of one workspace follows no call that is for another', async () => {
+  const notifyActivate = vi.fn()
+  main = fakeBridge({ ...bridge, notifyActivate })
+  bridge.loadState.mockResolvedValueOnce({
+    version: 1,
+    workspaces: [notes, { ...notes, id: 'other', panes: [pane('p')] }],
+    activeWorkspaceId: 'w',
+  })
+  location.hash = 'popout=w'
+  await renderPage(<MainApp />)
+  tell('onNotifyGoto', 'p')
+  tell('onNotifyGoto', 'other')
+  tell('onBrowserHumanRequest', { paneId: 'p', reason: 'Войдите' })
+  tell('onNotifyGotoTarget', { kind: 'chat', id: 'c' })
+  // An answer would come back to this window, and so on without an end.
+  expect(notifyActivate).not.toHaveBeenCalled()
+  expect(useStore.getState().activeWorkspaceId).toBe('w')
 })
 
 test('work that could not be saved is told until it is', async () => {

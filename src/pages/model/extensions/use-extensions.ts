@@ -1,26 +1,10 @@
-import { useEffect, useState } from 'react'
+import { useLoad } from '#pages/kit/ui'
 import type { InstalledExtension } from '#shared/library'
 
+const NONE: readonly InstalledExtension[] = []
+
+const load = async () => (await yelto.extensionsControl?.('list'))?.extensions ?? NONE
+const watch = (changed: () => void) => yelto.onExtensionsChanged?.(changed)
+
 /** The installed extensions; the list follows their changes while the view lives. */
-export function useExtensions(): readonly InstalledExtension[] {
-  const [extensions, setExtensions] = useState<readonly InstalledExtension[]>([])
-  useEffect(() => {
-    let gone = false
-    async function load() {
-      try {
-        const answer = await yelto.extensionsControl?.('list')
-        const list = answer?.extensions
-        if (!gone && list) setExtensions(list)
-      } catch {
-        // The list stays as it was until the next change.
-      }
-    }
-    void load()
-    const unsubscribe = yelto.onExtensionsChanged?.(load)
-    return () => {
-      gone = true
-      unsubscribe?.()
-    }
-  }, [])
-  return extensions
-}
+export const useExtensions = (): readonly InstalledExtension[] => useLoad(load, { watch }).value ?? NONE

@@ -42,7 +42,12 @@ export const usePaneRuntimeStore = create<PaneRuntimeStore>()((set) => ({
   noteExit: (paneId, end) => set(({ exited }) => ({ exited: { ...exited, [paneId]: end } })),
   clearExit: (paneId) => set((state) => (paneId in state.exited ? { exited: without(state.exited, paneId) } : state)),
   noteAsleep: (paneId) =>
-    set((state) => (state.asleep[paneId] ? state : { asleep: { ...state.asleep, [paneId]: true } })),
+    set((state) => {
+      if (state.asleep[paneId]) return state
+      // An exit noted before is of an earlier program: this one ran until it was put to sleep.
+      const exited = paneId in state.exited ? without(state.exited, paneId) : state.exited
+      return { exited, asleep: { ...state.asleep, [paneId]: true } }
+    }),
   clearAsleep: (paneId) => set((state) => (state.asleep[paneId] ? { asleep: without(state.asleep, paneId) } : state)),
 }))
 

@@ -9,7 +9,8 @@ export const suppressFinishSound = (paneId: string): void => void suppressed.set
 export function isFinishSuppressed(paneId: string): boolean {
   const since = suppressed.get(paneId)
   if (since === undefined) return false
-  if (Date.now() - since < SUPPRESS_MS) return true
+  // The system's clock may have been set back since.
+  if (Math.abs(Date.now() - since) < SUPPRESS_MS) return true
   suppressed.delete(paneId)
   return false
 }

@@ -1,5 +1,5 @@
 export { lastAgentPane } from './arrange.ts'
-export { gotoPane } from './goto-pane.ts'
+export { gotoPane, gotoWorkspace } from './goto-pane.ts'
 export { mainCanvasSize } from './main-canvas.ts'
 export type { AgentOpts, SwitchPatch } from './pane-options.ts'
 export type { LaunchSpec } from './pane-records.ts'

@@ -58,6 +58,32 @@ it('leaves the user on the screen that he chose while the state was loading', as
   expect(useStore.getState()).toMatchObject({ activeWorkspaceId: 'A', screen: 'library' })
 })
 
+it('keeps what another window saved while this one was loading', async () => {
+  const { useStore } = await openWindow()
+  const old = workspace('A', [pane('a')])
+  fakeBridge({ loadState: async () => ({ version: 1, workspaces: [old], activeWorkspaceId: 'A' }) })
+  const loading = useStore.getState().init()
+  useStore.getState().applyExternalState({
+    workspaces: [workspace('A', [pane('a'), pane('new')])],
+    mainCanvas: [{ workspaceId: 'A', paneId: 'new', geom: { x: 0, y: 0, w: 9, h: 9, z: 1 } }],
+    paneUsedAt: { new: 7 },
+  })
+  await loading
+  const { workspaces, mainCanvas, paneUsedAt, activeWorkspaceId } = useStore.getState()
+  expect(workspaces[0]?.panes.map(({ id }) => id)).toEqual(['a', 'new'])
+  expect([mainCanvas.length, paneUsedAt, activeWorkspaceId]).toEqual([1, { new: 7 }, 'A'])
+})
+
+it('never takes what was made before the first load for the whole state', async () => {
+  const { useStore } = await openWindow()
+  useStore.setState({ loaded: false })
+  fakeBridge({ loadState: async () => ({ version: 1, workspaces: [workspace('A')] }) })
+  const loading = useStore.getState().init()
+  useStore.setState({ workspaces: [workspace('early')] })
+  await loading
+  expect(useStore.getState().workspaces.map(({ id }) => id)).toEqual(['A'])
+})
+
 it('gathers use marks into one save', async () => {
   const { get, saves } = await openWindow({ workspaces: [workspace('A', [pane('a'), pane('b')])] })
   get().markPaneUsed('a')

@@ -36,20 +36,24 @@ export function savingActions(set: SetStore, get: GetStore): SavingActions {
   return {
     async init() {
       if (!yelto.loadState) throw new Error('Не удалось загрузить проекты и настройки.')
+      const before = get().workspaces
       const saved = await yelto.loadState()
-      const workspaces = normalizeWorkspaces(saved.workspaces)
+      const now = get()
+      // What another window saved meanwhile is newer than what was read.
+      const newer = now.loaded && now.workspaces !== before ? now : undefined
+      const workspaces = newer?.workspaces ?? normalizeWorkspaces(saved.workspaces)
       for (const pane of workspaces.flatMap(({ panes }) => panes)) {
         if (pane.agent === 'browser') yelto.browserDetach?.(pane.id)
       }
       const known = workspaces.some(({ id, archived }) => id === saved.activeWorkspaceId && !archived)
       const activeWorkspaceId = known ? saved.activeWorkspaceId : firstLive(workspaces)
-      const { screen } = get()
+      const { screen } = now
       set({
         loaded: true,
         workspaces,
-        ...mainCanvasOf(saved, workspaces),
-        paneUsedAt: prunePaneMap(saved.paneUsedAt, workspaces),
-        mainCanvasAutoHidden: prunePaneMap(saved.mainCanvasAutoHidden, workspaces),
+        ...mainCanvasOf(newer ?? saved, workspaces),
+        paneUsedAt: prunePaneMap((newer ?? saved).paneUsedAt, workspaces),
+        mainCanvasAutoHidden: prunePaneMap((newer ?? saved).mainCanvasAutoHidden, workspaces),
         activeWorkspaceId,
         // The user may have chosen another screen while this was loading.
         screen: screen === 'workspace' && !activeWorkspaceId ? 'dashboard' : screen,

@@ -121,6 +121,11 @@ test('a pane that the user closes stays silent, also while its last words are fe
   await vi.advanceTimersByTimeAsync(1)
   exit('shell')
   expect(outcomes()).toEqual(['played+card', 'closed-by-user', 'played+card'])
+  vi.clearAllMocks()
+  suppressFinishSound('shell')
+  vi.setSystemTime(0) // set back by more than the pause
+  exit('shell')
+  expect(outcomes()).toEqual(['played+card'])
 })
 
 test('the window of one workspace tells nothing', () => {

@@ -69,8 +69,9 @@ function fire(paneId: string, reason: Reason, finalText?: string): void {
 function tell(paneId: string, reason: Reason, finalText?: string): { why: string; choice?: string } {
   const now = Date.now()
   if (isFinishSuppressed(paneId)) return { why: 'closed-by-user' }
-  // Finished turns are told apart by their answers.
-  if (finalText === undefined && now - (lastFiredAt.get(paneId) ?? 0) < MIN_GAP_MS) return { why: 'too-soon' }
+  // Finished turns are told apart by their answers. The system's clock may have been set back since the last one.
+  const gap = Math.abs(now - (lastFiredAt.get(paneId) ?? 0))
+  if (finalText === undefined && gap < MIN_GAP_MS) return { why: 'too-soon' }
 
   const { settings } = useSettingsStore.getState()
   const choice = resolveSound(paneId, workspaces(), settings)

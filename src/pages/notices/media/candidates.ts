@@ -1,4 +1,4 @@
-import { findLinkSpans, type LinkSpan, viewerKind } from '#pages/kit/links'
+import { findLinkSpans, type LinkSpan, viewerKind, withDecoded } from '#pages/kit/links'
 
 /** "media" shows in the workspace's media pane, "page" in a browser pane. */
 export type ShownKind = 'media' | 'page'
@@ -18,16 +18,6 @@ const ABSOLUTE = /^(?:\/?[a-z]:[\\/]|~[\\/]|\/)/i
 export function shownKind(text: string): ShownKind | undefined {
   if (SHOWN_BY_THEMSELVES.includes(viewerKind(text) ?? '')) return 'media'
   return PAGE.test(text) && ABSOLUTE.test(text) ? 'page' : undefined
-}
-
-/** An address-like path comes with its blanks escaped. */
-function withDecoded(text: string): string[] {
-  if (!/%[\da-f]{2}/i.test(text)) return [text]
-  try {
-    return [decodeURIComponent(text), text]
-  } catch {
-    return [text]
-  }
 }
 
 function candidateOf({ text, alts = [] }: LinkSpan): Candidate | undefined {

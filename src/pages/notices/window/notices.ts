@@ -40,8 +40,12 @@ export const useNotices = create<NoticeStore>()((set, get) => {
     expandedId: undefined,
     reply: '',
     add(notice) {
-      const others = get().cards.filter(({ paneId }) => paneId !== notice.paneId)
-      show([...others, notice].slice(-MAX_CARDS), get().expandedId)
+      const { cards, expandedId, reply } = get()
+      const stack = [...cards.filter(({ paneId }) => paneId !== notice.paneId), notice]
+      // News of other panes takes no half-typed reply away: the rest of it would be typed into another window.
+      const answered = reply.trim() ? expandedId : undefined
+      const oldest = stack.find(({ id }) => id !== answered)
+      show(stack.length > MAX_CARDS ? stack.filter((card) => card !== oldest) : stack, expandedId)
     },
     remove(id) {
       const others = get().cards.filter((card) => card.id !== id)

@@ -9,7 +9,7 @@ import type { PtyExitEvent, PtySnapshot } from '#shared/terminals'
 const main = fakeBridge()
 
 const { openTestPane } = await import('./testing.ts')
-const { respawnPane, wakeSleepingPane } = await import('./registries.ts')
+const { attachments, respawnPane, wakeSleepingPane } = await import('./registries.ts')
 const { usePaneRuntimeStore } = await import('#pages/model/pane-runtime')
 type PaneFixture = import('./testing.ts').PaneFixture
 
@@ -51,6 +51,15 @@ const live = (snapshot: Partial<PtySnapshot> | null = {}) => ({
 })
 
 describe('what a pane finds when it opens', () => {
+  test('others can wait until it has started its program', async () => {
+    const { bridge, terminal } = openTestPane()
+    const started = attachments.get('p1')?.then(() => vi.mocked(bridge.ptySpawn).mock.calls.length)
+    await pass()
+    expect(await started).toBe(1)
+    terminal.close()
+    expect(attachments.size).toBe(0)
+  })
+
   test('nothing: a new program starts at the size of its place and is not resized', async () => {
     noteFreshPane('p1')
     const { bridge } = await open({ pane: { agent: 'claude', agentSessionId: 's1' } })
@@ -320,12 +329,34 @@ describe('input without a program', () => {
     expect(bridge.paneSubmit).toHaveBeenCalledExactlyOnceWith('p1', 'half a thought')
   })
 
-  test('the control service can wake it', async () => {
-    const { bridge } = await open()
+  test('the control service can start it, asleep or ended', async () => {
+    const { bridge, view } = await open()
     expect(wakeSleepingPane('p1')).toBe(false)
     usePaneRuntimeStore.getState().noteAsleep('p1')
     expect(wakeSleepingPane('p1')).toBe(true)
     expect(bridge.ptySpawn).toHaveBeenCalledTimes(2)
+    await pass()
+    await exit(0)
+    expect(wakeSleepingPane('p1')).toBe(true)
+    expect([vi.mocked(bridge.ptySpawn).mock.calls.length, view().ended]).toEqual([3, null])
+  })
+
+  test.each(['ended', 'asleep'])('a program started by another window is taken up: %s before', async (before) => {
+    const ptyHas = vi.fn(async () => false)
+    const { bridge, type, view } = await open({ bridge: { ptyHas } })
+    if (before === 'ended') await exit(0)
+    else usePaneRuntimeStore.getState().noteAsleep('p1')
+    type('draft')
+    await print('late', 8)
+    expect(bridge.ptyInput).not.toHaveBeenCalled()
+
+    ptyHas.mockResolvedValue(true)
+    await print('$ ', 9)
+    expect(view()).toMatchObject({ ended: null, heldPreview: '', sleep: null })
+    expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'draft')
+    expect(bridge.ptyResize).toHaveBeenLastCalledWith('p1', 100, 30)
+    expect(bridge.ptySpawn).toHaveBeenCalledOnce()
+    expect(usePaneRuntimeStore.getState()).toMatchObject({ exited: {}, asleep: {} })
   })
 })
 

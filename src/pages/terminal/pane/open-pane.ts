@@ -16,7 +16,7 @@ import { dragInput } from './input-drag.ts'
 import { takeKeys } from './keyboard.ts'
 import { createOutput } from './output.ts'
 import { createProcess } from './process.ts'
-import { inputDrops, inputSelectors, respawners, wakers } from './registries.ts'
+import { attachments, inputDrops, inputSelectors, respawners, wakers } from './registries.ts'
 import { createRenderer } from './renderer.ts'
 import { createSleep } from './sleep.ts'
 import { createStarting } from './starting.ts'
@@ -55,7 +55,7 @@ function registerPane(core: PaneCore): void {
   register(core, respawners, core.process.respawn)
   register(core, inputSelectors, { host, select: inputBox.selectInputLine })
   register(core, wakers, () => {
-    if (!state.sleeping) return false
+    if (!state.sleeping && !state.exited) return false
     core.sleep.startWake()
     return true
   })
@@ -150,7 +150,7 @@ export function openPane({ paneId, host, widget, page, shown }: PaneSetup): Open
   ends.push(onPaneData(paneId, core.output.handleData), onPaneExit(paneId, core.process.handleExit))
   watchPane(paneId)
   ends.push(() => unwatchPane(paneId))
-  void core.process.attach()
+  register(core, attachments, core.process.attach())
   core.fitting.follow()
 
   return {

@@ -77,6 +77,7 @@ export function createOutput(core: PaneCore, feedDocs: (output: string) => void)
         queue.push({ data, seq })
         return
       }
+      if (seq !== undefined) core.sleep.noteProgram()
       let text = data
       if (!state.shown) {
         if (hidden.push(data)) {

@@ -57,6 +57,13 @@ test('the runtime store tells nobody of changes that are none', () => {
   expect(isPaneRuntimeStale(undefined, pane)).toBe(false)
 })
 
+test('a pane that fell asleep has not ended', () => {
+  const { noteAsleep, noteExit } = usePaneRuntimeStore.getState()
+  noteExit('restarted elsewhere', { exitCode: 1 })
+  noteAsleep('restarted elsewhere')
+  expect(usePaneRuntimeStore.getState().exited).not.toHaveProperty('restarted elsewhere')
+})
+
 test('fits run one by one, those on screen first', () => {
   vi.useFakeTimers()
   const done: string[] = []

@@ -36,7 +36,7 @@ export interface Process {
 }
 
 /** A request whose failure means the same as no answer. */
-async function ask<T>(request: Promise<T> | undefined): Promise<T | undefined> {
+export async function ask<T>(request: Promise<T> | undefined): Promise<T | undefined> {
   try {
     return await request
   } catch {

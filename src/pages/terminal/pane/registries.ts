@@ -14,6 +14,8 @@ export interface InputDrop {
 
 export const respawners = new Map<string, () => void>()
 export const wakers = new Map<string, () => boolean>()
+/** Settled once the view has found the pane's program, or has started it at its own size. */
+export const attachments = new Map<string, Promise<void>>()
 export const inputSelectors = new Map<string, InputSelector>()
 export const inputDrops = new Map<string, InputDrop>()
 
@@ -24,7 +26,7 @@ export function respawnPane(paneId: string): boolean {
   return respawn !== undefined
 }
 
-/** False when the pane doesn't sleep, or not in this window. */
+/** Starts the program of a pane that sleeps or has ended; false when this window shows no such pane. */
 export const wakeSleepingPane = (paneId: string): boolean => wakers.get(paneId)?.() ?? false
 
 /** What "select all" means while a terminal has the focus. */

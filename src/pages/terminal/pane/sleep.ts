@@ -1,7 +1,7 @@
 import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
 import type { PaneCore, PaneView } from './core.ts'
 import { sanitizePaste } from './paste.ts'
-import { dimLine, PROGRAM_GONE } from './process.ts'
+import { ask, dimLine, PROGRAM_GONE } from './process.ts'
 import { emptyTyped, feedTyped, type TypedState, typedPreview, wakesPane } from './typed-input.ts'
 
 const WAKE_LINE = dimLine('панель проснулась')
@@ -24,6 +24,8 @@ export interface Sleep {
   takeSleepInput(data: string): void
   /** Starts the program and gives it what was typed; `line` tells so in the terminal. */
   startWake(line?: string): void
+  /** Numbered output came: somebody else may have started the program that this view takes for gone. */
+  noteProgram(): void
   /** The program ended before it got everything. */
   interruptWake(): void
   leaveSleep(): void
@@ -75,7 +77,8 @@ export function createSleep(core: PaneCore): Sleep {
     else if (draft) core.input.sendInput(draft)
   }
 
-  const startWake = (line?: string): void => {
+  /** Gives what was typed to the program that `start` brings. */
+  const wakeUp = (start: () => void): void => {
     wakeRestart = !state.sleeping
     state.sleeping = false
     state.exited = false
@@ -85,9 +88,29 @@ export function createSleep(core: PaneCore): Sleep {
     usePaneRuntimeStore.getState().clearAsleep(paneId)
     page.show({ ended: null, heldPreview: '' })
     showWaking()
-    output.say(line ?? (wakeRestart ? RESTART_LINE : WAKE_LINE))
-    core.process.doSpawn()
+    start()
     void deliver(wakeGen)
+  }
+
+  const startWake = (line?: string): void =>
+    wakeUp(() => {
+      output.say(line ?? (wakeRestart ? RESTART_LINE : WAKE_LINE))
+      core.process.doSpawn()
+    })
+
+  /** A pane that is about to sleep out of sight may still print. */
+  const restsInSight = (): boolean => state.exited || (state.sleeping && state.shown)
+
+  const joinProgram = async (): Promise<void> => {
+    // The last output of a program may come after its end.
+    const runs = await ask(yelto.ptyHas?.(paneId))
+    if (!runs || state.disposed || !restsInSight()) return
+    wakeUp(() => {
+      usePaneRuntimeStore.getState().clearExit(paneId)
+      // It has the size that it was started with, not this view's.
+      state.cols = 0
+      core.fitting.doFit()
+    })
   }
 
   /** Keeps the input, or nothing when it would send nothing. */
@@ -146,6 +169,9 @@ export function createSleep(core: PaneCore): Sleep {
       else hold(held)
     },
     startWake,
+    noteProgram() {
+      if (restsInSight()) void joinProgram()
+    },
     interruptWake() {
       if (!wake) return
       const rest = wake

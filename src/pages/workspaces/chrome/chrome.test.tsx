@@ -9,7 +9,7 @@ import { renderPage } from '#pages/kit/ui/testing'
 import type { PagePart } from '#pages/model/parts'
 import { withParts } from '#pages/model/parts/testing'
 import { useAgentStatusStore } from '#pages/model/statuses'
-import { gotoPane, useStore } from '#pages/model/workspaces'
+import { gotoPane, gotoWorkspace, useStore } from '#pages/model/workspaces'
 import type { Pane, Workspace } from '#shared/state'
 import { workspacesPart } from '../part.ts'
 import { Sidebar } from './sidebar/sidebar.tsx'
@@ -18,6 +18,7 @@ import { TitleBar } from './title-bar/title-bar.tsx'
 const initial = useStore.getState()
 const bridge = {
   popoutWorkspace: vi.fn(async () => true as const),
+  notifyActivate: vi.fn(),
   ptyKill: vi.fn(),
   crashReport: vi.fn(),
   saveState: vi.fn(),
@@ -132,6 +133,22 @@ test('going to a pane raises the window that has it, or takes its workspace out 
   gotoPane('c', 'c1')
   const { activeWorkspaceId, workspaces } = useStore.getState()
   expect([activeWorkspaceId, workspaces[2]?.archived ?? false, workspaces[2]?.activePaneId]).toEqual(['c', false, 'c1'])
+})
+
+test('the window of one workspace leaves the others to the windows that show them', () => {
+  location.hash = 'popout=a'
+  onTestFinished(() => {
+    location.hash = ''
+  })
+  useStore.setState({ poppedOut: ['a', 'b'] })
+  gotoPane('a', 'a1')
+  gotoPane('b', 'b1')
+  gotoPane('c', 'c1')
+  gotoWorkspace('c')
+  expect(bridge.popoutWorkspace.mock.calls).toEqual([['b']])
+  expect(bridge.notifyActivate.mock.calls).toEqual([['c1'], ['c']])
+  const { activeWorkspaceId, workspaces } = useStore.getState()
+  expect([activeWorkspaceId, workspaces[2]?.archived]).toEqual(['a', true])
 })
 
 test('the title bar names the place, and nothing for an archived workspace', async () => {

@@ -70,6 +70,17 @@ it.each([
   ])
 })
 
+it('leaves a chat to the main window, where this one has no place for it', () => {
+  const notifyActivate = vi.fn()
+  fakeBridge({ attentionAck, notifyActivate })
+  location.hash = 'popout=w'
+  useChromeStore.setState({ mode: 'code' })
+  gotoAttention({ id: 'i', kind: 'chat', refId: 'c', agentId: 'a' })
+  location.hash = ''
+  expect(notifyActivate.mock.calls).toEqual([['', { kind: 'chat', id: 'c', agentId: 'a' }]])
+  expect(useChromeStore.getState().mode).toBe('code')
+})
+
 it('groups who waits, works and has finished', () => {
   const home = workspace('w')
   const of = (status: Activity['status'], count: number): Activity[] =>

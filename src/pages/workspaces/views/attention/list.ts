@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
+import { isPopoutWindow } from '#pages/kit/system'
 import { gotoAgentChat } from '#pages/model/agents'
 import { gotoThread } from '#pages/model/chats'
 import { setUiMode } from '#pages/model/modes'
@@ -74,6 +75,7 @@ export function gotoAttention({ id = '', kind, refId, agentId, workspaceId }: At
     setUiMode('code')
     const home = workspaceId ?? findPane(useStore.getState().workspaces, refId)?.workspace.id
     if (home) gotoPane(home, refId)
-  } else if (agentId) gotoAgentChat(agentId, refId)
+  } else if (isPopoutWindow()) yelto.notifyActivate?.('', { kind, id: refId, agentId, workspaceId })
+  else if (agentId) gotoAgentChat(agentId, refId)
   else gotoThread(refId)
 }

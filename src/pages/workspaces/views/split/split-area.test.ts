@@ -104,6 +104,22 @@ it('drags a bar without the store, back to the start without a trace, and saves 
   expect([cell('a')?.[2], played]).toEqual([595, []])
 })
 
+it('lets go of a bar when somebody else changes the panes', () => {
+  const { area, cell } = areaOf(1600, 900, ['a', 'b', 'c', 'd', 'e'], ['top:0'])
+  show(area, GRID)
+  const move = area.takeBar('top:0', 800)!
+  move(600)
+  const changed = split('other', 'row', leaf('a'), leaf('e'))
+  show(area, changed)
+  move(500)
+  area.releaseBars()
+  expect([cell('a'), cell('e')]).toEqual([
+    [0, 0, 795, 900],
+    [805, 0, 795, 900],
+  ])
+  expect([saves.length, layout() === GRID]).toEqual([0, true])
+})
+
 it('hands every step to a host that owns the tree, for each split of a corner', () => {
   const { area } = areaOf(1600, 900, ['a', 'b', 'c', 'd'])
   const onSizes = vi.fn()

@@ -67,6 +67,8 @@ export class SplitArea {
   show(input: SplitInput): void {
     this.native = new Set([...(this.input?.native ?? []), ...input.native])
     this.input = input
+    // The drag's sizes belong to a tree that is gone: another window or an agent changed it meanwhile.
+    if (!input.onSizes && this.shown && this.shown.tree !== input.tree) this.dropDrag()
     if (!this.dragging) this.dragTree = undefined
     this.measure()
     const { tree, maximized } = input
@@ -96,7 +98,9 @@ export class SplitArea {
     const least = minSplitCellPx(axis, MIN_PANE) / space
     this.dragging = true
     // Always from the sizes at the start, so that the way back gives them back.
-    return (position) => this.resize(splitId, resizeSplit(sizes, index, (position - start) / space, least))
+    return (position) => {
+      if (this.dragging) this.resize(splitId, resizeSplit(sizes, index, (position - start) / space, least))
+    }
   }
 
   releaseBars(): void {
@@ -110,6 +114,11 @@ export class SplitArea {
     }
     this.pending.clear()
     persist()
+  }
+
+  private dropDrag(): void {
+    this.dragging = false
+    this.pending.clear()
   }
 
   private resize(splitId: string, sizes: number[]): void {

@@ -1,3 +1,4 @@
+import { useEffect } from 'react'
 import { PromptLibrary } from '#pages/files'
 import { WorktreeModal } from '#pages/git'
 import { useChromeStore } from '#pages/model/modes'
@@ -11,11 +12,20 @@ import { BackgroundPicker } from '../backgrounds/picker.tsx'
 import { promptTarget } from './prompt-target.ts'
 
 const closeModal = (): void => useChromeStore.getState().setWsModal(null)
+const closePrompts = (): void => useChromeStore.getState().setPromptsOpen(false)
 
 /** The dialogs of the workspace on screen; other parts of the page ask for them through the chrome store. */
 export function WorkspaceDialogs({ workspace }: { workspace: Workspace }) {
   const promptsOpen = useChromeStore((state) => state.promptsOpen)
   const modal = useChromeStore((state) => state.wsModal)
+  // The next workspace on screen has dialogs of its own.
+  useEffect(
+    () => () => {
+      closeModal()
+      closePrompts()
+    },
+    [],
+  )
   return (
     <>
       {promptsOpen && <PromptsDialog workspace={workspace} />}
@@ -32,7 +42,7 @@ function PromptsDialog({ workspace }: { workspace: Workspace }) {
     <PromptLibrary
       hasTarget={target !== undefined}
       onInsert={(text) => target && typeIntoPane(target, text)}
-      onClose={() => useChromeStore.getState().setPromptsOpen(false)}
+      onClose={closePrompts}
     />
   )
 }

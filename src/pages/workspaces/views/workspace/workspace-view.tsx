@@ -1,7 +1,6 @@
-import { memo, useEffect } from 'react'
+import { memo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { AgentPullPins, LaunchGrid } from '#pages/harness'
-import { useChromeStore } from '#pages/model/modes'
 import { usePage } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
 import { WorkspaceVisibility } from '#pages/terminal'
@@ -35,14 +34,6 @@ export const WorkspaceView = memo(function WorkspaceView({ workspace, visible = 
     settings.backgroundDim,
     settings.backgroundBlur,
   )
-
-  useEffect(() => {
-    // Only on becoming hidden: several hidden views are mounted while the one on screen opens its dialogs.
-    if (visible) return
-    const { promptsOpen, wsModal, setPromptsOpen, setWsModal } = useChromeStore.getState()
-    if (promptsOpen) setPromptsOpen(false)
-    if (wsModal) setWsModal(null)
-  }, [visible])
 
   const mode = workspace.layoutMode ?? 'split'
   const maximized = panes.some((pane) => pane.id === workspace.maximizedPaneId)
