@@ -49,6 +49,7 @@ beforeEach(async () => {
       return answers[cmd]?.({ ...payload })
     },
     wakePane: async () => false,
+    restartPane: vi.fn(async () => true),
     onAgentHook() {},
     onCodexComplete() {},
     onOpencodeHook() {},
@@ -165,6 +166,18 @@ test.each([
   ['/agents/spawn', { workspaceId: 'w1', prompt: 'x', agent: '', title: '' }],
 ])('%s takes %j, where each odd value has a meaning', async (path, body) => {
   expect((await call('POST', path, body)).status).toBe(200)
+})
+
+test('a pane that no window shows gets its new program too', async () => {
+  const switched = async (respawned: boolean, more = {}) => {
+    answers.switchPaneAgent = () => ({ ok: true, respawned })
+    return (await call('POST', '/panes/agent', { paneId: 'x', agent: 'codex', ...more })).value
+  }
+  expect(await switched(true)).toEqual({ ok: true, respawned: true })
+  expect(await switched(false, { bindOnly: true })).toEqual({ ok: true, respawned: false })
+  expect(deps.restartPane).not.toHaveBeenCalled()
+  expect(await switched(false)).toEqual({ ok: true, respawned: true })
+  expect(deps.restartPane).toHaveBeenCalledWith('x')
 })
 
 test('an empty result does not hide the error from the orchestrator', async () => {

@@ -83,9 +83,14 @@ export const paneRoutes: Readonly<Record<string, Route>> = {
     return ok({ ok: true })
   },
 
-  'POST /panes/agent': checked(AGENT_SWITCH, async ({ page, body }) =>
-    textOrEmpty(body.paneId) ? ok(await page('switchPaneAgent', body)) : fault(400, 'нужен paneId'),
-  ),
+  'POST /panes/agent': checked(AGENT_SWITCH, async ({ deps, page, body }) => {
+    const paneId = textOrEmpty(body.paneId)
+    if (!paneId) return fault(400, 'нужен paneId')
+    const answer = await page('switchPaneAgent', body)
+    if (body.bindOnly === true || answer.respawned === true) return ok(answer)
+    // No window shows the pane, and its old program would go on under the new one's name.
+    return ok({ ...answer, respawned: await deps.restartPane(paneId) })
+  }),
 
   async 'POST /panes/send'(call) {
     const { deps, body } = call

@@ -3,6 +3,7 @@ import type { Continuation } from '#main/continuation'
 import type { Conversations } from '#main/conversations'
 import type { Copies } from '#main/copies'
 import type { Harness } from '#main/harness'
+import type { LimitFallback } from '#main/limit-fallback'
 import type { OwnAgentService } from '#main/own-agent'
 import { configuration, type Settings } from '#main/platform'
 import type { Shell } from '#main/shell'
@@ -25,6 +26,7 @@ export interface ControlSubsystemDeps {
   conversations: Pick<Conversations, 'flushLinks'>
   harness: Pick<Harness, 'prompts' | 'hooks'>
   continuation: Pick<Continuation, 'freeze'>
+  limitFallback: Pick<LimitFallback, 'changePane'>
   threads: Pick<Threads, 'freeze'>
   sleep: Pick<Sleep, 'wakeAndWait'>
   copies: Pick<Copies, 'parallelHandle'>
@@ -47,6 +49,8 @@ export function createControl(deps: ControlSubsystemDeps) {
         sendText: terminals.sendText,
         getBuffer: terminals.getBuffer,
         wakePane: sleep.wakeAndWait,
+        restartPane: async (paneId) =>
+          terminals.has(paneId) && deps.limitFallback.changePane('respawnPane', { paneId }),
         onAgentHook: (body) => hooks.claude(body),
         onCodexComplete: (body) => hooks.codex(body),
         onOpencodeHook: (body) => hooks.opencode(body),

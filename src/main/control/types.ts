@@ -35,6 +35,8 @@ export interface ControlDeps {
   sendText(paneId: string, text: string, enter: boolean): boolean
   /** Starts the process of a sleeping pane and waits for it; true only when it woke the pane. */
   wakePane(paneId: string): Promise<boolean>
+  /** Starts the pane's program anew, whether a window shows the pane or not; false when it has none. */
+  restartPane(paneId: string): Promise<boolean>
   getBuffer(paneId: string): string
   /** The three take the body as it was posted, and return at once. */
   onAgentHook(body: unknown): void

@@ -82,3 +82,19 @@ test('a turn that lost its connection goes on by itself', async () => {
   await settled(async () => expect((await typed()).map(({ data }) => data).join('')).toMatch(/Продолжай\r$/))
   expect((await typed()).at(-1)!.at - failedAt).toBeGreaterThanOrEqual(1900)
 })
+
+test('what the human begins to type is not sent along with the continue', async () => {
+  expect(await submit('упади 1')).toBe(true)
+  await settled(() => expect(terminals.getBuffer(PANE)).toMatch(/API Error/))
+  const { sendText: send } = terminals
+  vi.spyOn(terminals, 'sendText').mockImplementationOnce((...sent) => {
+    const taken = send(...sent)
+    terminals.requests['pty:input']({ paneId: PANE, data: ' сам', binary: false })
+    return taken
+  })
+  const submitted = vi.spyOn(harness.prompts, 'submitPrompt')
+  const failure = { error: 'unknown', lastAssistantMessage: 'Unable to connect to API (ECONNREFUSED)' }
+  harness.hooks.claude({ paneId: PANE, event: 'StopFailure', firedAt: Date.now(), ...failure })
+  await settled(() => expect(submitted).toHaveResolvedWith(false))
+  await settled(async () => expect((await typed()).map(({ data }) => data).join('')).toMatch(/Продолжай сам$/))
+})

@@ -5,7 +5,7 @@ import type { Terminals } from '#main/terminals'
 import { type HarnessId, harnessCaps } from '#shared/harness'
 import { systemClock as clock } from './clock.ts'
 import { paneHarness } from './pane-harness.ts'
-import { PromptDelivery } from './prompts/delivery.ts'
+import { PromptDelivery, type SendText } from './prompts/delivery.ts'
 import { createReadinessProbe } from './prompts/probe.ts'
 import { AutoContinue } from './resume/auto-continue.ts'
 import type { AgentStatuses } from './status/statuses.ts'
@@ -48,7 +48,15 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
       return harness !== undefined && online(harness)
     },
     onRouter: router.onRouter,
-    send: (paneId, text) => prompts.submitPrompt(paneId, text, terminals.sendText, { skipWait: true }),
+    async send(paneId, text) {
+      let typed = false
+      const stopListening = terminals.on('input', (id, _data, typesText) => {
+        typed ||= id === paneId && typesText
+      })
+      // An Enter after the human's first letters would send them as well.
+      const unlessTyped: SendText = (...sent) => !typed && terminals.sendText(...sent)
+      return prompts.submitPrompt(paneId, text, unlessTyped, { skipWait: true }).finally(stopListening)
+    },
     note: terminals.notePane,
   })
 

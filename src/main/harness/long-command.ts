@@ -10,11 +10,13 @@ import { quoted, type ShellKind } from './launch-parts.ts'
  */
 const TYPED_BYTES = 4000
 
+export const longCommandFile = (paneId: string): string | undefined => paneFile(globalPath('launch'), paneId, '.sh')
+
 /** The command as it can be typed: a long one goes into a file that only its owner reads, which the shell runs. */
 export function typeable(command: string, paneId: string, shell: ShellKind): string {
   if (Buffer.byteLength(command) <= TYPED_BYTES) return command
-  // The file is not deleted: the user may run it again from the shell's history.
-  const file = paneFile(globalPath('launch'), paneId, '.sh')
+  // The file stays as long as the pane: the user may run it again from the shell's history.
+  const file = longCommandFile(paneId)
   if (!file) return command
   try {
     mkdirSync(dirname(file), { recursive: true, mode: PRIVATE_FOLDER })

@@ -2,6 +2,9 @@ import { rmSync } from 'node:fs'
 import { paneFile, yeltoPath } from '#main/platform'
 import { PRIVATE_FILE, replaceTextSync, shellWord } from '#shared/platform'
 
+export const paneSettingsFile = (paneId: string): string | undefined =>
+  paneFile(yeltoPath('pane-skills'), paneId, '.json')
+
 /** What this hook prints goes into the conversation. Its command is run by a POSIX shell on every system. */
 function hooksTelling(noteFile: string) {
   const command = `cat ${shellWord(noteFile)}`
@@ -22,7 +25,7 @@ export function writePaneClaudeSettings(
   paneId: string,
   { skillOverrides, env, apiKeyHelper = '', resumeNoteFile }: PaneClaudeSettings,
 ): string | undefined {
-  const file = paneFile(yeltoPath('pane-skills'), paneId, '.json')
+  const file = paneSettingsFile(paneId)
   if (!file) return
   const hooks = resumeNoteFile ? hooksTelling(resumeNoteFile) : {}
   const filled = Object.entries({ skillOverrides, env, apiKeyHelper, hooks }).filter(

@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { networkInterfaces } from 'node:os'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Keychain } from '#desktop'
@@ -13,9 +14,11 @@ import { createAgentControl } from './agent-control.ts'
 import { createAgentService } from './agent-service.ts'
 import { syncClaudeHooks } from './claude-hooks.ts'
 import type { HarnessEvents } from './events.ts'
+import { longCommandFile } from './long-command.ts'
 import { createModelsList } from './models/catalog.ts'
 import { createOpenCodeConnection } from './opencode-connection.ts'
 import { awaitOpencodeVersion } from './opencode-version.ts'
+import { paneSettingsFile } from './pane-claude-settings.ts'
 import { createVendorOnline } from './resume/vendor-online.ts'
 import { claudeInputEmpty } from './screens/claude.ts'
 import { AgentStatuses } from './status/statuses.ts'
@@ -78,6 +81,11 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
       // A slow start adopts the pane long before its program is known.
       if (terminals.has(pane.id)) catchUp(pane.id)
     }
+  })
+
+  // What its programs were started with may hold credentials.
+  terminals.on('removed', (paneId) => {
+    for (const file of [paneSettingsFile(paneId), longCommandFile(paneId)]) if (file) rmSync(file, { force: true })
   })
 
   const stages = {

@@ -34,6 +34,7 @@ export function createTestHarness(settings: Settings) {
   const terminals = createTestTerminals([], { settings, buildSpawnSpec })
   const stored: Parameters<typeof createNetwork>[0]['stored'] & HarnessDeps['stored'] = {
     on: () => () => {},
+    keysSettled: async () => {},
     keychain: createMemoryKeychain(),
     state: { loadState: unused },
   }

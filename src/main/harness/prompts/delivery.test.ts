@@ -195,6 +195,14 @@ test('a program that is ending gets no prompt, which its shell would run', async
   expect(prompts.takeSubmitRefusal('p')).toContain('завершилась')
 })
 
+test('the Enter for a program that was restarted meanwhile does not go to the new one', async () => {
+  setTimeout(() => prompts.forgetPane('p'), 100)
+  expect((await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })))[0]).toBe(false)
+  expect(typed.map(({ enter }) => enter)).toEqual([false])
+  expect(prompts.takeSubmitRefusal('p')).toContain('завершилась')
+  expect((await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })))[0]).toBe(true)
+})
+
 test.each([
   ['a program at rest takes it', {}, {}, [true, 350], ['/reload', '']],
   ['not behind a draft', { box: 'a draft' }, {}, [false, 0], []],

@@ -64,6 +64,8 @@ export class PromptDelivery {
   private readonly refusals = new Map<string, string>()
   /** the line that the human has begun in a pane and not sent */
   private readonly drafts = new Map<string, string>()
+  /** panes whose program has the text of a prompt, but not its Enter yet */
+  private readonly typed = new Set<string>()
   /** by pane: texts and Enters of two deliveries must not mix */
   private readonly deliveries = serialQueues()
 
@@ -84,6 +86,7 @@ export class PromptDelivery {
     this.ready.delete(paneId)
     this.promptSeen.delete(paneId)
     this.drafts.delete(paneId)
+    this.typed.delete(paneId)
     this.releaseWaiters(paneId)
   }
 
@@ -174,15 +177,18 @@ export class PromptDelivery {
     this.refusals.delete(paneId)
     const before = this.probe.readBuffer(paneId)
     if (!sendText(paneId, prompt, false)) return false
+    this.typed.add(paneId)
     await pause(this.clock, SUBMIT_DELAY_MS)
     await this.textTaken(paneId, before)
     // A program that was ending when the text was typed has left it to its shell.
-    if (await this.probe.agentEnded(paneId)) {
-      this.refusals.set(paneId, AGENT_ENDED)
+    const ended = await this.probe.agentEnded(paneId)
+    if (!ended && !(await this.questionAnswered(paneId))) {
+      this.refusals.set(paneId, REFUSALS.blocked)
       return false
     }
-    if (!(await this.questionAnswered(paneId))) {
-      this.refusals.set(paneId, REFUSALS.blocked)
+    // After a restart the text is gone, and the Enter would go to whatever the new program shows.
+    if (ended || !this.typed.delete(paneId)) {
+      this.refusals.set(paneId, AGENT_ENDED)
       return false
     }
     return sendText(paneId, '', true)

@@ -1,14 +1,20 @@
 const KEY_SEQUENCES = /\x1b(?:\[[\x30-\x3f]*[\x20-\x2f]*[\x40-\x7e]|O.)/g
 /** Shift+Enter, and a line end inside a paste, begin a new line of the same draft. */
 const NEW_LINES = /\x1b\r|\x1b\[200~[\s\S]*?\x1b\[201~/g
+/** Enter, Ctrl+C and Ctrl+U. */
+const EMPTYING = ['\r', '\x03', '\x15']
+/** Of a long paste: only its first line is compared with the screen, and nobody deletes more than this letter by letter. */
+const REMEMBERED = 10_000
 
-/** What the human has written into an input line after more keys. Enter, Ctrl+C and Ctrl+U leave it empty. */
+/** What the human has written into an input line after more keys. */
 export function afterKeys(line: string, data: string): string {
-  let text = line
-  const keys = data.replace(NEW_LINES, (lines) => lines.replaceAll('\r', '\n')).replace(KEY_SEQUENCES, '')
-  for (const key of keys) {
-    if ('\r\x03\x15'.includes(key)) text = ''
-    else if ('\x7f\b'.includes(key)) text = text.slice(0, -1)
+  const keys = data
+    .replace(NEW_LINES, (lines) => lines.slice(0, REMEMBERED).replaceAll('\r', '\n'))
+    .replace(KEY_SEQUENCES, '')
+  const emptied = Math.max(...EMPTYING.map((key) => keys.lastIndexOf(key)))
+  let text = emptied < 0 ? line : ''
+  for (const key of keys.slice(emptied + 1, emptied + 1 + REMEMBERED)) {
+    if ('\x7f\b'.includes(key)) text = text.slice(0, -1)
     else if (key >= ' ' || key === '\n') text += key
   }
   return text

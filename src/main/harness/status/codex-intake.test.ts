@@ -28,4 +28,9 @@ test('a working line that Codex has not taken off yet does not undo what its hoo
   now = 8000
   codex.shown('p', 'working') // it goes on after all
   expect(heard).toEqual(['idle', 'working', 'working', 'idle', 'working'])
+
+  hook('Stop')
+  now = 1000 // the clock was set back
+  codex.shown('p', 'working')
+  expect(heard.at(-1)).toBe('working')
 })

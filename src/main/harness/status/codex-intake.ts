@@ -54,7 +54,7 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
     shown(paneId: string, status: AgentStatus): void {
       const since = deps.clock.now() - (pausedAt.get(paneId) ?? Number.NEGATIVE_INFINITY)
       // A turn that really goes on is shown again: its working line never stands still.
-      if (status === 'working' && since < SCREEN_LAG_MS) return
+      if (status === 'working' && since >= 0 && since < SCREEN_LAG_MS) return
       pausedAt.delete(paneId)
       deps.onStatus(paneId, status)
     },

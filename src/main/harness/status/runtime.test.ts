@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { AgentStatusEvent } from '#shared/harness'
 import { systemClock } from '../clock.ts'
-import { CLAUDE, NEW_CLAUDE, OPENCODE } from '../screens/recorded.ts'
+import { CLAUDE, CODEX, NEW_CLAUDE, OPENCODE } from '../screens/recorded.ts'
 import { readClaudeHook } from './hook-post.ts'
 import { HarnessRuntime, type HarnessRuntimeDeps } from './runtime.ts'
 import { AgentStatuses } from './statuses.ts'
@@ -154,11 +154,14 @@ it('corrects Claude Code also where the human started it in a shell', () => {
 })
 
 it.each([
-  ['working', CLAUDE.working, ['working ClaudeScreen']],
-  ['asking', CLAUDE.asking, ['waiting ClaudeScreen']],
-  ['at rest', CLAUDE.ready, []],
-])('reads from the screen that a Claude Code which outlived the application is %s', (_state, rows, expected) => {
-  runtime.attach('p', CLAUDE_PANE)
+  ['Claude Code works', CLAUDE_PANE, CLAUDE.working, ['working ClaudeScreen']],
+  ['Claude Code asks', CLAUDE_PANE, CLAUDE.asking, ['waiting ClaudeScreen']],
+  ['Claude Code rests', CLAUDE_PANE, CLAUDE.ready, []],
+  ['Codex asks', { agent: 'codex' }, CODEX.asking, ['waiting CodexScreen']],
+  ['Codex rests', { agent: 'codex' }, CODEX.ready, []],
+  ['OpenCode asks', OPENCODE_PANE, OPENCODE.asking, ['waiting OpencodeScreen']],
+])('reads from the screen of a program that outlived the application: %s', (_state, pane, rows, expected) => {
+  runtime.attach('p', pane)
   runtime.catchUp('p', rows)
   expect(events()).toEqual(expected)
 })
@@ -254,6 +257,14 @@ it('tells posts of OpenCode from the same millisecond apart by their numbers', (
   expect(statuses.agentStatusOf('p')).toBe('idle')
   plugin('session.execution.started', { ts: 11, seq: 2 }) // the plugin was loaded anew
   expect(statuses.agentStatusOf('p')).toBe('working')
+})
+
+it('believes the plugin of OpenCode also after the clock was set back', () => {
+  runtime.attach('p', OPENCODE_PANE)
+  plugin('session.execution.started', { ts: 999_000 })
+  vi.setSystemTime(500_000)
+  plugin('session.execution.interrupted', { ts: 499_000 })
+  expect(statuses.agentStatusOf('p')).toBe('idle')
 })
 
 it('leaves a failed turn of OpenCode working while it is tried again, and says why another waits', () => {

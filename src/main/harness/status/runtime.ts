@@ -3,14 +3,23 @@ import type { Clock } from '../clock.ts'
 import { type OpencodePost, type OpencodeVerdict, opencodeVerdict } from '../opencode-verdict.ts'
 import { paneHarness, setPaneHarness } from '../pane-harness.ts'
 import { claudeBusy } from '../screens/claude.ts'
+import { codexScreenStatus } from '../screens/codex.ts'
 import { codexFailureKind, type NetFailureKind } from '../screens/net-failure.ts'
-import { opencodeTerminalTitle } from '../screens/opencode.ts'
+import { opencodeScreenStatus, opencodeTerminalTitle } from '../screens/opencode.ts'
 import type { Rows } from '../screens/rows.ts'
 import { ClaudeScreenStatus } from './claude-screen.ts'
 import { HarnessScreenStatus, type ScreenAnswer } from './screen-status.ts'
 import type { AgentStatuses } from './statuses.ts'
 
 const OPENCODE_ASKS = 'OpenCode ждёт разрешения'
+
+type ScreenReader = (rows: Rows) => AgentStatus | undefined
+/** The programs whose screens tell what they do, each with the name of such an event. */
+const SCREEN_READERS: Partial<Record<HarnessId, [read: ScreenReader, event: string]>> = {
+  claude: [claudeBusy, 'ClaudeScreen'],
+  codex: [codexScreenStatus, 'CodexScreen'],
+  opencode: [opencodeScreenStatus, 'OpencodeScreen'],
+}
 
 export interface HarnessRuntimeDeps {
   clock: Clock
@@ -88,11 +97,12 @@ export class HarnessRuntime {
     if (this.deps.alive(paneId) && !paneHarness(paneId)) this.track(paneId, { agent: 'claude' })
   }
 
-  /** For a Claude Code that outlived the last run: its hook reports are lost, so its screen gives the status. */
+  /** For a program that outlived the last run: what it reported then is lost, and one that waits prints nothing more. */
   catchUp(paneId: string, rows: Rows): void {
-    if (paneHarness(paneId) !== 'claude' || this.deps.statuses.agentStatusOf(paneId)) return
-    const status = claudeBusy(rows)
-    if (status) this.record(paneId, status, 'ClaudeScreen')
+    const [read, event] = SCREEN_READERS[paneHarness(paneId) ?? 'generic'] ?? []
+    if (!read || !event || this.deps.statuses.agentStatusOf(paneId)) return
+    const status = read(rows)
+    if (status && status !== 'idle') this.record(paneId, status, event)
   }
 
   input(paneId: string, data: string): void {
@@ -138,7 +148,8 @@ export class HarnessRuntime {
     const at = typeof ts === 'number' && ts ? ts : clock.now()
     const seq = typeof post.seq === 'number' ? post.seq : 0
     const newest = this.opencodeAt.get(paneId)
-    if (newest && (at < newest.at || (at === newest.at && seq < newest.seq))) return
+    const clockSetBack = newest && newest.at > clock.now()
+    if (newest && !clockSetBack && (at < newest.at || (at === newest.at && seq < newest.seq))) return
     this.opencodeAt.set(paneId, { at, seq })
     ready(paneId)
     this.applyOpencode(paneId, verdict, at)

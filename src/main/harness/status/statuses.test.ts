@@ -51,6 +51,14 @@ it('keeps the order in which hooks were fired', () => {
   expect(statuses.getTranscriptPath('p')).toBe('/t.jsonl')
 })
 
+it('believes its hooks also after the clock was set back', () => {
+  hook('PermissionRequest', 99_000)
+  now = 50_000
+  expect(hook('PostToolUse', 49_000)?.status).toBe('working')
+  expect(hook('Stop', 49_500)?.status).toBe('idle')
+  expect(hook('PostToolUse', 49_400)).toBeUndefined()
+})
+
 it.each([
   ['PreToolUse', 'PermissionRequest', 'waiting'],
   ['PostToolUse', 'Stop', 'idle'],

@@ -58,17 +58,18 @@ export class AgentStatuses {
 
   /** Hook posts arrive out of order; one that was fired before the pane's newest is stale. */
   isStaleHook({ paneId, event, firedAt }: Pick<ClaudeHookPost, 'paneId' | 'event' | 'firedAt'>): boolean {
-    const newest = this.hookAt.get(paneId) ?? 0
-    const { at = 0, endsTurn = false } = this.awaitedHook.get(paneId) ?? {}
+    const newest = this.past(this.hookAt.get(paneId))
+    const awaited = this.awaitedHook.get(paneId)
+    const at = this.past(awaited?.at)
     if (firedAt <= 0) return false
     if (!runsInBackground(event)) return firedAt < Math.max(at, newest - WAITING_JITTER_MS)
-    return firedAt < newest || (endsTurn && isToolEvent(event) && firedAt < at + WAITING_JITTER_MS)
+    return firedAt < newest || (awaited?.endsTurn === true && isToolEvent(event) && firedAt < at + WAITING_JITTER_MS)
   }
 
   handleAgentHook(post: ClaudeHookPost): AgentStatusEvent | undefined {
     const { paneId, event, firedAt, subagent, transcriptPath } = post
     if (!paneId || !event || this.isStaleHook(post)) return undefined
-    if (firedAt > (this.hookAt.get(paneId) ?? 0)) this.hookAt.set(paneId, firedAt)
+    if (firedAt > this.past(this.hookAt.get(paneId))) this.hookAt.set(paneId, firedAt)
     if (firedAt > 0 && !runsInBackground(event)) {
       this.awaitedHook.set(paneId, { at: firedAt, endsTurn: event === 'Stop' && !subagent })
     }
@@ -127,10 +128,15 @@ export class AgentStatuses {
     this.awaitedHook.set(paneId, { at: this.now(), endsTurn: false })
   }
 
+  /** A time ahead of the clock is from before the clock was set back: nothing may wait until it comes again. */
+  private past(at = 0): number {
+    return at <= this.now() ? at : 0
+  }
+
   private judge(post: ClaudeHookPost): Verdict | undefined {
     const { paneId, event, firedAt } = post
     if (isToolEvent(event)) {
-      const early = firedAt - (this.waitingAt.get(paneId) ?? 0) < WAITING_JITTER_MS
+      const early = firedAt - this.past(this.waitingAt.get(paneId)) < WAITING_JITTER_MS
       return this.agentStatusOf(paneId) === 'waiting' && early ? undefined : { status: 'working' }
     }
     switch (event) {

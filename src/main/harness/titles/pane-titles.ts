@@ -2,8 +2,8 @@ import type { PaneLinks } from '#main/conversations'
 import type { Settings } from '#main/platform'
 import { codexSessionIds, resetClaudeSessionCache } from '#main/sessions'
 import type { Shell } from '#main/shell'
-import { resolveCodexSessionRef } from '#shared/harness'
-import { createNoteClaudeSession } from './claude-session.ts'
+import { OPENCODE_SESSION_RE, resolveCodexSessionRef, UUID } from '#shared/harness'
+import { createSessionNote } from './session-note.ts'
 import { TitleDelivery } from './title-delivery.ts'
 
 export interface PaneTitlesDeps {
@@ -11,8 +11,6 @@ export interface PaneTitlesDeps {
   inPage: Shell['inPage']
   links: Pick<PaneLinks, 'paneSession' | 'noteSession'>
 }
-
-const OPENCODE_SESSION = /^ses_[A-Za-z0-9]{8,64}$/
 
 /** Tells the main window what agents called their conversations and in which sessions they work. */
 export function createPaneTitles({ settings, inPage, links }: PaneTitlesDeps) {
@@ -26,11 +24,10 @@ export function createPaneTitles({ settings, inPage, links }: PaneTitlesDeps) {
     if (namesPanes()) await inPage('renamePane', { paneId, title })
   })
   const codexSessions = new TitleDelivery(async (paneId, ref) => {
-    // Codex may show only the first part of the id.
-    const sessionId = resolveCodexSessionRef(
-      ref,
-      await codexSessionIds(links.paneSession(paneId)?.storeEnv?.CODEX_HOME),
-    )
+    // Codex may show only the first part of the id. The store is looked through only then.
+    const sessionId =
+      resolveCodexSessionRef(ref, []) ??
+      resolveCodexSessionRef(ref, await codexSessionIds(links.paneSession(paneId)?.storeEnv?.CODEX_HOME))
     if (!sessionId) throw new Error('Codex session identity is not available yet')
     await bind(paneId, sessionId)
   })
@@ -39,21 +36,30 @@ export function createPaneTitles({ settings, inPage, links }: PaneTitlesDeps) {
     resetClaudeSessionCache()
   })
   const opencodeSessions = new TitleDelivery(bind)
-  const opencodeBound = new Map<string, string>()
+  const noteClaude = createSessionNote({
+    linkOf: links.paneSession,
+    deliver: (paneId, sessionId) => claudeSessions.push(paneId, sessionId),
+  })
+  const noteOpencode = createSessionNote({
+    // The link may have found the session by itself, and then the window has not heard of it.
+    linkOf(paneId) {
+      const link = links.paneSession(paneId)
+      return link && { spawnAt: link.spawnAt }
+    },
+    deliver: (paneId, sessionId) => opencodeSessions.push(paneId, sessionId),
+  })
 
   return {
     title(paneId: string, title: string) {
       if (namesPanes()) titles.push(paneId, title)
     },
     codexSession: (paneId: string, ref: string) => codexSessions.push(paneId, ref),
-    claudeSession: createNoteClaudeSession({
-      linkOf: links.paneSession,
-      deliver: (paneId, sessionId) => claudeSessions.push(paneId, sessionId),
-    }),
+    claudeSession(paneId: string, sessionId: string) {
+      const link = links.paneSession(paneId)
+      if (UUID.test(sessionId) && link?.provider === 'claude' && link.sessionId) noteClaude(paneId, sessionId)
+    },
     opencodeSession(paneId: string, sessionId: string) {
-      if (!OPENCODE_SESSION.test(sessionId) || opencodeBound.get(paneId) === sessionId) return
-      opencodeBound.set(paneId, sessionId)
-      opencodeSessions.push(paneId, sessionId)
+      if (OPENCODE_SESSION_RE.test(sessionId)) noteOpencode(paneId, sessionId)
     },
   }
 }

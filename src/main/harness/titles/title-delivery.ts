@@ -38,7 +38,7 @@ export class TitleDelivery<T = string> {
         this.pending.delete(paneId)
         return
       }
-      delivery.nextAt = Date.now() + retryDelay(delivery.attempts)
+      delivery.nextAt = performance.now() + retryDelay(delivery.attempts)
       this.plan()
     }
   }
@@ -50,12 +50,12 @@ export class TitleDelivery<T = string> {
     if (nextAt >= this.timerAt) return
     clearTimeout(this.timer)
     this.timerAt = nextAt
-    this.timer = setTimeout(() => this.retryDue(), Math.max(0, nextAt - Date.now())).unref()
+    this.timer = setTimeout(() => this.retryDue(), Math.max(0, nextAt - performance.now())).unref()
   }
 
   private retryDue() {
     this.timerAt = Number.POSITIVE_INFINITY
-    const now = Date.now()
+    const now = performance.now()
     for (const [paneId, delivery] of this.pending) {
       if (delivery.attempts > 0 && !delivery.trying && delivery.nextAt <= now) void this.deliver(paneId, delivery)
     }

@@ -99,8 +99,10 @@ it('reads only what a session itself wrote, and no more than its end', async () 
 
 it('brings texts into one form', () => {
   expect(fullText('a \r\n\r\n\r\n\n\n b\t\rc\n')).toBe('a\n\n b\nc')
+  expect(fullText(`a${' '.repeat(300_000)}b`)).toHaveLength(2) // takes minutes when each blank is tried
   expect(fullText('x'.repeat(5000))).toBe(`${'x'.repeat(3999)}…`)
   expect(plainTail('\x1b]0;t\x07a\r\n\x1b[1;31m│ b │\x1b[0m\r\n╰──╯\r\nc\x07', 2)).toBe('b c')
+  expect(plainTail('\x1b]'.repeat(130_000))).toHaveLength(130_000) // the same for commands that nobody has ended
   expect(plainTail('old\r\n\x1b[2J\x1b[Hnew\r\n')).toBe('new')
   expect(plainTail('two\x1b[1Cwords\x1b[12;1Hnext\x1b[Crow')).toBe('two words next row')
 })

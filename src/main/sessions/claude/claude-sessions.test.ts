@@ -22,7 +22,7 @@ beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'claude-'))
   vi.stubEnv('HOME', home)
   vi.stubEnv('YELTO_PROFILE', 'default')
-  vi.useFakeTimers({ toFake: ['Date'], now: 1_000_000 })
+  vi.useFakeTimers({ toFake: ['Date', 'performance'], now: 1_000_000 })
   resetClaudeSessionCache()
 })
 afterEach(() => {
@@ -57,7 +57,8 @@ it('finds a session under the key of another folder, and remembers it for a whil
   expect(exists()).toBe(true)
   rmSync(file)
   expect(exists()).toBe(true)
-  vi.setSystemTime(1_005_001)
+  vi.setSystemTime(0) // the clock was set back
+  vi.advanceTimersByTime(5001)
   expect(exists()).toBe(false)
   write(`projects/${projectKey(CWD)}/${ID}.jsonl`)
   expect(exists()).toBe(true)
@@ -86,7 +87,7 @@ it('looks again for what an older index missed', async () => {
   expect(await locate()).toEqual({ transcript: false, traces: false })
   const path = write(`projects/other/${ID}.jsonl`)
   expect((await locate()).transcript).toBe(false)
-  vi.setSystemTime(1_005_000)
+  vi.advanceTimersByTime(5000)
   expect((await locate()).path).toBe(path)
 })
 

@@ -16,7 +16,7 @@ const TRANSCRIPT = '.jsonl'
 
 /** Which project folder holds the transcript of which session. */
 interface TranscriptIndex {
-  /** the start of the build */
+  /** the start of the build, by a clock that nobody sets back */
   at: number
   transcripts: Map<string, string>
   /** sessions that left a folder of their own, with or without a transcript */
@@ -46,7 +46,7 @@ function slotOf(projects: string): Slot {
 }
 
 async function buildIndex(projects: string): Promise<TranscriptIndex> {
-  const index: TranscriptIndex = { at: Date.now(), transcripts: new Map(), folders: new Set() }
+  const index: TranscriptIndex = { at: performance.now(), transcripts: new Map(), folders: new Set() }
   const keys = await readdir(projects, { withFileTypes: true }).catch(() => [])
   const folders = keys.filter((entry) => entry.isDirectory())
   await mapLimit(folders, INDEX_CONCURRENCY, async ({ name: key }) => {
@@ -65,7 +65,7 @@ export async function claudeIndex(home = claudeHome(), maxAgeMs = INDEX_TTL_MS):
   const projects = projectsDir(home)
   while (true) {
     const slot = slotOf(projects)
-    if (slot.ready && Date.now() - slot.ready.at < maxAgeMs) return slot.ready
+    if (slot.ready && performance.now() - slot.ready.at < maxAgeMs) return slot.ready
     const started = generation
     slot.building ??= buildIndex(projects).then((index) => {
       slot.building = undefined
@@ -113,11 +113,11 @@ export function claudeSessionExists(cwd: string, sessionId: string, home = claud
   if (existsSync(directPath(projects, cwd, sessionId))) return true
   const key = `${projects}|${sessionId}`
   const before = known.get(key)
-  if (before && Date.now() - before.at < EXISTS_TTL_MS) return before.exists
+  if (before && performance.now() - before.at < EXISTS_TTL_MS) return before.exists
   const index = slots.get(projects)?.ready
-  const fresh = index && Date.now() - index.at < EXISTS_TTL_MS
+  const fresh = index && performance.now() - index.at < EXISTS_TTL_MS
   const exists = fresh ? indexedPath(projects, index, sessionId) !== undefined : searchAll(projects, sessionId)
-  known.set(key, { exists, at: Date.now() })
+  known.set(key, { exists, at: performance.now() })
   return exists
 }
 
@@ -146,14 +146,14 @@ export async function locateClaudeSession(
 
 function readyIndex(home: string, projects: string): TranscriptIndex | undefined {
   const index = slots.get(projects)?.ready
-  if (index && Date.now() - index.at < INDEX_TTL_MS) return index
+  if (index && performance.now() - index.at < INDEX_TTL_MS) return index
   warmClaudeIndex(home)
   return undefined
 }
 
 async function indexFor(sessionId: string, home: string, projects: string): Promise<TranscriptIndex> {
   const index = await claudeIndex(home)
-  const missed = !indexedPath(projects, index, sessionId) && Date.now() - index.at >= INDEX_MISS_TTL_MS
+  const missed = !indexedPath(projects, index, sessionId) && performance.now() - index.at >= INDEX_MISS_TTL_MS
   return missed ? claudeIndex(home, INDEX_MISS_TTL_MS) : index
 }
 

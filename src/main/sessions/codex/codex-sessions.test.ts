@@ -35,7 +35,7 @@ let home: string
 
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'codex-'))
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-03-05T09:07:02Z') })
+  vi.useFakeTimers({ toFake: ['Date', 'performance'], now: Date.parse('2026-03-05T09:07:02Z') })
 })
 afterEach(() => {
   vi.useRealTimers()
@@ -50,7 +50,7 @@ function write(path: string, text: string) {
 }
 const meta = (payload: object) => JSON.stringify({ timestamp: 't', type: 'session_meta', payload })
 const rollout = (text = `${meta({ id: ID, cli_version: '0.162.1' })}\n`) => write(rolloutPath(home, ID), text)
-const later = (ms: number) => vi.setSystemTime(Date.now() + ms)
+const later = (ms: number) => vi.advanceTimersByTime(ms)
 
 it('makes ids that sort by time, however many', () => {
   const ids = Array.from({ length: 5000 }, uuidV7)
@@ -73,6 +73,7 @@ it('finds a session by its id, moved or new', async () => {
   expect(findCodexRollout(ID, home)).toBeUndefined()
   const path = rollout()
   expect(findCodexRollout(ID, home)).toBeUndefined() // a miss is remembered
+  vi.setSystemTime('2026-03-05T06:07:02Z') // not for as long as the clock is set back
   later(5001)
   expect(findCodexRollout(` ${ID.toUpperCase()} `, home)).toBe(path)
   expect(await locateCodexRollout(ID, home)).toBe(path)

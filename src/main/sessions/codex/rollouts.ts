@@ -24,6 +24,7 @@ interface IndexedRollout {
   path: string
 }
 
+/** Their ages are measured by a clock that nobody sets: one set back by hours would keep new sessions hidden as long. */
 const found = new Map<string, { path?: string; at: number }>()
 const indexes = new Map<string, { at: number; files: IndexedRollout[] }>()
 const walks = new Map<string, { at: number; files: Promise<string[]> }>()
@@ -67,9 +68,9 @@ function indexRollouts(dir: string, depth = 0): IndexedRollout[] {
 
 function storeIndex(home: string): IndexedRollout[] {
   const known = indexes.get(home)
-  if (known && Date.now() - known.at < INDEX_TTL_MS) return known.files
+  if (known && performance.now() - known.at < INDEX_TTL_MS) return known.files
   const files = indexRollouts(codexSessionsDir(home))
-  indexes.set(home, { at: Date.now(), files })
+  indexes.set(home, { at: performance.now(), files })
   return files
 }
 
@@ -88,9 +89,9 @@ export function findCodexRollout(sessionId: string, home = codexHome()): string 
   if (!id) return undefined
   const key = `${home}|${id}`
   const known = found.get(key)
-  if (known?.path ? existsSync(known.path) : known && Date.now() - known.at < CACHE_TTL_MS) return known?.path
+  if (known?.path ? existsSync(known.path) : known && performance.now() - known.at < CACHE_TTL_MS) return known?.path
   const path = lookupRollout(home, id)
-  found.set(key, { path, at: Date.now() })
+  found.set(key, { path, at: performance.now() })
   return path
 }
 
@@ -111,7 +112,7 @@ export async function rolloutOf(home: string, sessionId: string, path?: string):
 /** A file that we have just written: found at once, whatever was missed before. */
 export function rememberCodexRollout(sessionId: string, home: string, path: string): void {
   const id = sessionId.toLowerCase()
-  found.set(`${home}|${id}`, { path, at: Date.now() })
+  found.set(`${home}|${id}`, { path, at: performance.now() })
   walks.delete(home)
   indexes.get(home)?.files.unshift({ name: basename(path).toLowerCase(), path })
 }
@@ -127,9 +128,9 @@ async function collectRollouts(dir: string, depth = 0): Promise<string[]> {
 /** All session files of a home, in no order. */
 export function rolloutFiles(home: string): Promise<string[]> {
   const known = walks.get(home)
-  if (known && Date.now() - known.at < WALK_TTL_MS) return known.files
+  if (known && performance.now() - known.at < WALK_TTL_MS) return known.files
   const files = collectRollouts(codexSessionsDir(home))
-  walks.set(home, { at: Date.now(), files })
+  walks.set(home, { at: performance.now(), files })
   return files
 }
 
@@ -140,14 +141,14 @@ export const locateCodexRollout = async (sessionId: string, home = codexHome()):
 /** The version of Codex that wrote the newest session: asking the program itself would take too long. */
 export async function codexCliVersion(home: string): Promise<string> {
   const known = versions.get(home)
-  if (known && Date.now() - known.at < VERSION_TTL_MS) return known.version
+  if (known && performance.now() - known.at < VERSION_TTL_MS) return known.version
   let version = CODEX_VERIFIED_VERSION
   try {
     const newest = await newestFile(await rolloutFiles(home))
     const written = newest && parseMeta(await readRange(newest, 0, HEAD_BYTES))?.cli_version
     if (written && typeof written === 'string') version = written
   } catch {} // it is being written or removed
-  versions.set(home, { at: Date.now(), version })
+  versions.set(home, { at: performance.now(), version })
   return version
 }
 

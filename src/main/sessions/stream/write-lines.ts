@@ -53,9 +53,10 @@ export const encodeLines = (records: Iterable<unknown>): AsyncGenerator<Buffer> 
 
 /** Removes what killed writers left in the folder, or anywhere below it. */
 export async function sweepDrafts(folder: string, recursive = false): Promise<void> {
-  for (const name of await readdir(folder, { recursive })) {
-    const pid = DRAFT.exec(basename(name))?.[1]
-    if (pid && !pidAlive(Number(pid))) await rm(join(folder, name), { force: true })
+  // Asked for names alone, Node looks at each of thousands of files, and everything else waits.
+  for (const { name, parentPath } of await readdir(folder, { recursive, withFileTypes: true })) {
+    const pid = DRAFT.exec(name)?.[1]
+    if (pid && !pidAlive(Number(pid))) await rm(join(parentPath, name), { force: true })
   }
 }
 

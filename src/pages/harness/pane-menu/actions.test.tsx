@@ -51,6 +51,7 @@ test.each([
   ['a live agent takes it as a command', {}, true, 'Усилия применены сразу — команда /effort ушла в агента.', true],
   ['an open question would be answered', { status: () => 'waiting' as const }, true, RESTART, false],
   ['a draft would be sent off', {}, false, RESTART, false],
+  ['an open list would be answered', {}, null, RESTART, false],
   ['without a process', { live: undefined }, true, 'Сохранено: применится при следующем запуске панели.', false],
 ])('effort: %s', async (_, change, inputEmpty, note, sent) => {
   vi.useFakeTimers()

@@ -28,11 +28,11 @@ export function setModel({ workspaceId, pane, live }: AgentSetting, model: strin
   return live ? 'Модель сменится после перезапуска — кнопка ниже.' : SAVED
 }
 
-/** A command typed into an open question would answer it, and one behind a draft would send that off. */
+/** A command typed into an open question or list would answer it, and one behind a draft would send that off. */
 async function takesCommand({ pane, status }: AgentSetting): Promise<boolean> {
   if (status() === 'waiting') return false
   const empty = await yelto.ptyInputEmpty?.(pane.id).catch(() => null)
-  return empty !== false && status() !== 'waiting'
+  return empty === true && status() !== 'waiting'
 }
 
 /** Claude Code takes another effort while it runs. */

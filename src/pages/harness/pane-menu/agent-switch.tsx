@@ -62,7 +62,6 @@ export function AgentSwitch({ setting, initialTarget, onChoose, onSwitched }: Ag
           conversationId={pane.conversationId}
           target={target}
           paneId={pane.id}
-          accountId={pane.accountId}
           warning={status() === 'working' ? 'агент сейчас работает — незаконченный ответ прервётся' : undefined}
           onRunning={setRunning}
           onCancel={() => setChosen(undefined)}
