@@ -13,7 +13,7 @@ import type { AgentCard } from './teammate.ts'
 // How a chat's record is made, and what a caller may change in it.
 
 const MAX_THREADS = 500
-const MAX_AGENT_CHATS = 200
+export const MAX_AGENT_CHATS = 200
 
 export const DEFAULT_TITLES: Record<ChatKind, string> = { thread: 'Новый тред', agent: 'Новый чат' }
 

@@ -1,3 +1,4 @@
+export { MAX_AGENT_CHATS } from './chat-rules.ts'
 export type { ChatManagerDeps, NetPlan } from './deps.ts'
 export { createChatEngine } from './engines/index.ts'
 export { findProgram, startProgram } from './engines/program.ts'

@@ -31,6 +31,10 @@ export const PROVIDER_RULES: Readonly<Record<ProviderId, ProviderRules>> = {
 
 export const PROVIDERS = Object.keys(PROVIDER_RULES) as ProviderId[]
 
+/** The store that the variables name; nothing for the usual one. */
+export const homeIn = (provider: ProviderId, env: Readonly<Record<string, string>> = {}): string | undefined =>
+  env[PROVIDER_RULES[provider].homeVariable ?? '']
+
 export const entryKey = ({ provider, sessionId }: NativeSession): string => `${provider}|${sessionId}`
 
 export const nativeOf = ({ provider, sessionId }: NativeSession): NativeSession => ({ provider, sessionId })

@@ -12,7 +12,9 @@ afterEach(() => void vi.restoreAllMocks())
 function serve(conversations: object, accounts: object = { listAccountsSync: () => [] }) {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const all = { prepareHandoffRequest: async (raw: unknown) => raw, ...conversations } as Conversations
-  return sessionRequests(all, { stashSeed() {} }, accounts as CodexAccounts)
+  return sessionRequests(all, { stashSeed() {} }, accounts as CodexAccounts, ({ agent, accountId = '' }) => ({
+    [agent]: accountId,
+  }))
 }
 
 test.each([
@@ -38,6 +40,13 @@ test.each([
   expect(await requests['session:repair'](ID)).toMatchObject({ ...failed, delivered: [] })
   expect(await requests['session:label'](ID, {})).toBe(false)
   expect(await requests['session:list']('/shop', true, {})).toEqual({ exists: false, sessions: [], degraded: true })
+})
+
+test('a conversation goes to where the account of the pane will look for it', async () => {
+  const planHandoff = vi.fn()
+  const request = { to: 'codex', accountId: 'work', env: { CODEX_HOME: '/of/what/the/pane/runs/now' } }
+  await serve({ planHandoff })['session:plan'](request as never)
+  expect(planHandoff).toHaveBeenCalledWith({ ...request, env: { codex: 'work' } })
 })
 
 test('the store of each further Codex account is listed too, and its rows name it', async () => {

@@ -1,4 +1,5 @@
 import type { Conversations } from '#main/conversations'
+import { agentForProvider } from '#main/sessions'
 import type { Subsystem } from '#main/subsystem'
 import {
   emptyPlan,
@@ -9,6 +10,7 @@ import {
   sessionErrorText,
 } from '#shared/conversations'
 import { objectOrEmpty, oneOf, text } from '#shared/forms'
+import type { Pane } from '#shared/state'
 import type { Seeds } from './seeds.ts'
 import { type CodexAccounts, listForPage } from './session-list.ts'
 
@@ -33,13 +35,20 @@ export function sessionRequests(
   conversations: Conversations,
   seeds: Pick<Seeds, 'stashSeed'>,
   accounts: CodexAccounts,
+  accountStoreEnv: (pane: Pick<Pane, 'agent' | 'accountId'>) => Record<string, string>,
 ) {
-  const { prepareHandoffRequest } = conversations
   /** For a page that has no list yet: listing thousands of sessions takes longer than the user should wait. */
   let lastList: { request: string; list: SessionList } | undefined
 
+  async function prepared(raw: unknown) {
+    const request = await conversations.prepareHandoffRequest(raw)
+    const { to, accountId } = request
+    // The pane will start as the page names it, whatever it runs now.
+    return { ...request, env: accountStoreEnv({ agent: agentForProvider(to), accountId }) }
+  }
+
   async function move(raw: unknown, operation: 'handoff' | 'transferCopy'): Promise<HandoffResult> {
-    const request = await prepareHandoffRequest(raw)
+    const request = await prepared(raw)
     if (operation === 'transferCopy' && !request.fromPaneId) {
       return failedHandoff(idOf(raw), 'no-source', 'Не указана панель-источник беседы.')
     }
@@ -66,7 +75,7 @@ export function sessionRequests(
       lastList?.request === JSON.stringify({ root, all, ...options }) ? lastList.list : null,
     'session:links': (id) => conversations.getLink(id).catch(logged('чтение реестра связей не удалось', () => null)),
     'session:plan': (raw) =>
-      prepareHandoffRequest(raw)
+      prepared(raw)
         .then(conversations.planHandoff)
         .catch(logged('план переноса не собрался', (error) => failedHandoffPlan(raw, error))),
     'session:handoff': (raw) => move(raw, 'handoff').catch(logged('перенос беседы не удался', failedMove(raw))),

@@ -7,6 +7,7 @@ import type { Subsystem } from '#main/subsystem'
 import type { Terminals } from '#main/terminals'
 import { platform } from '#shared/platform'
 import type { Pane } from '#shared/state'
+import { createAccountStage } from './account-stage.ts'
 import { sessionRequests } from './requests.ts'
 import { createSeeds } from './seeds.ts'
 import type { CodexAccounts } from './session-list.ts'
@@ -86,7 +87,10 @@ export function createHandoffs({ conversations, shell, stored, terminals, harnes
   }
 
   const subsystem = {
-    requests: sessionRequests(conversations, seeds, network),
+    requests: sessionRequests(conversations, seeds, network, accountStoreEnv),
+    stages: {
+      account: createAccountStage({ conversations, inPage: shell.inPage, notePane: terminals.notePane }),
+    },
     start: [{ name: 'session', after: ['window'], run: livePanesLinked }],
   } satisfies Subsystem
 

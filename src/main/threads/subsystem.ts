@@ -20,6 +20,7 @@ import type { ChatEvent, ChatMeta, ChatPatch, LoadedChat, PermissionDecision } f
 import { createEvents } from '#shared/events'
 import { isExecutorChat } from '#shared/executor'
 import { textOnly } from '#shared/forms'
+import { isTaskWorktree } from '#shared/git'
 import { takeResumeChats, writeResumeChats } from './resume-chats.ts'
 
 /** More than a window shows, and a twentieth of what a long chat takes to bring into a page. */
@@ -133,9 +134,16 @@ export function createThreads(deps: ThreadsDeps) {
     Promise.all(manager.list({ engine: 'opencode' }).map(({ id }) => manager.closeExtensionSession(id)))
 
   async function resume(chatId: string) {
-    console.log('[chat-resume] продолжаю прерванный ход чата', chatId)
-    const result = await manager.send({ chatId, text: RESUME_TEXT }, 'agent')
-    if (!result.ok) console.error('[chat-resume]', result.error)
+    try {
+      // It was listed before the update, and may have come to its end before the application did.
+      const { events } = await manager.load(chatId, GLANCE_EVENTS)
+      if (events.findLast((event) => event.type === 'turn.end')?.status === 'ok') return
+      console.log('[chat-resume] продолжаю прерванный ход чата', chatId)
+      const result = await manager.send({ chatId, text: RESUME_TEXT }, 'agent')
+      if (!result.ok) console.error('[chat-resume]', result.error)
+    } catch (error) {
+      console.error('[chat-resume]', error)
+    }
   }
 
   async function start() {
@@ -203,10 +211,15 @@ export function createThreads(deps: ThreadsDeps) {
     announceChats: () => announceChats(manager.list()),
     /** The manager, once the chats are read. */
     chats,
-    /** Before an update: the chats that work now go on after it. Answers how many they are. */
+    /**
+     * Before an update: the chats that work now go on after it. Answers how many they are. A task waits for the user
+     * instead, and would neither check nor merge what its agent does without it.
+     */
     freeze() {
-      const working = manager.list({ status: 'working' }).map(({ id }) => id)
-      writeResumeChats(working)
+      const working = manager
+        .list({ status: 'working' })
+        .filter(({ cwd, gitBranch }) => !isTaskWorktree(cwd, gitBranch))
+      writeResumeChats(working.map(({ id }) => id))
       return working.length
     },
   }

@@ -1,11 +1,12 @@
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { profileChatStorage } from '#main/chats'
 import { createDataFolder } from '#main/chats/testing'
 import { createSettingsInForce } from '#main/platform'
 import { createEvents } from '#shared/events'
 import { createAgentHome } from '../../../tests/agents/home.ts'
-import { takeResumeChats } from './resume-chats.ts'
+import { takeResumeChats, writeResumeChats } from './resume-chats.ts'
 import { createThreads, type ThreadsDeps } from './subsystem.ts'
 
 const MINUTE = 60_000
@@ -21,12 +22,70 @@ test.each([
   expect([await takeResumeChats(), existsSync(file)]).toEqual([taken, false])
 })
 
-test('the connection of OpenCode cannot change under a turn, and a turn after a change of it or the route has the new one', async () => {
+/** Real chats, with the stand-ins for the agent programs. */
+function startThreads(more: object = {}) {
   createDataFolder()
   const agents = createAgentHome()
   for (const [name, value] of Object.entries({ ...agents.env, AGENT_OPENCODE_VERSION: '1.19.5' })) {
     vi.stubEnv(name, value)
   }
+  const threads = createThreads({
+    settings: createSettingsInForce(),
+    life: { quitting: () => false },
+    shell: { broadcast() {} },
+    network: { planSpawn: async () => ({ env: {} }), on() {} },
+    extensionSessions: { prepare: async (plan: object) => plan },
+    conversations: {},
+    harness: { attention: { attentionPush() {}, attentionDropWaiting() {} } },
+    agents: { registry: { get() {} } },
+    skills: {},
+    keys: { storedSecretEnv: () => ({ LIBRARY: 'ключ сервера' }) },
+    executorChats: () => ({ list: () => [] }),
+    ...more,
+  } as unknown as ThreadsDeps)
+  onTestFinished(async () => {
+    await threads.quit.saves[0]?.run()
+    agents.remove()
+  })
+  return { threads, agents }
+}
+
+test('chats at work go on after an update, but those of tasks wait for the user as their tasks do', async () => {
+  const { threads, agents } = startThreads()
+  const begin = async (gitBranch?: string) => {
+    const { id } = await threads.manager.create({ kind: 'thread', engine: 'claude', cwd: agents.project, gitBranch })
+    await threads.manager.send({ chatId: id, text: 'думай 60' })
+    return id
+  }
+  const ids = [await begin(), await begin('yelto/task-1')]
+  const working = () => threads.manager.list({ status: 'working' }).length
+  await expect.poll(working, { timeout: 30_000 }).toBe(ids.length)
+  expect(threads.freeze()).toBe(1)
+  expect(await takeResumeChats()).toEqual(ids.slice(0, 1))
+}, 60_000)
+
+test('after an update only turns that it cut off go on', async () => {
+  const { threads, agents } = startThreads()
+  const chatWith = async (...events: object[]) => {
+    const chat = await threads.manager.create({ engine: 'claude', cwd: agents.project })
+    const lines = events.map((event) => `${JSON.stringify({ chatId: chat.id, ts: 1, turnId: 't', ...event })}\n`)
+    writeFileSync(join(profileChatStorage.dir(chat), 'events.jsonl'), lines.join(''))
+    return chat.id
+  }
+  const begun = { type: 'turn.start', text: 'привет' }
+  const [ended, cutOff] = [await chatWith(begun, { type: 'turn.end', status: 'ok' }), await chatWith(begun)]
+  writeResumeChats([ended, cutOff])
+
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  await threads.start[0]?.run()
+  vi.advanceTimersByTime(6000)
+  vi.useRealTimers()
+  const textOf = (chatId: string) => threads.manager.readText(chatId, 1)
+  await expect.poll(() => textOf(cutOff), { timeout: 30_000 }).toContain('Продолжай')
+  expect(await textOf(ended)).toContain('привет')
+}, 60_000)
+
+test('the connection of OpenCode cannot change under a turn, and a turn after a change of it or the route has the new one', async () => {
   let key = 'first'
   const connection = {
     openCodeConnectionEnvReady: async () => ({
@@ -37,23 +96,11 @@ test('the connection of OpenCode cannot change under a turn, and a turn after a 
   }
   const network = createEvents<{ choicesChanged: [] }>('network')
   const planSpawn = vi.fn(async () => ({ env: { ROUTE: 'tunnel' } }))
-  const { requests, quit } = createThreads({
-    settings: createSettingsInForce(),
-    life: { quitting: () => false },
-    shell: { broadcast() {} },
+  const { threads, agents } = startThreads({
     network: { planSpawn, on: network.on },
-    extensionSessions: { prepare: async (plan: object) => plan },
-    conversations: {},
     harness: { attention: { attentionPush() {}, attentionDropWaiting() {} }, openCodeConnection: connection },
-    agents: { registry: { get() {} } },
-    skills: {},
-    keys: { storedSecretEnv: () => ({ LIBRARY: 'ключ сервера' }) },
-    executorChats: () => ({ list: () => [] }),
-  } as unknown as ThreadsDeps)
-  onTestFinished(async () => {
-    await quit.saves[0]?.run()
-    agents.remove()
   })
+  const { requests } = threads
   const { id: chatId } = await requests['thread:create']({ engine: 'opencode', cwd: agents.project })
   const reach = (status: string) =>
     expect.poll(async () => (await requests['chats:list']())[0]?.status, { timeout: 30_000 }).toBe(status)

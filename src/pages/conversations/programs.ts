@@ -9,11 +9,13 @@ interface Provider {
   agent: LaunchPatch['agent']
   icon: IconName
   color: string
+  /** Each further account keeps its sessions apart, and finds no others. */
+  storePerAccount?: true
 }
 
 export const PROVIDERS: Readonly<Record<ProviderId, Provider>> = {
   claude: { label: 'Claude', agent: 'claude', icon: 'claude', color: 'var(--claude)' },
-  codex: { label: 'Codex', agent: 'codex', icon: 'codex', color: 'var(--codex)' },
+  codex: { label: 'Codex', agent: 'codex', icon: 'codex', color: 'var(--codex)', storePerAccount: true },
   opencode: { label: 'OpenCode', agent: 'custom', icon: 'opencode', color: 'var(--text-dim)' },
   generic: { label: 'Другой CLI', agent: 'custom', icon: 'prompt', color: 'var(--text-dim)' },
 }

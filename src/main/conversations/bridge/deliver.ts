@@ -3,7 +3,7 @@ import { buildHandshake, type CanonSession, type HandshakeOptions } from '#share
 import type { ConversationLink, HandoffRecord, LinkEntry, NativeProjection, NativeSession } from '#shared/conversations'
 import type { LaunchPatch, ProviderId } from '#shared/sessions'
 import { messageOf } from '#shared/unknown'
-import { entryKey, nativeOf } from '../providers.ts'
+import { entryKey, nativeOf, PROVIDER_RULES } from '../providers.ts'
 import { seeFile } from '../store/link-rules.ts'
 import type { Delivered } from '../store/sidecar.ts'
 import { ctxForEntry, readNative } from './native.ts'
@@ -54,18 +54,37 @@ async function readBack(
   }
 }
 
+const newEntry = ({ req }: Run, link: ConversationLink, provider: ProviderId): LinkEntry => ({
+  provider,
+  sessionId: '',
+  cwd: req.cwd || link.cwd,
+  state: 'ok',
+})
+
+/** The session that the target has of the conversation. A pane finds none in the store of another account. */
+export function sessionInTarget(run: Run, link: ConversationLink, head: LinkEntry, target: ProviderId) {
+  const ownStore = run.req.paneId && PROVIDER_RULES[target].homeVariable
+  const { home } = ctxForEntry(run, link, newEntry(run, link, target))
+  return [head, ...link.links].find(
+    (entry) => entry.provider === target && (!ownStore || ctxForEntry(run, link, entry).home === home),
+  )
+}
+
 /** Writes the conversation into the target program, after what it holds already when that can be done. */
 export async function deliver(run: Run, input: DeliveryInput): Promise<Delivery> {
   const { cfg, req } = run
   const { link, prepared, target } = input
   const { messages, meta } = prepared
   const adapter = run.adapters.adapterFor(target)
-  const before: LinkEntry = input.entry ?? { provider: target, sessionId: '', cwd: req.cwd || link.cwd, state: 'ok' }
+  const before = input.entry ?? newEntry(run, link, target)
   const { sessionId, path, readCursor = {} } = before
   const held = messages.findIndex(({ id }) => id === before.writtenThrough?.msgId) + 1
   const appends = adapter.caps.canAppend && held > 0 && sessionId !== '' && before.state === 'ok'
   const ctx = ctxForEntry(run, link, before)
   const from = nativeOf(input.from)
+  const crossAccount =
+    req.crossAccount ||
+    link.links.some((entry) => entry.provider === target && ctxForEntry(run, link, entry).home !== ctx.home)
 
   const written = await adapter.write({
     session: prepared,
@@ -82,7 +101,7 @@ export async function deliver(run: Run, input: DeliveryInput): Promise<Delivery>
     options: {
       structuredTools: cfg.codexStructuredTools,
       prettyTranscript: cfg.codexPrettyTranscript,
-      ...(req.crossAccount && { rawFirst: false }),
+      ...(crossAccount && { rawFirst: false }),
     },
   })
 

@@ -90,6 +90,47 @@ describe('a hand-off', () => {
     expect(held()).toEqual(before)
   })
 
+  test('goes on only in a session that the account of the pane has', async () => {
+    const { home, claude, handTo } = createWorld()
+    const ask = async (folder: string) => {
+      const { path } = await handTo('codex', { paneId: 'p1', env: { CODEX_HOME: join(home, folder) } })
+      await handTo('claude')
+      claude.add(...claudeTurn('в', 'о'))
+      return path
+    }
+    const first = await ask('codex')
+    const second = await ask('second')
+    expect([first, second].map((path = '') => path.slice(home.length + 1).split('/')[0])).toEqual(['codex', 'second'])
+    expect([await ask('second'), await ask('codex')]).toEqual([second, first])
+    expect([said(first), said(second)]).toEqual(['в1 о1 в о в о в о', 'в1 о1 в о в о'])
+  })
+
+  test('takes a conversation of Codex along when the account of the pane is another one', async () => {
+    const { home, handTo } = createWorld()
+    const first = await handTo('codex')
+    addCodexTurn(first.path!, 'в2', 'о2')
+    const request = { paneId: 'p1', env: { CODEX_HOME: join(home, 'second') } }
+    const { path = '', sessionId } = await handTo('codex', request)
+    expect([path.startsWith(request.env.CODEX_HOME), said(path)]).toEqual([true, 'в1 о1 в2 о2'])
+    expect(await handTo('codex', request)).toMatchObject({ sessionId, messages: 0 })
+    addCodexTurn(path, 'в3', 'о3')
+    expect(await handTo('codex', { paneId: 'p1' })).toMatchObject({ sessionId: first.sessionId })
+    expect(said(first.path)).toBe('в1 о1 в2 о2 в3 о3')
+  })
+
+  test('copies what only one account can read for that account alone', async () => {
+    const { home, handTo, conversations, conversationId } = createWorld()
+    const { path = '' } = await handTo('codex')
+    appendRecords(path, { type: 'response_item', payload: { type: 'reasoning', encrypted_content: 'тайна' } })
+    addCodexTurn(path, 'в2', 'о2')
+    const copyIn = async (folder: string) => {
+      const request = { conversationId, to: 'codex', env: { CODEX_HOME: join(home, folder) } } as const
+      return bytesOf((await conversations.transferCopy(request)).path)[0]
+    }
+    expect(await copyIn('codex')).toContain('тайна')
+    expect(await copyIn('second')).not.toContain('тайна')
+  })
+
   test('makes a new session in the place of one that is gone', async () => {
     const { claude, opencode, handTo } = createWorld()
     vi.spyOn(console, 'warn').mockImplementation(() => {})

@@ -16,6 +16,7 @@ import {
   type Delivery,
   deliverCounted,
   recordDelivery,
+  sessionInTarget,
   withPaneCommand,
   writtenSession,
 } from './deliver.ts'
@@ -99,14 +100,14 @@ export async function handoff(run: Run, target: ProviderId): Promise<HandoffResu
   const head = await requestedSource(run, link, req.fork ? undefined : target)
   if (!head) return failed('no-source', NO_SOURCE)
   if (head.state === 'missing') return failed('no-source', SOURCE_MISSING)
-  const existing = req.fork ? undefined : link.links.find(({ provider }) => provider === target)
+  const existing = req.fork ? undefined : sessionInTarget(run, link, head, target)
   const claim = await run.links.claimSession(
     { conversationId, paneId: req.paneId ?? '', provider: target, sessionId: existing?.sessionId },
     run.isPaneAlive,
     { assign: false },
   )
   if (!claim.ok) return failed('busy', claim.message)
-  if (!req.fork && head.provider === target) return resumeHead(run, link, head)
+  if (existing === head) return resumeHead(run, link, head)
 
   const checked = existing && (await checkTarget(run, link, existing))
   if (checked?.advanced) {

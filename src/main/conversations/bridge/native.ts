@@ -1,14 +1,16 @@
 // The way from a link's entry to its program's session.
-import type { AdapterContext, ReadOptions } from '#main/sessions'
+import { type AdapterContext, agentHomes, type ReadOptions } from '#main/sessions'
 import { stripHandoffs } from '#shared/canon'
 import type { ConversationLink, LinkEntry } from '#shared/conversations'
 import { nativeOf, PROVIDER_RULES } from '../providers.ts'
 import type { Run } from './run.ts'
 
 export function ctxForEntry({ adapters, cfg, req }: Run, link: ConversationLink, entry: LinkEntry): AdapterContext {
+  // The request names the store that the conversation goes into. A session that exists and names none is in the usual one.
+  const inUsualStore = entry.sessionId && PROVIDER_RULES[entry.provider].homeVariable
   const ctx = adapters.contextFor(entry.provider, {
     cwd: entry.cwd || link.cwd,
-    env: req.env,
+    env: inUsualStore ? agentHomes() : req.env,
     accountId: entry.accountId ?? req.accountId,
     // A program without a store of its own is whatever the pane runs.
     cmds: { ...cfg.cmds, ...req.providerCommands, ...(req.customCommand && { generic: req.customCommand }) },

@@ -20,7 +20,7 @@ export function createDiscovery(listsStale: () => void) {
   function refresh(slot: Slot, list: () => Promise<SessionRef[]>): Promise<SessionRef[]> {
     slot.pending ??= list()
       .then((value) => {
-        slot.answer = { value, at: Date.now() }
+        slot.answer = { value, at: performance.now() }
         return value
       })
       .finally(() => {
@@ -39,7 +39,7 @@ export function createDiscovery(listsStale: () => void) {
     slots.set(key, slot)
     if (slot.answer) {
       // When this fails the old answer stays, and the next list tries again.
-      if (Date.now() - slot.answer.at >= CLI_DISCOVER_TTL_MS) refresh(slot, list).catch(() => {})
+      if (performance.now() - slot.answer.at >= CLI_DISCOVER_TTL_MS) refresh(slot, list).catch(() => {})
       return slot.answer.value
     }
     const listing = refresh(slot, list)

@@ -43,11 +43,12 @@ test('a slow program keeps no list waiting', async () => {
       }),
   )
   const rows = async () => (await conversations.lists.listAllSessions(PROJECT)).sessions.length
-  vi.useFakeTimers({ toFake: ['Date'] })
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
   expect(await rows()).toBe(1)
   const changed = new Promise((resolve) => conversations.on('changed', resolve))
   answer([OPENCODE])
   expect([await changed, await rows(), discover.mock.calls.length]).toEqual([null, 2, 1])
+  vi.setSystemTime(0) // somebody sets the clock back
   vi.advanceTimersByTime(30_000)
   expect([await rows(), await rows(), discover.mock.calls.length]).toEqual([2, 2, 2])
 })

@@ -3,7 +3,7 @@ import { unreadableTotal } from '#shared/canon'
 import type { ConversationLink, SessionList, SessionListRow } from '#shared/conversations'
 import { folderKey } from '#shared/paths'
 import { messageOf } from '#shared/unknown'
-import { derivedConversationId, entryKey, entryOf, PROVIDERS } from '../providers.ts'
+import { derivedConversationId, entryKey, entryOf, homeIn, PROVIDERS } from '../providers.ts'
 import type { Labels } from '../store/labels.ts'
 import type { FoundPath, Links } from '../store/links.ts'
 import type { BridgeConfig, SourceSession, StoreEnv } from '../types.ts'
@@ -63,7 +63,8 @@ export function createSessionLists({ adapters, config, links, labels, listsStale
     )
   }
 
-  async function sessionRows(refs: readonly SessionRef[], known: readonly ConversationLink[], background = false) {
+  async function sessionRows(refs: readonly SessionRef[], known: readonly ConversationLink[], options: ListOptions) {
+    const { background, env } = options
     const linkOf = new Map(known.flatMap((link) => link.links.map((entry) => [entryKey(entry), link] as const)))
     const pacer = createPacer()
     const rows: SessionListRow[] = []
@@ -76,7 +77,7 @@ export function createSessionLists({ adapters, config, links, labels, listsStale
       const conversationId = link?.conversationId ?? derivedConversationId(ref)
       if (!link) {
         if (listedByConversation.size > LISTED_MAX) listedByConversation.clear()
-        listedByConversation.set(conversationId, { provider, sessionId, path, cwd })
+        listedByConversation.set(conversationId, { provider, sessionId, path, cwd, home: homeIn(provider, env) })
       } else if (path && !entryOf(link, ref)?.path) paths.push({ conversationId, provider, sessionId, path })
       rows.push(rowOf(ref, conversationId, link))
     }
@@ -89,7 +90,7 @@ export function createSessionLists({ adapters, config, links, labels, listsStale
     const answers = await askPrograms(root, all, options)
     const known = await links.listLinks()
     const refs = answers.flatMap(({ refs }) => refs)
-    const rows = await sessionRows(refs, known, options.background)
+    const rows = await sessionRows(refs, known, options)
     const providers = answers.flatMap(({ provider, warning }) => (warning ? [] : provider))
     const failed = answers.flatMap(({ provider, warning }) => (warning ? provider : []))
     return {

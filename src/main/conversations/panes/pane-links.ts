@@ -5,7 +5,7 @@ import { harnessOf } from '#shared/harness'
 import type { ProviderId } from '#shared/sessions'
 import type { SpawnOptions } from '#shared/terminals'
 import type { SessionLists } from '../list/session-lists.ts'
-import { derivedConversationId, entryOf, nativeOf, PROVIDER_RULES, sameSession } from '../providers.ts'
+import { derivedConversationId, entryOf, homeIn, nativeOf, sameSession } from '../providers.ts'
 import type { Links } from '../store/links.ts'
 import type { SourceSession, StoreEnv } from '../types.ts'
 
@@ -61,7 +61,7 @@ function storeEnvOf(env: StoreEnv): StoreEnv | undefined {
 /** The pane's session. What is not known is not named, so that it clears nothing in the link. */
 export function sourceOfPane(pane: PaneLink, path?: string): SourceSession {
   const { cwd, accountId, storeEnv, provider } = pane
-  const home = storeEnv?.[PROVIDER_RULES[provider].homeVariable ?? '']
+  const home = homeIn(provider, storeEnv)
   return { ...nativeOf(pane), cwd, ...(path && { path }), ...(home && { home }), ...(accountId && { accountId }) }
 }
 

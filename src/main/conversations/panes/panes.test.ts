@@ -1,9 +1,10 @@
-import { utimesSync } from 'node:fs'
+import { mkdirSync, utimesSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { isHandshake } from '#shared/canon'
 import type { SpawnOptions } from '#shared/terminals'
 import { createWorld, PROJECT } from '../test-world.ts'
-import { claudeTurn, spokenTexts } from '../testing.ts'
+import { appendRecords, claudeTurn, spokenTexts } from '../testing.ts'
 import { sanitizeHandoffRequest } from './request.ts'
 
 /** What a page gives a new pane. */
@@ -116,6 +117,52 @@ test.each([
   expect(plan.from.provider).toBe(turn.length > 0 ? 'claude' : 'codex')
   const { path = '' } = await ask({ to: 'codex', paneId: 'p1' })
   expect(spokenTexts(path).filter((text) => !isHandshake(text))).toEqual(expected.split(' '))
+})
+
+const CODEX_ID = '01a2b3b3-52cb-7f31-a306-5a84c06ade0e'
+
+/** A session of Codex in which the user can go back: each part of its history is a file. */
+function codexSession(store: string) {
+  const folder = join(store, 'sessions/2026/03/05')
+  mkdirSync(folder, { recursive: true })
+  return (part: number, from: number, base: object, ...texts: string[]) =>
+    appendRecords(
+      join(folder, `rollout-${part}-${CODEX_ID}.jsonl`),
+      { ordinal: from, type: 'session_meta', payload: { id: CODEX_ID, cwd: PROJECT, ...base } },
+      ...texts.map((text, at) => ({
+        ordinal: from + 1 + at,
+        type: 'response_item',
+        payload: { type: 'message', role: 'user', content: [{ type: 'input_text', text }] },
+      })),
+    )
+}
+const BACK = { history_base: { thread_id: CODEX_ID, end_ordinal_exclusive: 2 } }
+
+test('a session that goes on in the store of another account is read whole from its own', async () => {
+  const { home, start, conversations } = withPanes()
+  const write = codexSession(join(home, 'codex'))
+  write(1, 0, {}, 'раз', 'отменено')
+  await start('p1', { agent: 'codex', agentSessionId: CODEX_ID })
+  write(2, 2, BACK, 'иначе')
+
+  const second = join(home, 'second')
+  const { path = '' } = await conversations.handoff({
+    ...(await conversations.prepareHandoffRequest({ to: 'codex', paneId: 'p1' })),
+    ...{ env: { CODEX_HOME: second }, fork: true, purpose: 'continue', crossAccount: true },
+  })
+  expect([path.startsWith(second), spokenTexts(path).slice(1)]).toEqual([true, ['раз', 'иначе']])
+})
+
+test('a session that was listed from the store of another account is read there', async () => {
+  const { home, ask, conversations } = withPanes()
+  const write = codexSession(join(home, 'second'))
+  write(1, 0, {}, 'раз', 'отменено')
+  write(2, 2, BACK, 'иначе')
+  const { lists } = conversations
+  const { sessions } = await lists.listAllSessions(PROJECT, false, { env: { CODEX_HOME: join(home, 'second') } })
+  const { conversationId } = sessions.find(({ id }) => id === CODEX_ID)!
+  const { path = '' } = await ask({ conversationId, to: 'claude', native: { provider: 'codex', sessionId: CODEX_ID } })
+  expect(spokenTexts(path).slice(1)).toEqual(['раз', 'иначе'])
 })
 
 test('a pane goes with its session into a branch, so that the second try succeeds', async () => {

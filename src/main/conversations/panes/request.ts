@@ -47,14 +47,14 @@ async function listedSession({ lists, locate }: RequestDeps, request: HandoffReq
   if (hint && derivedConversationId(hint) === conversationId) {
     const place = listed && sameSession(listed, hint) ? listed : undefined
     const folder = place?.cwd || cwd
-    return { ...hint, cwd: folder, path: place?.path ?? (await locate(hint, { cwd: folder, env })) }
+    return { ...hint, cwd: folder, home: place?.home, path: place?.path ?? (await locate(hint, { cwd: folder, env })) }
   }
   if (listed) return listed
   try {
     for (const all of [false, true]) {
-      const { sessions } = await lists.listAllSessions(cwd, all, { nativeRows: true, background: true, env })
-      const row = sessions.find((session) => session.conversationId === conversationId)
-      if (row) return { provider: row.provider, sessionId: row.id, path: row.path, cwd: row.cwd }
+      await lists.listAllSessions(cwd, all, { nativeRows: true, background: true, env })
+      const found = lists.listedSource(conversationId)
+      if (found) return found
     }
   } catch (error) {
     console.error('[session] источник беседы не найден по списку сессий', error)

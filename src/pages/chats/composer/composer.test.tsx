@@ -206,7 +206,7 @@ const dictation = {
   sttStop: async () => ({ seconds: 1, chars: 1, finals: 1 }),
 }
 
-async function dictate(props: Partial<ComposerProps>, settings: Partial<AppSettings>) {
+async function dictate(props: Partial<ComposerProps>, settings: Partial<AppSettings>, typedMeanwhile?: string) {
   const microphone = fakeMicrophone()
   const bridge = fakeBridge({ pathForFile, ...dictation })
   useSettingsStore.setState({ settings: { ...defaults, ...settings } })
@@ -218,6 +218,7 @@ async function dictate(props: Partial<ComposerProps>, settings: Partial<AppSetti
   expect([input().placeholder, onSend.mock.calls]).toEqual(['Слушаю…', []])
   await act(async () => bridge.emit('onSttPartial', { sessionId: 's', text: 'сбор' }))
   expect(input().value).toBe('см. сбор')
+  if (typedMeanwhile) type(typedMeanwhile)
   await act(async () => bridge.emit('onSttFinal', { sessionId: 's', text: 'сборку' }))
   expect(microphone.released()).toBe(1)
 }
@@ -228,6 +229,11 @@ test('a dictated text waits for the user, and is sent as a spoken one', async ()
   expect([input().value, onVoiceSend.mock.calls]).toEqual(['см. сборку', []])
   await key('Enter')
   expect([onVoiceSend.mock.calls, onSend.mock.calls]).toEqual([[['см. сборку', []]], []])
+})
+
+test('what is typed while the words are recognised stays', async () => {
+  await dictate({}, {}, 'см. сбор и')
+  expect(input().value).toBe('см. и сборку')
 })
 
 test('without a review a dictated text is sent at once', async () => {

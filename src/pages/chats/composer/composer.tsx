@@ -177,6 +177,7 @@ export function Composer(props: ComposerProps) {
           value={value}
           onChange={({ target }) => {
             setCaret(target.selectionStart)
+            dictation.typed(target.value)
             onChange(target.value)
           }}
           onSelect={({ currentTarget }) => setCaret(currentTarget.selectionStart)}

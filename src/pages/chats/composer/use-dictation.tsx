@@ -37,6 +37,8 @@ export interface ComposerDictation {
   placeholder: string | undefined
   /** The text was dictated, and the user looks through it. */
   reviewing: boolean
+  /** The user has typed, and the input holds this text now. */
+  typed(text: string): void
   /** The reviewed text has been sent. */
   drop(): void
   /** Answers whether the key was its own. */
@@ -52,7 +54,7 @@ const joined = (...texts: string[]): string => texts.filter(Boolean).join(' ')
 export function useDictation(options: DictationOptions): ComposerDictation {
   const { value, root, from, disabled, write, send, onError } = options
   const { voiceReviewBeforeSend, voiceLearnCorrections } = useSettingsStore(({ settings }) => settings)
-  /** What stood in the input before. */
+  /** What stands in the input before the words that are being said. */
   const prefix = useRef('')
   const [draft, setDraft] = useState<Dictated>()
   const [correction, setCorrection] = useState<Correction>()
@@ -107,6 +109,10 @@ export function useDictation(options: DictationOptions): ComposerDictation {
     processing: voice.processing,
     placeholder: voice.listening ? 'Слушаю…' : voice.connecting ? 'Подключаю распознавание…' : undefined,
     reviewing: draft !== undefined,
+    // The last words may take seconds: they must not replace what is typed meanwhile.
+    typed(text) {
+      prefix.current = text.startsWith(value) ? prefix.current + text.slice(value.length) : text
+    },
     drop: () => setDraft(undefined),
     takeKey({ key, shiftKey, nativeEvent }) {
       if (!active) return false

@@ -1,6 +1,6 @@
 import { useFiles } from '#pages/files'
 import { baseName } from '#pages/kit/format'
-import { isMediaPath, splitLineSuffix, viewerKind } from '#pages/kit/links'
+import { isMediaPath, splitLineSuffix, viewerKind, withDecoded } from '#pages/kit/links'
 import { showMedia } from '#pages/media'
 import { gotoPane, useStore } from '#pages/model/workspaces'
 
@@ -9,9 +9,10 @@ function holds(root: string, path: string): boolean {
   return root !== '' && path.toLowerCase().startsWith(folder.toLowerCase())
 }
 
-/** Agents like to name a line of the file too. */
+/** Agents like to name a line of the file too, and a link's target can hold a blank only in its escaped form. */
 async function resolve(text: string, root: string) {
-  for (const reading of new Set([text, splitLineSuffix(text.replace(/#L\d+(?:-L?\d+)?$/, '')).text])) {
+  const file = splitLineSuffix(text.replace(/#L\d+(?:-L?\d+)?$/, '')).text
+  for (const reading of new Set([text, file].flatMap(withDecoded))) {
     // What can't be looked at is treated like what is not there.
     const found = await yelto.pathResolve?.(reading, root).catch(() => undefined)
     if (found?.exists) return found

@@ -184,6 +184,7 @@ test.each([
   ['/shop/a.ts', 'shop files'],
   ['/shop/a.ts:12', 'shop files'],
   ['/shop/a.ts#L3', 'shop files'],
+  ['/shop/my%20%D0%BF%D0%BB%D0%B0%D0%BD.ts:3', 'shop files'],
   ['/shopping/a.ts', 'notes files'],
   ['/elsewhere/a.png', 'other media'],
   ['/shop/film.avi', 'system'],
@@ -192,7 +193,7 @@ test.each([
 ])('a link to %s opens in: %s', async (target, place) => {
   const opened: string[] = []
   fakeBridge({
-    pathResolve: async (path) => ({ path, exists: !/gone|[:#]/.test(path), isDir: path.endsWith('folder') }),
+    pathResolve: async (path) => ({ path, exists: !/gone|[:#%]/.test(path), isDir: path.endsWith('folder') }),
     openPath: async () => `${opened.push('system')}`,
     fsRead: () => new Promise<never>(() => {}),
   })

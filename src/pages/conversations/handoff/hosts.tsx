@@ -131,7 +131,6 @@ function TransferDialog({ request }: { request: PaneTransferRequest }) {
       target={target}
       paneId={pane.id}
       fromPaneId={source.id}
-      accountId={pane.accountId}
       title={`Перенести беседу из «${source.title}» в «${pane.title}»?`}
       intro={transferIntro(source, pane, target)}
       warning={transferWarning(pane, working)}

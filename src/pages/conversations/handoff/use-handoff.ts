@@ -14,7 +14,6 @@ export interface Handoff {
   paneId: string
   /** With it, that pane's conversation is copied. */
   fromPaneId?: string
-  accountId?: string
   /** No result: the user goes on without history. Called also when the view has gone meanwhile. */
   onDone(result?: HandoffResult): void
 }
@@ -43,12 +42,13 @@ async function askForPlan(request: PageHandoffRequest): Promise<Planning> {
 }
 
 /** Plans a hand-off or a copy, and runs it. */
-export function useHandoff({ conversationId = '', target, paneId, fromPaneId, accountId, onDone }: Handoff) {
+export function useHandoff({ conversationId = '', target, paneId, fromPaneId, onDone }: Handoff) {
   const { provider } = target
   const cwd = useStore(({ workspaces }) => {
     const place = findPane(workspaces, paneId)
     return place && (place.pane.cwd || place.workspace.root)
   })
+  const accountId = useStore(({ workspaces }) => findPane(workspaces, paneId)?.pane.accountId)
   const request = useMemo(
     () => provider && { conversationId, to: provider, paneId, fromPaneId, accountId, cwd },
     [conversationId, provider, paneId, fromPaneId, accountId, cwd],

@@ -79,6 +79,16 @@ test.each([
   expect(panesOf(place)?.[0]?.cwd).toBe(paneCwd)
 })
 
+test.each([
+  ['the one it was listed from', { links: [] }, 'codex:2'],
+  ['the one that ran it last', { links: [{ provider: 'codex', sessionId: 's', accountId: 'codex:3' }] }, 'codex:3'],
+])('a session of Codex opens with the account that has it: %s', async (_case, link, accountId) => {
+  setUp(workspace('a'))
+  handoff.mockResolvedValueOnce({ ok: true, sessionId: 's', conversationId: 'c', warnings: [], link })
+  await open('codex', { provider: 'codex', accountId: 'codex:2' })
+  expect(here().panes).toMatchObject([{ agent: 'codex', agentSessionId: 's', accountId }])
+})
+
 test('a hand-off that fails or is given up changes nothing', async () => {
   setUp(workspace('a', [held]))
   handoff.mockResolvedValueOnce({ ok: false, error: 'Файл занят' })
@@ -91,6 +101,24 @@ test('a hand-off that fails or is given up changes nothing', async () => {
   })
   expect(here().panes).toMatchObject([{ agent: 'claude', agentSessionId: 's' }])
   expect(respawn).not.toHaveBeenCalled()
+})
+
+test('a pane that was closed during the hand-off gives way to a new one', async () => {
+  setUp(workspace('a', [held]))
+  handoff.mockImplementationOnce(async () => {
+    useStore.getState().removePane('a', 'a0')
+    return { ok: true, sessionId: 'new', conversationId: 'c' }
+  })
+  expect(await open('codex')).toMatchObject({ ok: true })
+  expect(here().panes).toMatchObject([{ agent: 'codex', agentSessionId: 'new' }])
+})
+
+test('a running pane is restarted once its workspace shows it', async () => {
+  fakeBridge({ sessionHandoff: handoff, ptyHas: async () => true })
+  setUp(workspace('a'), workspace('b', [held]))
+  respawn.mockReturnValueOnce(false).mockReturnValueOnce(false).mockReturnValueOnce(true)
+  expect(await open('codex', {}, { allowElsewhere: true })).toMatchObject({ ok: true })
+  expect(respawn).toHaveBeenCalledTimes(3)
 })
 
 test('paths are the same whatever their slashes and letter case', () => {

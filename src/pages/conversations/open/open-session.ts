@@ -1,7 +1,8 @@
 import { getPopoutWorkspaceId } from '#pages/kit/system'
+import { findPane } from '#pages/model/records'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
-import type { SessionListRow } from '#shared/conversations'
+import type { ConversationLink, SessionListRow } from '#shared/conversations'
 import { sameFolder } from '#shared/paths'
 import type { ProviderId } from '#shared/sessions'
 import type { Pane, Workspace } from '#shared/state'
@@ -61,6 +62,18 @@ function bringUp({ id, archived }: Workspace): void {
   else setActiveWorkspace(id)
 }
 
+/** A workspace that is opened only now shows its terminals a moment later. */
+const MOUNT_CHECK_MS = 100
+const MOUNT_CHECKS = 50
+
+/** Until the pane is restarted, its old program would go on under the new one's name. */
+async function restart(paneId: string, respawn: (paneId: string) => unknown): Promise<void> {
+  if (respawn(paneId) || !(await yelto.ptyHas?.(paneId))) return
+  for (let checks = 0; checks < MOUNT_CHECKS && !respawn(paneId); checks++) {
+    await new Promise((resolve) => setTimeout(resolve, MOUNT_CHECK_MS))
+  }
+}
+
 /**
  * Shows a stored conversation in the program that the user chose: in the pane that holds it, which may have to
  * change its program, or in a new one.
@@ -103,9 +116,12 @@ export async function openSessionAs(
 
   const place: Place = owner ? { target: owner } : placeFor(session, workspace, store.workspaces)
 
-  function openNew(sessionId: string, conversationId: string | undefined): OpenSessionResult {
+  function openNew(sessionId: string, conversationId: string | undefined, link?: ConversationLink): OpenSessionResult {
     const { target, cwd } = place
-    store.openAgentSession(target.id, provider, sessionId, session.title, conversationId, cwd)
+    const paneId = store.openAgentSession(target.id, provider, sessionId, session.title, conversationId, cwd)
+    const held = link?.links.find((entry) => entry.sessionId === sessionId)
+    const accountId = held?.accountId ?? (sessionId === session.id ? session.accountId : undefined)
+    if (accountId && PROVIDERS[provider].storePerAccount) store.setPaneAgentOpts(target.id, paneId, { accountId })
     if (target.id === workspace.id) return { ok: true }
     bringUp(target)
     return { ok: true, openedIn: { workspaceId: target.id, workspaceName: target.name } }
@@ -128,11 +144,14 @@ export async function openSessionAs(
   if (cancelled?.()) return { ok: false, cancelled: true }
   if (!answer.ok || !answer.sessionId) return { ok: false, error: answer.error || 'Не удалось открыть историю.' }
   const { sessionId, warnings } = answer
-  if (!owner || !pane) return { ...openNew(sessionId, answer.conversationId), warnings }
+  // The user may have closed the pane meanwhile.
+  const holder = pane && findPane(useStore.getState().workspaces, pane.id)
+  if (!holder) return { ...openNew(sessionId, answer.conversationId, answer.link), warnings }
 
-  switchPane(owner.id, pane.id, targetFor(provider), answer)
-  bringUp(owner)
-  store.setActivePane(owner.id, pane.id)
-  respawn(pane.id)
+  const { workspace: home } = holder
+  switchPane(home.id, holder.pane.id, targetFor(provider), answer)
+  bringUp(home)
+  store.setActivePane(home.id, holder.pane.id)
+  await restart(holder.pane.id, respawn)
   return { ok: true, warnings }
 }
