@@ -142,6 +142,35 @@ test('what cannot be saved does not count, and is told', async () => {
   expect(JSON.parse(readFileSync(join(folder, 'chats.json'), 'utf8')).chats).toHaveLength(1)
 })
 
+test('what waited for a save goes on as soon as anything can be saved', async () => {
+  const { id } = await agent.create()
+  const file = join(folder, 'chats.json')
+  const breakFile = () => {
+    rmSync(file)
+    mkdirSync(file)
+  }
+  published = ({ chats }) => {
+    if (chats[0]?.tasks[0]?.state !== 'queued') return
+    published = () => {}
+    breakFile()
+  }
+  answers = [{ reply: '', send: [{ workspaceId: 'w', text: 'раз' }] }]
+  await agent.submit(id, 'раз')
+  await eventually(async () => expect((await agent.view()).saveError).toBeDefined())
+  expect(delegated).toEqual([])
+  rmSync(file, { recursive: true })
+  await agent.rename(id, 'имя')
+  await eventually(() => expect(delegated).toHaveLength(1))
+
+  breakFile()
+  const report = { requestId: delegated[0]!.requestId, workspaceId: 'w', text: 'сделал' }
+  await expect(agent.onReport(report)).rejects.toThrow()
+  rmSync(file, { recursive: true })
+  await agent.rename(id, 'имя')
+  await eventually(() => expect(prompts).toHaveLength(2))
+  expect(await said()).toEqual(['user: раз', 'workspace-result: сделал'])
+})
+
 test('after a restart tasks under way are marked as broken off', async () => {
   answers = [{ reply: '', send: [{ workspaceId: 'w', text: 'раз' }] }]
   const { id } = await agent.create()
@@ -159,6 +188,11 @@ test.each([
   [{ reply: 'a', send: [{ workspaceId: 'new', name: 'n', root: 'a/b', text: 'b' }] }, 'корректная папка и имя'],
 ])('the answer %j is refused as a whole', (answer, error) => {
   expect(() => parseRoutes(JSON.stringify(answer), workspaces)).toThrow(error)
+})
+
+test('a new project without a folder may say so with null', () => {
+  const answer = { reply: 'a', send: [{ workspaceId: 'new', name: 'n', root: null, text: 'b' }] }
+  expect(parseRoutes(JSON.stringify(answer), workspaces).routes).toEqual([{ text: 'b', name: 'n', root: '' }])
 })
 
 test('a summary stands for the messages before it', () => {

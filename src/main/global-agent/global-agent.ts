@@ -63,7 +63,7 @@ export class GlobalAgent {
   private isDisposed = false
 
   constructor(private readonly deps: GlobalAgentDeps) {
-    this.chats = new GlobalChats({ path: deps.path, changed: () => this.publish() })
+    this.chats = new GlobalChats({ path: deps.path, changed: () => this.chatsChanged() })
   }
 
   async view(): Promise<GlobalAgentState> {
@@ -132,10 +132,8 @@ export class GlobalAgent {
       .catch((error) => console.error('[YeltoAgent/global]', error))
   }
 
-  async retrySave(): Promise<void> {
-    await this.chats.edit((chats) => chats)
-    for (const { held } of [...this.dispatched.values()]) if (held) await this.onReport(held)
-    for (const { retry } of [...this.dispatched.values()]) retry?.()
+  retrySave(): Promise<void> {
+    return this.chats.edit((chats) => chats)
   }
 
   /** What a workspace made of its task. Rejects when that could not be saved. */
@@ -149,9 +147,13 @@ export class GlobalAgent {
       dispatch?.release()
       return
     }
-    if (dispatch) dispatch.held = report
     const messageId = randomUUID()
-    await this.chats.change(chat.id, (now) => withReport(now, task, report, messageId))
+    try {
+      await this.chats.change(chat.id, (now) => withReport(now, task, report, messageId))
+    } catch (error) {
+      if (dispatch) dispatch.held = report
+      throw error
+    }
     this.dispatched.delete(requestId)
     dispatch?.release()
     if (dispatch?.generation === this.workOf(chat.id).generation)
@@ -179,6 +181,18 @@ export class GlobalAgent {
 
   private publish() {
     this.deps.publish(this.state())
+  }
+
+  private chatsChanged() {
+    this.publish()
+    if (this.chats.saveError) return
+    // Chats can be saved again, whoever found that out: what waited for it goes on.
+    for (const dispatch of [...this.dispatched.values()]) {
+      const { held, retry } = dispatch
+      dispatch.held = undefined
+      retry?.()
+      if (held) void this.onReport(held).catch((failure) => console.error('[YeltoAgent/global]', failure))
+    }
   }
 
   private workOf(id: string): ChatWork {

@@ -42,13 +42,15 @@ export function turnPrompt({ projectsRoot, workspaces, currentMessageId }: TurnI
 }
 
 function checkedRoute(item: unknown, known: ReadonlySet<string>): Route {
-  const { workspaceId, text, name, root = '' } = objectOrEmpty(item)
+  const { workspaceId, text, name, root: given } = objectOrEmpty(item)
   if (typeof workspaceId !== 'string' || typeof text !== 'string' || !text.trim() || text.length > TASK_MAX)
     throw new Error('Некорректная задача воркспейсу')
   if (workspaceId !== 'new') {
     if (!known.has(workspaceId)) throw new Error('Агент выбрал недоступный воркспейс')
     return { text, workspaceId }
   }
+  // Models write null for what they leave empty.
+  const root = given ?? ''
   const folder = trimmed(root)
   const named = textOrEmpty(name).trim()
   if (!named || textOrEmpty(name).length > NAME_MAX || typeof root !== 'string' || (folder && !isAbsolute(folder)))

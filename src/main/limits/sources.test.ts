@@ -128,6 +128,17 @@ test.each([
   expect(answer).toHaveBeenCalledTimes(2)
 })
 
+test('a clock that is set back does not keep the vendor from being asked', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const { answer, source, backoff } = vendor()
+  answer.mockResolvedValueOnce(new Response('', { status: 429 }))
+  await source([])
+  expect(backoff()).toBeGreaterThan(0)
+  vi.setSystemTime(Date.now() - 180 * MINUTE)
+  expect(backoff()).toBe(0)
+  expect((await source([])).ok).toBe(true)
+})
+
 test('whoever is not signed in asks nothing, and is seen at once after the sign-in', async () => {
   const { answer, source } = vendor(Date.now() - 1)
   expect(await source([])).toEqual({ ok: false, limits: [] })

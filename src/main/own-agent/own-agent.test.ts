@@ -110,6 +110,11 @@ test('six commands a minute', async () => {
   for (let command = 0; command < 6; command++) await agent.submit(say('статус'))
   expect(await agent.submit(say('статус'))).toEqual({ error: 'не больше 6 команд в минуту', code: 'rate-limit' })
   expect(agent.status().rateLeft).toBe(0)
+  // A clock that is set back does not make the minute longer.
+  const now = Date.now()
+  vi.setSystemTime(now - 3_600_000)
+  expect(agent.status().rateLeft).toBe(6)
+  vi.setSystemTime(now)
   await vi.advanceTimersByTimeAsync(60_000)
   expect(agent.status().rateLeft).toBe(6)
 })

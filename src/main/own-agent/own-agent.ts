@@ -161,8 +161,9 @@ export class OwnAgent {
   }
 
   private recentStamps() {
-    const since = this.deps.clock.now() - RATE_WINDOW_MS
-    return this.stamps.filter((at) => at > since)
+    const now = this.deps.clock.now()
+    // Later ones are from before the clock was set back.
+    return this.stamps.filter((at) => at > now - RATE_WINDOW_MS && at <= now)
   }
 
   private countCommand() {

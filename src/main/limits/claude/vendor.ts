@@ -19,8 +19,9 @@ export const ownClaudeHome = (): string => agentHomes().CLAUDE_CONFIG_DIR ?? cla
 
 /** What the vendor said last, for all who ask it: the gauges, and checks of whether the account can work. */
 export function createClaudeUsage({ fetchForProvider }: Pick<Network, 'fetchForProvider'>) {
-  let nextAt = 0
-  let backoffUntil = 0
+  let askedAt = 0
+  let interval = 0
+  let refusal = { at: 0, ms: 0 }
   let last: { answer: unknown; at: number } | undefined
 
   const usage = {
@@ -44,10 +45,10 @@ export function createClaudeUsage({ fetchForProvider }: Pick<Network, 'fetchForP
       last = { answer, at: Date.now() }
     },
     /** When the vendor may be asked again; 0 for now. */
-    backoff: () => (backoffUntil > Date.now() ? backoffUntil : 0),
+    backoff: () => (isWithin(refusal.ms, refusal.at) ? refusal.at + refusal.ms : 0),
     noteBackoff(ms: number) {
-      backoffUntil = Math.max(backoffUntil, Date.now() + ms)
-      nextAt = Math.max(nextAt, backoffUntil)
+      const at = Date.now()
+      if (at + ms > usage.backoff()) refusal = { at, ms }
     },
   }
 
@@ -62,18 +63,19 @@ export function createClaudeUsage({ fetchForProvider }: Pick<Network, 'fetchForP
     const kept = withoutPassedResets(previous, now)
     const waiting = { ok: previous.length > 0, limits: kept }
     const failed = { ok: false, limits: kept }
-    if (now < nextAt) {
+    if (isWithin(interval, askedAt) || usage.backoff()) {
       const limits = last && isWithin(MIN_INTERVAL_MS, last.at) ? normalizeUsage(last.answer) : []
       return limits.length > 0 ? { ok: true, limits } : waiting
     }
     const token = await readToken()
     // Whoever signs in is seen at the next tick.
     if (!token) return failed
-    nextAt = now + MIN_INTERVAL_MS
+    askedAt = now
+    interval = MIN_INTERVAL_MS
     try {
       const response = await usage.request(token, builtinAccountId('claude'))
       if (!response) {
-        nextAt = now + NO_ROUTE_MS
+        interval = NO_ROUTE_MS
         return waiting
       }
       if (response.status === 429) {

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { Button, IconButton, Notice, Progress } from '#pages/kit/ui'
 import type { GlobalChat } from '#shared/agent'
@@ -31,8 +31,9 @@ export function GlobalAgentView() {
     input.current?.focus()
   }, [activeId])
   // biome-ignore lint/correctness/useExhaustiveDependencies: these are what makes the list longer
-  useEffect(() => {
-    if (atEnd.current) list.current?.scrollTo({ top: list.current.scrollHeight, behavior: 'smooth' })
+  useLayoutEffect(() => {
+    // At once: on a smooth way down the list would not be at its end when the next message comes.
+    if (atEnd.current) list.current?.scrollTo({ top: list.current.scrollHeight })
   }, [activeId, chat?.messages.length, chat?.tasks.length, thinking])
 
   async function send() {
