@@ -14,12 +14,14 @@ type Failure = WebViewEvents['loadFailed'][0]
 const loadError = ({ code, description, url }: Failure) =>
   new BrowserCommandError('navigate_failed', `страница не открылась: ${description} (${code}) — ${url}`)
 
-/** Loads an address and waits for its page. */
+/** Loads an address and waits for its page. What the page before it still does meanwhile counts for nothing. */
 export async function arriveAt(view: WebView, url: string): Promise<void> {
+  const staysInPage = url.includes('#') && sameAddress(withoutHash(url), withoutHash(view.url()))
   const stops: (() => void)[] = []
+  let isNewPage = false
   try {
     const loaded = new Promise<void>((resolve) => {
-      stops.push(view.on('loadStop', resolve))
+      stops.push(view.on('loadStop', () => isNewPage && resolve()))
     })
     const arrived = new Promise<void>((resolve, reject) => {
       const fail = (failure: Failure) => {
@@ -27,7 +29,10 @@ export async function arriveAt(view: WebView, url: string): Promise<void> {
         if (failure.code !== ABORTED || sameAddress(failure.url, url)) reject(loadError(failure))
       }
       stops.push(
-        view.on('navigated', () => resolve()),
+        view.on('navigated', ({ sameDocument }) => {
+          isNewPage ||= !sameDocument
+          if (isNewPage || staysInPage) resolve()
+        }),
         view.on('loadFailed', fail),
         view.on('closed', () => reject(new BrowserCommandError('closed', 'вкладка закрылась'))),
       )
@@ -36,12 +41,13 @@ export async function arriveAt(view: WebView, url: string): Promise<void> {
     await withDeadline(arrived, COMMIT_MS, () => {
       throw new BrowserCommandError('timeout', `сайт не ответил за ${COMMIT_MS / 1000} с — ${url}`)
     })
-    await withDeadline(loaded, LOAD_MS, () => {})
+    if (isNewPage) await withDeadline(loaded, LOAD_MS, () => {})
   } finally {
     for (const stop of stops) stop()
   }
 }
 
+const withoutHash = (url: string) => url.replace(/#.*/s, '')
 const sameAddress = (a: string, b: string) => URL.canParse(a) && URL.canParse(b) && new URL(a).href === new URL(b).href
 
 /** Follows where the view goes from now on. */

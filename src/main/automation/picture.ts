@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { PageProtocol } from '#desktop'
+import { ownTempFolder } from '#main/platform'
 import { withDeadline } from '#shared/async'
-import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
+import { PRIVATE_FILE } from '#shared/platform'
 import type { Documents } from './documents.ts'
 import { BrowserCommandError } from './types.ts'
 
@@ -34,9 +34,7 @@ export async function savePicture(...page: Parameters<typeof pictureOf>): Promis
       'screenshot_unavailable',
       'вкладка не дала кадра — повтори или обойдись browser_snapshot',
     )
-  const folder = join(tmpdir(), 'yelto-browser')
-  const path = join(folder, `shot-${randomUUID()}.png`) // the temp cleaner knows them by that
-  await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER })
+  const path = join(await ownTempFolder('yelto-browser'), `shot-${randomUUID()}.png`) // the temp cleaner knows them by that
   await writeFile(path, picture, { mode: PRIVATE_FILE, flag: 'wx' })
   return { path, bytes: picture.length }
 }

@@ -58,12 +58,13 @@ const namesOn =
 /** Stops waiting when the run is stopped; the work itself ends soon after. */
 export async function unlessStopped<T>(signal: AbortSignal, start: () => Promise<T>): Promise<T> {
   signal.throwIfAborted()
+  const work = start()
   let stop = () => {}
   const stopped = new Promise<never>((_, reject) => {
     stop = () => reject(signal.reason)
     signal.addEventListener('abort', stop)
   })
-  return Promise.race([start(), stopped]).finally(() => signal.removeEventListener('abort', stop))
+  return Promise.race([work, stopped]).finally(() => signal.removeEventListener('abort', stop))
 }
 
 /** Pursues the goal until it is reached or somebody has to look. Rejects with the signal's reason when it is stopped. */

@@ -1,9 +1,10 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { BrowserCommandError } from '#main/automation'
 import type { BrowserRunConfig } from '#shared/browser'
+import { chatModel } from './decision/chat-model.ts'
 import type { Helper } from './helper.ts'
 import { checkRunRequest } from './request.ts'
 import type { Commands } from './run.ts'
@@ -167,6 +168,22 @@ test('one run at a time in a tab; a stop ends it, and so does the end of the app
   expect(runs.busy('p', 't')).toBe(false)
   expect((await service()).list('p')).toMatchObject([{ id: second.id, state: 'interrupted' }, { state: 'cancelled' }])
   expect(() => runs.start('p', 'gone', 'user', { goal: 'Купи' })).toThrow('Вкладка закрыта')
+})
+
+test.each([
+  ['does not answer', () => fetch('http://127.0.0.1:9'), /^Модель не отвечает: /],
+  ['answers no JSON', async () => new Response('<html>'), /^Помощник не нашёл следующего шага/],
+])('the user reads why when the model %s', async (_, answer, reason) => {
+  const { model, run } = await setUp()
+  model.mockResolvedValue(chatModel({ base: '', model: 'm', key: '', fetch: answer }) as never)
+  expect(await run({})).toMatchObject({ state: 'needs_agent', message: expect.stringMatching(reason) })
+})
+
+test('a run that a crash cut off days ago did not last until now', async () => {
+  const left = { id: 'r', paneId: 'p', state: 'running', startedAt: 1000, events: [] }
+  writeFileSync(join(folder, 'runs.json'), JSON.stringify([left]))
+  const { runs } = await setUp()
+  expect(runs.list('p')).toMatchObject([{ state: 'interrupted', startedAt: 1000, endedAt: 1000 }])
 })
 
 test('a run whose model takes minutes to load can be stopped', async () => {

@@ -36,12 +36,12 @@ interface Going {
   ended: Promise<void>
 }
 
-/** A run that was going when the application ended does not go on. */
+/** A run that was going when the application ended does not go on. When that was nobody knows; it was not just now. */
 function readRuns(value: unknown): BrowserRunRecord[] {
   const runs = (Array.isArray(value) ? value.filter(isRecord) : []) as unknown as BrowserRunRecord[]
   return runs.map((run) =>
     run.state === 'running'
-      ? { ...run, state: 'interrupted', endedAt: run.endedAt ?? Date.now(), message: CLOSED }
+      ? { ...run, state: 'interrupted', endedAt: run.endedAt ?? run.startedAt, message: CLOSED }
       : run,
   )
 }

@@ -15,7 +15,7 @@ import { dirname, join } from 'node:path'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { BrowserCommandError } from '#main/automation'
+import { BrowserCommandError, PageLog } from '#main/automation'
 import type { AgentTabs } from '#main/browser'
 import type { Launch } from '#main/terminals'
 import { createTestTerminals, testSettings } from '#main/terminals/testing'
@@ -55,6 +55,7 @@ const tabs = {
   takeAgentNotes: vi.fn((): string[] => []),
   requestHuman: vi.fn<AgentTabs['requestHuman']>(),
   cancelHuman: vi.fn(),
+  logFor: vi.fn(() => new PageLog()),
   loginsForPane: () => [{ origin: 'http://site.test', username: 'anna', note: 'рабочий' }],
   fillLogin: vi.fn(),
 }
@@ -162,6 +163,17 @@ test('an answer has the page and what else has happened; an error has its code',
   // Some models send a list as text. Nothing would be filled in then.
   expect(await call('fill_form', { fields: '[]', submitRef: 'e1' })).toMatch(/^Ошибка bad_request: нужен fields/)
   expect(await call('type', { ref: 'e1' })).toMatch(/^Ошибка bad_request: нужен text/)
+})
+
+test('errors of the last page are not told as those of the present one, which has written nothing yet', async () => {
+  const log = new PageLog()
+  tabs.logFor.mockReturnValue(log)
+  const call = await connect()
+  log.newPage('http://site.test/')
+  log.console('error', 'сломано', 'http://site.test/a.js', 7)
+  expect(await call('logs')).toMatch(/^error: сломано \(http:\/\/site.test\/a.js:7\)/)
+  log.newPage('http://site.test/')
+  expect(await call('logs')).toMatch(/^\[прошлая страница\] error: сломано/)
 })
 
 test('an agent reaches only its own tabs, and none while the human works', async () => {

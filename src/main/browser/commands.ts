@@ -1,9 +1,9 @@
 // What toolbar, keys and menu ask of a pane's active tab.
 
-import { mkdtemp, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { DesktopWindow } from '#desktop'
+import { ownTempFolder } from '#main/platform'
 import { isWebUrl, resolveNavigation, typedSearchFallback, type ZoomAction } from '#shared/browser'
 import type { BrowserTabManager } from './manager.ts'
 import { windowHandlers } from './popups.ts'
@@ -54,7 +54,8 @@ export function createCommands(manager: BrowserTabManager) {
   async function print({ view }: BrowserTabRecord) {
     if (!view) return
     const pdf = await view.printToPdf()
-    const path = join(await mkdtemp(join(tmpdir(), 'yelto-print-')), 'Страница.pdf')
+    // The viewer may read it at any time, so it is left to the temp cleaner.
+    const path = join(await ownTempFolder('yelto-print'), `Страница-${Date.now()}.pdf`)
     await writeFile(path, pdf)
     await deps.system.openPath(path)
   }

@@ -7,6 +7,13 @@ const SHOWN_LENGTH = 120
 const SAVED_LENGTH = 180
 const NUMBERED_TRIES = 999
 
+/** The ending stays: without it no program would open the file. */
+function shortened(name: string): string {
+  if (name.length <= SHOWN_LENGTH) return name
+  const [ending = ''] = /\.[^.\s]{1,10}$/.exec(name) ?? []
+  return name.slice(0, SHOWN_LENGTH - ending.length).toWellFormed() + ending
+}
+
 export function uniqueFileName(wanted: string, taken: (name: string) => boolean): string {
   const cleaned = wanted
     .replace(/[\x00-\x1f]/g, '')
@@ -64,7 +71,7 @@ export function createDownloads({ allowed, folder, dialogs }: DownloadDeps) {
     asker: DesktopWindow | undefined,
     { notify, note }: DownloadListener,
   ) {
-    const name = (download.name || 'файл').slice(0, SHOWN_LENGTH)
+    const name = shortened(download.name || 'файл')
     if (!allowed()) {
       // Without its query, which may be the key to the file.
       console.log('[browser] скачивание запрещено настройкой:', download.url.replace(/[?#].*/s, '').slice(0, 200))

@@ -59,6 +59,17 @@ test('the tabs of a page whose title never rests are saved all the same', () => 
   expect(sent('browser:persist')).toHaveLength(1)
 })
 
+test('a title that counts the seconds is not saved with each of them', () => {
+  const { sent } = browser.show('p', ...sites(1))
+  lastView().emit('loadStop')
+  for (let second = 0; second < 60; second++) {
+    lastView().emit('title', `${second} с`)
+    vi.advanceTimersByTime(1000)
+  }
+  expect(sent('browser:persist')).toHaveLength(3)
+  expect(sent('browser:persist').at(-1)).toMatchObject({ tabs: [{ title: '2 с' }] })
+})
+
 test('what has changed just now is saved at the end', () => {
   const { pane, sent } = browser.show('p', ...sites(1))
   browser.manager.reports.schedulePersist(pane)
@@ -88,6 +99,19 @@ test('closing goes to the neighbour, the last tab gives way to the home page, an
   const other = browser.show('q').pane
   for (const url of sites(13)) tabs.openTab(other, url)
   expect([liveUrls().length, other.tabs.length, pane.tabs[0]?.view]).toEqual([28, 14, undefined])
+})
+
+test('a notice that comes again stays its full time', () => {
+  const { pane } = browser.show('p', ...sites(2))
+  const { reports, tabs } = browser.manager
+  for (const closed of ['', pane.tabs[1]!.id]) {
+    tabs.closeTab(pane, closed)
+    reports.showNotice(pane, 'нельзя')
+    vi.advanceTimersByTime(3000)
+  }
+  expect(pane.notice).toBe('нельзя')
+  vi.advanceTimersByTime(3000)
+  expect(pane.notice).toBeUndefined()
 })
 
 test('an idle tab loses its page, but not one that is seen or heard', () => {
@@ -180,8 +204,8 @@ test('a key belongs to the application, the pane or the page', () => {
 
 test('downloads are refused by the setting, and two of one name get two files', async () => {
   const { pane, window } = browser.show('p', 'https://a.example/')
-  const download = () =>
-    lastView().handlers.download({ url: 'https://a.example/r', name: 'r.pdf', done: new Promise(() => {}) })
+  const download = (name = 'r.pdf') =>
+    lastView().handlers.download({ url: 'https://a.example/r', name, done: new Promise(() => {}) })
   browser.desktop.dialogs.answer.path = () => '/chosen/r.pdf'
   expect(await download()).toBe('/chosen/r.pdf')
   browser.manager.setVisible(window.page, pane, false)
@@ -189,6 +213,7 @@ test('downloads are refused by the setting, and two of one name get two files', 
     join(folder, 'r (1).pdf'),
     join(folder, 'r.pdf'),
   ])
+  expect(await download(`${'я'.repeat(300)}.pdf`)).toBe(join(folder, `${'я'.repeat(116)}.pdf`))
   downloadsAllowed = false
   expect([await download(), pane.notice]).toEqual([undefined, expect.stringContaining('«r.pdf» заблокировано')])
 })

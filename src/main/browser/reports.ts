@@ -59,6 +59,7 @@ export function createReports(isLive: (pane: BrowserPaneRecord) => boolean) {
   const statePlanned = new WeakSet<BrowserPaneRecord>()
   const persists = new Map<BrowserPaneRecord, { timer: NodeJS.Timeout; dueAt: number }>()
   const persistedKeys = new WeakMap<BrowserPaneRecord, string>()
+  const noticeTimers = new WeakMap<BrowserPaneRecord, NodeJS.Timeout>()
 
   function sendState(pane: BrowserPaneRecord) {
     statePlanned.delete(pane)
@@ -114,11 +115,12 @@ export function createReports(isLive: (pane: BrowserPaneRecord) => boolean) {
       if (pane.notice === text) return
       pane.notice = text
       broadcast(pane)
-      setTimeout(() => {
-        if (pane.notice !== text) return
+      clearTimeout(noticeTimers.get(pane))
+      const hide = () => {
         pane.notice = undefined
         broadcast(pane)
-      }, noticeMs(text)).unref()
+      }
+      noticeTimers.set(pane, setTimeout(hide, noticeMs(text)).unref())
     },
   }
 }

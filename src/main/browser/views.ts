@@ -12,6 +12,8 @@ import { askForLogin, askInTab, createPageDialogs } from './questions.ts'
 import { activeTab, agentActive, humanFacing, profileOf, type TabPlace } from './records.ts'
 
 const TITLE_LENGTH = 200
+/** Of one address. A title that goes on changing is a clock, and each save writes all workspaces to the disk. */
+const SAVED_TITLES = 3
 const ABORTED = -3
 const NAME_NOT_RESOLVED = -105
 const CRASHED = { code: -1, description: 'Страница аварийно завершилась' }
@@ -27,6 +29,7 @@ export function createViews(manager: BrowserTabManager) {
   function followPage(place: TabPlace, view: WebView) {
     const { pane, tab } = place
     let icons = 0
+    let titles = 0
     const change = (changes: Partial<typeof tab>) => {
       Object.assign(tab, changes)
       reports.broadcast(pane)
@@ -38,7 +41,7 @@ export function createViews(manager: BrowserTabManager) {
       // That of the blank page with which every view begins.
       if (title === 'about:blank' && tab.url !== title) return
       change({ title: title.slice(0, TITLE_LENGTH) })
-      if (!tab.loading) reports.schedulePersist(pane)
+      if (!tab.loading && ++titles <= SAVED_TITLES) reports.schedulePersist(pane)
     })
     view.on('icon', async (url) => {
       const asked = ++icons
@@ -53,6 +56,7 @@ export function createViews(manager: BrowserTabManager) {
     view.on('navigationStart', (url) => tab.log.newPage(url))
     view.on('console', ({ level, text, source, line }) => tab.log.console(level, text, source, line))
     view.on('navigated', ({ sameDocument }) => {
+      titles = 0
       if (!sameDocument) tab.secret = undefined
       synchronise(sameDocument ? {} : { typed: undefined, find: undefined, error: undefined })
       if (sameDocument) reports.schedulePersist(pane)

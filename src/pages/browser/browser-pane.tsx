@@ -4,7 +4,7 @@ import { useBrowserState } from '#pages/model/browser'
 import type { PaneBodyProps } from '#pages/model/parts'
 import { findPane } from '#pages/model/records'
 import { useStore } from '#pages/model/workspaces'
-import { useWorkspaceVisible } from '#pages/terminal'
+import { usePaneShown } from '#pages/terminal'
 import { togglePick } from './agents/agent-controls.tsx'
 import { Banners } from './banners.tsx'
 import { FindBar, useFind } from './find-bar.tsx'
@@ -18,13 +18,6 @@ import { useAttach } from './use-attach.ts'
 import { useFullscreen } from './use-fullscreen.ts'
 import './browser.css'
 
-/** Whether the window shows this view of the pane. */
-function useShown({ pane, workspaceId, mirror }: PaneBodyProps): boolean {
-  const maximized = useStore(({ workspaces }) => workspaces.find(({ id }) => id === workspaceId)?.maximizedPaneId)
-  const coveredByMax = !mirror && !!maximized && maximized !== pane.id
-  return useWorkspaceVisible() && !coveredByMax
-}
-
 const agentName = (paneId: string): string => findPane(useStore.getState().workspaces, paneId)?.pane.title || 'агент'
 
 /** The bars of a browser. The web page itself is the main process's, which lays it over the hole. */
@@ -37,7 +30,7 @@ export function BrowserPane(host: PaneBodyProps) {
   const address = useAddress(paneId)
   const find = useFind(paneId)
   const fullscreen = useFullscreen(root)
-  const shown = useShown(host) && !fullscreen.byAnother
+  const shown = usePaneShown(host) && !fullscreen.byAnother
   const [flash, flashNote] = useMoment<string>(6000)
   const tools = usePaneTools(host.root)
 

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef, useState, type WheelEvent } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { FIRST_CLICK_ONLY, IconButton, Spinner, tip } from '#pages/kit/ui'
-import type { BrowserTabView } from '#shared/browser'
+import { type BrowserTabView, readableUrl } from '#shared/browser'
 import { hostOf } from './address.ts'
 import { KEEPS_FOCUS } from './keys.ts'
 
@@ -66,7 +66,8 @@ export function BrowserTabStrip({ tabs, activeTabId, agentName, onActivate, onCl
               role="tab"
               aria-selected={tab.id === activeTabId}
               {...tip(
-                [tab.title, tab.url].filter(Boolean).join('\n') + agentHint(tab, agentName(tab.agent?.paneId ?? '')),
+                [tab.title, readableUrl(tab.url)].filter(Boolean).join('\n') +
+                  agentHint(tab, agentName(tab.agent?.paneId ?? '')),
               )}
               onClick={() => onActivate(tab.id)}
             >

@@ -1,10 +1,14 @@
 import { normalizeUrl } from '#shared/paths'
+import { cut } from '#shared/texts'
 
 export const DEFAULT_HOMEPAGE = 'https://duckduckgo.com/'
 export const DEFAULT_SEARCH_URL = `${DEFAULT_HOMEPAGE}?q=%s`
 
 const WITH_SCHEME = /^(?:[a-z][a-z\d+.-]*:\/\/|(?:about|data|mailto|file|blob|view-source|chrome):)/i
 const HOST = /^(?:[^/]+\.[^/.]{2,}(?:[:/?#].*)?|localhost(?::\d+)?(?:[/?#].*)?)$/i
+
+/** For whoever reads it. The address of a picture may be the picture itself, and take seconds to draw. */
+export const readableUrl = (url: string): string => cut(url, 2000)
 
 export const isWebUrl = (url: string): boolean => /^https?:/i.test(url)
 

@@ -7,7 +7,8 @@ export function picking(tree: ComposedTree, names: AccessibleNames) {
   const STYLES = ['display', 'position', 'color', 'background-color', 'font-size', 'font-weight', 'font-family']
   const MORE_STYLES = ['margin', 'padding', 'border', 'border-radius']
   const ANCESTORS = 6
-  const HTML_LENGTH = 4000
+  /** More is never shown, and an attribute may hold a whole picture. */
+  const short = (text: string) => text.slice(0, 4000)
 
   const isUnique = (selector: string, element: Element) => {
     const root = element.getRootNode() as Document | ShadowRoot
@@ -57,14 +58,14 @@ export function picking(tree: ComposedTree, names: AccessibleNames) {
         role,
         name: names.nameOf(element, role),
         text: names.textOf(element),
-        value: typeof value === 'string' ? value : '',
+        value: typeof value === 'string' ? short(value) : '',
         isPassword: type === 'password',
         selector: selectorOf(element),
-        attrs: Object.fromEntries([...element.attributes].map(({ name, value: text }) => [name, text])),
+        attrs: Object.fromEntries([...element.attributes].map(({ name, value: text }) => [name, short(text)])),
         ancestors,
         rect: { x, y, width, height },
         styles: Object.fromEntries([...STYLES, ...MORE_STYLES].map((name) => [name, style.getPropertyValue(name)])),
-        html: element.outerHTML.slice(0, HTML_LENGTH),
+        html: short(element.outerHTML),
         url: location.href,
         title: document.title,
       }

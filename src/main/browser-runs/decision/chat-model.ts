@@ -1,3 +1,4 @@
+import { networkReason } from '#main/network'
 import { numberOnly, objectOrEmpty, textOnly, textOrEmpty } from '#shared/forms'
 import { parsedOrNothing } from '#shared/unknown'
 
@@ -53,13 +54,15 @@ export const chatModel = ({ base, model, key, fetch }: Place): ChatModel => ({
         ],
       }),
       signal,
+    }).catch((error) => {
+      throw new Error(`Модель не отвечает: ${networkReason(error)}`)
     })
     if (!response) throw new Error('Подключение к модели сейчас недоступно: проверьте «Прокси и аккаунты»')
     const body = await response.text()
     if (!response.ok) {
       throw new Error(`Модель ответила ошибкой ${response.status}: ${reasonOf(body).trim().slice(0, ERROR_LENGTH)}`)
     }
-    const { choices, usage } = objectOrEmpty(JSON.parse(body))
+    const { choices, usage } = objectOrEmpty(parsedOrNothing(body))
     const { message } = objectOrEmpty(Array.isArray(choices) ? choices[0] : undefined)
     const { prompt_tokens, completion_tokens } = objectOrEmpty(usage)
     return {

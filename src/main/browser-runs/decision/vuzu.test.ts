@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { closeServer, listenOn } from '#main/network/testing'
+import { loopbackPorts } from '#main/platform'
 import { sha256 } from '#shared/platform'
 import { createVuzu, type Vuzu } from './vuzu.ts'
 
@@ -67,6 +68,9 @@ test('the model is installed once, answers only to its key, and leaves nothing w
   const status = async (token: string) =>
     (await fetch(`${base}/models`, { headers: { Authorization: `Bearer ${token}` } })).status
   expect([await status(key), await status('x')]).toEqual([200, 401])
+  // Web pages reach none of these.
+  expect(loopbackPorts()).toEqual([Number(new URL(base).port)])
+  expect(await model.connection()).toEqual({ base, key })
 
   busy = true
   await expect(model.remove()).rejects.toThrow('Сначала остановите текущую задачу')
@@ -74,6 +78,7 @@ test('the model is installed once, answers only to its key, and leaves nothing w
   await model.remove()
   expect([model.status().state, existsSync(join(root, 'model'))]).toEqual(['missing', false])
   await expect(status(key)).rejects.toThrow()
+  expect(loopbackPorts()).toEqual([])
 })
 
 test.each([

@@ -7,6 +7,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { ownEnvironment, startProgram } from '#main/chats'
 import { anyLocalPort, downloadChecked, networkReason } from '#main/network'
+import { guardLoopbackPort } from '#main/platform'
 import type { LocalModelState } from '#shared/browser'
 import { PRIVATE_FOLDER, platform } from '#shared/platform'
 import { messageOf } from '#shared/unknown'
@@ -115,6 +116,7 @@ export function createVuzu({ folder, source, busy, changed }: VuzuDeps) {
       env: { ...ownEnvironment(), VUZU_API_KEY: key },
     })
     stdout.resume() // a full pipe would stop it
+    guardLoopbackPort(port, exited)
     const started = { base: `http://127.0.0.1:${port}/v1`, key, kill, exited }
     server = started
     void exited.then(() => {
@@ -139,8 +141,6 @@ export function createVuzu({ folder, source, busy, changed }: VuzuDeps) {
     } catch (error) {
       become('error', messageOf(error))
       throw error
-    } finally {
-      preparing = undefined
     }
   }
 
@@ -154,7 +154,9 @@ export function createVuzu({ folder, source, busy, changed }: VuzuDeps) {
   }
 
   async function ready(): Promise<ModelServer> {
-    preparing ??= prepare()
+    preparing ??= prepare().finally(() => {
+      preparing = undefined
+    })
     const { base, key } = await preparing
     restLater()
     return { base, key }

@@ -2,6 +2,7 @@
 
 import { ToolError } from '#main/rpc'
 import type { BrowserCall, BrowserTool } from './browser-call.ts'
+import { pageLine } from './page-tools.ts'
 import { renderPickDossier } from './pick-dossier.ts'
 import { choice, count, flag, object, tabId, text } from './schema.ts'
 
@@ -26,7 +27,7 @@ async function requestHuman(call: BrowserCall): Promise<string> {
     const asker = { tabId, agentPaneId: caller.paneId }
     const { resolved, url, title } = await tabs.requestHuman(paneId, reason, seconds * 1000, asker)
     if (resolved === 'closed') throw new ToolError('closed', 'панель браузера закрыта, человек ничего не подтвердил')
-    const page = `Страница: ${title ? `${title} — ` : ''}${url}`
+    const page = pageLine({ title, url })
     if (resolved === 'human') return `Человек закончил. ${page}\nПосмотри browser_snapshot и продолжай.`
     return `Человек не ответил за ${seconds} с. ${page}\nСделай, что можно без него, или скажи ему об этом в ответе.`
   } finally {

@@ -3,6 +3,7 @@
 import { readFile } from 'node:fs/promises'
 import type { ActionResult, PageFacts, SnapshotResult } from '#main/automation'
 import { ToolError } from '#main/rpc'
+import { readableUrl } from '#shared/browser'
 import { numberOnly } from '#shared/forms'
 import type { BrowserCall, BrowserTool } from './browser-call.ts'
 import { choice, count, flag, list, object, ref, tabId, text } from './schema.ts'
@@ -12,7 +13,7 @@ const VALUE_LENGTH = 20_000
 const WAIT_SECONDS = 10
 const LOG_LINES = 60
 
-const pageLine = ({ title, url }: PageFacts) => `Страница: ${title ? `${title} — ` : ''}${url}`
+export const pageLine = ({ title, url }: PageFacts) => `Страница: ${title ? `${title} — ` : ''}${readableUrl(url)}`
 
 const snapshotText = ({ text: lines, omitted, ...page }: SnapshotResult) =>
   [
@@ -30,8 +31,9 @@ const cut = (value: string) =>
   value.length > VALUE_LENGTH ? `${value.slice(0, VALUE_LENGTH)}…\n(обрезано, всего символов: ${value.length})` : value
 
 function logLines({ tabs, paneId, tabId, args }: BrowserCall): string {
-  const { messages = [], dropped = 0 } = tabs.logFor(paneId, tabId) ?? {}
-  const page = messages.at(-1)?.page
+  const { pages = [], messages = [], dropped = 0 } = tabs.logFor(paneId, tabId) ?? {}
+  // Not that of the last message: a page that has written nothing must not answer for the errors of the one before.
+  const page = pages.at(-1)?.page ?? 0
   const wanted = messages.filter((entry) => args.errorsOnly !== true || entry.level === 'error')
   const lines = wanted.slice(-LOG_LINES).map(({ level, text, source, line, ...entry }) => {
     const place = source && ` (${source}${line ? `:${line}` : ''})`

@@ -1,5 +1,5 @@
 import { ToolError } from '#main/rpc'
-import { agentForbiddenUrl, DEFAULT_SEARCH_URL, resolveNavigation } from '#shared/browser'
+import { agentForbiddenUrl, readableUrl } from '#shared/browser'
 import type { BrowserCall, BrowserTool } from './browser-call.ts'
 import { choice, flag, object, tabId, text } from './schema.ts'
 
@@ -7,7 +7,9 @@ import { choice, flag, object, tabId, text } from './schema.ts'
 function tabList({ tabs, paneId, ownTabs: own }: BrowserCall): string {
   const others = tabs.listTabs(paneId).length - own.length
   return [
-    ...own.map(({ id, title, url, agent }) => `${id} ${title} — ${url}${agent?.isolated ? ' (свои cookie)' : ''}`),
+    ...own.map(
+      ({ id, title, url, agent }) => `${id} ${title} — ${readableUrl(url)}${agent?.isolated ? ' (свои cookie)' : ''}`,
+    ),
     own.length === 0 ? 'Твоих вкладок пока нет: browser_navigate откроет.' : '',
     others > 0 ? `Чужих вкладок: ${others}, они недоступны.` : '',
   ]
@@ -17,7 +19,7 @@ function tabList({ tabs, paneId, ownTabs: own }: BrowserCall): string {
 
 function openTab(call: BrowserCall): string {
   const { tabs, paneId, caller, args } = call
-  const url = resolveNavigation(call.text('url'), DEFAULT_SEARCH_URL)
+  const url = call.text('url')
   if (agentForbiddenUrl(url)) throw new ToolError('bad_url', 'такие адреса агентам закрыты, открой http(s)')
   const owner = { paneId: caller.paneId, isolated: args.isolated === true }
   const id = tabs.openTab(paneId, url || undefined, { activate: false, owner })

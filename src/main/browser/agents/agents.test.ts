@@ -134,9 +134,11 @@ test('agents bring the window forward once in three minutes, and never out of an
   const raiseMain = vi.fn()
   const broadcast = vi.fn()
   const window = browser.desktop.windows.create({ title: '', width: 9, height: 9, backgroundColor: '' })
-  const ui = () => ({ desktop: browser.desktop, windows: { raiseMain } }) as never
+  const flash = vi.spyOn(window, 'flash')
+  const ui = () => ({ desktop: browser.desktop, windows: { raiseMain, main: () => window } }) as never
   const call = createHumanCalls({ ui, broadcast })
   call('away', 'код')
+  expect([raiseMain.mock.calls, flash.mock.calls]).toEqual([[], [[true]]])
   window.show()
   window.focus()
   for (const wait of [0, 179_000, 1000]) {
@@ -186,6 +188,8 @@ test('a sign-in page that an agent opens keeps its window, any other becomes a t
   const window = open('https://b.example/oauth2/start')!
   expect(tools().listTabs('p').at(-1)).toMatchObject({ id: window, title: 'Окно входа (окно)' })
   expect(tools().takeAgentNotes('p', tab)).toEqual([expect.stringContaining(`передавай tabId=${window}`)])
+  browser.views.at(-1)!.emit('navigationStart', 'https://b.example/oauth2/start')
+  expect(tools().logFor('p', window)?.pages).toHaveLength(1)
   tools().closeTab('p', window)
   expect([tools().listTabs('p').length, tools().takeAgentNotes('p', tab)]).toEqual([
     2,

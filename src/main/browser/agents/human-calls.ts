@@ -12,8 +12,8 @@ export function createHumanCalls({ ui, broadcast }: Pick<Shell, 'ui' | 'broadcas
     if (!quiet) {
       lastLoudAt.set(paneId, Date.now())
       const { desktop, windows } = ui()
-      // From another program the human is not torn away.
-      if (desktop.windows.list().some((window) => window.isFocused())) windows.raiseMain()
+      if (desktop.windows.focused()) windows.raiseMain()
+      else windows.main()?.flash(true) // nobody is torn away from another program
     }
     broadcast('browser:humanRequest', { paneId, reason, ...(quiet && { quiet }) })
   }

@@ -66,7 +66,7 @@ export function createSignInWindows() {
       view.on('title', (title) => Object.assign(adopted, { title }))
       view.on('loadStart', () => Object.assign(adopted, { loading: true }))
       view.on('loadStop', () => Object.assign(adopted, { loading: false }))
-      view.on('navigationStart', log.newPage)
+      view.on('navigationStart', (url) => log.newPage(url))
       view.on('console', ({ level, text, source, line }) => log.console(level, text, source, line))
       view.on('closed', () => {
         open.delete(id)

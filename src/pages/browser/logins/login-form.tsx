@@ -1,6 +1,7 @@
 import { type FormEvent, type KeyboardEvent, useState } from 'react'
 import { Button, Picker, Row, TextInput, useFocusBack } from '#pages/kit/ui'
 import type { BrowserProfile, LoginInput } from '#shared/browser'
+import { profileName } from './texts.ts'
 
 interface LoginFormProps {
   /** With an id it is an edit. */
@@ -57,7 +58,10 @@ export function LoginForm({ initial, profiles, busy, onSave, onCancel }: LoginFo
       <Picker
         label="Профиль"
         value={profileId}
-        options={profiles.map((profile) => ({ value: profile.id, label: profile.name }))}
+        options={[...new Set([...profiles.map((profile) => profile.id), profileId])].map((value) => ({
+          value,
+          label: profileName(profiles, value),
+        }))}
         // A login stays in the profile that it was saved in.
         disabled={id !== undefined}
         onChange={setProfileId}

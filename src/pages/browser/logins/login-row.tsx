@@ -6,6 +6,7 @@ import { NO_USERNAME, withoutScheme } from './texts.ts'
 interface LoginRowProps {
   login: SavedLoginView
   profile: BrowserProfile | undefined
+  profileName: string
   /** The password, while it is shown. */
   revealed: string | undefined
   /** Its deletion waits for a confirmation. */
@@ -20,12 +21,13 @@ interface LoginRowProps {
 const summaryOf = ({ empty, note, timesUsed }: SavedLoginView) =>
   [empty ? 'пароль не сохранён' : '••••••••', note, timesUsed && `входов: ${timesUsed}`].filter(Boolean).join(' · ')
 
-export function LoginRow({ login, profile, revealed, asking, busy, onReveal, onEdit, onAsk, onDelete }: LoginRowProps) {
+export function LoginRow(props: LoginRowProps) {
+  const { login, profile, profileName, revealed, asking, busy, onReveal, onEdit, onAsk, onDelete } = props
   const name = `${withoutScheme(login.origin)} · ${login.username || NO_USERNAME}`
   const hidden = revealed === undefined
   return (
     <li className="logins-row" aria-label={name}>
-      <span className="logins-actions" {...tip(`Профиль: ${profile?.name ?? login.profileId}`)}>
+      <span className="logins-actions" {...tip(`Профиль: ${profileName}`)}>
         <ProfileDot profile={profile} />
       </span>
       <div className="logins-text">

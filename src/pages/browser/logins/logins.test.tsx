@@ -10,7 +10,7 @@ import { BrowserPasswords, LoginMenu } from './index.ts'
 const ANNA = { id: 'a', profileId: 'main', origin: 'https://a.example', username: 'anna', createdAt: 1, updatedAt: 1 }
 const LOGINS: SavedLoginView[] = [
   { ...ANNA, note: 'СТЕНД' },
-  { ...ANNA, id: 'b', username: '', empty: true },
+  { ...ANNA, id: 'b', profileId: 'iso-pane', username: '', empty: true },
 ]
 
 const click = (element: Element) => act(async () => void fireEvent.click(element))
@@ -32,6 +32,12 @@ test('the search ignores letter case', async () => {
   await showPasswords()
   type('Поиск паролей', ' стенд')
   expect(screen.getByRole('listitem').textContent).toBe('a.example · anna•••••••• · СТЕНД')
+})
+
+test('a login that an agent made with cookies of its own is named as its', async () => {
+  await showPasswords()
+  await click(screen.getAllByLabelText('Изменить')[1]!)
+  expect(screen.getByLabelText('Профиль').textContent).toContain('Агент (изолированно)')
 })
 
 test('a refused login says why, and what was typed stays', async () => {

@@ -4,7 +4,7 @@ import type { BrowserProfiles, LoginInput, LoginsStatus, NeverSaved, SavedLoginV
 import { messageOf } from '#shared/unknown'
 import { LoginForm } from './login-form.tsx'
 import { LoginRow } from './login-row.tsx'
-import { withoutScheme } from './texts.ts'
+import { profileName, withoutScheme } from './texts.ts'
 import './logins.css'
 
 async function loadAll() {
@@ -41,7 +41,6 @@ function Passwords({ profiles: { profiles, defaultId } }: { profiles: BrowserPro
   const [asking, setAsking] = useState<string>()
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState('')
-  const profileOf = (id: string) => profiles.find((profile) => profile.id === id)
   const show = (id: string, password?: string) => setRevealed((all) => ({ ...all, [id]: password }))
 
   async function attempt(failed: string, work: () => Promise<void>, logged = failed) {
@@ -115,7 +114,8 @@ function Passwords({ profiles: { profiles, defaultId } }: { profiles: BrowserPro
             <LoginRow
               key={login.id}
               {...{ login, busy }}
-              profile={profileOf(login.profileId)}
+              profile={profiles.find(({ id }) => id === login.profileId)}
+              profileName={profileName(profiles, login.profileId)}
               revealed={revealed[login.id]}
               asking={asking === login.id}
               onReveal={() => attempt('Не удалось показать пароль', () => toggleReveal(login.id))}
@@ -140,7 +140,7 @@ function Passwords({ profiles: { profiles, defaultId } }: { profiles: BrowserPro
             {never.map((site) => (
               <li key={`${site.profileId}|${site.origin}`} className="logins-row">
                 <p className="logins-text">
-                  {withoutScheme(site.origin)} · {profileOf(site.profileId)?.name ?? site.profileId}
+                  {withoutScheme(site.origin)} · {profileName(profiles, site.profileId)}
                 </p>
                 <Button
                   {...tip('Снова предлагать сохранять пароль для этого сайта')}

@@ -1,8 +1,12 @@
-import type { FillLoginResult } from '#shared/browser'
+import type { BrowserProfile, FillLoginResult } from '#shared/browser'
 
 export const NO_USERNAME = '(без логина)'
 
 export const withoutScheme = (origin: string): string => origin.replace(/^https?:\/\//, '')
+
+/** No list has the storage that an agent's isolated tabs have of their own. */
+export const profileName = (profiles: readonly BrowserProfile[], id: string): string =>
+  profiles.find((profile) => profile.id === id)?.name ?? (id.startsWith('iso-') ? 'Агент (изолированно)' : id)
 
 export function fillOutcome(result: FillLoginResult | undefined): string {
   if (!result) return 'Не удалось подставить вход.'

@@ -2,11 +2,14 @@ import { useLayoutEffect, useRef, useState } from 'react'
 import { comboHint } from '#pages/kit/hotkeys'
 import { record } from '#pages/kit/system'
 import { TextInput, tip } from '#pages/kit/ui'
-import type { BrowserTabView } from '#shared/browser'
+import { type BrowserTabView, readableUrl } from '#shared/browser'
+import { cut } from '#shared/texts'
 import { splitUrl } from '../address.ts'
 import { KEEPS_FOCUS } from '../keys.ts'
 
 const PROMPT = 'Адрес или поиск'
+/** What is longer is a picture, and would hold up the window for seconds. */
+const EDITED_LENGTH = 32_000
 
 interface Edit {
   /** Until something is typed the field follows the tab: the address of a new one comes after the key that opened it. */
@@ -52,7 +55,7 @@ export type Address = ReturnType<typeof useAddress>
 
 function Editor({ address: { edit, asked, setEdit, submit, backToPage }, url }: { address: Address; url: string }) {
   const input = useRef<HTMLInputElement>(null)
-  const value = edit?.draft ?? url
+  const draft = edit?.draft
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each request selects the text anew
   useLayoutEffect(() => {
@@ -67,11 +70,11 @@ function Editor({ address: { edit, asked, setEdit, submit, backToPage }, url }: 
   return (
     <TextInput
       ref={input}
-      value={value}
+      value={draft ?? cut(url, EDITED_LENGTH)}
       label={PROMPT}
       placeholder={PROMPT}
-      onChange={(draft) => setEdit({ draft })}
-      onEnter={() => submit(value)}
+      onChange={(typed) => setEdit({ draft: typed })}
+      onEnter={() => submit(draft ?? url)}
       // The user may have gone to another program to copy the address.
       onBlur={() => document.hasFocus() && setEdit(undefined)}
       onKeyDown={(event) => {
@@ -112,7 +115,11 @@ export function AddressField({ paneId, tab, address }: { paneId: string; tab?: B
   }
   return (
     <div className="browser-address">
-      {address.edit ? <Editor address={address} url={url} /> : <Shown url={url} onEdit={address.beginEdit} />}
+      {address.edit ? (
+        <Editor address={address} url={url} />
+      ) : (
+        <Shown url={readableUrl(url)} onEdit={address.beginEdit} />
+      )}
       {!address.edit && zoom !== 100 && (
         <button
           type="button"
