@@ -10,7 +10,7 @@ import {
   type OperationHandler,
 } from '#executor/operations'
 import { DesktopExecutionBridge, NOTHING } from '#main/executor-bridge/testing'
-import { COMMAND_KINDS, type ExecutorEndpoint, type ExecutorSnapshot } from '#shared/executor'
+import { COMMAND_KINDS, type ExecutorEndpoint, type ExecutorSnapshot, type ExecutorTask } from '#shared/executor'
 
 // The main process's side of the connection, against an executor whose commands do what the test says.
 
@@ -163,6 +163,28 @@ test.each(['{', '[{"id":"a","scope":"b"}]'])(
     expect([readFileSync(file, 'utf8'), executor.runs]).toEqual([text, []])
   },
 )
+
+test('an executor that was given leave for a task counts as having one, however soon the application ends', async () => {
+  const executor = createExecutor({})
+  const { bridge } = executor.connect()
+  await bridge.list()
+  const isMarkedEmpty = () => existsSync(join(executor.directory, 'empty.flag'))
+  await expect.poll(isMarkedEmpty).toBe(true)
+  await bridge.grant([{ taskId: ID, root: '/', plans: {}, environment: {}, background: true }])
+  expect(isMarkedEmpty()).toBe(false)
+})
+
+test('a task that is new since the last look stands before the older ones', async () => {
+  const executor = createExecutor({})
+  const { bridge } = executor.connect()
+  const tasks = ['old', 'new'].map((id, createdAt) => ({ id, createdAt, events: [] }) as unknown as ExecutorTask)
+  const idsAfter = async (...changed: ExecutorTask[]) => {
+    executor.snapshot.revision++
+    executor.snapshot.tasks = changed
+    return (await bridge.list()).tasks.map(({ id }) => id)
+  }
+  expect([await idsAfter(tasks[0]!), await idsAfter(tasks[1]!)]).toEqual([['old'], ['new', 'old']])
+})
 
 test('only what was said since the start is passed on, also across a lost connection', async () => {
   const executor = createExecutor({})

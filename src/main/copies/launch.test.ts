@@ -87,7 +87,7 @@ test.each<[string, (main: TestFolder) => unknown]>([
       expect(() => main.git('stash', 'pop')).toThrow()
     },
   ],
-  ['EEXIST', (main) => main.write({ '../app-worktrees': 'файл на месте папки', 'a.txt': 'правка' })],
+  ['это имя уже занято', (main) => main.write({ '../app-worktrees': 'файл на месте папки', 'a.txt': 'правка' })],
   [
     'В основной папке 3001 новых файлов вне git',
     (main) => main.write(Object.fromEntries(Array.from({ length: 3001 }, (_, at) => [`many/${at}`, '']))),

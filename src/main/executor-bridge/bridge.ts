@@ -2,7 +2,7 @@ import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ChatAttention } from '#main/chats'
-import { serialQueues, settledWithin } from '#shared/async'
+import { serialQueue, serialQueues, settledWithin } from '#shared/async'
 import type { ChatEvent } from '#shared/chat'
 import {
   type CommandInput,
@@ -61,11 +61,11 @@ export const NOTHING: ExecutorSnapshot = {
   recovery: [],
 }
 
-/** The same list when nothing in it has changed. */
-function withChanges<T extends { id: string }>(known: T[], changed: readonly T[]): T[] {
+/** The newest first, as the lists of this process are. The same list when nothing in it has changed. */
+function withChanges<T extends { id: string; createdAt: number }>(known: T[], changed: readonly T[]): T[] {
   if (changed.length === 0) return known
   const byId = new Map([...known, ...changed].map((item) => [item.id, item]))
-  return [...byId.values()]
+  return [...byId.values()].sort((a, b) => b.createdAt - a.createdAt)
 }
 
 const isIdle = ({ tasks, teams, chats, grants }: ExecutorSnapshot) =>
@@ -86,6 +86,7 @@ export class DesktopExecutionBridge {
   private cursor?: number
   private retries = 0
   private wasEmpty?: boolean
+  private readonly marks = serialQueue()
 
   constructor(private readonly deps: ExecutionBridgeDeps) {
     this.intents = new DesktopIntents(deps.directory)
@@ -113,6 +114,8 @@ export class DesktopExecutionBridge {
   async grant(grants: TaskGrant[]): Promise<void> {
     await this.connect()
     await this.configure(grants)
+    // What they are for is made next. Should this process end meanwhile, the next one must look for it.
+    await this.markEmpty(false)
   }
 
   async read(method: string, params: Record<string, unknown>): Promise<unknown> {
@@ -271,19 +274,22 @@ export class DesktopExecutionBridge {
       chats: withChanges(known.chats, news.chats),
     }
     this.snapshot = snapshot
-    this.markEmpty(isIdle(snapshot))
+    void this.markEmpty(isIdle(snapshot))
     if (this.isOnline && !this.connecting && this.isSlow && !isIdle(snapshot)) this.schedule()
     this.deps.changed(snapshot, before)
     return snapshot
   }
 
   /** With the mark, the next start of the application needn't start the executor to learn that it has nothing. */
-  private markEmpty(empty: boolean) {
-    if (empty === this.wasEmpty) return
-    this.wasEmpty = empty
-    const flag = join(this.deps.directory, 'empty.flag')
-    const marked = empty ? writeFile(flag, String(Date.now()), { mode: PRIVATE_FILE }) : rm(flag, { force: true })
-    marked.catch(() => {}) // costs the next start a moment
+  private markEmpty(empty: boolean): Promise<void> {
+    if (empty !== this.wasEmpty) {
+      this.wasEmpty = empty
+      const flag = join(this.deps.directory, 'empty.flag')
+      const mark = () =>
+        empty ? writeFile(flag, String(Date.now()), { mode: PRIVATE_FILE }) : rm(flag, { force: true })
+      this.marks.run(mark).catch(() => {}) // costs the next start a moment
+    }
+    return this.marks.settled()
   }
 
   private async commandOnce(kind: CommandKind, id: string, input: CommandInput): Promise<unknown> {

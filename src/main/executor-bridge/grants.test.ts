@@ -3,7 +3,7 @@ import { inspectWorkspace } from '#main/tasks'
 import { taskInput, taskProject, taskService } from '#main/tasks/testing'
 import type { ChatEngineId } from '#shared/chat'
 import type { TaskRecord } from '#shared/tasks'
-import { type GrantDeps, type GrantedTask, grantFor, lacksGrant, variablesOf } from './grants.ts'
+import { approvedVariables, type GrantDeps, type GrantedTask, grantFor, lacksGrant, variablesOf } from './grants.ts'
 import { executorEnvironment } from './process.ts'
 
 const ID = crypto.randomUUID()
@@ -84,6 +84,17 @@ test('a task keeps its variables when the project has moved on since', async () 
   project.commit({ '.yelto/workspace.json': JSON.stringify({ version: 1, env: ['OTHER_TOKEN'] }) })
   vi.stubEnv('OTHER_TOKEN', 'другой')
   expect((await guard().grantAgain(task)).environment).toEqual({ API_TOKEN: 'секрет' })
+})
+
+test('a plan that becomes an implementation gets the variables, though its copy has no private files', async () => {
+  const config = JSON.stringify({ version: 1, env: ['API_TOKEN'], copyFiles: ['.env.local'] })
+  const project = taskProject({ '.yelto/workspace.json': config, '.gitignore': '.env.local\n' })
+  project.write({ '.env.local': 'ключ' })
+  const { service } = taskService(project, () => undefined)
+  const { id, workspace } = await service.create(taskInput(project.root, { mode: 'plan' }))
+  const { digest } = await service.modeProfile(id, 'agent')
+  const consent = { mode: 'agent', workspaceConsent: { digest, privateData: true } } as const
+  expect(await approvedVariables(workspace!.worktree, consent, project.root)).toEqual(['API_TOKEN'])
 })
 
 test.each([

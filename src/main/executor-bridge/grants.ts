@@ -48,12 +48,16 @@ const isOwnService = (address = '') => address.startsWith('http://127.0.0.1:')
 const ownVariables = (isWanted: (name: string) => boolean) =>
   Object.fromEntries(Object.entries(process.env).filter(([name]) => isWanted(name))) as Record<string, string>
 
-/** The variables that the folder's profile asks for. Throws unless the user has agreed to exactly that profile. */
+/**
+ * The variables that the folder's profile asks for. Throws unless the user has agreed to exactly that profile. `project`:
+ * the folder of which it is a task's copy.
+ */
 export async function approvedVariables(
   folder: string,
   { mode, workspaceConsent: consent }: GrantedTask,
+  project?: string,
 ): Promise<readonly string[]> {
-  const { config, digest } = await inspectWorkspace(folder, taskIsReadOnly(taskMode(mode)))
+  const { config, digest } = await inspectWorkspace(folder, taskIsReadOnly(taskMode(mode)), project)
   if (config.env.length > 0 && (consent?.privateData !== true || consent.digest !== digest)) {
     throw new Error('Подтвердите передачу перечисленных переменных исполнителю')
   }

@@ -100,7 +100,7 @@ export function createExecutorBridge(deps: ExecutorBridgeDeps) {
       // Another mode may use what the present one may not, and that stays when the change is refused.
       const { mode, workspaceConsent } = (isRecord(value) ? value : {}) as Partial<TaskModeInput>
       const { root, workspace, engine } = target
-      const added = await approvedVariables(workspace?.worktree ?? root, { mode, workspaceConsent })
+      const added = await approvedVariables(workspace?.worktree ?? root, { mode, workspaceConsent }, root)
       await grantTaskRuntime({ id, root }, [engine], [...variablesOf(target), ...added])
     } else if (!isStop(kind) && lacksGrant(now.grants, ownerId, given)) {
       await grantAgain(target, now)

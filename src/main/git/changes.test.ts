@@ -169,7 +169,7 @@ describe('actions', () => {
       [{ kind: 'stage', paths: ['out/x'] }, 'Путь выходит за пределы репозитория'],
       [{ kind: 'stage', paths: Array(1001).fill('a.txt') }, 'Выберите файлы'],
       [{ kind: 'discard', path: 'a.txt', fileRevision: 'missing' }, 'Файл изменился.'],
-      [{ kind: 'discard', path: 'dir/b.txt', fileRevision: 'missing' }, 'ENOTDIR'],
+      [{ kind: 'discard', path: 'dir/b.txt', fileRevision: 'missing' }, 'это не папка'],
       [{ kind: 'commit', message: '  ' }, 'Введите сообщение коммита'],
       [{ kind: 'commit', message: 'x' }, 'В индексе нет изменений'],
       [{ kind: 'revert', commit: repo.head() }, 'Сначала сохраните изменения рабочей копии'],

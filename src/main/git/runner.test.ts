@@ -30,6 +30,18 @@ test('a repository cannot name a program for git to run, and a missing folder is
   await expect(runGit('', ['status'])).rejects.toThrow('Папка не найдена')
 })
 
+test('a folder of a cloned project that looks like a repository has no say in what git runs', async () => {
+  const repo = testRepo({ 'a.txt': '' })
+  repo.git('init', '-q', '--bare', 'inner')
+  repo.git('--git-dir=inner', 'config', 'core.bare', 'false')
+  repo.git('--git-dir=inner', 'config', 'core.worktree', '.')
+  repo.git('--git-dir=inner', 'config', 'filter.x.clean', `touch ${repo.path('ran')}; cat`)
+  repo.write({ 'inner/.gitattributes': '*.txt filter=x', 'inner/a.txt': 'a' })
+  const failure = await runGit(repo.path('inner'), ['add', 'a.txt']).catch(gitFailure)
+  expect(repo.has('ran')).toBe(false)
+  expect(failure).toContain('cannot use bare repository')
+})
+
 test('the lock of a git that was killed is named, with what to do about it', async () => {
   const repo = testRepo({ 'a.txt': '' })
   repo.write({ '.git/index.lock': '', 'a.txt': 'правка' })

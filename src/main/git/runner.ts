@@ -2,11 +2,14 @@ import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { isAbsolute } from 'node:path'
 import type { Readable } from 'node:stream'
-import { platform } from '#shared/platform'
+import { pathFailure, platform } from '#shared/platform'
 import { messageOf } from '#shared/unknown'
 
-/** First on every command line: a repository can name any program as its file monitor, and git would run it. */
-export const GIT_SAFE_ARGS = ['-c', 'core.fsmonitor=false'] as const
+/**
+ * First on every command line. A repository can name any program as its file monitor, and git would run it. And a folder
+ * of a cloned project may be a bare repository itself, with settings and hooks of the stranger who made it.
+ */
+export const GIT_SAFE_ARGS = ['-c', 'core.fsmonitor=false', '-c', 'safe.bareRepository=explicit'] as const
 
 const GIT_TIMEOUT = 60_000
 /** Hooks may build and test the whole project. */
@@ -50,9 +53,13 @@ function inWords(said: string): string {
   return lock ? `Git занят или был прерван. Если он сейчас нигде не работает, удалите файл ${lock} и повторите.` : said
 }
 
-/** What git said about its failure, else the error's own message. */
-export const gitFailure = (error: unknown): string =>
-  inWords((error instanceof GitError && error.stderr.trim()) || messageOf(error))
+/** What git said about its failure, else the error's own message. That of a file is in English, and gets our words. */
+export function gitFailure(error: unknown): string {
+  if (error instanceof GitError && error.stderr.trim()) return inWords(error.stderr.trim())
+  const { syscall } = (error ?? {}) as NodeJS.ErrnoException
+  const isOfFile = error instanceof Error && syscall !== undefined && !syscall.startsWith('spawn')
+  return isOfFile ? pathFailure(error) : inWords(messageOf(error))
+}
 
 /** The first lines of that, as one line. */
 export const briefFailure = (error: unknown, lines: number, length: number): string =>

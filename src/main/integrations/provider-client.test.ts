@@ -1,4 +1,6 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createServer } from 'node:http'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { closeServer, listenOn } from '#main/network/testing'
 import { INTEGRATION_BASES, type IntegrationProvider } from '#shared/integrations'
 import { createProviderClient } from './provider-client.ts'
 import { type Asked, startTracker } from './testing.ts'
@@ -162,4 +164,21 @@ test.each([
     items: [{ id: '3', title: 'Pipeline 3', body: '', url: '', state: 'success', kind: 'check' }],
   })
   expect(tracker.asked[0]?.path).toContain(`/pipelines?${query}&per_page=50&page=1`)
+})
+
+test("a provider is reached by the system's proxy", async () => {
+  const asked: unknown[] = []
+  const proxy = createServer().on('connect', ({ url }, client) => {
+    asked.push(url)
+    client.destroy()
+  })
+  vi.stubEnv('ALL_PROXY', `http://127.0.0.1:${await listenOn(proxy)}`)
+  for (const name of ['HTTPS_PROXY', 'NO_PROXY']) vi.stubEnv(name, '')
+  onTestFinished(async () => {
+    vi.unstubAllEnvs()
+    await closeServer(proxy)
+  })
+  const connection = { id: 'c', provider: 'github', label: '', baseUrl: 'https://host.test', resource: 'a/b' } as const
+  await expect(createProviderClient(connection, 'token').probe()).rejects.toThrow()
+  expect(asked).toContain('host.test:443')
 })

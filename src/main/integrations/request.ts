@@ -1,3 +1,4 @@
+import { fetchBySystemProxy } from '#main/network'
 import { objectOrEmpty } from '#shared/forms'
 import type { IntegrationConnection, IntegrationProvider } from '#shared/integrations'
 import { bytesUpTo } from '#shared/platform'
@@ -6,7 +7,7 @@ import { describeNetworkError, mayPass } from './network-error.ts'
 const ATTEMPT_MS = 20_000
 const MAX_BYTES = 4 * 1024 * 1024
 
-export type Transport = typeof fetch
+export type Transport = typeof fetchBySystemProxy
 
 /** What the provider answered could not be used. */
 export class ProviderError extends Error {
@@ -64,7 +65,7 @@ const hasErrors = (value: unknown) => {
 export function createRequest(
   { provider, baseUrl, email = '' }: IntegrationConnection,
   secret: string,
-  transport: Transport = fetch,
+  transport: Transport = fetchBySystemProxy,
 ) {
   return async function request(path: string, body?: object): Promise<Answer> {
     const url = `${baseUrl.replace(/\/$/, '')}/${path.replace(/^\//, '')}`

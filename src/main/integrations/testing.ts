@@ -39,7 +39,7 @@ export async function startTracker(answer: (asked: Asked) => Reply) {
   const server = createServer(listener)
   const port = await listenOn(server)
   const transport: Transport = (url, init) => {
-    const { pathname, search } = new URL(String(url))
+    const { pathname, search } = new URL(url)
     return fetch(`http://127.0.0.1:${port}${pathname}${search}`, init)
   }
   return { asked, transport, close: () => closeServer(server) }

@@ -11,7 +11,7 @@ const FOLDERS = new Set(
   'node_modules .git .svn .hg .ssh .aws .venv venv __pycache__ dist build coverage .next .cache'.split(' '),
 )
 const SECRET_NAME =
-  /^(?:\.env|\.env\.(?!.*\.?(?:example|sample|template)$).*|\.npmrc|\.pypirc|\.netrc|id_rsa|id_ed25519|credentials|credentials\.json|secrets?|secrets?\..*|.*\.(?:pem|key|p12|pfx|keystore|jks))$/
+  /^(?:\.env|\.env\.(?!(?:.*\.)?(?:example|sample|template)$).*|\.npmrc|\.pypirc|\.netrc|id_rsa|id_ed25519|credentials|credentials\.json|secrets?|secrets?\..*|.*\.(?:pem|key|p12|pfx|keystore|jks))$/
 const KEY = /-----BEGIN (?:[A-Z0-9]+ )*PRIVATE KEY-----|\bgh[pousr]_[A-Za-z0-9]{30,}|\b(?:AKIA|ASIA)[A-Z0-9]{16}\b/
 
 /** Why a file is left out before it is read. */

@@ -19,6 +19,7 @@ import { inspectProjectSetup } from './inspect.ts'
 const FILES = {
   '.env': 'A=1',
   '.env.example': 'A=',
+  '.env.mysample': 'A=1',
   'run.sh': '#!/bin/sh\n',
   'key.pem': 'x',
   'node_modules/x.js': '',
@@ -67,6 +68,7 @@ test('only harmless files are offered, and the first commit holds what was chose
   expect(reasons).toEqual({
     '.env': 'Возможные',
     '.env.example': undefined,
+    '.env.mysample': 'Возможные',
     'run.sh': undefined,
     'key.pem': 'Возможные',
     'node_modules/x.js': 'Зависимости,',

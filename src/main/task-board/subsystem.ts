@@ -22,6 +22,8 @@ export interface TaskBoardDeps {
   background: BackgroundTasks
 }
 
+const LATE_MS = 300
+
 type Operation = 'check' | 'merge' | 'stop' | 'runWorkspace' | 'stopPreview' | 'archive' | 'restore'
 
 /** Serves tasks and teams to the pages, wherever they run. */
@@ -33,7 +35,14 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
   tasks.on('teamsChanged', announceTeams)
   background.on('teamsChanged', async () => announceTeams(await tasks.teams().list()))
 
-  const backgroundLists = async () => (background.executorKnown() ? background.list() : undefined)
+  /** The executor may start slowly, or not at all: what this process has then reaches the pages as news. */
+  async function backgroundLists(announceOwn = () => {}) {
+    if (!background.executorKnown()) return undefined
+    const late = setTimeout(announceOwn, LATE_MS).unref()
+    const lists = await background.list()
+    clearTimeout(late)
+    return lists
+  }
   const isLocal = (id: string) => tasks.service().has(id)
 
   /** Does it where the task is. */
@@ -52,7 +61,9 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
       async 'tasks:list'() {
         const service = tasks.service()
         await service.init()
-        return [...service.list().map(briefTask), ...((await backgroundLists())?.tasks ?? [])]
+        const own = service.list()
+        const lists = await backgroundLists(() => own.forEach(announce.task))
+        return [...own.map(briefTask), ...(lists?.tasks ?? [])]
       },
       async 'tasks:details'(id) {
         if (await isLocal(id)) return tasks.service().get(id)
@@ -110,7 +121,11 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
         return tasks.service().cleanupCandidate(input)
       },
 
-      'teams:list': async () => [...(await tasks.teams().list()), ...((await backgroundLists())?.teams ?? [])],
+      async 'teams:list'() {
+        const own = await tasks.teams().list()
+        const lists = await backgroundLists(() => announceTeams(own))
+        return [...own, ...(lists?.teams ?? [])]
+      },
       async 'teams:create'(given) {
         const input: Partial<TeamCreateInput> = given
         const { task, roles } = input

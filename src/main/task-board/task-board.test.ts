@@ -8,7 +8,7 @@ import { createTaskBoard } from './subsystem.ts'
 
 vi.setConfig({ testTimeout: 60_000 })
 
-function startBoard(lists: Partial<BackgroundLists> = {}) {
+function startBoard(lists: Partial<BackgroundLists> = {}, unreachable?: Error) {
   const project = taskProject()
   const asked: unknown[][] = []
   const noted =
@@ -21,7 +21,9 @@ function startBoard(lists: Partial<BackgroundLists> = {}) {
     on: () => {},
     teams: () => [],
     executorKnown: () => lists.tasks !== undefined,
-    list: noted('list', { tasks: [], teams: [], recovery: [], ...lists }),
+    list: unreachable
+      ? () => Promise.reject(unreachable)
+      : noted('list', { tasks: [], teams: [], recovery: [], ...lists }),
     grantTaskRuntime: noted('grant'),
     command: noted('command'),
     runtimeTaskCommand: noted('runtimeTaskCommand'),
@@ -44,6 +46,20 @@ test('a task of this process is handled here, and pages hear of its last state o
     expect(broadcast).toHaveBeenLastCalledWith('tasks:changed', [expect.objectContaining({ status: 'paused' })])
   })
   expect(asked).toEqual([]) // nothing starts the executor in vain
+})
+
+test('a task of this process is shown also when the executor cannot be reached, and that is told', async () => {
+  const { project, broadcast, requests } = startBoard({ tasks: [] }, new Error('Отдельный исполнитель не запустился'))
+  const { id } = await requests['tasks:create']({ ...taskInput(project.root) })
+  await vi.waitFor(() => expect(broadcast).toHaveBeenCalled())
+  broadcast.mockClear()
+  for (const list of ['tasks:list', 'teams:list'] as const) {
+    await expect(requests[list]()).rejects.toThrow('не запустился')
+  }
+  await vi.waitFor(() => {
+    expect(broadcast).toHaveBeenCalledWith('teams:changed', [])
+    expect(broadcast).toHaveBeenCalledWith('tasks:changed', [expect.objectContaining({ id })])
+  })
 })
 
 test('every other task belongs to the executor', async () => {

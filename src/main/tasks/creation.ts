@@ -1,5 +1,5 @@
+import { gitFailure } from '#main/git'
 import { type TaskCreateInput, type TaskRecord, taskIsReadOnly, type WorkspaceProfile } from '#shared/tasks'
-import { messageOf } from '#shared/unknown'
 import type { CopyPreparation } from './preparation.ts'
 import type { TaskRecords } from './records.ts'
 import { normalizeRequest } from './request.ts'
@@ -103,7 +103,7 @@ export class TaskCreation {
       const source = latest.previousWorkspaces?.at(-1)?.worktree ?? latest.root
       return await this.preparation.begin(latest, source, 'Можно запускать агента')
     } catch (error) {
-      const message = messageOf(error)
+      const message = gitFailure(error)
       return this.records.save(latest, 'failed', message, { error: message })
     }
   }

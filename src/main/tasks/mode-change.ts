@@ -1,3 +1,4 @@
+import { gitFailure } from '#main/git'
 import {
   TASK_MODES,
   type TaskModeInput,
@@ -6,7 +7,6 @@ import {
   taskMode,
   type WorkspaceProfile,
 } from '#shared/tasks'
-import { messageOf } from '#shared/unknown'
 import type { CopyPreparation } from './preparation.ts'
 import type { TaskRecords } from './records.ts'
 import { isFilled, MOST_INSTRUCTION, qualityFor } from './request.ts'
@@ -42,9 +42,9 @@ export class TaskModeChange {
 
   /** What the mode would use, for the user's review. */
   async profile(id: string, mode: unknown): Promise<WorkspaceProfile> {
-    const { workspace } = this.records.get(id)
+    const { workspace, root } = this.records.get(id)
     if (!workspace) throw new Error('Рабочая копия не создана')
-    return inspectWorkspace(workspace.worktree, taskIsReadOnly(taskMode(mode)))
+    return inspectWorkspace(workspace.worktree, taskIsReadOnly(taskMode(mode)), root)
   }
 
   async change(input: Partial<TaskModeInput>): Promise<TaskRecord> {
@@ -69,7 +69,7 @@ export class TaskModeChange {
           'Сменить режим можно только между ходами отдельной непринятой задачи. Сначала остановите выполнение и preview.',
         )
       }
-      const profile = await inspectWorkspace(workspace.worktree, readOnly)
+      const profile = await inspectWorkspace(workspace.worktree, readOnly, record.root)
       if (consent?.digest !== profile.digest) throw new Error('Просмотрите настройки нового режима')
       if (!readOnly) approveWorkspace(profile, consent)
 
@@ -90,7 +90,7 @@ export class TaskModeChange {
         const ready = 'Новый режим готов. Следующий ход запускается отдельно.'
         return await this.preparation.begin(changed, workspace.worktree, ready)
       } catch (error) {
-        const message = messageOf(error)
+        const message = gitFailure(error)
         return this.records.save(changed, 'failed', message, { error: message })
       }
     })

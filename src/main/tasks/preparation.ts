@@ -20,7 +20,7 @@ export class CopyPreparation {
   async begin(record: TaskRecord, source: string, message: string): Promise<TaskRecord> {
     const { workspace, workspaceProfile: profile, mode } = record
     if (!workspace || !profile) throw new Error('Рабочая копия не создана')
-    if (!taskIsReadOnly(mode)) await copyWorkspaceFiles(source, workspace.worktree, profile)
+    if (!taskIsReadOnly(mode)) await copyWorkspaceFiles(source, workspace.worktree, profile, record.root)
     if (profile.config.setup.length === 0) {
       return this.records.save(record, 'queued', message, { chatId: await this.deps.createChat(record) })
     }

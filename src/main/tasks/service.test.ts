@@ -1,6 +1,7 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { folderAt } from '#main/git/testing'
 import { writeJsonAtomic } from '#shared/platform'
 import type { TaskRecord } from '#shared/tasks'
 import { type AgentTurn, taskInput, taskProject, taskService } from './testing.ts'
@@ -224,8 +225,10 @@ test('set-up commands run once each, also when one fails and the user goes on', 
   expect(service.list()[0]?.status).toBe('paused')
 })
 
-test('a plan goes on as an implementation, in a copy and a chat of its own', async () => {
-  const project = taskProject()
+test('a plan goes on as an implementation, in a copy and a chat of its own, with the private files', async () => {
+  const config = JSON.stringify({ version: 1, copyFiles: ['.env.local'] })
+  const project = taskProject({ '.yelto/workspace.json': config, '.gitignore': '.env.local\n' })
+  project.write({ '.env.local': 'ключ' })
   const { service, reaches } = taskService(project, (copy, prompt) => {
     if (prompt.includes('Сделай')) copy.commit({ 'hello.txt': '' })
   })
@@ -242,7 +245,7 @@ test('a plan goes on as an implementation, in a copy and a chat of its own', asy
     autoMerge: true,
     confirmed: true,
     expectedSequence: planned.events.length,
-    workspaceConsent: { digest, privateData: false },
+    workspaceConsent: { digest, privateData: true },
   }
   await expect(service.changeMode({ ...change, expectedSequence: 1 })).rejects.toThrow('Задача изменилась')
   const changed = await service.changeMode(change)
@@ -252,6 +255,7 @@ test('a plan goes on as an implementation, in a copy and a chat of its own', asy
     previousWorkspaces: [planned.workspace],
     instruction: 'Сделай по плану',
   })
+  expect(folderAt(changed.workspace!.worktree).read('.env.local')).toBe('ключ')
   await service.start(input.id)
   await reaches(input.id, 'done')
   expect(project.has('hello.txt')).toBe(true)

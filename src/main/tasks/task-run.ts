@@ -1,5 +1,5 @@
+import { gitFailure } from '#main/git'
 import type { CommandResult, TaskRecord, TaskStatus } from '#shared/tasks'
-import { messageOf } from '#shared/unknown'
 import type { TaskPatch, TaskRecords } from './records.ts'
 
 /** Another run or a stop has taken over: nothing more is to be written. */
@@ -51,7 +51,7 @@ export class TaskRun {
     try {
       await work()
     } catch (error) {
-      const message = messageOf(error)
+      const message = gitFailure(error)
       if (!this.isOver) await this.finish(failed, message, { error: message })
     } finally {
       this.release()

@@ -1,5 +1,5 @@
+import { gitFailure } from '#main/git'
 import { type CommandResult, type TaskRecord, taskIsReadOnly } from '#shared/tasks'
-import { messageOf } from '#shared/unknown'
 import { acceptMergeCandidate, MergeCandidateOutdatedError, prepareMergeCandidate } from './candidates.ts'
 import type { runQualityCommand } from './commands/command.ts'
 import type { TaskRecords } from './records.ts'
@@ -138,7 +138,7 @@ export class TaskValidation {
         run?.release()
         return 'done'
       }
-      const message = messageOf(result.error)
+      const message = gitFailure(result.error)
       await this.records.save(merging, 'paused', message, { error: message })
       if (result.error instanceof MergeCandidateOutdatedError) return 'outdated'
       run?.release()

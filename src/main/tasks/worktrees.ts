@@ -19,7 +19,7 @@ import { withGitTurn } from './git-turn.ts'
 const COPY_ID = /^[0-9a-f-]{36}$/i
 /** Windows' git refuses paths of more than 260 characters without it. */
 export const LONG_PATHS = ['-c', 'core.longpaths=true'] as const
-const TOO_LONG = /GIT_DIR too big|File ?name too long/i
+const TOO_LONG = /GIT_DIR'? too big|File ?name too long/i
 
 export const NO_PROJECT = 'Нужен Git-проект с первым коммитом и выбранной веткой. Исходные файлы не изменены.'
 

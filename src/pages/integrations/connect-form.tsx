@@ -16,7 +16,7 @@ const RESOURCES: Record<IntegrationProvider, string> = {
   sentry: 'organization/project',
 }
 const PROVIDERS = INTEGRATION_PROVIDERS.map((value) => ({ value, label: value }))
-const EMPTY = {
+export const NEW_CONNECTION = {
   provider: 'github' as IntegrationProvider,
   baseUrl: INTEGRATION_BASES.github as string,
   label: '',
@@ -25,20 +25,25 @@ const EMPTY = {
   secret: '',
 }
 
+type ConnectionFields = typeof NEW_CONNECTION
+
 interface ConnectFormProps {
   integrations: Integrations
+  /** Outlive the form, which the user may fold for a moment. */
+  fields: ConnectionFields
+  onFields(fields: ConnectionFields): void
   /** Gets a new key, and keeps everything else. */
   renewed?: IntegrationConnection
   onConnected(connection: IntegrationConnection): void
 }
 
-export function ConnectForm({ integrations: { busy, run, refresh }, renewed, onConnected }: ConnectFormProps) {
-  const [form, setForm] = useState({ ...EMPTY, ...renewed })
+export function ConnectForm({ integrations, fields, onFields, renewed, onConnected }: ConnectFormProps) {
+  const { busy, run, refresh } = integrations
   const [confirmed, setConfirmed] = useState(false)
-  const { provider } = form
+  const { provider } = fields
 
-  function change(part: Partial<typeof form>) {
-    setForm({ ...form, ...part })
+  function change(part: Partial<ConnectionFields>) {
+    onFields({ ...fields, ...part })
     setConfirmed(false)
   }
 
@@ -46,7 +51,7 @@ export function ConnectForm({ integrations: { busy, run, refresh }, renewed, onC
     event.preventDefault()
     void run(async () => {
       const connected = await yelto.integrationsConnect?.({
-        ...form,
+        ...fields,
         id: renewed?.id ?? crypto.randomUUID(),
         confirmed,
       })
@@ -67,14 +72,14 @@ export function ConnectForm({ integrations: { busy, run, refresh }, renewed, onC
           />
         </Field>
         <Field label="Название">
-          <TextInput required label="Название" value={form.label} onChange={(label) => change({ label })} />
+          <TextInput required label="Название" value={fields.label} onChange={(label) => change({ label })} />
         </Field>
         <Field label="API URL">
           <TextInput
             required
             label="API URL"
             placeholder={provider === 'jira' ? 'https://team.atlassian.net' : undefined}
-            value={form.baseUrl}
+            value={fields.baseUrl}
             onChange={(baseUrl) => change({ baseUrl })}
           />
         </Field>
@@ -82,13 +87,19 @@ export function ConnectForm({ integrations: { busy, run, refresh }, renewed, onC
           <TextInput
             required
             label={RESOURCES[provider]}
-            value={form.resource}
+            value={fields.resource}
             onChange={(resource) => change({ resource })}
           />
         </Field>
         {provider === 'jira' && (
           <Field label="Email">
-            <TextInput required type="email" label="Email" value={form.email} onChange={(email) => change({ email })} />
+            <TextInput
+              required
+              type="email"
+              label="Email"
+              value={fields.email}
+              onChange={(email) => change({ email })}
+            />
           </Field>
         )}
         <Field label="API-токен / Personal Access Token">
@@ -97,7 +108,7 @@ export function ConnectForm({ integrations: { busy, run, refresh }, renewed, onC
             type="password"
             autoComplete="new-password"
             label="API-токен / Personal Access Token"
-            value={form.secret}
+            value={fields.secret}
             onChange={(secret) => change({ secret })}
           />
         </Field>

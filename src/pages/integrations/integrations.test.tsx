@@ -5,7 +5,7 @@ import { act } from 'react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { press, renderPage, tick } from '#pages/kit/ui/testing'
-import type { IntegrationConnection, IntegrationOperation } from '#shared/integrations'
+import type { ConnectionInput, IntegrationConnection, IntegrationOperation } from '#shared/integrations'
 import { Integrations } from './index.ts'
 
 const github: IntegrationConnection = {
@@ -67,4 +67,24 @@ test('a request of unknown outcome keeps its id until something changes', async 
   expect((await send()).id).toBe(first.id)
   await act(async () => fill('Заголовок', 'Другая'))
   expect((await send()).id).not.toBe(first.id)
+})
+
+test('what was typed for a new connection stays while its form is folded, and the key only until it is stored', async () => {
+  const integrationsConnect = vi.fn(async (_input: ConnectionInput) => github)
+  fakeBridge({ ...bridge, integrationsConnect })
+  await renderPage(<Integrations onClose={vi.fn()} />)
+  const key = 'API-токен / Personal Access Token'
+  const textIn = (label: string) => screen.getByLabelText<HTMLInputElement>(label).value
+  await press('+ Подключить сервис')
+  await act(async () => fill('Название', 'Второй'))
+  await act(async () => fill('owner/repo (GitLab допускает вложенные группы)', 'anna/app'))
+  await act(async () => fill(key, 'секрет'))
+  await press('Закрыть настройку')
+  await press('+ Подключить сервис')
+  expect([textIn('Название'), textIn(key)]).toEqual(['Второй', 'секрет'])
+  await tick(/^Разрешаю отправить ключ/)
+  await press('Проверить и подключить')
+  expect(integrationsConnect.mock.lastCall![0]).toMatchObject({ label: 'Второй', secret: 'секрет', confirmed: true })
+  await press('+ Подключить сервис')
+  expect([textIn('Название'), textIn(key)]).toEqual(['Второй', ''])
 })

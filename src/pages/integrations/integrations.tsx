@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { Button, Dialog, Field, Picker, Row } from '#pages/kit/ui'
 import { type IntegrationConnection, isCodeHost, type TrackerItem } from '#shared/integrations'
-import { ConnectForm } from './connect-form.tsx'
+import { ConnectForm, NEW_CONNECTION } from './connect-form.tsx'
 import { Journal } from './journal.tsx'
 import { PullForm } from './pull-form.tsx'
 import { TrackerList } from './tracker-list.tsx'
@@ -22,6 +22,7 @@ export function Integrations({ root, onClose, importItem }: IntegrationsProps) {
   const integrations = useIntegrations()
   const { connections, selected, journal, select, busy, message, refresh, run } = integrations
   const [setup, setSetup] = useState<{ renewed?: IntegrationConnection }>()
+  const [fields, setFields] = useState(NEW_CONNECTION)
   const [removing, setRemoving] = useState(false)
   const [head, setHead] = useState('')
   const [operationId, setOperationId] = useState(() => crypto.randomUUID())
@@ -44,6 +45,10 @@ export function Integrations({ root, onClose, importItem }: IntegrationsProps) {
   function changeHead(next: string) {
     setHead(next)
     renew()
+  }
+  function renewKey(renewed: IntegrationConnection) {
+    setFields({ ...NEW_CONNECTION, ...renewed })
+    setSetup({ renewed })
   }
   const remove = ({ id }: IntegrationConnection) =>
     run(async () => {
@@ -82,7 +87,7 @@ export function Integrations({ root, onClose, importItem }: IntegrationsProps) {
           <Button onClick={() => setSetup(setup ? undefined : {})}>
             {setup ? 'Закрыть настройку' : '+ Подключить сервис'}
           </Button>
-          {selected && <Button onClick={() => setSetup({ renewed: selected })}>Обновить ключ</Button>}
+          {selected && <Button onClick={() => renewKey(selected)}>Обновить ключ</Button>}
           {selected && <Button onClick={() => setRemoving(!removing)}>Удалить локальный ключ…</Button>}
         </Row>
         {selected && removing && (
@@ -96,9 +101,12 @@ export function Integrations({ root, onClose, importItem }: IntegrationsProps) {
           <ConnectForm
             key={setup.renewed?.id}
             integrations={integrations}
+            fields={fields}
+            onFields={setFields}
             renewed={setup.renewed}
             onConnected={({ id }) => {
               setSetup(undefined)
+              setFields({ ...fields, secret: '' })
               choose(id)
             }}
           />

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { endWithApplication } from '#main/chats'
 import { platform } from '#shared/platform'
 import type { CommandResult } from '#shared/tasks'
@@ -6,6 +7,8 @@ import { bareEnvironment } from '../environment.ts'
 import { projectCommandPlan } from './plan.ts'
 
 const OUTPUT_KEPT = 64_000
+/** What a command leaves running, such as a compiler's server, holds its pipes. It gets this long to let go of them. */
+const LAST_WORDS_MS = 2000
 
 const PORT_NAME = /^YELTO_PORT_[A-Z0-9_]{1,40}$/
 
@@ -43,6 +46,8 @@ export async function runQualityCommand(
 ): Promise<CommandResult> {
   const startedAt = Date.now()
   if (signal.aborted) throw new Error('Проверка остановлена')
+  // The system would blame the shell for it.
+  if (!existsSync(folder)) throw new Error(`Рабочая папка не найдена: ${folder}`)
   const env = environmentFor(approvedNames, runtimePorts, source)
   const plan = projectCommandPlan(command, platform.id)
   const child = spawn(plan.bin, plan.args, {
@@ -74,7 +79,12 @@ export async function runQualityCommand(
     timedOut = true
     void kill()
   }
-  const timer = timeoutMs > 0 ? setTimeout(atLimit, timeoutMs) : undefined
+  let timer = timeoutMs > 0 ? setTimeout(atLimit, timeoutMs) : undefined
+  child.on('exit', () => {
+    if (!timer) return // a preview may go on behind the program that started it
+    clearTimeout(timer)
+    timer = setTimeout(kill, LAST_WORDS_MS)
+  })
   signal.addEventListener('abort', kill, { once: true })
 
   try {

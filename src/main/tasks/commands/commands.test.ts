@@ -54,6 +54,12 @@ test('a command ends with all that it started, at its limit and when it is stopp
   await expect(run('true', 0, stop.signal)).rejects.toThrow('Проверка остановлена')
 })
 
+test('a command that leaves a program running ends when it ends itself, and takes that along', async () => {
+  const sleep = `sleep 612.${process.pid}`
+  expect(await run(`${sleep} & echo готово`, 30_000)).toMatchObject({ ok: true, output: 'готово\n' })
+  await vi.waitUntil(() => !isRunning(sleep))
+})
+
 test('on Windows the shell fits the command', () => {
   const env = { SystemRoot: 'D:\\Win\\' }
   expect(projectCommandPlan('npm ci && npm test', 'win32', env)).toMatchObject({

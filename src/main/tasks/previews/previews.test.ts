@@ -60,11 +60,13 @@ test('previews of two tasks run side by side, each on its own port, and end when
 
 test.each([
   ['/', true],
+  ['/готов?имя=web%201', true],
   ['/empty', false],
   ['/long', false],
 ])('%s is healthy: %s', async (path, healthy) => {
   const answers: Record<string, [number, string]> = {
     '/': [200, 'всё готово'],
+    [`${encodeURI('/готов?имя')}=web%201`]: [200, 'всё готово'],
     '/empty': [204, ''],
     '/long': [200, `готово${'x'.repeat(70_000)}`],
   }

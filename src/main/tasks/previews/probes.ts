@@ -24,7 +24,9 @@ export function probeHealth(port: number, health: PortHealth, signal: AbortSigna
   const { path, status, contains } = health
   return new Promise((resolve) => {
     const inTime = AbortSignal.any([signal, AbortSignal.timeout(HEALTH_MS)])
-    const request = get({ host: '127.0.0.1', port, path, agent: false, signal: inTime }, (response) => {
+    // As an address, since a path may hold letters that a request must not.
+    const address = new URL(`http://127.0.0.1:${port}${path}`)
+    const request = get(address, { agent: false, signal: inTime }, (response) => {
       const end = (answer: boolean) => {
         resolve(answer)
         request.destroy()

@@ -1,5 +1,6 @@
 import { mkdir, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { gitFailure } from '#main/git'
 import { serialQueue } from '#shared/async'
 import { PRIVATE_FOLDER, sha256, writeJsonAtomic } from '#shared/platform'
 import {
@@ -15,7 +16,7 @@ import {
   type TeamStep,
   validateTeamRoles,
 } from '#shared/tasks'
-import { isRecord, messageOf } from '#shared/unknown'
+import { isRecord } from '#shared/unknown'
 import type { TaskService } from '../service.ts'
 import { inspectWorkspace } from '../workspace/profile.ts'
 import { readRecoverableJournal } from '../workspace/recoverable-journal.ts'
@@ -214,7 +215,7 @@ export class TeamService {
   }
 
   private fail(team: TeamRecord, error: unknown): Promise<TeamRecord> {
-    return this.save(team, 'paused', messageOf(error), { error: messageOf(error) })
+    return this.save(team, 'paused', gitFailure(error), { error: gitFailure(error) })
   }
 
   private async stopTasks(team: TeamRecord, statuses: readonly TaskStatus[]) {

@@ -1,7 +1,7 @@
 import { lstat, mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { runGit, safeFile } from '#main/git'
-import { PRIVATE_FILE, sha256 } from '#shared/platform'
+import { fileFailure, PRIVATE_FILE, sha256 } from '#shared/platform'
 import type { WorkspaceProfile } from '#shared/tasks'
 
 const MOST_BYTES = 32 * 1024 * 1024
@@ -19,10 +19,16 @@ const isIgnored = (root: string, path: string) =>
     () => false,
   )
 
-/** The content of a file that git ignores, and so no copy of the project has. */
-export async function privateFile(root: string, path: string): Promise<Buffer> {
+/**
+ * The content of a file that git ignores, and so no copy of the project has by itself. An analysis gets none either: what
+ * its copy lacks is taken from the `project`.
+ */
+export async function privateFile(root: string, path: string, project?: string): Promise<Buffer> {
   const file = await safeFile(root, path)
-  const entry = await lstat(file)
+  const entry = await lstat(file).catch((error: unknown) => {
+    if (!project) throw new Error(`copyFiles: ${fileFailure(error)}: ${path}`, { cause: error })
+  })
+  if (!entry) return privateFile(project!, path)
   if (!entry.isFile() || entry.size > MOST_BYTES) throw new Error(`copyFiles: только обычные файлы до 32 МБ: ${path}`)
   await requireUntracked(root, path)
   if (!(await isIgnored(root, path))) throw new Error(`Добавьте приватный файл в .gitignore: ${path}`)
@@ -36,9 +42,10 @@ export async function copyWorkspaceFiles(
   source: string,
   destination: string,
   { copies }: WorkspaceProfile,
+  project?: string,
 ): Promise<void> {
   for (const { path, sha256: digest } of copies) {
-    const content = await privateFile(source, path)
+    const content = await privateFile(source, path, project)
     if (sha256(content) !== digest) throw new Error(`Приватный файл изменился после подтверждения: ${path}`)
     const target = await safeFile(destination, path)
     await requireUntracked(destination, path)

@@ -27,11 +27,11 @@ async function committedConfig(repo: string, checkpoint: string): Promise<Worksp
   return parseWorkspaceConfig(JSON.parse(await runGit(repo, ['cat-file', 'blob', object])))
 }
 
-async function privateCopies(repo: string, paths: readonly string[]): Promise<PrivateFileCopy[]> {
+async function privateCopies(repo: string, paths: readonly string[], project?: string): Promise<PrivateFileCopy[]> {
   const copies: PrivateFileCopy[] = []
   let total = 0
   for (const path of paths) {
-    const content = await privateFile(repo, path)
+    const content = await privateFile(repo, path, project)
     total += content.length
     if (total > MOST_COPIES) throw new Error('copyFiles превышает 128 МБ')
     copies.push({ path, size: content.length, sha256: sha256(content) })
@@ -49,12 +49,15 @@ async function headIn(root: string) {
   }
 }
 
-/** What the repository of the folder asks for at its last commit. An analysis gets nothing of it. */
-export async function inspectWorkspace(root: string, readOnly = false): Promise<WorkspaceProfile> {
+/**
+ * What the repository of the folder asks for at its last commit. An analysis gets nothing of it. `project`: the folder of
+ * which `root` is a task's copy.
+ */
+export async function inspectWorkspace(root: string, readOnly = false, project?: string): Promise<WorkspaceProfile> {
   const { repo, checkpoint } = await headIn(root)
   const committed = await committedConfig(repo, checkpoint)
   const config = (!readOnly && committed) || emptyWorkspaceConfig()
-  const copies = await privateCopies(repo, config.copyFiles)
+  const copies = await privateCopies(repo, config.copyFiles, project)
   const digest = sha256(JSON.stringify({ checkpoint, config, copies }))
   return { checkpoint, present: committed !== undefined, config, copies, digest }
 }
