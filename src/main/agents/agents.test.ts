@@ -116,6 +116,17 @@ test('an agent whose files cannot all be moved to safety stays, with all that is
   expect(readdirSync(agent.home).sort()).toEqual(names)
 })
 
+test('an agent gets no new chats while it is removed, and is back when that fails', async () => {
+  const removeDependents = vi.fn(async () => {
+    expect(await registry.context(agent.id)).toBeUndefined()
+    throw new Error('нет места')
+  })
+  const { create, requests, registry } = startAgents({ removeDependents })
+  const agent = await create()
+  await expect(requests['agent:delete'](agent.id)).rejects.toThrow('нет места')
+  expect(await requests['agents:list']()).toEqual([agent])
+})
+
 test('notes: those of the agent keep their names, new ones need a plain name', async () => {
   const { create, requests } = startAgents()
   const { id, home } = await create()

@@ -90,16 +90,22 @@ export class AgentsRegistry {
     await this.init()
     return this.changes.run(async () => {
       const rescue = () => salvageUserFiles(defaultHome(id), HOME_SERVICE_FILE, `agent-${id}`)
-      const isKnown = this.agents.has(id)
-      if (isKnown) {
+      const agent = this.agents.get(id)
+      if (agent) {
         await rescue().catch((error) => {
           console.error('[agents] файлы дома не перенесены в корзину — папку агента не удаляю:', error)
           throw new Error(`Агент не удалён: его файлы не удалось перенести в корзину (${fileFailure(error)}).`)
         })
       }
-      await dependents()
-      if (!isKnown) return
+      // Its programs may take a while to end. Meanwhile no routine and no other agent begins a new chat with it.
       this.agents.delete(id)
+      try {
+        await dependents()
+      } catch (error) {
+        if (agent) this.agents.set(id, agent)
+        throw error
+      }
+      if (!agent) return
       try {
         // Until its chats were stopped it may have written more.
         await rescue()

@@ -42,9 +42,12 @@ test('a title counts more than a tag, a tag more than a summary; equals stand by
 })
 
 test('what needs the hands of the user says so', () => {
-  const plugin = { ...catalogServer({ id: 'plugin', tags: ['git'] }), install: { via: 'plugin' as const } }
+  const byHandOnly = (id: string, via: string) =>
+    catalogServer({ id, tags: ['git'], install: { via } as CatalogItem['install'] })
   const items = [
-    plugin,
+    byHandOnly('plugin', 'plugin'),
+    byHandOnly('senseless', 'mcp-add-json'),
+    byHandOnly('senseless-too', 'skill-copy'),
     catalogSkill({ id: 'loose', tags: ['git'] }, 'main'),
     catalogSkill({ id: 'pinned', tags: ['git'] }),
     catalogServer({ id: 'shown', tags: ['git'], availability: 'source-only' }),
@@ -54,6 +57,8 @@ test('what needs the hands of the user says so', () => {
     { item: { id: 'loose' }, automatic: false, reason: byHand },
     { item: { id: 'pinned' }, automatic: true, reason: 'Совпадения: git' },
     { item: { id: 'plugin' }, automatic: false, reason: byHand },
+    { item: { id: 'senseless' }, automatic: false, reason: byHand },
+    { item: { id: 'senseless-too' }, automatic: false, reason: byHand },
     { item: { id: 'shown' }, automatic: false, reason: byHand },
   ])
 })

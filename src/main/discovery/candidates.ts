@@ -1,4 +1,5 @@
 import type { CatalogItem, DiscoveryCandidate } from '#shared/library'
+import { isRecord } from '#shared/unknown'
 import { digestOf } from './digest.ts'
 
 const QUERY = { shortest: 3, longest: 2000 }
@@ -25,10 +26,15 @@ export function searchTerms(query: string): string[] {
   return [...new Set([asked, ...added].join(' ').match(/[\p{L}\p{N}_-]{3,}/gu))]
 }
 
-/** Whether the item can be tried and activated without the user's hands. What the library only shows can't. */
-const isAutomatic = ({ install, availability }: CatalogItem): boolean =>
-  availability !== 'source-only' &&
-  (install.via === 'mcp-add-json' || (install.via === 'skill-copy' && PINNED.test(install.source.sha)))
+/**
+ * Whether the item can be tried and activated without the user's hands. What the library only shows can't. Of a recipe
+ * only its kind was checked when the catalog came.
+ */
+function isAutomatic({ install, availability }: CatalogItem): boolean {
+  if (availability === 'source-only') return false
+  if (install.via === 'mcp-add-json') return isRecord(install.mcpJson)
+  return install.via === 'skill-copy' && PINNED.test(install.source?.sha)
+}
 
 interface Hit {
   item: CatalogItem

@@ -3,7 +3,8 @@ import type { CatalogInput, CatalogItem, McpServerRecord } from '#shared/library
 import { discoveryEnvName, namesSecret } from './names.ts'
 
 const LONGEST = 32_000
-const REFERENCE = /\$\{([^}]*)\}/g
+/** One that is not closed is matched too, and stays: from each of thousands the rest of the text would be searched. */
+const REFERENCE = /\$\{([^}]*)\}?/g
 const SEALED_REFERENCE = /\$\{[A-Z_][A-Z0-9_]*\}/
 
 export const isSecret = ({ type }: CatalogInput): boolean => type === 'secret'
@@ -54,6 +55,7 @@ export function discoveryServer(item: CatalogItem, values: InputValues): McpServ
       throw new Error('Некорректная конфигурация подключения')
     }
     const expanded = text.replace(REFERENCE, (reference, name: string) => {
+      if (!reference.endsWith('}')) return reference
       const input = inputs.get(name)
       if (!input) throw new Error('Неизвестная переменная подключения')
       if (isSecret(input)) {

@@ -49,6 +49,7 @@ function startSessions(manager: ExtensionManager, running: string[] = []) {
   const settings = testSettings()
   const stored = {
     on: () => () => {},
+    keysSettled: async () => {},
     keychain: createMemoryKeychain(),
     state: { loadState: () => Promise.reject(new Error('unreadable')) },
   }

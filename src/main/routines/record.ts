@@ -53,7 +53,7 @@ export function normalizeRoutine(raw: unknown): Routine | undefined {
     updatedAt: time,
   })(raw)
   const { schedule, ...rest } = routine
-  return schedule && rest.id && rest.agentId && rest.name && rest.instruction ? { ...rest, schedule } : undefined
+  return schedule && rest.id && rest.agentId && rest.name && rest.instruction ? { ...routine, schedule } : undefined
 }
 
 /** No run outlives the process that started it. */

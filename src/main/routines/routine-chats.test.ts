@@ -38,6 +38,16 @@ test('a run is a new chat with the instruction, and takes the place of chats tha
   expect(isRunActive({ ...run, startedAt: Date.now() - 10 * 60_000 }, manager)).toBe(false)
 })
 
+test('an agent with many routines has room for each run', async () => {
+  const { manager, create, open } = start()
+  const oldest = await create('kept')
+  await manager.update(oldest.id, { pinned: true })
+  for (let count = 1; count < 200; count++) await create('kept')
+  const { chatId } = await open()
+  expect(manager.list()).toHaveLength(200)
+  expect([manager.get(oldest.id), manager.get(chatId)]).not.toContain(undefined)
+})
+
 test('a run that cannot start says why, and leaves no empty chat', async () => {
   const { manager, settings, say, create, open } = start()
   await expect(open({ agentId: 'bob' })).rejects.toThrow('агент рутины удалён')

@@ -1,16 +1,22 @@
 import type { Agents } from '#main/agents'
-import { type ChatManager, isAtWork } from '#main/chats'
+import { type ChatManager, isAtWork, MAX_AGENT_CHATS } from '#main/chats'
 import type { Routine, RoutineRun } from '#shared/agents'
 
 /** A start takes no longer than this to open its chat. */
 const START_MS = 10 * 60_000
 
-/** The agent's chats of runs that no routine remembers any more, without those that somebody uses. */
-async function removeForgotten(chats: ChatManager, agentId: string, routines: readonly Routine[]) {
+/**
+ * Removes the agent's chats of runs that no routine remembers any more, and the oldest when the next run would find no
+ * room: with more than ten routines they can remember that many. What somebody uses stays.
+ */
+async function makeRoom(chats: ChatManager, agentId: string, routines: readonly Routine[]) {
   const remembered = new Set(routines.flatMap(({ runs }) => runs.map(({ id }) => id)))
+  let kept = 0
   for (const { id, routineRunId, pinned } of chats.list({ kind: 'agent', agentId })) {
-    if (!routineRunId || remembered.has(routineRunId) || pinned || chats.isLive(id)) continue
-    await chats.remove(id).catch((error) => console.error('[routines] чат прогона не удалён:', error))
+    if (!routineRunId) continue
+    const isWanted = remembered.has(routineRunId) && kept < MAX_AGENT_CHATS - 1
+    if (isWanted || pinned || chats.isLive(id)) kept++
+    else await chats.remove(id).catch((error) => console.error('[routines] чат прогона не удалён:', error))
   }
 }
 
@@ -32,7 +38,7 @@ export async function openRoutineChat(
   if (!agent) throw new Error('агент рутины удалён')
   if (!agent.canRunRoutines) throw new Error(`агенту «${agent.name}» рутины запрещены`)
   const manager = await chats()
-  await removeForgotten(manager, agentId, routines)
+  await makeRoom(manager, agentId, routines)
   const { id: chatId } = await manager.create({ kind: 'agent', agentId, title: name, routineRunId })
   const sent = await manager.send({ chatId, text: instruction }, 'routine')
   if (!sent.ok) {

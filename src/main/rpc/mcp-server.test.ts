@@ -154,8 +154,9 @@ test('a call ends when its program takes it back, hangs up or loses its access',
 
 test('only where it is allowed, a program gives its access back and a page without an origin is refused', async () => {
   const given: string[] = []
+  const running = vi.fn<(call: ToolCall<string>) => Promise<string>>((call) => TOOLS.wait!(call) as Promise<string>)
   const strict = await startMcpServer<string>({
-    ...{ name: 'strict', version: '1', port: 0, instructions: () => '', tools: () => [], call: async () => '' },
+    ...{ name: 'strict', version: '1', port: 0, instructions: () => '', tools: () => [], call: running },
     callerOf: (token) => (given.includes(token) ? undefined : token),
     giveBack: (token) => given.push(token),
     refusesNullOrigin: true,
@@ -163,7 +164,11 @@ test('only where it is allowed, a program gives its access back and a page witho
   const ask = async (url: string, method: string, headers = {}) => (await fetch(url, { method, headers })).status
   const url = strict.urlFor(TOKEN)
   expect(await ask(url, 'DELETE', { origin: 'null' })).toBe(403)
+  const message = { jsonrpc: '2.0', id: 1, method: 'tools/call', params: { name: 'wait' } }
+  const open = fetch(url, { method: 'POST', body: JSON.stringify(message) }).then((answer) => answer.json())
+  await vi.waitFor(() => expect(running).toHaveBeenCalled())
   expect([await ask(url, 'DELETE'), await ask(url, 'DELETE')]).toEqual([200, 401])
+  expect(await open).toMatchObject({ result: { isError: true } })
   expect(await ask(server.urlFor(TOKEN), 'DELETE')).toBe(405)
   strict.stop()
 })

@@ -178,6 +178,7 @@ export async function startMcpServer<Caller>(options: McpServerOptions<Caller>):
     if (caller === undefined) return refuse(401, `неверный токен MCP-сервера ${options.name}`)
     if (request.method === 'DELETE' && options.giveBack) {
       options.giveBack(token)
+      cancel((call) => call.token === token)
       response.writeHead(200).end()
       return
     }

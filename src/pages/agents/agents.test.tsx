@@ -82,6 +82,18 @@ test('a first message that finds no chat returns into the input', async () => {
   expect(useAgents.getState().activeChat).toEqual({ a: 'c' })
 })
 
+test('a chat that a routine begins does not get the first message of the user', async () => {
+  await renderPage(withParts(<AgentMode />))
+  type('Сообщение', 'проверь')
+  await act(async () => useChatMetas.setState({ metas: [agentChat('routine', 'a')] }))
+  expect(field('Сообщение').value).toBe('проверь')
+  agentChatCreate.mockRejectedValueOnce(new Error('нет места'))
+  await press('Отправить')
+  expect(field('Сообщение').value).toBe('проверь')
+  await act(async () => type('Сообщение', ''))
+  expect(useAgents.getState().activeChat).toEqual({ a: 'routine' })
+})
+
 const NOW = Date.now()
 const chats: [string, Partial<ChatMeta>[], string][] = [
   ['who waits before who works', [{ status: 'working' }, { status: 'needs_you' }], 'Ждёт вас'],

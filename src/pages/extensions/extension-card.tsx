@@ -24,7 +24,10 @@ function State({ extension: { error, enabled, active }, acting }: { extension: I
 export function ExtensionCard({ extension, list, busy, act }: CardPartProps & { list: ExtensionOverview }) {
   const { manifest, enabled, error, development, agentRoots } = extension
   const { id, name, version, description, publisher, pages, commands = [], permissions } = manifest
-  const [grants, setGrants] = useState(extension.grants.length > 0 ? extension.grants : suggestedGrants(manifest))
+  // One that is on shows what it was given, be that nothing.
+  const [grants, setGrants] = useState(
+    enabled || extension.grants.length > 0 ? extension.grants : suggestedGrants(manifest),
+  )
   const [acting, setActing] = useState(false)
   const own: CardPartProps = {
     extension,

@@ -62,6 +62,11 @@ test('a new extension is offered only what gives it no power over agents, files 
   expect(actions()).toEqual([['enable', { id: 'acme.calc', grants: ['storage', 'credentials', 'agentTools'] }]])
 })
 
+test('an extension that was switched on without permissions shows none as given', async () => {
+  await open({ enabled: true })
+  expect(screen.getAllByRole<HTMLInputElement>('checkbox').filter(({ checked }) => checked)).toEqual([])
+})
+
 test('one action at a time runs, and the reason of its failure stands over the list as it is then', async () => {
   await open({ enabled: true })
   let refuse = (_: Error) => {}

@@ -19,18 +19,17 @@ export const createProbe =
     signal.throwIfAborted()
     const child = fork(join(dist, 'mcp-probe.js'), [], { execArgv: [], stdio: ['ignore', 'ignore', 'ignore', 'ipc'] })
     const exited = once(child, 'exit')
-    const leave = () => child.connected && child.disconnect()
     const late = AbortSignal.timeout(LONGEST_MS)
-    const either = AbortSignal.any([signal, late])
-    either.addEventListener('abort', leave, { once: true })
+    // It ends by itself then, unless the server holds it up.
+    const left = once(AbortSignal.any([signal, late]), 'abort').then(() => child.connected && child.disconnect())
     try {
       child.send(request)
       const answered = once(child, 'message') as Promise<[ProbeAnswer]>
-      const [answer] = await Promise.race([answered, exited.then(() => [{ error: 'probe_exit' }] as const)])
+      const unanswered = Promise.race([exited, left]).then(() => [{ error: 'probe_exit' }] as const)
+      const [answer] = await Promise.race([answered, unanswered])
       if ('error' in answer) throw new Error(answer.error)
       return answer.result
     } finally {
-      either.removeEventListener('abort', leave)
       await settledWithin(exited, END_MS)
       if (child.exitCode === null && child.pid) await platform.killProcessTree(child.pid)
     }

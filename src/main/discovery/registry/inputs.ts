@@ -4,6 +4,8 @@ import type { CatalogInput } from '#shared/library'
 import { fieldsOf, lineOf } from './rows.ts'
 
 const MOST_INPUTS = 32
+/** Values are made of values: a few that name one another many times would be more than any memory holds. */
+const MOST_VALUES = 200
 const VALUE = 2000
 const LABEL = 300
 const PLACEHOLDER = /\{([^{}]*)\}/g
@@ -18,11 +20,12 @@ export function refuseUnless(fits: unknown): asserts fits {
 /** Collects what the user must give for one way of running a server. */
 export function createInputs(itemId: string) {
   const inputs: CatalogInput[] = []
+  let placed = 0
 
   /** The text that stands in the configuration: each value of the user is a reference in it. */
   function place(specification: unknown, key: string, secret: boolean): string {
     const { value, variables, isSecret, isRequired, description, format, choices } = fieldsOf(specification)
-    refuseUnless(specification === fieldsOf(specification) && inputs.length < MOST_INPUTS)
+    refuseUnless(specification === fieldsOf(specification) && inputs.length < MOST_INPUTS && placed++ < MOST_VALUES)
     refuseUnless(listOrEmpty(choices).length === 0 && (format === undefined || format === 'string'))
 
     if (value !== undefined) {

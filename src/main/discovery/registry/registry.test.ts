@@ -67,6 +67,10 @@ test('a key inside a header is an input of its own', () => {
   expect(install).toMatchObject({ mcpJson: { headers: { Authorization: `Bearer \${${inputs[0]!.env}}` } } })
 })
 
+/** Each value names the next one a hundred times. */
+const nested = (depth: number): Fields =>
+  depth === 0 ? { value: 'x' } : { value: '{a}'.repeat(100), variables: { a: nested(depth - 1) } }
+
 test.each<[string, Fields, Fields?]>([
   ['an older version', { remotes: [remote()] }, { isLatest: false }],
   ['a deleted entry', { remotes: [remote()] }, { status: 'deleted' }],
@@ -84,6 +88,7 @@ test.each<[string, Fields, Fields?]>([
   ['options of the runtime', { packages: [npm({ runtimeArguments: [{ type: 'positional', value: '-y' }] })] }],
   ['options of Node', { packages: [npm({ environmentVariables: [{ name: 'NODE_OPTIONS' }] })] }],
   ['a key among the arguments', { packages: [npm({ packageArguments: [{ type: 'positional', isSecret: true }] })] }],
+  ['a value without an end', { remotes: [remote({ headers: [{ name: 'X-A', ...nested(4) }] })] }],
   ['a choice of values', { packages: [npm({ environmentVariables: [{ name: 'A', choices: ['x'] }] })] }],
 ])('%s is refused and counted', (_name, server, official) => {
   expect(registryItems([row(server, official)], NPM)).toEqual({ items: [], skipped: 1 })

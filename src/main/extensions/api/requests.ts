@@ -5,7 +5,7 @@ import { beginning } from '../manager/questions.ts'
 import { authorizeExtension, extensionRequest } from '../network/index.ts'
 import { networkRule } from '../packages/index.ts'
 import { requireGrant } from './access.ts'
-import { isKey } from './arguments.ts'
+import { isKey, keyArgument } from './arguments.ts'
 import type { ApiCall, ApiParts } from './parts.ts'
 
 const SIGN_IN_MS = 180_000
@@ -82,7 +82,7 @@ export function createRequestMethods(parts: ApiParts) {
       try {
         const { origin, secret } = await authorizeExtension(manifest, given, open.signal, openAddress)
         assertOwner()
-        const key = textOrEmpty(given.id)
+        const key = keyArgument(given.id)
         await connections.save(id, key, { origin, header: 'Authorization', secret })
         changed()
         return { id: key, origin }

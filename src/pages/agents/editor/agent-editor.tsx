@@ -208,6 +208,7 @@ export function AgentEditor({ agent, onCancel }: AgentEditorProps) {
           <TextArea
             label="Бриф"
             rows={5}
+            maxLength={8000}
             value={form.brief}
             placeholder="QA-инженер команды. Перед релизом прогоняешь typecheck и тесты, ищешь регрессии, пишешь короткие отчёты."
             onChange={(brief) => edit({ brief })}

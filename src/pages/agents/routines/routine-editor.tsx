@@ -88,6 +88,7 @@ function KindFields({ schedule, edit }: ScheduleProps) {
         <TextInput
           label="Выражение"
           className="routine-cron"
+          maxLength={100}
           value={cron}
           placeholder="*/15 * * * *"
           aria-invalid={!parseCron(cron).ok}
@@ -156,6 +157,7 @@ export function RoutineEditor({ agentId, routine, onDone }: RoutineEditorProps) 
       <Field label="Название">
         <TextInput
           label="Название"
+          maxLength={120}
           value={name}
           placeholder="Утренний прогон тестов"
           onChange={setName}
@@ -167,6 +169,7 @@ export function RoutineEditor({ agentId, routine, onDone }: RoutineEditorProps) 
         <TextArea
           label="Инструкция"
           rows={4}
+          maxLength={20_000}
           value={instruction}
           placeholder="Прогони typecheck и все тесты, отчитайся коротко."
           onChange={setInstruction}

@@ -86,7 +86,13 @@ function AgentTranscript({ agent, chat, input }: AgentChatProps & { input: Input
   )
 }
 
-function AgentComposer({ agent, chat, input }: AgentChatProps & { input: InputRef }) {
+interface AgentComposerProps extends AgentChatProps {
+  input: InputRef
+  /** The id of the agent's newest chat. */
+  newest: string | undefined
+}
+
+function AgentComposer({ agent, chat, input, newest }: AgentComposerProps) {
   const [chosen, setChosen] = useState<EngineOptions>({})
   const [error, setError] = useState<string>()
   const [movingTo, setMovingTo] = useState<ChatEngineId>()
@@ -106,6 +112,12 @@ function AgentComposer({ agent, chat, input }: AgentChatProps & { input: InputRe
   const { model, effort } = chat ?? { model: agent.model, effort: agent.effort, ...chosen }
   const permissionMode = chat?.permissionMode ?? chosen.permissionMode ?? accessToPermissionMode(agent.access)
   const options = { model, effort, permissionMode }
+
+  // Not while a first message is written or on its way: a chat that a routine begins meanwhile must not get it.
+  useEffect(() => {
+    const { activeChat, openChat } = useAgents.getState()
+    if (newest && !activeChat[agent.id] && !draft && !starting.current) openChat(agent.id, newest)
+  }, [newest, draft, agent.id])
 
   async function start(text: string): Promise<string | undefined> {
     if (starting.current) return undefined
@@ -174,7 +186,7 @@ function useComposerKey(id: string | undefined): number {
   return shown.key
 }
 
-export function AgentChat({ agent, chat }: AgentChatProps) {
+export function AgentChat({ agent, chat, newest }: Omit<AgentComposerProps, 'input'>) {
   const input = useRef<HTMLTextAreaElement>(null)
   const { id, unread } = chat ?? {}
   const composerKey = useComposerKey(id)
@@ -190,7 +202,7 @@ export function AgentChat({ agent, chat }: AgentChatProps) {
   return (
     <div className="agent-talk">
       <AgentTranscript agent={agent} chat={chat} input={input} />
-      <AgentComposer key={composerKey} agent={agent} chat={chat} input={input} />
+      <AgentComposer key={composerKey} agent={agent} chat={chat} input={input} newest={newest} />
     </div>
   )
 }

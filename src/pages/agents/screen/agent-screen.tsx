@@ -1,4 +1,3 @@
-import { useEffect } from 'react'
 import { Button, IconButton, tip } from '#pages/kit/ui'
 import { type AgentSummary, summarizeAgent, useAgentChats, useAgents } from '#pages/model/agents'
 import type { TeammateAgent } from '#shared/agents'
@@ -19,16 +18,11 @@ export function AgentScreen({ agent }: { agent: TeammateAgent }) {
   const chats = useAgentChats(id)
   const chatId = useAgents(({ activeChat }) => activeChat[id])
   const page = useAgents((store) => store.page)
-  const { openChat, setPage } = useAgents.getState()
+  const { setPage } = useAgents.getState()
   const chat = chats.find((one) => one.id === chatId)
   const summary = summarizeAgent(chats)
-  const newest = chats[0]?.id
   const talks = page === 'chat'
   const unwritten = !brief.trim()
-
-  useEffect(() => {
-    if (talks && !chatId && newest) openChat(id, newest)
-  }, [talks, chatId, newest, id, openChat])
 
   return (
     <main className="chat-screen">
@@ -60,7 +54,7 @@ export function AgentScreen({ agent }: { agent: TeammateAgent }) {
       {talks ? (
         <>
           <ChatTabs agentId={id} chats={chats} shownId={chat?.id} />
-          <AgentChat agent={agent} chat={chat} />
+          <AgentChat agent={agent} chat={chat} newest={chats[0]?.id} />
         </>
       ) : (
         <AgentSections agent={agent} page={page} />

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { visibleStrip } from './media/strip.ts'
 import { ageText, casesWord, queueOf, sinceText } from './order.ts'
+import { mediaAddress } from './service/api.ts'
 import { startScript, tokenFile } from './service/companion.ts'
 import { readSnapshot } from './service/records.ts'
 
@@ -37,6 +38,12 @@ test.each([
   ['C:\\t\\ext\\', 'C:\\t\\state\\yelto-token.txt', 'C:\\t\\start.cmd'],
 ])('the service of %s has its files beside it', (folder, token, script) => {
   expect([tokenFile(folder), startScript(folder)]).toEqual([token, script])
+})
+
+test('a picture is asked for under the very id that the service gave it', () => {
+  expect(mediaAddress('a b', 'w:1/снимок 2.png?')).toBe(
+    '/.queue/media/w:1/%D1%81%D0%BD%D0%B8%D0%BC%D0%BE%D0%BA%202.png%3F?t=a%20b',
+  )
 })
 
 test.each([

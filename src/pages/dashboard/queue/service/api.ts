@@ -26,6 +26,8 @@ const objectOf = (answer: string): Record<string, unknown> => objectOrEmpty(pars
 export const api = async (...request: Parameters<typeof ask>): Promise<Record<string, unknown>> =>
   objectOf(await ask(...request))
 
-/** The source of a picture, film or sound. */
-export const mediaAddress = (token: string, id: string): string =>
-  `${QUEUE_SERVICE.path}/media/${encodeURIComponent(id)}?t=${encodeURIComponent(token)}`
+/** The source of a picture, film or sound. Its id is a path of the service's own, and may hold slashes and colons. */
+export function mediaAddress(token: string, id: string): string {
+  const path = encodeURI(id).replace(/[?#]/g, encodeURIComponent)
+  return `${QUEUE_SERVICE.path}/media/${path}?t=${encodeURIComponent(token)}`
+}
