@@ -44,6 +44,10 @@ test('a server with a key: the key is in no file, no command line and no line fo
   expect(recordEvent).toHaveBeenCalledWith('library_installed', { id: 'mcp:test/demo' })
   const leaks = spawnSync('grep', ['-rl', KEY, agents.home, '--exclude-dir=agent-log'], { encoding: 'utf8' })
   expect(leaks.stdout).toBe('')
+
+  const error = 'Выберите воркспейс — у него должна быть папка проекта.'
+  const moved = join(agents.project, 'moved')
+  expect(await install({ ...request, cwd: moved })).toMatchObject({ code: 'inputs', error })
 })
 
 test('two services never share a key, and each keeps its own until its last place has gone', async () => {

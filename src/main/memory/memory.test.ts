@@ -66,6 +66,20 @@ test('whatever is listed can be read, written and deleted; a failed deletion say
   await expect(requests['memory:delete'](root, 'folder')).rejects.toThrow()
 })
 
+test('a note that is a link leads to another note, and to no other file of the user', async () => {
+  write({ 'a.md': 'note' })
+  writeFileSync(join(root, 'secret'), 'key')
+  symlinkSync('a.md', path('b.md'))
+  symlinkSync('../secret', path('c.md'))
+  symlinkSync('../startup.sh', path('d.md'))
+  expect((await requests['memory:list'](root)).notes.map(({ name }) => name)).toEqual(['a', 'b'])
+  expect(await requests['memory:read'](root, 'c')).toBe('')
+  await requests['memory:write'](root, 'b', 'new')
+  for (const name of ['c', 'd']) await expect(requests['memory:write'](root, name, 'x')).rejects.toThrow('ссылка')
+  expect([readFileSync(path('a.md'), 'utf8'), readFileSync(join(root, 'secret'), 'utf8')]).toEqual(['new', 'key'])
+  expect(existsSync(join(root, 'startup.sh'))).toBe(false)
+})
+
 test.each(['План.', 'План.md', 'План '])('the listed note %j is not taken for its neighbour', async (name) => {
   write({ 'План.md': 'сосед', [`${name}.md`]: 'своё' })
   await requests['memory:write'](root, name, `${await requests['memory:read'](root, name)}!`)

@@ -1,5 +1,6 @@
 import { mkdir, open, readdir, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { realpathDeepest } from '#main/files'
 import { type MemoryList, noteName, sameNote, wikiLinks } from '#shared/memory'
 import { GUIDE_NAME, GUIDE_TEXT } from './guide.ts'
 
@@ -48,8 +49,15 @@ export interface WholeNote {
   updatedAt: number
 }
 
-/** A note from a foreign project may be a link to a device, which has no end. */
-async function readNote(path: string) {
+/** Where the note really lies. It may be a link, but in a foreign project that could lead to any file of the user. */
+async function realNote(path: string): Promise<string> {
+  const real = await realpathDeepest(path)
+  if (!ENDING.test(real)) throw new Error('Это не заметка, а ссылка на файл другого вида')
+  return real
+}
+
+async function readNote(given: string) {
+  const path = await realNote(given)
   const about = await stat(path)
   if (!about.isFile()) throw new Error('Это не файл')
   return { text: await readFile(path, 'utf8'), updatedAt: about.mtimeMs }
@@ -98,10 +106,10 @@ async function makeRoom(path: string, bytes: Buffer): Promise<void> {
   }
 }
 
-/** In place, for a note may be a link. It is never emptied first: a full disk would then cost the old text too. */
+/** In place. The note is never emptied first: a full disk would then cost the old text too. */
 export async function writeMemory(root: string, name: string, content: string): Promise<void> {
   await mkdir(folderOf(root), { recursive: true })
-  const [path, bytes] = [await pathOf(root, name), Buffer.from(content)]
+  const [path, bytes] = [await realNote(await pathOf(root, name)), Buffer.from(content)]
   await makeRoom(path, bytes)
   await writeFile(path, bytes, { flag: 'r+' })
   await truncate(path, bytes.length)

@@ -143,10 +143,10 @@ test('an install that fails tells why and keeps what was typed', async () => {
 })
 
 test('a removal asks first, and leaves the other places alone', async () => {
-  bridge.libraryAttachments.mockResolvedValue([
-    { scope: 'user', label: 'Все проекты' },
-    { scope: 'project', workspaceId: 'b', label: 'b' },
-  ])
+  const everywhere: ItemAttachment = { scope: 'user', label: 'Все проекты' }
+  bridge.libraryAttachments
+    .mockResolvedValueOnce([everywhere, { scope: 'project', workspaceId: 'b', label: 'b' }])
+    .mockResolvedValueOnce([everywhere])
   await detail({}, true).shown
   await press('Удалить: b')
   expect(screen.getByRole('alertdialog').textContent).toContain('Удалить «Проба» в «b»?')
@@ -154,6 +154,8 @@ test('a removal asks first, and leaves the other places alone', async () => {
   await press('Удалить')
   const from = { scope: 'project', workspaceId: 'b', cwd: '/b' }
   expect(bridge.libraryUninstall).toHaveBeenCalledWith({ itemId: item.id, inputs: undefined, ...from })
+  await press('Готово')
+  expect([screen.queryByText('Удалить: b'), button('Удалить').disabled]).toEqual([null, false])
 })
 
 test('a package that the user declined is not called installed', async () => {

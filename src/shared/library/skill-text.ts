@@ -37,20 +37,26 @@ export function splitFrontmatter(text: string): { lines?: string[]; rest: string
   return end < 0 ? { rest: lines } : { lines: lines.slice(1, end), rest: lines.slice(end + 1) }
 }
 
+/** The line after the last one of the value that begins in line `at`: its further lines are indented. */
+export function endOfValue(lines: readonly string[], at: number): number {
+  let end = at + 1
+  for (let next = end; next < lines.length && !/^\S/.test(lines[next]!); next++) {
+    // A blank line parts two paragraphs of the value, or belongs to what follows it.
+    if (lines[next]!.trim()) end = next + 1
+  }
+  return end
+}
+
 export function parseFrontmatter(text: string): SkillText {
   const { lines, rest } = splitFrontmatter(text)
   if (!lines) return { name: '', description: '', body: rest.join('\n').trim(), hasFrontmatter: false }
 
   const values = new Map<string, string>()
-  let key: string | undefined
-  for (const line of lines) {
-    if (key && /^\s+\S/.test(line)) {
-      values.set(key, [values.get(key), line.trim()].filter(Boolean).join(' '))
-      continue
-    }
+  for (const [at, line] of lines.entries()) {
     const [, name, value = ''] = /^([\w-]+)\s*:\s*(.*)$/.exec(line.trimEnd()) ?? []
-    key = name?.toLowerCase()
-    if (key) values.set(key, unquote(value))
+    if (!name) continue
+    const more = lines.slice(at + 1, endOfValue(lines, at)).map((next) => next.trim())
+    values.set(name.toLowerCase(), [unquote(value), ...more].filter(Boolean).join(' '))
   }
   while (rest[0]?.trim() === '') rest.shift()
   return {

@@ -6,7 +6,8 @@ import { isRecord } from '#shared/unknown'
 import { serverCandidate } from './names.ts'
 
 const WEB = /^https?:\/\//i
-const STRING = String.raw`"[^"\\]*(?:\\.[^"\\]*)*"`
+/** One that is cut off goes to the end: from each quote in it the rest of the text would be searched anew. */
+const STRING = String.raw`"[^"\\]*(?:\\[^][^"\\]*)*(?:"|\\?$)`
 const COMMENTS = new RegExp(String.raw`${STRING}|//[^\n]*|/\*[^]*?(?:\*/|$)`, 'g')
 const LAST_COMMAS = new RegExp(String.raw`${STRING}|,(?=\s*[}\]])`, 'g')
 

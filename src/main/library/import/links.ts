@@ -39,9 +39,12 @@ function serverAddress(url: string): ImportCandidate | undefined {
   return serverCandidate({ type: kind.toLowerCase() === 'sse' ? 'sse' : 'http', url }, 'адрес сервера')
 }
 
+/** Begins only where the marks do: from each of them anew, a row of dots across the page would take seconds. */
+const MARKS_AROUND = /^[(<"«]+|(?<![)>"»,.;])[)>"»,.;]+$/g
+
 /** What the addresses among other words lead to. */
 export const linksIn = (line: string): ImportCandidate[] =>
   line.split(/\s+/).flatMap((word) => {
-    const address = word.replace(/^[(<"«]+|[)>"»,.;]+$/g, '')
+    const address = word.replace(MARKS_AROUND, '')
     return skillPage(address) ?? parseGitHubUrl(address) ?? serverAddress(address) ?? []
   })

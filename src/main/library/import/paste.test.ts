@@ -32,6 +32,7 @@ test.each<[string, string[]]>([
   ],
   ['codex mcp add fs --env A=b=c -- npx -y pkg', ['codex mcp add: fs = npx -y pkg {"A":"b=c"}']],
   ['claude mcp add fs npx -y pkg', ['claude mcp add: fs = npx pkg']],
+  ['$ claude mcp add fs \\\n  -e A=b \\\n  -- npx -y pkg', ['claude mcp add: fs = npx -y pkg {"A":"b"}']],
   ['claude mcp add-json x \'{"command":"y"}\'', ['claude mcp add-json: x = y']],
   ['$ npx -y @scope/server-files /tmp', ['команда запуска: files = npx -y @scope/server-files /tmp']],
   [
@@ -78,6 +79,12 @@ test.each([
     'Не узнал формат. Подходят: ссылка GitHub, npx skills add, claude/codex mcp add, JSON с mcpServers, блок [mcp_servers.…]',
   ],
 ])('of %s it says: %s', (text, note) => expect(parseImport(text)).toEqual({ candidates: [], notes: [note] }))
+
+test('a row of dots and a configuration that was cut off hold nothing up', () => {
+  for (const text of ['.'.repeat(200_000), `{"a":"${'\\"'.repeat(90_000)}`]) {
+    expect(parseImport(text).candidates).toEqual([]) // takes half a minute when each sign is tried
+  }
+})
 
 test.each([
   [`a  b\\ c 'd "e' "f \\"g\\" \\n" ''`, ['a', 'b c', 'd "e', 'f "g" \\n', '']],

@@ -26,7 +26,8 @@ function jsonIn(text: string): { value: unknown } | undefined {
 function parseLines(text: string): Pasted {
   const candidates: ImportCandidate[] = []
   const notes: string[] = []
-  for (const each of text.split(/\r?\n/)) {
+  // A long command goes on after a backslash at the end of its line.
+  for (const each of text.replace(/\s\\\r?\n/g, ' ').split(/\r?\n/)) {
     // People copy the prompt along with the command.
     const line = each.trim().replace(/^[$>]\s*/, '')
     if (!line || line.startsWith('#')) continue

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import type { KeyStore } from '#main/platform'
 import { NO_KEYCHAIN } from '#main/platform'
 import type { CatalogItem, InstallPreview, InstallRequest, InstallResult } from '#shared/library'
@@ -84,13 +85,15 @@ export function createInstaller(deps: InstallerDeps) {
   }
 
   /** Changes the agent programs' configuration at the level of the request. */
-  function atLevel(
+  async function atLevel(
     item: CatalogItem,
     { scope, cwd }: InstallRequest,
     installs: boolean,
     change: () => Promise<void>,
   ): Promise<void> {
     if (scope !== 'project' || !cwd) return change()
+    // A program can't start in a folder that has gone, and the system would say that the program is missing.
+    if (!existsSync(cwd)) throw new Refusal('inputs', NO_FOLDER)
     return deps.changeProject(cwd, changedFiles(item), async () => {
       await change()
       if (item.install.via === 'mcp-add-json') await approveServer(cwd, mcpName(item), installs)

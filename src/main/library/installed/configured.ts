@@ -2,8 +2,9 @@
 
 import { join, resolve } from 'node:path'
 import { claudeConfigJson, claudeHome } from '#main/platform'
+import { idOrNothing, onlyObjects } from '#shared/forms'
 import type { InstallScope } from '#shared/library'
-import { isRecord } from '#shared/unknown'
+import { isRecord, parsedOrNothing } from '#shared/unknown'
 import { memberOf, readObject, serversFile } from '../install/server-config.ts'
 
 const samePath = (path: string): string =>
@@ -43,15 +44,11 @@ export async function hasPlugin(name: string, scope: InstallScope, root = ''): P
 /** The name without its marketplace, to compare. */
 export const pluginOf = (id: string): string => (id.split('@', 1)[0] ?? '').toLowerCase()
 
-/** The ids in Claude Code's answer, before which it may have written lines of its own. */
-export function parsePluginList(output: string): string[] {
+/** The plugins that Claude Code has in a folder. It also lists those of all other projects. */
+export function parsePluginList(output: string, cwd = ''): string[] {
+  // It may have written lines of its own before its answer.
   const start = output.indexOf('[')
-  if (start < 0) return []
-  try {
-    const list: unknown = JSON.parse(output.slice(start))
-    const ids = Array.isArray(list) ? list.map((entry) => (isRecord(entry) ? entry.id : '')) : []
-    return ids.filter((id): id is string => typeof id === 'string' && id !== '')
-  } catch {
-    return []
-  }
+  const entries = onlyObjects(start < 0 ? [] : parsedOrNothing(output.slice(start)))
+  const isHere = (project: unknown) => typeof project !== 'string' || (cwd && samePath(project) === samePath(cwd))
+  return entries.flatMap(({ id, projectPath }) => (isHere(projectPath) && idOrNothing(id)) || [])
 }

@@ -34,14 +34,28 @@ function openHome(items: CatalogItem[], files: Record<string, string | object>) 
 }
 
 test('items are found where the agent programs have them, and only where they are theirs', async () => {
-  const items = [server('user'), server('folder'), server('project'), server('none'), plugin('Helper'), plugin('none')]
+  const items = [
+    server('user'),
+    server('folder'),
+    server('project'),
+    server('none'),
+    plugin('Helper'),
+    plugin('none'),
+    plugin('here'),
+  ]
   const { project, roots, requests } = openHome([...items, skill('mine'), skill('demo'), skill('other')], {
     '.claude.json': {
       mcpServers: { USER: {} },
       projects: { '<project>/': { mcpServers: { folder: {} } }, '/elsewhere': { mcpServers: { none: {} } } },
     },
     'project/.mcp.json': { mcpServers: { project: {}, user: {} } },
-    '.claude/plugins/installed_plugins.json': { plugins: [{ id: 'helper@somewhere', enabled: false }] },
+    '.claude/plugins/installed_plugins.json': {
+      plugins: [
+        { id: 'helper@somewhere', enabled: false },
+        { id: 'none@m', projectPath: '/elsewhere' },
+        { id: 'here@m', projectPath: '<project>' },
+      ],
+    },
     'project/.claude/settings.json': { enabledPlugins: { 'helper@somewhere': false } },
     '.claude/skills/mine/SKILL.md': 'Мой',
     '.claude/skills/other/SKILL.md': 'x',
@@ -52,9 +66,9 @@ test('items are found where the agent programs have them, and only where they ar
   })
   const found = await requests['library:installed'](project, false)
   expect(found).toMatchObject({
-    ids: ['mcp:user', 'mcp:folder', 'mcp:project', 'plugin:Helper', 'skill:demo'],
+    ids: ['mcp:user', 'mcp:folder', 'mcp:project', 'plugin:Helper', 'plugin:here', 'skill:demo'],
     mcpNames: ['USER', 'folder', 'project', 'user'],
-    pluginIds: ['helper@somewhere'],
+    pluginIds: ['helper@somewhere', 'here@m'],
     skillSlugs: ['mine', 'other', 'demo'],
     degraded: false,
   })

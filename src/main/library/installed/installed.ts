@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { realpath } from 'node:fs/promises'
 import { claudeConfigJson } from '#main/platform'
 import { resolveSkillVisibilityPaths, setSkillVisibility } from '#main/skills'
 import type {
@@ -65,9 +66,11 @@ export function createInstalled({ getCatalog, runClaude, log, workspaceRoots, ch
     const program = await resolveClaudeBinary()
     const { states, owners } = await readSkills(cwd)
     const installs = await log.skills()
-    const mcpNames = await configuredMcpNames(cwd)
+    // Claude Code names a folder by where its links lead.
+    const folder = cwd && (await realpath(cwd).catch(() => cwd))
+    const mcpNames = await configuredMcpNames(folder)
     const listed = program && (await runClaude(program, ['plugin', 'list', '--json'], { cwd }))
-    const pluginIds = listed ? parsePluginList(listed.stdout) : []
+    const pluginIds = listed ? parsePluginList(listed.stdout, folder) : []
     const degraded = !listed || (listed.code !== 0 && !(await readObject(claudeConfigJson())))
     const skillSlugs = [...states.keys()]
     const found = { mcpNames, pluginIds, skillSlugs, owners, installs }
@@ -121,7 +124,7 @@ export function createInstalled({ getCatalog, runClaude, log, workspaceRoots, ch
 
     async list(cwd: string | undefined, force: boolean): Promise<InstalledSnapshot> {
       const key = cwd ?? ''
-      const isCurrent = cached?.key === key && Date.now() - cached.snapshot.checkedAt < INSTALLED_TTL_MS
+      const isCurrent = cached?.key === key && Math.abs(Date.now() - cached.snapshot.checkedAt) < INSTALLED_TTL_MS
       if (!force && cached && isCurrent) return cached.snapshot
       if (running?.key === key) return running.result
       const mine = { key, result: scan(cwd) }

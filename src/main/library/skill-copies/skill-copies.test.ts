@@ -12,7 +12,9 @@ import {
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { configuration, yeltoPath } from '#main/platform'
+import { createInstallLog } from '../install/install-log.ts'
 import { openLibrary, startService, testItem } from '../testing.ts'
+import { createSkillCopies } from './skill-copies.ts'
 import { createSkillSwap, swapOps } from './swap.ts'
 import { type ArchiveEntry, archiveOf } from './test-archive.ts'
 
@@ -151,6 +153,24 @@ test('without a network the user reads why', async () => {
   const { add } = await openSkill([])
   vi.spyOn(configuration, 'sourceArchives', 'get').mockReturnValue('http://127.0.0.1:2')
   expect(await add()).toMatchObject({ error: 'источник не отвечает: соединение отклонено' })
+})
+
+test('a download holds up no other change of the project', async () => {
+  const { agents, copies } = await openSkill([SKILL_MD])
+  const lines: string[] = []
+  const changeProject = vi.fn(async (_root, _paths, change) => {
+    lines.push('change')
+    return change()
+  })
+  const skills = createSkillCopies({
+    log: createInstallLog(yeltoPath('log')),
+    notes: yeltoPath('swaps'),
+    changeProject,
+    removeVisibility: async () => {},
+  })
+  const request = { itemId: 'skill:demo', scope: 'project', cwd: agents.project } as const
+  await skills.install(skill(), request, new AbortController().signal, (phase) => void lines.push(phase))
+  expect([lines, existsSync(copies[0])]).toEqual([['download', 'download', 'change', 'done'], true])
 })
 
 test('a cancelled download leaves nothing', async () => {

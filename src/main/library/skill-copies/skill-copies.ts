@@ -37,12 +37,12 @@ export function createSkillCopies({ log, notes, changeProject, removeVisibility 
   const inPlace = <T>({ slug }: CatalogItem, { scope, cwd }: InstallRequest, change: () => Promise<T>): Promise<T> =>
     scope === 'project' && cwd ? changeProject(cwd, [...projectSkillPaths(slug), SWITCHES_FILE], change) : change()
 
-  /** Fetches the skill and puts it into the targets; answers how many files it has. */
-  async function place(
+  /** Fetches the skill, then has it put where it belongs. */
+  async function fetchSkill(
     item: CatalogItem,
-    targets: readonly string[],
     signal: AbortSignal,
     { report, marker }: { report: Report; marker: boolean },
+    put: (folder: string) => Promise<void>,
   ): Promise<void> {
     const source = skillSource(item)
     if (!source) throw new Error('источник скилла не распознан')
@@ -54,11 +54,15 @@ export function createSkillCopies({ log, notes, changeProject, removeVisibility 
         const text = JSON.stringify({ itemId: item.id, sha: source.sha, installedAt: new Date().toISOString() })
         await writeFile(join(staged.folder, INSTALL_MARKER), text)
       }
-      signal.throwIfAborted()
-      await swap.replace(targets, staged.folder)
+      await put(staged.folder)
     } finally {
       await staged.remove()
     }
+  }
+
+  async function replace(targets: readonly string[], folder: string, signal: AbortSignal): Promise<void> {
+    signal.throwIfAborted()
+    await swap.replace(targets, folder)
   }
 
   async function recordInstall(item: CatalogItem, request: InstallRequest, folders: SkillFolders, failure?: string) {
@@ -87,7 +91,10 @@ export function createSkillCopies({ log, notes, changeProject, removeVisibility 
         throw new Refusal('failed', text)
       }
       try {
-        await inPlace(item, request, () => place(item, folders, signal, { report, marker: true }))
+        await fetchSkill(item, signal, { report, marker: true }, (folder) =>
+          // Other changes of the project wait for this one, but not for the network.
+          inPlace(item, request, () => replace(folders, folder, signal)),
+        )
       } catch (error) {
         const failure = signal.aborted ? 'установка отменена' : networkReason(error) || 'не удалось скачать скилл'
         await recordInstall(item, request, folders, failure)
@@ -129,7 +136,8 @@ export function createSkillCopies({ log, notes, changeProject, removeVisibility 
       if (!skillSource(item) || !OPERATION_ID.test(operationId)) {
         throw new Error('Для автоподбора нужен закреплённый коммит источника')
       }
-      await place(item, [destination], signal, { report: () => {}, marker: false }).catch((cause) => {
+      const quiet = { report: () => {}, marker: false }
+      await fetchSkill(item, signal, quiet, (folder) => replace([destination], folder, signal)).catch((cause) => {
         throw new Error('Не удалось подготовить закреплённый скилл', { cause })
       })
     },

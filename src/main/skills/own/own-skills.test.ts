@@ -84,13 +84,13 @@ test('a skill is written, edited with the rest of its front matter kept, copied 
 
   home.write({
     [`${CLAUDE}/SKILL.md`]:
-      '---\nlicense: MIT\nDescription: >\n  старое\n  длинное\n# моё\nallowed-tools: Bash\n---\nТело',
+      '---\nlicense: MIT\nDescription: >\n  старое\n\n  длинное\n\n# моё\nallowed-tools: Bash\n---\nТело',
   })
   home.write({ [`${CLAUDE}/more/a.txt`]: 'a' })
   expect(await find('demo')).toMatchObject({ description: 'старое длинное', codexDrifted: true })
   expect(await skills.updateSkill({ ...draft, description: '' })).toMatchObject({ ok: true })
   expect(home.read(`${CODEX}/SKILL.md`)).toBe(
-    '---\nname: demo\nlicense: MIT\ndescription: ""\n# моё\nallowed-tools: Bash\n---\n\nРаз\nДва\n',
+    '---\nname: demo\nlicense: MIT\ndescription: ""\n\n# моё\nallowed-tools: Bash\n---\n\nРаз\nДва\n',
   )
   expect(await find('demo')).toMatchObject({ codexInstalled: true, codexDrifted: false })
 

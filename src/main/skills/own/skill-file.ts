@@ -1,5 +1,5 @@
 // The text of a skill's file, as the user's form writes it.
-import { splitFrontmatter } from '#shared/library'
+import { endOfValue, splitFrontmatter } from '#shared/library'
 
 export interface SkillContent {
   slug: string
@@ -26,15 +26,13 @@ export function patchSkillMd(text: string, content: SkillContent): string {
     ['name', `name: ${content.slug}`],
     ['description', descriptionLine(content.description)],
   ])
-  let replacing = false
-  const kept = lines.flatMap((line) => {
-    // The rest of a value that was replaced.
-    if (replacing && /^\s+\S/.test(line)) return []
-    const key = /^([\w-]+)\s*:/.exec(line)?.[1]?.toLowerCase() ?? ''
+  const kept: string[] = []
+  for (let at = 0; at < lines.length; ) {
+    const key = /^([\w-]+)\s*:/.exec(lines[at]!)?.[1]?.toLowerCase() ?? ''
     const replacement = open.get(key)
-    replacing = replacement !== undefined
     open.delete(key)
-    return [replacement ?? line.trimEnd()]
-  })
+    kept.push(replacement ?? lines[at]!.trimEnd())
+    at = replacement === undefined ? at + 1 : endOfValue(lines, at)
+  }
   return withBody([...open.values(), ...kept], content.instructions)
 }

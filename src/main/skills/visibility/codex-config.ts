@@ -11,8 +11,8 @@ interface SkillsConfigBlock {
   /** The line of its header, and the line after its last one. */
   start: number
   end: number
-  /** The skill's file. */
-  path: string
+  /** The skill's file; none where Codex has noted a skill by its name. */
+  path?: string
   enabledLine?: number
   enabled: boolean
 }
@@ -28,6 +28,7 @@ const SKILL_HEADER = /^\s*\[\[skills\.config\]\]\s*(?:#.*)?$/
 const TABLE_HEADER = /^\s*\[{1,2}[^\]]+\]{1,2}\s*(?:#.*)?$/
 const BLANK_OR_COMMENT = /^\s*(?:#.*)?$/
 const PATH = /^\s*path\s*=\s*(.*)$/
+const NAME = /^\s*name\s*=/
 const ENABLED = /^\s*enabled\s*=\s*([^\s#]*)\s*(?:#.*)?$/
 
 const damaged = (key: string) => new Error(`В config.toml найден повреждённый блок [[skills.config]] (${key}).`)
@@ -43,7 +44,8 @@ function readBlock(lines: readonly string[], start: number, end: number): Skills
   const inside = Array.from({ length: end - start - 1 }, (_, at) => start + 1 + at)
   const paths = inside.flatMap((at) => PATH.exec(lines[at]!)?.[1] ?? [])
   const path = paths.length === 1 ? parseTomlString(paths[0]!) : undefined
-  if (path === undefined) throw damaged('path')
+  const isNamed = paths.length === 0 && inside.some((at) => NAME.test(lines[at]!))
+  if (path === undefined && !isNamed) throw damaged('path')
   const [enabledLine, second] = inside.filter((at) => /^\s*enabled\s*=/.test(lines[at]!))
   const value = enabledLine === undefined ? 'true' : ENABLED.exec(lines[enabledLine]!)?.[1]
   if (second !== undefined || (value !== 'true' && value !== 'false')) throw damaged('enabled')
@@ -68,7 +70,7 @@ function parseCodexDocument(text: string): CodexConfigDocument {
 }
 
 function matchingBlock({ blocks }: CodexConfigDocument, skillFile: string): SkillsConfigBlock | undefined {
-  const [block, another] = blocks.filter(({ path }) => pathKey(path) === pathKey(skillFile))
+  const [block, another] = blocks.filter(({ path }) => path !== undefined && pathKey(path) === pathKey(skillFile))
   if (another) throw new Error('В config.toml найдено несколько настроек для одного скилла.')
   return block
 }

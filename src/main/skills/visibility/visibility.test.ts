@@ -15,6 +15,7 @@ import {
 const sha = (text: string) => createHash('sha256').update(text).digest('hex')
 const review = '/tmp/h/.agents/skills/review/SKILL.md'
 const block = (path = `"${review}"`, more = '') => `[[skills.config]]\npath = ${path}\n${more}`
+const named = '[[skills.config]]\nname = "other"\nenabled = false\n'
 
 test('an edit of config.toml leaves every other line as it was', () => {
   const text = `model = "x"
@@ -34,6 +35,7 @@ command = "x"
 test.each([
   ['an empty file', '', true, block(undefined, 'enabled = true\n')],
   ['no line end', 'a = 1', false, `a = 1\n\n${block(undefined, 'enabled = false\n')}`],
+  ['the file where Codex has noted a skill by name', named, true, `${named}\n${block(undefined, 'enabled = true\n')}`],
   ['no switch yet', `${block()}# tail\n`, false, `${block(undefined, 'enabled = false\n')}# tail\n`],
   [
     'Windows line ends',

@@ -66,7 +66,7 @@ function Origin({ item: { provenance, compatibility, license } }: { item: Catalo
 /** Everything about one item of the catalog, with its install at the foot. */
 export function LibraryDetail({ item, installed, degraded, onChanged, onClose }: LibraryDetailProps) {
   const panel = useModalDialog<HTMLElement>(onClose)
-  const { attached, pending, switchError, setVisible } = useAttachments(item, installed)
+  const { attached, reload, pending, switchError, setVisible } = useAttachments(item, installed)
   const name = itemName(item)
   const summary = ru(item.summary)
   const description = ru(item.description_md)
@@ -160,7 +160,11 @@ export function LibraryDetail({ item, installed, degraded, onChanged, onClose }:
                 installed={installed}
                 attached={attached}
                 degraded={degraded}
-                onChanged={(kind, place) => onChanged(kind, item, place)}
+                onChanged={(kind, place) => {
+                  // Removed from one place, it may still be installed in others.
+                  void reload()
+                  onChanged(kind, item, place)
+                }}
               />
             )}
           </footer>

@@ -43,5 +43,5 @@ export function useAttachments({ id: itemId }: CatalogItem, installed: boolean) 
     setPending('')
   }
 
-  return { attached: error ? [] : (value ?? []), pending, switchError, setVisible }
+  return { attached: error ? [] : (value ?? []), reload, pending, switchError, setVisible }
 }
