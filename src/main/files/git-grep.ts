@@ -1,5 +1,7 @@
 import { spawn } from 'node:child_process'
-import { GIT_SAFE_ARGS, gitBin } from '#main/git'
+import { realpath } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { GIT_SAFE_ARGS, gitBin, gitLineOrEmpty } from '#main/git'
 
 const TIME_LIMIT_MS = 20_000
 /** Room for the longest path and more text than a hit keeps; the rest of a minified line is dropped as it comes. */
@@ -32,6 +34,13 @@ function takeLines(output: string, found: FoundLine[]): string {
   return output.slice(taken, taken + LONGEST_LINE)
 }
 
+/** The repository around this folder ignores all that is in it, so git finds nothing here. */
+async function isIgnored(folder: string): Promise<boolean> {
+  // Named from the folder around it: a pattern may fit the top of a repository too, which is searched all the same.
+  const name = join('..', basename(await realpath(folder)))
+  return (await gitLineOrEmpty(folder, ['--no-literal-pathspecs', 'check-ignore', name])) !== ''
+}
+
 /** Git is stopped as soon as it has found `enough` lines. Undefined when git cannot search here, for whatever reason. */
 export async function gitGrep(folder: string, query: string, enough: number): Promise<FoundLine[] | undefined> {
   const search = (git: string) =>
@@ -57,7 +66,8 @@ export async function gitGrep(folder: string, query: string, enough: number): Pr
     })
 
   try {
-    return await search(await gitBin())
+    const found = await search(gitBin())
+    return found?.length === 0 && (await isIgnored(folder)) ? undefined : found
   } catch {
     // The caller has a way without git.
     return undefined

@@ -1,4 +1,4 @@
-export { assertPlainPath, resolveInsideAny } from './guards.ts'
+export { assertPlainPath, realpathDeepest, resolveInsideAny } from './guards.ts'
 export { holdInside } from './held.ts'
 export { fsRead } from './read.ts'
 export { fsSearch } from './search.ts'

@@ -55,6 +55,15 @@ describe.each(['a repository', 'a plain folder'])('searching %s', (kind) => {
   })
 })
 
+test('a project in a folder that the repository around it ignores is searched all the same', async () => {
+  isolateGit()
+  const at = folderWith({ '.gitignore': '*', 'plain/src/a.txt': 'hit', 'build.log': 'hit' })
+  execFileSync('git', ['init'], { cwd: at(), stdio: 'ignore' })
+  const found = async (folder: string) => (await fsSearch(folder, 'hit', { limit: 9 })).hits.map(({ path }) => path)
+  expect(await found(at('plain'))).toEqual([at('plain/src/a.txt')])
+  expect(await found(at())).toEqual([])
+})
+
 test('a folder that is gone is a failure, not an empty result', async () => {
   expect(await fsSearch(folderWith()('gone'), 'a', { limit: 1 })).toMatchObject({ ok: false, hits: [] })
 })

@@ -29,13 +29,16 @@ export function mergeMatches(list: readonly SecretMatch[]): SecretMatch[] {
 export function findSecrets(text: string | undefined, { enabled }: { enabled?: readonly string[] } = {}) {
   if (!text) return []
   const found: SecretMatch[] = []
-  for (const { id, title, on, re, validate } of SECRET_PATTERNS) {
+  for (const { id, title, on, re, validate, within } of SECRET_PATTERNS) {
     if (!(enabled?.includes(id) ?? on)) continue
+    const note = (start: number, value: string) => found.push({ id, title, start, end: start + value.length, value })
     for (const match of text.matchAll(re)) {
       const start = match.index - (match.groups?.lead?.length ?? 0)
-      const end = match.index + match[0].length
-      const value = text.slice(start, end)
-      if (!validate || validate(value)) found.push({ id, title, start, end, value })
+      const value = text.slice(start, match.index + match[0].length)
+      if (!validate || validate(value)) note(start, value)
+      else if (within) {
+        for (const part of value.matchAll(within)) if (validate(part[0])) note(start + part.index, part[0])
+      }
     }
   }
   return mergeMatches(found)

@@ -7,6 +7,8 @@ export interface SecretPattern {
   /** What its group `lead` found behind the match belongs to the match. */
   re: RegExp
   validate?(match: string): boolean
+  /** Looked for in a match that `validate` refuses. */
+  within?: RegExp
 }
 
 /** The check digit of payment cards. */
@@ -34,6 +36,9 @@ const holding = (part: string) => ({ validate: (match: string) => match.includes
 
 /** Normal on a user's own screen. */
 const OFF = { on: false }
+
+/** The usual shapes of a card's number: with the digits of its date or code behind it, it is refused as a whole. */
+const CARD = /(?<!\d)(?:\d{4}([ -]?)\d{4}\1\d{4}\1\d{4}|\d{4}([ -]?)\d{6}\2\d{5})(?!\d)/g
 
 const KEY_END = /-----END [A-Z ]*PRIVATE KEY-----$/
 
@@ -74,7 +79,7 @@ export const SECRET_PATTERNS: readonly SecretPattern[] = [
   row('proxy-link', 'ссылка прокси/VPN', /\b(?:vless|vmess|trojan|ss|hysteria2?|tuic):\/\/[^\s"'<>]{8}[^\s"'<>]*/gi),
   row('url-cred', 'URL с паролем', /:\/\/(?<=\b(?<lead>[a-z][a-z\d+.-]*):\/\/)[^\s:@/"']+:[^\s@/"']+@[^\s"'<>]+/gi),
   row('dotenv', 'строка .env', /^[A-Z][A-Z\d_]{2}[A-Z\d_]*\s*=\s*\S{8}\S*$/gm),
-  row('card', 'номер карты', /\b(?:\d[ -]?){13,19}\b/g, { validate: luhn }),
+  row('card', 'номер карты', /\b(?:\d[ -]?){13,19}\b/g, { validate: luhn, within: CARD }),
   row('email', 'почта', /\b[\w.+-]+(?:@[\w-]+\.[\w.-]{2}[\w.-]*\b)?/g, { ...holding('@'), ...OFF }),
   row('ip', 'IP-адрес', /\b\d{1,3}(?:\.\d{1,3}){3}\b/g, OFF),
   row('path-user', 'имя пользователя в пути', /[A-Za-z]:\\Users\\[^\\\s]+/g, OFF),

@@ -48,6 +48,14 @@ test.each([
   expect(maskText(text)).toBe(text)
 })
 
+test.each([
+  ['4111 1111 1111 1111 12/27 123', '•••••• 12/27 123'],
+  ['на 100 4111-1111-1111-1111', 'на 100 ••••••'],
+  ['378282246310005 1234', '••••• 1234'],
+])('a card is found among other digits: "%s"', (text, masked) => {
+  expect(maskText(text)).toBe(masked)
+})
+
 test('overlapping secrets become one, and touching ones stay two', () => {
   const reaching = `token=${x(16)}Bearer,bearer ${x(16)}`
   expect(findSecrets(reaching)).toMatchObject([{ id: 'bearer', value: reaching }])
