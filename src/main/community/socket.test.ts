@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, createServer } from 'node:net'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type WebSocket, WebSocketServer } from 'ws'
@@ -38,6 +38,17 @@ test('an address that is none is told', async () => {
   for (const address of ['', 'сервер', 'ftp://service']) {
     await expect(openSocket(address)).rejects.toThrow('Неверный адрес сервера')
   }
+})
+
+test("the system's proxy that hangs up is told in the user's words", async () => {
+  const proxy = createServer((socket) => socket.once('data', () => socket.destroy())).listen(0, '127.0.0.1')
+  await once(proxy, 'listening')
+  vi.stubEnv('HTTPS_PROXY', `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`)
+  vi.stubEnv('NO_PROXY', '')
+  vi.stubEnv('no_proxy', '')
+  await expect(openSocket('wss://community.test/ws')).rejects.toThrow('Нет связи с сервером: соединение оборвано')
+  vi.unstubAllEnvs()
+  proxy.close()
 })
 
 test('a flood waits at the service, and all of it arrives', async () => {

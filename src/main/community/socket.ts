@@ -1,6 +1,6 @@
 import type { Socket } from 'node:net'
 import WebSocket from 'ws'
-import { connectToService } from '#main/network'
+import { connectToService, networkReason } from '#main/network'
 import { objectOnly } from '#shared/forms'
 import { parsedOrNothing } from '#shared/unknown'
 
@@ -35,7 +35,9 @@ function holdBackFloods(socket: WebSocket) {
 /** A socket that is being opened. Rejects when that can't even be tried. */
 export async function openSocket(address: string): Promise<WebSocket> {
   if (!URL.canParse(address)) throw new Error('Неверный адрес сервера')
-  const bySystemProxy = await connectToService(address)
+  const bySystemProxy = await connectToService(address).catch((error) => {
+    throw new Error(`Нет связи с сервером: ${networkReason(error)}`)
+  })
   let socket: WebSocket
   try {
     socket = new WebSocket(address, {

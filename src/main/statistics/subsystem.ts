@@ -3,6 +3,7 @@ import type { AccountService } from '#main/account'
 import type { Network } from '#main/network'
 import type { Shell } from '#main/shell'
 import { lazy, type Subsystem } from '#main/subsystem'
+import type { Terminals } from '#main/terminals'
 import { text } from '#shared/forms'
 import type { StatsStore } from './counters/store.ts'
 import { saveCard } from './tokens/save-card.ts'
@@ -14,10 +15,11 @@ export interface StatisticsDeps {
   shell: Pick<Shell, 'broadcast'>
   network: Pick<Network, 'listAccountsSync' | 'codexHomeFor'>
   account: Pick<AccountService, 'getAccount' | 'on'>
+  terminals: Pick<Terminals, 'on'>
 }
 
 /** What the user did and achieved, and how many tokens the agents spent. All of it stays on this machine. */
-export function createStatistics({ dist, userData, shell, network, account }: StatisticsDeps) {
+export function createStatistics({ dist, userData, shell, network, account, terminals }: StatisticsDeps) {
   let loading: Promise<StatsStore> | undefined
   /** Events that come while the file is being read wait here, in their order. */
   const stats = () =>
@@ -43,6 +45,10 @@ export function createStatistics({ dist, userData, shell, network, account }: St
     const arrived = Date.now()
     void stats().then((store) => store.recordEvent(name, payload, arrived))
   }
+  // Pages tell it of the panes that they show; one that was closed would count as running for ever.
+  terminals.on('exited', ({ paneId }) => {
+    if (loading) recordEvent('agent_exited', { paneId })
+  })
 
   const subsystem = {
     requests: {

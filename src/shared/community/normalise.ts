@@ -21,9 +21,11 @@ import type {
 
 type Values = Record<string, unknown>
 
-/** Ids become keys of objects, so none may name what every object has. */
+/** Ids become keys of objects, so none may name what every object has; half an emoji cannot stand in an address. */
 const idOf = (value: unknown): string | undefined =>
-  typeof value === 'string' && value !== '' && value.length <= 200 && !(value in {}) ? value : undefined
+  typeof value === 'string' && value !== '' && value.length <= 200 && !(value in {}) && value.isWellFormed()
+    ? value
+    : undefined
 
 /** 0 for what is no user. */
 export const userOf = (value: unknown): number => (Number.isSafeInteger(value) && Number(value) > 0 ? Number(value) : 0)
@@ -227,6 +229,11 @@ export function suggestionOf(value: unknown): RoomSuggestion | null {
   return { id, room, item, from: userOf(given.from), text: textOrEmpty(given.text).slice(0, LONGEST_TEXT), status }
 }
 
+/** Longer than any game, and what a list of moves can still draw. */
+const MOST_MOVES = 10_000
+const movesOnly = (value: unknown): string[] | undefined =>
+  Array.isArray(value) ? onlyTexts(value.slice(0, MOST_MOVES)).map(lineOf) : undefined
+
 function resultOf(value: unknown): GameResult | null {
   const result = objectOnly(value)
   if (!result) return null
@@ -251,13 +258,13 @@ export function matchOf(value: unknown): OnlineMatch | null {
       const program = objectOnly(agent)
       return { user: userOf(user), ...(program && { agent: { name: lineOf(program.name) } }) }
     }),
-    status: textOrEmpty(given.status),
+    status: lineOf(given.status),
     turn: seatOnly(given.turn),
     moves: countOf(given.moves),
     view: given.view,
-    legal: Array.isArray(given.legal) ? onlyTexts(given.legal) : undefined,
-    last: textOnly(given.last),
-    history: Array.isArray(given.history) ? onlyTexts(given.history) : undefined,
+    legal: movesOnly(given.legal),
+    last: lineOnly(given.last),
+    history: movesOnly(given.history),
     result: resultOf(given.result),
     offer: kind && by !== null ? { kind, by } : null,
     tc: tc ? { base: countOf(tc.base), inc: countOf(tc.inc) } : null,
@@ -265,7 +272,7 @@ export function matchOf(value: unknown): OnlineMatch | null {
     elo: pairOnly(given.elo),
     delta: pairOnly(given.delta),
     rated: given.rated === true,
-    ratingKey: textOnly(given.ratingKey),
+    ratingKey: lineOnly(given.ratingKey),
     describe: textOnly(given.describe),
     startedAt: momentOnly(given.startedAt),
     updatedAt: momentOnly(given.updatedAt),

@@ -4,6 +4,7 @@ import { act, fireEvent, screen } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
+import { useCommunity } from '#pages/model/community'
 import type { CommunityMessage, RtAnswer, RtFrame, RtUploadInput } from '#shared/community'
 import { Composer } from './composer.tsx'
 import { useDrafts } from './drafts.ts'
@@ -64,6 +65,18 @@ test('the same text after a lost answer is the same message; another text is ano
   expect([again, refused]).toEqual([first, other])
   expect(new Set([first, other, anew]).size).toBe(3)
   expect(field().value).toBe('два')
+})
+
+test('nobody reads what the last user of the window has typed', async () => {
+  const comes = (id: number) => act(async () => useCommunity.setState({ me: { id } }))
+  await comes(1)
+  await show()
+  type('для своих')
+  await act(async () => useCommunity.setState({ me: null }))
+  await comes(1)
+  expect(field().value).toBe('для своих')
+  await comes(2)
+  expect(field().value).toBe('')
 })
 
 test('a message is changed in the field, and Escape gives it up', async () => {

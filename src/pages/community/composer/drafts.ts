@@ -1,6 +1,5 @@
 import { create } from 'zustand'
-import type { MessageExtra } from '#pages/model/community'
-import { useCommunity } from '#pages/model/community'
+import { type MessageExtra, useCommunity } from '#pages/model/community'
 import { CommunityError } from '#shared/community'
 
 interface Drafts {
@@ -20,6 +19,18 @@ export const withoutSent = (now: string, sent: string): string => (now.startsWit
 
 /** The last message of a chat whose outcome is unknown. Sent again, it keeps its id, so that it arrives only once. */
 const unsure = new Map<string, { id: string; content: string }>()
+
+let writer = useCommunity.getState().me?.id
+
+// The next user of this window neither reads what the last one has typed nor sends it.
+useCommunity.subscribe(({ me }) => {
+  if (!me || me.id === writer) return
+  if (writer !== undefined) {
+    useDrafts.setState({ texts: {} })
+    unsure.clear()
+  }
+  writer = me.id
+})
 
 export async function sendOnce(chat: string, text: string, extra: Omit<MessageExtra, 'id'>): Promise<void> {
   const content = JSON.stringify([text, extra])

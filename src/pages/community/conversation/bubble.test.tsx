@@ -115,6 +115,13 @@ test.each([
   ],
   ['a bundle that is none', { kind: 'skills', bundle: { items: [odd, 5], title: 7 } }, 'Установить'],
 ])('a stranger sends %s', async (_, card, shown) => {
-  const page = await draw({ text: odd, at: 1e300, editedAt: odd, attach: [odd], reactions: { '👍': odd }, card })
+  const page = await draw({
+    text: odd,
+    at: 1e300,
+    editedAt: odd,
+    attach: [odd, { id: '\ud800' }],
+    reactions: { '👍': odd },
+    card,
+  })
   expect(page.textContent).toContain(shown)
 })

@@ -1,7 +1,8 @@
-import { useVirtualizer } from '@tanstack/react-virtual'
+import { measureElement, useVirtualizer } from '@tanstack/react-virtual'
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
 import { Button, EmptyState, Progress } from '#pages/kit/ui'
 import { useCommunity } from '#pages/model/community'
+import { useWorkspaceVisible } from '#pages/terminal'
 import type { CommunityMessage } from '#shared/community'
 import { useIsOnline } from '../connection.tsx'
 import { dayLabel, isGrouped, startsDay } from '../texts.ts'
@@ -29,16 +30,21 @@ interface Props {
 /** The messages in view. What the reader looks at stays where it is while others come in above. */
 function useRows(messages: readonly CommunityMessage[], isFull: boolean, written: number) {
   const box = useRef<HTMLElement>(null)
+  /** Another workspace or a maximised pane may cover it. Then nothing may move it: it looks as if it were at its end. */
+  const isSeen = useRef(true)
   const rows = useVirtualizer({
     count: messages.length,
     getScrollElement: () => box.current,
     getItemKey: (index) => messages[index]!.seq,
     estimateSize: () => ROW_HEIGHT,
+    // Out of sight a row has no height: it keeps the one that it had.
+    measureElement: (row, entry, list) =>
+      measureElement(row, entry, list) || measureElement(row, undefined, list) || ROW_HEIGHT,
     overscan: OVERSCAN,
     paddingStart: isFull ? EDGE_PX : HINT_PX,
     paddingEnd: EDGE_PX,
     anchorTo: 'end',
-    followOnAppend: true,
+    followOnAppend: isSeen.current,
     scrollEndThreshold: AT_END_PX,
   })
   const isEmpty = messages.length === 0
@@ -53,10 +59,17 @@ function useRows(messages: readonly CommunityMessage[], isFull: boolean, written
     const element = box.current
     if (!element || isEmpty) return
     let height = element.clientHeight
+    /** The end was in view when the list went out of sight. */
+    let wasAtEnd = true
     const sizes = new ResizeObserver(() => {
-      const grown = height - element.clientHeight
+      const before = height
       height = element.clientHeight
-      if (grown > 0 && rows.isAtEnd(AT_END_PX + grown)) rows.scrollToEnd()
+      isSeen.current = height > 0
+      if (height === 0) {
+        if (before > 0) wasAtEnd = rows.getTotalSize() - (rows.scrollOffset ?? 0) - before <= AT_END_PX
+      } else if (before === 0 ? wasAtEnd : before > height && rows.isAtEnd(AT_END_PX + before - height)) {
+        rows.scrollToEnd()
+      }
     })
     sizes.observe(element)
     return () => sizes.disconnect()
@@ -100,12 +113,13 @@ function Messages({ messages, ...props }: Props & { messages: readonly Community
   }
 
   const count = messages.length
+  const isVisible = useWorkspaceVisible()
   // biome-ignore lint/correctness/useExhaustiveDependencies: reading a height at each picture would slow the scrolling
   useEffect(() => {
     const element = box.current
-    // A page of short messages may leave nothing to scroll.
-    if (element && element.scrollHeight <= element.clientHeight) void loadOlder()
-  }, [count])
+    // A page of short messages may leave nothing to scroll. Out of sight the list has no height at all.
+    if (element?.clientHeight && element.scrollHeight <= element.clientHeight) void loadOlder()
+  }, [count, isVisible])
 
   return (
     <section

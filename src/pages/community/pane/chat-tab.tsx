@@ -47,8 +47,7 @@ function Disconnected() {
   return <EmptyState actions={<SwitchOnButton />}>Сообщество выключено в настройках.</EmptyState>
 }
 
-/** One chat at a time, in a pane or the dock. */
-export function ChatTab() {
+function UsersTab() {
   const [chatId, setChatId] = useState(() => useCommunity.getState().activeChat || LOBBY_CHAT)
   const chat = useCommunity(({ chats }) => chats[chatId])
   const obstacle = useObstacle()
@@ -93,3 +92,6 @@ export function ChatTab() {
       )
   }
 }
+
+/** One chat at a time, in a pane or the dock. The last user's chat is closed to the next one. */
+export const ChatTab = () => <UsersTab key={useCommunity(({ me }) => me?.id)} />

@@ -6,6 +6,7 @@ import { countUnread, type DockTab, useCommunity, useCommunityDock } from '#page
 import { showCodeScreen } from '#pages/model/modes'
 import type { PaneBodyProps } from '#pages/model/parts'
 import { useStore } from '#pages/model/workspaces'
+import { usePaneShown, WorkspaceVisibility } from '#pages/terminal'
 import { useIsOnline } from '../connection.tsx'
 import { ShowGames } from '../conversation/show-games.ts'
 import { UnreadBadge } from '../dock/unread-badge.tsx'
@@ -129,7 +130,9 @@ export function CommunityPane({ docked, pane, workspaceId, onFocus }: CommunityP
   )
 }
 
-/** The same as a pane of a workspace. */
-export const PaneBody = ({ pane, workspaceId, onFocus }: PaneBodyProps) => (
-  <CommunityPane pane={pane} workspaceId={workspaceId} onFocus={onFocus} />
+/** The same as a pane of a workspace. What comes while another pane covers it is not read. */
+export const PaneBody = (props: PaneBodyProps) => (
+  <WorkspaceVisibility value={usePaneShown(props)}>
+    <CommunityPane pane={props.pane} workspaceId={props.workspaceId} onFocus={props.onFocus} />
+  </WorkspaceVisibility>
 )

@@ -1,14 +1,14 @@
 // @vitest-environment happy-dom
 
 import { act, fireEvent, screen, within } from '@testing-library/react'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { press, renderPage } from '#pages/kit/ui/testing'
 import { useCommunity, useCommunityDock } from '#pages/model/community'
 import { useStore } from '#pages/model/workspaces'
 import type { Pane } from '#shared/state'
 import { CommunityDock } from '../dock/dock.tsx'
-import { CommunityPane } from './community-pane.tsx'
+import { CommunityPane, PaneBody } from './community-pane.tsx'
 
 const geom = { x: 0, y: 0, w: 1, h: 1, z: 0 }
 const chatPane: Pane = { id: 'p', agent: 'community', title: 'Чат', geom }
@@ -58,6 +58,26 @@ test('unpinned, it becomes the one pane that the workspace has for it; pinned, i
   await press('Закрепить')
   expect(dock()).toMatchObject({ pinned: true, collapsed: false, tab: 'games' })
   expect(panes()).toEqual([])
+})
+
+test('what comes while a maximised neighbour covers the chat is not read', async () => {
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+  const chat = { id: 'd', kind: 'dm' as const, title: '', seq: 1, readSeq: 1 }
+  useCommunity.setState({
+    me: { id: 1, nick: 'anna' },
+    status: { state: 'online' },
+    chats: { d: chat },
+    activeChat: 'd',
+  })
+  const maximize = (maximizedPaneId?: string) =>
+    act(async () => useStore.setState({ workspaces: [{ ...workspace, maximizedPaneId }] }))
+  await renderPage(<PaneBody pane={chatPane} workspaceId="w" root="/w" active onFocus={() => {}} />)
+  await maximize('other')
+  const msg = { chat: 'd', id: 'm', seq: 2, author: 2, text: 'ты тут?', at: 1 }
+  await act(async () => useCommunity.getState().apply({ t: 'msg', msg }))
+  expect(useCommunity.getState().unread()).toBe(1)
+  await maximize()
+  expect(useCommunity.getState().unread()).toBe(0)
 })
 
 test.each([

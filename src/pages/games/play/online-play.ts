@@ -50,8 +50,12 @@ export function createOnlinePlay({ get, set }: GamesAccess) {
   let searchId: string | undefined
 
   const makeMatch = single(async (frame: RtFrame) => {
-    const { id } = await askForMatch(frame)
-    openRemote(id)
+    const before = get()
+    const { id, status } = await askForMatch(frame)
+    const { local, remoteId } = get()
+    // A match that still waits for somebody does not push aside a game that was begun meanwhile.
+    const isFree = remoteId === before.remoteId && local?.id === before.local?.id
+    if (isFree || status !== 'waiting') openRemote(id)
     return id
   })
 
@@ -69,18 +73,23 @@ export function createOnlinePlay({ get, set }: GamesAccess) {
     if (changed) putMatch(changed)
   }
 
+  /** The user plays something else now: whoever joined the match would sit alone at the board. */
+  function leave(id: string) {
+    if (id !== searchId || useCommunity.getState().matches[id]?.status !== 'waiting') return
+    rt({ t: 'match.resign', match: id }).catch((error) => console.warn('[games] поиск соперника не отменён:', error))
+  }
+
   return {
     openRemote,
+    leave,
     /** Looks for anybody who wants to play the chosen game. */
     quick: () =>
       attempt(async () => {
-        searchId = (await makeMatch({ t: 'match.quick', game: get().game, ...clocks() })) ?? searchId
+        const id = await makeMatch({ t: 'match.quick', game: get().game, ...clocks() })
+        if (!id) return
+        searchId = id
+        if (get().remoteId !== id) leave(id)
       }),
-    /** The user plays something else now: whoever joined the match would sit alone at the board. */
-    leave(id: string) {
-      if (id !== searchId || useCommunity.getState().matches[id]?.status !== 'waiting') return
-      rt({ t: 'match.resign', match: id }).catch((error) => console.warn('[games] поиск соперника не отменён:', error))
-    },
     invite: (user: number, game: GameId = get().game) =>
       attempt(async () => {
         const matchId = await makeMatch({ t: 'match.create', game, opponent: user, rated: true, ...clocks() })
@@ -96,11 +105,12 @@ export function createOnlinePlay({ get, set }: GamesAccess) {
     resign: () => attempt(() => ask('match.resign')),
     offerDraw: () => attempt(() => ask('match.offer', { kind: 'draw' })),
     takeback: () => attempt(() => ask('match.offer', { kind: 'takeback' })),
-    answer: (accept: boolean) =>
+    answer: single((accept: boolean) =>
       attempt(async () => {
         const { kind } = useCommunity.getState().matches[get().remoteId ?? '']?.offer ?? {}
         if (kind) await ask('match.answer', { kind, accept })
       }),
+    ),
     abort: () => attempt(() => ask('match.abort')),
     /** Tells the service that a clock has run out; it judges by its own. */
     flag: () => ask('match.flag').catch(() => {}),

@@ -91,6 +91,20 @@ test('another game ends the search for an opponent, but no invitation and no mat
   expect(resigned()).toEqual(['s2', 's3'])
 })
 
+test('a search that is answered late takes no game away', async () => {
+  const { quick, start } = useGames.getState()
+  answer = ({ t }) => {
+    // Tired of waiting, the user plays against the bot.
+    if (t === 'match.quick') start()
+    return match({ id: 's1', status: 'waiting' })
+  }
+  await quick()
+  expect(useGames.getState()).toMatchObject({ remoteId: null, local: { game: 'chess' } })
+  expect(sent.map(({ t }) => t)).toEqual(['match.quick', 'match.resign'])
+  start()
+  expect(sent).toHaveLength(2)
+})
+
 test('an invitation is a match and a card in the direct chat', async () => {
   answer = ({ t }) => (t === 'dm.open' ? { id: 'c1', kind: 'dm', title: '', seq: 0, readSeq: 0 } : match())
   await useGames.getState().invite(8, 'checkers')
