@@ -25,11 +25,20 @@ let target: Awaited<ReturnType<typeof startTarget>>
 let vpn: string[]
 let ends: (() => unknown)[]
 
-function startGuard({ keys = keychain, release }: { keys?: Keychain; release?: EngineRelease } = {}) {
+interface Start {
+  keys?: Keychain
+  keysSettled?(): Promise<unknown>
+  release?: EngineRelease
+}
+
+const settled = async () => {}
+
+function startGuard({ keys = keychain, keysSettled = settled, release }: Start = {}) {
   const engine = createTunnelEngine(join(folder, 'engine'), release)
   guard = createNetGuard({
     folder,
     keychain: keys,
+    keysSettled,
     engine,
     vpnAdapters: () => vpn,
     onChange() {},
@@ -139,6 +148,23 @@ test('another route or default login is announced, and nothing else is', async (
   expect(heard).toHaveBeenCalledTimes(3)
 })
 
+test('a launch that waits for a tunnel follows a policy that changes meanwhile', async () => {
+  let found = () => {}
+  const searching = new Promise<undefined>((resolve) => (found = () => resolve(undefined)))
+  const engine = { ...createTunnelEngine(join(folder, 'engine'), undefined), find: () => searching }
+  guard = createNetGuard({
+    ...{ folder, keychain, keysSettled: settled, engine },
+    ...{ vpnAdapters: () => [], onChange() {}, engineStartMs: 100 },
+  })
+  ends.push(guard.shutdownNetGuard)
+  await choose('trojan://x@h.example')
+  const launch = plan()
+  const changed = guard.setPolicy({ mode: 'system' })
+  await vi.waitFor(() => expect(guard.getPolicy().mode).toBe('system'))
+  found()
+  expect([(await launch).block, (await changed).mode]).toEqual([undefined, 'system'])
+})
+
 test('a connected VPN satisfies the policy, and a plain terminal always starts', async () => {
   await guard.setPolicy({ mode: 'strict', requireVpn: true })
   expect(await plan('shell')).toMatchObject({ note: expect.stringContaining('напрямую') })
@@ -233,15 +259,39 @@ test('subscriptions are followed, and their failures name no key', async () => {
 })
 
 test('without a keychain only what is not secret is stored', async () => {
+  const accountId = await guard.addAccount('claude', '')
+  await guard.setAccountToken(accountId, TOKEN)
   const id = await choose(await startHttpProxy())
   await guard.shutdownNetGuard()
   startGuard({ keys: { available: () => false, encrypt: vi.fn(), decrypt: () => expect.fail('locked') } })
   expect((await plan()).block).toContain('ключница')
   expect(guard.revealProxy(id)).toBeNull()
+  await guard.setPolicy({ mode: 'system' })
+  expect((await plan('claude', { accountId })).block).toContain('не расшифрован: ключница')
   const { added, errors } = await guard.addProxies('socks5://a:w0rd@a.example\nsocks5://b.example')
   expect([added.length, errors]).toEqual([1, [expect.stringContaining('ключница')]])
   expect(await guard.setAccountToken(await guard.addAccount('claude', ''), TOKEN)).toMatchObject({ ok: false })
   expect(allFiles()).not.toMatch(/w0rd|Zq_9/)
+})
+
+test('a launch waits for its proxy while the key ring asks for its password', async () => {
+  await choose(await startHttpProxy(), { mode: 'proxy' })
+  await guard.shutdownNetGuard()
+  let isOpen = false
+  let open = () => {}
+  const opening = new Promise<void>((resolve) => (open = resolve))
+  startGuard({
+    keys: {
+      ...keychain,
+      available: () => isOpen,
+      decrypt: (sealed) => (isOpen ? keychain.decrypt(sealed) : expect.fail('locked')),
+    },
+    keysSettled: () => opening,
+  })
+  const launch = plan()
+  isOpen = true
+  open()
+  expect((await launch).env.HTTPS_PROXY).toMatch(/^http:\/\/127/)
 })
 
 test('an unreadable policy is told at each launch, and kept when a new one is written', async () => {
@@ -415,7 +465,10 @@ describe('the tunnel engine', () => {
   test('that opens no port is ended', async () => {
     await install()
     const engine = createTunnelEngine(join(folder, 'engine'), undefined)
-    guard = createNetGuard({ folder, keychain, engine, vpnAdapters: () => [], onChange() {}, engineStartMs: 100 })
+    guard = createNetGuard({
+      ...{ folder, keychain, keysSettled: settled, engine },
+      ...{ vpnAdapters: () => [], onChange() {}, engineStartMs: 100 },
+    })
     ends.push(guard.shutdownNetGuard)
     await choose('trojan://x@hangs.example')
     expect((await plan()).block).toContain('не открыл порт')

@@ -16,10 +16,11 @@ import {
 import { pickEnv } from '#shared/platform'
 import { createAccounts } from './accounts/accounts.ts'
 import { createPlanner } from './plan.ts'
-import { createPolicyFile, type NetFile, proxyIdIn } from './policy-file.ts'
+import { createPolicyFile, type NetAccount, type NetFile, proxyIdIn } from './policy-file.ts'
 import { createProxies, viewOf } from './proxies.ts'
-import { decideRoute } from './route.ts'
+import { decideRoute, type Route } from './route.ts'
 import type { RouterHooks } from './router.ts'
+import { fetchAsPrograms } from './service-requests.ts'
 import { networkReason } from './tunnels/dial.ts'
 import type { TunnelEngine } from './tunnels/engine.ts'
 import { TunnelManager } from './tunnels/manager.ts'
@@ -29,6 +30,8 @@ export interface GuardDeps {
   /** The profile's data folder. */
   folder: string
   keychain: Keychain
+  /** The key ring may still ask for its password. */
+  keysSettled(): Promise<unknown>
   engine: TunnelEngine
   vpnAdapters(): string[]
   /** The snapshot is another one now. */
@@ -48,7 +51,8 @@ const choicesOf = ({ policy, accounts }: NetFile) =>
   JSON.stringify([policy, accounts.filter(({ id, builtin }) => builtin || id === policy.claudeAccountId)])
 
 /** The policy, its proxies, accounts and tunnels. Knows nothing of panes and pages. */
-export function createNetGuard({ folder, keychain, engine, vpnAdapters, onChange, engineStartMs }: GuardDeps) {
+export function createNetGuard(deps: GuardDeps) {
+  const { folder, keychain, keysSettled, engine, vpnAdapters, onChange, engineStartMs } = deps
   const events = createEvents<{ choicesChanged: [] }>('network')
   const file = createPolicyFile(join(folder, 'network.json'), (before, after) => {
     if (choicesOf(before) !== choicesOf(after)) events.emit('choicesChanged')
@@ -67,10 +71,26 @@ export function createNetGuard({ folder, keychain, engine, vpnAdapters, onChange
     onStatus: onChange,
     engineStartMs,
   })
+
+  /** Without its sealed proxy a program would go out on another way than the user has chosen, so it waits for the keys. */
+  async function keysFor(account: NetAccount | undefined) {
+    const { policy, proxies: list } = file.read()
+    const proxyId = policy.mode === 'system' ? '' : account?.proxyId || policy.defaultProxyId
+    if (account?.secret || list.find(({ id }) => id === proxyId)?.secret) await keysSettled()
+  }
+
+  async function routeOf(account: NetAccount | undefined): Promise<Route> {
+    await keysFor(account)
+    const asked = file.read()
+    const route = await decideRoute(asked, account, { tunnels, vpnAdapters })
+    // A tunnel takes seconds to open or to fail, and the user may have chosen another way meanwhile.
+    return JSON.stringify(file.read().policy) === JSON.stringify(asked.policy) ? route : routeOf(account)
+  }
+
   const planner = createPlanner({
     file,
     accounts,
-    routeOf: (account) => decideRoute(file.read(), account, { tunnels, vpnAdapters }),
+    routeOf,
     router: () => router,
   })
 
@@ -194,7 +214,7 @@ export function createNetGuard({ folder, keychain, engine, vpnAdapters, onChange
 
     async checkNow(proxyId?: string): Promise<RouteCheck> {
       if (!proxyId) {
-        const { reachable, checkedAt: _at, ...found } = await probe(fetch, true)
+        const { reachable, checkedAt: _at, ...found } = await probe(fetchAsPrograms, true)
         return { ok: reachable, via: 'direct', ...found }
       }
       const proxyName = find(proxyId)?.name

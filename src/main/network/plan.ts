@@ -7,6 +7,7 @@ import type { LoginWatch } from './accounts/login-watch.ts'
 import type { NetAccount, PolicyFile } from './policy-file.ts'
 import { accountFor, type Route } from './route.ts'
 import type { RouterHooks } from './router.ts'
+import { fetchAsPrograms } from './service-requests.ts'
 import { fetchThrough, type Way } from './tunnels/request.ts'
 import { proxyEnv } from './tunnels/tunnel.ts'
 
@@ -55,7 +56,10 @@ const WITHOUT_SSH = { CLAUDE_CODE_PLUGIN_PREFER_HTTPS: '1' }
 const envOf = (route: Route, program: string): Env =>
   route.way === 'tunnel' ? { ...proxyEnv(route.url), ...(program === 'claude' && WITHOUT_SSH) } : {}
 
-const notSignedIn = ({ name }: NetAccount): string => `В аккаунт «${name}» не выполнен вход: ${SETTINGS} → «Войти».`
+const notSignedIn = ({ name, secret }: NetAccount): string =>
+  secret
+    ? `Вход в аккаунт «${name}» не расшифрован: ключница ОС закрыта или сменилась. Откройте её или войдите заново: ${SETTINGS}.`
+    : `В аккаунт «${name}» не выполнен вход: ${SETTINGS} → «Войти».`
 
 /** The three questions of those who start an agent program or ask a model vendor. */
 export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
@@ -153,7 +157,7 @@ export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
     /** The application's own request. Null when its route is closed or its tunnel fails. */
     async fetchForProvider(provider: string, url: string, init?: RequestInit, accountId?: string) {
       const route = await routeOf(accountFor(file.read(), provider, accountId))
-      if (route.way === 'direct') return fetch(url, init)
+      if (route.way === 'direct') return fetchAsPrograms(url, init)
       return route.way === 'tunnel' ? fetchThrough(route.url, url, init).catch(() => null) : null
     },
   }

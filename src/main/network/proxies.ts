@@ -6,6 +6,7 @@ import { bytesUpTo } from '#shared/platform'
 import { NAME_LENGTH, type ParsedText, parseProxyText } from './links/parse.ts'
 import { factsOf, holdsSecret, type ParsedProxy } from './links/proxy.ts'
 import type { NetProxy, PolicyFile } from './policy-file.ts'
+import { fetchBySystemProxy } from './service-requests.ts'
 import { networkReason } from './tunnels/dial.ts'
 import { anyLocalPort } from './tunnels/tunnel.ts'
 
@@ -33,7 +34,7 @@ export function previewProxyText(text: string): ProxyPreview[] {
 async function readSubscription(address: string): Promise<Omit<ParsedText, 'subscriptions'>> {
   const named = (problem: string) => `Подписка ${new URL(address).host}: ${problem}`
   try {
-    const response = await fetch(address, { signal: AbortSignal.timeout(SUBSCRIPTION_MS) })
+    const response = await fetchBySystemProxy(address, { signal: AbortSignal.timeout(SUBSCRIPTION_MS) })
     if (!response.ok) throw new Error(`сервер ответил ${response.status}`)
     const list = await bytesUpTo(response.body, SUBSCRIPTION_BYTES)
     if (!list) throw new Error('ответ слишком велик')

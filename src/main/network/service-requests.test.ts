@@ -2,8 +2,10 @@ import { createServer } from 'node:http'
 import { connect } from 'node:net'
 import type { Duplex } from 'node:stream'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { createPlanner, type PlanDeps } from './plan.ts'
 import { connectToService, fetchBySystemProxy } from './service-requests.ts'
 import { closeServer, listenOn, startTarget } from './testing.ts'
+import { requestBy } from './tunnels/request.ts'
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -59,4 +61,18 @@ test('a service is asked by the proxy of the system, and this computer directly'
   expect(asked).toEqual([])
   expect(await (await fetchBySystemProxy('http://service.test:81/x')).text()).toBe('ответ цели')
   expect(asked).toEqual(['service.test:81'])
+})
+
+test('who asks a model service for a program goes by the proxy that the program goes by', async () => {
+  const target = await startTarget()
+  onTestFinished(target.close)
+  const asked = await startProxy(target.url)
+  const read = () => ({ accounts: [], policy: {} })
+  const deps = { file: { read }, routeOf: async () => ({ way: 'direct' }) } as unknown as PlanDeps
+  const usage = await createPlanner(deps).fetchForProvider('codex', 'http://vendor.test:82/usage')
+  expect(await usage?.text()).toBe('ответ цели')
+  const signal = AbortSignal.timeout(10_000)
+  const { body } = await requestBy({}, 'http://vendor.test:83/chat', { method: 'GET', signal })
+  expect(await body.text()).toBe('ответ цели')
+  expect(asked).toEqual(['vendor.test:82', 'vendor.test:83'])
 })

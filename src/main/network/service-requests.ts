@@ -3,7 +3,7 @@
 import { isIP, type Socket } from 'node:net'
 import type { Dispatcher } from 'undici'
 import { isThisMachine } from '#shared/platform'
-import { connectBySystemProxy, systemProxyTo } from './system-proxy.ts'
+import { connectBySystemProxy, systemProxyFor, systemProxyTo } from './system-proxy.ts'
 
 const PORTS: Record<string, number> = { 'http:': 80, 'ws:': 80, 'https:': 443, 'wss:': 443 }
 
@@ -28,19 +28,8 @@ export async function connectToService(address: string): Promise<Socket | undefi
 
 let agent: Dispatcher | undefined
 
-/** The library takes a form of Node's for a text. */
-async function withEncodedForm(init: RequestInit): Promise<RequestInit> {
-  if (!(init.body instanceof FormData)) return init
-  const encoded = new Response(init.body)
-  const headers = new Headers(init.headers)
-  headers.set('content-type', encoded.headers.get('content-type')!)
-  return { ...init, headers: Object.fromEntries(headers), body: await encoded.arrayBuffer() }
-}
-
-export async function fetchBySystemProxy(address: string, init: RequestInit = {}): Promise<Response> {
-  const { host, port, isHere } = targetOf(address)
-  if (isHere || !(await systemProxyTo(host, port))) return fetch(address, init)
-  const { Agent, buildConnector, fetch: fetchBy } = await import('undici')
+async function systemAgent(): Promise<Dispatcher> {
+  const { Agent, buildConnector } = await import('undici')
   const connectDirectly = buildConnector({})
   agent ??= new Agent({
     connect(target, done) {
@@ -51,9 +40,41 @@ export async function fetchBySystemProxy(address: string, init: RequestInit = {}
       )
     },
   })
-  // The library's records are those of Node, declared a second time.
-  return fetchBy(address, {
-    ...((await withEncodedForm(init)) as object),
-    dispatcher: agent,
-  }) as unknown as Promise<Response>
+  return agent
 }
+
+/** The library takes a form of Node's for a text. */
+async function withEncodedForm(init: RequestInit): Promise<RequestInit> {
+  if (!(init.body instanceof FormData)) return init
+  const encoded = new Response(init.body)
+  const headers = new Headers(init.headers)
+  headers.set('content-type', encoded.headers.get('content-type')!)
+  return { ...init, headers: Object.fromEntries(headers), body: await encoded.arrayBuffer() }
+}
+
+async function fetchBy(dispatcher: Dispatcher | undefined, address: string, init: RequestInit): Promise<Response> {
+  if (!dispatcher) return fetch(address, init)
+  const undici = await import('undici')
+  // The library's records are those of Node, declared a second time.
+  const options = { ...((await withEncodedForm(init)) as object), dispatcher }
+  return undici.fetch(address, options) as unknown as Promise<Response>
+}
+
+export async function fetchBySystemProxy(address: string, init: RequestInit = {}): Promise<Response> {
+  const { host, port, isHere } = targetOf(address)
+  const isProxied = !isHere && (await systemProxyTo(host, port)) !== undefined
+  return fetchBy(isProxied ? await systemAgent() : undefined, address, init)
+}
+
+/**
+ * The way of agent programs, which know of a proxy only from the environment. Nothing when they would go directly.
+ * Whoever asks a model service on their behalf goes the same way: it may be the only one, and another address would
+ * look like another user.
+ */
+export async function programsWay(address: string): Promise<Dispatcher | undefined> {
+  const { host, port, isHere } = targetOf(address)
+  return isHere || !systemProxyFor(host, port, process.env) ? undefined : systemAgent()
+}
+
+export const fetchAsPrograms = async (address: string, init: RequestInit = {}): Promise<Response> =>
+  fetchBy(await programsWay(address), address, init)

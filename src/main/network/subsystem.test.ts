@@ -22,6 +22,7 @@ beforeEach(() => {
     shell: { broadcast() {} },
     stored: {
       on: () => () => {},
+      keysSettled: async () => {},
       keychain: createMemoryKeychain(),
       state: { loadState: () => Promise.reject(new Error('unreadable')) },
     },

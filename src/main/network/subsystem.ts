@@ -30,7 +30,7 @@ type TunnelSource = Pick<TunnelDeps, 'folder' | 'parsedProxy' | 'proxyPort'>
 export interface NetworkDeps {
   settings: Settings
   shell: Pick<Shell, 'broadcast'>
-  stored: { on: Stored['on']; keychain: Keychain; state: Pick<StateStore, 'loadState'> }
+  stored: Pick<Stored, 'on' | 'keysSettled'> & { keychain: Keychain; state: Pick<StateStore, 'loadState'> }
   terminals: Terminals
 }
 
@@ -54,6 +54,7 @@ export function createNetwork({ settings, shell, stored, terminals }: NetworkDep
   const guard = createNetGuard({
     folder: yeltoDir(),
     keychain: stored.keychain,
+    keysSettled: stored.keysSettled,
     engine,
     vpnAdapters,
     onChange: announce,

@@ -1,8 +1,11 @@
 import { createServer } from 'node:http'
+import { type AddressInfo, createServer as createPlainServer } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { expect, test, vi } from 'vitest'
+import { parseLink } from './links/link.ts'
 import { connectBySystemProxy, fromGnome, systemProxyFor } from './system-proxy.ts'
 import { closeServer, listenOn } from './testing.ts'
+import { dial, networkReason } from './tunnels/dial.ts'
 
 const ENV = {
   http_proxy: 'proxy.corp:3128',
@@ -63,4 +66,20 @@ test('the proxy makes the connection, with its login', async () => {
     vi.unstubAllEnvs()
     await closeServer(proxy)
   }
+})
+
+test.each([
+  ['socks5', 'HTTP/1.1 400 Bad Request\r\n\r\n', 'сервер не понимает SOCKS5'],
+  ['http', '\x05\xff', 'сервер не понимает HTTP'],
+  ['https', 'HTTP/1.1 400 Bad Request\r\n\r\n', /недоступен: сервер не шифрует соединение/],
+])('a proxy of another kind than %s is explained', async (kind, answer, reason) => {
+  const proxy = createPlainServer((client) =>
+    client.on('error', () => {}).once('data', () => client.end(answer, 'latin1')),
+  )
+  await new Promise<void>((listening) => proxy.listen(0, '127.0.0.1', listening))
+  const { port } = proxy.address() as AddressInfo
+  const link = `${kind}://127.0.0.1:${port}`
+  const failure = await dial({ ...parseLink(link), raw: link }, { host: 'site.ru', port: 443 }).catch(networkReason)
+  expect(failure).toMatch(reason)
+  proxy.close()
 })

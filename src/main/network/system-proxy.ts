@@ -66,13 +66,13 @@ let gnome: { at: number; settings: Promise<NodeJS.ProcessEnv> } | undefined
 
 function gnomeSettings(): Promise<NodeJS.ProcessEnv> {
   if (process.platform !== 'linux') return Promise.resolve({})
-  if (gnome && Date.now() - gnome.at < FRESH_MS) return gnome.settings
+  if (gnome && performance.now() - gnome.at < FRESH_MS) return gnome.settings
   const listed = promisify(execFile)('gsettings', ['list-recursively', 'org.gnome.system.proxy'], { timeout: READ_MS })
   const settings = listed.then(
     ({ stdout }) => fromGnome(stdout),
     () => ({}), // another desktop or system
   )
-  gnome = { at: Date.now(), settings }
+  gnome = { at: performance.now(), settings }
   return settings
 }
 

@@ -59,7 +59,9 @@ export function createSpeechRequests({ settings, sessions, whisper, workFolder }
   async function localRecogniser() {
     if ((await whisper.status()).downloading) throw new Error('Дождитесь завершения загрузки Whisper')
     const files = await whisper.verify(whisperModel(settings.current().voiceWhisperModel))
-    return { primary: localWhisperProvider(files, workFolder) }
+    const recogniser = localWhisperProvider(files, workFolder)
+    // Beside many agents the system may end it for want of memory. What was said can't be said again, so it has a second try.
+    return { primary: recogniser, fallback: recogniser }
   }
 
   async function start(given: Record<string, unknown>, page: AppPage): Promise<SttStartReply> {

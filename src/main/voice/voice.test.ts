@@ -70,6 +70,16 @@ test.each([
   expect(await voice.requests['stt:stop'](sessionId, false, page)).toEqual({ seconds: 0, chars: 0, finals: 0 })
 })
 
+test('a recogniser that was ended by the system hears the recording once more', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const reading = 'for a in "$@"; do [ "$p" = -of ] && out=$a; p=$a; done'
+  const script = `[ -e "${hints()}" ] || { touch "${hints()}"; kill -9 $$; }; echo готово > "$out.txt"`
+  writeFileSync(join(folder, 'whisper-cli'), `#!/bin/sh\n${reading}\n${script}\n`)
+  const sessionId = await begin()
+  voice.requests['stt:audio']({ sessionId, data: spoken('раз') }, page)
+  expect(await voice.requests['stt:stop'](sessionId, false, page)).toMatchObject({ finals: 1, chars: 6 })
+})
+
 test('what a crash left of a recording goes at the next start', async () => {
   const left = join(folder, 'whisper/sessions/speech-1')
   mkdirSync(left, { recursive: true })

@@ -23,6 +23,8 @@ export interface DictationListener {
   onFinal(text: string): void
   /** An utterance has ended whose text is still to come. */
   onRecognising?(recognising: boolean): void
+  /** The microphone was released, by whomever: what is said now is lost. The last texts are still to come. */
+  onReleased(): void
   /** Once, after the last text. */
   onEnd(failure?: DictationFailure): void
 }
@@ -118,6 +120,7 @@ export function startDictation(options: SttStartOptions, listener: DictationList
     if (microphone.signal.aborted) return
     microphone.abort()
     if (current === dictation) current = undefined
+    if (!cancelled) listener.onReleased()
     lastSession = opening
       .then(() => (sessionId ? yelto.sttStop?.(sessionId, cancelled) : undefined))
       .catch(() => {}) // the main process has gone

@@ -8,13 +8,15 @@ const FRAME = 320
 export function fakeMicrophone() {
   const stop = vi.fn()
   const port: { onmessage?(event: { data: Float32Array }): void } = {}
-  const track = { stop, addEventListener: vi.fn() }
+  const track = Object.assign(new EventTarget(), { stop })
+  const lose = () => void track.dispatchEvent(new Event('ended'))
+  const recorder = { start: async () => {} }
   const getUserMedia = vi.fn(async () => ({ getTracks: () => [track] }))
   vi.stubGlobal('navigator', { ...navigator, mediaDevices: { getUserMedia } })
   vi.stubGlobal(
     'AudioContext',
     class {
-      audioWorklet = { addModule: async () => {} }
+      audioWorklet = { addModule: () => recorder.start() }
       createMediaStreamSource = () => ({ connect() {} })
       close = async () => {}
     },
@@ -27,6 +29,10 @@ export function fakeMicrophone() {
   )
   return {
     getUserMedia,
+    /** What the browser does before it records. */
+    recorder,
+    /** It is unplugged. */
+    lose,
     /** How often it was released. */
     released: () => stop.mock.calls.length,
     /** Frames of 20 ms, loud ones or silence. */

@@ -29,13 +29,8 @@ export function useVoiceInput(options: VoiceInputOptions) {
 
   const change = (part: Partial<typeof OFF>) => setVoice((old) => ({ ...old, ...part }))
 
-  function stop() {
-    change({ state: 'off', processing: true })
-    dictation.current?.stop()
-  }
-
   function toggle() {
-    if (voice.state !== 'off') return stop()
+    if (voice.state !== 'off') return dictation.current?.stop()
     const { root, from } = latest.current
     setVoice({ ...OFF, state: 'connecting' })
     const present: Dictation = startDictation(
@@ -46,9 +41,10 @@ export function useVoiceInput(options: VoiceInputOptions) {
         onPartial: (text) => latest.current.onPartial(text),
         onFinal(text) {
           latest.current.onFinal(text)
-          if (dictation.current === present) stop()
+          present.stop()
         },
         onRecognising: (recognising) => dictation.current === present && change({ processing: recognising }),
+        onReleased: () => dictation.current === present && change({ state: 'off', processing: true }),
         onEnd(failure) {
           if (dictation.current === present) setVoice(OFF)
           if (failure) latest.current.onError(failure)

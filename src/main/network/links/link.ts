@@ -77,14 +77,23 @@ function tlsOf(read: Read, security: string): Outbound | undefined {
 }
 
 function transportOf(read: Read, type: string): Outbound | undefined {
-  const [path, host] = [read('path') || undefined, read('host') || undefined]
+  // Links tell in the path how much may be sent along with the opening of a web socket.
+  const [path, early] = read('path')
+    .split('?ed=')
+    .map((part) => part || undefined)
+  const host = read('host') || undefined
   switch (type) {
     case '':
     case 'tcp':
     case 'raw':
       return undefined
     case 'ws':
-      return { type, path, headers: host && { Host: host } }
+      return {
+        type,
+        path,
+        headers: host && { Host: host },
+        ...(early && { max_early_data: Number(early) || 0, early_data_header_name: 'Sec-WebSocket-Protocol' }),
+      }
     case 'grpc':
       return { type, service_name: read('serviceName') || path }
     case 'http':

@@ -55,6 +55,10 @@ test.each([
     { outbound: { tls: { alpn: ['http/1.1'] }, transport: { type: 'ws' } } },
   ],
   [
+    'vless://u-1@h.example:443?security=tls&type=ws&path=%2Fway%3Fed%3D2048',
+    { outbound: { transport: { path: '/way', max_early_data: 2048 } } },
+  ],
+  [
     'trojan://pw@h.example?type=grpc&serviceName=g',
     { port: 443, outbound: { password: 'pw', tls: { enabled: true }, transport: { type: 'grpc', service_name: 'g' } } },
   ],

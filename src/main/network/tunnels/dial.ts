@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { request } from 'node:http'
 import { connect, isIP, type Socket } from 'node:net'
+import { fileFailure } from '#shared/platform'
 import { messageOf } from '#shared/unknown'
 import { type ParsedProxy, serverOf } from '../links/proxy.ts'
 
@@ -9,7 +10,11 @@ const CONNECT_MS = 5000
 /** The proxy has to reach the target in this time too. */
 const HANDSHAKE_MS = 20_000
 
+/** A model may think for minutes without a word, and whatever forgets idle connections must not forget this one. */
+const KEEP_ALIVE_MS = 60_000
+
 const WRONG_LOGIN = 'прокси не принял имя или пароль'
+const NOT_TRUSTED = 'сертификату сервера нельзя доверять'
 
 const NETWORK_ERRORS: Record<string, string> = {
   ECONNREFUSED: 'соединение отклонено',
@@ -23,13 +28,32 @@ const NETWORK_ERRORS: Record<string, string> = {
   UND_ERR_CONNECT_TIMEOUT: 'нет ответа',
   UND_ERR_BODY_TIMEOUT: 'сервер замолчал',
   UND_ERR_SOCKET: 'соединение оборвано',
+  UND_ERR_ABORTED: 'прокси не открыл соединение',
+  ERR_SSL_WRONG_VERSION_NUMBER: 'сервер не шифрует соединение, его адрес начинается с http://',
+  HPE_INVALID_CONSTANT: 'сервер не понимает HTTP',
+  CERT_HAS_EXPIRED: 'срок сертификата сервера истёк',
+  DEPTH_ZERO_SELF_SIGNED_CERT: NOT_TRUSTED,
+  SELF_SIGNED_CERT_IN_CHAIN: NOT_TRUSTED,
+  UNABLE_TO_GET_ISSUER_CERT_LOCALLY: NOT_TRUSTED,
+  UNABLE_TO_VERIFY_LEAF_SIGNATURE: NOT_TRUSTED,
+  ERR_TLS_CERT_ALTNAME_INVALID: 'сертификат выдан другому серверу',
 }
+
+/** By what the library says. */
+const SOCKS_ERRORS: readonly [RegExp, string][] = [
+  [/authentication/i, WRONG_LOGIN],
+  [/socks version/, 'сервер не понимает SOCKS5'],
+  [/timed out/, 'прокси не открыл соединение вовремя'],
+  [/closed|ECONNRESET/, 'прокси оборвал соединение'],
+  [/NotAllowed/, 'прокси не пускает к этому адресу'],
+  [/rejected/, 'прокси не смог связаться с этим адресом'],
+]
 
 /** The innermost reason of a failed connection or request, in the user's words where it is a common one. */
 export function networkReason(error: unknown): string {
   const { code = '', name, cause } = (error ?? {}) as NodeJS.ErrnoException
   if (name === 'TimeoutError') return 'нет ответа'
-  return NETWORK_ERRORS[code] ?? (cause ? networkReason(cause) : messageOf(error))
+  return NETWORK_ERRORS[code] ?? (cause ? networkReason(cause) : fileFailure(error))
 }
 
 export const authorization = ({ login }: ParsedProxy): Record<string, string> =>
@@ -43,7 +67,10 @@ export async function connectToProxy(proxy: ParsedProxy): Promise<Socket> {
     ? (await import('node:tls')).connect({ host, port, servername: isIP(host) ? undefined : host })
     : connect({ host, port })
   // Whoever uses the socket learns of a failure from its `close`.
-  socket.setNoDelay().on('error', () => {})
+  socket
+    .setNoDelay()
+    .setKeepAlive(true, KEEP_ALIVE_MS)
+    .on('error', () => {})
   try {
     await once(socket, secure ? 'secureConnect' : 'connect', { signal: AbortSignal.timeout(CONNECT_MS) })
     return socket
@@ -68,7 +95,8 @@ async function askSocks(socket: Socket, { host, port, login }: ParsedProxy, dest
   } catch (error) {
     // No `cause`: the library's error carries its options, and with them the password.
     const reason = messageOf(error)
-    throw new Error(/authentication/i.test(reason) ? WRONG_LOGIN : `прокси не открыл соединение: ${reason}`)
+    const [, told = `прокси не открыл соединение: ${reason}`] = SOCKS_ERRORS.find(([known]) => known.test(reason)) ?? []
+    throw new Error(told)
   }
 }
 

@@ -2,6 +2,7 @@ import type { Dispatcher } from 'undici'
 import { configuration } from '#main/platform'
 import { idOrNothing, objectOrEmpty } from '#shared/forms'
 import type { Probe } from '#shared/network'
+import { programsWay } from '../service-requests.ts'
 import { networkReason } from './dial.ts'
 
 const PROBE_MS = 10_000
@@ -22,7 +23,7 @@ export async function fetchThrough(url: string, address: string, init?: RequestI
   return undici.fetch(address, { ...(init as object), dispatcher }) as unknown as Promise<Response>
 }
 
-/** How one request goes out: through a tunnel, or directly. */
+/** How one request goes out: through a tunnel, or as programs without one. */
 export interface Way {
   tunnel?: string
 }
@@ -40,7 +41,7 @@ const SILENCE_MS = 15 * 60_000
 /** A millisecond quicker than `fetch`. For its first word it waits as long as its signal lets it. */
 export async function requestBy({ tunnel }: Way, address: string, wanted: PlainRequest, silenceMs = SILENCE_MS) {
   const undici = await import('undici')
-  const dispatcher = tunnel ? agentOf(undici, tunnel) : undefined
+  const dispatcher = tunnel ? agentOf(undici, tunnel) : await programsWay(address)
   return undici.request(address, { ...wanted, dispatcher, headersTimeout: 0, bodyTimeout: silenceMs })
 }
 

@@ -34,7 +34,9 @@ interface StreamReader {
 /** A recogniser that hears speech while it is spoken, over a WebSocket. */
 export async function openStream(stream: Stream, reader: StreamReader, events: RecogniserEvents): Promise<Recogniser> {
   const { provider, greeting, keepAlive, finalize, farewell } = stream
-  const [{ WebSocket }, bySystemProxy] = await Promise.all([import('ws'), connectToService(stream.url.href)])
+  const { WebSocket } = await import('ws')
+  // Last: a connection that fails before the socket has it would end nowhere.
+  const bySystemProxy = await connectToService(stream.url.href)
   const socket = new WebSocket(stream.url, {
     headers: stream.headers,
     handshakeTimeout: OPEN_MS,

@@ -54,7 +54,7 @@ export function createSpeaker({ key, voice, model, speak, emit, onError }: Speak
       } catch (error) {
         if (signal.aborted) return
         const code = error instanceof SpeechError ? error.code : 'service'
-        if (code === 'quota') quotaPauseEnds = Date.now() + QUOTA_PAUSE_MS
+        if (code === 'quota') quotaPauseEnds = performance.now() + QUOTA_PAUSE_MS
         onError(code, messageOf(error))
       }
       if (signal.aborted) return
@@ -70,7 +70,7 @@ export function createSpeaker({ key, voice, model, speak, emit, onError }: Speak
     say(given: string, priority: Priority): void {
       const text = given.trim()
       if (!isEnabled() || !text || text === last) return
-      if (priority === 'normal' && Date.now() < quotaPauseEnds) return
+      if (priority === 'normal' && performance.now() < quotaPauseEnds) return
       last = text
       waiting.push({ text, priority })
       const newest = waiting.slice(-MOST_WAITING)

@@ -1,6 +1,6 @@
 import { mkdir, rename, rm, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { downloadChecked } from '#main/network'
+import { downloadChecked, networkReason } from '#main/network'
 import { fileDigest, PRIVATE_FOLDER, platform, unzipProgram } from '#shared/platform'
 import { WHISPER_MODELS, type WhisperModel, type WhisperProgress, type WhisperStatus } from '#shared/voice'
 import { type Download, MODEL_DOWNLOADS, type WhisperRelease } from './releases.ts'
@@ -84,9 +84,11 @@ export class WhisperAssets {
       if ((await sizeOf(path)) === bytes) return
       await downloadChecked(url, path, {
         digest: { algorithm: 'sha256', encoding: 'hex', value: sha256 },
-        mismatch: 'Скачанный файл Whisper не совпал с контрольной суммой. Попробуйте ещё раз.',
+        mismatch: 'файл не совпал с контрольной суммой. Попробуйте ещё раз.',
         onProgress: ({ transferred }) => onProgress({ phase, received: transferred, total: bytes }),
         signal,
+      }).catch((error) => {
+        throw new Error(`Whisper не скачан: ${networkReason(error)}`)
       })
     }
     try {

@@ -27,13 +27,15 @@ function releaseBy(signal: AbortSignal, release: () => void): void {
   else signal.addEventListener('abort', release)
 }
 
-async function askForSound(deviceId: string | undefined, signal: AbortSignal): Promise<MediaStream> {
+async function askForSound({ deviceId, onLost }: MicrophoneOptions, signal: AbortSignal): Promise<MediaStream> {
   try {
     const audio = { ...(deviceId && { deviceId: { ideal: deviceId } }), channelCount: 1 }
     const sound = await navigator.mediaDevices.getUserMedia({ audio })
     releaseBy(signal, () => {
       for (const track of sound.getTracks()) track.stop()
     })
+    // At once: the recorder may take a second to start.
+    for (const track of sound.getTracks()) track.addEventListener('ended', onLost)
     return sound
   } catch (error) {
     const { name, message } = error as Error
@@ -54,8 +56,7 @@ let warm = false
 
 /** The signal releases the microphone, also while it is still being opened or after a failure. */
 export async function openMicrophone(options: MicrophoneOptions, signal: AbortSignal): Promise<void> {
-  const { deviceId, onFrame, onLost } = options
-  const asking = askForSound(deviceId, signal)
+  const asking = askForSound(options, signal)
   // A recorder that has to start the browser's sound holds up the window for a second or more; the microphone does not.
   if (!warm) await asking
   warm = true
@@ -64,8 +65,7 @@ export async function openMicrophone(options: MicrophoneOptions, signal: AbortSi
   if (signal.aborted) return
   const node = new AudioWorkletNode(context, 'recorder', { numberOfOutputs: 0 })
   node.port.onmessage = ({ data }: MessageEvent<Float32Array>) => {
-    if (!signal.aborted) onFrame(data)
+    if (!signal.aborted) options.onFrame(data)
   }
   context.createMediaStreamSource(sound).connect(node)
-  for (const track of sound.getTracks()) track.addEventListener('ended', onLost)
 }

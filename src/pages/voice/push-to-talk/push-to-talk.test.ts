@@ -148,6 +148,15 @@ test('a long dictation without a word is explained, a slip of the finger is not'
   expect(usePushToTalk.getState().error).toMatch(/^Речи не слышно/)
 })
 
+test('what was said before the microphone was open is asked for again', async () => {
+  microphone.recorder.start = () => new Promise((started) => setTimeout(started, 5000))
+  pttPress()
+  await pass(1500)
+  pttRelease()
+  await pass(900)
+  expect(usePushToTalk.getState().error).toMatch(/^Микрофон ещё не успел включиться/)
+})
+
 test('the text for a pane that was closed is on the clipboard', async () => {
   await press()
   recognise('раз')
@@ -182,6 +191,27 @@ test('what was recognised before a failure is typed all the same', async () => {
   bridge.emit('onSttError', { sessionId: 's', message: 'Нет связи' })
   await pass(0)
   expect([typed(), usePushToTalk.getState().error]).toEqual([[['t1', 'раз ']], 'Нет связи'])
+})
+
+test('an unplugged microphone is no longer listened to, and what was said before is typed', async () => {
+  await press()
+  let stopped = (_result: SttStopResult) => {}
+  main.sttStop.mockReturnValueOnce(new Promise((resolve) => (stopped = resolve)))
+  microphone.lose()
+  expect(phase()).toBe('flushing')
+  recognise('раз')
+  stopped(STOPPED)
+  await pass(0)
+  expect([typed(), usePushToTalk.getState().error]).toEqual([[['t1', 'раз ']], expect.stringMatching(/отключился/)])
+})
+
+test('a microphone that is unplugged before anything is recorded is missed too', async () => {
+  microphone.recorder.start = () => new Promise((started) => setTimeout(started, 1000))
+  pttPress()
+  await pass(500)
+  microphone.lose()
+  await pass(0)
+  expect(usePushToTalk.getState().error).toMatch(/^Микрофон отключился/)
 })
 
 test('a command is one sentence for the own agent', async () => {

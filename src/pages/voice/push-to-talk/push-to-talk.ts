@@ -43,6 +43,8 @@ interface PushToTalk {
 }
 
 const NOTHING_HEARD = 'Речи не слышно. Проверьте микрофон и чувствительность в настройках голоса.'
+/** The first opening in each run takes the browser a second or more. */
+const NOT_OPEN_YET = 'Микрофон ещё не успел включиться. Скажите ещё раз.'
 
 const QUIET = { phase: 'idle', target: undefined, committed: '', partial: '', level: 0, error: '' } as const
 
@@ -75,12 +77,7 @@ function fail(error: string): void {
   errorEnds = setTimeout(() => setState(QUIET), ERROR_MS)
 }
 
-function finish(): void {
-  clearTimers()
-  stopping = true
-  setState({ phase: 'flushing' })
-  shown?.stop()
-}
+const finish = (): void => shown?.stop()
 
 function finishIn(ms: number): void {
   clearTimeout(finishing)
@@ -103,7 +100,9 @@ function begin(target: SpeechTarget): void {
   setState({ ...QUIET, phase: 'starting', target })
   let committed = ''
   let partial = ''
-  let heardSince = Number.POSITIVE_INFINITY
+  let isOpen = false
+  const begunAt = Date.now()
+  let releasedAt = begunAt
   const isShown = () => shown === dictation
   const show = () => isShown() && setState({ committed, partial })
 
@@ -114,7 +113,8 @@ function begin(target: SpeechTarget): void {
       shown = undefined
       setState(QUIET)
     }
-    const nothing = !text && Date.now() - heardSince > MEANT_MS ? NOTHING_HEARD : undefined
+    const wasMeant = !text && releasedAt - begunAt > MEANT_MS
+    const nothing = wasMeant ? (isOpen ? NOTHING_HEARD : NOT_OPEN_YET) : undefined
     const problem = (text && target.deliver(text)) || failure?.message || nothing
     if (problem && !pttBusy()) fail(problem)
   }
@@ -123,12 +123,14 @@ function begin(target: SpeechTarget): void {
     { purpose: target.purpose, ...voiceContext() },
     {
       onLive() {
-        heardSince = Date.now()
         if (!isShown()) return
         live = true
         if (getState().phase === 'starting') setState({ phase: 'listening' })
       },
-      onLevel: (level) => isShown() && setState({ level }),
+      onLevel(level) {
+        isOpen = true
+        if (isShown()) setState({ level })
+      },
       onPartial(text) {
         partial = text
         show()
@@ -141,6 +143,13 @@ function begin(target: SpeechTarget): void {
         if (getState().phase === 'flushing') finishIn(NEXT_MS)
         // A command is one sentence.
         else if (target.purpose === 'command') finish()
+      },
+      onReleased() {
+        releasedAt = Date.now()
+        if (!isShown()) return
+        clearTimers()
+        stopping = true
+        setState({ phase: 'flushing' })
       },
       onEnd,
     },

@@ -29,6 +29,8 @@ export function MicrophoneGroup() {
   const { update } = useSettingsStore.getState()
   const { value: microphones } = useLoad(findMicrophones, { watch: watchDevices })
   const options = (microphones ?? []).map(({ deviceId, label }) => ({ value: deviceId, label: label || 'Микрофон' }))
+  if (voiceDeviceId && !options.some(({ value }) => value === voiceDeviceId))
+    options.push({ value: voiceDeviceId, label: microphones ? 'Выбранный микрофон отключён' : '…' })
   return (
     <Group title="Микрофон">
       {microphones?.length === 0 && (
