@@ -47,6 +47,14 @@ async function openMessenger(page: Page) {
 /** Until then the field is still that of the chat before. */
 const chatOpens = (page: Page, title: string) => page.locator('.talk-head').getByText(title).first().waitFor()
 
+/** The number of the message at the upper edge. */
+const firstSeen = (page: Page) =>
+  messages(page).evaluate((box) => {
+    const edge = box.getBoundingClientRect().top
+    const drawn = [...box.querySelectorAll<HTMLElement>('[data-seq]')]
+    return Number(drawn.find((each) => each.getBoundingClientRect().bottom > edge)?.dataset.seq)
+  })
+
 async function write(page: Page, text: string) {
   await field(page).fill(text)
   await field(page).press('Enter')
@@ -207,11 +215,36 @@ test('no frame of the service breaks a view, and the place in a long chat stays 
     return box.scrollHeight
   })
   await until('older messages', () => list.evaluate((box, before) => box.scrollHeight > before + 1000, height))
-  const firstSeen = await list.evaluate((box) => {
-    const edge = box.getBoundingClientRect().top
-    const drawn = [...box.querySelectorAll<HTMLElement>('[data-seq]')]
-    return Number(drawn.find((each) => each.getBoundingClientRect().bottom > edge)?.dataset.seq)
-  })
   // The last fifty were loaded at first.
-  expect(Math.abs(firstSeen - (seq - 50))).toBeLessThanOrEqual(2)
+  expect(Math.abs((await firstSeen(anna)) - (seq - 50))).toBeLessThanOrEqual(2)
+})
+
+test('whoever looks into another workspace finds the place in a chat again', async () => {
+  const { place } = users.anna
+  const chat = { id: 'c1', agent: 'community', title: 'Чат' }
+  const other = workspace('Другой', place.home, [shellPane('p1')])
+  place.write('app/state.json', savedState(workspace('Беседа', place.home, [chat]), other))
+  service.fill(LOBBY, 60, (seq) => `строка ${seq}`)
+  const anna = await come('anna')
+  const open = (name: string) => anna.locator('.ws-name', { hasText: name }).click()
+  // The dock shows the same chat.
+  await button(anna, 'Свернуть').click()
+  await open('Беседа')
+  await message(anna, 'строка').last().waitFor()
+  const last = await firstSeen(anna)
+  await messages(anna).evaluate((box) => box.scrollBy(0, -800))
+  let read = last
+  await until('earlier messages at rest', async () => {
+    const before = read
+    read = await firstSeen(anna)
+    return read < last && read === before
+  })
+
+  await open('Другой')
+  await messages(anna).waitFor({ state: 'hidden' })
+  service.act(2, { t: 'send', chat: LOBBY, id: 'late', text: 'новое' })
+  await open('Беседа')
+  await messages(anna).waitFor()
+  await anna.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))
+  expect(Math.abs((await firstSeen(anna)) - read)).toBeLessThanOrEqual(2)
 })

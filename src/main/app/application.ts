@@ -37,7 +37,7 @@ export function startApplication(place: ApplicationPlace, openDesktop: OpenDeskt
 
   async function start() {
     const failures: unknown[] = []
-    const results = await runStart(startPlan(subsystems, place.dist, openDesktop), (step, error) => {
+    const results = await runStart(startPlan(subsystems, place, openDesktop), (step, error) => {
       failures.push(error)
       crashLog.log('main-startup', `${step}: ${stackOf(error)}`)
     })

@@ -1,9 +1,10 @@
 import { tmpdir } from 'node:os'
 import type { OpenDesktop } from '#desktop'
-import { configuration, isPrimaryProfileInstance, markInstanceAlive, startTempCleaner } from '#main/platform'
+import { configuration, isPrimaryProfileInstance, markInstanceAlive, startTempCleaner, yeltoPath } from '#main/platform'
 import type { StartStep } from '#main/subsystem'
 import { platform } from '#shared/platform'
-import type { Subsystems } from './subsystems.ts'
+import { removeRunLeftovers } from './run-leftovers.ts'
+import type { ApplicationPlace, Subsystems } from './subsystems.ts'
 
 /** The user may take his time over a question. */
 const limitMs = Number.POSITIVE_INFINITY
@@ -13,7 +14,7 @@ const DESKTOP_LIMIT_MS = 60_000
 /** Everything that happens at the start. A step runs as soon as the steps that it names have ended. */
 export const startPlan = (
   { all, shell, stored, terminals, continuation }: Subsystems,
-  dist: string,
+  { dist, userData }: ApplicationPlace,
   openDesktop: OpenDesktop,
 ): StartStep[] => [
   { name: 'desktop', limitMs: DESKTOP_LIMIT_MS, run: () => shell.openDesktop(openDesktop) },
@@ -35,5 +36,10 @@ export const startPlan = (
 
   // The window waits for nothing below.
   { name: 'temp-cleaner', after: ['window'], run: () => isPrimaryProfileInstance() && startTempCleaner(tmpdir()) },
+  {
+    name: 'run-leftovers',
+    after: ['window'],
+    run: () => removeRunLeftovers([userData, yeltoPath('browser-run'), yeltoPath('global-agent', 'brain')]),
+  },
   ...all.flatMap(({ start = [] }) => start),
 ]

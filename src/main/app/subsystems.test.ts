@@ -78,7 +78,7 @@ test('every channel on which pages ask or tell something is served', () => {
 })
 
 test('every start step finds the steps that it waits for, and the window needs only the desktop', async () => {
-  const plan = startPlan(subsystems, folder, async () => createMemoryDesktop())
+  const plan = startPlan(subsystems, { dist: folder, userData: folder }, async () => createMemoryDesktop())
   const results = await runStart(
     plan.map((step) => ({ ...step, run() {} })),
     () => {},
@@ -127,6 +127,12 @@ test('an accepted state goes to the other windows, a refused one nowhere', async
   remote.saveState(null as never)
   expect(sentTo(popout, 'state:changed')).toEqual([state])
   expect(sentTo(main, 'state:changed')).toEqual([])
+})
+
+test('a window that loads sees the last change of the others', async () => {
+  const workspace = { id: 'new', root: folder, panes: [] }
+  remote.saveState({ ...(await remote.loadState()), version: 1, workspaces: [workspace] } as never)
+  expect(await remote.loadState()).toMatchObject({ workspaces: [workspace] })
 })
 
 test('only true turns full screen on', async () => {

@@ -299,6 +299,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
       stored,
       terminals,
       harness,
+      limitFallback,
       continuation,
       sleep,
       browser,
@@ -311,12 +312,13 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   add(createProjectMemory())
   add(createProjectSetup())
   add(createIntegrations({ keychain: stored.keychain }))
-  const statistics = add(createStatistics({ dist, userData, shell, network, account }))
+  const statistics = add(createStatistics({ dist, userData, shell, network, account, terminals }))
 
   // What happens before a pane's program starts, in this order. Each stage may amend the launch or refuse it.
   const stages = checkAllListed(all, [
     copies.stages.parallel,
     network.stages.plan,
+    handoffs.stages.account,
     continuation.stages.locate,
     harness.stages.opencodeVersion,
     browserTools.stages.browserTools,

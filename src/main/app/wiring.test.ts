@@ -55,7 +55,7 @@ beforeEach(async () => {
   vi.stubEnv('HOME', folder)
   vi.stubEnv('YELTO_DATA_DIR', folder)
   vi.stubEnv('CLAUDE_CONFIG_DIR', '')
-  vi.useFakeTimers({ toFake: ['Date'] })
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
   await start()
 })
 afterEach(async () => {
@@ -128,7 +128,7 @@ test.each(['before', 'after'])(
     const workspaces = [{ id: 'w1', root: folder, panes: [{ id: PANE, agent: 'claude' }] }]
     writeFileSync(app.stored.state.statePath(), JSON.stringify({ workspaces }))
     vi.useRealTimers()
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] })
     if (order === 'after') await app.stored.loadWorkspaces()
     await adopt(CLAUDE_WORKS)
     await vi.advanceTimersByTimeAsync(5000)
@@ -171,7 +171,7 @@ test('a pane holds its conversation in the stored links until its program ends',
 async function fallsAsleepAfter(minutes: number) {
   vi.spyOn(platform, 'processTable').mockResolvedValue([{ pid: 2, ppid: 1, cmd: `claude ${PANE}` }])
   await sleep.tick()
-  vi.setSystemTime(Date.now() + minutes * MINUTE)
+  vi.advanceTimersByTime(minutes * MINUTE)
   return (await sleep.tick()).includes(PANE)
 }
 
@@ -214,7 +214,7 @@ test('a periodic save waits for a pause in the typing', async () => {
   const saved = app.terminals.files.savePeriodic()
   await nextTurn()
   expect(serialize).not.toHaveBeenCalled()
-  vi.setSystemTime(Date.now() + MINUTE)
+  vi.advanceTimersByTime(MINUTE)
   await saved
   expect(serialize).toHaveBeenCalledOnce()
 })

@@ -8,4 +8,4 @@ export {
 } from './files.ts'
 export { openFolder } from './open-folder.ts'
 export { findLinkSpans, type LinkSpan } from './spans.ts'
-export { splitLineSuffix, trimTrailing } from './trim.ts'
+export { splitLineSuffix, trimTrailing, withDecoded } from './trim.ts'

@@ -39,3 +39,13 @@ export function splitLineSuffix(text: string): PlaceInFile {
   if (!path || /^[a-z]:?$/i.test(path)) return { text }
   return { text: path, line: Number(suffix[1]) }
 }
+
+/** The ways to read a path, the likeliest first: one that is written like an address has its blanks escaped. */
+export function withDecoded(text: string): string[] {
+  if (!/%[\da-f]{2}/i.test(text)) return [text]
+  try {
+    return [decodeURIComponent(text), text]
+  } catch {
+    return [text]
+  }
+}
