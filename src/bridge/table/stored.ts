@@ -1,11 +1,22 @@
 import type { ProgramCheck } from '#shared/engines'
-import { bytes, fields, pathText, type Result, text, textOnly, textOrEmpty, texts, wholeNumber } from '#shared/forms'
+import {
+  bytes,
+  fields,
+  numberOnly,
+  pathText,
+  type Result,
+  text,
+  textOnly,
+  textOrEmpty,
+  texts,
+  wholeNumber,
+} from '#shared/forms'
 import type { BackgroundItem, PictureAnswer, SoundItem } from '#shared/media'
 import type { NewProfile, ProfileCopy, ProfileCopyOrder, ProfileRename, ProfilesSnapshot } from '#shared/profiles'
 import type { AppSettings, SettingsChange } from '#shared/settings'
 import type { PageScale } from '#shared/shell'
 import type { LoadedState, SavedState } from '#shared/state'
-import { list, missingAs, objectOf, passedOn } from '../arguments.ts'
+import { list, missingAs, objectOf, optional, passedOn } from '../arguments.ts'
 import { ask, event, local, message, request, signal, value } from '../members.ts'
 
 const newProfile = fields<NewProfile>({ name: text, emoji: textOrEmpty, copyFrom: textOnly, categories: texts })
@@ -14,11 +25,14 @@ const copyOrder = fields<ProfileCopyOrder>({ from: text, to: text, categories: t
 
 export const stored = {
   loadState: request('state:load').answers<LoadedState>(),
-  saveState: message('state:save', list({ state: passedOn<SavedState>() })),
+  /** `takenUp`: the revision of the last state that came from another window since this one saved. */
+  saveState: message('state:save', list({ state: passedOn<SavedState>() }, { takenUp: optional(numberOnly) })),
   retryStateSave: request('state:retrySave').answers<void>(),
   /** What to tell the user, or null once the latest state is on disk. */
   onStateSaveResult: event('state:save-result').carries<string | null>(),
-  onStateChanged: event('state:changed', { skipsAuxiliary: true }).carries<LoadedState>(),
+  onStateChanged: event('state:changed', { skipsAuxiliary: true, values: 2 }).carries<
+    [state: LoadedState, revision: number]
+  >(),
 
   settingsLoad: request('settings:load').answers<AppSettings>(),
   settingsSave: request('settings:save', list({ change: objectOf<SettingsChange>() })).answers<AppSettings>(),

@@ -12,7 +12,7 @@ import {
 import type { LoadedState } from '#shared/state'
 import { isRecord } from '#shared/unknown'
 
-const STATE_VERSION = 2
+export const STATE_VERSION = 2
 /** Gathers the changes of a gesture into one write. */
 const SAVE_DELAY_MS = 300
 /** Changes that never pause are on disk within two seconds, of which the write itself may take a part. */

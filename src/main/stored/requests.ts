@@ -5,11 +5,13 @@ import {
   loadClaudeConfig,
   type SettingsFile,
   type SettingsInForce,
+  STATE_VERSION,
   type StateStore,
   saveClaudeConfig,
 } from '#main/platform'
 import type { Shell } from '#main/shell'
 import type { LoadedState } from '#shared/state'
+import { WindowStates } from './window-states.ts'
 
 export interface StoredRequestDeps {
   state: Pick<StateStore, 'loadState' | 'saveState' | 'flush'>
@@ -21,24 +23,24 @@ export interface StoredRequestDeps {
 }
 
 export function storedRequests({ state, settingsFile, settings, shell, accepted }: StoredRequestDeps) {
+  const windows = new WindowStates()
   const profiles = createProfileRequests({
     mainWindow: () => shell.ui().windows.main(),
     openPath: systemOpener.openPath,
   })
 
   return {
-    'state:load': async () => {
-      // A new window would work on what is about to be replaced.
-      await state.flush().catch(() => {
-        // reported by the write
-      })
-      return state.loadState()
+    'state:load': async (page) => {
+      const newest = windows.load(page) ?? windows.begin(await state.loadState(), page)
+      return { ...newest, version: STATE_VERSION }
     },
     'state:retrySave': () => state.flush(),
-    'state:save': (saved, sender) => {
+    'state:save': (saved, takenUp, page) => {
       if (!state.saveState(saved)) return
-      accepted(saved)
-      shell.broadcast('state:changed', saved, sender)
+      const { state: newest, revision, joined } = windows.save(saved, takenUp, page)
+      if (joined) state.saveState(newest)
+      accepted(newest)
+      shell.broadcast('state:changed', [newest, revision], joined ? undefined : page)
     },
 
     'settings:load': () => settingsFile.loadSettings(),

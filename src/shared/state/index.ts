@@ -1,4 +1,5 @@
 export * from './ids.ts'
+export * from './join.ts'
 export * from './kinds.ts'
 export type * from './loaded.ts'
 export type * from './types.ts'

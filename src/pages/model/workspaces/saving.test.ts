@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { buildGrid } from '#pages/model/layout'
+import { buildGrid, collectPaneIds } from '#pages/model/layout'
 import type { StoredState } from '#shared/state'
 import { openWindow, pane, workspace } from './testing.ts'
 
@@ -142,6 +142,23 @@ it('lets two windows work on one state', async () => {
   expect(one.get().workspaces.map((ws) => ws.name)).toEqual(['A', 'Сайт'])
   expect(one.get().paneUsedAt).toEqual({ a1: 900, b: 100 })
   expect(one.paneOf('a1')?.title).toBe('Сервер')
+})
+
+it('leaves what is being dragged where it is when another window saves', async () => {
+  const saved = { workspaces: [workspace('A', [pane('a1'), pane('a2')], { layout: buildGrid(['a1', 'a2']) })] }
+  const { get, saves, ws, paneOf } = await openWindow(saved)
+  const { layout } = ws('A')
+  if (layout?.type !== 'split') throw new Error('one row of two')
+  const theirs = structuredClone(get().workspaces)
+  theirs[0]!.panes.push(pane('a3', { title: 'Новая' }))
+  get().setSplitSizes('A', layout.id, [0.7, 0.3], { persist: false })
+  get().setPaneGeom('A', 'a1', { x: 333 })
+  get().applyExternalState({ workspaces: theirs }, 1)
+  get().applyExternalState({ workspaces: structuredClone(theirs) }, 2)
+  expect([paneOf('a1')?.geom?.x, paneOf('a3')?.title]).toEqual([333, 'Новая'])
+  get().persist()
+  expect(collectPaneIds(saves.at(-1)?.workspaces[0]?.layout)).toEqual(['a1', 'a2', 'a3'])
+  expect(JSON.stringify(saves.at(-1)?.workspaces[0]?.layout)).toContain('0.7')
 })
 
 it('recovers sessions and titles of Codex panes after the start', async () => {

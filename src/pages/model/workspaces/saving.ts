@@ -1,6 +1,6 @@
 import { isLayoutNode, normalizeAutoCount, prunePaneMap } from '#pages/model/layout'
 import { findPane, normalizeWorkspaces, pruneMainCanvas, reuse, reuseUnchangedWorkspaces } from '#pages/model/records'
-import type { StoredState, Workspace } from '#shared/state'
+import { joinStates, type StoredState, type Workspace } from '#shared/state'
 import { recoverSessionIds, recoverTitles } from './recovery.ts'
 import { firstLive, type GetStore, type SetStore, type StoreState } from './state.ts'
 import { mergeLatest, USE_SAVE_MS, USE_THROTTLE_MS } from './use-marks.ts'
@@ -10,8 +10,8 @@ export interface SavingActions {
   init(): Promise<void>
   /** Sends the whole state to be saved; the main process hands it to the other windows. */
   persist(): void
-  /** Adopts what another window saved. */
-  applyExternalState(state: StoredState): void
+  /** Adopts what another window saved; what this one has not saved yet, such as a pane that is being dragged, stays. */
+  applyExternalState(state: StoredState, revision?: number): void
   /** Notes that the user works in a pane; `force` passes the throttle. */
   markPaneUsed(paneId: string, options?: { ts?: number; force?: boolean }): void
   setPoppedOut(workspaceIds: string[]): void
@@ -30,8 +30,19 @@ const mainCanvasOf = (state: StoredState, workspaces: Workspace[]): MainCanvasSt
   mainCanvasAutoCount: normalizeAutoCount(state.mainCanvasAutoCount),
 })
 
+type SharedState = MainCanvasState & Pick<StoreState, 'workspaces'>
+
+const sharedPart = (state: StoreState): SharedState => {
+  const { workspaces, mainCanvas, mainCanvasLayoutMode, mainCanvasLayout, mainCanvasAuto, mainCanvasAutoCount } = state
+  return { workspaces, mainCanvas, mainCanvasLayoutMode, mainCanvasLayout, mainCanvasAuto, mainCanvasAutoCount }
+}
+
 export function savingActions(set: SetStore, get: GetStore): SavingActions {
   let usageTimer: ReturnType<typeof setTimeout> | undefined
+  /** What was last saved here or came from another window. */
+  let shared: SharedState | undefined
+  /** The revision of what came from another window since the last save. */
+  let takenUp: number | undefined
 
   return {
     async init() {
@@ -58,6 +69,8 @@ export function savingActions(set: SetStore, get: GetStore): SavingActions {
         // The user may have chosen another screen while this was loading.
         screen: screen === 'workspace' && !activeWorkspaceId ? 'dashboard' : screen,
       })
+      shared = sharedPart(get())
+      if (!newer) takenUp = undefined
       // Both only add what was lost before; without an answer the panes stay as they are.
       recoverSessionIds(workspaces, set, get).catch(() => {})
       recoverTitles(saved.workspaces ?? [], get)
@@ -68,30 +81,38 @@ export function savingActions(set: SetStore, get: GetStore): SavingActions {
       if (!state.loaded) return
       clearTimeout(usageTimer)
       usageTimer = undefined
-      const { workspaces } = state
-      yelto.saveState?.({
+      const { workspaces, activeWorkspaceId, paneUsedAt, mainCanvasAutoHidden } = state
+      shared = sharedPart(state)
+      const saved = {
         version: 1,
-        workspaces,
-        activeWorkspaceId: state.activeWorkspaceId,
-        mainCanvas: state.mainCanvas,
-        mainCanvasLayoutMode: state.mainCanvasLayoutMode,
-        mainCanvasLayout: state.mainCanvasLayout,
-        mainCanvasAuto: state.mainCanvasAuto,
-        mainCanvasAutoCount: state.mainCanvasAutoCount,
-        paneUsedAt: prunePaneMap(state.paneUsedAt, workspaces),
-        mainCanvasAutoHidden: prunePaneMap(state.mainCanvasAutoHidden, workspaces),
-      })
+        ...shared,
+        activeWorkspaceId,
+        paneUsedAt: prunePaneMap(paneUsedAt, workspaces),
+        mainCanvasAutoHidden: prunePaneMap(mainCanvasAutoHidden, workspaces),
+      }
+      yelto.saveState?.(saved, takenUp)
+      takenUp = undefined
     },
 
-    applyExternalState(received) {
+    applyExternalState(received, revision) {
       const own = get()
-      const workspaces = reuseUnchangedWorkspaces(own.workspaces, normalizeWorkspaces(received.workspaces))
-      const canvas = mainCanvasOf(received, workspaces)
+      const adopted = (state: StoredState): SharedState => {
+        const workspaces = reuseUnchangedWorkspaces(own.workspaces, normalizeWorkspaces(state.workspaces))
+        const canvas = mainCanvasOf(state, workspaces)
+        return {
+          ...canvas,
+          workspaces,
+          mainCanvas: reuse(own.mainCanvas, canvas.mainCanvas),
+          mainCanvasLayout: reuse(own.mainCanvasLayout, canvas.mainCanvasLayout),
+        }
+      }
+      const theirs = adopted(received)
+      const unsaved = shared && (Object.keys(shared) as (keyof SharedState)[]).some((key) => own[key] !== shared?.[key])
+      const next = shared && unsaved ? adopted(joinStates(shared, sharedPart(own), theirs)) : theirs
+      shared = theirs
+      takenUp = revision
       set({
-        ...canvas,
-        workspaces,
-        mainCanvas: reuse(own.mainCanvas, canvas.mainCanvas),
-        mainCanvasLayout: reuse(own.mainCanvasLayout, canvas.mainCanvasLayout),
+        ...next,
         paneUsedAt: mergeLatest(own.paneUsedAt, received.paneUsedAt),
         mainCanvasAutoHidden: mergeLatest(own.mainCanvasAutoHidden, received.mainCanvasAutoHidden),
         loaded: true,

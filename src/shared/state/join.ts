@@ -1,0 +1,51 @@
+import type { Pane, StoredState, Workspace } from './types.ts'
+
+/** Puts together what two sides made of one value: `mine` holds wherever it changed `base`. */
+type Join<Value> = (base: Value, mine: Value, theirs: Value) => Value
+
+const same = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b)
+
+const whole = <Value>(base: Value, mine: Value, theirs: Value): Value => (same(base, mine) ? theirs : mine)
+
+const fields =
+  <Fields extends object>(joins: { [Key in keyof Fields]?: Join<Fields[Key]> } = {}): Join<Fields> =>
+  (base, mine, theirs) => {
+    if (base === mine) return theirs
+    const joined = { ...theirs }
+    for (const key of Object.keys({ ...base, ...mine }) as (keyof Fields)[]) {
+      joined[key] = (joins[key] ?? whole)(base[key], mine[key], theirs[key])
+    }
+    return joined
+  }
+
+/** What one side added stays, and what one side removed goes. */
+const entries =
+  <Entry extends { id: string }>(join: Join<Entry>): Join<Entry[] | undefined> =>
+  (base = [], mine = [], theirs = []) => {
+    if (base === mine) return theirs
+    const [before, here, there] = [base, mine, theirs].map((list) => new Map(list.map((entry) => [entry.id, entry])))
+    const inOrder = same([...before!.keys()], [...here!.keys()]) ? [there!, here!] : [here!, there!]
+    const ids = new Set(inOrder.flatMap((list) => [...list.keys()]))
+    return [...ids].flatMap((id) => {
+      const [old, one, other] = [before!.get(id), here!.get(id), there!.get(id)]
+      if (!old) return one ?? other ?? []
+      return one && other ? join(old, one, other) : []
+    })
+  }
+
+const marks: Join<Record<string, number> | undefined> = (base = {}, mine = {}, theirs = {}) =>
+  fields<Record<string, number>>()(base, mine, theirs)
+
+const workspace = fields<Workspace>({ panes: entries(fields<Pane>()) as Join<Pane[]> })
+
+/** The state with the changes of two windows that did not know of each other's. Pages repair the layout trees. */
+export const joinStates: Join<StoredState> = fields<StoredState>({
+  workspaces: entries((base, mine, theirs) => {
+    const joined = workspace(base, mine, theirs)
+    const { panes, activePaneId } = joined
+    const present = panes.some(({ id }) => id === activePaneId)
+    return present ? joined : { ...joined, activePaneId: panes.at(-1)?.id }
+  }),
+  paneUsedAt: marks,
+  mainCanvasAutoHidden: marks,
+})
