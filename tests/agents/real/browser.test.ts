@@ -1,5 +1,4 @@
 // The whole application with each real program: it finds the browser tools by itself and signs up on a site with them.
-import { execFileSync } from 'node:child_process'
 import { mkdirSync, realpathSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { dirname, resolve } from 'node:path'
@@ -8,7 +7,7 @@ import { closeServer, listenOn } from '#main/network/testing'
 import { createAgentUser } from '../../journeys/support/agents.ts'
 import { until } from '../../journeys/support/application.ts'
 import { startModelService } from './model-service.ts'
-import { PROGRAMS } from './panes.ts'
+import { PROGRAMS } from './programs.ts'
 
 const SETTINGS = '.config/YeltoCode/settings.json'
 const NO_NETWORK = 'http://127.0.0.1:9'
@@ -90,7 +89,8 @@ test.each<[name: string, pane: { agent: string; command?: string; engineId?: str
   ['OpenCode 1', { agent: 'custom', command: 'opencode', engineId: 'opencode' }],
   ['OpenCode 2', { agent: 'custom', command: OPENCODE_2, engineId: 'opencode' }],
 ])('%s signs up on a site', async (_name, pane) => {
-  await user.start({
+  user.write(SETTINGS, { ...user.read(SETTINGS), opencodeCmd: pane.command })
+  const page = await user.start({
     PATH: `${PROGRAMS}:${process.env.PATH}`,
     HTTP_PROXY: NO_NETWORK,
     HTTPS_PROXY: NO_NETWORK,
@@ -102,8 +102,8 @@ test.each<[name: string, pane: { agent: string; command?: string; engineId?: str
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
     OPENCODE_DISABLE_MODELS_FETCH: '1',
   })
-  // A pane waits for the version of OpenCode, but on a busy machine not long enough for the program's first start.
-  if (pane.command) execFileSync(resolve(PROGRAMS, pane.command), ['--version'], { env: user.agents.env })
+  // A pane waits for the version of OpenCode, but on a busy machine not long enough. This question waits for it.
+  if (pane.command) await page.evaluate(() => yelto.sessionProviders?.())
   const { paneId } = (await user.call('POST', '/panes', { ...pane, workspaceId: 'w1' })).value
   const fields = [
     { ref: '<Почта>', value: 'anna@example.org' },

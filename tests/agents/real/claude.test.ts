@@ -1,4 +1,4 @@
 import { claudeCases } from '../claude-cases.ts'
-import { PROGRAMS } from './panes.ts'
+import { PROGRAMS } from './programs.ts'
 
 claudeCases(PROGRAMS)

@@ -135,8 +135,10 @@ test('gets prompts while a shell that it opened for itself waits for input', asy
 })
 
 test('shows a failed connection, after which the turn goes on by itself, and a usage limit', async () => {
-  vi.stubGlobal('fetch', async () => new Response()) // the vendor is reachable
   await start()
+  // The vendor is reachable, without the proxy that keeps the program here.
+  vi.stubEnv('HTTPS_PROXY', undefined)
+  vi.stubGlobal('fetch', async () => new Response())
   await panes.submit('упади 1')
   await panes.until(() => panes.model.requests.at(-1)?.prompts.at(-1) === 'Продолжай')
   await panes.until(() => panes.completions().length === 1)

@@ -6,7 +6,7 @@ import { assessAvailability } from '../../../src/main/limits/availability/judgem
 import { claudeReport, codexReport } from '../../../src/main/limits/availability/sign-in-reports.ts'
 import { createCodexSource } from '../../../src/main/limits/codex/source.ts'
 import { startModelService } from './model-service.ts'
-import { PROGRAMS } from './panes.ts'
+import { PROGRAMS } from './programs.ts'
 import { subscriptionFiles } from './subscriptions.ts'
 
 /** Both programs, signed in to subscriptions at a service on this machine. */

@@ -6,7 +6,7 @@ import { createAgentUser } from '../../journeys/support/agents.ts'
 import { until } from '../../journeys/support/application.ts'
 import { screenShows } from '../../journeys/support/terminal.ts'
 import { startModelService } from './model-service.ts'
-import { PROGRAMS } from './panes.ts'
+import { PROGRAMS } from './programs.ts'
 import { subscriptionFiles } from './subscriptions.ts'
 
 /** On a busy machine a program takes this long to start with a conversation. */

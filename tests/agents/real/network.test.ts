@@ -3,7 +3,8 @@ import { request } from 'node:http'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startSocks, startTarget } from '#main/network/testing'
 import { sessionRegistry } from '#main/sessions'
-import { PROGRAMS as PROGRAM_FOLDER, type RealPanes, startPanes } from './panes.ts'
+import { type RealPanes, startPanes } from './panes.ts'
+import { PROGRAMS as PROGRAM_FOLDER } from './programs.ts'
 
 let panes: RealPanes
 let socks: Awaited<ReturnType<typeof startSocks>>

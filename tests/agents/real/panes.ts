@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, vi } from 'vitest'
 import { createContinuation } from '#main/continuation'
 import { createControl } from '#main/control'
@@ -9,9 +9,8 @@ import type { SpawnOptions } from '#main/terminals'
 import { testSettings } from '#main/terminals/testing'
 import type { AgentStatusEvent } from '#shared/harness'
 import { startModelService } from './model-service.ts'
+import { PROGRAMS } from './programs.ts'
 
-/** Where `npm run test:agents` installs the programs. */
-export const PROGRAMS = resolve('node_modules/.cache/agents/node_modules/.bin')
 /** Takes what would go to the internet and refuses it. */
 const NO_NETWORK = 'http://127.0.0.1:9'
 /** Variables of the machine that would lead the programs elsewhere. */
@@ -89,6 +88,7 @@ export async function startPanes() {
       hooks: { claude: noted(hooks.claude), codex: noted(hooks.codex), opencode: noted(hooks.opencode) },
     },
     continuation,
+    limitFallback: { changePane: async () => false },
     conversations: { flushLinks: async () => {} },
     threads: { freeze: () => 0 },
     sleep: { wakeAndWait: async () => false },

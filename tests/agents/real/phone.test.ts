@@ -17,7 +17,8 @@ test.each(['claude', 'codex'])('%s finds the phone by itself, reads its screen a
   const { model, start } = await prepare()
   // The questions whether the program may use a tool are answered beforehand.
   user.write('.claude/settings.json', { permissions: { allow: ['mcp__yelto-browser'] } })
-  user.write(SETTINGS, { ...user.read(SETTINGS), codexCmd: 'codex --dangerously-bypass-approvals-and-sandbox' })
+  const codexCmd = 'codex --dangerously-bypass-approvals-and-sandbox'
+  user.write(SETTINGS, { ...user.read(SETTINGS), phoneMcp: true, codexCmd })
   user.write('.yeltocode/phone/prefs.json', { used: true })
   await start({ ...phone.env, ...adb.env })
 

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { until } from '../../journeys/support/application.ts'
 import { createRealUser } from './application.ts'
-import { PROGRAMS } from './panes.ts'
+import { PROGRAMS } from './programs.ts'
 
 const { user, prepare } = createRealUser()
 

@@ -1,5 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { join } from 'node:path'
+import { PROGRAMS } from './programs.ts'
 
 // Both vendors' services beside the model, as far as the programs ask them who is signed in and how much is left.
 
@@ -23,7 +25,10 @@ const codexWindow = (used_percent: number, hours: number) => ({
 /** Codex knows the models of its own time; its vendor sends the list anew. */
 const codexModels = () =>
   JSON.parse(
-    execFileSync('codex', ['debug', 'models', '--bundled'], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] }),
+    execFileSync(join(PROGRAMS, 'codex'), ['debug', 'models', '--bundled'], {
+      encoding: 'utf8',
+      stdio: ['ignore', 'pipe', 'ignore'],
+    }),
   )
 
 const ANSWERS: Readonly<Record<string, () => object>> = {

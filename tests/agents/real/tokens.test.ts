@@ -4,7 +4,7 @@ import { createAgentUser, statusOf } from '../../journeys/support/agents.ts'
 import { until } from '../../journeys/support/application.ts'
 import { screenShows } from '../../journeys/support/terminal.ts'
 import { startModelService } from './model-service.ts'
-import { PROGRAMS } from './panes.ts'
+import { PROGRAMS } from './programs.ts'
 
 const NO_NETWORK = 'http://127.0.0.1:9'
 

@@ -5,7 +5,8 @@ import { join, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import { vi } from 'vitest'
 import { HANDOFF_MARKER } from '#shared/canon'
-import { PROGRAMS, type RealPanes } from './panes.ts'
+import type { RealPanes } from './panes.ts'
+import { PROGRAMS } from './programs.ts'
 
 export type Program = 'claude' | 'codex' | 'opencode'
 
