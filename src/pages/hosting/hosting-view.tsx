@@ -2,7 +2,7 @@ import { type ReactNode, useCallback, useState } from 'react'
 import { openAccount } from '#pages/account'
 import { ScreenHeader } from '#pages/harness'
 import { Badge, Button, IconButton, Notice, Progress, tip } from '#pages/kit/ui'
-import type { HostingServer } from '#shared/hosting'
+import { type HostingServer, KEY_REFUSED } from '#shared/hosting'
 import { isUsable, rub } from './format.ts'
 import { OrderPanel } from './order-panel.tsx'
 import { KeyCard, OwnServerPanel } from './own-server.tsx'
@@ -69,7 +69,8 @@ function Screen() {
   async function onAdded({ runtime }: HostingServer) {
     setPanel(undefined)
     await load()
-    if (runtime.state !== 'unreachable') return
+    // Any other failure stands on the server's card, and a key would not help.
+    if (runtime.error !== KEY_REFUSED) return
     setNotice('Сервер добавлен, но не пустил ключ приложения. Добавьте ключ на сервер - инструкция ниже.')
   }
 

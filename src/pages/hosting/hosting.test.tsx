@@ -5,7 +5,14 @@ import { act } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
-import type { HostedApp, HostingJob, HostingPlan, HostingServer, HostingSnapshot } from '#shared/hosting'
+import {
+  type HostedApp,
+  type HostingJob,
+  type HostingPlan,
+  type HostingServer,
+  type HostingSnapshot,
+  KEY_REFUSED,
+} from '#shared/hosting'
 import { rub, serverStatus } from './format.ts'
 import { HostingView } from './hosting-view.tsx'
 import { mergeJobs, withProgress } from './jobs.ts'
@@ -141,4 +148,16 @@ test('"Обновить" looks at every server anew, and the screen by itself on
   expect(hostingInspect.mock.calls).toEqual([['own:2']])
   await press('Обновить')
   expect(hostingInspect.mock.calls.slice(1)).toEqual([['own:1'], ['own:2']])
+})
+
+test.each([
+  [KEY_REFUSED, true],
+  ['Сервер не отвечает по SSH', false],
+])('a new server that fails with "%s" is told to need the key: %s', async (error, needsKey) => {
+  const added: HostingServer = { ...machine, runtime: { state: 'unreachable', error } }
+  await open([], { hostingAddServer: async () => added })
+  await press('Подключить свой')
+  fireEvent.change(screen.getByLabelText('IP или домен сервера'), { target: { value: added.host } })
+  await press('Подключить')
+  expect(seen(/не пустил ключ приложения\. Добавьте/)).toBe(needsKey)
 })

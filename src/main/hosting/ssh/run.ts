@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { endWithApplication } from '#main/chats'
 import { settledWithin } from '#shared/async'
+import { KEY_REFUSED } from '#shared/hosting'
 import { fileFailure, platform } from '#shared/platform'
 import { messageOf } from '#shared/unknown'
 import { SshError, type SshFailure } from '../errors.ts'
@@ -92,7 +93,7 @@ const FAILURES: readonly [SshFailure, RegExp, string][] = [
     /UNPROTECTED PRIVATE KEY|bad permissions|Load key [\s\S]*: invalid format/i,
     'ssh не принял файл ключа приложения',
   ],
-  ['auth', /Permission denied|Too many authentication failures/i, 'Сервер не пустил ключ приложения YeltoCode'],
+  ['auth', /Permission denied|Too many authentication failures/i, KEY_REFUSED],
   [
     'network',
     /timed out|Connection (?:refused|reset|closed|to \S+ closed)|No route to host|Could not resolve|Network is unreachable/i,
