@@ -93,8 +93,10 @@ test('an idle pane falls asleep with its history saved, sleeps through a restart
   terminals.requests['pty:watch'](PANE, page.page)
   terminals.requests['pane:shown']([PANE], page.page)
   expect(await idle()).toEqual([PANE])
-  await until(() => !alive())
   expect(page.payloads('pane:sleep')).toEqual([PANE])
+  await until(() => !alive())
+  // Again, for a view that was opened while the program was ending.
+  expect(page.payloads('pane:sleep')).toEqual([PANE, PANE])
   expect(page.payloads('pty:exit')).toEqual([])
   expect(readFileSync(history, 'utf8')).toContain('hello')
   expect(sleeping.requests['pane:isAsleep'](PANE)).toBe(true)
@@ -161,6 +163,18 @@ test('a window that does not let go of a hidden pane keeps it awake', async () =
   expect(alive()).toBe(true)
   const log = join(folder, '.yeltocode', 'term-debug.log')
   await until(() => existsSync(log) && readFileSync(log, 'utf8').includes('окно не отпустило панель'))
+})
+
+test('a hidden pane that the user brings into view while it falls asleep sleeps there', async () => {
+  start()
+  await shows('hello')
+  terminals.requests['pty:watch'](PANE, page.page)
+  page.onEvent = (channel) => {
+    if (channel === 'pane:sleep') terminals.requests['pane:shown']([PANE], page.page)
+  }
+  expect(await idle()).toEqual([PANE])
+  await until(() => !alive())
+  expect(page.payloads('pty:exit')).toEqual([])
 })
 
 const resting: PaneFacts = { paneId: 'p', agent: 'claude', status: 'idle', shown: false, busy: false, hooked: true }

@@ -58,14 +58,16 @@ export function createSleep({ settings, shell, terminals, harness, limitFallback
     }
     await files.savePanes([paneId])
     stillRests()
-    const watched = watchers.isWatched(paneId)
-    const inPlace = watched && settings.current().paneSleepVisible && watchers.isShown(paneId)
-    if (watched) shell.broadcast('pane:sleep', paneId)
-    if (watched && !inPlace) {
-      const released = await until(() => !watchers.isWatched(paneId), RELEASE_POLLS)
+    const isWatched = () => watchers.isWatched(paneId)
+    const showsSleep = () => isWatched() && settings.current().paneSleepVisible && watchers.isShown(paneId)
+    if (isWatched()) shell.broadcast('pane:sleep', paneId)
+    if (isWatched() && !showsSleep()) {
+      // The user may also bring the pane into view, where it shows as asleep by now.
+      const released = await until(() => !isWatched() || showsSleep(), RELEASE_POLLS)
       if (!released) throw new Error('окно не отпустило панель')
       stillRests()
     }
+    const inPlace = showsSleep()
     ending.add(paneId)
     terminals.suspend(paneId, inPlace)
     save()
@@ -120,7 +122,11 @@ export function createSleep({ settings, shell, terminals, harness, limitFallback
   terminals.on('launching', wake)
   terminals.on('removed', wake)
   terminals.on('input', (paneId, _data, typesText) => typesText && sleeper.touch(paneId))
-  terminals.on('suspended', programEnded)
+  terminals.on('suspended', (paneId) => {
+    programEnded(paneId)
+    // A view that was opened while the program was still ending takes it for alive.
+    shell.broadcast('pane:sleep', paneId)
+  })
   terminals.on('exited', ({ paneId }) => {
     programEnded(paneId)
     wake(paneId)

@@ -53,17 +53,22 @@ export interface LauncherDeps {
 /** All that happens between a page's request for a pane's program and its start. */
 export class Launcher {
   private readonly gate = new PaneSpawnGate()
+  /** The view of a closed pane lives on for a moment, in which it may still ask for a program that nobody would end. */
+  private readonly removed = new Set<string>()
 
   constructor(
     private readonly deps: LauncherDeps,
     private readonly stages: readonly LaunchStage[],
-  ) {}
+  ) {
+    deps.events.on('removed', (paneId) => this.removed.add(paneId))
+  }
 
   /** The outcome shows in the pane's output and exit events. */
   async spawn(options: SpawnOptions, background: boolean): Promise<void> {
     const { backend, events } = this.deps
     const { paneId, agent, resume = false, freshSession = false, cols = 0, rows = 0 } = options
     if (!asPaneId(paneId)) return this.showFailure(paneId, INVALID_ID)
+    if (this.removed.has(paneId)) return
     if (backend().has(paneId)) return events.emit('alreadyRunning', paneId)
     const info = { agent, bg: background, resume, fresh: freshSession, size: `${cols}x${rows}` }
     const trace = new SpawnTrace(paneId, info)

@@ -158,6 +158,17 @@ test.each([
   expect(released).toHaveBeenCalledExactlyOnceWith('t1')
 })
 
+test('a closed pane starts no program for the view that it still has for a moment', async () => {
+  terminals = createTestTerminals([])
+  const launching = vi.fn()
+  terminals.on('launching', launching)
+  terminals.requests['scrollback:delete']('t1')
+  terminals.requests['pty:spawn'](command('t1', 'read key'))
+  terminals.requests['pty:spawn'](command('t2', 'read key'))
+  await until(() => terminals.has('t2'))
+  expect(launching.mock.calls).toEqual([['t2']])
+})
+
 test('a program that cannot be started ends its pane, and nobody takes it for started', async () => {
   const page = new TestPage()
   terminals = createTestTerminals([page])
