@@ -80,7 +80,7 @@ test('the window of one workspace needs no settings and tells when the workspace
   await renderPage(<MainApp />)
   expect(document.querySelector('.sidebar')).toBeNull()
   expect(document.querySelector('.workspace-view .launch h1')?.textContent).toBe('Начать йелт-кодинг в notes')
-  tell('onStateChanged', { version: 1, workspaces: [] })
+  tell('onStateChanged', { version: 1, workspaces: [] }, 1)
   expect(text()).toBe('Воркспейс закрытЭто окно можно закрыть.')
 })
 

@@ -279,6 +279,18 @@ describe('input without a program', () => {
     expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'three')
   })
 
+  test('a notice of sleep that comes once the pane is waking leaves no mark', async () => {
+    const { view, type } = await open()
+    const { noteAsleep } = usePaneRuntimeStore.getState()
+    noteAsleep('p1')
+    type('one\r')
+    noteAsleep('p1')
+    expect(usePaneRuntimeStore.getState().asleep).toEqual({})
+    await pass()
+    noteAsleep('p1')
+    expect(view().sleep).toMatchObject({ waking: false })
+  })
+
   test('what a killed program left switched on ends with it, and its screen stays', async () => {
     const { term, text } = await open()
     await print('\x1b[?1003h\x1b[?1006h\x1b[?1h\x1b[?1004h\x1b[?2004h\x1b[7mlast words', 9)

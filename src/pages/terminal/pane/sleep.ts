@@ -137,8 +137,10 @@ export function createSleep(core: PaneCore): Sleep {
 
   core.onEnd(
     usePaneRuntimeStore.subscribe((now, before) => {
-      const fellAsleep = now.asleep[paneId] && !before.asleep[paneId]
-      if (fellAsleep && page.settings().paneSleepVisible !== false) enterSleep()
+      if (!now.asleep[paneId] || before.asleep[paneId]) return
+      // The notice is older than the wish to wake the pane; its mark would hide the next sleep.
+      if (wake) now.clearAsleep(paneId)
+      else if (page.settings().paneSleepVisible !== false) enterSleep()
     }),
   )
 
