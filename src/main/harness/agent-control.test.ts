@@ -83,18 +83,22 @@ test('a turn that lost its connection goes on by itself', async () => {
   expect((await typed()).at(-1)!.at - failedAt).toBeGreaterThanOrEqual(1900)
 })
 
-test('what the human begins to type is not sent along with the continue', async () => {
+test.each([
+  ['begins to type', ' сам'],
+  ['presses Ctrl+C', '\x03'],
+])('no Enter follows the continue when the human %s', async (_what, data) => {
   expect(await submit('упади 1')).toBe(true)
   await settled(() => expect(terminals.getBuffer(PANE)).toMatch(/API Error/))
   const { sendText: send } = terminals
   vi.spyOn(terminals, 'sendText').mockImplementationOnce((...sent) => {
     const taken = send(...sent)
-    terminals.requests['pty:input']({ paneId: PANE, data: ' сам', binary: false })
+    terminals.requests['pty:input']({ paneId: PANE, data, binary: false })
     return taken
   })
   const submitted = vi.spyOn(harness.prompts, 'submitPrompt')
   const failure = { error: 'unknown', lastAssistantMessage: 'Unable to connect to API (ECONNREFUSED)' }
   harness.hooks.claude({ paneId: PANE, event: 'StopFailure', firedAt: Date.now(), ...failure })
   await settled(() => expect(submitted).toHaveResolvedWith(false))
-  await settled(async () => expect((await typed()).map(({ data }) => data).join('')).toMatch(/Продолжай сам$/))
+  await settled(async () => expect((await typed()).map(({ data }) => data).join('')).toContain(`Продолжай${data}`))
+  expect((await typed()).at(-1)?.data).not.toMatch(/\r$/)
 })

@@ -8,6 +8,7 @@ import { paneHarness } from './pane-harness.ts'
 import { PromptDelivery, type SendText } from './prompts/delivery.ts'
 import { createReadinessProbe } from './prompts/probe.ts'
 import { AutoContinue } from './resume/auto-continue.ts'
+import { STOP_KEYS } from './status/claude-screen.ts'
 import type { AgentStatuses } from './status/statuses.ts'
 
 export interface AgentControlDeps {
@@ -50,10 +51,10 @@ export function createAgentControl({ settings, terminals, statuses, links, onlin
     onRouter: router.onRouter,
     async send(paneId, text) {
       let typed = false
-      const stopListening = terminals.on('input', (id, _data, typesText) => {
-        typed ||= id === paneId && typesText
+      const stopListening = terminals.on('input', (id, data, typesText) => {
+        typed ||= id === paneId && (typesText || STOP_KEYS.includes(data))
       })
-      // An Enter after the human's first letters would send them as well.
+      // An Enter after the human's first letters would send them as well, and one after his Ctrl+C an empty line.
       const unlessTyped: SendText = (...sent) => !typed && terminals.sendText(...sent)
       return prompts.submitPrompt(paneId, text, unlessTyped, { skipWait: true }).finally(stopListening)
     },

@@ -12,6 +12,7 @@ import type { AgentStatusEvent } from '#shared/harness'
 import { type AgentHome, createAgentHome } from '../../../tests/agents/home.ts'
 import { syncClaudeHooks } from './claude-hooks.ts'
 import { AutoContinue } from './resume/auto-continue.ts'
+import { CLAUDE, CODEX } from './screens/recorded.ts'
 import type { Harness } from './subsystem.ts'
 import { createTestHarness } from './testing.ts'
 
@@ -172,6 +173,24 @@ test('a turn of Codex whose answer is reported before its screen is read does no
     [{ status: 'working' }, 'codex'],
     [{ status: 'idle', completion: { text: '42' } }, 'codex'],
   ])
+})
+
+test.each([
+  ['claude', CLAUDE],
+  ['codex', CODEX],
+] as const)('a tool that %s runs beside an open question does not hide it', (agent, screens) => {
+  let alive = true
+  terminals.takeBackend({ has: () => alive, shutdown: () => (alive = false) } as never)
+  const rows = vi.spyOn(terminals.mirror, 'rows')
+  const report = (event: string, firedAt: number) => harness.hooks[agent]({ paneId: 'p', type: 'hook', event, firedAt })
+  report('PermissionRequest', Date.now() - 5000)
+  rows.mockReturnValue(screens.asking)
+  report('PostToolUse', Date.now() - 1000)
+  expect(harness.statusOf('p')).toBe('waiting')
+  rows.mockReturnValue(screens.working)
+  report('PostToolUse', Date.now())
+  expect(harness.statusOf('p')).toBe('working')
+  rows.mockRestore()
 })
 
 test.each(['claude', 'codex'] as const)('%s that breaks off in the middle of a turn works no more', async (agent) => {

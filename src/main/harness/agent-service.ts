@@ -8,6 +8,7 @@ import { systemClock as clock } from './clock.ts'
 import type { HarnessEvents } from './events.ts'
 import { paneHarness } from './pane-harness.ts'
 import type { PromptDelivery } from './prompts/delivery.ts'
+import { asksHuman } from './prompts/readiness.ts'
 import { shellTakesInput } from './prompts/waiting-shell.ts'
 import type { AutoContinue } from './resume/auto-continue.ts'
 import { shownQuestion } from './screens/question.ts'
@@ -90,6 +91,7 @@ export function createAgentService(deps: AgentServiceDeps) {
     gate,
     questions: new ClaudeQuestions((paneId, question) => broadcast('agent:question', { paneId, ...question }), clock),
     autoContinue,
+    asks: (paneId) => asksHuman('claude', mirror.rows(paneId) ?? []),
     publish: (record, message) => publish(record, 'claude', message),
     ready: (paneId) => prompts.noteAgentEvent(paneId),
     reported(post) {
@@ -111,6 +113,7 @@ export function createAgentService(deps: AgentServiceDeps) {
     clock,
     statuses,
     alive,
+    asks: (paneId) => asksHuman('codex', mirror.rows(paneId) ?? []),
     sessionRef(paneId) {
       const link = links.paneSession(paneId)
       return codexScreen.sessionRef(paneId) || (link?.provider === 'codex' && link.sessionId) || ''

@@ -5,14 +5,14 @@ import { AutoContinue } from './auto-continue.ts'
 const UNREACHABLE = 'API Error: Unable to connect to API (ECONNREFUSED)'
 const BROKEN = 'Connection closed mid-response. The response above may be incomplete.'
 
-const pane = { alive: true, online: true, takesPrompt: true, onRouter: false }
+const pane = { alive: true, online: true, takesPrompt: true, onRouter: false, deliveryMs: 0 }
 let sent: number[]
 let notes: string[]
 let service: AutoContinue
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 0 })
-  Object.assign(pane, { alive: true, online: true, takesPrompt: true, onRouter: false })
+  Object.assign(pane, { alive: true, online: true, takesPrompt: true, onRouter: false, deliveryMs: 0 })
   sent = []
   notes = []
   service = new AutoContinue({
@@ -24,6 +24,7 @@ beforeEach(() => {
     note: (_paneId, text) => notes.push(text),
     async send(_paneId, text) {
       expect(text).toBe('Продолжай')
+      if (pane.deliveryMs) await new Promise((done) => setTimeout(done, pane.deliveryMs))
       if (!pane.takesPrompt) return false
       sent.push(Date.now())
       // the agent reports every prompt, ours too
@@ -109,6 +110,15 @@ test.each([
   expect(sent).toEqual([])
   expect(abandon).toHaveBeenCalledOnce()
   expect(service.waiting('p')).toBe(false)
+})
+
+test('a prompt that the human sends while ours is on its way ends the failure', async () => {
+  const abandon = vi.fn()
+  Object.assign(pane, { takesPrompt: false, deliveryMs: 5000 })
+  service.failure('p', UNREACHABLE, undefined, abandon)
+  setTimeout(() => service.prompted('p'), 3000)
+  await wait(10_000)
+  expect(abandon).not.toHaveBeenCalled()
 })
 
 test('nothing is typed into a pane that has ended, nor after a failure that time does not mend', async () => {

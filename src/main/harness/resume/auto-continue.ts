@@ -170,9 +170,13 @@ export class AutoContinue {
     series.sentAt = deps.clock.now()
     const sent = await deps.send(paneId, RESUME_TEXT).catch(() => false)
     // The report of our own prompt may have come before the end of its delivery.
-    if (series.sentAt !== undefined) series.sentAt = sent ? deps.clock.now() : undefined
+    const prompted = series.sentAt === undefined
+    if (!prompted) series.sentAt = sent ? deps.clock.now() : undefined
     const ended = this.panes.get(paneId) !== series
-    if (!sent && !ended) giveBack(episode.abandon, true)
+    if (sent || ended) return
+    // It was not ours: the human has sent a prompt of his own meanwhile.
+    if (prompted) startAfresh(series)
+    else giveBack(episode.abandon, true)
   }
 }
 

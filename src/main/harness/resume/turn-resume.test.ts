@@ -61,6 +61,16 @@ test('a quit leaves what works as offers, an update lets it go on', () => {
   expect(start().load()).toEqual(['a'])
 })
 
+test('a turn that ended while an update was tried does not go on after a later crash', () => {
+  const turns = start()
+  turns.status('a', 'working', 'claude')
+  turns.freeze()
+  turns.status('a', 'idle', 'claude')
+  now += 3 * MINUTE
+  turns.heartbeat()
+  expect(start().load()).toEqual([])
+})
+
 test('accepting one offer drops the others, and the turn goes on once, with the same agent', () => {
   const entry = { agent: 'claude', seenAt: now - MINUTE }
   writeFileSync(path(), JSON.stringify({ v: 1, panes: {}, offer: { a: entry, b: entry, c: entry } }))

@@ -51,6 +51,8 @@ export class TurnResume {
   private readonly pending: Turns = new Map()
   private readonly offered: Turns = new Map()
   private frozenUntil = 0
+  /** The file lacks what changed while it was frozen. */
+  private behind = false
   private closed = false
 
   constructor(private readonly deps: TurnResumeDeps) {}
@@ -140,7 +142,7 @@ export class TurnResume {
 
   /** Keeps the file's times close to the present: ages count from an interruption, not from the turn's start. */
   heartbeat(): void {
-    if (this.working.size > 0) this.write()
+    if (this.working.size > 0 || this.behind) this.write()
   }
 
   /** An update is about to end the application. Answers how many panes will go on after it. */
@@ -160,7 +162,8 @@ export class TurnResume {
     const { store, clock } = this.deps
     const now = clock.now()
     const frozen = now < this.frozenUntil
-    if (this.closed || (frozen && !evenFrozen)) return
+    this.behind = frozen && !evenFrozen
+    if (this.closed || this.behind) return
     for (const entry of this.working.values()) entry.seenAt = now
     const panes = new Map([...this.pending, ...this.working])
     const offer = [...this.offered].filter(([paneId]) => !panes.has(paneId))

@@ -6,8 +6,8 @@ import { type CompletedTurn, readCompletedClaudeTurn } from '../transcripts/clau
 import type { CompletionGate } from '../transcripts/completion-gate.ts'
 import { fullText } from '../transcripts/plain-text.ts'
 import type { ClaudeQuestions } from './claude-questions.ts'
-import { hookMeansActivity, notificationNeedsHuman, readClaudeHook } from './hook-post.ts'
-import type { AgentStatuses } from './statuses.ts'
+import { hookMeansActivity, isToolEvent, notificationNeedsHuman, readClaudeHook } from './hook-post.ts'
+import { type AgentStatuses, isOpenQuestion } from './statuses.ts'
 import { stopFailureNeedsHuman, stopFailureRetryKind } from './stop-failure.ts'
 
 export interface ClaudeIntakeDeps {
@@ -15,6 +15,8 @@ export interface ClaudeIntakeDeps {
   gate: CompletionGate
   questions: ClaudeQuestions
   autoContinue: Pick<AutoContinue, 'prompted' | 'completed' | 'failure'>
+  /** The pane's screen shows a question. */
+  asks(paneId: string): boolean
   publish(record: AgentStatusEvent, message: string): void
   /** The program is up and can take a prompt. */
   ready(paneId: string): void
@@ -36,6 +38,9 @@ export function createClaudeIntake(deps: ClaudeIntakeDeps) {
   const warned = new Set<string>()
 
   function apply(post: ClaudeHookPost) {
+    const { paneId, event } = post
+    // Other tools and sub-agents go on beside an open question, which they have not answered.
+    if (isToolEvent(event) && isOpenQuestion(statuses.agentStatusEventOf(paneId)) && deps.asks(paneId)) return
     const record = statuses.handleAgentHook(post)
     if (record) deps.publish(record, post.message)
   }

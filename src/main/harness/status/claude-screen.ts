@@ -21,7 +21,7 @@ const LOOK_MS = 300
 /** A turn that left no mark has ended when the screen stands still for so long. */
 const STILL_MS = 900
 
-const STOP_KEYS = ['\x1b', '\x03']
+export const STOP_KEYS: readonly string[] = ['\x1b', '\x03']
 const ANSWER_KEY = /^[\r\n1-9yY]$/
 const START_QUESTION = 'ClaudeStartQuestion'
 const ROOT_NOTE =

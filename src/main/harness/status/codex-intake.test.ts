@@ -11,6 +11,7 @@ test('a working line that Codex has not taken off yet does not undo what its hoo
     clock: { ...systemClock, now: () => now },
     statuses: new AgentStatuses(),
     alive: () => true,
+    asks: () => false,
     sessionRef: () => '',
     bindSession: vi.fn(),
     onStatus: (_paneId, status) => heard.push(status),

@@ -12,6 +12,8 @@ export interface CodexIntakeDeps {
   clock: Clock
   statuses: AgentStatuses
   alive(paneId: string): boolean
+  /** The pane's screen shows a question. */
+  asks(paneId: string): boolean
   /** The session that the pane shows, which Codex may have cut; empty while it is unknown. */
   sessionRef(paneId: string): string
   /** The pane works in this session. */
@@ -44,7 +46,9 @@ export function createCodexIntake(deps: CodexIntakeDeps) {
       const post = (typeof body === 'object' && body !== null ? body : {}) as Record<string, unknown>
       const paneId = textOnly(post.paneId)
       if (!paneId || !deps.alive(paneId)) return
-      const status = post.type === 'hook' ? codexHookStatus(textOnly(post.event) ?? '') : undefined
+      const told = post.type === 'hook' ? codexHookStatus(textOnly(post.event) ?? '') : undefined
+      // A tool that ended beside an open question has not answered it.
+      const status = told === 'working' && deps.asks(paneId) ? undefined : told
       if (status === 'working') pausedAt.delete(paneId)
       else if (status) pausedAt.set(paneId, deps.clock.now())
       if (status) deps.onStatus(paneId, status)

@@ -105,6 +105,20 @@ it.each([
   expect(events()).toEqual(expected)
 })
 
+it('keeps a stopped turn of Claude Code stopped when the hook of its last tool comes late', () => {
+  runtime.attach('p', CLAUDE_PANE)
+  const fired = (event: string, firedAt = Date.now()) => claudeHook(event, { firedAt })
+  fired('UserPromptSubmit')
+  runtime.input('p', '\x1b')
+  show('claude', CLAUDE.interrupted)
+  for (const late of [-50, 50]) fired('PreToolUse', Date.now() + late)
+  wait(100)
+  expect(statuses.agentStatusOf('p')).toBe('idle')
+  fired('UserPromptSubmit')
+  fired('PreToolUse')
+  expect(statuses.agentStatusOf('p')).toBe('working')
+})
+
 it('takes no earlier key for the answer to a question whose dialog is not drawn yet', () => {
   runtime.attach('p', CLAUDE_PANE)
   claudeHook('UserPromptSubmit')

@@ -59,6 +59,14 @@ it('believes its hooks also after the clock was set back', () => {
   expect(hook('PostToolUse', 49_400)).toBeUndefined()
 })
 
+it('loses no end of a turn when the clock was set back by a moment', () => {
+  hook('UserPromptSubmit', 99_900)
+  now = 99_000
+  hook('PreToolUse', 100_000) // fired before that
+  now = 100_000
+  expect(hook('Stop', 99_500)?.status).toBe('idle')
+})
+
 it.each([
   ['PreToolUse', 'PermissionRequest', 'waiting'],
   ['PostToolUse', 'Stop', 'idle'],

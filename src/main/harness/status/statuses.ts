@@ -30,8 +30,11 @@ export class AgentStatuses {
   private readonly completionIds = new Set<string>()
   private readonly hookAt = new Map<string, number>()
   /** the newest of the hooks that Claude Code waits for: their times are in the true order */
-  private readonly awaitedHook = new Map<string, { at: number; endsTurn: boolean }>()
+  private readonly awaitedAt = new Map<string, number>()
+  /** when the pane's turn ended or was stopped, until the next one is reported */
+  private readonly endedAt = new Map<string, number>()
   private readonly waitingAt = new Map<string, number>()
+  private clockAt = 0
 
   constructor(private readonly now: () => number = Date.now) {}
 
@@ -58,25 +61,31 @@ export class AgentStatuses {
 
   /** Hook posts arrive out of order; one that was fired before the pane's newest is stale. */
   isStaleHook({ paneId, event, firedAt }: Pick<ClaudeHookPost, 'paneId' | 'event' | 'firedAt'>): boolean {
-    const newest = this.past(this.hookAt.get(paneId))
-    const awaited = this.awaitedHook.get(paneId)
-    const at = this.past(awaited?.at)
+    this.followClock()
     if (firedAt <= 0) return false
-    if (!runsInBackground(event)) return firedAt < Math.max(at, newest - WAITING_JITTER_MS)
-    return firedAt < newest || (awaited?.endsTurn === true && isToolEvent(event) && firedAt < at + WAITING_JITTER_MS)
+    const newest = this.hookAt.get(paneId) ?? 0
+    if (!runsInBackground(event)) {
+      return firedAt < Math.max(this.awaitedAt.get(paneId) ?? 0, newest - WAITING_JITTER_MS)
+    }
+    const endedAt = this.endedAt.get(paneId)
+    return firedAt < newest || (endedAt !== undefined && isToolEvent(event) && firedAt < endedAt + WAITING_JITTER_MS)
   }
 
   handleAgentHook(post: ClaudeHookPost): AgentStatusEvent | undefined {
-    const { paneId, event, firedAt, subagent, transcriptPath } = post
+    const { paneId, event, subagent, transcriptPath } = post
     if (!paneId || !event || this.isStaleHook(post)) return undefined
-    if (firedAt > this.past(this.hookAt.get(paneId))) this.hookAt.set(paneId, firedAt)
+    // A hook that was fired before the clock was set back names a time that is still to come.
+    const firedAt = Math.min(post.firedAt, this.clockAt)
+    if (firedAt > (this.hookAt.get(paneId) ?? 0)) this.hookAt.set(paneId, firedAt)
     if (firedAt > 0 && !runsInBackground(event)) {
-      this.awaitedHook.set(paneId, { at: firedAt, endsTurn: event === 'Stop' && !subagent })
+      this.awaitedAt.set(paneId, firedAt)
+      if (event === 'Stop' && !subagent) this.endedAt.set(paneId, firedAt)
+      else this.endedAt.delete(paneId)
     }
     if (subagent && !isToolEvent(event) && event !== 'PermissionRequest') return undefined
     if (transcriptPath && !subagent) this.transcripts.set(paneId, transcriptPath)
 
-    const verdict = this.judge(post)
+    const verdict = this.judge({ ...post, firedAt })
     if (!verdict || this.isRepeat(paneId, verdict)) return undefined
     if (verdict.status === 'waiting') this.waitingAt.set(paneId, firedAt > 0 ? firedAt : this.now())
     else this.waitingAt.delete(paneId)
@@ -91,6 +100,8 @@ export class AgentStatuses {
     error?: string,
   ): AgentStatusEvent | undefined {
     const verdict: Verdict = error ? { status, error } : { status }
+    // Hooks of the stopped turn may still be on their way, and must not bring the pane back to work.
+    if (status === 'idle') this.endedAt.set(paneId, this.followClock())
     return !paneId || this.isRepeat(paneId, verdict) ? undefined : this.record(paneId, event, verdict)
   }
 
@@ -124,19 +135,26 @@ export class AgentStatuses {
     this.statuses.delete(paneId)
     this.completedTexts.delete(paneId)
     this.waitingAt.delete(paneId)
-    this.hookAt.set(paneId, this.now())
-    this.awaitedHook.set(paneId, { at: this.now(), endsTurn: false })
+    const now = this.followClock()
+    this.hookAt.set(paneId, now)
+    this.awaitedAt.set(paneId, now)
+    this.endedAt.delete(paneId)
   }
 
-  /** A time ahead of the clock is from before the clock was set back: nothing may wait until it comes again. */
-  private past(at = 0): number {
-    return at <= this.now() ? at : 0
+  /** Once the clock was set back, the noted times say nothing: no hook may be dropped until they come again. */
+  private followClock(): number {
+    const now = this.now()
+    if (now < this.clockAt) {
+      for (const times of [this.hookAt, this.awaitedAt, this.endedAt, this.waitingAt]) times.clear()
+    }
+    this.clockAt = now
+    return now
   }
 
   private judge(post: ClaudeHookPost): Verdict | undefined {
     const { paneId, event, firedAt } = post
     if (isToolEvent(event)) {
-      const early = firedAt - this.past(this.waitingAt.get(paneId)) < WAITING_JITTER_MS
+      const early = firedAt - (this.waitingAt.get(paneId) ?? 0) < WAITING_JITTER_MS
       return this.agentStatusOf(paneId) === 'waiting' && early ? undefined : { status: 'working' }
     }
     switch (event) {

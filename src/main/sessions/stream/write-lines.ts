@@ -3,7 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import { constants, renameSync, statSync } from 'node:fs'
 import { copyFile, mkdir, open, readdir, realpath, rm, stat, writeFile } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { PRIVATE_FILE, pidAlive, renameWithRetry } from '#shared/platform'
 import { isOpenElsewhere } from '../open-files.ts'
 import { readRange } from '../scan.ts'
