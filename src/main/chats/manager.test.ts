@@ -213,6 +213,20 @@ test('what a program writes into its folder while it is being ended is saved too
   expect(readdirSync(join(data, 'trash', saved))).toEqual(['итог.md'])
 })
 
+test('a chat that is still being removed at the end is not back at the next start', async () => {
+  const { manager, thread, say } = createTestManager()
+  const engine = await say(await thread())
+  const exit = gate()
+  engine.waitForExit.mockReturnValue(exit.opened)
+  const removed = manager.remove(engine.chatId)
+  engine.kill.mockImplementation(exit.open)
+  const disposed = manager.dispose(300)
+  await vi.advanceTimersByTimeAsync(300)
+  await disposed
+  expect(await profileChatStorage.scan()).toEqual([])
+  await removed
+})
+
 test('at the end programs get their time, then no more, and their last events are kept', async () => {
   const { manager, thread, say } = createTestManager()
   const [polite, deaf] = [await say(await thread()), await say(await thread())]

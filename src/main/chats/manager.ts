@@ -37,6 +37,8 @@ export class ChatManager {
   /** By chat: the turn that is on its way to the program. */
   private readonly sending = new Map<string, Promise<unknown>>()
   private readonly switching = new Set<string>()
+  /** A chat whose folder outlasts the process would be back at the next start. */
+  private readonly removals = new Set<Promise<void>>()
   private isDisposed = false
 
   constructor(private readonly deps: ChatManagerDeps) {
@@ -98,8 +100,12 @@ export class ChatManager {
     const meta = this.get(chatId)
     if (!meta) return false
     const { storage } = this.deps
-    await this.forget(chatId, worksIn(meta, storage.dir(meta)))
-    await storage.remove(meta).catch((error) => console.error('[chat] не удалось удалить папку чата:', error))
+    const removal = this.forget(chatId, worksIn(meta, storage.dir(meta)))
+      .then(() => storage.remove(meta))
+      .catch((error) => console.error('[chat] не удалось удалить папку чата:', error))
+      .finally(() => this.removals.delete(removal))
+    this.removals.add(removal)
+    await removal
     return true
   }
 
@@ -168,7 +174,7 @@ export class ChatManager {
     for (const { id } of this.list()) this.events.forget(id)
     await Promise.all([this.live.endAll(graceMs), this.records.flush()])
     // The programs have had their last word.
-    await this.records.flush()
+    await Promise.all([this.records.flush(), ...this.removals])
   }
 
   private isBusy(chatId: string): boolean {

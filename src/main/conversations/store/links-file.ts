@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { encodeText } from '#main/sessions'
 import { serialQueue } from '#shared/async'
 import type { ConversationLink } from '#shared/conversations'
-import { copyFileAtomic, readTextRetry, renameWithRetry, writeJsonAtomic } from '#shared/platform'
+import { copyFileAtomic, readTextRetry, renameWithRetry, writeTextAtomic } from '#shared/platform'
 import { isRecord } from '#shared/unknown'
 
 const LINKS_SCHEMA = 'yelto-session-links/1'
@@ -26,6 +27,16 @@ async function readTable(path: string): Promise<LinkTable | undefined> {
     .catch(() => null)
   if (!isRecord(file) || !isRecord(file.conversations)) return undefined
   return new Map(Object.entries(file.conversations).flatMap(([id, link]) => (isLink(link) ? [[id, link]] : [])))
+}
+
+/** The file as JSON, indented by two spaces. Thousands of conversations in one piece would hold up the process. */
+function* textOf(links: readonly [string, ConversationLink][], updatedAt: number): Generator<string> {
+  yield `{\n  "schema": "${LINKS_SCHEMA}",\n  "updatedAt": ${updatedAt},\n  "conversations": {`
+  for (const [place, [id, link]] of links.entries()) {
+    const json = JSON.stringify(link, null, 2).replaceAll('\n', '\n    ')
+    yield `${place > 0 ? ',' : ''}\n    ${JSON.stringify(id)}: ${json}`
+  }
+  yield '\n  }\n}'
 }
 
 /** The table of links: read once, kept in memory, and written whole a moment after it changed. */
@@ -56,9 +67,9 @@ export function createLinksFile(sessionsDir: string) {
     return copy ?? new Map()
   }
 
-  async function write(file: unknown) {
+  async function write(pieces: Iterable<string>) {
     await copyFileAtomic(path, backup).catch(() => {}) // there is none before the first write
-    await writeJsonAtomic(path, file, { backup: false })
+    await writeTextAtomic(path, encodeText(pieces))
   }
 
   /** Resolves when every change so far is on the disk, or has failed to get there. Never rejects. */
@@ -66,14 +77,10 @@ export function createLinksFile(sessionsDir: string) {
     clearTimeout(timer)
     if (!pending) return writes.settled()
     // Links are replaced and never changed, so this is the table as it is now.
-    const file = {
-      schema: LINKS_SCHEMA,
-      updatedAt: pending.updatedAt,
-      conversations: Object.fromEntries(pending.table),
-    }
+    const pieces = textOf([...pending.table], pending.updatedAt)
     pending = undefined
     return writes
-      .run(() => write(file))
+      .run(() => write(pieces))
       .catch((error) => console.error('[session] не удалось сохранить links.json:', error))
   }
 

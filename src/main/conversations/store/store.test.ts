@@ -85,6 +85,16 @@ describe('links', () => {
     expect([link?.head, link?.paneId, link?.handoffs.length, link?.handoffs[0]?.at]).toEqual([A, 'p', 50, 1])
   })
 
+  test('the file is one JSON text with an indent, although it is written piece by piece', async () => {
+    const { links, path } = open()
+    for (const conversationId of [ID, 'c_zz']) await links.upsertLink({ conversationId, title: 'a\nb', entry: A })
+    await links.flushLinks()
+    const text = readFileSync(path('links.json'), 'utf8')
+    const stored = JSON.parse(text)
+    expect(Object.keys(stored.conversations)).toEqual([ID, 'c_zz'])
+    expect(text).toBe(JSON.stringify(stored, null, 2))
+  })
+
   test('a damaged file is moved aside, and its copy taken', async () => {
     const { folder, links, path, reopened } = open()
     vi.spyOn(console, 'error').mockImplementation(() => {})
