@@ -72,6 +72,7 @@ export function createLimitFallback(deps: LimitFallbackDeps) {
         },
         wait,
       ),
+    postponed: ({ paneId, fireAt }) => fallback.waitPostponed(paneId, fireAt),
     lost({ paneId }, why) {
       fallback.waitLost(paneId)
       if (why === 'drop') return

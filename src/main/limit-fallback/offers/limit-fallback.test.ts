@@ -230,6 +230,8 @@ test('the user can wait, and take that back for good', async () => {
   await report()
   const { id } = shown()
   expect(service.wait('p', id)).toEqual({ ok: true, at: START + 3 * HOUR + 3 * MINUTE })
+  service.waitPostponed('p', START + 5 * HOUR)
+  expect(shown().waitAt).toBe(START + 5 * HOUR)
   service.cancelWait('p', id)
   policy.waitThresholdMs = 4 * HOUR
   await service.refresh('p', id)

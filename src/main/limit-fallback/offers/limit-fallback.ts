@@ -174,10 +174,12 @@ export class LimitFallbackService {
 
   /** The pane's wait ended and the pane did not go on. */
   waitLost(paneId: string): void {
-    const { offer } = this.offers.get(paneId) ?? {}
-    if (offer?.waitAt === undefined) return
-    offer.waitAt = undefined
-    this.tell()
+    this.showWait(paneId, undefined)
+  }
+
+  /** The pane could not go on yet, and is tried again at this time. */
+  waitPostponed(paneId: string, fireAt: number): void {
+    this.showWait(paneId, fireAt)
   }
 
   /** Checks all places anew; answers when that is done. */
@@ -391,6 +393,13 @@ export class LimitFallbackService {
     const at = pane && this.deps.arm(pane, resetsAt)
     if (at !== undefined) offer.waitAt = at
     return at
+  }
+
+  private showWait(paneId: string, waitAt: number | undefined): void {
+    const { offer } = this.offers.get(paneId) ?? {}
+    if (offer?.waitAt === undefined) return
+    offer.waitAt = waitAt
+    this.tell()
   }
 
   private stopCountdown(open: OpenOffer | undefined): void {

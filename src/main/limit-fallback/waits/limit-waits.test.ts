@@ -16,6 +16,7 @@ afterAll(() => rmSync(folder, { recursive: true }))
 let outcomes: (WaitOutcome | Error)[]
 /** the minutes at which each pane was to go on */
 let fired: [pane: string, minute: number][]
+let postponed: number[]
 let lost: string[]
 
 function createWaits(): LimitWaits {
@@ -28,6 +29,7 @@ function createWaits(): LimitWaits {
       if (outcome instanceof Error) throw outcome
       return outcome
     },
+    postponed: ({ fireAt }) => postponed.push(fireAt / MINUTE),
     lost: ({ paneId }, why) => lost.push(`${paneId} ${why}`),
   })
 }
@@ -44,6 +46,7 @@ beforeEach(() => {
   vi.useFakeTimers({ now: 0, toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   outcomes = []
   fired = []
+  postponed = []
   lost = []
 })
 afterEach(async () => {
@@ -78,6 +81,7 @@ test('a pane that is never ready is tried thirty times; the count begins anew wi
   const minutes = fired.map(([, minute]) => minute)
   expect(minutes.slice(0, 4)).toEqual([3, 4, 180, 181])
   expect(minutes).toHaveLength(2 + 30)
+  expect(postponed).toEqual(minutes.slice(1))
   expect(lost).toEqual(['p gaveUp'])
 
   outcomes = [{ status: 'drop' }]
@@ -134,7 +138,7 @@ test('a wait that is cancelled or replaced while it fires is neither armed again
     new Promise<WaitOutcome>((resolve) => {
       finish = resolve
     })
-  const slow = new LimitWaits({ file, clock: systemClock, fire, lost: () => lost.push('lost') })
+  const slow = new LimitWaits({ file, clock: systemClock, fire, postponed: () => {}, lost: () => lost.push('lost') })
   slow.arm(wait('p', 0))
   await pass(3 * MINUTE)
   const next = slow.arm(wait('p', 60))

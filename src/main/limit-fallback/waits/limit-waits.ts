@@ -24,6 +24,8 @@ export interface LimitWaitsDeps {
   clock: Clock
   /** Has the pane go on. */
   fire(wait: LimitWait): Promise<WaitOutcome>
+  /** The pane could not go on yet, and the wait has another time now. */
+  postponed(wait: LimitWait): void
   /** The wait ended and the pane does not go on. */
   lost(wait: LimitWait, why: 'drop' | 'gaveUp'): void
 }
@@ -151,7 +153,9 @@ export class LimitWaits {
       const now = this.deps.clock.now()
       const { at = 0 } = outcome
       // A limit that lasts for hours more is a new wait, not one that fails.
-      this.keep({ ...wait, attempts: at - now > HOUR_MS ? 0 : attempts, fireAt: Math.max(at, now + RETRY_MS) })
+      const later = { ...wait, attempts: at - now > HOUR_MS ? 0 : attempts, fireAt: Math.max(at, now + RETRY_MS) }
+      this.keep(later)
+      this.deps.postponed(later)
       return
     }
     this.cancel(paneId)

@@ -82,10 +82,11 @@ export function DockHeader({ main, run }: DockHeaderProps) {
           kind="quiet"
           size="small"
           icon="folder"
+          className="yelt-context"
           onClick={() => navigateToTarget({ workspaceId: workspace.id })}
           {...tip(`Контекст команды: ${workspace.root}. Открыть в Code`)}
         >
-          {workspace.name}
+          <span className="ui-label">{workspace.name}</span>
         </Button>
       )}
       {!isPopoutWindow() && (
