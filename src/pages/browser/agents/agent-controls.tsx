@@ -48,6 +48,7 @@ export function PickButton({ state }: { state: BrowserPaneState }) {
     <IconButton
       icon="pick"
       label="Указать элемент"
+      className="browser-spare"
       {...tip(state.picking ? 'Наведите на элемент и кликните. Esc — отменить' : hint)}
       pressed={state.picking === true}
       disabled={!state.owned}

@@ -12,6 +12,9 @@ interface LoginFormProps {
   onCancel(): void
 }
 
+/** It opens below the list's tools, where the page may end. */
+const bringIntoView = (form: HTMLFormElement | null) => void form?.scrollIntoView({ block: 'nearest' })
+
 export function LoginForm({ initial, profiles, busy, onSave, onCancel }: LoginFormProps) {
   const { id } = initial
   useFocusBack()
@@ -49,6 +52,7 @@ export function LoginForm({ initial, profiles, busy, onSave, onCancel }: LoginFo
 
   return (
     <form
+      ref={bringIntoView}
       className="logins-form"
       aria-label="Сохранённый вход"
       autoComplete="off"

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
-import { Badge, Button, IconButton, Notice, TextArea, TextInput } from '#pages/kit/ui'
+import { Badge, Button, IconButton, Notice, TextArea, TextInput, useFocusBack } from '#pages/kit/ui'
 import type { BrowserRunConfigInput } from '#shared/browser'
 import type { PaneToolProps } from '../tools.ts'
 import { fieldData } from './field-data.ts'
@@ -21,6 +21,7 @@ export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: Pan
   const isLocal = config?.provider !== 'typesafe' && config?.provider !== 'openrouter'
   const lacksModel = isLocal && local?.state === 'missing'
   const preparing = isLocal && (local?.state === 'installing' || local?.state === 'starting')
+  useFocusBack()
 
   /** The result needs the room. */
   const begin = (work: () => unknown) =>
@@ -49,9 +50,15 @@ export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: Pan
     if (event.key === 'Enter' && (event.ctrlKey || event.metaKey) && goal.trim() && !running && !busy) void start()
   }
 
+  /** Keys pressed in here are not the browser pane's. A written goal is not lost to Escape. */
+  function onKeyDown(event: KeyboardEvent) {
+    event.stopPropagation()
+    if (event.key === 'Escape' && !goal.trim()) onClose()
+  }
+
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: keys pressed in here are not the browser pane's
-    <div className="run-panel" onKeyDown={(event) => event.stopPropagation()}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only hears the keys of its fields
+    <div className="run-panel" onKeyDown={onKeyDown}>
       <div className="run-head">
         <Icon name="sparkle" />
         <b>Быстрый браузер</b>
@@ -80,6 +87,7 @@ export function RunPanel({ state: { paneId, activeTabId: tabId }, onClose }: Pan
           label="Задача быстрого браузера"
           placeholder={'Что сделать на открытой странице?\nНапример: найди слово «экскурсия» и открой первый результат'}
           rows={3}
+          autoFocus
           value={goal}
           disabled={running}
           onChange={setGoal}

@@ -38,6 +38,7 @@ function Navigation({ state, address }: Pick<ToolbarProps, 'state' | 'address'>)
   const button = (icon: IconName, label: string, keys: string, send?: (paneId: string) => void) => ({
     icon,
     label,
+    className: 'browser-move',
     ...tip(`${label} (${keys})`),
     ...KEEPS_FOCUS,
     onClick() {
@@ -130,6 +131,7 @@ export function Toolbar({ host, state, address, actions, tools, fullscreen, flas
       <PickButton state={state} />
       <IconButton
         {...FULLSCREEN_BUTTON[fullscreen ? 'leave' : 'enter']}
+        className="browser-spare"
         pressed={fullscreen}
         onClick={() => actions.setFullscreen()}
       />
