@@ -9,6 +9,7 @@ import {
   ExecutionStore,
   type OperationHandler,
 } from '#executor/operations'
+import { createExecutorBridge } from '#main/executor-bridge'
 import { DesktopExecutionBridge, NOTHING } from '#main/executor-bridge/testing'
 import { COMMAND_KINDS, type ExecutorEndpoint, type ExecutorSnapshot, type ExecutorTask } from '#shared/executor'
 
@@ -101,6 +102,30 @@ test.each(['task.stop', 'chat.update'] as const)('%s is done as often as it is w
   const { bridge } = executor.connect()
   expect(await bridge.command(kind, ID, { id: ID })).toBe(1)
   expect(await bridge.command(kind, ID, { id: ID })).toBe(2)
+})
+
+test('the same answer reaches a chat as often as it is given, and no journal keeps it', async () => {
+  const data = mkdtempSync(join(tmpdir(), 'desktop-'))
+  vi.stubEnv('YELTO_DATA_DIR', data)
+  const store = new ExecutionStore(join(data, 'execution'))
+  const answers: unknown[] = []
+  const server = new ExecutionServer(new ExecutionCoordinator(store, {}), async (method, params) => {
+    if (method === 'runtime.chat.permission') answers.push(params)
+    return method === 'runtime.snapshot' ? NOTHING : true
+  })
+  await server.listen()
+  const deps = { settings: { current: () => ({}) }, shell: { broadcast() {} } }
+  const { chats, quit } = createExecutorBridge(deps as unknown as Parameters<typeof createExecutorBridge>[0])
+  onTestFinished(async () => {
+    await quit.kills[0]?.run()
+    await server.close()
+    vi.unstubAllEnvs()
+    rmSync(data, { recursive: true, force: true })
+  })
+  const decision = { behavior: 'allow', answers: { пароль: 'ландыш' } } as const
+  for (let time = 0; time < 2; time++) expect(await chats.permission('rt-a', '0', decision)).toBe(true)
+  expect(answers).toEqual(Array(2).fill({ id: 'rt-a', requestId: '0', decision }))
+  expect(store.list()).toEqual([])
 })
 
 test('a command that was refused does not stand in the way of the next one, nor of itself', async () => {

@@ -117,6 +117,8 @@ test('a command is refused at the door unless it is about what its sender has se
     chats: [],
   })
 
+  const answer = { id: chatId, requestId: 'r', decision: { behavior: 'allow' } }
+  expect(await runtime.read('runtime.chat.permission', answer)).toBe(false) // nothing was asked
   expect(JSON.stringify(await snapshot())).not.toContain('секрет')
   await expect(runtime.read('runtime.other', {})).rejects.toThrow('Неизвестный метод runtime')
 })

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { ExecutionStore } from '#executor/operations'
 import { ChatManager, isolatedChatStorage, type NetPlan } from '#main/chats'
 import { runQualityCommand, TaskService, TeamService, taskChat } from '#main/tasks'
-import type { ChatEngineId } from '#shared/chat'
+import type { ChatEngineId, PermissionDecision } from '#shared/chat'
 import { type ExecutorConfiguration, type ExecutorSnapshot, newExecutorChatId, type TaskGrant } from '#shared/executor'
 import { textOrEmpty } from '#shared/forms'
 import { type TaskRecord, taskIsReadOnly } from '#shared/tasks'
@@ -106,6 +106,8 @@ export class HeadlessTaskRuntime {
         return this.snapshot(Number(params.after) || 0)
       case 'runtime.chat.load':
         return chatForReply(await this.chats.load(id, Number(params.limit) || undefined))
+      case 'runtime.chat.permission':
+        return this.chats.permission(id, textOrEmpty(params.requestId), params.decision as PermissionDecision)
       case 'runtime.task.details':
         return taskForReply(await this.tasks.get(id))
       case 'runtime.task.modeProfile':

@@ -120,8 +120,9 @@ export function createExecutorBridge(deps: ExecutorBridgeDeps) {
     },
     load: (id, limit) => bridge().read('runtime.chat.load', { id, limit }) as Promise<LoadedChat>,
     stop: (id) => bridge().command('chat.stop', id, { id }),
+    // No command: its receipt would keep a secret answer, and stand for the same answer to a later request of that id.
     permission: async (id, requestId, decision) =>
-      (await bridge().command('chat.permission', id, { id, args: [requestId, decision] })) === true,
+      (await bridge().read('runtime.chat.permission', { id, requestId, decision })) === true,
     update: async (id, value) =>
       ((await bridge().command('chat.update', id, { id, value })) ?? null) as ChatMeta | null,
   }

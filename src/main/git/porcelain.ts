@@ -43,11 +43,15 @@ export function parsePorcelainV2(text: string): Porcelain {
   const status: Porcelain = { hasCommits: false, entries: [] }
   const records = text.split('\0').values()
   for (const record of records) {
+    // Of these there may be tens of thousands.
+    if (record.startsWith('? ')) {
+      status.entries.push({ path: record.slice(2), letters: '??' })
+      continue
+    }
     const fields = record.split(' ')
     const [kind = '', letters = ''] = fields
     const before = FIELDS_BEFORE_PATH[kind]
     if (kind === '#') readHeader(status, fields[1], fields.slice(2).join(' '))
-    else if (kind === '?') status.entries.push({ path: record.slice(2), letters: '??' })
     else if (before && fields.length > before) {
       const renamedFrom = kind === '2' ? records.next().value : undefined
       status.entries.push({ path: fields.slice(before).join(' '), letters, unmerged: kind === 'u', renamedFrom })

@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import { relative, sep } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { GitLogEntry, GitStatusSnapshot } from '#shared/git'
 import { mergeChanges, parseNumstat, parsePorcelainV2 } from './porcelain.ts'
 import { topLevelOf } from './repository.ts'
@@ -41,11 +42,15 @@ async function readStatus(root: string, toplevel: string) {
   ])
   const [after, realTop, realRoot] = await Promise.all([gitRevision(toplevel), realpath(toplevel), realpath(root)])
   const { head, entries, ...branch } = parsePorcelainV2(status)
+  // Without an ignore file the list holds all of node_modules: keys have their turn between its steps.
+  await pause(0)
+  const files = mergeChanges(entries, parseNumstat(unstaged), parseNumstat(staged))
+  await pause(0)
   return {
     ...branch,
     branch: head ?? (branch.hasCommits ? 'HEAD' : '(initial)'),
     prefix: relative(realTop, realRoot).replaceAll(sep, '/'),
-    files: mergeChanges(entries, parseNumstat(unstaged), parseNumstat(staged)),
+    files,
     ...(before === after && { revision: before }),
   }
 }

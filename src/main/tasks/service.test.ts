@@ -1,6 +1,7 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { withGitWrite } from '#main/git'
 import { folderAt } from '#main/git/testing'
 import { writeJsonAtomic } from '#shared/platform'
 import type { TaskRecord } from '#shared/tasks'
@@ -129,6 +130,18 @@ test('a stop that comes while the turn ends also stops the check that follows it
   await service.stop(input.id)
   await vi.waitFor(async () => expect((await service.settled()).tasks[0]?.status).toBe('paused'))
   expect([project.head(), service.list()[0]?.mergedCommit]).toEqual([before, undefined])
+})
+
+test('a turn that ends just before the application does is not checked any more', async () => {
+  const project = taskProject()
+  const { service } = taskService(project, writesHello)
+  const input = taskInput(project.root)
+  await service.create(input)
+  await service.start(input.id)
+  service.dispose()
+  await service.settled()
+  await withGitWrite(project.root, async () => {}) // behind whoever builds a candidate
+  expect(readdirSync(`${project.root}-worktrees`)).toHaveLength(1)
 })
 
 test.each([

@@ -105,6 +105,17 @@ export class TaskService {
     return this.creation.finish(id)
   }
 
+  /** Tasks that were stopped or put away before their first turn. Only their team can start them. */
+  async queueAgain(ids: readonly string[]): Promise<void> {
+    await this.init()
+    await this.records.serial(async () => {
+      for (const record of this.list()) {
+        if (!ids.includes(record.id) || record.status !== 'paused' || !record.chatId) continue
+        await this.records.save(record, 'queued', 'Можно запускать агента', { error: undefined })
+      }
+    })
+  }
+
   /** `instruction` stands in for the task's own in this turn. */
   async start(id: string, instruction?: string): Promise<TaskRecord> {
     const record = await this.finishCreation(id)

@@ -16,6 +16,8 @@ export class TaskRun {
     private readonly runs: Map<string, AbortController>,
   ) {
     runs.set(id, this.controller)
+    // A turn that ended just before still wants its result checked, and merged.
+    if (records.isDisposed) this.controller.abort()
   }
 
   get isOver(): boolean {
@@ -49,6 +51,7 @@ export class TaskRun {
   /** What goes wrong in the work becomes the task's error, with the given status. */
   async carryOut(work: () => Promise<void>, failed: TaskStatus): Promise<void> {
     try {
+      this.continueOrEnd()
       await work()
     } catch (error) {
       const message = gitFailure(error)

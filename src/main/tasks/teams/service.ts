@@ -156,6 +156,8 @@ export class TeamService {
       const { tasks } = await this.deps.tasks.settled()
       if (!tasks.some((task) => task.id === team.parentTaskId && this.owns(team, task)))
         throw new Error('Интеграционная копия не создана. Создайте новую команду; журнал сохранён.')
+      const waiting = team.steps.filter((step) => !step.launched).map(({ taskId }) => taskId)
+      await this.deps.tasks.queueAgain(waiting)
       await this.save(team, 'running', 'Исполнение графа разрешено', { error: undefined })
     })
     await this.changed()
@@ -242,6 +244,8 @@ export class TeamService {
     if (!parent || !this.owns(team, parent)) throw new Error('Задача интегратора не принадлежит этой команде')
     if (parent.status === 'failed') throw new Error(parent.error ?? 'Подготовка не завершена')
     if (!parent.workspace || parent.status === 'preparing') return
+    // Its set-up cannot go on once roles have merged into its copy.
+    if (!parent.chatId) throw new Error('Подготовка не завершена')
 
     const isDone = ({ taskId }: TeamStep) => byId.get(taskId)?.status === 'done'
     if (team.steps.every(isDone)) {

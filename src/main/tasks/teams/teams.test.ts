@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { writeJsonAtomic } from '#shared/platform'
 import type { TeamCreateInput, TeamRecord, TeamRole, TeamState } from '#shared/tasks'
 import { type AgentTurn, type TaskProject, taskInput, taskProject, taskService } from '../testing.ts'
+import { inspectWorkspace } from '../workspace/profile.ts'
 import { TeamService } from './service.ts'
 
 vi.setConfig({ testTimeout: 240_000 })
@@ -107,6 +108,30 @@ test('a step that needs attention pauses its team, and a restart resumes nothing
   const team = await reaches(id, 'paused')
   expect(team.error).toContain('Роль «Ведущий» требует внимания')
   await expect(teams.start(randomUUID())).rejects.toThrow('Команда не найдена')
+})
+
+test('no role starts while the set-up of the integrating task is cut off', async () => {
+  const project = taskProject({ '.yelto/workspace.json': JSON.stringify({ version: 1, setup: ['false'] }) })
+  const { teams, tasks, reaches } = teamOf(project, commitsOwn)
+  const { digest } = await inspectWorkspace(project.root)
+  const task = taskInput(project.root, { quality, workspaceConsent: { digest, privateData: false } })
+  const { id } = await teams.create(request(project, { task }))
+  await tasks.stop(id)
+  await teams.start(id)
+  await expect(reaches(id, 'done')).rejects.toThrow('Подготовка не завершена')
+  expect(tasks.list()).toHaveLength(1)
+})
+
+test('the integrating task can be put away and brought back before its turn', async () => {
+  const project = taskProject()
+  const { teams, tasks, reaches } = teamOf(project, commitsOwn)
+  const { id } = await teams.create(request(project))
+  await tasks.archive(id)
+  await expect.poll(async () => (await tasks.get(id)).status).toBe('archived')
+  await tasks.restore(id)
+  await teams.start(id)
+  await reaches(id, 'done')
+  expect(project.read('a.txt')).toBe('a')
 })
 
 test.each([

@@ -1,5 +1,5 @@
-import { useState } from 'react'
-import { Button, Hint, Notice, TextArea, tip } from '#pages/kit/ui'
+import { type KeyboardEvent, useState } from 'react'
+import { Button, Hint, Notice, TextArea, tip, useFocusBack } from '#pages/kit/ui'
 import type { ChangedFile, GitAction, GitActionResult, GitLogEntry, GitStatusSnapshot } from '#shared/git'
 import { diffKey, useChanges } from './store.ts'
 import { useWork } from './use-work.ts'
@@ -39,7 +39,14 @@ export function GitControls({ root, snapshot, file }: GitControlsProps) {
   const [asked, setAsked] = useState<GitAction>()
   const [history, setHistory] = useState<GitLogEntry[]>()
   const blocked = busy || !revision || !yelto.gitAction
-  const canCommit = !blocked && files.some(({ staged }) => staged) && message.trim() !== ''
+  const hasStaged = files.some(({ staged }) => staged)
+  const canCommit = !blocked && hasStaged && message.trim() !== ''
+  const lacking = hasStaged ? 'Напишите сообщение коммита' : 'Сначала выберите файл и нажмите «В индекс»'
+  const commitButton = {
+    size: 'small',
+    disabled: !canCommit,
+    ...(!canCommit && files.length > 0 && tip(lacking)),
+  } as const
 
   async function loadHistory(): Promise<undefined> {
     setHistory(await yelto.gitLog?.(root, HISTORY_LENGTH))
@@ -70,10 +77,10 @@ export function GitControls({ root, snapshot, file }: GitControlsProps) {
         onChange={setMessage}
       />
       <div className="changes-buttons">
-        <Button size="small" kind="primary" disabled={!canCommit} onClick={() => act({ kind: 'commit', message })}>
+        <Button {...commitButton} kind="primary" onClick={() => act({ kind: 'commit', message })}>
           Коммит
         </Button>
-        <Button size="small" disabled={!canCommit} onClick={() => setAsked({ kind: 'commit-push', message })}>
+        <Button {...commitButton} onClick={() => setAsked({ kind: 'commit-push', message })}>
           Коммит + Push…
         </Button>
         <Button size="small" disabled={blocked || !hasCommits} onClick={() => setAsked({ kind: 'push' })}>
@@ -89,28 +96,47 @@ export function GitControls({ root, snapshot, file }: GitControlsProps) {
         </Button>
       </div>
       {asked && (
-        <div className="changes-question" role="alert">
-          <p>{questionFor(asked)}</p>
-          <div className="changes-buttons">
-            <Button
-              size="small"
-              kind="primary"
-              disabled={blocked}
-              onClick={() => act(asked.kind === 'commit-push' ? { ...asked, message } : asked)}
-            >
-              Подтвердить
-            </Button>
-            <Button size="small" onClick={() => setAsked(undefined)}>
-              Отмена
-            </Button>
-          </div>
-        </div>
+        <Question
+          action={asked}
+          blocked={blocked}
+          onConfirm={() => act(asked.kind === 'commit-push' ? { ...asked, message } : asked)}
+          onCancel={() => setAsked(undefined)}
+        />
       )}
       {history && <History commits={history} locked={blocked || files.length > 0} ask={setAsked} />}
       {outcome && <Notice kind={outcome.kind}>{outcome.text}</Notice>}
       {!yelto.gitAction && <Hint>Git-действия появятся после полного обновления приложения.</Hint>}
       {yelto.gitAction && !revision && <Hint>Обновите список перед действием.</Hint>}
     </>
+  )
+}
+
+interface QuestionProps {
+  action: GitAction
+  blocked: boolean
+  onConfirm(): void
+  onCancel(): void
+}
+
+function Question({ action, blocked, onConfirm, onCancel }: QuestionProps) {
+  useFocusBack()
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.key !== 'Escape') return
+    event.stopPropagation()
+    onCancel()
+  }
+  return (
+    <div className="changes-question" role="alert" onKeyDown={onKeyDown}>
+      <p>{questionFor(action)}</p>
+      <div className="changes-buttons">
+        <Button size="small" kind="primary" disabled={blocked} onClick={onConfirm}>
+          Подтвердить
+        </Button>
+        <Button size="small" autoFocus onClick={onCancel}>
+          Отмена
+        </Button>
+      </div>
+    </div>
   )
 }
 

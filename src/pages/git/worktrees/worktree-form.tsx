@@ -98,6 +98,7 @@ export function WorktreeForm({ root, onClose, onCreate, onClosePanesAt }: Worktr
                 value={String(count)}
                 onChange={(typed) => choose({ count: countOf(typed) })}
                 onFocus={({ target }) => target.select()}
+                onWheel={({ currentTarget }) => currentTarget.blur()}
                 onEnter={submit}
               />
             </Field>
