@@ -12,6 +12,7 @@ import type { AgentStatus } from '#shared/harness'
 import type { Workspace } from '#shared/state'
 import type { StatsSnapshot } from '#shared/statistics'
 import { SideDrawer } from './drawer/side-drawer.tsx'
+import { MemoryPanel } from './memory/memory-panel.tsx'
 import { fmtDur } from './return/phrases.ts'
 import { closeReturnByKeys, toggleReturnScreen } from './return/return-host.tsx'
 import { ReturnScreen } from './return/return-screen.tsx'
@@ -119,6 +120,14 @@ test('Escape in the drawer closes it, unless its panel has a use for the key', a
     return useChromeStore.getState().drawer === null
   }
   expect([closedBy(screen.getByLabelText('Имя')), closedBy(screen.getByLabelText('Закрыть'))]).toEqual([false, true])
+})
+
+test('what is typed into a note that was just opened comes after its text', async () => {
+  const notes = [{ name: 'План', links: [], updatedAt: 1 }]
+  fakeBridge({ memoryList: async () => ({ exists: true, notes }), memoryRead: async () => '# План\n\n' })
+  await renderPage(<MemoryPanel workspace={workspace('w', '')} />)
+  await act(async () => screen.getByRole('button', { name: 'План' }).click())
+  expect(screen.getByRole<HTMLTextAreaElement>('textbox').selectionStart).toBe(8)
 })
 
 test('the return screen orders workspaces and panes by what they need of the user', async () => {

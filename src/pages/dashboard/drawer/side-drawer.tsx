@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useState } from 'react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { ErrorBoundary, IconButton, type Option, occluderArea, Segmented, tip } from '#pages/kit/ui'
 import { currentWorkspace } from '#pages/model/actions'
 import { type DrawerTab, useChromeStore } from '#pages/model/modes'
@@ -40,14 +40,24 @@ export function SideDrawer({ tab, panel, hidden }: DrawerProps & { hidden: boole
   const [settling, setSettling] = useState(true)
   useEffect(() => {
     const timer = setTimeout(setSettling, SETTLE_MS, false)
-    return () => clearTimeout(timer)
+    return () => {
+      clearTimeout(timer)
+      // The keyboard was in the drawer, which its own hotkey closes too.
+      if (document.activeElement === document.body) focusActiveTerminal()
+    }
   }, [])
+
+  const tabs = useRef<HTMLElement>(null)
+  // Who opened it by keyboard goes on in it. A panel with a field has taken the focus already.
+  useEffect(() => {
+    if (!document.activeElement?.matches('button:focus-visible')) return
+    tabs.current?.querySelectorAll('button')[TABS.findIndex(({ value }) => value === tab)]?.focus()
+  }, [tab])
 
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== 'Escape' || event.defaultPrevented) return
     event.preventDefault()
     setDrawer(null)
-    focusActiveTerminal()
   }
 
   return (
@@ -62,7 +72,7 @@ export function SideDrawer({ tab, panel, hidden }: DrawerProps & { hidden: boole
       onKeyDown={onKeyDown}
     >
       <div className="drawer-strip" {...tip('Потяните, чтобы изменить ширину · двойной клик — как было')} {...strip} />
-      <header className="drawer-tabs">
+      <header ref={tabs} className="drawer-tabs">
         <Segmented<DrawerTab> label="Вкладки ящика" value={tab} options={TABS} onChange={setDrawer} />
         <IconButton icon="close" label="Закрыть панель" aria-label="Закрыть" onClick={() => setDrawer(null)} />
       </header>

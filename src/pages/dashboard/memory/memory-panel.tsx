@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useState } from 'react'
 import { useStore } from 'zustand'
-import { Button, IconButton, TextInput, tip } from '#pages/kit/ui'
+import { Button, IconButton, TextInput, tip, useFocusBack } from '#pages/kit/ui'
 import type { Workspace } from '#shared/state'
 import { createNoteEditor } from './note-editor.ts'
 import { NoteView } from './note-view.tsx'
@@ -8,6 +8,7 @@ import './memory.css'
 
 function Creator({ onCreate, onClose }: { onCreate(name: string): void; onClose(): void }) {
   const [name, setName] = useState('')
+  useFocusBack()
   function create() {
     onClose()
     onCreate(name)

@@ -14,6 +14,10 @@ const Links = ({ label, names, onOpen }: { label: string; names: string[]; onOpe
     </div>
   )
 
+/** What is typed first goes on with the note: a new one begins with its heading. */
+const caretToEnd = (field: HTMLTextAreaElement | null) =>
+  field?.setSelectionRange(field.value.length, field.value.length)
+
 interface NoteViewProps {
   editor: NoteEditor
   note: OpenNote
@@ -47,7 +51,14 @@ export function NoteView({ editor, note: { name, text, dirty, offered }, notes }
           </span>
         </Notice>
       )}
-      <TextArea label="Текст заметки" autoFocus value={text} readOnly={!!offered} onChange={editor.edit} />
+      <TextArea
+        ref={caretToEnd}
+        label="Текст заметки"
+        autoFocus
+        value={text}
+        readOnly={!!offered}
+        onChange={editor.edit}
+      />
       <Links label="Ссылки:" names={wikiLinks(text)} onOpen={editor.open} />
       <Links label="Обратные:" names={backlinks.map((other) => other.name)} onOpen={editor.open} />
     </div>
