@@ -137,3 +137,15 @@ test('the others hear at most every three seconds that the user types', async ()
   vi.useRealTimers()
   expect(sent('typing')).toHaveLength(2)
 })
+
+test('a message that waits for the connection says so', async () => {
+  rtRequest.mockReturnValue(new Promise(() => {}))
+  useCommunity.setState({ status: { state: 'online' } })
+  await show()
+  type('раз')
+  await press('Enter')
+  const waits = () => screen.queryByText(/^Нет связи — сообщение уйдёт/) !== null
+  expect(waits()).toBe(false)
+  await act(async () => useCommunity.setState({ status: { state: 'offline' } }))
+  expect(waits()).toBe(true)
+})

@@ -2,6 +2,7 @@ import { type ClipboardEvent, useEffect, useRef, useState } from 'react'
 import { IconButton, TextArea, useRunner } from '#pages/kit/ui'
 import { rt } from '#pages/model/community'
 import type { CommunityChat, CommunityMessage, MessageCard } from '#shared/community'
+import { useIsOnline } from '../connection.tsx'
 import { sendOnce, useDrafts, withoutSent } from './drafts.ts'
 import { ShareMenu } from './share-menu.tsx'
 import './composer.css'
@@ -82,6 +83,7 @@ export function Composer({ chat, reply, edit, onDone }: ComposerProps) {
   const { id, kind } = chat
   const { text, setText, clearSent } = useText(id, edit)
   const { busy, message: error, run, tell } = useRunner()
+  const isOnline = useIsOnline()
   const tellTyping = useTypingNotice(id)
   const field = useRef<HTMLTextAreaElement>(null)
   const picker = useRef<HTMLInputElement>(null)
@@ -127,6 +129,11 @@ export function Composer({ chat, reply, edit, onDone }: ComposerProps) {
       {error && (
         <p className="talk-error" role="alert">
           {error}
+        </p>
+      )}
+      {busy && !isOnline && (
+        <p className="talk-waiting" role="status">
+          Нет связи — сообщение уйдёт, как только она появится
         </p>
       )}
       <div className="talk-input">
