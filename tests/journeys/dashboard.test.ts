@@ -125,6 +125,9 @@ test('no note is lost to a conflict, a name, a failed write or a closing window'
     await page.keyboard.press('Control+Alt+M')
   }
   expect(readdirSync(folder)).toHaveLength(3)
+  // With the drawer gone, the terminal has the keyboard again.
+  await page.keyboard.type('дальше')
+  await screenShows(page, 's1', 'дальше')
 
   await openPlan()
   await editor.fill('вопреки сбою')

@@ -127,6 +127,10 @@ test('a combination of two actions names the other, and runs the first', async (
 
   await openSection(journey.application, 'Хоткеи')
   await field('Ctrl+Alt+C').click()
+  // Else it loads the page anew.
+  await page.keyboard.press('Shift+F5')
+  await row('Панель с codex').getByText('Без Ctrl/Alt комбинация будет мешать вводу в терминал.').waitFor()
+  await field('Shift+F5').click()
   await page.keyboard.press('Backspace')
   await field('не назначено').waitFor()
   await until('the file', () => stored().hotkeys['new-codex'] === '')

@@ -125,14 +125,14 @@ test('an accepted state goes to the other windows, a refused one nowhere', async
   const state = { ...(await remote.loadState()), version: 1 } as never
   remote.saveState(state)
   remote.saveState(null as never)
-  expect(sentTo(popout, 'state:changed')).toEqual([state])
+  expect(sentTo(popout, 'state:changed')).toEqual([[state, 1]])
   expect(sentTo(main, 'state:changed')).toEqual([])
 })
 
 test('a window that loads sees the last change of the others', async () => {
   const workspace = { id: 'new', root: folder, panes: [] }
   remote.saveState({ ...(await remote.loadState()), version: 1, workspaces: [workspace] } as never)
-  expect(await remote.loadState()).toMatchObject({ workspaces: [workspace] })
+  expect(await remote.loadState()).toMatchObject({ version: 2, workspaces: [workspace] })
 })
 
 test('only true turns full screen on', async () => {

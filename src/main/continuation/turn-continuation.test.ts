@@ -74,10 +74,14 @@ test('accepted turns go on where they are, or raise their panes', async () => {
   continuation.resume(pane, false)
   pending.set('p', 'claude')
   expect(await continuation.resumeOfferedTurns(['p', 'watched', 'hidden'])).toBe(3)
-  expect(raised).toEqual(['hidden'])
+  expect(raised).toEqual(['watched', 'hidden'])
   await wait(5000)
   expect(typed).toEqual(['Продолжай'])
   expect(await continuation.resumeOfferedTurns([])).toBe(0)
+
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  refusal = new Error('Таймаут команды ensurePane')
+  expect(await continuation.resumeOfferedTurns(['watched', 'hidden'])).toBe(1)
 })
 
 test.each([

@@ -19,7 +19,7 @@ export interface TurnContinuationDeps {
   terminals: Pick<Terminals, 'has' | 'sendText'>
   /** the rows that the pane shows */
   screen(paneId: string): string[]
-  /** A window draws the pane, and starts its process if need be. */
+  /** A window draws the pane, and starts its process when it opens. */
   isWatched(paneId: string): boolean
   /** Has the main window start the pane. */
   ensurePane(paneId: string): Promise<unknown>
@@ -66,12 +66,12 @@ export class TurnContinuation {
 
   /** The user accepted the offers of these panes. Answers how many go on. */
   async resumeOfferedTurns(paneIds: readonly string[]): Promise<number> {
-    const { turns, terminals, isWatched } = this.deps
+    const { turns, terminals } = this.deps
     let count = 0
     for (const paneId of turns.accept(paneIds)) {
       if (terminals.has(paneId)) count += this.resumeRunning(paneId) ? 1 : 0
-      // The window starts the pane, and the turn is taken then.
-      else if (isWatched(paneId) || (await this.raise(paneId))) count++
+      // Also when a window shows the pane: its program may be asleep.
+      else if (await this.raise(paneId)) count++
     }
     return count
   }
@@ -112,6 +112,8 @@ export class TurnContinuation {
       return true
     } catch (error) {
       failedToRise(paneId, error)
+      // The window is slow to open; the turn is taken when it starts the pane.
+      if (this.deps.isWatched(paneId)) return true
       this.deps.turns.drop(paneId)
       return false
     }

@@ -29,6 +29,9 @@ const typingInField = (target: EventTarget | null, combo: string): boolean =>
   target instanceof HTMLElement &&
   (target.matches(FIELDS) || target.isContentEditable)
 
+/** Buttons that are down and ran something; kept here, since the keys may be bound anew before they are let go. */
+const taken = new Set<number>()
+
 /** Runs the actions of the window's keys and mouse buttons; the returned function ends it. */
 export function listenForHotkeys(page: Page, bindings: Bindings, talk: TalkKey): () => void {
   const isTalk = (combo: string) => combo !== '' && combo === talk.combo
@@ -55,9 +58,6 @@ export function listenForHotkeys(page: Page, bindings: Bindings, talk: TalkKey):
     // Auto-repeat of a held key runs nothing.
     if (!event.repeat) run(combo)
   }
-
-  /** Buttons that are down and ran something. */
-  const taken = new Set<number>()
 
   function onMouseDown(event: MouseEvent): void {
     const combo = comboFromMouse(event)

@@ -71,7 +71,12 @@ test('a button that ran something pastes nothing when it is let go, whatever is 
   }
   expect([taken('mousedown', true), taken('mouseup', false)]).toEqual([true, true])
   expect([taken('mousedown', false), taken('mouseup', false)]).toEqual([false, false])
+  taken('mousedown', true)
   end()
+  // As after each answer to a changed setting.
+  const endAgain = listen()
+  expect(taken('mouseup', false)).toBe(true)
+  endAgain()
 })
 
 test('web pages give back only combinations that they can spare', () => {

@@ -1,8 +1,7 @@
 import { resolveSessionCommands } from '#pages/conversations'
-import { showCodeScreen } from '#pages/model/modes'
 import { kindOf } from '#pages/model/panes'
 import type { Activity } from '#pages/model/statuses'
-import { gotoPane, useStore } from '#pages/model/workspaces'
+import { gotoPane, gotoWorkspace } from '#pages/model/workspaces'
 import { typeIntoPane } from '#pages/terminal'
 import type { InstalledExtension, SavedPrompt } from '#shared/library'
 import type { Pane, Workspace } from '#shared/state'
@@ -55,12 +54,7 @@ export const workspaceEntries = (workspaces: readonly Workspace[], currentId: st
     sub: root,
     hint: archived ? 'архив' : id === currentId ? 'текущий' : undefined,
     color: color ?? 'var(--accent)',
-    run() {
-      const { setWorkspaceArchived, setActiveWorkspace } = useStore.getState()
-      showCodeScreen()
-      if (archived) setWorkspaceArchived(id, false)
-      setActiveWorkspace(id)
-    },
+    run: () => gotoWorkspace(id),
   }))
 
 export const promptEntries = (prompts: readonly SavedPrompt[], paneId: string | undefined): PaletteEntry[] =>

@@ -92,6 +92,14 @@ test('a typed number survives the page closing around it', async () => {
   expect(onCommit).toHaveBeenCalledWith(20)
 })
 
+test('who scrolls the page over a number does not turn it', async () => {
+  await renderPage(<NumInput label="Шрифт" value={13} min={8} max={32} onCommit={() => {}} />)
+  await act(async () => find('input').focus())
+  await act(async () => find('input').dispatchEvent(new WheelEvent('wheel', { bubbles: true })))
+  // The browser turns only the number that has the focus.
+  expect(document.activeElement).toBe(document.body)
+})
+
 test('a stored value that the list lacks stays in it', async () => {
   await renderPage(
     <Picker label="Модель" value="claude-next" options={[{ value: 'opus', label: 'Opus' }]} onChange={() => {}} />,
@@ -158,7 +166,8 @@ test('a recorded combination names its clash, Backspace switches off, reset brin
     'Та же комбинация у «Новый Codex» — сработает только одно действие.',
     'Та же комбинация у «Новый Claude» — сработает только одно действие.',
   ])
-  await record({ key: 'Backspace' })
+  await record({ key: 'Enter', code: 'Enter', repeat: true })
+  await press({ key: 'Backspace' })
   expect(settings().hotkeys).toEqual({ 'new-codex': '' })
   await click('Вернуть комбинацию по умолчанию')
   expect(settings().hotkeys).toEqual({})

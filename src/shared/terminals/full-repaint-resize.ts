@@ -33,7 +33,9 @@ export const CONPTY_DLL_BUILD = 22621
  */
 export function resizeForFullRepaint(term: ResizableTerminal, cols: number, rows: number): void {
   const inner = innerBuffer(term)
-  if (!inner || term.buffer.active.type !== 'normal' || term.rows < 1) {
+  // A screen that shrinks by more rows than lie above the cursor would lose the cursor's own line. Where the program has
+  // ended or never started, nobody would draw the shell's prompt again.
+  if (!inner || inner.y < term.rows - rows || term.buffer.active.type !== 'normal' || term.rows < 1) {
     term.resize(cols, rows)
     return
   }

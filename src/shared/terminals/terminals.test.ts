@@ -37,4 +37,14 @@ describe('a program that redraws its screen after each resize', () => {
       expect(term.options.windowsPty).toEqual(windowsPty)
     },
   )
+
+  test('and could not be started leaves the message and the prompt on a smaller screen', async () => {
+    const term = new headless.Terminal({ cols: 80, rows: 30, allowProposedApi: true })
+    await write(term, 'claude: command not found\r\n$ ')
+    resizeForFullRepaint(term, 80, 12)
+    await write(term, 'ls')
+    const { active } = term.buffer
+    const shown = [0, 1].map((row) => active.getLine(active.viewportY + row)?.translateToString(true))
+    expect(shown).toEqual(['claude: command not found', '$ ls'])
+  })
 })

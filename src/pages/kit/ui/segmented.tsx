@@ -61,7 +61,7 @@ export function Segmented<T extends string>({ value, options, onChange, label, f
           {...(option.title && tip(option.title))}
         >
           {option.icon && <Icon name={option.icon} size={13} />}
-          {option.label}
+          <span className="ui-label">{option.label}</span>
           {option.aside}
         </button>
       ))}

@@ -89,7 +89,9 @@ export const tip = (text: string, hotkey?: string): Tip => ({
   onPointerLeave: hide,
   onPointerDown: hide,
   onFocus({ currentTarget }) {
-    if (currentTarget.matches(':focus-visible')) showTip(currentTarget, text, hotkey)
+    clearTimeout(timer)
+    // A menu that is just opening takes the focus before it has its place.
+    if (currentTarget.matches(':focus-visible')) timer = setTimeout(showTip, 0, currentTarget, text, hotkey)
   },
   onBlur: hide,
 })

@@ -50,7 +50,8 @@ export function HotkeyCapture({ label, combo, onChange, clash, keyboardOnly, onN
     const options = { capture: true, signal: ending.signal }
     const onKey = (event: KeyboardEvent) => {
       consume(event)
-      onKeyDown(event)
+      // The Enter that began the recording may still be held.
+      if (!event.repeat) onKeyDown(event)
     }
     const onMouse = (event: MouseEvent) => {
       // A click on the button itself ends the recording.
