@@ -1,6 +1,6 @@
 import { measureElement, useVirtualizer } from '@tanstack/react-virtual'
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
-import { Button, EmptyState, Progress } from '#pages/kit/ui'
+import { Button, EmptyState, observePlace, Progress } from '#pages/kit/ui'
 import { useCommunity } from '#pages/model/community'
 import { useWorkspaceVisible } from '#pages/terminal'
 import type { CommunityMessage } from '#shared/community'
@@ -36,6 +36,7 @@ function useRows(messages: readonly CommunityMessage[], isFull: boolean, written
     count: messages.length,
     getScrollElement: () => box.current,
     getItemKey: (index) => messages[index]!.seq,
+    observeElementOffset: observePlace,
     estimateSize: () => ROW_HEIGHT,
     // Out of sight a row has no height: it keeps the one that it had.
     measureElement: (row, entry, list) =>

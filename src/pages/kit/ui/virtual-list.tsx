@@ -1,10 +1,20 @@
-import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
+import { defaultRangeExtractor, observeElementOffset, useVirtualizer } from '@tanstack/react-virtual'
 import { type ComponentProps, type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { nextIndex } from './list-keys.ts'
 import './list.css'
 
 /** Rows drawn beyond both edges, so that quick scrolling shows no gap. */
 const OVERSCAN = 10
+
+/**
+ * For the lists of panes, which are out of sight in another workspace. The library looks once more where the list is
+ * when the scrolling has ended: in a list that went out of sight meanwhile that is 0, and it came back empty.
+ */
+export const observePlace: typeof observeElementOffset = (list, tell) =>
+  observeElementOffset(list, (offset, isScrolling) => {
+    const isSeen = isScrolling || list.scrollElement?.clientHeight
+    tell(isSeen ? offset : (list.scrollOffset ?? offset), isScrolling)
+  })
 
 interface VirtualListProps<Item> extends Omit<ComponentProps<'div'>, 'children'> {
   items: readonly Item[]
@@ -30,6 +40,7 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
     count: items.length,
     getScrollElement: () => box.current,
     estimateSize: () => rowHeight,
+    observeElementOffset: observePlace,
     overscan: OVERSCAN,
     rangeExtractor(range) {
       const shown = defaultRangeExtractor(range)
