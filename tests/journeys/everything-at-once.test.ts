@@ -133,14 +133,17 @@ async function startEverything() {
   await page.evaluate(() => void yelto.hostingAddServer!({ host: '10.0.0.1' }).catch(() => {}))
   await until('ssh', () => existsSync(user.path('ssh.pid')))
   await page.evaluate((url) => yelto.browserNavigate!('site', url), `${site}/page`)
-  await until('the page', () => visits.length > 0)
+  await until('the page', () => cookie === `visits=${visits.length}`)
   await typeLine(page, 'shell', 'setsid sleep 3600 & echo sa"id"; sleep 3600')
   await screenShows(page, 'shell', /^said$/m)
   await phoneShows(page)
   return { page, agents, chatId, taskId: task.id }
 }
 
-beforeEach(() => void visits.splice(0))
+beforeEach(() => {
+  visits.length = 0
+  cookie = ''
+})
 
 test('a quit saves it all in time and leaves no process', { timeout: 300_000 }, async () => {
   const { agents, chatId } = await startEverything()

@@ -70,13 +70,16 @@ test('a title that counts the seconds is not saved with each of them', () => {
   expect(sent('browser:persist').at(-1)).toMatchObject({ tabs: [{ title: '2 с' }] })
 })
 
-test('what has changed just now is saved at the end', () => {
+test('an address whose page never finishes loading is saved, at the end at once', () => {
   const { pane, sent } = browser.show('p', ...sites(1))
-  browser.manager.reports.schedulePersist(pane)
-  browser.manager.reports.persistNow()
-  expect(sent('browser:persist')).toHaveLength(1)
+  lastView().emit('navigated', { sameDocument: false })
   vi.runOnlyPendingTimers()
-  expect(sent('browser:persist')).toHaveLength(1)
+  expect(sent('browser:persist')).toMatchObject([{ tabs: [{ url: sites(1)[0] }] }])
+
+  browser.manager.commands.navigate(pane, 'https://next.example/')
+  browser.manager.reports.persistNow()
+  vi.runOnlyPendingTimers()
+  expect(sent('browser:persist').slice(1)).toMatchObject([{ tabs: [{ url: 'https://next.example/' }] }])
 })
 
 test('a tab whose address is a whole picture is not saved', () => {

@@ -70,7 +70,7 @@ export const partitionFor = (profileId: string): string => `agent-${profileId}`
 export class BrowserTabManager {
   readonly panes = new Map<string, BrowserPaneRecord>()
   readonly events = createEvents<ManagerEvents>('browser')
-  readonly reports = createReports((pane) => this.panes.get(pane.paneId) === pane)
+  readonly reports = createReports(this.panes)
   readonly views: ReturnType<typeof createViews>
   readonly tabs: ReturnType<typeof createTabs>
   readonly commands: ReturnType<typeof createCommands>

@@ -55,7 +55,8 @@ function stateOf(pane: BrowserPaneRecord): Omit<BrowserPaneState, 'owned'> {
 const isKept = ({ url, profileId, agent, seenByHuman }: BrowserTabRecord) =>
   url.length <= MAX_KEPT_ADDRESS && !profileId && (!agent || seenByHuman)
 
-export function createReports(isLive: (pane: BrowserPaneRecord) => boolean) {
+export function createReports(panes: ReadonlyMap<string, BrowserPaneRecord>) {
+  const isLive = (pane: BrowserPaneRecord) => panes.get(pane.paneId) === pane
   const statePlanned = new WeakSet<BrowserPaneRecord>()
   const persists = new Map<BrowserPaneRecord, { timer: NodeJS.Timeout; dueAt: number }>()
   const persistedKeys = new WeakMap<BrowserPaneRecord, string>()
@@ -106,9 +107,9 @@ export function createReports(isLive: (pane: BrowserPaneRecord) => boolean) {
       persists.set(pane, { timer: setTimeout(persist, wait, pane).unref(), dueAt })
     },
 
-    /** For the last moment in which pages can still save them. */
+    /** For the last moment in which pages can still save them. A page that is still loading has planned nothing yet. */
     persistNow(): void {
-      for (const pane of persists.keys()) persist(pane)
+      for (const pane of panes.values()) persist(pane)
     },
 
     showNotice(pane: BrowserPaneRecord, text: string): void {

@@ -59,7 +59,8 @@ export function createViews(manager: BrowserTabManager) {
       titles = 0
       if (!sameDocument) tab.secret = undefined
       synchronise(sameDocument ? {} : { typed: undefined, find: undefined, error: undefined })
-      if (sameDocument) reports.schedulePersist(pane)
+      // Some pages never finish loading.
+      reports.schedulePersist(pane)
     })
     view.on('loadFailed', (error) => {
       if (error.code === ABORTED) return
