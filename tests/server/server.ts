@@ -121,14 +121,19 @@ export async function startMachine({ programs = '', real = false } = {}) {
     /** What a web address of the server answers, however its name would resolve and whoever signed its certificate. */
     get: (name: string, path = '/', { https = false, agent = false as secure.Agent | false } = {}) =>
       new Promise<{ status?: number; text: string }>((resolve, reject) => {
-        const options = { host, path, headers: { host: name }, agent }
-        const request = https
-          ? secure.request({ ...options, servername: name, rejectUnauthorized: false })
-          : plain.request(options)
-        request.on('response', (response) => {
-          text(response).then((text) => resolve({ status: response.statusCode, text }), reject)
-        })
-        request.on('error', reject).end()
+        const ask = () => {
+          const options = { host, path, headers: { host: name }, agent }
+          const request = https
+            ? secure.request({ ...options, servername: name, rejectUnauthorized: false })
+            : plain.request(options)
+          request.on('response', (response) => {
+            text(response).then((text) => resolve({ status: response.statusCode, text }), reject)
+          })
+          // As browsers do when the server ends a kept connection in the moment in which they use it again.
+          const again = (error: NodeJS.ErrnoException) => request.reusedSocket && error.code === 'ECONNRESET'
+          request.on('error', (error) => (again(error) ? ask() : reject(error))).end()
+        }
+        ask()
       }),
     async stop() {
       machine.stdin.end()
