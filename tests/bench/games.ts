@@ -15,13 +15,14 @@ const KEYS = 150
 /** Makes the first move there is, and answers how long each picture stood until the bot had answered. */
 const playOneMove = (page: Page) =>
   page.evaluate(async () => {
-    const first = (mark: string) => document.querySelector<HTMLElement>(`.game-board [data-marks~="${mark}"]`)
+    const first = (...marks: string[]) =>
+      document.querySelector<HTMLElement>(marks.map((mark) => `.game-board [data-marks~="${mark}"]`).join())
     const movesMade = () => document.querySelectorAll('.game-moves button').length
     const picture = () => new Promise<number>((resolve) => requestAnimationFrame(resolve))
     const before = movesMade()
     first('can')!.click()
     await picture()
-    first('target')!.click()
+    first('target', 'capture')!.click()
     const times = [await picture()]
     while (movesMade() < before + 2) times.push(await picture())
     return times.slice(1).map((time, index) => time - times[index]!)

@@ -4,6 +4,7 @@ import { createPlace, startApplication } from '../journeys/support/application.t
 import { startDisplay } from '../journeys/support/display.ts'
 import { SETTLED, screenShows } from '../journeys/support/terminal.ts'
 import { atMost, benchmark } from './support/measure.ts'
+import { memoryOf } from './support/memory.ts'
 import { stateOfShells } from './support/saved-state.ts'
 
 // What the application costs while nobody uses it: main process, daemon, shells and all processes of the browser.
@@ -44,5 +45,9 @@ await benchmark(async (atEnd) => {
   const before = cpuMs(application.process.pid!)
   await sleep(WATCH_MS)
   const ours = ((cpuMs(application.process.pid!) - before) / WATCH_MS) * 100
-  return [{ what: `Idle with ${PANES} panes, share of a core`, unit: '%', ours, aim: atMost(1.5, '%') }]
+  const memory = memoryOf(application.process.pid!, 'VmRSS')
+  return [
+    { what: `Idle with ${PANES} panes, share of a core`, unit: '%', ours, aim: atMost(1.5, '%') },
+    { what: "The main process's memory then", unit: 'MB', ours: memory, aim: atMost(150, 'MB') },
+  ]
 })

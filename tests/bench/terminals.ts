@@ -1,8 +1,9 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { atLeastTimes, atMostMore, benchmark, type Figure, median, percentile, sideBySide } from './support/measure.ts'
+import { memoryOf } from './support/memory.ts'
 import { writeSample } from './support/sample-text.ts'
 import { startBare, startTmux } from './terminals/others.ts'
 import { type Ours, startOurs } from './terminals/ours.ts'
@@ -78,12 +79,6 @@ async function measureEcho(): Promise<Figure[]> {
     await subject.close()
   }
   return [...echoFigures('idle', idle), ...echoFigures('another pane floods', flooded)]
-}
-
-/** Megabytes that the process has for itself, without the files that it maps. */
-function memoryOf(pid: number): number {
-  const [, kilobytes] = /^RssAnon:\s+(\d+) kB/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8')) ?? []
-  return Number(kilobytes) / 1024
 }
 
 async function measureManyPanes(): Promise<Figure[]> {
