@@ -5,6 +5,7 @@ import { createEvents } from '#shared/events'
 import { type Engine, type FirstLook, startEngine } from './browser/engine.ts'
 import { readRenderer } from './browser/graphics.in-page.ts'
 import { type Helper, openHelper } from './browser/helper.ts'
+import { holdInThread } from './browser/hold-thread.ts'
 import { browserFolder } from './browser/profile.ts'
 import { type HoldWindow, holdWindows } from './browser/x11-hold.ts'
 import { createDialogs } from './dialogs/dialogs.ts'
@@ -93,7 +94,13 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
 
   // Before the browser starts: its first window is held like all others. Without an X server none is.
   const x = visible && process.env.DISPLAY ? await connectX().catch(() => undefined) : undefined
-  const holdWindow: HoldWindow = x ? holdWindows(x) : () => async () => undefined
+  const holdLater: HoldWindow = x ? holdWindows(x) : () => async () => undefined
+  let holdFirst = x && options.holdScript ? holdInThread(options.holdScript, x) : undefined
+  const holdWindow: HoldWindow = (mark) => {
+    const hold = holdFirst ?? holdLater
+    holdFirst = undefined
+    return hold(mark)
+  }
   const endClipboardWait = () => {
     const known = windows.map((window) => window.native()).find(Boolean)
     if (x && known) refusePendingRead(x, known.id).catch((error) => console.error('[clipboard]', error.message))

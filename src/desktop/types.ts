@@ -337,6 +337,8 @@ export interface DesktopOptions {
   pages: string
   /** The built script that creates the bridge object in each page. */
   bridgeScript: string
+  /** The built program that keeps the first window out of sight while this process is still loading. */
+  holdScript?: string
   messages: PageMessages
   /** The first window that is created: it opens with the program that draws the windows, which is quicker. */
   firstWindow?: Pick<WindowOptions, 'title' | 'backgroundColor'>

@@ -17,6 +17,8 @@ const MAP_STATE_AT = 26
 export interface HeldWindow {
   readonly x: XDisplay
   readonly id: number
+  /** Resolves when the window manager has been told to let go of it, should it have been quicker. */
+  readonly outOfSight: Promise<void>
   /** In device pixels; also brings it above all others. */
   place(bounds: Rect): void
   /** Unmaps it, moves it to `bounds` and ends the hold: mapped again, it is a new window to the window manager. */
@@ -73,7 +75,8 @@ export function holdWindows(x: XDisplay): HoldWindow {
   }
 }
 
-function hold(x: XDisplay, id: number): HeldWindow {
+/** `taken`: another connection to the X server has held it until now. */
+export function hold(x: XDisplay, id: number, { taken = false } = {}): HeldWindow {
   let bounds: Rect | undefined
   const applyPlace = () =>
     x.tell(
@@ -103,16 +106,20 @@ function hold(x: XDisplay, id: number): HeldWindow {
   x.tell(XRequest.changeWindowAttributes, [id, OVERRIDE_REDIRECT, 1])
   x.listenTo(id, XMask.structure | XMask.properties)
   applyPlace()
-  Promise.all([x.ask(XRequest.getWindowAttributes, [id]), x.ask(XRequest.queryTree, [id])]).then(
-    ([attributes, tree]) => {
-      if (attributes[MAP_STATE_AT] !== 0 || tree.readUInt32LE(12) !== x.root) takeBack()
-    },
-    () => {}, // It is gone already.
-  )
+  const check = async () => {
+    const [attributes, tree] = await Promise.all([
+      x.ask(XRequest.getWindowAttributes, [id]),
+      x.ask(XRequest.queryTree, [id]),
+    ])
+    if (attributes[MAP_STATE_AT] !== 0 || tree.readUInt32LE(12) !== x.root) takeBack()
+  }
+  // It may be gone already.
+  const outOfSight = taken ? Promise.resolve() : check().catch(() => {})
 
   return {
     x,
     id,
+    outOfSight,
     place(wanted) {
       bounds = wanted
       applyPlace()

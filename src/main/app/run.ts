@@ -69,6 +69,7 @@ export async function runMain(dist: string): Promise<void> {
     userData,
     pages: join(dist, 'pages'),
     bridgeScript: join(dist, 'bridge.js'),
+    holdScript: join(dist, 'window-hold.js'),
     firstWindow: firstLook(),
   })
   const { startApplication } = await import('./application.ts')
