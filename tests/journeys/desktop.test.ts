@@ -223,6 +223,24 @@ test('the clipboard outlives the processes of all pages', async () => {
   await soon(async () => expect(await desktop.clipboard.readText()).toBe('абв'))
 })
 
+test('what a busy page was told last it can still save when its window closes', async () => {
+  const second = desktop.windows.create({ title: 'Проба', width: 500, height: 400, backgroundColor: '#101012' })
+  await second.page.load({ file: 'index.html', query: { w: 'second' } })
+  second.show()
+  const { page } = await attachTo(port, 'second', async (page) => page.url().includes('w=second'))
+  await page.evaluate(`addEventListener('pagehide', () => {
+    transport.post(JSON.stringify(['m', 0, 'saved', [heard.at(-1)?.[1]]]))
+  })`)
+  messages.length = 0
+  const tell = (...event: [channel: string, ...values: unknown[]]) =>
+    Reflect.apply(second.page.send, second.page, event)
+  for (let n = 0; n < 50; n++) tell('output', 'a', 'x'.repeat(40_000))
+  tell('news')
+  second.close()
+  await soon(() => expect(messages[0]).toEqual(['saved', ['news']]))
+  await soon(() => expect(second.isDestroyed()).toBe(true))
+})
+
 test('when the browser dies every window comes back with its page and its place', async () => {
   const second = desktop.windows.create({ title: 'Вторая', width: 500, height: 400, backgroundColor: '#101012' })
   await second.page.load({ file: 'index.html', fragment: 'popout=1' })

@@ -13,6 +13,8 @@ export interface Channel {
   send(frame: MainFrame): void
   /** Asks the page for the disk paths of the files that it holds, and tells it. */
   answerPaths(count: number): Promise<void>
+  /** Resolves when all that was sent so far is on its way: what the page is asked next, it is asked after that. */
+  handedOver(): Promise<void>
 }
 
 /** Something that waits for its way into the page, and which of the receiver's functions takes it. */
@@ -20,6 +22,7 @@ interface Parcel {
   to: 'text' | 'frames'
   text: string
   stream: string | undefined
+  onHandedOver?(): void
 }
 
 /** `streamOf`: short events of a stream overtake the waiting ones of other streams; all else keeps its order. */
@@ -57,7 +60,7 @@ export function createChannel(session: Session, contextId: number, streamOf: Pag
       begun = !whole || to === 'text'
       if (whole) done++
     }
-    parcels.splice(0, done)
+    for (const parcel of parcels.splice(0, done)) parcel.onHandedOver?.()
     waiting -= PIECE_CHARACTERS - room
     return `${script}0`
   }
@@ -118,6 +121,17 @@ export function createChannel(session: Session, contextId: number, streamOf: Pag
     async answerPaths(count) {
       const paths = await Promise.all(Array.from({ length: count }, (_, index) => pathOf(index)))
       await evaluate(`${RECEIVER}.pathsKnown(${JSON.stringify(paths)})`)
+    },
+    async handedOver() {
+      const last = parcels.at(-1)
+      if (!last) return
+      const before = last.onHandedOver
+      await new Promise<void>((resolve) => {
+        last.onHandedOver = () => {
+          before?.()
+          resolve()
+        }
+      })
     },
   }
 }

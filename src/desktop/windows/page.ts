@@ -29,6 +29,8 @@ const ABORTED = { code: -3, description: 'ERR_ABORTED' }
 const FAILED = -2
 /** A page that hangs has nothing to say. */
 const LAST_WORDS_MS = 500
+/** A busy page takes its events late. One that hangs shall be closed all the same. */
+const HAND_OVER_MS = 1000
 /** A busy machine takes up to two seconds, and drafts that nobody hears of are lost without a question. */
 const UNSAVED_MS = 2500
 
@@ -70,6 +72,8 @@ export interface EnginePage extends AppPage {
   /** Answers the page's own requests for one path. */
   serve(path: string, answer: Answerer): Unsubscribe
   emit: Events<PageEvents>['emit']
+  /** Resolves when all that was sent so far is on its way into the page. */
+  handedOver(): Promise<unknown>
   /** Moves the page into a window that has just opened, and loads there what it showed before. */
   attach(target: Target): Promise<void>
   /** The browser died; `attach` may follow. */
@@ -315,6 +319,7 @@ export function createPage(deps: PageDeps): EnginePage {
 
     on: events.on,
     emit: events.emit,
+    handedOver: () => settledWithin(document?.channel?.handedOver() ?? Promise.resolve(), HAND_OVER_MS),
 
     async attach(target) {
       const here = target.session

@@ -341,12 +341,14 @@ export function createWindow({ options, onFocus, onClosed, displays, ...pageDeps
         window.gone()
         return
       }
-      if (!asks) {
-        closeAsked = true
+      if (asks) return tellPage('Page.close')
+      closeAsked = true
+      // What it is told last may be what it has to save.
+      void window.page.handedOver().then(() => {
         // A busy machine takes seconds to close a page.
         tellPage('Runtime.evaluate', { expression: SEND_UNSAVED, silent: true })
-      }
-      tellPage('Page.close')
+        tellPage('Page.close')
+      })
     },
     destroy() {
       if (target) send('Target.closeTarget', { targetId: target.id })
