@@ -1,15 +1,14 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import { serialQueue, withDeadline } from '#shared/async'
 import type { Events } from '#shared/events'
 import { messageOf } from '#shared/unknown'
 import type { Session } from '../protocol/devtools.ts'
 import type { WebViewEvents } from '../web-types.ts'
+import { whenAttached } from './attached.ts'
 import { netError } from './net-errors.ts'
 
 /** Reading the history must not hold back a page's events when the engine is busy. */
 const HISTORY_MS = 2000
-const HISTORY_RETRY_MS = 10
 
 /** What a page can show itself; every other address belongs to another application. */
 export const WEB_SCHEMES = [
@@ -32,15 +31,9 @@ export const WEB_SCHEMES = [
 ]
 export const WEB_ADDRESS = new RegExp(`^(?:${WEB_SCHEMES.join('|')}):`, 'i')
 
-/** For a moment after a new document has come, the engine refuses to tell. */
-async function historyOf(session: Session) {
-  for (const end = Date.now() + HISTORY_MS; Date.now() < end; await pause(HISTORY_RETRY_MS)) {
-    try {
-      return await withDeadline(session.send('Page.getNavigationHistory'), HISTORY_MS, () => undefined)
-    } catch (error) {
-      if (!/not attached/i.test(messageOf(error))) return undefined // the page is gone
-    }
-  }
+function historyOf(session: Session) {
+  const asked = whenAttached(() => session.send('Page.getNavigationHistory'))
+  return withDeadline(asked, HISTORY_MS, () => undefined).catch(() => undefined) // the page is gone
 }
 
 type Way = 'back' | 'forward'
@@ -102,7 +95,9 @@ export function followNavigation(
     const wish = { address }
     wanted = wish
     try {
-      await session.send('Page.navigate', { url: address, transitionType: 'typed' })
+      await whenAttached(async () => {
+        if (wanted === wish) await session.send('Page.navigate', { url: address, transitionType: 'typed' })
+      })
     } catch (error) {
       // Refused at once: an address that is none.
       if (!/invalid URL/i.test(messageOf(error))) throw error
@@ -187,7 +182,7 @@ export function followNavigation(
       // What was read last may be one page old, and would lead past the one before.
       const history = await historyOf(session)
       const entry = history && neighboursIn(history)[way]
-      if (entry) await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+      if (entry) await whenAttached(() => session.send('Page.navigateToHistoryEntry', { entryId: entry.id }))
     },
     load,
   }

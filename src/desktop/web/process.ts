@@ -16,6 +16,7 @@ import { connectDevTools, type DevTools, type Session } from '../protocol/devtoo
 import { createClipboard } from '../system/clipboard.ts'
 import type { Clipboard } from '../types.ts'
 import type { Identity, PageProtocol, PartitionRules, ViewHandlers } from '../web-types.ts'
+import { whenAttached } from './attached.ts'
 import { watchDownloads } from './downloads.ts'
 import { startFilterProxy } from './filter-proxy.ts'
 import { createFloodGuard } from './flood-guard.ts'
@@ -284,8 +285,10 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
     observer ??= openObserver()
     const browser = await observer
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
+    const session = devtools.session(sessionId)
     return {
-      ...devtools.session(sessionId),
+      ...session,
+      send: (...command) => whenAttached(() => session.send(...command)),
       child: devtools.session,
       dropChild: devtools.drop,
       close: () => void browser.send('Target.detachFromTarget', { sessionId }).catch(ignore),

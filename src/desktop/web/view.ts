@@ -3,6 +3,7 @@ import { serialQueue, settledWithin, withDeadline } from '#shared/async'
 import { createEvents } from '#shared/events'
 import type { Session } from '../protocol/devtools.ts'
 import type { ViewHandlers, WebScript, WebView, WebViewEvents, WindowOpenRequest } from '../web-types.ts'
+import { whenAttached } from './attached.ts'
 import { createFrames, type Frames } from './frames.ts'
 import { followNavigation, WEB_ADDRESS } from './navigation.ts'
 import type { WebProcess } from './process.ts'
@@ -243,7 +244,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
       form = { url: new URL(url).href, body: new URLSearchParams(fields).toString() }
       view.load(form.url)
     },
-    reload: (options) => leave(({ session }) => session.send('Page.reload', { ...options })),
+    reload: (options) => leave(({ session }) => whenAttached(() => session.send('Page.reload', { ...options }))),
     stop: () => withPage(({ session }) => session.send('Page.stopLoading')),
     goBack: () => leave(() => navigation?.go('back')),
     goForward: () => leave(() => navigation?.go('forward')),

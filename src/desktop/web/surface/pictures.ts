@@ -1,8 +1,11 @@
+import { whenAttached } from '../attached.ts'
 import type { EngineView } from '../view.ts'
 
 const MOVING_QUALITY = 85
 /** Longer than the blink of a caret, which would else make the text flicker between the two qualities. */
 const REST_MS = 700
+/** The engine drops each further picture while so many have not been taken. */
+const MOST_WAITING = 2
 
 export interface Picture {
   type: 'image/jpeg' | 'image/png'
@@ -21,7 +24,6 @@ export function createPictures(view: EngineView, takeSharp: () => Promise<{ data
   let streaming = false
   let wake = () => {}
   let rest: NodeJS.Timeout | undefined
-  /** The engine makes no more pictures while the window has not taken the last ones. */
   let acknowledgements: (() => void)[] = []
 
   const acknowledge = () => {
@@ -42,6 +44,11 @@ export function createPictures(view: EngineView, takeSharp: () => Promise<{ data
     })
   }
 
+  function sharpenAtRest() {
+    clearTimeout(rest)
+    if (moving) rest = setTimeout(sharpen, REST_MS, moving).unref()
+  }
+
   view.withPage(({ session, process }) => {
     session.on('Page.frameNavigated', ({ frame }) => {
       outdated ||= !frame.parentId
@@ -49,12 +56,13 @@ export function createPictures(view: EngineView, takeSharp: () => Promise<{ data
     session.on('Page.screencastFrame', ({ data, sessionId }) => {
       acknowledgements.push(() => void session.send('Page.screencastFrameAck', { sessionId }).catch(() => {}))
       const bytes = Buffer.from(data, 'base64')
+      // Taking the sharp picture brings the last one once more. A new document may look the same, but only after a
+      // blank moment, which the sharp picture may show.
+      const isRepeated = !outdated && moving?.bytes.equals(bytes)
+      if (isRepeated || !streaming) return acknowledge()
       outdated = false
-      // Taking the sharp picture brings the last one once more.
-      if (moving?.bytes.equals(bytes) || !streaming) return acknowledge()
       moving = { type: 'image/jpeg', bytes, scale: process.scaleFactor }
-      clearTimeout(rest)
-      rest = setTimeout(sharpen, REST_MS, moving).unref()
+      sharpenAtRest()
       offer(moving)
     })
   })
@@ -66,9 +74,11 @@ export function createPictures(view: EngineView, takeSharp: () => Promise<{ data
       clearTimeout(rest)
       acknowledge()
       view.withPage(({ session }) =>
-        on
-          ? session.send('Page.startScreencast', { format: 'jpeg', quality: MOVING_QUALITY })
-          : session.send('Page.stopScreencast'),
+        whenAttached(() =>
+          streaming
+            ? session.send('Page.startScreencast', { format: 'jpeg', quality: MOVING_QUALITY })
+            : session.send('Page.stopScreencast'),
+        ),
       )
     },
 
@@ -87,6 +97,7 @@ export function createPictures(view: EngineView, takeSharp: () => Promise<{ data
       }
       if (signal.aborted) return undefined
       unseen = false
+      if (acknowledgements.length >= MOST_WAITING) sharpenAtRest()
       acknowledge()
       return latest
     },

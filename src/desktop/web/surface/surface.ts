@@ -5,6 +5,7 @@ import type { Session } from '../../protocol/devtools.ts'
 import type { Clipboard, Rect } from '../../types.ts'
 import type { WebSurface, WebSurfaceEvents, WebView } from '../../web-types.ts'
 import type { EnginePage } from '../../windows/page.ts'
+import { whenAttached } from '../attached.ts'
 import type { Frame } from '../frames.ts'
 import type { EngineView } from '../view.ts'
 import { bridgeClipboard } from './clipboard.ts'
@@ -68,7 +69,7 @@ export function createSurface(view: EngineView, system: Clipboard): WebSurface {
     const { session } = await view.page()
     // At its end the engine puts back the size that the page had at its start, whatever was set in between.
     const take = (how: typeof options) =>
-      session.send('Page.captureScreenshot', how).finally(() => sized && resize(sized))
+      whenAttached(() => session.send('Page.captureScreenshot', how)).finally(() => sized && resize(sized))
     const taken = take(options)
     const done = taken.then(
       () => true,
