@@ -10,7 +10,7 @@ import { attachTo, until, windowGone } from './support/application.ts'
 import { choosePath } from './support/dialogs.ts'
 import { createJourney } from './support/journey.ts'
 import { onScreen } from './support/screen.ts'
-import { SETTLED, savedState, workspace } from './support/terminal.ts'
+import { SETTLED, savedState, screenOf, workspace } from './support/terminal.ts'
 
 // Smaller than the window would like to be.
 const journey = createJourney({ screen: '1280x800' })
@@ -135,7 +135,8 @@ test('the maker hears of the first pane with consent only, and until he has hear
     const before = await panes.count()
     await page.keyboard.press('Control+Alt+KeyT')
     await until('the pane', async () => (await panes.count()) > before)
-    await panes.last().locator('.xterm-rows, canvas').first().waitFor()
+    const id = await until('its name', () => panes.last().getAttribute('data-pane-id'))
+    await until('its program', () => screenOf(page, id))
   }
   await addPane()
   await addPane()
