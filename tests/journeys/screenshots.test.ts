@@ -196,18 +196,11 @@ test('secrets on the screen are masked in the picture and stay out of the prompt
   await click(page.getByRole('button', { name: 'В агента' }))
 
   const prompt = await promptWith('обычная строка')
-  const seen = await onScreen(
-    journey.display,
-    'env',
-    'OMP_THREAD_LIMIT=1',
-    'tesseract',
-    fileIn(prompt),
-    '-',
-    '-l',
-    'rus+eng',
-  )
+  const file = fileIn(prompt)
+  const seen = await onScreen(journey.display, 'env', 'OMP_THREAD_LIMIT=1', 'tesseract', file, '-', '-l', 'rus+eng')
   expect(seen).toContain('обычная строка')
-  for (const text of [prompt, seen]) {
+  // The file is named after the time, which may hold any of the digits.
+  for (const text of [prompt.replace(file, ''), seen]) {
     for (const part of ['sk-ant', 'Zk3v', '4111', 'MII', 'RtYk', 'FgHjK', '345678']) expect(text).not.toContain(part)
   }
 })
