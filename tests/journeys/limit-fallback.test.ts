@@ -47,7 +47,9 @@ test('a pane at its limit moves to the other program by itself, unless the limit
   const soon = Date.now() + 10 * 60_000
   await typeLine(page, paneId, `лимит ${clock(soon, { hour12: true }, 'en')}`)
   const until3 = clock(Math.floor(soon / 60_000) * 60_000 + 180_000, { hour: '2-digit' })
-  await until('the wait', async () => (await banner.textContent())?.includes(`Продолжу сам в ${until3}`))
+  // With its date when that is tomorrow.
+  const wait = new RegExp(`Продолжу сам в (\\d\\d\\.\\d\\d )?${until3}`)
+  await until('the wait', async () => wait.test((await banner.textContent()) ?? ''))
 
   const reset = Date.now() + 3 * HOUR
   await typeLine(page, paneId, `лимит ${clock(reset, { hour12: true }, 'en')}`)
