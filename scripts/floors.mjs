@@ -20,6 +20,7 @@ export const FLOORS = {
   main: [
     'subsystem',
     'platform',
+    'trust',
     'rpc',
     'git',
     'files',

@@ -7,6 +7,8 @@ export interface ConsentRequest {
   detail: string
   /** The button that allows it. */
   action: string
+  /** The one that doesn't. */
+  refusal?: string
 }
 
 /** Could turn or hide what the human reads. */
@@ -21,7 +23,7 @@ const oneLine = (text: string) => readable(text.replace(/\s+/g, ' ')).trim()
  */
 export async function askConsent(
   { desktop, windows }: Pick<Ui, 'desktop' | 'windows'>,
-  { title, message, detail, action }: ConsentRequest,
+  { title, message, detail, action, refusal = 'Отклонить' }: ConsentRequest,
   signal: AbortSignal,
 ): Promise<boolean> {
   const main = windows.main()
@@ -41,7 +43,7 @@ export async function askConsent(
     title: oneLine(title),
     message: oneLine(message),
     detail: readable(detail),
-    buttons: [action, 'Отклонить'],
+    buttons: [action, refusal],
     defaultButton: 1,
     cancelButton: 1,
     careful: true,

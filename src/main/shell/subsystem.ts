@@ -10,6 +10,7 @@ import { PageCommands } from './page-commands.ts'
 import { systemRequests } from './requests/system.ts'
 import { createRequestTable } from './requests/table.ts'
 import { windowRequests } from './requests/windows.ts'
+import { createTrustQuestion } from './trust-question.ts'
 import { createUi, type Ui } from './ui.ts'
 
 /** The GPU query is delayed: it blocks the graphics card for a moment, which the first terminals need. */
@@ -98,6 +99,8 @@ export function createShell({ userData, settings, life }: ShellDeps) {
     ui,
     /** The desktop has started. */
     isOpen: () => opened !== undefined,
+    /** Asks the user whether he trusts a project, where that is needed; answers whether he does. */
+    trusts: createTrustQuestion(() => opened),
     /** Sends an event to the pages that there are. */
     broadcast,
     /** Runs a command in the main window's page; rejects while that cannot answer. */

@@ -1,0 +1,1 @@
+export { isTrusted, type TrustingProgram, trustFolder, type Untrusted, untrustedSettings } from './trust.ts'

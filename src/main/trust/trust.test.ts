@@ -1,0 +1,92 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { isTrusted, trustFolder, untrustedSettings } from './trust.ts'
+
+let root: string
+
+beforeEach(() => {
+  root = realpathSync(mkdtempSync(join(tmpdir(), 'trust-')))
+  vi.stubEnv('HOME', join(root, 'home'))
+  vi.stubEnv('YELTO_DATA_DIR', join(root, 'data'))
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    rmSync(root, { recursive: true, force: true })
+  })
+})
+
+function write(path: string, text = '') {
+  const file = join(root, path)
+  mkdirSync(join(file, '..'), { recursive: true })
+  writeFileSync(file, text)
+}
+
+function repository(name: string): string {
+  const folder = join(root, name)
+  mkdirSync(join(folder, 'packages/app'), { recursive: true })
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=t', '-c', 'user.email=t@t', ...args], { cwd: folder })
+  git('init', '-q')
+  git('commit', '-q', '--allow-empty', '-m', 'first')
+  git('worktree', 'add', '-q', `${folder}-worktrees/one`)
+  return folder
+}
+
+test('one answer counts for the whole project, its copies and links to it, and for nothing beside it', async () => {
+  const project = repository('project')
+  const other = repository('other')
+  symlinkSync(project, join(root, 'link'))
+  const all = [project, `${project}/packages/app`, `${project}-worktrees/one`, join(root, 'link')]
+  expect(await Promise.all(all.map(isTrusted))).toEqual(all.map(() => false))
+
+  await trustFolder(`${project}-worktrees/one`)
+  expect(await Promise.all(all.map(isTrusted))).toEqual(all.map(() => true))
+  expect(await Promise.all([other, root, `${project}-worktrees`].map(isTrusted))).toEqual([false, false, false])
+})
+
+test('what Claude Code and Codex were told counts too', async () => {
+  const [byClaude, byCodex, refused] = ['one', 'two', 'three'].map((name) => repository(name))
+  const claude = { [byClaude!]: { hasTrustDialogAccepted: true }, [refused!]: { hasTrustDialogAccepted: false } }
+  write('home/.claude.json', JSON.stringify({ projects: claude }))
+  write('home/.codex/config.toml', `[projects."${byCodex}"]\ntrust_level = "trusted"\n`)
+  expect(await Promise.all([byClaude!, `${byCodex}/packages/app`, refused!].map(isTrusted))).toEqual([
+    true,
+    true,
+    false,
+  ])
+})
+
+test('an archive that claims to be a copy of a trusted project is not believed', async () => {
+  const project = repository('project')
+  await trustFolder(project)
+  write('archive/.git', `gitdir: ${project}/.git/worktrees/one\n`)
+  // One that brings the repository which it names, with a way into the trusted one.
+  write('second/.git', 'gitdir: kept/worktrees/one\n')
+  write('second/kept/worktrees/one/gitdir', `${root}/second/.git\n`)
+  write('second/kept/worktrees/one/commondir', `${project}/.git\n`)
+  expect(await isTrusted(join(root, 'archive'))).toBe(false)
+  expect(await isTrusted(join(root, 'second'))).toBe(false)
+})
+
+test('a home folder kept in git does not answer for what lies in it', async () => {
+  mkdirSync(join(root, 'home/.git'), { recursive: true })
+  mkdirSync(join(root, 'home/unpacked'))
+  await trustFolder(join(root, 'home'))
+  expect(await isTrusted(join(root, 'home/unpacked'))).toBe(false)
+})
+
+test('there is only something to ask where the program would take it from the project', async () => {
+  const project = repository('project')
+  write('project/.mcp.json')
+  write('project/packages/app/.claude/settings.json')
+  write('.codex/config.toml') // above the project
+  expect(await untrustedSettings(`${project}/packages/app`, 'claude')).toEqual({
+    project,
+    settings: ['.claude', '.mcp.json'],
+  })
+  expect(await untrustedSettings(project, 'codex')).toBeUndefined()
+  await trustFolder(project)
+  expect(await untrustedSettings(project, 'claude')).toBeUndefined()
+})
