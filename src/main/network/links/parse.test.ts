@@ -137,16 +137,20 @@ test('subscriptions are told from proxies, and their packed lists are read', () 
 })
 
 test('the engine gets the proxy as its only way out, and WireGuard only where it knows endpoints', () => {
+  const login = { user: 'a', password: 'b' }
+  const entrance = { kind: 'http', host: '127.0.0.1', port: 20_001, login } as const
   const [wireguard, trojan] = [WIREGUARD, 'trojan://pw@h.example'].map((text) => parseProxyText(text).entries[0]!)
-  expect(engineConfig(trojan!, 20_001, '1.9.0')).toMatchObject({
-    inbounds: [{ listen: '127.0.0.1', listen_port: 20_001 }],
+  expect(engineConfig(trojan!, entrance, '1.9.0')).toMatchObject({
+    inbounds: [{ listen: '127.0.0.1', listen_port: 20_001, users: [{ username: 'a', password: 'b' }] }],
     outbounds: [{ type: 'trojan', tag: 'proxy', server: 'h.example', server_port: 443 }],
     route: { final: 'proxy' },
   })
-  expect(engineConfig(wireguard!, 1, '1.11.0-beta')).toMatchObject({ endpoints: [{ type: 'wireguard', tag: 'proxy' }] })
-  expect(engineConfig(wireguard!, 1, '1.14.0')).toMatchObject({
+  expect(engineConfig(wireguard!, entrance, '1.11.0-beta')).toMatchObject({
+    endpoints: [{ type: 'wireguard', tag: 'proxy' }],
+  })
+  expect(engineConfig(wireguard!, entrance, '1.14.0')).toMatchObject({
     dns: { servers: [{ tag: 'system' }, { tag: 'inside', server: '10.0.0.1', detour: 'proxy' }], final: 'inside' },
     route: { default_domain_resolver: 'system' },
   })
-  expect(() => engineConfig(wireguard!, 1, '1.10.7')).toThrow('1.11')
+  expect(() => engineConfig(wireguard!, entrance, '1.10.7')).toThrow('1.11')
 })

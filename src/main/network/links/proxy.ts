@@ -19,6 +19,9 @@ export interface ParsedProxy {
   dns?: string
 }
 
+/** What it takes to go through a proxy without the engine. */
+export type ProxyServer = Pick<ParsedProxy, 'kind' | 'host' | 'port' | 'login'>
+
 /** What the parser of one kind finds. It throws a reason in the user's words, which never quotes the link. */
 export type Found = Omit<ParsedProxy, 'raw'>
 

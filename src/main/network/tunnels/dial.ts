@@ -3,7 +3,7 @@ import { request } from 'node:http'
 import { connect, isIP, type Socket } from 'node:net'
 import { fileFailure } from '#shared/platform'
 import { messageOf } from '#shared/unknown'
-import { type ParsedProxy, serverOf } from '../links/proxy.ts'
+import { type ProxyServer, serverOf } from '../links/proxy.ts'
 
 /** A launch waits this long for a proxy that does not answer. */
 const CONNECT_MS = 5000
@@ -56,11 +56,11 @@ export function networkReason(error: unknown): string {
   return NETWORK_ERRORS[code] ?? (cause ? networkReason(cause) : fileFailure(error))
 }
 
-export const authorization = ({ login }: ParsedProxy): Record<string, string> =>
+export const authorization = ({ login }: ProxyServer): Record<string, string> =>
   login ? { 'proxy-authorization': `Basic ${Buffer.from(`${login.user}:${login.password}`).toString('base64')}` } : {}
 
 /** A connection to the proxy itself. */
-export async function connectToProxy(proxy: ParsedProxy): Promise<Socket> {
+export async function connectToProxy(proxy: ProxyServer): Promise<Socket> {
   const { host, port, kind } = proxy
   const secure = kind === 'https'
   const socket = secure
@@ -82,7 +82,7 @@ export async function connectToProxy(proxy: ParsedProxy): Promise<Socket> {
 
 type Target = { host: string; port: number }
 
-async function askSocks(socket: Socket, { host, port, login }: ParsedProxy, destination: Target) {
+async function askSocks(socket: Socket, { host, port, login }: ProxyServer, destination: Target) {
   const { SocksClient } = await import('socks')
   try {
     await SocksClient.createConnection({
@@ -100,7 +100,7 @@ async function askSocks(socket: Socket, { host, port, login }: ParsedProxy, dest
   }
 }
 
-async function askHttp(socket: Socket, proxy: ParsedProxy, target: Target) {
+async function askHttp(socket: Socket, proxy: ProxyServer, target: Target) {
   const path = serverOf(target)
   const headers = { host: path, ...authorization(proxy) }
   const asked = request({ method: 'CONNECT', path, headers, createConnection: () => socket }).end()
@@ -112,7 +112,7 @@ async function askHttp(socket: Socket, proxy: ParsedProxy, target: Target) {
 }
 
 /** A connection to the target through the proxy, which also resolves the target's name. */
-export async function dial(proxy: ParsedProxy, target: Target): Promise<Socket> {
+export async function dial(proxy: ProxyServer, target: Target): Promise<Socket> {
   const socket = await connectToProxy(proxy)
   try {
     await (proxy.kind === 'socks5' ? askSocks : askHttp)(socket, proxy, target)

@@ -1,4 +1,4 @@
-import type { ParsedProxy } from '../links/proxy.ts'
+import type { ParsedProxy, ProxyServer } from '../links/proxy.ts'
 
 const OUT = 'proxy'
 
@@ -13,15 +13,21 @@ function resolvers(insideDns: string | undefined) {
   return { servers: [{ type: 'local', tag: 'system' }, ...inside], final: insideDns ? 'inside' : 'system' }
 }
 
-/** One way in, on loopback, and the proxy as the only way out. */
-export function engineConfig({ kind, host, port, outbound, dns }: ParsedProxy, localPort: number, version: string) {
+/** Where the engine listens, on loopback and only for whoever knows the login. */
+export type Entrance = Required<ProxyServer>
+
+/** One way in, and the proxy as the only way out. */
+export function engineConfig({ kind, host, port, outbound, dns }: ParsedProxy, entrance: Entrance, version: string) {
   const wireguard = kind === 'wireguard'
   if (wireguard && !atLeast(version, 1, 11)) throw new Error('для WireGuard нужен sing-box 1.11 или новее')
   // Newer versions refuse a server's name without a resolver, older ones do not know this form.
+  const { user: username, password } = entrance.login
   const typedDns = atLeast(version, 1, 12)
   return {
     log: { level: 'warn', timestamp: true },
-    inbounds: [{ type: 'mixed', tag: 'in', listen: '127.0.0.1', listen_port: localPort }],
+    inbounds: [
+      { type: 'mixed', tag: 'in', listen: entrance.host, listen_port: entrance.port, users: [{ username, password }] },
+    ],
     ...(wireguard
       ? { endpoints: [{ type: kind, tag: OUT, ...outbound }] }
       : { outbounds: [{ type: kind, tag: OUT, server: host, server_port: port, ...outbound }] }),

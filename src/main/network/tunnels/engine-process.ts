@@ -1,16 +1,16 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
-import { connect, createServer } from 'node:net'
+import { connect } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { stripVTControlCharacters } from 'node:util'
+import { guardLoopbackPort } from '#main/platform'
 import { settledWithin } from '#shared/async'
 import { PRIVATE_FILE, PRIVATE_FOLDER, pidAlive, platform } from '#shared/platform'
 import { messageOf } from '#shared/unknown'
 import type { ParsedProxy } from '../links/proxy.ts'
-import { engineConfig, secretsOf } from './engine-config.ts'
-import type { RunningTunnel } from './tunnel.ts'
+import { type Entrance, engineConfig, secretsOf } from './engine-config.ts'
 
 const POLL_MS = 50
 const EXIT_MS = 2000
@@ -23,7 +23,7 @@ export interface EngineRun {
   folder: string
   id: string
   proxy: ParsedProxy
-  port: number
+  entrance: Entrance
   /** How long the engine may take to open the port. */
   startMs: number
   /** It ended by itself after it had been up. */
@@ -40,18 +40,11 @@ function accepts(port: number): Promise<boolean> {
     .finally(() => socket.destroy())
 }
 
-/** Else another program's open port would be taken for the engine's. Rejects with the system's error. */
-async function assertFree(port: number) {
-  const server = createServer().listen(port, '127.0.0.1')
-  await once(server, 'listening')
-  await once(server.close(), 'close')
-}
-
-export async function startEngine(run: EngineRun): Promise<RunningTunnel> {
-  const { engine, folder, id, proxy, port } = run
-  const config = engineConfig(proxy, port, engine.version)
+export async function startEngine(run: EngineRun): Promise<{ stop(): Promise<void> }> {
+  const { engine, folder, id, proxy, entrance } = run
+  const { port } = entrance
+  const config = engineConfig(proxy, entrance, engine.version)
   const pidFile = join(folder, `${id}.pid`)
-  await assertFree(port)
   await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER })
 
   // The configuration holds the proxy's keys, so it goes through a pipe and never into a file.
@@ -81,6 +74,8 @@ export async function startEngine(run: EngineRun): Promise<RunningTunnel> {
     if (up) run.onDeath(death)
   })
 
+  guardLoopbackPort(port, ended)
+
   async function stop() {
     up = false
     child.kill()
@@ -96,10 +91,10 @@ export async function startEngine(run: EngineRun): Promise<RunningTunnel> {
     throw new Error('sing-box не открыл порт вовремя')
   }
   up = true
-  return { mode: 'engine', stop }
+  return { stop }
 }
 
-/** Ends the engines that a killed application left behind: they hold the ports that its panes still use. */
+/** Ends the engines that a killed application left behind: nothing leads to them any more. */
 export async function sweepEngines(folder: string): Promise<void> {
   const names = await readdir(folder).catch(() => [])
   for (const name of names.filter((each) => each.endsWith('.pid'))) {

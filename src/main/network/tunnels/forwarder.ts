@@ -1,11 +1,12 @@
 // An HTTP proxy on loopback whose only way out is the user's proxy. Agent programs speak no SOCKS, and this way the
-// proxy's password stays out of their environment.
+// proxy's password stays out of their environment. Other people on the machine get nothing from it.
 
 import { once } from 'node:events'
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, request, type ServerResponse } from 'node:http'
 import type { Socket } from 'node:net'
 import { type Duplex, pipeline } from 'node:stream'
-import { type ParsedProxy, splitAddress, withoutBrackets } from '../links/proxy.ts'
+import { isOwnClient } from '#shared/platform'
+import { type ProxyServer, splitAddress, withoutBrackets } from '../links/proxy.ts'
 import { authorization, connectToProxy, dial, networkReason } from './dial.ts'
 import type { RunningTunnel } from './tunnel.ts'
 
@@ -19,7 +20,7 @@ const passedOn = (headers: IncomingHttpHeaders) =>
 const ignore = () => {}
 
 /** Rejects with the system's error when the port cannot be had. */
-export async function startForwarder(proxy: ParsedProxy, port: number): Promise<RunningTunnel> {
+export async function startForwarder(proxy: ProxyServer, port: number): Promise<RunningTunnel> {
   const sockets = new Set<Duplex>()
   let lastFailure: string | undefined
 
@@ -40,9 +41,11 @@ export async function startForwarder(proxy: ParsedProxy, port: number): Promise<
     }
   }
 
-  async function tunnel({ url = '' }: IncomingMessage, client: Duplex, head: Buffer) {
+  async function tunnel({ url = '', socket }: IncomingMessage, client: Duplex, head: Buffer) {
+    const refuse = (status: string) => client.end(`HTTP/1.1 ${status}\r\n\r\n`, () => client.destroy())
+    if (!(await isOwnClient(socket))) return void refuse('403 Forbidden')
     const upstream = await open(() => dial(proxy, splitAddress(url)), client)
-    if (!upstream) return void client.end('HTTP/1.1 502 Bad Gateway\r\n\r\n', () => client.destroy())
+    if (!upstream) return void refuse('502 Bad Gateway')
     client.write('HTTP/1.1 200 Connection Established\r\n\r\n')
     upstream.write(head)
     pipeline(client, upstream, ignore)
@@ -51,6 +54,7 @@ export async function startForwarder(proxy: ParsedProxy, port: number): Promise<
 
   async function forward(asked: IncomingMessage, answer: ServerResponse) {
     const { url = '', method, headers } = asked
+    if (!(await isOwnClient(asked.socket))) return void answer.writeHead(403).end()
     if (!url.startsWith('http://') || !URL.canParse(url)) return void answer.writeHead(400).end()
     const { hostname, port: targetPort, pathname, search } = new URL(url)
     // An HTTP proxy gets the request as it is: many allow tunnels to the port of HTTPS only.

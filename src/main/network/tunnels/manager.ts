@@ -1,3 +1,5 @@
+import { randomBytes } from 'node:crypto'
+import { freePort } from '#main/platform'
 import { serialQueues } from '#shared/async'
 import type { Probe, Tunnel } from '#shared/network'
 import { messageOf } from '#shared/unknown'
@@ -32,7 +34,7 @@ export class TunnelManager {
 
   constructor(private readonly deps: TunnelDeps) {}
 
-  /** Ends the engines that the last run left behind: they would make our own ports look taken. */
+  /** Ends the engines that the last run left behind. */
   sweep(): Promise<void> {
     this.swept ??= sweepEngines(this.deps.folder).catch((error) => console.error('[network] уборка туннелей:', error))
     return this.swept
@@ -123,14 +125,26 @@ export class TunnelManager {
     const { folder, engineStartMs: startMs } = this.deps
     const engine = await this.deps.engine.find()
     if (!engine) throw new Error('не установлен движок туннелей sing-box')
+    // The engine does not know whose programs ask it, so it serves our forwarder alone.
+    const login = { user: 'yelto', password: randomBytes(24).toString('hex') }
+    const entrance = { kind: 'http', host: '127.0.0.1', port: await freePort(), login } as const
+    const forwarder = await startForwarder(entrance, port)
     const started = Date.now()
     const onDeath = (error: string) => {
+      void forwarder.stop() // gives the port free at once
       this.running.delete(id)
       this.tell({ proxyId: id, state: 'error', error })
       // The panes that were started with its address go on using it.
       if (Date.now() - started > STEADY_MS) void this.ensure(id)
     }
-    return startEngine({ engine, folder, id, proxy, port, startMs, onDeath })
+    try {
+      const running = await startEngine({ engine, folder, id, proxy, entrance, startMs, onDeath })
+      const stop = async () => void (await Promise.all([forwarder.stop(), running.stop()]))
+      return { mode: 'engine', stop }
+    } catch (error) {
+      await forwarder.stop()
+      throw error
+    }
   }
 
   private tell(status: Tunnel): Tunnel {

@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto'
 import { once } from 'node:events'
-import { createServer } from 'node:net'
+import { freePort } from '#main/platform'
 import { messageOf } from '#shared/unknown'
 import { PhoneError } from '../driver.ts'
 import { type Adb, complaint } from './adb.ts'
@@ -10,7 +10,6 @@ import { connectControl, connectVideo } from './scrcpy/sockets.ts'
 import { type ScrcpyPacket, VideoReader } from './scrcpy/video-reader.ts'
 
 const PUSH_MS = 60_000
-const PORT_TRIES = 20
 const VIDEO_ATTEMPTS = 80
 const HEADER_MS = 10_000
 const FINISH_MS = 1000
@@ -40,22 +39,6 @@ export interface Cast {
 }
 
 const BROKEN = 'связь с экраном телефона прервалась'
-
-/** One of those that systems hand out could be given away before adb has taken it. */
-async function freePort(): Promise<number> {
-  for (let tries = 0; ; tries++) {
-    const server = createServer().listen(tries < PORT_TRIES ? randomInt(20_000, 32_000) : 0, '127.0.0.1')
-    try {
-      await once(server, 'listening')
-    } catch (error) {
-      if (tries < PORT_TRIES) continue // taken
-      throw error
-    }
-    const { port } = server.address() as { port: number }
-    await once(server.close(), 'close')
-    return port
-  }
-}
 
 const withLog = (reason: string, server: ScrcpyServer): string => {
   const log = server.log()
