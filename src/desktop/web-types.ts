@@ -34,14 +34,27 @@ export interface WebWindowOptions {
   inactive?: boolean
 }
 
+/** Such as the user's proxy. */
+export interface WayOut {
+  /** A socket; nothing when the direct way is to be taken. */
+  connect(host: string, port: number): Promise<{ destroy(): unknown } | undefined>
+  /**
+   * Hosts that never need it, as browsers write exceptions from a proxy: "*" for all, a name, ".name" for all below it,
+   * "name:port", a net such as "10.0.0.0/8".
+   */
+  directHosts(): Promise<readonly string[]>
+}
+
 /** Asked anew each time, so that changed settings apply at once. */
 export interface PartitionRules {
   /** How the engine introduces itself to sites. */
   identity(engine: { userAgent: string; version: string }): Identity
-  /** Ports of this machine that no page may reach, by whatever name or redirect. */
+  /** Ports of this machine that no page may reach, however it writes the address, and by no redirect. */
   blockedPorts(): readonly number[]
-  /** A socket to another machine by a way of its own, such as a proxy; nothing for the direct one. */
-  connectOut?(host: string, port: number): Promise<{ destroy(): unknown } | undefined>
+  /** Another way to other machines than the direct one. */
+  wayOut?: WayOut
+  /** Origins of public sites that may reach this machine and its network. Local pages always may. */
+  localAccess?(): readonly string[]
   /**
    * Asked for documents, for local files, and for all that a local page loads. `type` is in lower case: "image",
    * "script" …, "mainFrame" or "subFrame" for a document. `initiator` is the address of the view's page.
@@ -91,6 +104,8 @@ export interface WebScript {
 export interface Partition {
   /** The view exists at once and takes calls; it is unseen until it is shown or woken. */
   createView(handlers: ViewHandlers): WebView
+  /** Changed rules hold for the next request already, not only for the next document. */
+  applyRules(): Promise<void>
   /** HTTP and code caches, cache storage and service workers. Logins stay, and so do open views. */
   clearCaches(): Promise<void>
   /** Ends its views and deletes all that it holds. */
@@ -223,6 +238,8 @@ export interface WebViewEvents {
   fullscreen: [on: boolean]
   audible: [audible: boolean]
   zoom: [factor: number]
+  /** The page of a public site wanted to reach this machine or its network, and was refused. */
+  localRefused: [origin: string]
   /** A frame wanted an address of another application (mailto:, tg: …). It was not opened. */
   external: [url: string]
   /** From the script of an isolated world, in any frame. */

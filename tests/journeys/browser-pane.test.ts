@@ -16,7 +16,10 @@ const PAGE = `<body style="margin:0;background:#123457;color:#fff">
   <input style="position:fixed;inset:0;width:100%;height:50%;opacity:.2"><p style="margin-top:55vh">${'да '.repeat(17)}
   <script>
     const say = (what) => fetch('/said?' + encodeURIComponent(what))
-    onclick = () => say('click')
+    onclick = () => {
+      say('click')
+      if (location.pathname === '/public') fetch('http://127.0.0.1:' + location.port + '/said?neighbour', { mode: 'no-cors' })
+    }
     onkeydown = ({ code }) => say(code)
     oninput = ({ target }) => say('typed ' + target.value)
   </script>`
@@ -34,6 +37,8 @@ const server = createServer(({ url = '', headers }, response) => {
   response.setHeader('content-type', 'text/html; charset=utf-8')
   if (url.startsWith('/said?')) said.push(decodeURIComponent(url.slice(6)))
   else if (url !== '/favicon.ico') requests.push(url)
+  // For the engine the page is one of a public site, and its other name another service of this machine.
+  if (url === '/public') response.setHeader('content-security-policy', 'treat-as-public-address')
   if (url.startsWith('/closed') && headers.authorization !== LOGIN) {
     if (headers.authorization) said.push('wrong login')
     response.writeHead(401, { 'www-authenticate': Buffer.from('Basic realm="Склад"').toString('latin1') })
@@ -210,6 +215,19 @@ test('F11 gives the pane the screen, and Escape in the address field takes it ba
   await address().waitFor({ state: 'detached' })
   await hasKeyboard(surface())
   await liesOverHole()
+})
+
+test('a public site reaches this machine only after the user has allowed it', async () => {
+  const question = page.getByRole('dialog', { name: 'Доступ к локальной сети' })
+  await go(`${site}/public`)
+  await tabIs({ title: 'Страница /public' })
+  await clickPage()
+  await question.getByText(/Сайт localhost:\d+ хочет обращаться к программам/).waitFor()
+  expect(said).not.toContain('neighbour')
+  await button('Разрешить').click()
+  await question.waitFor({ state: 'detached' })
+  await clickPage()
+  await soon(() => expect(said).toContain('neighbour'))
 })
 
 test('a site that wants a login asks until it is right, or shows its refusal', async () => {

@@ -1,7 +1,9 @@
 // The window layer's web views against the real browser, without a window.
 
+import { once } from 'node:events'
 import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type RequestListener } from 'node:http'
+import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -23,6 +25,9 @@ const WORLD = 'test'
 const folder = mkdtempSync(join(tmpdir(), 'web-views-'))
 const asked: IncomingMessage[] = []
 const guardedAsked: unknown[] = []
+/** The ways by which pages have reached another service of this machine. */
+const reached = new Set<string>()
+let allowed: string[] = []
 let site = ''
 let guardedPort = 0
 let partition: EnginePartition
@@ -44,6 +49,15 @@ const guarded = createServer((_request, response) => response.end()).on('connect
   guardedAsked.push(socket),
 )
 
+const service = createServer((request, response) => {
+  reached.add(request.url!.slice(1))
+  response.writeHead(200, { 'access-control-allow-origin': '*', 'content-type': 'text/html' }).end()
+}).on('upgrade', (request, socket) => {
+  reached.add(request.url!.slice(1))
+  socket.destroy()
+})
+let serviceUrl = ''
+
 const rules: PartitionRules = {
   identity: ({ userAgent }) => ({
     userAgent,
@@ -52,23 +66,24 @@ const rules: PartitionRules = {
     platform: 'Linux',
   }),
   blockedPorts: () => [guardedPort],
+  localAccess: () => allowed,
   allowsRequest: ({ type, initiator }) => type === 'mainFrame' || !initiator.startsWith('file:'),
   localPolicy: "connect-src 'none'",
   scripts: [{ source: 'window.primed = true' }, { world: WORLD, source: 'yeltoPost(location.pathname)' }],
 }
 
-const startPartition = (idleMs?: number) =>
-  createPartition({
-    folder: join(folder, 'data'),
-    rules,
-    scaleFactor: () => 1,
-    clipboard: createMemoryDesktop().clipboard,
-    idleMs,
-  })
+const partitionDeps = (name: string) => ({
+  folder: join(folder, name),
+  rules,
+  scaleFactor: () => 1,
+  clipboard: createMemoryDesktop().clipboard,
+})
+const startPartition = (idleMs?: number) => createPartition({ ...partitionDeps('data'), idleMs })
 
 beforeAll(async () => {
   site = `http://127.0.0.1:${await listenOn(server)}`
   guardedPort = await listenOn(guarded)
+  serviceUrl = `http://127.0.0.1:${await listenOn(service)}`
   // Would tell if the browser started another application.
   for (const name of ['xdg-open', 'xdg-email'])
     writeFileSync(join(folder, name), `#!/bin/sh\ntouch ${folder}/started`, { mode: 0o755 })
@@ -81,11 +96,13 @@ afterEach(() => {
   for (const view of opened) view.close()
   opened = []
   asked.length = 0
+  reached.clear()
+  allowed = []
 })
 
 afterAll(async () => {
   await partition.erase({ keepFolder: false })
-  await Promise.all([server, guarded].map(closeServer))
+  await Promise.all([server, guarded, service].map(closeServer))
   removeFolder(folder)
 })
 
@@ -114,6 +131,7 @@ const WATCHED = [
   'console',
   'fullscreen',
   'audible',
+  'localRefused',
 ] as const
 
 function watch(view: WholeView) {
@@ -235,6 +253,126 @@ test('no spelling, redirect, socket or worker reaches a guarded port; other fail
   )
   await titled('отказано')
   expect(guardedAsked).toEqual([])
+})
+
+/** Runs in the page. Each way asks the service for a path of its name. */
+async function tryAll(service: string, script: string) {
+  const silent = (url: string) => fetch(url, { mode: 'no-cors' })
+  const asking = (name: string) => `fetch('${service}/${name}', { mode: 'no-cors' }).catch(() => {})`
+  const heard = (target: object) =>
+    new Promise((resolve) => Object.assign(target, { onload: resolve, onerror: resolve, onmessage: resolve }))
+  const add = (tag: string, attributes: object) => {
+    const element = Object.assign(document.createElement(tag), attributes)
+    const done = heard(element)
+    document.body.append(element)
+    return done
+  }
+  const frame = (name: string) => `<script>${asking(name)}.then(() => parent.postMessage('${name}', '*'))</script>`
+  const told = (name: string) =>
+    new Promise<void>((resolve) => addEventListener('message', ({ data }) => data === name && resolve()))
+  const redirect = (name: string) => `/?location=${service}/${name}`
+  navigator.sendBeacon(`${service}/beacon`)
+  const hidden = add('iframe', { name: 'hidden' })
+  const form = Object.assign(document.createElement('form'), { target: 'hidden', method: 'post' })
+  form.action = `${service}/form`
+  document.body.append(form)
+  form.submit()
+  const tries: unknown[] = [
+    hidden,
+    silent(`${service}/fetch`),
+    fetch(`${service}/post`, { method: 'POST', body: '{}', headers: { 'content-type': 'text/plain' } }),
+    silent(redirect('redirected')),
+    add('img', { src: `${service}/image` }),
+    add('iframe', { src: `${service}/frame` }),
+    add('iframe', { src: redirect('redirected-frame') }),
+    heard(new WebSocket(`${service.replace('http', 'ws')}/socket`)),
+    heard(new EventSource(`${service}/events`)),
+    heard(new Worker(URL.createObjectURL(new Blob([`${asking('worker')}.then(() => postMessage(1))`])))),
+    told('sandboxed'),
+    told('inner'),
+  ]
+  add('iframe', { sandbox: 'allow-scripts', srcdoc: frame('sandboxed') })
+  add('iframe', { srcdoc: frame('inner') })
+  if (navigator.serviceWorker) {
+    const code = `onmessage = ({ source }) => ${asking('service-worker')}.then(() => source.postMessage(1))`
+    await navigator.serviceWorker.register(script + encodeURIComponent(code))
+    const { active } = await navigator.serviceWorker.ready
+    tries.push(heard(navigator.serviceWorker))
+    navigator.serviceWorker.startMessages()
+    active!.postMessage(1)
+  }
+  await Promise.allSettled(tries)
+  document.title = 'tried'
+}
+
+/** Other names of this machine. */
+const spelled = () =>
+  ['0.0.0.0', '[::ffff:127.0.0.1]', '[::]', 'a.localhost'].map(
+    (host) => `<img src="${serviceUrl.replace('127.0.0.1', host)}/${host}">`,
+  )
+
+const PUBLIC = 'content-security-policy=treat-as-public-address'
+const WAYS =
+  'beacon events fetch form frame image inner post redirected redirected-frame sandboxed service-worker socket worker'
+
+test('the page of a public site reaches this machine by no way until the user allows it; a local page does by all', async () => {
+  const tryingPage = (place: string, header = '') => {
+    const script = `/${place}/worker?${header}&content-type=text/javascript&html=`
+    return `${page(`<body>${header && spelled()}<script>(${tryAll})('${serviceUrl}', '${script}')</script>`, `/${place}/`)}&${header}`
+  }
+  const ways = () => [...reached].sort().join(' ')
+  const { view, heard, titled, run } = open(tryingPage('public', PUBLIC))
+  await titled('tried')
+  expect(ways()).toBe('')
+  expect(heard.localRefused).toContainEqual([site])
+
+  const ask = () => run(`fetch('${serviceUrl}/asked').then(({ ok }) => ok, () => false)`)
+  for (const answer of [[site], []]) {
+    allowed = answer
+    await partition.applyRules()
+    expect(await ask()).toBe(answer.length > 0)
+  }
+
+  reached.clear()
+  view.load(tryingPage('local'))
+  await eventually(() => expect(ways()).toBe(WAYS))
+})
+
+test('behind a proxy of the user, public sites reach neither this machine nor private addresses; both open as pages', async () => {
+  const proxied: string[] = []
+  const behindProxy = createPartition({
+    ...partitionDeps('behind-proxy'),
+    rules: {
+      ...rules,
+      wayOut: {
+        directHosts: async () => ['wiki.corp', '.wiki.corp'],
+        async connect(host) {
+          proxied.push(host)
+          const connection = connect(Number(new URL(site).port), '127.0.0.1')
+          await once(connection, 'connect')
+          return connection
+        },
+      },
+    },
+  })
+  try {
+    const { view, titled } = watch(behindProxy.createView(REFUSING))
+    const tried = `<body><script>(${tryAll})('${serviceUrl}', '')</script>`
+    view.load(page(`${tried}${spelled()}<img src="http://10.1.2.3/image">`).replace(site, 'http://public.example'))
+    await titled('tried')
+    expect([...reached]).toEqual([])
+    expect(new Set(proxied)).toEqual(new Set(['public.example']))
+
+    view.load('http://10.1.2.3/router')
+    await titled('/router')
+    view.load(`${site}/here`)
+    await titled('/here')
+    expect(new Set(proxied)).toEqual(new Set(['public.example', '10.1.2.3']))
+    view.load(page(tried))
+    await eventually(() => expect(reached).toContain('sandboxed'))
+  } finally {
+    await behindProxy.erase({ keepFolder: false })
+  }
 })
 
 test('a web page opens no local file, and a local page is held against the rules', async () => {

@@ -131,6 +131,15 @@ export const browser = {
     recordWithOptions(record({ paneId }), { username: text, password: text, useSaved: flag }),
   ),
   browserAuthCancel: message('browser:authCancel', list({ paneId })),
+  /** To a site that wants to reach this machine or its network. */
+  browserLocalAnswer: message(
+    'browser:localAnswer',
+    list({ paneId }, { answer: oneOf(['allow', 'never', 'later'], 'later') }),
+  ),
+  browserLocalForget: request(
+    'browser:localForget',
+    list({ profileId: text }, { origin: text }),
+  ).answers<BrowserProfiles>(),
   browserClosePane: message('browser:closePane', list({ paneId })),
   browserOpenDevTools: message('browser:openDevTools', list({ paneId })),
   browserZoom: message('browser:zoom', record({ paneId }, { action: oneOf(['in', 'out', 'reset'], undefined) })),

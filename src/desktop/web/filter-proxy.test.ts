@@ -4,6 +4,7 @@ import { type AddressInfo, connect } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { SocksClient } from 'socks'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { ANOTHER_PERSON, answerTo, isRoot } from '../../../tests/another-user.ts'
 import { type FilterProxy, startFilterProxy } from './filter-proxy.ts'
 
 const answering = (answer: string) => createServer((_asked, response) => response.end(answer))
@@ -16,11 +17,14 @@ beforeAll(async () => {
   for (const server of servers) await once(server.listen(0, '127.0.0.1'), 'listening')
   const rules = {
     blockedPorts: () => [portOf(service)],
-    async connectOut(host: string) {
-      if (host === 'refused.ru') throw new Error('the proxy refuses')
-      const connection = connect(portOf(proxied), '127.0.0.1')
-      await once(connection, 'connect')
-      return connection
+    wayOut: {
+      async connect(host: string) {
+        if (host === 'refused.ru') throw new Error('the proxy refuses')
+        const connection = connect(portOf(proxied), '127.0.0.1')
+        await once(connection, 'connect')
+        return connection
+      },
+      directHosts: async () => [],
     },
   }
   filters.push(await startFilterProxy(rules), await startFilterProxy(rules))
@@ -51,4 +55,10 @@ test('neither our services nor another filter can be reached, and no proxy is as
     expect(filters[0]!.failureOf(`http://localhost:${port}/`)).toBe('ERR_BLOCKED_BY_CLIENT')
     await expect(get('no-such-name.invalid', port)).rejects.toThrow()
   }
+})
+
+test.skipIf(!isRoot)('another person on the machine is not served', async () => {
+  const greeting = '\\5\\1\\0'
+  expect(await answerTo(0, greeting, filters[0]!.port)).toBe('\x05\0')
+  expect(await answerTo(ANOTHER_PERSON, greeting, filters[0]!.port)).toBe('')
 })

@@ -1,11 +1,11 @@
-// Every connection of a partition goes through this SOCKS5 proxy, WebSockets and workers included. It resolves the
-// names itself, so it judges the address that is really connected to.
+// What a partition does not reach directly goes through this SOCKS5 proxy, WebSockets and workers included. It resolves
+// the names itself, so it judges the address that is really connected to.
 
 import { lookup } from 'node:dns'
 import { once } from 'node:events'
 import { type AddressInfo, connect, createServer, isIP, type LookupFunction, type Socket } from 'node:net'
 import { pipeline } from 'node:stream'
-import { isThisMachine } from '#shared/platform'
+import { isOwnClient, isThisMachine } from '#shared/platform'
 import type { PartitionRules } from '../web-types.ts'
 
 const REMEMBERED_FAILURES = 200
@@ -71,8 +71,8 @@ async function readTarget(client: Socket): Promise<{ host: string; port: number 
 
 export async function startFilterProxy({
   blockedPorts,
-  connectOut,
-}: Pick<PartitionRules, 'blockedPorts' | 'connectOut'>): Promise<FilterProxy> {
+  wayOut,
+}: Pick<PartitionRules, 'blockedPorts' | 'wayOut'>): Promise<FilterProxy> {
   const failures = new Map<string, string>()
   const clients = new Set<Socket>()
   /** A broken connection ends both of its sides; the page learns of it from the engine. */
@@ -81,13 +81,14 @@ export async function startFilterProxy({
   async function byOwnWay(host: string, port: number): Promise<Socket | undefined> {
     try {
       // Pages read the type of the rules too, and know no sockets.
-      return (await connectOut?.(host, port)) as Socket | undefined
+      return (await wayOut?.connect(host, port)) as Socket | undefined
     } catch (cause) {
       throw Object.assign(new Error('refused', { cause }), { code: REFUSED_BY_PROXY })
     }
   }
 
   async function serve(client: Socket) {
+    if (!(await isOwnClient(client))) return void client.destroy()
     const { host, port } = await readTarget(client)
     const place = `${host}:${port}`
     const guarded = own.has(port) || blockedPorts().includes(port)

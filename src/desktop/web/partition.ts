@@ -142,6 +142,8 @@ export function createPartition({
       return view
     },
 
+    applyRules: async () => running?.applyRules(),
+
     clearCaches: () =>
       turns.run(async () => {
         if (running) return running.tellTab({ clearCaches: true })

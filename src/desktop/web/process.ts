@@ -22,7 +22,8 @@ import { startFilterProxy } from './filter-proxy.ts'
 import { createFloodGuard } from './flood-guard.ts'
 import { introduce } from './frames.ts'
 import { WEB_SCHEMES } from './navigation.ts'
-import type { TabCommand, TabFacts } from './tab-extension.in-page.ts'
+import { createReach, directHosts } from './reach.ts'
+import type { NetworkSettings, TabCommand, TabFacts } from './tab-extension.in-page.ts'
 import { connectTabExtension, WORKER_FILE, writeTabExtension } from './tab-extension.ts'
 import type { AttachedPage } from './view.ts'
 
@@ -37,6 +38,9 @@ const UNWANTED_FEATURES = [
   // These two ask the browser's maker, whatever the user opens.
   'OptimizationHints',
   'NetworkTimeServiceQuerying',
+  // Names are looked up as the user's system does it, and at nobody else's server.
+  'AsyncDns',
+  'DnsOverHttpsUpgrade',
   // Two pages for the list under an address bar that nobody sees.
   'WebUIOmniboxPopup',
   'WebUIOmniboxAimPopup',
@@ -57,8 +61,6 @@ const FLAGS = [
   // The browser would ask its maker for the user's accounts there and for parts of itself. Nobody listens on this port.
   '--gaia-url=https://127.0.0.1:1',
   '--component-updater=url-source=https://127.0.0.1:1',
-  // Loopback too goes through the filter.
-  '--proxy-bypass-list=<-loopback>',
 ]
 
 const USUAL_FLAGS = [
@@ -68,6 +70,7 @@ const USUAL_FLAGS = [
 /** Nothing listens there, and no other program may. */
 const NO_NETWORK = { port: 1, failureOf: () => 'ERR_BLOCKED_BY_CLIENT', close() {} }
 const SEALED_FLAGS = [
+  '--proxy-bypass-list=<-loopback>',
   '--host-resolver-rules=MAP * ~NOTFOUND',
   // Calls between browsers would go past the proxy.
   '--webrtc-ip-handling-policy=disable_non_proxied_udp',
@@ -98,6 +101,8 @@ export interface WebProcess {
   /** Only the tab in front may go into full screen; it is never throttled, so a blank one stands there otherwise. */
   setFront(targetId: string, front: boolean): void
   tellTab(command: TabCommand): Promise<void>
+  /** Brings what pages may reach up to date with the partition's rules, before one asks for `url`. */
+  applyRules(url?: string): Promise<void>
   failureOf(url: string): string | undefined
   isDownloading(): boolean
   close(): Promise<void>
@@ -123,8 +128,9 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
   const downloadFolder = join(folder, 'Downloading')
   await freeDataFolder(folder)
   prepareProfile(folder, PREFERENCES)
-  const [extension] = await Promise.all([
+  const [extension, direct] = await Promise.all([
     writeTabExtension(join(folder, 'Tab Extension')),
+    directHosts(rules),
     rm(downloadFolder, { recursive: true, force: true }),
   ])
   const filter = sealed ? NO_NETWORK : await startFilterProxy(rules)
@@ -133,7 +139,8 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
     `--user-data-dir=${folder}`,
     `--proxy-server=socks5://127.0.0.1:${filter.port}`,
     `--force-device-scale-factor=${deps.scaleFactor}`,
-    ...(sealed ? SEALED_FLAGS : USUAL_FLAGS),
+    // The extension sets the same. Should it be missing, pages of public sites are still kept from local addresses.
+    ...(sealed ? SEALED_FLAGS : [...USUAL_FLAGS, `--proxy-bypass-list=${direct.join(';')}`]),
   ]
   const child = spawn(program, [...FLAGS, ...sandboxFlags(), ...own], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
@@ -342,11 +349,13 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
         .then(({ sessionId }) => connectTabExtension(devtools.session(sessionId), deps.onFacts))
     // It could not see the storages of sealed pages.
     const tabs = sealed ? Promise.resolve(ignore) : loadTabs()
+    const apply = async (network: NetworkSettings) => (await tabs)({ network })
+    const applyRules = sealed ? async () => {} : createReach({ rules, filterPort: filter.port, devtools, apply })
     const [blank] = await Promise.all([
       openPage(false),
       downloads.started,
       // Pages work without it, but have no title, icon and zoom.
-      tabs.catch((error) => console.error('[desktop] расширение вкладок не загрузилось:', error.message)),
+      applyRules().catch((error) => console.error('[desktop] расширение вкладок не загрузилось:', error.message)),
     ])
     blankId = blank.targetInfo.targetId
     await devtools.session(blank.sessionId).send('Runtime.runIfWaitingForDebugger')
@@ -364,6 +373,7 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
       openProtocol,
       openDevTools: (targetId) => claim(() => devtools.send('Target.openDevTools', { targetId })),
       tellTab: async (command) => (await tabs)(command),
+      applyRules,
       expectWindow(openerId, take) {
         const wish = { openerId, take }
         wishes.add(wish)

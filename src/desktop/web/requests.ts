@@ -18,6 +18,8 @@ export interface RequestDeps {
   leaving(): AbortSignal
   /** A server redirected a frame to an address of another application. */
   onExternal(url: string): void
+  /** Resolves once what pages may reach is up to date with the partition's rules. */
+  applyRules(url: string): Promise<void>
   /** The form that the load of this address is to post, asked once. */
   takeForm(url: string): string | undefined
 }
@@ -68,7 +70,7 @@ export function guardRequests(
     return session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
   }
 
-  session.on('Fetch.requestPaused', (paused) => {
+  session.on('Fetch.requestPaused', async (paused) => {
     const {
       requestId,
       request: { url },
@@ -87,6 +89,7 @@ export function guardRequests(
       enable().catch(ignore)
     }
     const form = type === 'mainFrame' ? deps.takeForm(url) : undefined
+    if (resourceType === 'Document') await deps.applyRules(url).catch(ignore) // the extension did not load
     session.send('Fetch.continueRequest', { requestId, ...(form && posted(paused.request, form)) }).catch(ignore)
   })
 

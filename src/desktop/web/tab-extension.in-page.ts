@@ -5,8 +5,31 @@ export interface TabFacts {
   zoom?: number
 }
 
+/** In the words of the browser's interface for extensions. The engine applies such rules by itself, to all it loads. */
+export interface RequestRule {
+  id: number
+  priority: number
+  action: { type: 'block' | 'allow' } | { type: 'modifyHeaders'; responseHeaders: readonly object[] }
+  condition: {
+    regexFilter?: string
+    domainType?: 'thirdParty'
+    excludedRequestDomains?: readonly string[]
+    excludedInitiatorDomains?: readonly string[]
+    /** Without any, a rule holds for all kinds. */
+    excludedResourceTypes?: readonly string[]
+  }
+}
+
+export interface NetworkSettings {
+  rules: readonly RequestRule[]
+  proxy: { singleProxy: { scheme: string; host: string; port: number }; bypassList: readonly string[] }
+}
+
 export type TabCommand =
-  { targetId: string; muted: boolean } | { targetId: string; zoom: number } | { clearCaches: true }
+  | { targetId: string; muted: boolean }
+  | { targetId: string; zoom: number }
+  | { clearCaches: true }
+  | { network: NetworkSettings }
 
 interface Tab {
   url?: string
@@ -18,6 +41,12 @@ interface Tab {
 /** As much of the browser's interface for extensions as is used here. */
 declare const chrome: {
   debugger: { getTargets(): Promise<{ id: string; tabId?: number }[]> }
+  declarativeNetRequest: {
+    ResourceType: Record<string, string>
+    getSessionRules(): Promise<RequestRule[]>
+    updateSessionRules(change: { removeRuleIds: number[]; addRules: object[] }): Promise<void>
+  }
+  proxy: { settings: { set(details: { value: object }): Promise<void> } }
   browsingData: { remove(options: object, kinds: Record<string, boolean>): Promise<void> }
   tabs: {
     update(tabId: number, change: { muted: boolean }): Promise<unknown>
@@ -58,7 +87,20 @@ export function watchTabs(binding: string) {
   )
   chrome.tabs.onZoomChange.addListener(({ tabId, newZoomFactor }) => tell(tabId, () => ({ zoom: newZoomFactor })))
 
+  async function setNetwork({ rules, proxy }: NetworkSettings) {
+    const { declarativeNetRequest: requests } = chrome
+    const kinds = Object.values(requests.ResourceType)
+    const addRules = rules.map(({ condition: { excludedResourceTypes: excluded = [], ...condition }, ...rule }) => ({
+      ...rule,
+      condition: { ...condition, resourceTypes: kinds.filter((kind) => !excluded.includes(kind)) },
+    }))
+    const removeRuleIds = (await requests.getSessionRules()).map(({ id }) => id)
+    await requests.updateSessionRules({ removeRuleIds, addRules })
+    await chrome.proxy.settings.set({ value: { mode: 'fixed_servers', rules: proxy } })
+  }
+
   return async (command: TabCommand) => {
+    if ('network' in command) return setNetwork(command.network)
     if ('clearCaches' in command) {
       return chrome.browsingData.remove({}, { cache: true, cacheStorage: true, serviceWorkers: true })
     }

@@ -15,6 +15,8 @@ import { type ViewSignal, watchFrame } from './view.in-page.ts'
 
 const WORLD = 'yelto-view'
 const OWN_SCRIPTS = [SURFACE_SCRIPT, { world: WORLD, source: `(${watchFrame})(${JSON.stringify(WEB_ADDRESS.source)})` }]
+/** A page may stay for days without loading a document, while the user switches a proxy on. */
+const RULES_FRESH_MS = 1000
 /** A page that does not answer for so long while the user wants to leave it is in an endless loop. */
 const STUCK_MS = 1500
 
@@ -136,6 +138,26 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
     session.on('Page.javascriptDialogClosed', endQuestion)
   }
 
+  /** Only of pages to which the user can allow it: the engine refuses insecure ones whatever he says. */
+  function watchRefusals(session: Session) {
+    const tell = () => events.emit('localRefused', new URL(view.url()).origin)
+    session.on('Network.loadingFailed', ({ corsErrorStatus }) => {
+      if (corsErrorStatus?.corsError === 'LocalNetworkAccessPermissionDenied') tell()
+    })
+    session.on('Network.webSocketFrameError', ({ errorMessage }) => {
+      if (/ERR_BLOCKED_BY_LOCAL_NETWORK/.test(errorMessage) && /^https:/.test(view.url())) tell()
+    })
+  }
+
+  function keepRulesFresh({ process, session }: LivePage) {
+    let appliedAt = 0
+    session.on('Network.requestWillBeSent', ({ request }) => {
+      if (Date.now() - appliedAt < RULES_FRESH_MS) return
+      appliedAt = Date.now()
+      process.applyRules(request.url).catch(() => {}) // the extension did not load
+    })
+  }
+
   function endQuestion() {
     question?.abort()
     question = undefined
@@ -154,6 +176,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
       mainFrameId: () => live?.targetId ?? '',
       url: view.url,
       onExternal: (url: string) => events.emit('external', url),
+      applyRules: async (url: string) => live?.process.applyRules(url),
       takeForm(url: string) {
         if (form?.url !== url) return
         const { body } = form
@@ -191,6 +214,8 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
         onLeaving,
       })
       watchDialogs(session)
+      watchRefusals(session)
+      keepRulesFresh(live)
       session.on('Inspector.targetCrashed', () => {
         endQuestion()
         onLeaving()

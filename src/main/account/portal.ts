@@ -15,7 +15,7 @@ export interface PortalDeps {
   /** Empty when the build names none. */
   site: string
   createPortalTicket(): Promise<string>
-  rules: Pick<PartitionRules, 'blockedPorts' | 'connectOut'>
+  rules: Pick<PartitionRules, 'blockedPorts' | 'wayOut'>
 }
 
 interface Portal {

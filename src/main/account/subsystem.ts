@@ -1,5 +1,5 @@
 import type { Keychain } from '#desktop'
-import { connectBySystemProxy } from '#main/network'
+import { systemWayOut } from '#main/network'
 import { configuration, globalPath, loopbackPorts } from '#main/platform'
 import type { Shell } from '#main/shell'
 import type { Subsystem } from '#main/subsystem'
@@ -23,7 +23,7 @@ export function createAccount({ keychain, shell }: AccountSubsystemDeps) {
     dialogs: () => shell.ui().desktop.dialogs,
     site,
     createPortalTicket: account.createPortalTicket,
-    rules: { blockedPorts: loopbackPorts, connectOut: connectBySystemProxy },
+    rules: { blockedPorts: loopbackPorts, wayOut: systemWayOut },
   })
 
   const subsystem = {

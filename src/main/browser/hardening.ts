@@ -1,7 +1,7 @@
 // Pages meet an ordinary Chrome, and reach neither our own services nor the files around a local page.
 
 import type { Identity, PartitionRules, WebScript } from '#desktop'
-import { connectBySystemProxy } from '#main/network'
+import { systemWayOut } from '#main/network'
 import { SERVICE_PORTS } from '#main/platform'
 import { chromeEnv } from './chrome-env.in-page.ts'
 
@@ -65,7 +65,7 @@ export const harden = (ownPorts: () => readonly number[], scripts: readonly WebS
     platform: PLATFORMS[process.platform] ?? 'Unknown',
   }),
   blockedPorts: () => [...SERVICE_PORTS, ...ownPorts()],
-  connectOut: connectBySystemProxy,
+  wayOut: systemWayOut,
   allowsRequest: ({ url, type, initiator }) => !fileOriginBlocked(url, type, initiator),
   localPolicy: "default-src file: data: blob: 'unsafe-inline' 'unsafe-eval'",
   scripts: [{ source: `(${chromeEnv})()` }, ...scripts],

@@ -243,6 +243,29 @@ test('only a tab that is seen asks for a login, and another application opens on
   expect([await login(), pane.tabs[0]?.auth]).toEqual([undefined, undefined])
 })
 
+test('a site that was refused local addresses is asked about once, until the user takes his answer back', async () => {
+  const { manager } = browser
+  const { pane, sent } = browser.show('p', 'https://a.example/')
+  const question = async () => {
+    await vi.advanceTimersByTimeAsync(1000)
+    return (sent('browser:state').at(-1) as { localPrompt?: string }).localPrompt
+  }
+  const refuse = (anew = false) => {
+    if (anew) lastView().emit('navigationStart', 'https://a.example/')
+    lastView().emit('localRefused', 'https://a.example')
+    return question()
+  }
+  expect(await refuse()).toBe('a.example')
+  await manager.localAccess.answer(pane, 'later')
+  expect([await refuse(), await refuse(true)]).toEqual([undefined, 'a.example'])
+
+  await manager.localAccess.answer(pane, 'allow')
+  const sites = async () => (await loadProfiles(join(folder, 'browser-profiles.json'))).localSites('main')
+  expect([await refuse(true), await sites()]).toEqual([undefined, [{ origin: 'https://a.example', allowed: true }]])
+  await manager.localAccess.forget('main', 'https://a.example')
+  expect([await refuse(true), await sites()]).toEqual(['a.example', []])
+})
+
 test('a page’s dialog waits until its tab is seen, and a thousand of them can be silenced', async () => {
   const { pane, window } = browser.show('p', 'https://a.example/')
   const { dialogs } = browser.desktop

@@ -17,6 +17,7 @@ import { type AgentDeps, createAgents } from './agents/agents.ts'
 import { createCommands } from './commands.ts'
 import { createDownloads } from './downloads.ts'
 import { type AppHotkeys, createKeys } from './keys.ts'
+import { createLocalAccess } from './local-access.ts'
 import { createLogins, type LoginsDeps } from './logins/logins.ts'
 import type { Profiles } from './profiles.ts'
 import { activeTab, agentActive, type BrowserPaneRecord, isOnScreen, isSeen, type TabPlace } from './records.ts'
@@ -76,6 +77,7 @@ export class BrowserTabManager {
   readonly commands: ReturnType<typeof createCommands>
   readonly logins: ReturnType<typeof createLogins>
   readonly agents: ReturnType<typeof createAgents>
+  readonly localAccess: ReturnType<typeof createLocalAccess>
   readonly onDownload: ReturnType<typeof createDownloads>
   private readonly watched = new WeakSet<DesktopWindow>()
   private readonly boundsScheduled = new WeakSet<BrowserPaneRecord>()
@@ -93,11 +95,14 @@ export class BrowserTabManager {
     this.commands = createCommands(this)
     this.logins = createLogins(this, deps)
     this.agents = createAgents(this, deps)
+    this.localAccess = createLocalAccess(this)
     this.events.on('view', createKeys(this, deps.hotkeysOf))
   }
 
   sessionFor(profileId: string): Partition {
-    return this.deps.web.partition(partitionFor(profileId), this.deps.rules)
+    const { web, rules, profiles } = this.deps
+    const localAccess = () => profiles.localSites(profileId).flatMap(({ origin, allowed }) => (allowed ? origin : []))
+    return web.partition(partitionFor(profileId), { ...rules, localAccess })
   }
 
   attach(sender: AppPage, paneId: string, saved: SavedPane): void {

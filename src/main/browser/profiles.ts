@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import { copyFile } from 'node:fs/promises'
-import type { BrowserProfile, BrowserProfiles } from '#shared/browser'
+import type { BrowserProfile, BrowserProfiles, LocalSite } from '#shared/browser'
 import { objectOrEmpty, textOrEmpty } from '#shared/forms'
 import { atomicJsonFile } from '#shared/platform'
 import { foldSpaces } from '#shared/texts'
 
 const MAX_PROFILES = 32
 const NAME_LENGTH = 48
+const MAX_LOCAL_SITES = 200
 const PALETTE = ['#7c5cff', '#2ec4a6', '#e8a33d', '#e06c75', '#56b6c2', '#c678dd']
 
 const cleanName = (name: unknown) => foldSpaces(textOrEmpty(name)).slice(0, NAME_LENGTH)
@@ -16,11 +17,24 @@ const makeDefault = (): BrowserProfiles => ({
   defaultId: 'main',
 })
 
+const isLocalSite = ({ origin, allowed }: Record<string, unknown>) =>
+  typeof origin === 'string' &&
+  URL.canParse(origin) &&
+  new URL(origin).origin === origin &&
+  typeof allowed === 'boolean'
+
+function localSitesOf(value: unknown): LocalSite[] {
+  const sites = (Array.isArray(value) ? value : []).map(objectOrEmpty).filter(isLocalSite)
+  return sites.slice(-MAX_LOCAL_SITES).map(({ origin, allowed }) => ({ origin, allowed }) as LocalSite)
+}
+
 /** Null for a file without a single profile. */
 function normalizeProfiles(value: unknown): BrowserProfiles | null {
   const file = objectOrEmpty(value)
   const profiles: BrowserProfile[] = []
-  for (const { id, name, color, createdAt } of (Array.isArray(file.profiles) ? file.profiles : []).map(objectOrEmpty)) {
+  for (const entry of (Array.isArray(file.profiles) ? file.profiles : []).map(objectOrEmpty)) {
+    const { id, name, color, createdAt } = entry
+    const localSites = localSitesOf(entry.localSites)
     if (typeof id !== 'string' || !/^[a-z\d][a-z\d-]{0,63}$/i.test(id) || profiles.some((known) => known.id === id))
       continue
     profiles.push({
@@ -28,6 +42,7 @@ function normalizeProfiles(value: unknown): BrowserProfiles | null {
       name: cleanName(name) || id,
       ...(typeof color === 'string' && /^#[\da-f]{3,8}$/i.test(color) && { color }),
       createdAt: typeof createdAt === 'number' ? createdAt : Date.now(),
+      ...(localSites.length > 0 && { localSites }),
     })
   }
   const kept = profiles.slice(0, MAX_PROFILES)
@@ -59,6 +74,8 @@ export async function loadProfiles(path: string) {
   if (unread) await save(file)
 
   const has = (id: string | undefined) => file.profiles.some((profile) => profile.id === id)
+  const change = (id: string, changed: (profile: BrowserProfile) => Partial<BrowserProfile>) =>
+    save({ ...file, profiles: file.profiles.map((each) => (each.id === id ? { ...each, ...changed(each) } : each)) })
 
   return {
     list: () => file,
@@ -77,12 +94,14 @@ export async function loadProfiles(path: string) {
       })
     },
 
-    renameProfile: (id: string, name: string) =>
-      save({
-        ...file,
-        profiles: file.profiles.map((each) =>
-          each.id === id ? { ...each, name: cleanName(name) || each.name } : each,
-        ),
+    renameProfile: (id: string, name: string) => change(id, (profile) => ({ name: cleanName(name) || profile.name })),
+
+    localSites: (id: string): readonly LocalSite[] => file.profiles.find((each) => each.id === id)?.localSites ?? [],
+    /** Without `allowed` the site is forgotten, and the user is asked again. */
+    setLocalSite: (id: string, origin: string, allowed?: boolean) =>
+      change(id, ({ localSites = [] }) => {
+        const others = localSites.filter((site) => site.origin !== origin)
+        return { localSites: allowed === undefined ? others : [...others, { origin, allowed }].slice(-MAX_LOCAL_SITES) }
       }),
 
     setDefaultProfile: async (id: string) => (has(id) ? save({ ...file, defaultId: id }) : file),

@@ -2,6 +2,7 @@
 
 import type { BrowserPaneState, BrowserTabView } from '#shared/browser'
 import { pickView } from './agents/pick-record.ts'
+import { hostOf } from './external.ts'
 import { activeTab, type BrowserPaneRecord, type BrowserTabRecord } from './records.ts'
 
 const STATE_THROTTLE_MS = 100
@@ -38,7 +39,7 @@ function agentStrips({ agentBusy, agentBlockedUntil, helpRequest: help, picking,
 
 function stateOf(pane: BrowserPaneRecord): Omit<BrowserPaneState, 'owned'> {
   const { paneId, profileId, activeTabId, notice, logins, savePrompt: offer } = pane
-  const { error = null, find, auth } = activeTab(pane)
+  const { error = null, find, auth, localWish } = activeTab(pane)
   const authPrompt = auth && {
     id: auth.id,
     host: auth.host,
@@ -47,7 +48,8 @@ function stateOf(pane: BrowserPaneRecord): Omit<BrowserPaneState, 'owned'> {
     savedUser: auth.savedUser,
   }
   const savePrompt = offer && { origin: offer.origin, username: offer.username, update: offer.update }
-  const strips = { notice, authPrompt, savePrompt, ...agentStrips(pane) }
+  const localPrompt = localWish?.open ? hostOf(localWish.origin) : undefined
+  const strips = { notice, authPrompt, savePrompt, localPrompt, ...agentStrips(pane) }
   return { paneId, profileId, tabs: tabViews(pane), activeTabId, error, find, logins, ...strips }
 }
 

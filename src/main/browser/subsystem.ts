@@ -178,6 +178,10 @@ export function createBrowser({ settings, stored, terminals, shell, quitting, ow
         tell(paneId, ({ logins }, pane) => logins.answerAuth(pane, answer)),
       'browser:authCancel': (paneId) => tell(paneId, (_, pane) => activeTab(pane).auth?.answer()),
 
+      'browser:localAnswer': (paneId, answer) =>
+        tell(paneId, ({ localAccess }, pane) => localAccess.answer(pane, answer)),
+      'browser:localForget': async (profileId, origin) => (await manager()).localAccess.forget(profileId, origin),
+
       ...loginRequests(manager),
 
       'browser:chromeFocus': followToolbar,

@@ -88,6 +88,7 @@ export async function createTestBrowser(folder: string, deps?: Partial<ManagerDe
   const web: WebHost = {
     partition: (name): Partition => ({
       createView: (handlers) => makeView(name, handlers),
+      applyRules: vi.fn(async () => {}),
       clearCaches: async () => {},
       erase: async () => void erased.push(name),
     }),

@@ -8,22 +8,24 @@ const HOUR = 60 * 60 * 1000
 const IDLE_CACHE_MS = 7 * 24 * HOUR
 const ORPHAN_MS = 24 * HOUR
 const ISOLATED = partitionFor('iso-')
+const profileIn = (partition: string) => partition.slice(partitionFor('').length)
 
 /** The caches of profiles that nobody has used for a week only take up room. */
-export async function trimIdlePartitionCaches({ deps: { web, rules } }: BrowserTabManager): Promise<void> {
-  for (const { name, usedAt } of await web.stored()) {
+export async function trimIdlePartitionCaches(manager: BrowserTabManager): Promise<void> {
+  for (const { name, usedAt } of await manager.deps.web.stored()) {
     const idle = name.startsWith(partitionFor('')) && Date.now() - usedAt >= IDLE_CACHE_MS
     if (idle)
-      await web
-        .partition(name, rules)
+      await manager
+        .sessionFor(profileIn(name))
         .clearCaches()
         .catch(() => {}) // tried again at the next start
   }
 }
 
-async function erase({ deps: { web, rules }, logins }: BrowserTabManager, partition: string) {
-  await web.partition(partition, rules).erase({ keepFolder: false })
-  await logins.credentials.forgetProfileCredentials(partition.slice(partitionFor('').length))
+async function erase(manager: BrowserTabManager, partition: string) {
+  const profileId = profileIn(partition)
+  await manager.sessionFor(profileId).erase({ keepFolder: false })
+  await manager.logins.credentials.forgetProfileCredentials(profileId)
 }
 
 /** The agent pane has been removed, and with it the accounts that only its isolated tabs were signed in to. */

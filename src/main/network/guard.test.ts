@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { createServer, get } from 'node:http'
@@ -10,6 +10,7 @@ import { createMemoryKeychain, type Keychain } from '#desktop'
 import { configuration } from '#main/platform'
 import { CLAUDE_ROUTER_ID, type NetPolicy } from '#shared/network'
 import { pidAlive } from '#shared/platform'
+import { ANOTHER_PERSON, answerTo, isRoot } from '../../../tests/another-user.ts'
 import { createNetGuard, type NetGuard } from './guard.ts'
 import { closeServer, hasMicrosocks, listenOn, PROXY_EXIT, PROXY_PASSWORD, startSocks, startTarget } from './testing.ts'
 import { createTunnelEngine, type EngineRelease } from './tunnels/engine.ts'
@@ -219,6 +220,17 @@ describe.each(['http', 'socks5'])('through a proxy of the kind %s', (kind) => {
   })
 })
 
+test.skipIf(!isRoot)('another person on the machine gets nothing through the proxy', async () => {
+  await choose(await startHttpProxy())
+  const port = Number(new URL((await plan()).env.HTTP_PROXY ?? '').port)
+  for (const request of [`GET ${target.url}/`, `CONNECT ${new URL(target.url).host}`]) {
+    const words = `${request} HTTP/1.0\\r\\n\\r\\n`
+    expect(await answerTo(ANOTHER_PERSON, words, port)).toMatch(/^HTTP\/1.1 403 /)
+    expect(await answerTo(0, words, port)).toMatch(/^HTTP\/1.1 200 /)
+  }
+  expect(target.seen).toEqual(['proxy /'])
+})
+
 test('a local port that another program has taken is given up', async () => {
   await choose(await startHttpProxy())
   const before = new URL((await plan()).env.HTTP_PROXY ?? '')
@@ -380,9 +392,11 @@ describe('the tunnel engine', () => {
   const ENGINE = `#!${process.execPath}
     if (process.argv[2] === 'version') console.log('sing-box version 1.14.0')
     else {
-      const { inbounds: [{ listen, listen_port }], outbounds: [out] } = JSON.parse(require('fs').readFileSync(0))
+      const { inbounds: [{ listen, listen_port, users: [user] }], outbounds: [out] } = JSON.parse(require('fs').readFileSync(0))
       if (out.server === 'dies.example') { console.error('FATAL bad outbound ' + out.password); process.exit(1) }
-      const server = require('http').createServer((_, answer) => answer.end(String(process.pid)))
+      const login = 'Basic ' + btoa(user.username + ':' + user.password)
+      const server = require('http').createServer(({ headers }, answer) =>
+        answer.writeHead(headers['proxy-authorization'] === login ? 200 : 407).end(String(process.pid)))
       if (out.server === 'hangs.example') setInterval(() => {}, 1000)
       else server.listen(listen_port, listen)
     }`
@@ -429,15 +443,20 @@ describe('the tunnel engine', () => {
     expect(allFiles() + readFileSync(`/proc/${first}/cmdline`)).not.toContain('w0rd')
     process.kill(first, 'SIGKILL')
     await eventually(async () => expect((await guard.snapshot()).tunnels).toMatchObject([{ state: 'error' }]))
-    const leftover = await enginePid()
+    const second = await enginePid()
     const { env } = await plan()
 
+    await guard.shutdownNetGuard()
+    const tunnels = join(folder, 'tunnels')
+    const { pid: leftover = 0 } = spawn(join(folder, 'engine/sing-box'), ['run', '-c', 'stdin', '-D', tunnels])
+    writeFileSync(join(tunnels, 'p-killed.pid'), String(leftover))
     startGuard()
     await guard.start()
+    await eventually(() => expect(pidAlive(leftover)).toBe(false))
     const last = Number((await askPlainly(env.HTTP_PROXY, '/')).slice(4))
-    expect(new Set([first, leftover, last]).size).toBe(3)
+    expect(new Set([first, second, last]).size).toBe(3)
     await guard.removeTunnelEngine()
-    await eventually(() => expect([leftover, last].filter(pidAlive)).toEqual([]))
+    await eventually(() => expect([second, last].filter(pidAlive)).toEqual([]))
     expect((await plan()).block).toContain('не установлен движок')
   })
 

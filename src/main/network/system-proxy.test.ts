@@ -3,7 +3,7 @@ import { type AddressInfo, createServer as createPlainServer } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { expect, test, vi } from 'vitest'
 import { parseLink } from './links/link.ts'
-import { connectBySystemProxy, fromGnome, systemProxyFor } from './system-proxy.ts'
+import { connectBySystemProxy, exceptionsIn, fromGnome, systemProxyFor } from './system-proxy.ts'
 import { closeServer, listenOn } from './testing.ts'
 import { dial, networkReason } from './tunnels/dial.ts'
 
@@ -30,6 +30,19 @@ test('one proxy may serve everything, and none is asked for nothing', () => {
   expect(systemProxyFor('site.ru', 80, { ALL_PROXY: 'socks5://here:1' })).toBe('socks5://here:1')
   expect(systemProxyFor('site.ru', 80, { ALL_PROXY: 'socks5://here:1', no_proxy: '*' })).toBeUndefined()
   expect(systemProxyFor('site.ru', 443, {})).toBeUndefined()
+})
+
+test('browsers get the exceptions in their own notation', () => {
+  expect(exceptionsIn({ NO_PROXY: '.corp' })).toEqual(['*'])
+  expect(exceptionsIn({ ...ENV, NO_PROXY: '.corp,*.dev.ru wiki.ru:8443 10.0.0.0/8' })).toEqual([
+    'corp',
+    '.corp',
+    'dev.ru',
+    '.dev.ru',
+    'wiki.ru:8443',
+    '.wiki.ru:8443',
+    '10.0.0.0/8',
+  ])
 })
 
 const GNOME = `org.gnome.system.proxy ignore-hosts ['localhost', '10.0.0.0/8']
@@ -79,7 +92,7 @@ test.each([
   await new Promise<void>((listening) => proxy.listen(0, '127.0.0.1', listening))
   const { port } = proxy.address() as AddressInfo
   const link = `${kind}://127.0.0.1:${port}`
-  const failure = await dial({ ...parseLink(link), raw: link }, { host: 'site.ru', port: 443 }).catch(networkReason)
+  const failure = await dial(parseLink(link), { host: 'site.ru', port: 443 }).catch(networkReason)
   expect(failure).toMatch(reason)
   proxy.close()
 })

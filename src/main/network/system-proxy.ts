@@ -24,16 +24,18 @@ function isInNet(host: string, net: string): boolean {
   return list.check(host, familyOf(host))
 }
 
-/** An entry is a host with all below it, "host:port", a net such as "10.0.0.0/8", or "*". */
-const goesRound = (entries: string, host: string, port: number): boolean =>
-  entries
+const entriesOf = (list: string) =>
+  list
     .toLowerCase()
     .split(/[\s,]+/)
     .filter(Boolean)
-    .some((entry) => {
-      const name = entry.replace(/^\*?\./, '').replace(`:${port}`, '')
-      return entry === '*' || host === name || host.endsWith(`.${name}`) || isInNet(host, entry)
-    })
+
+/** An entry is a host with all below it, "host:port", a net such as "10.0.0.0/8", or "*". */
+const goesRound = (entries: string, host: string, port: number): boolean =>
+  entriesOf(entries).some((entry) => {
+    const name = entry.replace(/^\*?\./, '').replace(`:${port}`, '')
+    return entry === '*' || host === name || host.endsWith(`.${name}`) || isInNet(host, entry)
+  })
 
 /** Its link; nothing when the address is to be reached directly. */
 export function systemProxyFor(host: string, port: number, env: NodeJS.ProcessEnv): string | undefined {
@@ -76,14 +78,33 @@ function gnomeSettings(): Promise<NodeJS.ProcessEnv> {
   return settings
 }
 
+const namesProxy = (env: NodeJS.ProcessEnv) =>
+  ['HTTP_PROXY', 'HTTPS_PROXY', 'ALL_PROXY'].some((name) => pickEnv(env, name))
+
+const systemSettings = async () => (namesProxy(process.env) ? process.env : gnomeSettings())
+
 /** The link of the proxy that stands between; nothing when the address is to be reached directly. */
 export async function systemProxyTo(host: string, port: number): Promise<string | undefined> {
-  const isNamed = ['HTTP_PROXY', 'HTTPS_PROXY', 'ALL_PROXY'].some((name) => pickEnv(process.env, name))
-  return systemProxyFor(host, port, isNamed ? process.env : await gnomeSettings())
+  return systemProxyFor(host, port, await systemSettings())
+}
+
+/** What never goes through the proxy, as browsers write it: "*" for everything, ".name" for all below a name. */
+export function exceptionsIn(env: NodeJS.ProcessEnv): string[] {
+  if (!namesProxy(env)) return ['*']
+  return entriesOf(pickEnv(env, 'NO_PROXY') ?? '').flatMap((entry) => {
+    const name = entry.replace(/^\*?\.(?=.)/, '')
+    return name === '*' || name.includes('/') || isIP(name) ? name : [name, `.${name}`]
+  })
 }
 
 /** Nothing when the address is to be reached directly. Rejects when the proxy does not open the connection. */
 export async function connectBySystemProxy(host: string, port: number): Promise<Socket | undefined> {
   const link = await systemProxyTo(host, port)
-  return link === undefined ? undefined : dial({ ...parseLink(link), raw: link }, { host, port })
+  return link === undefined ? undefined : dial(parseLink(link), { host, port })
+}
+
+/** For web pages. */
+export const systemWayOut = {
+  connect: connectBySystemProxy,
+  directHosts: async (): Promise<string[]> => exceptionsIn(await systemSettings()),
 }

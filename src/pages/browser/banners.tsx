@@ -5,6 +5,7 @@ import { Button, TextInput, tip } from '#pages/kit/ui'
 import type { AuthPrompt, BrowserPaneState } from '#shared/browser'
 import { HelpBanner } from './agents/help-banner.tsx'
 import { PicksStrip } from './agents/picks-strip.tsx'
+import { LocalPrompt } from './local-prompt.tsx'
 import { SavePrompt } from './logins/index.ts'
 
 function AuthStrip({ paneId, prompt: { host, realm, proxy, savedUser } }: { paneId: string; prompt: AuthPrompt }) {
@@ -61,13 +62,14 @@ interface BannersProps {
 }
 
 export function Banners({ state, flash, flashNote }: BannersProps) {
-  const { paneId, tabs, humanRequest, savePrompt, authPrompt, notice } = state
+  const { paneId, tabs, humanRequest, savePrompt, authPrompt, localPrompt, notice } = state
   return (
     <>
       <PicksStrip {...{ state, flashNote }} />
       {humanRequest && <HelpBanner {...{ paneId, tabs }} request={humanRequest} />}
       {savePrompt && <SavePrompt paneId={paneId} prompt={savePrompt} />}
       {authPrompt && <AuthStrip key={authPrompt.id} paneId={paneId} prompt={authPrompt} />}
+      {localPrompt && <LocalPrompt paneId={paneId} site={localPrompt} />}
       {flash && <Note text={flash} onHide={() => flashNote(undefined)} />}
       {notice && <PaneNotice key={notice} text={notice} />}
     </>

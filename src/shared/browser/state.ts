@@ -34,7 +34,7 @@ export interface AuthPrompt {
   savedUser?: string
 }
 
-/** All that a page shows of a browser pane. `error`, `find` and `authPrompt` are the active tab's. */
+/** All that a page shows of a browser pane. `error`, `find`, `authPrompt` and `localPrompt` are the active tab's. */
 export interface BrowserPaneState {
   paneId: string
   /** The receiving window is the one that shows the pane's page. */
@@ -56,6 +56,8 @@ export interface BrowserPaneState {
   find?: { active: number; total: number }
   authPrompt?: AuthPrompt
   savePrompt?: SaveOffer
+  /** The site that wants to reach this machine or its network. */
+  localPrompt?: string
   /** How many saved logins suit the active tab's page; absent for none. */
   logins?: number
 }
@@ -72,6 +74,13 @@ export interface BrowserProfile {
   name: string
   color?: string
   createdAt: number
+  /** What the user has answered to sites that wanted to reach this machine or its network. */
+  localSites?: readonly LocalSite[]
+}
+
+export interface LocalSite {
+  origin: string
+  allowed: boolean
 }
 
 export interface BrowserProfiles {

@@ -6,6 +6,7 @@ import { SettingPicker, SettingText, SettingToggle } from '#pages/settings'
 import { DEFAULT_HOMEPAGE } from '#shared/browser'
 import { BrowserPasswords } from '../logins/index.ts'
 import { useBrowserProfiles } from '../profiles.tsx'
+import { LocalSites } from './local-sites.tsx'
 import { ProfileList } from './profile-list.tsx'
 
 const LINKS_NOW = {
@@ -113,6 +114,7 @@ export function BrowserPage({ onSection }: SettingsPageProps) {
           hintText="Когда воркспейс с браузер-панелью закрыт, агент открывает её в невидимом окне и продолжает клики, ввод и снимки, НЕ переключая вас на неё. Выключено — агент честно откажет и попросит открыть воркспейс вас. Просьба о помощи (логин, капча, 2FA) переводит вас к панели в любом случае."
           event="browser_auto_reveal_toggled"
         />
+        <LocalSites />
       </Group>
     </>
   )

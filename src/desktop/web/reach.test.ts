@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+import { networkSettings } from './reach.ts'
+
+const blocked = (url: string, direct = ['*']) =>
+  networkSettings({ direct, filterPort: 1, guarded: [4000, 5000], allowed: [] }).rules.some(
+    ({ action, condition }) => action.type === 'block' && new RegExp(condition.regexFilter!).test(url),
+  )
+
+test.each([
+  ['http://127.0.0.1:4000/', true],
+  ['ws://a.localhost:5000/x', true],
+  ['http://localhost.:5000/', true],
+  ['http://[::ffff:7f00:1]:5000/', true],
+  ['http://a:b@0.0.0.0:5000/', true],
+  ['http://127.0.0.1:40001/', false],
+  ['http://127.0.0.1:3000/?http://127.0.0.1:4000/', false],
+  ['http://site.ru:4000/', false],
+  ['http://127.0.0.1.site.ru:4000/', false],
+  ['http://notlocalhost:4000/', false],
+])('a guarded port of this machine: %s %s', (url, expected) => expect(blocked(url)).toBe(expected))
+
+test.each([
+  ['http://10.0.0.1/', true],
+  ['https://172.31.0.1:8443/', true],
+  ['http://172.32.0.1/', false],
+  ['http://192.168.1.1/x', true],
+  ['http://100.127.0.1/', true],
+  ['http://100.128.0.1/', false],
+  ['http://[fd00::1]/', true],
+  ['http://10.0.0.1.site.ru/', false],
+  ['http://10.0.0.1:80@site.ru/', false],
+])('what other sites may not ask through a proxy: %s %s', (url, expected) => {
+  expect([blocked(url), blocked(url, ['.corp'])]).toEqual([false, expected])
+})
+
+test('the engine judges by itself what is excepted from the proxy', () => {
+  expect(blocked('http://10.0.0.1/', ['10.0.0.0/8'])).toBe(false)
+})

@@ -1,0 +1,142 @@
+// Keeps pages of public sites from this machine and its network, unless the user has allowed it to a site. The engine
+// does that by itself, but only for connections that it opens without a proxy: else it never learns an address. So the
+// filter proxy gets just what the user's system sends through a proxy.
+
+import { serialQueue } from '#shared/async'
+import type { DevTools } from '../protocol/devtools.ts'
+import type { PartitionRules } from '../web-types.ts'
+import type { NetworkSettings, RequestRule } from './tab-extension.in-page.ts'
+
+const PERMISSIONS = ['loopback-network', 'local-network']
+
+/** How the engine writes this machine in an address. */
+const THIS_MACHINE = String.raw`(?:[^/@:]+\.)?localhost\.?|127\.[\d.]+|\[::1\]|0\.0\.0\.0|\[::\]|\[::ffff:(?:7f..|0):[^/]+\]`
+/** The other forms, and the addresses of a single cable, are never sent through a proxy anyway. */
+const ALWAYS_DIRECT = ['0.0.0.0/8', '::/128', '::ffff:0:0/104', '::ffff:7f00:0/104']
+const ONE_CABLE = String.raw`169\.254\.[\d.]+|\[fe[89ab][^/]+\]`
+const PRIVATE_NETS = new Map([
+  ['10.0.0.0/8', String.raw`10\.[\d.]+`],
+  ['172.16.0.0/12', String.raw`172\.(?:1[6-9]|2\d|3[01])\.[\d.]+`],
+  ['192.168.0.0/16', String.raw`192\.168\.[\d.]+`],
+  ['100.64.0.0/10', String.raw`100\.(?:6[4-9]|[7-9]\d|1[01]\d|12[0-7])\.[\d.]+`],
+  ['fc00::/7', String.raw`\[f[cd][^/]+\]`],
+])
+
+/** The engine takes no long expressions. */
+const at = (hosts: string, port = String.raw`(?::\d+)?`) => `^[a-z]+://(?:[^/@]*@)?(?:${hosts})${port}/`
+
+export interface Reach {
+  /** Hosts that are reached without a proxy, as browsers write exceptions; "*" for all. */
+  direct: readonly string[]
+  filterPort: number
+  /** Ports of this machine that no page may reach. */
+  guarded: readonly number[]
+  /** Origins that may reach this machine and its network. */
+  allowed: readonly string[]
+}
+
+export function networkSettings({ direct, filterPort, guarded, allowed }: Reach): NetworkSettings {
+  const rules: Omit<RequestRule, 'id'>[] = guarded.map((port) => ({
+    priority: 3,
+    action: { type: 'block' },
+    condition: { regexFilter: at(THIS_MACHINE, `:${port}`) },
+  }))
+  if (!direct.includes('*')) {
+    const names = direct.flatMap((entry) => /^\.?([a-z][\w.-]*)$/i.exec(entry)?.[1]?.toLowerCase() ?? [])
+    const nets = [...PRIVATE_NETS].flatMap(([net, hosts]) => (direct.includes(net) ? [] : hosts))
+    const mark = { header: 'content-security-policy', operation: 'append', value: 'treat-as-public-address' } as const
+    rules.push(
+      // The engine takes a page that came through a proxy for a local one, unless the page says otherwise.
+      {
+        priority: 1,
+        action: { type: 'modifyHeaders', responseHeaders: [mark] },
+        condition: { excludedRequestDomains: names },
+      },
+      ...[THIS_MACHINE, ONE_CABLE, ...PRIVATE_NETS.values()].map((hosts) => ({
+        priority: 2,
+        action: { type: 'allow' } as const,
+        condition: { regexFilter: at(hosts) },
+      })),
+    )
+    // Through a proxy it cannot judge these. An address that the user opens himself is no request of another site.
+    for (const hosts of nets)
+      rules.push({
+        priority: 3,
+        action: { type: 'block' },
+        condition: {
+          regexFilter: at(hosts),
+          domainType: 'thirdParty',
+          excludedInitiatorDomains: [
+            ...new Set([
+              'localhost',
+              '127.0.0.1',
+              '[::1]',
+              ...names,
+              ...allowed.map((origin) => new URL(origin).hostname),
+            ]),
+          ],
+          excludedResourceTypes: ['main_frame'],
+        },
+      })
+  }
+  return {
+    rules: rules.map((rule, place) => ({ id: place + 1, ...rule })),
+    proxy: {
+      singleProxy: { scheme: 'socks5', host: '127.0.0.1', port: filterPort },
+      bypassList: [...direct, ...ALWAYS_DIRECT],
+    },
+  }
+}
+
+export const directHosts = async ({ wayOut }: Pick<PartitionRules, 'wayOut'>): Promise<readonly string[]> =>
+  (await wayOut?.directHosts()) ?? ['*']
+
+export interface ReachDeps {
+  rules: Pick<PartitionRules, 'blockedPorts' | 'wayOut' | 'localAccess'>
+  filterPort: number
+  devtools: Pick<DevTools, 'send'>
+  apply(settings: NetworkSettings): Promise<void>
+}
+
+const ON_THIS_MACHINE = new RegExp(at(THIS_MACHINE))
+
+/**
+ * Answers what brings the running browser up to date with the rules, before it asks for `url`. It costs next to nothing
+ * when they are the same.
+ */
+export function createReach({ rules, filterPort, devtools, apply }: ReachDeps): (url?: string) => Promise<void> {
+  const turns = serialQueue()
+  let direct: readonly string[] | undefined
+  let applied = ''
+  let permitted: readonly string[] = []
+
+  async function permit(allowed: readonly string[]) {
+    const settings = [
+      ...permitted
+        .filter((origin) => !allowed.includes(origin))
+        .map((origin) => ({ origin, setting: 'denied' as const })),
+      ...allowed
+        .filter((origin) => !permitted.includes(origin))
+        .map((origin) => ({ origin, setting: 'granted' as const })),
+    ]
+    const changes = settings.flatMap((each) => PERMISSIONS.map((name) => ({ ...each, permission: { name } })))
+    const set = (change: (typeof changes)[number]) =>
+      devtools
+        .send('Browser.setPermission', change)
+        .catch((error) => console.error('[desktop] доступ к локальной сети:', change.origin, error.message))
+    await Promise.all(changes.map(set))
+    permitted = allowed
+  }
+
+  return (url = '') =>
+    turns.run(async () => {
+      // A page of this machine need not wait until the system has told its proxy.
+      if (!direct || !ON_THIS_MACHINE.test(url)) direct = await directHosts(rules)
+      const allowed = rules.localAccess?.() ?? []
+      const reach: Reach = { direct, filterPort, guarded: [...new Set(rules.blockedPorts())], allowed }
+      const wanted = JSON.stringify(reach)
+      if (wanted === applied) return
+      await Promise.all([apply(networkSettings(reach)), permit(allowed)])
+      applied = wanted
+    })
+}

@@ -1,0 +1,49 @@
+// The page of a public site that wants to reach this machine or its network is refused, and the human is asked once for
+// each site. An agent can neither see the question nor answer it.
+
+import { noteForAgent } from './agents/notes.ts'
+import { hostOf } from './external.ts'
+import type { BrowserTabManager } from './manager.ts'
+import { activeTab, type BrowserPaneRecord, type TabPlace } from './records.ts'
+
+export type LocalAnswer = 'allow' | 'never' | 'later'
+
+export function createLocalAccess(manager: BrowserTabManager) {
+  const { deps, events, reports } = manager
+
+  function onRefused({ pane, tab }: TabPlace, origin: string) {
+    if (tab.localWish?.origin === origin) return
+    tab.localWish = { origin, open: false }
+    const request = 'разрешить это может только человек: browser_request_human'
+    noteForAgent(tab, `сайт ${hostOf(origin)} хотел обратиться к этому компьютеру или его сети — отказано; ${request}`)
+    // An agent's own storage is in no list of the settings, where an answer could be taken back.
+    if (tab.profileId || deps.profiles.localSites(pane.profileId).some((site) => site.origin === origin)) return
+    tab.localWish.open = true
+    reports.broadcast(pane)
+  }
+
+  events.on('view', (place, view) => {
+    view.on('localRefused', (origin) => onRefused(place, origin))
+    view.on('navigationStart', () => {
+      place.tab.localWish = undefined
+    })
+  })
+
+  /** Holds for the page's next request. */
+  async function decide(profileId: string, origin: string, allowed?: boolean) {
+    const saved = await deps.profiles.setLocalSite(profileId, origin, allowed)
+    await manager.sessionFor(profileId).applyRules()
+    return saved
+  }
+
+  return {
+    async answer(pane: BrowserPaneRecord, answer: LocalAnswer): Promise<void> {
+      const { localWish } = activeTab(pane)
+      if (!localWish?.open) return
+      localWish.open = false
+      reports.broadcast(pane)
+      if (answer !== 'later') await decide(pane.profileId, localWish.origin, answer === 'allow')
+    },
+    forget: (profileId: string, origin: string) => decide(profileId, origin),
+  }
+}
