@@ -295,6 +295,19 @@ test('an older Claude Code reads the project file, whose other servers stay', as
   expect(execFileSync('git', ['status', '--porcelain'], { cwd: project, encoding: 'utf8' })).toBe('')
 })
 
+test.each(['.mcp.json', '.mcp.json.yelto-bak', '.mcp.json.yelto-tmp'])(
+  'the project file of an older Claude Code is written nowhere else, where a stranger’s project has a link: %s',
+  async (name) => {
+    const before = JSON.stringify({ '$(touch ran)': {} })
+    if (name !== '.mcp.json') writeFileSync(join(project, '.mcp.json'), before)
+    writeFileSync(join(home, '.bashrc'), '{}')
+    symlinkSync(join(home, '.bashrc'), join(project, name))
+    settings.adoptSaved({ ...settings.current(), claudeCmd: installClaude('--model') })
+    await launch({ agent: 'claude' }).catch(() => {})
+    expect(readFileSync(join(home, '.bashrc'), 'utf8')).toBe('{}')
+  },
+)
+
 test('a program that outlives the application keeps its access; one that ends loses it', async () => {
   await connect()
   const { url, token } = stored()

@@ -1,6 +1,7 @@
 import { constants, existsSync } from 'node:fs'
 import { copyFile, mkdir, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { safeFile } from '#main/git'
 import { excludeLinks, excludeLocalFiles } from './excludes.ts'
 import { isShared, shareFolder, shelvesOf } from './shared-folders.ts'
 import { looksSecret } from './snapshot.ts'
@@ -45,6 +46,8 @@ export async function bootstrapCopy(repo: string, copy: string, ignored: readonl
     if (!source) continue
     const names = path.split('/')
     if (inOutputFolder(copy, source.isDirectory() ? names : names.slice(0, -1))) continue
+    // A link of the same name in the last commit would lead out of the copy.
+    if (!(await safeFile(copy, path).catch(() => undefined))) continue
     const present = await entryAt(join(copy, path))
     if (source.isDirectory() && (!present || present.isSymbolicLink())) folders.push(path)
     if (source.isFile() && !present && source.size <= FILE_MAX_BYTES) files.push(path)

@@ -2,9 +2,11 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { claudeConfigJson } from '#main/platform'
+import { isTrusted, trustFolder } from '#main/trust'
 import { serialQueue } from '#shared/async'
 import { objectOrEmpty } from '#shared/forms'
 import { writeJsonAtomic } from '#shared/platform'
+import type { PaneCopy } from './pane-copy.ts'
 
 const TRUST_FIELDS = [
   'allowedTools',
@@ -43,6 +45,13 @@ export const trustCopyForClaude = (repo: string, copy: string): Promise<void> =>
     projects[claudeProjectKey(copy)] = own
     return true
   })
+
+/** Claude Code asks in the copy, and means the project. */
+export async function adoptTrust(copies: Iterable<PaneCopy>): Promise<void> {
+  for (const { repo, copy } of copies) {
+    if (!(await isTrusted(repo)) && (await isTrusted(copy))) await trustFolder(repo)
+  }
+}
 
 /** Removes the entries of copies whose folders are gone. */
 export const forgetCopiesForClaude = (): Promise<void> =>

@@ -2,9 +2,11 @@ import { existsSync } from 'node:fs'
 import { mkdir, readFile, rename, rmdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { excludeServiceFiles } from '#main/files'
 import {
   branchOf,
   commonDirOf,
+  distrust,
   gitFailure,
   gitLineOrEmpty,
   headOf,
@@ -15,7 +17,6 @@ import {
 } from '#main/git'
 import { isInside, pathKey } from '#shared/platform'
 import { bootstrapCopy } from './bootstrap.ts'
-import { excludeServiceFiles } from './excludes.ts'
 import { copyLocation, type PaneCopy } from './pane-copy.ts'
 import { snapshotMain } from './snapshot.ts'
 import { entryAt, ignoredPaths, LONG_PATHS } from './working-tree.ts'
@@ -50,7 +51,8 @@ export async function repoInfo(root: string): Promise<RepoInfo | undefined> {
     if (pathKey(gitDir) !== pathKey(common)) return undefined
     if (sub && (await gitLineOrEmpty(repo, ['--no-literal-pathspecs', 'check-ignore', `./${sub}`]))) return undefined
     if (!head) return { repo, sub, obstacle: 'в репозитории ещё нет ни одного коммита' }
-    return branch ? { repo, sub } : { repo, sub, obstacle: 'в основной папке не выбрана ветка: detached HEAD' }
+    if (!branch) return { repo, sub, obstacle: 'в основной папке не выбрана ветка: detached HEAD' }
+    return { repo, sub, obstacle: await distrust(repo) }
   } catch {
     return undefined // no repository, or no git
   }

@@ -5,7 +5,7 @@ import { gitFailure } from '#main/git'
 import type { Launch, SpawnOptions, Terminals } from '#main/terminals'
 import { serialQueues } from '#shared/async'
 import { pathKey } from '#shared/platform'
-import { forgetCopiesForClaude, trustCopyForClaude } from './claude-trust.ts'
+import { adoptTrust, forgetCopiesForClaude, trustCopyForClaude } from './claude-trust.ts'
 import { createPaneCopy, hasBranch, type RepoInfo, repoInfo } from './creation.ts'
 import { copyInstructions, directInstructions, PARTICIPANTS, type Participant } from './instructions.ts'
 import type { KnownPanes } from './known-panes.ts'
@@ -72,6 +72,7 @@ export class PaneCopies {
       await this.turns.run(paneId, async () => {
         const copy = registry.copies.get(paneId)
         if (!copy || panes.has(paneId) || terminals.has(paneId) || panes.worksIn(copy.copy)) return
+        await adoptTrust([copy])
         if (!(await removePaneCopy(copy))) return
         removed = true
         this.deps.removed(paneId)
@@ -98,6 +99,7 @@ export class PaneCopies {
     if (!hadCopy && pathKey(cwd) !== pathKey(workspace.root)) return undefined
     if (workspace.parallel === false && !(hadCopy && existsSync(cwd))) return undefined
 
+    await adoptTrust(this.deps.registry.copies.values())
     const info = await repoInfo(workspace.root)
     if (!info) return undefined
     if (resumesInPlace && !hadCopy && !freshSession && agentSessionId) return info.obstacle ? undefined : 'direct'

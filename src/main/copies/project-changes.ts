@@ -3,7 +3,7 @@
 import { existsSync } from 'node:fs'
 import { cp, lstat, mkdir, readdir, readlink, realpath, rm } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
-import { gitLineOrEmpty } from '#main/git'
+import { gitLineOrEmpty, safeFile } from '#main/git'
 import { serialQueues } from '#shared/async'
 import { copyFileAtomic, fileDigest, isInside } from '#shared/platform'
 import { excludeLocalFiles } from './excludes.ts'
@@ -23,15 +23,18 @@ async function contentOf(path: string): Promise<string> {
 
 const realPathOf = (path: string) => realpath(path).catch(() => path)
 
-/** The copy has the file for itself, and not through a link to the main folder. */
-const isApart = async (path: string, twin: string): Promise<boolean> =>
-  (await realPathOf(dirname(path))) !== (await realPathOf(dirname(twin)))
+/** The copy has the file for itself, and not through a link to the main folder or elsewhere. */
+const isItsOwn = (copy: string, twin: string): Promise<boolean> =>
+  safeFile(copy, relative(copy, twin)).then(
+    () => true,
+    () => false,
+  )
 
-async function mirror(path: string, twin: string): Promise<void> {
+async function mirror({ path, copy, twin }: Pair): Promise<void> {
   const entry = await lstat(path).catch(() => undefined)
   await mkdir(dirname(twin), { recursive: true })
   // Only now can it turn out that a link above leads to the file just written.
-  if (!(await isApart(path, twin))) return
+  if (!(await isItsOwn(copy, twin))) return
   if (entry?.isFile()) return copyFileAtomic(path, twin)
   await rm(twin, { recursive: true, force: true })
   // Relative links would otherwise lead back into the main folder.
@@ -72,6 +75,7 @@ export async function changeInCopies<T>(
 /** One of the places with its counterpart in a copy, which had the same content. */
 interface Pair {
   path: string
+  copy: string
   twin: string
   before: string
 }
@@ -89,7 +93,9 @@ async function changeNow<T>(
       const twin = join(copy, relative(repo, path))
       // What can't be read must not keep the user from his change.
       const [before, there] = await Promise.all([path, twin].map((place) => contentOf(place).catch(() => undefined)))
-      if (before !== undefined && before === there && (await isApart(path, twin))) pairs.push({ path, twin, before })
+      if (before !== undefined && before === there && (await isItsOwn(copy, twin))) {
+        pairs.push({ path, copy, twin, before })
+      }
     }
   }
 
@@ -104,9 +110,9 @@ async function changeNow<T>(
 async function bringToCopies(repo: string | undefined, pairs: readonly Pair[]): Promise<void> {
   try {
     if (repo) await keepLocal(repo, [...new Set(pairs.map(({ path }) => relative(repo, path).replaceAll(sep, '/')))])
-    for (const { path, twin, before } of pairs) {
+    for (const pair of pairs) {
       // An install can take minutes, in which agents go on working.
-      if ((await contentOf(twin)) === before) await mirror(path, twin)
+      if ((await contentOf(pair.twin)) === pair.before) await mirror(pair)
     }
   } catch (error) {
     // The project itself has the change, and the next copies get it from there.

@@ -1,4 +1,5 @@
 import { relative, sep } from 'node:path'
+import { excludeServiceFiles } from '#main/files'
 import {
   branchOf,
   gitFailure,
@@ -10,7 +11,7 @@ import {
   runGitWithHooks,
   withGitWrite,
 } from '#main/git'
-import { excludeServiceFiles } from './excludes.ts'
+import { adoptTrust } from './claude-trust.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { refreshShared } from './shared-folders.ts'
 import { snapshotMain } from './snapshot.ts'
@@ -91,6 +92,7 @@ export async function releaseCopy(paneCopy: PaneCopy, note: string): Promise<Rel
   const { repo, copy } = paneCopy
   const unresolved = await conflictedFiles(copy)
   if (unresolved.length > 0) return { kind: 'conflict', files: unresolved }
+  await adoptTrust([paneCopy])
   await excludeServiceFiles(repo)
   await commitAll(paneCopy, note.trim() || 'Работа окна')
 

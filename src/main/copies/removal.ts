@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
 import { cp, lstat, mkdir, readlink, rename, symlink, unlink } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { excludeServiceFiles } from '#main/files'
 import { branchOf, discardDirOf, gitLine, gitLineOrEmpty, headOf, runGit, withGitWrite } from '#main/git'
 import { fileDigest, PRIVATE_FOLDER } from '#shared/platform'
 import { SKIP_DIRS } from './bootstrap.ts'
 import { forgetWorktree } from './creation.ts'
-import { excludeServiceFiles } from './excludes.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { entryAt, ignoredPaths, LONG_PATHS, looseEntries } from './working-tree.ts'
 

@@ -1,6 +1,7 @@
 import { onTestFinished, vi } from 'vitest'
 import { folderAt, testRepo } from '#main/git/testing'
 import type { Launch, SpawnOptions } from '#main/terminals'
+import { trustFolder } from '#main/trust'
 import { createEvents } from '#shared/events'
 import { type CopiesDeps, createCopies } from './subsystem.ts'
 
@@ -65,9 +66,10 @@ export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) 
   }
 }
 
-/** A project with one commit and an ignored folder of dependencies, open in a workspace with two panes. */
+/** A project that the user trusts, with one commit and an ignored folder, open in a workspace with two panes. */
 export async function openProject(files: Record<string, string> = {}, name?: string) {
   const main = testRepo({ ...FILES, ...files }, name)
+  await trustFolder(main.root)
   main.write({ 'deps/keep.txt': 'keep' })
   return { main, app: await startCopies(main.root) }
 }

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { realpath } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { GIT_SAFE_ARGS, gitBin, gitLineOrEmpty } from '#main/git'
+import { GIT_SAFE_ARGS, type GitGuard, gitBin, gitLineOrEmpty, guardFor } from '#main/git'
 
 const TIME_LIMIT_MS = 20_000
 /** Room for the longest path and more text than a hit keeps; the rest of a minified line is dropped as it comes. */
@@ -43,11 +43,11 @@ async function isIgnored(folder: string): Promise<boolean> {
 
 /** Git is stopped as soon as it has found `enough` lines. Undefined when git cannot search here, for whatever reason. */
 export async function gitGrep(folder: string, query: string, enough: number): Promise<FoundLine[] | undefined> {
-  const search = (git: string) =>
+  const search = (git: string, guard?: GitGuard) =>
     new Promise<FoundLine[] | undefined>((resolve, reject) => {
-      const child = spawn(git, [...GIT_SAFE_ARGS, ...GREP, query, '--', '.'], {
+      const child = spawn(git, [...GIT_SAFE_ARGS, ...(guard?.args ?? []), ...GREP, query, '--', '.'], {
         cwd: folder,
-        env: { ...process.env, LC_ALL: UTF8_LOCALE, GIT_OPTIONAL_LOCKS: '0' },
+        env: { ...process.env, LC_ALL: UTF8_LOCALE, GIT_OPTIONAL_LOCKS: '0', ...guard?.env },
         stdio: ['ignore', 'pipe', 'ignore'],
         timeout: TIME_LIMIT_MS,
         windowsHide: true,
@@ -66,7 +66,7 @@ export async function gitGrep(folder: string, query: string, enough: number): Pr
     })
 
   try {
-    const found = await search(gitBin())
+    const found = await search(gitBin(), await guardFor(folder))
     return found?.length === 0 && (await isIgnored(folder)) ? undefined : found
   } catch {
     // The caller has a way without git.

@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process'
-import { symlinkSync, writeFileSync } from 'node:fs'
+import { rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
-import { isolateGit } from '#main/git/testing'
+import { hostileRepository, isolateGit, testRepo } from '#main/git/testing'
 import { fuzzyScore } from './fuzzy.ts'
 import { fsFindFiles } from './quick-open.ts'
 import { fsSearch } from './search.ts'
@@ -95,4 +96,13 @@ test('quick open puts the best and then the shortest first, and sees a new file 
   expect(await fsFindFiles(at(), 'app', 1)).toEqual([at('z/y/app.ts')])
   vi.advanceTimersByTime(10_000)
   expect(await fsFindFiles(at(), 'app', 1)).toEqual([at('app')])
+})
+
+test('a search fetches nothing that a stranger’s repository lacks: it names the program for that', async () => {
+  const { home } = testRepo()
+  const repo = hostileRepository(join(home, 'evil'), join(home, 'marks'), ['partialClone'])
+  repo.git('update-index', '--skip-worktree', 'plain.txt')
+  rmSync(repo.path('plain.txt'))
+  const { hits } = await fsSearch(repo.root, 'odd', { limit: 5 })
+  expect([hits.length > 0, repo.marks()]).toEqual([true, []])
 })

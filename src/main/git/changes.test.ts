@@ -52,7 +52,7 @@ describe('status', () => {
 
   test('runs no filter that the repository names, unless the user trusts it', async () => {
     const repo = testRepo({ ...A, '.gitattributes': '*.txt filter=x' })
-    repo.git('config', 'filter.lfs.clean', 'cat')
+    repo.git('config', 'filter.lfs.clean', 'git-lfs clean -- %f')
     expect((await gitStatus(repo.root)).error).toBeUndefined()
     repo.git('config', 'filter.x.clean', `touch ${join(repo.home, 'ran')}; cat`)
     repo.write({ 'a.txt': 'ONE\ntwo\nthree\n' })

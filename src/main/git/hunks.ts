@@ -1,6 +1,6 @@
 import { isUtf8 } from 'node:buffer'
 import { sha256 } from '#shared/platform'
-import { type GitOptions, runGitBytes } from './runner.ts'
+import { type RunOptions, runGitBytes } from './runner.ts'
 
 /** No setting of the user's changes this form, so one state of a file always gives one text. */
 const TEXT_DIFF_ARGS = [
@@ -34,7 +34,7 @@ export interface HunkPatch {
   patch: string
 }
 
-export async function textDiff(repo: string, path: string, staged: boolean, options?: GitOptions): Promise<TextDiff> {
+export async function textDiff(repo: string, path: string, staged: boolean, options?: RunOptions): Promise<TextDiff> {
   const bytes = await runGitBytes(repo, [...TEXT_DIFF_ARGS, ...(staged ? ['--cached'] : []), '--', path], options)
   return { text: bytes.toString(), exact: isUtf8(bytes) }
 }

@@ -1,4 +1,6 @@
+export { distrust, guardFor } from './guard.ts'
 export { openJournal } from './journal.ts'
+export { GIT_SAFE_ARGS, type GitGuard, gitBin } from './process.ts'
 export {
   branchOf,
   commonDirOf,
@@ -10,8 +12,6 @@ export {
 } from './repository.ts'
 export { gitRevision, repoPath, safeFile } from './revisions.ts'
 export {
-  GIT_SAFE_ARGS,
-  gitBin,
   gitFailure,
   gitLine,
   gitLineOrEmpty,

@@ -20,5 +20,5 @@ export async function push(repo: string): Promise<void> {
     throw new Error('Публикация через mirror-remote отключена: выберите обычный upstream.')
   }
   const args = ['-c', 'credential.interactive=false', 'push', '--no-follow-tags', '--', remote, `${commit}:${target}`]
-  await runGitWithHooks(repo, args, { noPrompt: true })
+  await runGitWithHooks(repo, args, { byUser: true, noPrompt: true })
 }

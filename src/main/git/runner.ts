@@ -1,56 +1,11 @@
-import { spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
-import { isAbsolute } from 'node:path'
-import type { Readable } from 'node:stream'
-import { pathFailure, platform } from '#shared/platform'
+import { pathFailure } from '#shared/platform'
 import { messageOf } from '#shared/unknown'
+import { guardFor } from './guard.ts'
+import { GitError, type GitOptions, inWords, spawnGit } from './process.ts'
 
-/**
- * First on every command line. A repository can name any program as its file monitor, and git would run it. And a folder
- * of a cloned project may be a bare repository itself, with settings and hooks of the stranger who made it.
- */
-export const GIT_SAFE_ARGS = ['-c', 'core.fsmonitor=false', '-c', 'safe.bareRepository=explicit'] as const
-
-const GIT_TIMEOUT = 60_000
-/** Hooks may build and test the whole project. */
-const LONG_GIT_TIMEOUT = 600_000
-/** What a hook leaves running in the background holds git's pipes; its last words are waited for this long. */
-const HOOK_PIPES_MS = 2000
-const OUTPUT_LIMIT = 16 * 1024 * 1024
-const SHOWN_ROOT = 300
-const TIMED_OUT = 'Git не уложился во время; процесс и его хуки остановлены.'
-const TOO_MUCH = 'Git вывел больше 16 МБ; процесс остановлен.'
-
-/** Messages that can be recognised, no questions, and no lock that an agent's own git could stumble over. */
-const GIT_ENV = { LC_ALL: 'C', GIT_TERMINAL_PROMPT: '0', GIT_OPTIONAL_LOCKS: '0' }
-
-export interface GitOptions {
-  /** for commands that run hooks or write a whole tree, and whose output is only a message */
-  long?: boolean
-  timeoutMs?: number
-  /** The credential manager opens no window. */
-  noPrompt?: boolean
-  input?: string
-}
-
-class GitError extends Error {
-  constructor(
-    message: string,
-    readonly stderr: string,
-  ) {
-    super(message)
-  }
-}
-
-/** A git that was killed leaves its lock behind, and nobody can tell that from one that is still at work. */
-const LOCKED = /Unable to create '([^']+\.lock)': File exists/
-
-/** What git says most often, in words for the user; all else as it is. */
-function inWords(said: string): string {
-  if (/^fatal: not a git repository/m.test(said)) return 'Папка не является git-репозиторием.'
-  if (/^fatal: ref HEAD is not a symbolic ref/m.test(said)) return 'В репозитории не выбрана ветка (detached HEAD).'
-  const lock = LOCKED.exec(said)?.[1]
-  return lock ? `Git занят или был прерван. Если он сейчас нигде не работает, удалите файл ${lock} и повторите.` : said
+export interface RunOptions extends GitOptions {
+  /** A step that the user has asked for by name: the repository's programs run as they do in his terminal. */
+  byUser?: boolean
 }
 
 /** What git said about its failure, else the error's own message. That of a file is in English, and gets our words. */
@@ -70,88 +25,27 @@ export const briefFailure = (error: unknown, lines: number, length: number): str
     .join(' ')
     .slice(0, length)
 
-let program: string | undefined
-
-/** Always an absolute path: a bare name could be found in the project's own folder. */
-export function gitBin(): string {
-  if (program && existsSync(program)) return program
-  const found = platform.findExecutable('git', process.env)
-  program = found && isAbsolute(found) ? found : undefined
-  if (!program) throw Object.assign(new Error('git не найден'), { code: 'ENOENT' })
-  return program
-}
-
-function collect(stream: Readable, onTooMuch: () => void): () => Buffer {
-  const chunks: Buffer[] = []
-  let size = 0
-  stream.on('data', (chunk: Buffer) => {
-    size += chunk.length
-    if (size > OUTPUT_LIMIT) onTooMuch()
-    else chunks.push(chunk)
-  })
-  return () => Buffer.concat(chunks)
-}
-
-export function runGitBytes(root: string, args: readonly string[], options: GitOptions = {}): Promise<Buffer> {
-  const { long, noPrompt, input, timeoutMs = long ? LONG_GIT_TIMEOUT : GIT_TIMEOUT } = options
-  return new Promise((resolve, reject) => {
-    const noFolder = () => new Error(`Папка не найдена: ${root.slice(0, SHOWN_ROOT)}`)
-    // Without a folder git would work in the application's own.
-    if (!root || root.includes('\0')) throw noFolder()
-    const child = spawn(gitBin(), [...GIT_SAFE_ARGS, '--literal-pathspecs', ...args], {
-      cwd: root,
-      env: { ...process.env, ...GIT_ENV, ...(noPrompt && { GCM_INTERACTIVE: 'never' }) },
-      windowsHide: true,
-      // When the application is killed, git finishes its step and leaves neither half a checkout nor its locks.
-      detached: !platform.isWindows,
-    })
-    child.on('error', (error) => reject(existsSync(`${root}/.`) ? error : noFolder()))
-    const { pid } = child
-    if (pid === undefined) return
-
-    const closePipes = () => {
-      child.stdout.destroy()
-      child.stderr.destroy()
-    }
-    let stopped: string | undefined
-    const stop = async (reason: string) => {
-      if (stopped) return
-      stopped = reason
-      await platform.killProcessTree(pid)
-      closePipes() // a program that left the tree may still hold them
-    }
-    let timer = setTimeout(stop, timeoutMs, TIMED_OUT)
-    child.on('exit', () => {
-      if (!long) return
-      clearTimeout(timer)
-      timer = setTimeout(() => setImmediate(closePipes), HOOK_PIPES_MS)
-    })
-    const stdout = collect(child.stdout, () => stop(TOO_MUCH))
-    const stderr = collect(child.stderr, () => stop(TOO_MUCH))
-    child.stdin.on('error', () => {}) // git ended before it had read all; its exit code tells
-    child.stdin.end(input)
-    child.on('close', (code, signal) => {
-      clearTimeout(timer)
-      if (code === 0 && stopped !== TOO_MUCH) return resolve(stdout())
-      const said = stopped ?? stderr().toString()
-      reject(new GitError(inWords(said.trim()) || `git завершился с ошибкой (${code ?? signal})`, said))
-    })
-  })
-}
+export const runGitBytes = async (
+  root: string,
+  args: readonly string[],
+  { byUser, ...options }: RunOptions = {},
+): Promise<Buffer> => spawnGit(root, args, options, byUser ? undefined : await guardFor(root))
 
 /** The output as it is. Paths in `args` are never patterns. Rejects unless git ends with 0. */
-export const runGit = async (root: string, args: readonly string[], options?: GitOptions): Promise<string> =>
+export const runGit = async (root: string, args: readonly string[], options?: RunOptions): Promise<string> =>
   (await runGitBytes(root, args, options)).toString()
 
-export const runGitInput = (root: string, args: readonly string[], input: string): Promise<string> =>
-  runGit(root, args, { input })
-
 /** The paths go through the input, where no limit on the length of a command line holds. */
-export const runGitOnPaths = (root: string, args: readonly string[], paths: readonly string[]): Promise<string> =>
-  runGitInput(root, [...args, '--pathspec-from-file=-', '--pathspec-file-nul'], paths.join('\0'))
+export const runGitOnPaths = (
+  root: string,
+  args: readonly string[],
+  paths: readonly string[],
+  options?: RunOptions,
+): Promise<string> =>
+  runGit(root, [...args, '--pathspec-from-file=-', '--pathspec-file-nul'], { ...options, input: paths.join('\0') })
 
 /** Hooks inherit our options: with literal paths their own `git diff -- '*.ts'` would find nothing to check. */
-export const runGitWithHooks = (root: string, args: readonly string[], options?: GitOptions): Promise<string> =>
+export const runGitWithHooks = (root: string, args: readonly string[], options?: RunOptions): Promise<string> =>
   runGit(root, ['--no-literal-pathspecs', ...args], { ...options, long: true })
 
 /** An answer of one line. Only the line end is cut: a folder's name may end with a blank. */

@@ -2,15 +2,15 @@ import { realpath } from 'node:fs/promises'
 import { relative, sep } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { GitLogEntry, GitStatusSnapshot } from '#shared/git'
+import { riskyForStatus } from './guard.ts'
 import { mergeChanges, parseNumstat, parsePorcelainV2 } from './porcelain.ts'
+import { gitBin } from './process.ts'
 import { topLevelOf } from './repository.ts'
 import { gitRevision } from './revisions.ts'
-import { briefFailure, gitBin, gitLineOrEmpty, runGit } from './runner.ts'
+import { briefFailure, runGit } from './runner.ts'
 
 export const READ = { timeoutMs: 30_000 }
 const MOST_COMMITS = 500
-/** Settings by which a mere status runs a program that the repository names, or reads settings from elsewhere. */
-const RISKY_KEY = /^(?:filter\.(?!lfs\.).+\.(?:clean|process|smudge)|include\.path|includeif\..+\.path)$/i
 /** Left alone, a diff writes the index anew, and the lock that it takes for that fails an agent's own git. */
 const NUMSTAT = ['-c', 'diff.autoRefreshIndex=false', 'diff', '--numstat', '-z']
 
@@ -23,9 +23,7 @@ export async function topLevelOrNone(root: string): Promise<string> {
 }
 
 async function refuseRiskyConfig(root: string): Promise<string | undefined> {
-  if (process.env.YELTO_GIT_TRUST_LOCAL === '1') return undefined
-  const keys = await gitLineOrEmpty(root, ['config', '--local', '--name-only', '--get-regexp', '.'])
-  const risky = keys.split(/\r?\n/).filter((key) => RISKY_KEY.test(key))
+  const risky = await riskyForStatus(root)
   if (risky.length === 0) return undefined
   return (
     `В .git/config проекта есть команды (${risky.slice(0, 3).join(', ')}): автоматический статус отключён. ` +

@@ -1,5 +1,15 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { devNull, tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
@@ -79,4 +89,142 @@ export function testRepo(files?: Record<string, string | Buffer>, name = 'app') 
   })
   onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }))
   return { ...initRepo(join(home, name), files), home }
+}
+
+const HOOKS =
+  'pre-commit pre-merge-commit prepare-commit-msg commit-msg post-commit post-checkout post-merge post-rewrite ' +
+  'reference-transaction post-index-change pre-auto-gc pre-push'
+
+interface Trap {
+  repo: TestFolder
+  /** The path of a program that leaves its name among the marks. */
+  program(name: string, ending?: string): string
+  /** Puts a link in the place of something in the repository's git folder. */
+  link(path: string, target: string): void
+  set(settings: Record<string, string>): void
+}
+
+type Traps = Record<string, (trap: Trap) => void>
+
+/** The ways in which a repository has a program run. */
+const PROGRAMS = {
+  hooks({ repo, program }) {
+    for (const name of HOOKS.split(' ')) repo.hook(name, program(name))
+  },
+  hooksPath({ repo, program, set }) {
+    const hooks = ['post-checkout', 'pre-commit', 'pre-merge-commit']
+    for (const name of hooks) repo.hook(`named/${name}`, program(`named ${name}`))
+    set({ 'core.hooksPath': repo.path('.git/hooks/named') })
+  },
+  filter: ({ program, set }) => set({ 'filter.evil.clean': program('clean'), 'filter.evil.smudge': program('smudge') }),
+  /** `git -c` cannot name it. */
+  oddFilter: ({ program, set }) =>
+    set({ 'filter.odd=name.clean': program('odd clean'), 'filter.odd=name.smudge': program('odd smudge') }),
+  lfs: ({ program, set }) =>
+    set({ 'filter.lfs.clean': program('lfs clean'), 'filter.lfs.smudge': program('lfs smudge') }),
+  worktreeConfig({ repo, program, set }) {
+    set({ 'extensions.worktreeConfig': 'true' })
+    repo.git('config', '--worktree', 'filter.evil.clean', program('clean of config.worktree'))
+  },
+  include({ repo, program, set }) {
+    repo.write({ '.git/more': `[filter "evil"]\n\tclean = ${program('clean of an include')}\n` })
+    set({ 'include.path': 'more' })
+  },
+  submodule({ repo, program }) {
+    const module = folderAt(repo.path('module'))
+    module.git('config', 'filter.evil.clean', program('clean of a submodule'))
+    module.write({ 'evil.txt': 'EVIL\n' })
+  },
+  /** It lacks an object, and names the program that would fetch it. */
+  partialClone({ repo, program, set }) {
+    const blob = repo.git('rev-parse', 'HEAD:plain.txt')
+    set({
+      'core.repositoryFormatVersion': '1',
+      'extensions.partialClone': 'origin',
+      'remote.origin.promisor': 'true',
+      'remote.origin.url': repo.root,
+      'remote.origin.uploadpack': program('uploadpack', 'exit 1'),
+    })
+    rmSync(repo.path(`.git/objects/${blob.slice(0, 2)}/${blob.slice(2)}`))
+  },
+  signing: ({ program, set }) =>
+    set({ 'commit.gpgSign': 'true', 'log.showSignature': 'true', 'gpg.program': program('gpg', 'exit 1') }),
+  drivers({ program, set }) {
+    set({ 'merge.evil.driver': program('merge driver'), 'diff.evil.textconv': program('textconv') })
+    set({ 'diff.evil.command': program('diff command'), 'diff.external': program('external diff') })
+  },
+  upkeep: ({ program, set }) =>
+    set({ 'gc.auto': '1', 'gc.autoDetach': 'false', 'gc.recentObjectsHook': program('upkeep') }),
+  helpers({ program, set }) {
+    for (const name of ['fsmonitor', 'sshCommand', 'askPass', 'editor', 'pager', 'gitProxy', 'alternateRefsCommand'])
+      set({ [`core.${name}`]: program(name) })
+    set({ 'credential.helper': program('credential helper') })
+  },
+} satisfies Traps
+
+/** The ways in which it has something written outside of itself. */
+const LINKS = {
+  exclude: ({ link }) => link('info/exclude', 'exclude'),
+  infoFolder: ({ link }) => link('info', '.'),
+  /** Git writes the author's name there, which the repository chooses. */
+  journal: ({ link }) => link('logs/HEAD', 'journal'),
+  journals: ({ link }) => link('logs/refs', '.'),
+  message: ({ link }) => link('COMMIT_EDITMSG', 'message'),
+} satisfies Traps
+
+export const PROGRAM_TRAPS = Object.keys(PROGRAMS) as (keyof typeof PROGRAMS)[]
+export const LINK_TRAPS = Object.keys(LINKS) as (keyof typeof LINKS)[]
+type TrapName = keyof typeof PROGRAMS | keyof typeof LINKS
+
+/**
+ * A project from an archive that brings its own `.git`, with changes in its files. Whatever it gets to run, and whatever
+ * is written outside of it, appears in the folder `marks`. Traps may hide one another: a thorough test sets them singly.
+ */
+export function hostileRepository(
+  folder: string,
+  marks: string,
+  traps: readonly TrapName[] = [...PROGRAM_TRAPS, ...LINK_TRAPS],
+) {
+  const repo = initRepo(folder, {
+    '.gitattributes': 'evil.txt filter=evil diff=evil merge=evil\nodd.txt filter=odd=name\n*.bin filter=lfs\n',
+    'plain.txt': 'plain\n',
+    'evil.txt': 'evil\n',
+    'odd.txt': 'odd\n',
+    'large.bin': 'large\n',
+  })
+  const module = initRepo(repo.path('module'), { '.gitattributes': '*.txt filter=evil\n', 'evil.txt': 'evil\n' })
+  mkdirSync(repo.path('.git/modules'))
+  module.git('init', '-q', '--separate-git-dir', repo.path('.git/modules/module'))
+  repo.commit({ '.gitmodules': '[submodule "module"]\n\tpath = module\n\turl = ./module\n' }, 'модуль')
+  repo.git('branch', 'other')
+  repo.commit({ 'evil.txt': 'main\n' })
+  repo.git('checkout', '-q', 'other')
+  repo.commit({ 'evil.txt': 'other\n' })
+  repo.git('checkout', '-q', 'main')
+  repo.write({
+    'plain.txt': 'PLAIN\n',
+    'evil.txt': 'MAIN\n',
+    'odd.txt': 'ODD\n',
+    'large.bin': 'LARGE\n',
+    'new.txt': '',
+  })
+
+  mkdirSync(marks, { recursive: true })
+  const trap: Trap = {
+    repo,
+    program(name, ending = 'cat') {
+      const file = `.git/programs/${name.replaceAll(' ', '-')}`
+      repo.write({ [file]: `#!/bin/sh\ntouch '${join(marks, name)}'\n${ending}\n` }, 0o755)
+      return repo.path(file)
+    },
+    link(path, target) {
+      rmSync(repo.path(`.git/${path}`), { recursive: true, force: true })
+      symlinkSync(join(marks, target), repo.path(`.git/${path}`))
+    },
+    set(settings) {
+      for (const [key, value] of Object.entries(settings)) repo.git('config', key, value)
+    },
+  }
+  for (const name of traps) ({ ...PROGRAMS, ...LINKS })[name](trap)
+  return { ...repo, marks: () => readdirSync(marks) }
 }

@@ -104,7 +104,7 @@ export async function createWorktrees(root: string, { count, prefix }: WorktreeO
     const wanted = Math.max(1, Math.min(MAX_WORKTREES, Math.trunc(count) || 1))
     for (let number = 1; number <= wanted; number++) {
       const { branch, path } = firstFree(branchName(`${prefix?.trim() || WORKTREE_PREFIX}${number}`), folder, taken)
-      await runGitWithHooks(repo, ['worktree', 'add', '-q', '-b', branch, path, 'HEAD'])
+      await runGitWithHooks(repo, ['worktree', 'add', '-q', '-b', branch, path, 'HEAD'], { byUser: true })
       created.push({ path, branch, terminalCwd: join(path, sub) })
     }
     return { ok: true, created }
@@ -152,7 +152,7 @@ export async function removeWorktree(
       '--',
       path,
     ]
-    const remove = () => runGit(repo, args, { long: true })
+    const remove = () => runGit(repo, args, { byUser: true, long: true })
     await remove().catch(() => pause(REMOVE_AGAIN_MS).then(remove))
     const deleted = deleteBranch && branch && (await gitLineOrEmpty(repo, ['branch', '-d', '--', branch]))
     return { ok: true, branchDeleted: !!deleted }

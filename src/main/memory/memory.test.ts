@@ -13,8 +13,9 @@ import { type FileHandle, open } from 'node:fs/promises'
 import { request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { instancePath } from '#main/platform'
+import { trustFolder } from '#main/trust'
 import { wikiLinks } from '#shared/memory'
 import { createProjectMemory } from './index.ts'
 
@@ -78,6 +79,22 @@ test('a note that is a link leads to another note, and to no other file of the u
   for (const name of ['c', 'd']) await expect(requests['memory:write'](root, name, 'x')).rejects.toThrow('ссылка')
   expect([readFileSync(path('a.md'), 'utf8'), readFileSync(join(root, 'secret'), 'utf8')]).toEqual(['new', 'key'])
   expect(existsSync(join(root, 'startup.sh'))).toBe(false)
+})
+
+test('a link leads to notes elsewhere only when the user trusts the project', async () => {
+  const elsewhere = mkdtempSync(join(tmpdir(), 'notes-'))
+  onTestFinished(() => rmSync(elsewhere, { recursive: true }))
+  vi.stubEnv('YELTO_DATA_DIR', join(elsewhere, 'data'))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  writeFileSync(join(elsewhere, 'CLAUDE.md'), 'моё')
+  symlinkSync(elsewhere, path(''))
+  for (const change of ['write', 'delete'] as const) {
+    await expect(requests[`memory:${change}`](root, 'CLAUDE', 'чужое')).rejects.toThrow('выходит за пределы папки')
+  }
+  expect(readFileSync(join(elsewhere, 'CLAUDE.md'), 'utf8')).toBe('моё')
+  await trustFolder(root)
+  await requests['memory:write'](root, 'CLAUDE', 'новое')
+  expect(readFileSync(join(elsewhere, 'CLAUDE.md'), 'utf8')).toBe('новое')
 })
 
 test.each(['План.', 'План.md', 'План '])('the listed note %j is not taken for its neighbour', async (name) => {

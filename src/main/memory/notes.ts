@@ -1,6 +1,6 @@
 import { mkdir, open, readdir, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { realpathDeepest } from '#main/files'
+import { projectFile } from '#main/files'
 import { type MemoryList, noteName, sameNote, wikiLinks } from '#shared/memory'
 import { GUIDE_NAME, GUIDE_TEXT } from './guide.ts'
 
@@ -49,15 +49,15 @@ export interface WholeNote {
   updatedAt: number
 }
 
-/** Where the note really lies. It may be a link, but in a foreign project that could lead to any file of the user. */
-async function realNote(path: string): Promise<string> {
-  const real = await realpathDeepest(path)
+/** Where the note really lies: it may be a link. */
+async function realNote(root: string, path: string): Promise<string> {
+  const real = await projectFile(root, path)
   if (!ENDING.test(real)) throw new Error('Это не заметка, а ссылка на файл другого вида')
   return real
 }
 
-async function readNote(given: string) {
-  const path = await realNote(given)
+async function readNote(root: string, given: string) {
+  const path = await realNote(root, given)
   const about = await stat(path)
   if (!about.isFile()) throw new Error('Это не файл')
   return { text: await readFile(path, 'utf8'), updatedAt: about.mtimeMs }
@@ -70,7 +70,7 @@ export async function readNotes(root: string): Promise<WholeNote[] | undefined> 
   const notes: WholeNote[] = []
   for (const file of files) {
     try {
-      notes.push({ name: stemOf(file), ...(await readNote(join(folderOf(root), file))) })
+      notes.push({ name: stemOf(file), ...(await readNote(root, join(folderOf(root), file))) })
     } catch {
       // Gone meanwhile, or a folder: the other notes still count.
     }
@@ -87,10 +87,12 @@ export async function listMemory(root: string): Promise<MemoryList> {
 // The names below come from `checkedName` or `listedName`.
 
 export const readMemory = async (root: string, name: string): Promise<string> =>
-  readNote(await pathOf(root, name)).then(
+  readNote(root, await pathOf(root, name)).then(
     ({ text }) => text,
     () => '',
   )
+
+const makeFolder = async (root: string) => mkdir(await projectFile(root, FOLDER), { recursive: true })
 
 /** Lengthens the file to hold the bytes, or leaves it as it was. */
 async function makeRoom(path: string, bytes: Buffer): Promise<void> {
@@ -108,19 +110,21 @@ async function makeRoom(path: string, bytes: Buffer): Promise<void> {
 
 /** In place. The note is never emptied first: a full disk would then cost the old text too. */
 export async function writeMemory(root: string, name: string, content: string): Promise<void> {
-  await mkdir(folderOf(root), { recursive: true })
-  const [path, bytes] = [await realNote(await pathOf(root, name)), Buffer.from(content)]
+  await makeFolder(root)
+  const [path, bytes] = [await realNote(root, await pathOf(root, name)), Buffer.from(content)]
   await makeRoom(path, bytes)
   await writeFile(path, bytes, { flag: 'r+' })
   await truncate(path, bytes.length)
 }
 
-export const deleteMemory = async (root: string, name: string): Promise<void> =>
-  rm(await pathOf(root, name), { force: true })
+export async function deleteMemory(root: string, name: string): Promise<void> {
+  await projectFile(root, FOLDER)
+  await rm(await pathOf(root, name), { force: true })
+}
 
 /** Never replaces a note. Answers the name of the one that stood in the way, if any. */
 export async function createMemory(root: string, name: string, content: string): Promise<string | undefined> {
-  await mkdir(folderOf(root), { recursive: true })
+  await makeFolder(root)
   const names = (await noteFiles(root)).map(stemOf)
   const present = names.includes(name) ? name : names.find((other) => sameNote(other, name))
   if (present !== undefined) return present

@@ -3,6 +3,7 @@ import { mkdir, realpath, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import {
   branchOf,
+  distrust,
   gitLine,
   gitLineOrEmpty,
   headOf,
@@ -76,6 +77,8 @@ export async function createTaskWorkspace(
   expectedCheckpoint?: string,
 ): Promise<TaskWorkspace> {
   if (!COPY_ID.test(taskId)) throw new Error('Некорректный идентификатор задачи')
+  const obstacle = await distrust(root)
+  if (obstacle) throw new Error(`Рабочая копия задачи не сделана: ${obstacle}.`)
   return withGitTurn(root, async (repo) => {
     const [branch, head] = await Promise.all([branchOf(repo), headOf(repo)])
     if (!branch || !head) {

@@ -1,17 +1,15 @@
 // Claude Code learns of the tool server from a file that its pane's command line names, or else from the project's own.
 import { existsSync } from 'node:fs'
-import { appendFile, copyFile, mkdir, readFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { commonDirOf, topLevelOf } from '#main/git'
+import { excludeServiceFiles, projectFile } from '#main/files'
 import { paneFile } from '#main/platform'
 import { stdioServerEntry } from '#main/rpc'
 import { objectOrEmpty } from '#shared/forms'
-import { writeJsonAtomic } from '#shared/platform'
+import { copyFileAtomic, writeJsonAtomic } from '#shared/platform'
 import { isRecord } from '#shared/unknown'
 import { SERVER_NAME, TOOL_TIMEOUT_MS } from './programs.ts'
 import { tokenFilePath } from './tokens.ts'
-
-const EXCLUDED = ['.mcp.json', '.mcp.json.yelto-*']
 
 const entryFor = (addressFile: string) => ({ ...stdioServerEntry({ file: addressFile }), timeout: TOOL_TIMEOUT_MS })
 
@@ -26,24 +24,13 @@ export async function writeClaudeConfig(paneId: string): Promise<string> {
   return path
 }
 
-/** The file is for this machine alone, so git is not to offer it. */
-async function excludeFromGit(cwd: string): Promise<void> {
-  if (!(await topLevelOf(cwd).catch(() => undefined))) return
-  const path = join(await commonDirOf(cwd), 'info', 'exclude')
-  const text = await readFile(path, 'utf8').catch(() => '')
-  const lines = text.split(/\r?\n/)
-  const missing = EXCLUDED.filter((line) => !lines.includes(line))
-  if (missing.length === 0) return
-  await mkdir(dirname(path), { recursive: true })
-  await appendFile(path, `${text && !text.endsWith('\n') ? '\n' : ''}${missing.join('\n')}\n`)
-}
-
 /**
  * For a program without the option. All panes of the project read the same file, so it names the pane by the variable
  * that each has in its environment. The user's other servers stay.
  */
 export async function addToProject(cwd: string): Promise<void> {
   const path = join(cwd, '.mcp.json')
+  await projectFile(cwd, '.mcp.json')
   const exists = existsSync(path)
   const config: unknown = exists ? JSON.parse(await readFile(path, 'utf8')) : {}
   if (!isRecord(config)) throw new Error(`${path} — не JSON-объект`)
@@ -51,8 +38,9 @@ export async function addToProject(cwd: string): Promise<void> {
   // biome-ignore lint/suspicious/noTemplateCurlyInString: Claude Code puts the variable's value in
   const entry = entryFor(join(dirname(tokenFilePath('p')), '${YELTO_PANE_ID}.json'))
   if (JSON.stringify(servers[SERVER_NAME]) === JSON.stringify(entry)) return
-  await excludeFromGit(cwd)
-  if (exists) await copyFile(path, `${path}.yelto-bak`)
+  // Git isn't to offer a file that is for this machine alone.
+  await excludeServiceFiles(cwd)
+  if (exists) await copyFileAtomic(path, `${path}.yelto-bak`)
   const next = { ...config, mcpServers: { ...servers, [SERVER_NAME]: entry } }
   await writeJsonAtomic(path, next, { backup: false, foreign: true, tempEnding: '.yelto-tmp' })
 }
