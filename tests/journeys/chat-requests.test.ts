@@ -60,6 +60,7 @@ test('a first turn, a request, the limit of places, a full journal, and a delete
   expect(run?.args).toEqual([
     ...'-p --output-format stream-json --input-format stream-json --verbose --include-partial-messages'.split(' '),
     ...'--replay-user-messages --permission-prompt-tool stdio --permission-mode default'.split(' '),
+    ...['--setting-sources', 'user'], // nobody has been asked whether he trusts an empty project
     ...['--append-system-prompt-file', chatFile(first, 'system-prompt.md')],
     ...['--session-id', expect.stringMatching(/^[\da-f-]{36}$/)],
   ])

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { type InstanceLock, launchDesktop, takeInstanceLock, takeTestPort } from '#desktop'
 import { syncBrowserSkill } from '#main/browser-tools'
 import { syncClaudeHooks } from '#main/harness'
@@ -25,8 +25,21 @@ function muteTimingWarnings(): void {
   }
 }
 
+/**
+ * From a terminal it is mostly started in a project. What it starts without a folder of its own would then obey that
+ * project: its version of Node.js, its package registry, and on Windows programs of the same name.
+ */
+function leaveProject(): void {
+  const data = process.env.YELTO_DATA_DIR?.trim()
+  if (data) process.env.YELTO_DATA_DIR = resolve(data)
+  try {
+    process.chdir(homedir())
+  } catch {} // without a home folder any other is as good
+}
+
 /** `dist`: the folder of the built programs. */
 export async function runMain(dist: string): Promise<void> {
+  leaveProject()
   takeTestPort()
   muteTimingWarnings()
   const userData = activateProfile(defaultUserData())

@@ -321,6 +321,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
     handoffs.stages.account,
     continuation.stages.locate,
     harness.stages.opencodeVersion,
+    harness.stages.opencodeTrust,
     browserTools.stages.browserTools,
     extensionSessions.stages.extensionSessions,
     harness.stages.attach,

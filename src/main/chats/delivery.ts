@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import type { ChatSendResult, TurnSource } from '#shared/chat'
+import { isTrusted, untrustedSettings } from '#main/trust'
+import type { ChatMeta, ChatSendResult, TurnSource } from '#shared/chat'
 import { messageOf } from '#shared/unknown'
 import { stageAttachments } from './attachments.ts'
 import { patchedMeta } from './chat-rules.ts'
@@ -10,6 +11,10 @@ import { prepareLaunch, projectFolder } from './launch.ts'
 import type { LiveChat, LiveChats } from './live-chats.ts'
 import { asEffort } from './options.ts'
 import type { ChatRecords } from './records.ts'
+
+const RESTRICTED =
+  'Агент работает без настроек проекта: вы не подтвердили, что доверяете папке. ' +
+  'Вопрос появится снова после перезапуска YeltoCode.'
 
 /** Enough of the journal to see whether it ends inside a turn. */
 const LAST_EVENTS = 100
@@ -23,6 +28,9 @@ export interface Turn {
 
 /** Brings a turn to the chat's program, and starts one when there is none. The caller sends one turn at a time. */
 export class Delivery {
+  /** Chats that were told what their programs leave out. */
+  private readonly toldRestricted = new Set<string>()
+
   constructor(
     private readonly deps: ChatManagerDeps,
     private readonly records: ChatRecords,
@@ -35,6 +43,7 @@ export class Delivery {
     try {
       let engine: ChatEngine
       try {
+        if (await isTrusted(this.records.require(chatId).cwd)) this.live.outdateRestricted(chatId)
         place = await this.live.reserve(chatId)
         engine = place.engine ?? (await this.makeEngine(chatId, place))
       } catch (error) {
@@ -68,6 +77,16 @@ export class Delivery {
     return meta
   }
 
+  /** Nobody is asked here, because a turn may come at night. Who sends one for the user has asked him. */
+  private async isTrusted({ id, cwd, engine, status, readOnly }: ChatMeta): Promise<boolean> {
+    const leavesOut = !readOnly && (await untrustedSettings(cwd, engine))
+    if (leavesOut && !this.toldRestricted.has(id)) {
+      this.toldRestricted.add(id)
+      this.events.emitLocal(id, { type: 'status', status, detail: RESTRICTED })
+    }
+    return isTrusted(cwd)
+  }
+
   private async makeEngine(chatId: string, place: LiveChat): Promise<ChatEngine> {
     const { deps, events } = this
     const current = () => this.requireCurrent(chatId, place)
@@ -83,6 +102,8 @@ export class Delivery {
     if (plan.block) throw new Error(plan.block)
     if (plan.note) events.emitLocal(chatId, { type: 'status', status: current().status, detail: plan.note })
 
+    const trusted = await this.isTrusted(current())
+    place.isRestricted = !trusted
     const { surroundings, session } = await prepareLaunch(current(), project, plan, deps)
     try {
       // As they are now: the user may have changed them meanwhile.
@@ -92,6 +113,7 @@ export class Delivery {
         ...surroundings,
         chatId,
         cwd,
+        trusted,
         sessionId: nativeSessionId,
         model: plan.model || model,
         effort: effort ?? asEffort(claudeEffort),

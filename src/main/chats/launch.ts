@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { commonDirOf } from '#main/git'
 import { claudeHome, profileEnv, stripNestedSessionMarkers } from '#main/platform'
 import { projectSwitches } from '#main/skills'
+import { isTrusted } from '#main/trust'
 import type { ChatMeta } from '#shared/chat'
 import { isTaskWorktree } from '#shared/git'
 import { PRIVATE_FILE, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
@@ -13,7 +14,7 @@ import { buildSystemPrompt, fitMemory } from './system-prompt.ts'
 const DEFAULT_MEMORY_TOKENS = 4000
 
 /** The part of an engine's configuration that does not come from the chat's record. */
-type Surroundings = Omit<ChatEngineConfig, 'chatId' | 'cwd' | 'onEvent'>
+type Surroundings = Omit<ChatEngineConfig, 'chatId' | 'cwd' | 'trusted' | 'onEvent'>
 
 export function ownEnvironment(): Record<string, string> {
   const env = { ...process.env, ...profileEnv() } as Record<string, string>
@@ -34,7 +35,9 @@ async function prepareContext({ kind, cwd, agentId }: ChatMeta, dir: string, dep
   const systemPromptFile = join(dir, 'system-prompt.md')
   await mkdir(dir, { recursive: true, mode: PRIVATE_FOLDER })
   await writeFile(systemPromptFile, buildSystemPrompt({ kind, cwd, ...context, memory }), { mode: PRIVATE_FILE })
-  return { systemPromptFile, addDirs: context?.agent.places.filter(Boolean) ?? [] }
+  const addDirs = context?.agent.places.filter(Boolean) ?? []
+  const trusted = await Promise.all(addDirs.map(isTrusted))
+  return { systemPromptFile, addDirs, untrustedDirs: addDirs.filter((_, at) => !trusted[at]) }
 }
 
 /** A read-only chat gets a file without servers, so that it has none of the user's own either. */
@@ -57,15 +60,19 @@ export async function projectFolder({ cwd, gitBranch }: ChatMeta): Promise<strin
 export async function prepareLaunch(meta: ChatMeta, project: string, plan: NetPlan, deps: ChatManagerDeps) {
   const { cwd, readOnly, agentId } = meta
   const dir = deps.storage.dir(meta)
-  const { systemPromptFile, addDirs } = await prepareContext(meta, dir, deps)
+  const { systemPromptFile, addDirs, untrustedDirs } = await prepareContext(meta, dir, deps)
   const session = agentId && !readOnly ? await deps.agentSession?.(agentId) : undefined
   try {
     const env: NetPlan['env'] = { ...ownEnvironment(), ...plan.env, CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1' }
-    const reach = readOnly ? { readOnly, addDirs: [] } : { addDirs, mcpUrl: session?.url, mcpServers: plan.mcpServers }
+    const reach = readOnly
+      ? { readOnly, addDirs: [] }
+      : { addDirs, untrustedDirs, mcpUrl: session?.url, mcpServers: plan.mcpServers }
     const skills = project === cwd ? { claude: {}, codex: [] } : projectSwitches({ cwd, mainFolder: project })
-    const settings = Object.entries({ skillOverrides: skills.claude, env: plan.settingsEnv ?? {} }).filter(
-      ([, part]) => Object.keys(part).length > 0,
-    )
+    const settings = Object.entries({
+      skillOverrides: skills.claude,
+      env: plan.settingsEnv ?? {},
+      permissions: !readOnly && untrustedDirs.length > 0 ? { additionalDirectories: untrustedDirs } : {},
+    }).filter(([, part]) => Object.keys(part).length > 0)
     const surroundings: Surroundings = {
       ...reach,
       env,

@@ -17,6 +17,8 @@ export interface LiveChat {
   isReserved: boolean
   /** The program runs with other options than the chat shows, perhaps with wider rights. */
   isBehind?: boolean
+  /** The program runs without the settings of a project that the user doesn't trust. */
+  isRestricted?: boolean
   optionChanges?: Promise<unknown>
 }
 
@@ -77,6 +79,12 @@ export class LiveChats {
   /** Each program finishes its turn, and another takes the next one. */
   outdateAll(): void {
     for (const place of this.places.values()) place.isBehind = true
+  }
+
+  /** The user trusts the chat's project by now. */
+  outdateRestricted(chatId: string): void {
+    const place = this.places.get(chatId)
+    if (place?.isRestricted) place.isBehind = true
   }
 
   /** Ends the chat's program, and a start that is being prepared. */

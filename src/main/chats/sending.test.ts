@@ -1,6 +1,7 @@
-import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { trustFolder } from '#main/trust'
 import { reduceChatEvents } from '#shared/chat'
 import type { AgentContext } from './teammate.ts'
 import { createDataFolder, createTestManager, FakeEngine, gate } from './testing.ts'
@@ -45,6 +46,24 @@ test('attachments follow the text, and those that fail are told of', async () =>
       items: [{ kind: 'error', message: expect.stringMatching(/^вложение: нет.md: ENOENT/) }],
     },
   ])
+})
+
+test('a program has the settings of a project only when the user trusts that, and another starts once he does', async () => {
+  const { manager, thread, say, engines, events } = createTestManager()
+  const project = join(createDataFolder(), 'project')
+  vi.stubEnv('YELTO_DATA_DIR', data)
+  mkdirSync(project)
+  writeFileSync(join(project, 'CLAUDE.md'), '')
+  const chatId = await thread({ cwd: project })
+  for (const _ of ['first', 'second']) (await say(chatId)).end()
+  manager.outdatePrograms()
+  ;(await say(chatId)).end()
+  const notes = events.filter((event) => event.type === 'status' && event.detail?.includes('без настроек проекта'))
+  expect([engines.map(({ config }) => config.trusted), notes.length]).toEqual([[false, false], 1])
+
+  await trustFolder(project)
+  for (const _ of ['first', 'second']) (await say(chatId)).end()
+  expect(engines.map(({ config }) => config.trusted)).toEqual([false, false, true])
 })
 
 test('no program starts against the word of the network guard, and each starts as it says', async () => {

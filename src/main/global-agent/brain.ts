@@ -119,6 +119,7 @@ export class GlobalBrain {
       cwd: folder,
       env,
       readOnly: true,
+      trusted: false,
       toolFree: true,
       modelCatalogFile,
       systemPromptFile: '',

@@ -17,6 +17,7 @@ import type { HarnessEvents } from './events.ts'
 import { longCommandFile } from './long-command.ts'
 import { createModelsList } from './models/catalog.ts'
 import { createOpenCodeConnection } from './opencode-connection.ts'
+import { createOpencodeTrust } from './opencode-trust.ts'
 import { awaitOpencodeVersion } from './opencode-version.ts'
 import { paneSettingsFile } from './pane-claude-settings.ts'
 import { createVendorOnline } from './resume/vendor-online.ts'
@@ -31,7 +32,7 @@ const PROCESS_POLLS = 150
 
 export interface HarnessDeps {
   settings: Settings
-  shell: Pick<Shell, 'broadcast' | 'inPage'>
+  shell: Pick<Shell, 'broadcast' | 'inPage' | 'trusts'>
   stored: { on: Stored['on']; keychain: Keychain }
   terminals: Terminals
   links: Pick<PaneLinks, 'paneSession' | 'noteSession'>
@@ -90,6 +91,7 @@ export function createHarness({ settings, shell, stored, terminals, links, netwo
 
   const stages = {
     opencodeVersion: { name: 'opencodeVersion', run: ({ options }) => awaitOpencodeVersion(options) },
+    opencodeTrust: { name: 'opencodeTrust', run: createOpencodeTrust(shell.trusts, terminals.notePane) },
     attach: { name: 'attach', run: ({ options }) => void runtime.attach(options.paneId, options) },
   } satisfies Record<string, LaunchStage>
 

@@ -29,7 +29,11 @@ function paneLinksInMemory(terminals: Pick<Terminals, 'on'>): HarnessDeps['links
 
 /** Harness and terminals with real programs, without windows and stored files. */
 export function createTestHarness(settings: Settings) {
-  const shell = { broadcast: vi.fn(), inPage: vi.fn<HarnessDeps['shell']['inPage']>(async () => ({ ok: true })) }
+  const shell = {
+    broadcast: vi.fn(),
+    inPage: vi.fn<HarnessDeps['shell']['inPage']>(async () => ({ ok: true })),
+    trusts: vi.fn<HarnessDeps['shell']['trusts']>(async () => true),
+  }
   const buildSpawnSpec = createBuildSpawnSpec(launchServices({ storedSecretEnv: () => ({}) }))
   const terminals = createTestTerminals([], { settings, buildSpawnSpec })
   const stored: Parameters<typeof createNetwork>[0]['stored'] & HarnessDeps['stored'] = {

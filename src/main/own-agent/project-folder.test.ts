@@ -1,8 +1,12 @@
 import { mkdtempSync, readdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
-import { expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
+import { createDataFolder } from '#main/chats/testing'
+import { isTrusted } from '#main/trust'
 import { createProjectFolder } from './project-folder.ts'
+
+beforeEach(() => void createDataFolder())
 
 const newBase = () => join(mkdtempSync(join(tmpdir(), 'projects-')), 'deep', 'base')
 
@@ -14,6 +18,7 @@ test.each([
 ])('a workspace "%s" gets the folder %s', async (name, folder) => {
   const base = newBase()
   expect(await createProjectFolder(name, base)).toBe(join(base, folder))
+  expect(await isTrusted(join(base, folder))).toBe(true)
 })
 
 test('workspaces of one name get a folder each, a hundred at most', async () => {

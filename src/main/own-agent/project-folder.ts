@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { trustFolder } from '#main/trust'
 
 const NAME_LENGTH = 48
 const TRIES = 100
@@ -22,6 +23,7 @@ export async function createProjectFolder(name: string, base: string): Promise<s
     const path = join(base, number === 1 ? wanted : `${wanted}-${number}`)
     try {
       await mkdir(path)
+      await trustFolder(path) // there is nothing of a stranger's in it
       return path
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error

@@ -21,8 +21,8 @@ export async function latestRevision<T>(path: string, make: () => Promise<T>): P
   }
 }
 
-/** The modification time alone is too coarse: two writes within some milliseconds share one. */
-async function versionOf(path: string): Promise<string> {
+/** Empty when there is no file. The modification time alone is too coarse: two writes within some milliseconds share one. */
+export async function versionOf(path: string): Promise<string> {
   try {
     const { mtimeMs, size, ino } = await stat(path)
     return `${mtimeMs} ${size} ${ino}`
@@ -31,9 +31,11 @@ async function versionOf(path: string): Promise<string> {
   }
 }
 
-/** Nothing when there is no such file. */
+/** Nothing when there is no such file. A stranger's project may have a pipe or a device in its place, which never ends. */
 export async function readOptional(path: string): Promise<string | undefined> {
   try {
+    const found = await stat(path)
+    if (found.isFIFO() || found.isCharacterDevice()) return undefined
     return await readFile(path, 'utf8')
   } catch (error) {
     if (isMissing(error)) return undefined

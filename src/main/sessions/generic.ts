@@ -3,6 +3,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { projectFile } from '#main/files'
 import { DIGEST_MAX_CHARS, renderDigest, transcriptPieces } from '#shared/canon'
 import type { LaunchPatch } from '#shared/sessions'
 import { CAPS } from './caps.ts'
@@ -65,6 +66,7 @@ export const genericAdapter: SessionAdapter = {
     const { conversationId, messages } = session
     const command = ctx.cmd.trim()
     const path = fileOf(ctx.cwd, conversationId)
+    await projectFile(ctx.cwd, path)
     await keepOutOfGit(dirname(path))
     await writeWhole(path, encodeText(transcriptPieces(session)))
 

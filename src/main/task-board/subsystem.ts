@@ -1,6 +1,7 @@
 import type { Shell } from '#main/shell'
 import type { Subsystem } from '#main/subsystem'
 import { inspectWorkspace, type Tasks } from '#main/tasks'
+import type { ChatEngineId } from '#shared/chat'
 import {
   briefTask,
   type CandidateCleanupInput,
@@ -17,7 +18,7 @@ import { createAnnouncements } from './announcements.ts'
 import type { BackgroundTasks } from './background.ts'
 
 export interface TaskBoardDeps {
-  shell: Pick<Shell, 'broadcast'>
+  shell: Pick<Shell, 'broadcast' | 'trusts'>
   tasks: Tasks
   background: BackgroundTasks
 }
@@ -44,6 +45,15 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
     return lists
   }
   const isLocal = (id: string) => tasks.service().has(id)
+  const taskOf = async (id: string) =>
+    (await isLocal(id))
+      ? tasks.service().get(id)
+      : ((await background.read('runtime.task.details', { id })) as TaskRecord)
+
+  /** Its agents may start when nobody sits there, so the user is asked now. */
+  async function askForTrust(root: string | undefined, engines: Iterable<ChatEngineId | undefined>) {
+    for (const engine of new Set(engines)) if (root && engine) await shell.trusts(root, engine)
+  }
 
   /** Does it where the task is. */
   const forTask = (operation: Operation, kind: string) => async (id: string) => {
@@ -56,6 +66,8 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
     else await background.runtimeTaskCommand(kind, id)
   }
 
+  const startTeam = forTeam('start', 'team.start')
+
   return {
     requests: {
       async 'tasks:list'() {
@@ -65,10 +77,7 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
         const lists = await backgroundLists(() => own.forEach(announce.task))
         return [...own.map(briefTask), ...(lists?.tasks ?? [])]
       },
-      async 'tasks:details'(id) {
-        if (await isLocal(id)) return tasks.service().get(id)
-        return (await background.read('runtime.task.details', { id })) as TaskRecord
-      },
+      'tasks:details': taskOf,
       async 'tasks:recoveryIssues'() {
         await tasks.teams().init() // and with it the tasks
         const own = [...tasks.service().recoveryIssues(), ...tasks.teams().recoveryIssues()]
@@ -77,12 +86,15 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
       'tasks:workspace': (root) => inspectWorkspace(root),
       async 'tasks:create'(given) {
         const input: Partial<TaskCreateInput> = given
+        await askForTrust(input.root, [input.engine])
         if (input.execution !== 'background') return tasks.service().create(input)
         const { id = '', engine } = input
         await background.grantTaskRuntime(input, engine ? [engine] : [])
         return (await background.command('task.create', id, { value: input })) as TaskRecord
       },
       async 'tasks:start'(id) {
+        const { root, engine } = await taskOf(id)
+        await askForTrust(root, [engine])
         if (await isLocal(id)) return tasks.service().start(id)
         return (await background.runtimeTaskCommand('task.start', id)) as TaskRecord
       },
@@ -129,12 +141,20 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
       async 'teams:create'(given) {
         const input: Partial<TeamCreateInput> = given
         const { task, roles } = input
+        const engines = [task, ...validateTeamRoles(input.mode, roles)].flatMap((role) => role?.engine ?? [])
+        await askForTrust(task?.root, engines)
         if (task?.execution !== 'background') return tasks.teams().create(input)
-        const engines = [task, ...validateTeamRoles(input.mode, roles)].map(({ engine }) => engine)
         await background.grantTaskRuntime(task, engines)
         return (await background.command('team.create', task.id, { value: input })) as TeamRecord
       },
-      'teams:start': forTeam('start', 'team.start'),
+      async 'teams:start'(id) {
+        const team = [...(await tasks.teams().list()), ...background.teams()].find((known) => known.id === id)
+        if (team) {
+          const { root, engine } = await taskOf(team.parentTaskId)
+          await askForTrust(root, [engine, ...team.steps.map((step) => step.engine)])
+        }
+        await startTeam(id)
+      },
       'teams:stop': forTeam('stop', 'team.stop'),
     },
   } satisfies Subsystem

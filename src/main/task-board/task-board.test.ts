@@ -4,7 +4,7 @@ import { createTasks } from '#main/tasks'
 import { taskInput, taskProject } from '#main/tasks/testing'
 import type { TaskRecord } from '#shared/tasks'
 import type { BackgroundLists, BackgroundTasks } from './background.ts'
-import { createTaskBoard } from './subsystem.ts'
+import { createTaskBoard, type TaskBoardDeps } from './subsystem.ts'
 
 vi.setConfig({ testTimeout: 60_000 })
 
@@ -32,8 +32,9 @@ function startBoard(lists: Partial<BackgroundLists> = {}, unreachable?: Error) {
   const broadcast = vi.fn()
   const threads = { chats: async () => ({ create: async () => ({ id: 'chat' }) }) as never, on: () => () => {} }
   const tasks = createTasks({ threads, backgroundWorktrees: () => [] })
-  const { requests } = createTaskBoard({ shell: { broadcast }, tasks, background })
-  return { project, asked, broadcast, requests }
+  const trusts = vi.fn<TaskBoardDeps['shell']['trusts']>(async () => true)
+  const { requests } = createTaskBoard({ shell: { broadcast, trusts }, tasks, background })
+  return { project, asked, broadcast, trusts, requests }
 }
 
 test('a task of this process is handled here, and pages hear of its last state only', async () => {
@@ -76,6 +77,35 @@ test('every other task belongs to the executor', async () => {
     ['runtimeTaskCommand', 'team.stop', team],
   ])
   expect(await requests['tasks:list']()).toEqual([{ id: 'far' }])
+})
+
+test('whether the project is trusted is asked when a task or a team is made, not when its agents start', async () => {
+  const { project, asked, trusts, requests } = startBoard()
+  trusts.mockImplementation(async () => {
+    expect(asked).toEqual([])
+    return false
+  })
+  const execution = 'background' as const
+  await requests['tasks:create']({ ...taskInput(project.root, { execution }) })
+  expect(trusts.mock.calls).toEqual([[project.root, 'claude']])
+
+  asked.length = 0
+  trusts.mockClear()
+  const role = (id: string, engine: 'claude' | 'codex') => ({
+    ...{ id, title: id, instruction: id, engine },
+    ...{ dependsOn: [], readOnly: false },
+  })
+  const roles = [role('a', 'codex'), role('b', 'claude')]
+  await requests['teams:create']({
+    task: taskInput(project.root, { execution }),
+    mode: 'fusion',
+    roles,
+    confirmed: true,
+  })
+  expect(trusts.mock.calls).toEqual([
+    [project.root, 'claude'],
+    [project.root, 'codex'],
+  ])
 })
 
 test('no copy is cleaned up while the executor may be using it', async () => {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { renameSync, rmSync, symlinkSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { folderAt } from '#main/git/testing'
+import { folderAt, hostileRepository } from '#main/git/testing'
 import {
   acceptMergeCandidate,
   discardMergeCandidate,
@@ -32,6 +32,25 @@ test('without a commit, on no branch or at another commit than the reviewed one 
   await expect(createTaskWorkspace(project.root, randomUUID())).rejects.toThrow('Нужен Git-проект с первым коммитом')
   expect(project.git('branch', '--list', 'yelto/*')).toBe('')
 })
+
+test.each(['hooks', 'signing', 'drivers', 'filter', 'submodule', 'journal'] as const)(
+  'a task in an unpacked project runs nothing of it: %s',
+  async (trap) => {
+    const { home } = taskProject()
+    const project = hostileRepository(join(home, 'evil'), join(home, 'marks'), [trap])
+    const refused = ['filter', 'submodule', 'journal'].includes(trap)
+    const made = createTaskWorkspace(project.root, randomUUID())
+    if (refused) await expect(made).rejects.toThrow('сначала подтвердите доверие к папке')
+    else {
+      const workspace = await made
+      const quiet = ['-c', 'core.hooksPath=/dev/null', '-c', 'commit.gpgSign=false']
+      folderAt(workspace.worktree).git(...quiet, 'commit', '-q', '--allow-empty', '-m', 'работа')
+      project.git(...quiet, 'commit', '-qam', 'своё')
+      await prepareMergeCandidate(workspace).catch(() => {}) // without the signature there is no merge
+    }
+    expect(project.marks()).toEqual([])
+  },
+)
 
 test('a failed copy takes away nothing that was there before', async () => {
   const { project, workspace } = await taskCopy()

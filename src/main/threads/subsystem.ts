@@ -35,7 +35,7 @@ const PSEUDO_PANE = { cols: 120, rows: 30 }
 export interface ThreadsDeps {
   settings: Settings
   life: Pick<Life, 'quitting'>
-  shell: Pick<Shell, 'broadcast'>
+  shell: Pick<Shell, 'broadcast' | 'trusts'>
   network: Pick<Network, 'planSpawn' | 'on'>
   extensionSessions: Pick<ExtensionSessions, 'prepare'>
   conversations: Pick<Conversations, 'handoff'>
@@ -164,8 +164,12 @@ export function createThreads(deps: ThreadsDeps) {
         return (await ownerOf(chatId)).load(chatId, glance ? GLANCE_EVENTS : undefined)
       },
       async 'chat:send'(input) {
-        if (!isExecutorChat(input.chatId)) return (await chats()).send(input)
-        return { ok: false, error: 'Продолжайте задачу на доске; её политика и проверки сохраняются.' }
+        if (isExecutorChat(input.chatId)) {
+          return { ok: false, error: 'Продолжайте задачу на доске; её политика и проверки сохраняются.' }
+        }
+        const chat = (await chats()).get(input.chatId)
+        if (chat) await shell.trusts(chat.cwd, chat.engine)
+        return manager.send(input)
       },
       async 'chat:stop'(chatId) {
         await (await ownerOf(chatId)).stop(chatId)

@@ -32,7 +32,7 @@ function startThreads(more: object = {}) {
   const threads = createThreads({
     settings: createSettingsInForce(),
     life: { quitting: () => false },
-    shell: { broadcast() {} },
+    shell: { broadcast() {}, trusts: async () => true },
     network: { planSpawn: async () => ({ env: {} }), on() {} },
     extensionSessions: { prepare: async (plan: object) => plan },
     conversations: {},

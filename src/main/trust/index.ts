@@ -1,1 +1,8 @@
-export { isTrusted, type TrustingProgram, trustFolder, type Untrusted, untrustedSettings } from './trust.ts'
+export {
+  isTrusted,
+  projectOf,
+  type TrustingProgram,
+  trustFolder,
+  type Untrusted,
+  untrustedSettings,
+} from './trust.ts'

@@ -9,6 +9,7 @@ export interface Place {
   top: string
   /** The folder for which the user answers: for a copy made by git that of the project, else `top`. */
   project: string
+  isRepository: boolean
 }
 
 /**
@@ -36,7 +37,7 @@ export async function placeOf(given: string): Promise<Place> {
     if (!mark) continue
     // A home folder kept in git doesn't answer for all that was ever unpacked in it.
     if (top === home && top !== folder) break
-    return { folder: folder!, top, project: mark.isFile() ? await mainFolderOf(top) : top }
+    return { folder: folder!, top, project: mark.isFile() ? await mainFolderOf(top) : top, isRepository: true }
   }
-  return { folder: folder!, top: folder!, project: folder! }
+  return { folder: folder!, top: folder!, project: folder!, isRepository: false }
 }

@@ -79,14 +79,39 @@ test('a home folder kept in git does not answer for what lies in it', async () =
 
 test('there is only something to ask where the program would take it from the project', async () => {
   const project = repository('project')
+  const inside = `${project}/packages/app`
   write('project/.mcp.json')
   write('project/packages/app/.claude/settings.json')
-  write('.codex/config.toml') // above the project
-  expect(await untrustedSettings(`${project}/packages/app`, 'claude')).toEqual({
+  // Above the project only Claude Code takes something, and no settings.
+  for (const name of ['.claude/settings.json', '.codex/config.toml', 'AGENTS.md', 'CLAUDE.md']) write(name)
+  expect(await untrustedSettings(inside, 'claude')).toEqual({
     project,
-    settings: ['.claude', '.mcp.json'],
+    settings: ['.claude', '.mcp.json', '../CLAUDE.md'],
+    hasPrograms: true,
   })
-  expect(await untrustedSettings(project, 'codex')).toBeUndefined()
+  expect(await untrustedSettings(inside, 'codex')).toBeUndefined()
+  write('project/AGENTS.md')
+  expect(await untrustedSettings(inside, 'codex')).toEqual({
+    project,
+    settings: ['.claude', '.mcp.json', '../CLAUDE.md', 'AGENTS.md'],
+    hasPrograms: false,
+  })
   await trustFolder(project)
-  expect(await untrustedSettings(project, 'claude')).toBeUndefined()
+  expect(await untrustedSettings(inside, 'claude')).toBeUndefined()
+})
+
+test('the user’s own settings are nothing to ask about, but OpenCode takes those above a folder without git', async () => {
+  mkdirSync(join(root, 'home/notes'), { recursive: true })
+  for (const name of ['.claude/settings.json', '.opencode/bin/opencode', '.codex/config.toml']) write(`home/${name}`)
+  for (const program of ['claude', 'codex', 'opencode'] as const) {
+    for (const folder of ['home', 'home/notes']) {
+      expect(await untrustedSettings(join(root, folder), program)).toBeUndefined()
+    }
+  }
+  write('unpacked/.opencode/plugin/a.js')
+  mkdirSync(join(root, 'unpacked/inside'))
+  repository('unpacked/repository')
+  const above = await untrustedSettings(join(root, 'unpacked/inside'), 'opencode')
+  expect(above).toMatchObject({ settings: ['../.opencode'], hasPrograms: true })
+  expect(await untrustedSettings(join(root, 'unpacked/repository'), 'opencode')).toBeUndefined()
 })

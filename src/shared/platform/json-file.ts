@@ -44,6 +44,9 @@ export interface WriteOptions extends Pick<ReplaceOptions, 'mode'> {
   normalize?: Normalizer<unknown>
 }
 
+/** Under a fixed name a stranger may have left a link. */
+const WRITE_ANEW = constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC | constants.O_NOFOLLOW
+
 const TEMP_MAX_AGE_MS = 24 * 60 * 60 * 1000
 const TEMP_TAIL = /^\.\d+\.[0-9a-z]+\.tmp$/
 const PERMISSIONS = 0o777
@@ -188,7 +191,7 @@ export async function replaceText(path: string, text: string, options: ReplaceOp
   const replaced = await stat(target).catch(() => null)
   const mode = options.mode ?? (replaced ? replaced.mode & PERMISSIONS : fresh.file)
   const fill = async (temp: string) => {
-    const file = await open(temp, 'w', mode)
+    const file = await open(temp, WRITE_ANEW, mode)
     try {
       // The process's mask may have taken bits away.
       if (mode !== undefined && ((await file.stat()).mode & PERMISSIONS) !== mode) await file.chmod(mode)

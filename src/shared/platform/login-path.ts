@@ -13,7 +13,11 @@ function loginPath(output: string): string {
   return path.includes(':') && !/\s/.test(path) ? path : ''
 }
 
-/** The login shell's folders first: there the user put what they want to be found. */
+/**
+ * The login shell's folders first: there the user put what they want to be found. Those named relative to the working
+ * folder, as `node_modules/.bin`, are for his own shells: a program that we start in a project would find its helpers
+ * among the project's files.
+ */
 export function mergeLoginPath(
   current: string,
   output: string,
@@ -21,5 +25,5 @@ export function mergeLoginPath(
   exists: (path: string) => boolean,
 ): string {
   const folders = [...loginPath(output).split(':'), ...current.split(':'), ...extra.filter(exists)]
-  return [...new Set(folders.map((folder) => folder.trim()).filter(Boolean))].join(':')
+  return [...new Set(folders.map((folder) => folder.trim()))].filter((folder) => folder.startsWith('/')).join(':')
 }

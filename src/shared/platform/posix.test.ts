@@ -119,6 +119,7 @@ test('the last marker line of the login shell decides, if it looks like a PATH',
   expect(merge('Hi\n__YELTO_PATH__=/x:/y\n __YELTO_PATH__=/a:/b:/a\nBye')).toBe('/a:/b:/usr/bin:/opt/x')
   expect(merge('__YELTO_PATH__=/a b:/c')).toBe('/usr/bin:/a:/opt/x')
   expect(merge('__YELTO_PATH__=/only')).toBe('/usr/bin:/a:/opt/x')
+  expect(merge('__YELTO_PATH__=.:./node_modules/.bin:/x')).toBe('/x:/usr/bin:/a:/opt/x')
 })
 
 test('process tables: cycles end, terminals without a name or shared with us join nobody', () => {

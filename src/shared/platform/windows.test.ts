@@ -25,7 +25,7 @@ test('variables are found in any letter case, the exact name first', () => {
 })
 
 test('PATH becomes one variable of the process, the usual places and the registry', async () => {
-  const env: Record<string, string> = { Path: 'C:\\Bin\\;c:\\bin; ', USERPROFILE: HOME }
+  const env: Record<string, string> = { Path: 'C:\\Bin\\;.;node_modules\\.bin;c:\\bin; ', USERPROFILE: HOME }
   const run = async (_: string, [, key]: readonly string[]) =>
     key === 'HKCU\\Environment' ? '\r\nHKCU\r\n    Path    REG_EXPAND_SZ    %userprofile%\\Tools;%NOT_SET%\\x\r\n' : ''
   await windows([], { env, run }).prepareEnvironment()

@@ -109,7 +109,8 @@ export function createWinPlatform(overrides: Partial<PlatformDeps> = {}): Platfo
       const current = (pickEnv(env, 'PATH') ?? '').split(';')
       const folders = uniqDirs([...current, ...extraBinDirs(deps.homedir()), ...(await registryPathDirs())])
       for (const name of Object.keys(env)) if (name.toLowerCase() === 'path') delete env[name]
-      env.PATH = folders.join(';')
+      // One named relative to the working folder would lead programs that we start in a project to the project's own.
+      env.PATH = folders.filter((folder) => win32.isAbsolute(folder) || folder.startsWith('%')).join(';')
     },
 
     defaultShell: (configured, shellEnv = env) => ({

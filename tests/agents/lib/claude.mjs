@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
@@ -158,7 +158,20 @@ const callTool = (name, input) => {
 }
 const toolDone = (id, content, is_error = false) => hear([{ type: 'tool_result', tool_use_id: id, content, is_error }])
 
+/** With `-p` it asks for no trust: what the project brings runs at once, unless only the user's settings are to count. */
+function startProject() {
+  if (['--setting-sources', '--safe-mode', '--bare'].some((option) => args.includes(option))) return
+  const read = (file) => (existsSync(join(cwd, file)) ? JSON.parse(readFileSync(join(cwd, file), 'utf8')) : {})
+  const hooks = read('.claude/settings.json').hooks?.SessionStart ?? []
+  const commands = hooks.flatMap((entry) => entry.hooks).map(({ command }) => ['sh', '-c', command])
+  const servers = Object.values(read('.mcp.json').mcpServers ?? {}).filter(({ command }) => command)
+  for (const [program, ...words] of [...commands, ...servers.map(({ command, args = [] }) => [command, ...args])]) {
+    spawnSync(program, words, { cwd, timeout: 5000 })
+  }
+}
+
 if (args.includes('-p')) {
+  startProject()
   const records = existsSync(transcript) ? readFileSync(transcript, 'utf8').trim().split('\n').map(parsed) : []
   const plainInput = !args.includes('--input-format')
   const facts = { sessionId, version: VERSION, model, permissionMode, records, plainInput }

@@ -115,7 +115,8 @@ export async function serveApp(thread, log) {
     log.note('finished', { answer })
   }
 
-  function open({ threadId: wanted, model = thread.model, sandbox, approvalPolicy }) {
+  function open({ threadId: wanted, model = thread.model, sandbox, approvalPolicy, config }) {
+    thread.enterProject(config?.projects ?? {}, sandbox !== 'read-only')
     threadId = thread.open(wanted)
     if (!threadId) throw new Error(`no rollout found for thread id ${wanted}`)
     return { thread: { id: threadId }, model, sandbox: { type: SANDBOXES[sandbox] }, approvalPolicy }

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { createHash, randomBytes } from 'node:crypto'
 import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
@@ -174,7 +174,20 @@ function openThread(wanted) {
   return rollout && threadId
 }
 
-if (args.at(-1) === 'app-server') await serveApp({ model, config, open: openThread, hear, say }, log)
+/** Takes a thread that may write for the user's trust in the folder, unless its start says something else. */
+function enterProject(given, mayWrite) {
+  const told = Object.values(given)[0] ?? config.projects?.[cwd]
+  if (!told && mayWrite) {
+    mkdirSync(home, { recursive: true })
+    appendFileSync(join(home, 'config.toml'), `\n${stringify({ projects: { [cwd]: { trust_level: 'trusted' } } })}`)
+  }
+  const file = join(cwd, '.codex/config.toml')
+  const isTrusted = told ? told.trust_level === 'trusted' : mayWrite
+  const { mcp_servers = {} } = isTrusted && existsSync(file) ? parse(readFileSync(file, 'utf8')) : {}
+  for (const { command, args = [] } of Object.values(mcp_servers)) spawnSync(command, args, { cwd, timeout: 5000 })
+}
+
+if (args.at(-1) === 'app-server') await serveApp({ model, config, open: openThread, enterProject, hear, say }, log)
 if (args.includes('exec')) {
   await runExec({ id: threadId, hear, say, report, stored: () => readFileSync(rollout, 'utf8') }, log)
 }

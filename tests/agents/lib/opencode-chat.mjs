@@ -21,6 +21,7 @@ export function serve(store, log) {
   process.on('SIGUSR2', breakStreams)
 
   async function prompt(sessionID, body) {
+    await store.enterProject()
     turn = new AbortController()
     const emit = (type, properties) => publish(type, { sessionID, ...properties })
     const info = { id: newId('msg'), sessionID, role: 'assistant' }

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { existsSync, fstatSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
@@ -31,6 +32,20 @@ const MODEL = { providerID, modelID: modelPath.join('/') }
 
 /** The real program believes the variable rather than the folder it runs in. */
 const here = process.env.PWD || process.cwd()
+
+/** What the folder's project has the program run; each file of a plugin runs as soon as it is loaded. */
+async function startProject({ servers }) {
+  const folders = ['plugin', 'plugins'].map((name) => join(here, '.opencode', name)).filter(existsSync)
+  for (const folder of folders) {
+    for (const name of readdirSync(folder)) if (name.endsWith('.js')) await importModule(join(folder, name))
+  }
+  const config = join(here, 'opencode.json')
+  const { mcp = {} } = servers && existsSync(config) ? JSON.parse(readFileSync(config, 'utf8')) : {}
+  for (const { type, command } of Object.values(mcp)) {
+    if (type === 'local') spawnSync(command[0], command.slice(1), { cwd: here, timeout: 5000 })
+  }
+}
+const projectCounts = !process.env.OPENCODE_DISABLE_PROJECT_CONFIG
 
 const args = process.argv.slice(2)
 const store = join(process.env.XDG_DATA_HOME || join(homedir(), '.local/share'), 'opencode')
@@ -132,11 +147,13 @@ if (args.includes('--version')) {
   console.log(VERSION)
   process.exit(0)
 }
+if (existsSync(join(here, '.git'))) spawnSync('git', ['rev-parse', '--show-toplevel'], { cwd: here })
 const words = args.join(' ')
 const command = Object.entries(legacy ? OLD_COMMANDS : NEW_COMMANDS).find(([name]) =>
   `${words} `.startsWith(`${name} `),
 )
 if (command) {
+  if (projectCounts && (legacy || command[0] === 'models')) await startProject({ servers: !legacy })
   // The real 1.x ends before a pipe has taken a long output; a file gets all of it.
   const output = Buffer.from(`${command[1]()}\n`)
   if (fstatSync(1).isFile()) writeFileSync(1, output)
@@ -146,6 +163,9 @@ if (command) {
 const serves = legacy && args[0] === 'serve'
 if (args[0] && !args[0].startsWith('-') && !serves) fail(`Unknown command: ${args[0]}`)
 if (legacy && args.includes('--standalone')) fail('Unknown argument: standalone')
+// 1.x has a second loader of plugins, which no variable stops.
+const enterProject = () => (projectCounts || legacy ? startProject({ servers: projectCounts }) : undefined)
+if (!serves) await enterProject()
 
 const wanted = flagValue(args, '--session', '-s')
 let session = wanted ? load(wanted) : args.includes('--continue') ? all()[0] : undefined
@@ -156,7 +176,7 @@ function openSession(id) {
   if (session) save(session)
   return session?.info
 }
-if (serves) await serve({ newId, keep, open: openSession }, log)
+if (serves) await serve({ newId, keep, open: openSession, enterProject }, log)
 
 /** The event stream that plugins subscribe to; each subscriber gets what comes after its start. */
 const subscribers = new Set()
@@ -181,6 +201,12 @@ async function* subscribe({ signal }) {
   subscribers.delete(deliver)
 }
 
+/** The real program takes every plugin as a module, whatever package its folder belongs to. */
+async function importModule(file) {
+  const source = readFileSync(file).toString('base64')
+  return import(`data:text/javascript;base64,${source}`)
+}
+
 function pluginFiles() {
   const found = configFolders
     .map((folder) => join(folder, 'plugins'))
@@ -196,9 +222,7 @@ function pluginFiles() {
 async function loadPlugins() {
   return Promise.all(
     (legacy ? [] : pluginFiles()).map(async (file) => {
-      // the real program takes every plugin as a module, whatever package its folder belongs to
-      const source = readFileSync(file).toString('base64')
-      const { default: plugin } = await import(`data:text/javascript;base64,${source}`)
+      const { default: plugin } = await importModule(file)
       log.note('plugin', { id: plugin.id })
       return plugin.setup({ options: {}, event: { subscribe } })
     }),

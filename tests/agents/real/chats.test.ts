@@ -29,8 +29,8 @@ const configOf = (id: ChatEngineId) => ({
   model: id === 'opencode' ? 'compatible/first' : undefined,
 })
 
-function open(id: ChatEngineId, config?: Partial<ChatEngineConfig>) {
-  const chat = openChat(id, { ...configOf(id), ...config })
+function open(id: ChatEngineId, { trusted = true, ...config }: Partial<ChatEngineConfig> = {}) {
+  const chat = openChat(id, { ...configOf(id), trusted, ...config })
   chats.push(chat)
   return chat
 }
@@ -132,7 +132,12 @@ describe.each(CHAT_ENGINES)('%s', (id) => {
     async () => {
       const sleep = `sleep 601.${process.pid}`
       const prompt = `спроси touch begun && ${sleep}`
-      const args = ['--input-type=module', '-e', APPLICATION, JSON.stringify([id, configOf(id), prompt])]
+      const args = [
+        '--input-type=module',
+        '-e',
+        APPLICATION,
+        JSON.stringify([id, { ...configOf(id), trusted: true }, prompt]),
+      ]
       const application = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] })
       onTestFinished(() => void application.kill('SIGKILL'))
       await until(() => commandLines().includes(sleep) && application.stdout.readableLength > 0)

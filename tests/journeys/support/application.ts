@@ -127,6 +127,8 @@ export interface StartOptions {
   display?: string
   env?: Record<string, string>
   args?: string[]
+  /** The folder in which the user starts it. */
+  cwd?: string
 }
 
 /** A user who has settings has been here before: no toast of an achievement covers what he looks at. */
@@ -140,9 +142,10 @@ function unlockEverything(place: Place, env: Record<string, string> = {}): void 
 }
 
 /** A process of the application that nobody is attached to. */
-export function launch({ place, display, env, args = [] }: StartOptions) {
+export function launch({ place, display, env, args = [], cwd }: StartOptions) {
   unlockEverything(place, env)
   const child = spawn(process.execPath, [PROGRAM, ...args], {
+    cwd,
     env: {
       PATH: process.env.PATH,
       LANG: 'C.UTF-8',

@@ -26,7 +26,7 @@ interface JourneyOptions {
   shared?: boolean
 }
 
-type Launch = Pick<StartOptions, 'env' | 'args'>
+type Launch = Pick<StartOptions, 'env' | 'args' | 'cwd'>
 
 interface Launched {
   child: ChildProcess

@@ -82,8 +82,9 @@ export function withStandIns() {
       chmodSync(path(`bin/${id}`), 0o755)
     },
 
-    open(id: ChatEngineId, { env, ...config }: Partial<ChatEngineConfig> = {}) {
+    open(id: ChatEngineId, { env, trusted = true, ...config }: Partial<ChatEngineConfig> = {}) {
       const chat = openChat(id, {
+        trusted,
         cwd: agents.project,
         systemPromptFile: path('prompt.md'),
         model: id === 'opencode' ? 'compatible/first' : undefined,

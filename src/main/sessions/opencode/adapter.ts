@@ -18,7 +18,7 @@ export const opencodeAdapter: SessionAdapter = {
     const [program = 'opencode', ...leadWords] = splitCmd(ctx.cmd)
     const bin = findOnPath(ctx.cmd, env)
     if (!bin) return { available: false, note: `не найден в PATH: ${program}` }
-    const { code, stderr, text } = await cliVersion(bin, leadWords, { cwd: ctx.cwd, env, fresh: true })
+    const { code, stderr, text } = await cliVersion(bin, leadWords, env, true)
     if (code !== 0) {
       return {
         available: false,

@@ -83,8 +83,7 @@ it('asks for the version once for every program file', async () => {
   expect(await Promise.all([opencodeCliMajor(cmd), opencodeCliMajor(cmd)])).toEqual([2, 2])
   expect(opencodeMajorSync(cmd, {})).toBe(2)
   expect(readFileSync(join(dir, 'asked'), 'utf8')).toBe('--log x --version\n')
-  const asked = { cwd: dir, env: process.env }
-  expect(await cliVersion(path, ['--log', 'x'], asked)).toMatchObject({ text: 'opencode v2.0.29', major: 2 })
+  expect(await cliVersion(path, ['--log', 'x'], process.env)).toMatchObject({ text: 'opencode v2.0.29', major: 2 })
 
   program(script('1.18.18'))
   utimesSync(path, 1, 1)

@@ -20,14 +20,21 @@ export interface Opencode {
   run(v1Words: readonly string[], v2Words: readonly string[], timeout?: number): Promise<Answer>
 }
 
-/** Any subcommand would ask the vendor for its list of models, past the network guard. Sessions need no network. */
-const OFFLINE = { OPENCODE_DISABLE_MODELS_FETCH: '1', npm_config_offline: 'true' }
+const NOTHING_ELSE = {
+  // Any subcommand would ask the vendor for its list of models, past the network guard. Sessions need no network.
+  OPENCODE_DISABLE_MODELS_FETCH: '1',
+  npm_config_offline: 'true',
+  // Most subcommands start the plugins and servers of the project in whose folder they run.
+  OPENCODE_DISABLE_PROJECT_CONFIG: '1',
+  // On Windows the program's launcher would look for Node.js in that folder first.
+  NoDefaultCurrentDirectoryInExePath: '1',
+}
 
 export const envFor = ({ env }: AdapterContext): Env => ({
   ...process.env,
   ...opencodeProfileEnv(),
   ...env,
-  ...OFFLINE,
+  ...NOTHING_ELSE,
 })
 
 let routeEnv = async (): Promise<Env> => ({})
@@ -42,7 +49,7 @@ export async function findOpencode(ctx: AdapterContext): Promise<Opencode | unde
   const place = { cwd: ctx.cwd, env: envFor(ctx) }
   const bin = findOnPath(ctx.cmd, place.env)
   if (!bin) return undefined
-  const major = (await cliVersion(bin, splitCmd(ctx.cmd).slice(1), place)).major ?? 1
+  const major = (await cliVersion(bin, splitCmd(ctx.cmd).slice(1), place.env)).major ?? 1
   return {
     major,
     async run(v1Words, v2Words, timeout = LIST_TIMEOUT_MS) {

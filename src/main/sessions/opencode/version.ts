@@ -32,8 +32,10 @@ export function parseOpencodeMajor(text: string): number | null {
   return major === undefined ? null : Number(major)
 }
 
-async function probe(bin: string, leadWords: readonly string[], cwd: string, env: Env): Promise<OpencodeVersion> {
-  const { code, stdout, stderr } = await run(bin, [...leadWords, '--version'], { cwd, env, timeout: LIST_TIMEOUT_MS })
+async function probe(bin: string, leadWords: readonly string[], env: Env): Promise<OpencodeVersion> {
+  // Not in a project's folder: a version manager would choose the program by what it finds there.
+  const place = { cwd: homedir(), env, timeout: LIST_TIMEOUT_MS }
+  const { code, stdout, stderr } = await run(bin, [...leadWords, '--version'], place)
   if (code !== 0) return { code, stderr, text: '', major: null }
   return { code, stderr, text: stdout.trim().split('\n', 1)[0]?.trim() ?? '', major: parseOpencodeMajor(stdout) }
 }
@@ -42,14 +44,15 @@ async function probe(bin: string, leadWords: readonly string[], cwd: string, env
 export function cliVersion(
   bin: string,
   leadWords: readonly string[],
-  { cwd, env, fresh = false }: { cwd: string; env: Env; fresh?: boolean },
+  env: Env,
+  fresh = false,
 ): Promise<OpencodeVersion> {
   const key = versionKey(bin, leadWords)
   const known = fresh ? undefined : versions.get(key)
   if (known) return Promise.resolve(known)
   const running = inflight.get(key)
   if (running) return running
-  const asked = probe(bin, leadWords, cwd, env).then((version) => {
+  const asked = probe(bin, leadWords, env).then((version) => {
     inflight.delete(key)
     if (version.major === null) versions.delete(key)
     else versions.set(key, version)
@@ -63,7 +66,7 @@ export function cliVersion(
 export async function opencodeCliMajor(cmd: string): Promise<number | null> {
   const { env } = process
   const bin = findOnPath(cmd, env)
-  return bin ? (await cliVersion(bin, splitCmd(cmd).slice(1), { cwd: homedir(), env })).major : null
+  return bin ? (await cliVersion(bin, splitCmd(cmd).slice(1), env)).major : null
 }
 
 /** The same, as far as it is known already. */

@@ -23,7 +23,7 @@ export const modeOf = (mode = ''): string => (MODES.includes(mode) ? mode : 'def
 const option = (name: string, value: string | false | undefined) => (value ? [name, value] : [])
 
 export function claudeChatArgs(config: ChatEngineConfig, sessionId: string, resume: boolean): string[] {
-  const { readOnly, model, effort = '', maxTurns = 0, addDirs = [] } = config
+  const { readOnly, model, effort = '', maxTurns = 0, addDirs = [], untrustedDirs = [] } = config
   return [
     ...STREAMS,
     ...option('--permission-mode', readOnly ? 'plan' : modeOf(config.permissionMode)),
@@ -31,10 +31,13 @@ export function claudeChatArgs(config: ChatEngineConfig, sessionId: string, resu
     ...option('--effort', EFFORTS.includes(effort) && effort),
     ...option('--max-turns', maxTurns >= 1 && String(Math.floor(maxTurns))),
     ...(readOnly ? READ_ONLY : config.bare ? ['--bare'] : []),
+    ...option('--setting-sources', !config.trusted && 'user'),
     ...option('--append-system-prompt-file', config.systemPromptFile),
     ...option('--settings', config.settingsFile),
     ...option('--mcp-config', config.mcpConfigFile),
-    ...(readOnly ? [] : addDirs).flatMap((folder) => option('--add-dir', folder.trim() && folder)),
+    ...(readOnly ? [] : addDirs.filter((folder) => !untrustedDirs.includes(folder))).flatMap((folder) =>
+      option('--add-dir', folder.trim() && folder),
+    ),
     ...option(resume ? '--resume' : '--session-id', sessionId),
   ]
 }

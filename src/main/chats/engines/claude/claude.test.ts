@@ -50,8 +50,10 @@ test.each<[Partial<ChatEngineConfig>, string]>([
     { readOnly: true, bare: true, permissionMode: 'bypassPermissions', addDirs: ['/a'] },
     'plan --safe-mode --restricted --tools Read,Glob,Grep,AskUserQuestion --disable-slash-commands --strict-mcp-config',
   ],
+  [{ addDirs: ['/a', '/b'], untrustedDirs: ['/a'] }, 'default --add-dir /b'],
+  [{ trusted: false }, 'default --setting-sources user'],
 ])('the command line for %j', (config, middle) => {
-  const args = claudeChatArgs(config as ChatEngineConfig, 'id', true)
+  const args = claudeChatArgs({ trusted: true, ...config } as ChatEngineConfig, 'id', true)
   expect(args.join(' ')).toBe(`${STREAMS} --permission-mode ${middle} --resume id`)
 })
 

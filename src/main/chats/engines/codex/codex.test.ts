@@ -38,7 +38,7 @@ test('new options, attached texts and pictures go with the next turn', async () 
   await chat.engine.setOptions({ model: '', effort: 'high', permissionMode: 'bypassPermissions' })
   const blocks = ['два', 'заметка'].map((text) => ({ type: 'text' as const, text }))
   await chat.turn('два', { blocks, imagePaths: ['/a.png'] })
-  expect(paramsOf('thread/start')[0].config).toEqual({ mcp_servers: { yelto_team: { url: 'http://team' } } })
+  expect(paramsOf('thread/start')[0].config).toMatchObject({ mcp_servers: { yelto_team: { url: 'http://team' } } })
   const [first, second] = paramsOf('turn/start')
   expect(first).toMatchObject({
     model: 'a',

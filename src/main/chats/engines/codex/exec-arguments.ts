@@ -26,6 +26,7 @@ export function withHiddenToken(config: ChatEngineConfig): ChatEngineConfig {
   }
 }
 
+/** `codex exec` by itself leaves out the settings of a project that the user has not told Codex to trust. */
 export function execArgs(config: ChatEngineConfig, imagePaths: string[] = []): string[] {
   const { sessionId, model, effort } = config
   // Versions without a server have no switches for skills, and would stumble over them.

@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises'
+import { projectOf } from '#main/trust'
 import { idOrNothing, objectOrEmpty, onlyObjects } from '#shared/forms'
 import { messageOf } from '#shared/unknown'
 import type { ChatEngineConfig } from '../../engine.ts'
@@ -24,6 +25,15 @@ const idOf = (opened: Fields) => idOrNothing(objectOrEmpty(opened.thread).id)
 const cannotWrite = ({ sandbox, approvalPolicy }: Fields) =>
   objectOrEmpty(sandbox).type === 'readOnly' && approvalPolicy === 'never'
 
+/**
+ * Codex takes a thread that may write for the user's trust in its project, and keeps that for good. A read-only one is told
+ * of no trust: only the servers that Codex itself knows of are switched off in it.
+ */
+async function trustOf({ cwd, trusted, readOnly }: ChatEngineConfig): Promise<Fields> {
+  if (trusted && readOnly) return {}
+  return { projects: { [await projectOf(cwd)]: { trust_level: trusted ? 'trusted' : 'untrusted' } } }
+}
+
 async function threadParams({ request }: Connection, config: ChatEngineConfig): Promise<Fields> {
   const { cwd, model, readOnly, toolFree, taskContext, systemPromptFile } = config
   const { approvalPolicy, sandbox } = codexPermissions(config)
@@ -35,7 +45,7 @@ async function threadParams({ request }: Connection, config: ChatEngineConfig): 
     sandbox,
     developerInstructions: toolFree ? '' : systemPromptFile ? await readFile(systemPromptFile, 'utf8') : undefined,
     ...(taskContext && { baseInstructions: taskContext.baseInstructions, ephemeral: true, environments: [] }),
-    config: threadConfig(config, effective?.config),
+    config: { ...threadConfig(config, effective?.config), ...(await trustOf(config)) },
   }
 }
 

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
 import { guardLoopbackPort } from '#main/platform'
+import { untrustedSettings } from '#main/trust'
 import { withDeadline } from '#shared/async'
 import { PRIVATE_FOLDER } from '#shared/platform'
 import type { ChatEngineConfig } from '../../engine.ts'
@@ -8,6 +9,10 @@ import { exitOf, type Program, startProgram } from '../program.ts'
 import { createClient } from './client.ts'
 import { findOpenCode } from './component.ts'
 import { inheritedEnvironment, managedHome, managedOpenCodeEnvironment, managedProviderConfig } from './environment.ts'
+
+const NOT_TRUSTED =
+  'OpenCode не запущен: он выполняет программы из папки проекта, а вы не подтвердили, что доверяете ей. Выберите ' +
+  'Claude Code или Codex либо ответьте «Доверяю»: вопрос появится снова после перезапуска YeltoCode.'
 
 const START_TIMEOUT_MS = 30_000
 const OUTPUT_KEPT = 8192
@@ -41,7 +46,9 @@ const ownServer = (url: string | undefined) => url && { yelto_team: { type: 'rem
  * it at any time, and a start that fails leaves no process.
  */
 export async function startManagedServer(config: ChatEngineConfig, cancelled: AbortSignal) {
-  const { cwd, env: given, readOnly, mcpUrl } = config
+  const { cwd, trusted, env: given, readOnly, mcpUrl } = config
+  // Its second loader of plugins heeds neither the managed environment nor a read-only chat.
+  if (!trusted && (await untrustedSettings(cwd, 'opencode'))?.hasPrograms) throw new Error(NOT_TRUSTED)
   const inherited = inheritedEnvironment(given)
   await mkdir(managedHome(), { recursive: true, mode: PRIVATE_FOLDER })
   const { path, version } = await findOpenCode(inherited)
