@@ -224,6 +224,14 @@ test('a public site reaches this machine only after the user has allowed it', as
   await clickPage()
   await question.getByText(/Сайт localhost:\d+ хочет обращаться к программам/).waitFor()
   expect(said).not.toContain('neighbour')
+  const cutOff = await question.evaluate((strip) => {
+    strip.style.width = '215px'
+    const { left, right } = strip.getBoundingClientRect()
+    const sides = [...strip.querySelectorAll('button')].map((each) => each.getBoundingClientRect())
+    strip.style.width = ''
+    return sides.filter((side) => side.left < left || side.right > right).length
+  })
+  expect(cutOff).toBe(0)
   await button('Разрешить').click()
   await question.waitFor({ state: 'detached' })
   await clickPage()

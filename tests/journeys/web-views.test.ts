@@ -338,6 +338,45 @@ test('the page of a public site reaches this machine by no way until the user al
   await eventually(() => expect(ways()).toBe(WAYS))
 })
 
+test('the user hears of a refusal whoever met it: a socket, a worker or a frame of another site', async () => {
+  const asking = `fetch('${serviceUrl}/asked', { mode: 'no-cors' }).catch(() => {})`
+  const other = page(`<script>${asking}</script>`).replace('127.0.0.1', 'localhost')
+  const ways = {
+    socket: `<script>new WebSocket('${serviceUrl.replace('http', 'ws')}/socket')</script>`,
+    worker: `<script>new Worker(URL.createObjectURL(new Blob([${JSON.stringify(asking)}])))</script>`,
+    frame: `<iframe src="${other}&${PUBLIC}" allow="loopback-network"></iframe>`,
+  }
+  for (const [way, html] of Object.entries(ways)) {
+    const { heard } = open(`${page(html)}&${PUBLIC}`)
+    await eventually(() => expect(heard.localRefused, way).toContainEqual([site]))
+  }
+  expect([...reached]).toEqual([])
+})
+
+test('a call between browsers opens no connection to this machine from a public site', async () => {
+  guardedAsked.length = 0
+  const server = { urls: `turn:127.0.0.1:${guardedPort}?transport=tcp`, username: 'a', credential: 'b' }
+  const call = `const call = new RTCPeerConnection({ iceServers: [${JSON.stringify(server)}] })
+    call.createDataChannel('x')
+    call.onicegatheringstatechange = () => { document.title = call.iceGatheringState }
+    call.setLocalDescription()`
+  const { titled } = open(`${page(`<script>${call}</script>`)}&${PUBLIC}`)
+  await titled('complete')
+  expect(guardedAsked).toEqual([])
+})
+
+test('a frame of a public site posts its answer to the local page around it, and opens nothing else', async () => {
+  const answer = page('<script>parent.postMessage(1, "*")</script>', '/answer')
+  const submit = `<form method=post action="${answer}"></form><script>document.forms[0].submit()</script>`
+  const foreign = `${page(submit).replace('127.0.0.1', 'localhost')}&${PUBLIC}`
+  const { titled, run } = open(
+    page(`<script>onmessage = () => { document.title = 'paid' }</script><iframe src="${foreign}">`),
+  )
+  await titled('paid')
+  const access = 'navigator.permissions.query({ name: "loopback-network" }).then(({ state }) => state)'
+  await eventually(async () => expect(await run(access)).not.toBe('granted'))
+})
+
 test('behind a proxy of the user, public sites reach neither this machine nor private addresses; both open as pages', async () => {
   const proxied: string[] = []
   const behindProxy = createPartition({
@@ -356,18 +395,20 @@ test('behind a proxy of the user, public sites reach neither this machine nor pr
     },
   })
   try {
-    const { view, titled } = watch(behindProxy.createView(REFUSING))
+    const { view, heard, titled, run } = watch(behindProxy.createView(REFUSING))
     const tried = `<body><script>(${tryAll})('${serviceUrl}', '')</script>`
     view.load(page(`${tried}${spelled()}<img src="http://10.1.2.3/image">`).replace(site, 'http://public.example'))
     await titled('tried')
     expect([...reached]).toEqual([])
     expect(new Set(proxied)).toEqual(new Set(['public.example']))
+    expect(heard.localRefused).toContainEqual(['http://public.example'])
 
     view.load('http://10.1.2.3/router')
     await titled('/router')
+    await run('fetch("http://10.1.2.4/", { mode: "no-cors" }).then(() => 1)')
     view.load(`${site}/here`)
     await titled('/here')
-    expect(new Set(proxied)).toEqual(new Set(['public.example', '10.1.2.3']))
+    expect(new Set(proxied)).toEqual(new Set(['public.example', '10.1.2.3', '10.1.2.4']))
     view.load(page(tried))
     await eventually(() => expect(reached).toContain('sandboxed'))
   } finally {

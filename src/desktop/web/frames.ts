@@ -21,7 +21,12 @@ export interface FramesEvents {
   console: WebViewEvents['console']
   /** The page's own target, or a frame that is one. It has not run yet: commands sent now come in time. */
   target: [session: Session]
+  worker: [session: Session]
 }
+
+/** Tells of requests, and keeps nothing of what they brought. */
+const watchNetwork = (session: Session) =>
+  session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 })
 
 const LEVELS: Record<string, WebViewEvents['console'][0]['level']> = {
   verbose: 'debug',
@@ -143,12 +148,16 @@ export function createFrames() {
         children.delete(child.sessionId)
         drops.get(child.sessionId)?.()
       })
-      if (!isFrame) return introduce(session, identity)
+      if (!isFrame) {
+        events.emit('worker', session)
+        return Promise.all([introduce(session, identity), watchNetwork(session)])
+      }
 
       frameIds.add(targetId)
       watchConsole(session)
       const sent = [
         introduce(session, identity),
+        watchNetwork(session),
         session.send('Page.enable'),
         session.send('Runtime.enable'),
         ...[...worlds].map((world) =>

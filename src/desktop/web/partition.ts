@@ -142,7 +142,7 @@ export function createPartition({
       return view
     },
 
-    applyRules: async () => running?.applyRules(),
+    applyRules: async () => running?.reach.applyRules(),
 
     clearCaches: () =>
       turns.run(async () => {

@@ -22,7 +22,7 @@ import { startFilterProxy } from './filter-proxy.ts'
 import { createFloodGuard } from './flood-guard.ts'
 import { introduce } from './frames.ts'
 import { WEB_SCHEMES } from './navigation.ts'
-import { createReach, directHosts } from './reach.ts'
+import { createReach, directHosts, NO_REACH, type ReachControl } from './reach.ts'
 import type { NetworkSettings, TabCommand, TabFacts } from './tab-extension.in-page.ts'
 import { connectTabExtension, WORKER_FILE, writeTabExtension } from './tab-extension.ts'
 import type { AttachedPage } from './view.ts'
@@ -46,10 +46,14 @@ const UNWANTED_FEATURES = [
   'WebUIOmniboxAimPopup',
 ]
 
+/** Else a call between browsers could open connections to local addresses. */
+const WANTED_FEATURES = ['LocalNetworkAccessChecksWebRTC']
+
 const FLAGS = [
-  ...QUIET_FLAGS.map((flag) =>
-    flag.startsWith('--disable-features=') ? [flag, ...UNWANTED_FEATURES].join(',') : flag,
-  ),
+  ...QUIET_FLAGS.map((flag) => {
+    if (flag.startsWith('--disable-features=')) return [flag, ...UNWANTED_FEATURES].join(',')
+    return flag.startsWith('--enable-features=') ? [flag, ...WANTED_FEATURES].join(',') : flag
+  }),
   '--headless=new',
   '--no-startup-window',
   '--remote-debugging-pipe=cbor',
@@ -101,8 +105,7 @@ export interface WebProcess {
   /** Only the tab in front may go into full screen; it is never throttled, so a blank one stands there otherwise. */
   setFront(targetId: string, front: boolean): void
   tellTab(command: TabCommand): Promise<void>
-  /** Brings what pages may reach up to date with the partition's rules, before one asks for `url`. */
-  applyRules(url?: string): Promise<void>
+  readonly reach: ReachControl
   failureOf(url: string): string | undefined
   isDownloading(): boolean
   close(): Promise<void>
@@ -350,12 +353,12 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
     // It could not see the storages of sealed pages.
     const tabs = sealed ? Promise.resolve(ignore) : loadTabs()
     const apply = async (network: NetworkSettings) => (await tabs)({ network })
-    const applyRules = sealed ? async () => {} : createReach({ rules, filterPort: filter.port, devtools, apply })
+    const reach = sealed ? NO_REACH : createReach({ rules, filterPort: filter.port, devtools, apply })
     const [blank] = await Promise.all([
       openPage(false),
       downloads.started,
       // Pages work without it, but have no title, icon and zoom.
-      applyRules().catch((error) => console.error('[desktop] расширение вкладок не загрузилось:', error.message)),
+      reach.applyRules().catch((error) => console.error('[desktop] расширение вкладок не загрузилось:', error.message)),
     ])
     blankId = blank.targetInfo.targetId
     await devtools.session(blank.sessionId).send('Runtime.runIfWaitingForDebugger')
@@ -373,7 +376,7 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
       openProtocol,
       openDevTools: (targetId) => claim(() => devtools.send('Target.openDevTools', { targetId })),
       tellTab: async (command) => (await tabs)(command),
-      applyRules,
+      reach,
       expectWindow(openerId, take) {
         const wish = { openerId, take }
         wishes.add(wish)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { networkSettings } from './reach.ts'
 
 const blocked = (url: string, direct = ['*']) =>
-  networkSettings({ direct, filterPort: 1, guarded: [4000, 5000], allowed: [] }).rules.some(
+  networkSettings({ direct, filterPort: 1, guarded: [4000, 5000], allowed: [], opened: [] }).rules.some(
     ({ action, condition }) => action.type === 'block' && new RegExp(condition.regexFilter!).test(url),
   )
 

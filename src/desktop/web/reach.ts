@@ -7,7 +7,7 @@ import type { DevTools } from '../protocol/devtools.ts'
 import type { PartitionRules } from '../web-types.ts'
 import type { NetworkSettings, RequestRule } from './tab-extension.in-page.ts'
 
-const PERMISSIONS = ['loopback-network', 'local-network']
+export const PERMISSIONS = ['loopback-network', 'local-network']
 
 /** How the engine writes this machine in an address. */
 const THIS_MACHINE = String.raw`(?:[^/@:]+\.)?localhost\.?|127\.[\d.]+|\[::1\]|0\.0\.0\.0|\[::\]|\[::ffff:(?:7f..|0):[^/]+\]`
@@ -25,6 +25,9 @@ const PRIVATE_NETS = new Map([
 /** The engine takes no long expressions. */
 const at = (hosts: string, port = String.raw`(?::\d+)?`) => `^[a-z]+://(?:[^/@]*@)?(?:${hosts})${port}/`
 
+/** Names, which only the engine looks up, are not among them. */
+const LOCAL_ADDRESS = new RegExp(at([THIS_MACHINE, ONE_CABLE, ...PRIVATE_NETS.values()].join('|')))
+
 export interface Reach {
   /** Hosts that are reached without a proxy, as browsers write exceptions; "*" for all. */
   direct: readonly string[]
@@ -33,9 +36,11 @@ export interface Reach {
   guarded: readonly number[]
   /** Origins that may reach this machine and its network. */
   allowed: readonly string[]
+  /** Private addresses whose pages the user has opened. They are of the network themselves. */
+  opened: readonly string[]
 }
 
-export function networkSettings({ direct, filterPort, guarded, allowed }: Reach): NetworkSettings {
+export function networkSettings({ direct, filterPort, guarded, allowed, opened }: Reach): NetworkSettings {
   const rules: Omit<RequestRule, 'id'>[] = guarded.map((port) => ({
     priority: 3,
     action: { type: 'block' },
@@ -72,6 +77,7 @@ export function networkSettings({ direct, filterPort, guarded, allowed }: Reach)
               '127.0.0.1',
               '[::1]',
               ...names,
+              ...opened,
               ...allowed.map((origin) => new URL(origin).hostname),
             ]),
           ],
@@ -99,44 +105,81 @@ export interface ReachDeps {
 }
 
 const ON_THIS_MACHINE = new RegExp(at(THIS_MACHINE))
+const ON_PRIVATE_NET = new RegExp(at([...PRIVATE_NETS.values()].join('|')))
 
-/**
- * Answers what brings the running browser up to date with the rules, before it asks for `url`. It costs next to nothing
- * when they are the same.
- */
-export function createReach({ rules, filterPort, devtools, apply }: ReachDeps): (url?: string) => Promise<void> {
+export interface ReachControl {
+  /**
+   * Brings the running browser up to date with the rules, before it asks for `url`. It costs next to nothing when they
+   * are the same. `isPage`: the user opens it.
+   */
+  applyRules(url?: string, isPage?: boolean): Promise<void>
+  /** Whether it is a local address to which the user may let a site. */
+  canAllow(url: string): boolean
+  /**
+   * A payment or a login in a frame ends with a form that is posted to the page around it. When that is one of this
+   * machine, the engine wants a permission of the page, which it gets until the answer has come. Answers what ends it.
+   */
+  letReturn(url: string, pageUrl: string): Promise<(() => void) | undefined>
+}
+
+export const NO_REACH: ReachControl = {
+  applyRules: async () => {},
+  canAllow: () => false,
+  letReturn: async () => undefined,
+}
+
+export function createReach({ rules, filterPort, devtools, apply }: ReachDeps): ReachControl {
   const turns = serialQueue()
+  const returning = new Map<string, number>()
+  const opened = new Set<string>()
   let direct: readonly string[] | undefined
   let applied = ''
   let permitted: readonly string[] = []
 
+  const set = (origin: string, setting: 'granted' | 'denied' | 'prompt') =>
+    Promise.all(
+      PERMISSIONS.map((name) =>
+        devtools
+          .send('Browser.setPermission', { origin, setting, permission: { name } })
+          .catch((error) => console.error('[desktop] доступ к локальной сети:', origin, error.message)),
+      ),
+    )
+
   async function permit(allowed: readonly string[]) {
-    const settings = [
-      ...permitted
-        .filter((origin) => !allowed.includes(origin))
-        .map((origin) => ({ origin, setting: 'denied' as const })),
-      ...allowed
-        .filter((origin) => !permitted.includes(origin))
-        .map((origin) => ({ origin, setting: 'granted' as const })),
-    ]
-    const changes = settings.flatMap((each) => PERMISSIONS.map((name) => ({ ...each, permission: { name } })))
-    const set = (change: (typeof changes)[number]) =>
-      devtools
-        .send('Browser.setPermission', change)
-        .catch((error) => console.error('[desktop] доступ к локальной сети:', change.origin, error.message))
-    await Promise.all(changes.map(set))
+    await Promise.all([
+      ...permitted.filter((origin) => !allowed.includes(origin)).map((origin) => set(origin, 'denied')),
+      ...allowed.filter((origin) => !permitted.includes(origin)).map((origin) => set(origin, 'granted')),
+    ])
     permitted = allowed
   }
 
-  return (url = '') =>
+  const applyRules = (url = '', isPage = false) =>
     turns.run(async () => {
       // A page of this machine need not wait until the system has told its proxy.
       if (!direct || !ON_THIS_MACHINE.test(url)) direct = await directHosts(rules)
+      if (isPage && !direct.includes('*') && ON_PRIVATE_NET.test(url)) opened.add(new URL(url).hostname)
       const allowed = rules.localAccess?.() ?? []
-      const reach: Reach = { direct, filterPort, guarded: [...new Set(rules.blockedPorts())], allowed }
+      const guarded = [...new Set(rules.blockedPorts())]
+      const reach: Reach = { direct, filterPort, guarded, allowed, opened: [...opened] }
       const wanted = JSON.stringify(reach)
       if (wanted === applied) return
       await Promise.all([apply(networkSettings(reach)), permit(allowed)])
       applied = wanted
     })
+
+  return {
+    applyRules,
+    canAllow: (url) => LOCAL_ADDRESS.test(url) && !rules.blockedPorts().includes(Number(new URL(url).port)),
+    async letReturn(url, pageUrl) {
+      const { origin } = new URL(url)
+      if (!ON_THIS_MACHINE.test(url) || origin !== new URL(pageUrl).origin) return undefined
+      returning.set(origin, (returning.get(origin) ?? 0) + 1)
+      await set(origin, 'granted')
+      return () => {
+        const left = returning.get(origin)! - 1
+        returning.set(origin, left)
+        if (left === 0 && !permitted.includes(origin)) set(origin, 'prompt')
+      }
+    },
+  }
 }

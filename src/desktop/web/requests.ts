@@ -19,7 +19,9 @@ export interface RequestDeps {
   /** A server redirected a frame to an address of another application. */
   onExternal(url: string): void
   /** Resolves once what pages may reach is up to date with the partition's rules. */
-  applyRules(url: string): Promise<void>
+  applyRules(url: string, isPage: boolean): Promise<void>
+  /** Lets a frame with a page of another site go back to the local page around it. Answers what ends the permission. */
+  letReturn(url: string, frameId: string): Promise<(() => void) | undefined>
   /** The form that the load of this address is to post, asked once. */
   takeForm(url: string): string | undefined
 }
@@ -51,6 +53,12 @@ export function guardRequests(
   rules: Pick<PartitionRules, 'allowsRequest' | 'localPolicy'>,
 ): Promise<unknown> {
   let pausesAll = false
+  /** By their frames. */
+  const returns = new Map<string, () => void>()
+  function endReturn(frameId: string) {
+    returns.get(frameId)?.()
+    returns.delete(frameId)
+  }
   const enable = () => session.send('Fetch.enable', { patterns: pausesAll ? ALL : USUAL, handleAuthRequests: true })
   /** The request or its page may be gone before the answer. */
   const ignore = () => {}
@@ -77,6 +85,7 @@ export function guardRequests(
       resourceType,
       frameId,
     } = paused
+    endReturn(frameId)
     if (paused.responseStatusCode || paused.responseErrorReason) return void passAnswer(paused).catch(ignore)
     const frameType = frameId === deps.mainFrameId() ? 'mainFrame' : 'subFrame'
     const type = resourceType === 'Document' ? frameType : resourceType.toLowerCase()
@@ -89,7 +98,14 @@ export function guardRequests(
       enable().catch(ignore)
     }
     const form = type === 'mainFrame' ? deps.takeForm(url) : undefined
-    if (resourceType === 'Document') await deps.applyRules(url).catch(ignore) // the extension did not load
+    if (resourceType === 'Document') await deps.applyRules(url, type === 'mainFrame').catch(ignore) // the extension did not load
+    if (type === 'subFrame') {
+      const end = await deps.letReturn(url, frameId).catch(ignore)
+      if (end) {
+        returns.set(frameId, end)
+        deps.leaving().addEventListener('abort', () => endReturn(frameId), { once: true })
+      }
+    }
     session.send('Fetch.continueRequest', { requestId, ...(form && posted(paused.request, form)) }).catch(ignore)
   })
 

@@ -7,6 +7,7 @@ import { whenAttached } from './attached.ts'
 import { createFrames, type Frames } from './frames.ts'
 import { followNavigation, WEB_ADDRESS } from './navigation.ts'
 import type { WebProcess } from './process.ts'
+import { PERMISSIONS } from './reach.ts'
 import type { RequestDeps } from './requests.ts'
 import { readStream } from './streams.ts'
 import { SURFACE_SCRIPT, SURFACE_WORLD } from './surface/frame-script.ts'
@@ -15,6 +16,8 @@ import { type ViewSignal, watchFrame } from './view.in-page.ts'
 
 const WORLD = 'yelto-view'
 const OWN_SCRIPTS = [SURFACE_SCRIPT, { world: WORLD, source: `(${watchFrame})(${JSON.stringify(WEB_ADDRESS.source)})` }]
+const ACCESS_DENIED = `Promise.all(${JSON.stringify(PERMISSIONS)}.map((name) => navigator.permissions.query({ name })))
+  .then((answers) => answers.some(({ state }) => state === 'denied'))`
 /** A page may stay for days without loading a document, while the user switches a proxy on. */
 const RULES_FRESH_MS = 1000
 /** A page that does not answer for so long while the user wants to leave it is in an endless loop. */
@@ -138,14 +141,31 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
     session.on('Page.javascriptDialogClosed', endQuestion)
   }
 
-  /** Only of pages to which the user can allow it: the engine refuses insecure ones whatever he says. */
+  /**
+   * Only of pages to which the user can allow it: the engine refuses insecure ones whatever he says. What frames and
+   * workers are refused, the page around them is.
+   */
   function watchRefusals(session: Session) {
-    const tell = () => events.emit('localRefused', new URL(view.url()).origin)
-    session.on('Network.loadingFailed', ({ corsErrorStatus }) => {
-      if (corsErrorStatus?.corsError === 'LocalNetworkAccessPermissionDenied') tell()
+    const local = new Set<string>()
+    const note = (requestId: string, url: string) => live?.process.reach.canAllow(url) && local.add(requestId)
+    const tell = () => /^https?:/.test(view.url()) && events.emit('localRefused', new URL(view.url()).origin)
+    session.on('Network.requestWillBeSent', ({ requestId, request }) => note(requestId, request.url))
+    session.on('Network.loadingFinished', ({ requestId }) => local.delete(requestId))
+    session.on('Network.loadingFailed', ({ requestId, errorText, corsErrorStatus }) => {
+      // Behind a proxy our own rules refuse it.
+      const byRules = local.delete(requestId) && errorText === 'net::ERR_BLOCKED_BY_CLIENT'
+      if (byRules || corsErrorStatus?.corsError === 'LocalNetworkAccessPermissionDenied') tell()
     })
-    session.on('Network.webSocketFrameError', ({ errorMessage }) => {
-      if (/ERR_BLOCKED_BY_LOCAL_NETWORK/.test(errorMessage) && /^https:/.test(view.url())) tell()
+    session.on('Network.webSocketCreated', ({ requestId, url }) => note(requestId, url))
+    session.on('Network.webSocketClosed', ({ requestId }) => local.delete(requestId))
+    // The engine does not tell why a socket failed. Only a page that was refused has lost the permission.
+    session.on('Network.webSocketFrameError', async ({ requestId }) => {
+      if (!local.has(requestId)) return
+      const denied = await view
+        .mainFrame(WORLD)
+        ?.evaluate(ACCESS_DENIED)
+        .catch(() => false)
+      if (denied && !closed) tell()
     })
   }
 
@@ -154,7 +174,7 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
     session.on('Network.requestWillBeSent', ({ request }) => {
       if (Date.now() - appliedAt < RULES_FRESH_MS) return
       appliedAt = Date.now()
-      process.applyRules(request.url).catch(() => {}) // the extension did not load
+      process.reach.applyRules(request.url).catch(() => {}) // the extension did not load
     })
   }
 
@@ -169,14 +189,16 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
     leaving = new AbortController()
   }
 
+  frames.on('worker', watchRefusals)
   frames.on('target', (session) => {
     watchWindows(session)
+    watchRefusals(session)
     const deps = {
       handlers,
       mainFrameId: () => live?.targetId ?? '',
       url: view.url,
       onExternal: (url: string) => events.emit('external', url),
-      applyRules: async (url: string) => live?.process.applyRules(url),
+      applyRules: async (url: string, isPage: boolean) => live?.process.reach.applyRules(url, isPage),
       takeForm(url: string) {
         if (form?.url !== url) return
         const { body } = form
@@ -184,6 +206,11 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
         return body
       },
       leaving: () => leaving.signal,
+      async letReturn(url: string, frameId: string) {
+        const origin = frames.inWorld(WORLD).findLast((frame) => frame.frameId === frameId)?.origin ?? 'null'
+        const isForeign = origin !== 'null' && origin !== new URL(view.url()).origin
+        return isForeign ? live?.process.reach.letReturn(url, view.url()) : undefined
+      },
     }
     rules.guard(session, deps).catch(() => {}) // a frame that went at once
   })
@@ -214,7 +241,6 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
         onLeaving,
       })
       watchDialogs(session)
-      watchRefusals(session)
       keepRulesFresh(live)
       session.on('Inspector.targetCrashed', () => {
         endQuestion()
@@ -225,7 +251,6 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
       // A page that another one opened answers nothing before it runs, but keeps the order of the commands.
       Promise.all([
         frames.attach(process.devtools, page, process.identity, [...OWN_SCRIPTS, ...rules.scripts]),
-        session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 }),
         session.send('Runtime.runIfWaitingForDebugger'),
       ])
         .catch((error) => closed || console.error('[desktop] веб-страница подготовлена не вся:', error.message))

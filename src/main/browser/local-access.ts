@@ -24,15 +24,21 @@ export function createLocalAccess(manager: BrowserTabManager) {
 
   events.on('view', (place, view) => {
     view.on('localRefused', (origin) => onRefused(place, origin))
-    view.on('navigationStart', () => {
-      place.tab.localWish = undefined
+    view.on('navigationStart', (url) => {
+      const { localWish } = place.tab
+      if (!URL.canParse(url) || new URL(url).origin !== localWish?.origin) place.tab.localWish = undefined
     })
   })
 
-  /** Holds for the page's next request. */
+  /** Holds for the page's next request, in all panes. */
   async function decide(profileId: string, origin: string, allowed?: boolean) {
     const saved = await deps.profiles.setLocalSite(profileId, origin, allowed)
     await manager.sessionFor(profileId).applyRules()
+    for (const pane of manager.panes.values()) {
+      if (pane.profileId !== profileId) continue
+      for (const tab of pane.tabs) if (tab.localWish?.origin === origin) tab.localWish = undefined
+      reports.broadcast(pane)
+    }
     return saved
   }
 

@@ -250,20 +250,25 @@ test('a site that was refused local addresses is asked about once, until the use
     await vi.advanceTimersByTimeAsync(1000)
     return (sent('browser:state').at(-1) as { localPrompt?: string }).localPrompt
   }
-  const refuse = (anew = false) => {
-    if (anew) lastView().emit('navigationStart', 'https://a.example/')
-    lastView().emit('localRefused', 'https://a.example')
+  const view = lastView()
+  const refuse = (...loads: string[]) => {
+    for (const url of loads) view.emit('navigationStart', url)
+    view.emit('localRefused', 'https://a.example')
     return question()
   }
   expect(await refuse()).toBe('a.example')
   await manager.localAccess.answer(pane, 'later')
-  expect([await refuse(), await refuse(true)]).toEqual([undefined, 'a.example'])
+  expect(await refuse('https://a.example/next')).toBe(undefined)
+  expect(await refuse('https://b.example/', 'https://a.example/')).toBe('a.example')
 
-  await manager.localAccess.answer(pane, 'allow')
+  const other = browser.show('q', 'https://a.example/')
+  lastView().emit('localRefused', 'https://a.example')
+  await manager.localAccess.answer(other.pane, 'allow')
   const sites = async () => (await loadProfiles(join(folder, 'browser-profiles.json'))).localSites('main')
-  expect([await refuse(true), await sites()]).toEqual([undefined, [{ origin: 'https://a.example', allowed: true }]])
+  expect([await question(), await sites()]).toEqual([undefined, [{ origin: 'https://a.example', allowed: true }]])
+  expect(await refuse()).toBe(undefined)
   await manager.localAccess.forget('main', 'https://a.example')
-  expect([await refuse(true), await sites()]).toEqual(['a.example', []])
+  expect([await refuse(), await sites()]).toEqual(['a.example', []])
 })
 
 test('a page’s dialog waits until its tab is seen, and a thousand of them can be silenced', async () => {

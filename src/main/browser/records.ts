@@ -26,7 +26,7 @@ export interface BrowserTabRecord {
   devTools?: Promise<WebView | undefined>
   /** The pending question for an HTTP login. `origin` is empty for a proxy. */
   auth?: AuthPrompt & { origin: string; answer(login?: { username: string; password: string }): void }
-  /** The site that was refused local addresses since the last load. `open`: the human has not answered yet. */
+  /** The site that was refused local addresses since the tab came to it. `open`: the human has not answered yet. */
   localWish?: { origin: string; open: boolean }
   /** Lets a question of the page go on that waits for the tab to be seen. */
   onSeen?(): void

@@ -1,4 +1,4 @@
-import { agentHomes } from '#main/sessions'
+import { agentHomes } from '#main/platform'
 import { harnessOf } from '#shared/harness'
 import { CLAUDE_ROUTER_ID } from '#shared/network'
 import { messageOf } from '#shared/unknown'

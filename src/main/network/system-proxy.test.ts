@@ -10,7 +10,7 @@ import { dial, networkReason } from './tunnels/dial.ts'
 const ENV = {
   http_proxy: 'proxy.corp:3128',
   HTTPS_PROXY: 'http://anna:p%40ss@proxy.corp:3129/',
-  NO_PROXY: 'localhost, .corp,*.dev.ru,wiki.ru:8443 12.0.0.0/255.0.0.0 10.0.0.0/8',
+  NO_PROXY: 'localhost, .corp,*.dev.ru,wiki.ru:8443 12.0.0.0/255.0.0.0 10.0.0.0/8 *.Вики.рф:443',
 }
 
 test.each([
@@ -24,6 +24,8 @@ test.each([
   ['wiki.ru', 443, ENV.HTTPS_PROXY],
   ['10.1.2.3', 443, undefined],
   ['11.1.2.3', 443, ENV.HTTPS_PROXY],
+  ['наша.вики.рф', 443, undefined],
+  ['xn--b1aew6a.xn--p1ai', 443, ENV.HTTPS_PROXY],
 ])('%s:%i goes by %s', (host, port, proxy) => expect(systemProxyFor(host, port, ENV)).toBe(proxy))
 
 test('one proxy may serve everything, and none is asked for nothing', () => {
@@ -34,7 +36,7 @@ test('one proxy may serve everything, and none is asked for nothing', () => {
 
 test('browsers get the exceptions in their own notation', () => {
   expect(exceptionsIn({ NO_PROXY: '.corp' })).toEqual(['*'])
-  expect(exceptionsIn({ ...ENV, NO_PROXY: '.corp,*.dev.ru wiki.ru:8443 10.0.0.0/8' })).toEqual([
+  expect(exceptionsIn({ ...ENV, NO_PROXY: '.corp,*.dev.ru wiki.ru:8443 10.0.0.0/8 .рф' })).toEqual([
     'corp',
     '.corp',
     'dev.ru',
@@ -42,6 +44,8 @@ test('browsers get the exceptions in their own notation', () => {
     'wiki.ru:8443',
     '.wiki.ru:8443',
     '10.0.0.0/8',
+    'xn--p1ai',
+    '.xn--p1ai',
   ])
 })
 

@@ -2,6 +2,7 @@
 
 import { execFile } from 'node:child_process'
 import { BlockList, isIP, type Socket } from 'node:net'
+import { domainToASCII } from 'node:url'
 import { promisify } from 'node:util'
 import { pickEnv } from '#shared/platform'
 import { parseLink } from './links/link.ts'
@@ -24,10 +25,13 @@ function isInNet(host: string, net: string): boolean {
   return list.check(host, familyOf(host))
 }
 
+/** As browsers write it: they refuse a whole list in which one name is Russian. */
+const inAscii = (name: string) => name.toLowerCase().replace(/[^:]*\P{ASCII}[^:]*/u, (host) => domainToASCII(host))
+
 const entriesOf = (list: string) =>
   list
-    .toLowerCase()
     .split(/[\s,]+/)
+    .map(inAscii)
     .filter(Boolean)
 
 /** An entry is a host with all below it, "host:port", a net such as "10.0.0.0/8", or "*". */
@@ -40,7 +44,7 @@ const goesRound = (entries: string, host: string, port: number): boolean =>
 /** Its link; nothing when the address is to be reached directly. */
 export function systemProxyFor(host: string, port: number, env: NodeJS.ProcessEnv): string | undefined {
   const named = pickEnv(env, port === HTTP_PORT ? 'HTTP_PROXY' : 'HTTPS_PROXY') || pickEnv(env, 'ALL_PROXY')
-  if (!named || goesRound(pickEnv(env, 'NO_PROXY') ?? '', host.toLowerCase(), port)) return undefined
+  if (!named || goesRound(pickEnv(env, 'NO_PROXY') ?? '', inAscii(host), port)) return undefined
   return named.includes('://') ? named : `http://${named}`
 }
 

@@ -2,8 +2,7 @@
 
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { claudeConfigJson, claudeHome, codexHome } from '#main/platform'
-import { agentHomes } from '#main/sessions'
+import { agentHomes, claudeConfigInUse, claudeHome, codexHome } from '#main/platform'
 import { idOrNothing, objectOnly, objectOrEmpty } from '#shared/forms'
 import type { AccountProvider } from '#shared/network'
 import { PRIVATE_FILE, platform } from '#shared/platform'
@@ -53,7 +52,7 @@ export async function copyCodexConfig(home: string): Promise<void> {
 
 async function claudeSignIn(): Promise<SignIn> {
   const home = agentHomes().CLAUDE_CONFIG_DIR
-  const { oauthAccount, primaryApiKey } = parsed(await textOf(home ? join(home, '.claude.json') : claudeConfigJson()))
+  const { oauthAccount, primaryApiKey } = parsed(await textOf(claudeConfigInUse()))
   const ready = !!primaryApiKey || (await readClaudeOauth(home ?? claudeHome())) !== null
   return { ready, email: ready ? idOrNothing(objectOrEmpty(oauthAccount).emailAddress) : undefined }
 }
