@@ -1,10 +1,10 @@
 // Claude Code asks for trust in every folder that is new to it. A copy gets the answers given for its main folder.
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
-import { claudeConfigJson } from '#main/platform'
-import { isTrusted, trustFolder } from '#main/trust'
+import { claudeConfigInUse } from '#main/platform'
+import { answeredTop, isTrusted, trustFolder } from '#main/trust'
 import { serialQueue } from '#shared/async'
-import { objectOrEmpty } from '#shared/forms'
+import { objectOnly, objectOrEmpty } from '#shared/forms'
 import { writeJsonAtomic } from '#shared/platform'
 import type { PaneCopy } from './pane-copy.ts'
 
@@ -27,11 +27,13 @@ const claudeProjectKey = (folder: string) => folder.replaceAll('\\', '/').replac
 /** `change` edits the entries in place and says whether it did. A file that cannot be read is left alone. */
 function changeProjects(failure: string, change: (projects: Record<string, unknown>) => boolean): Promise<void> {
   const job = async () => {
-    const file = claudeConfigJson()
+    const file = claudeConfigInUse()
     const config = await readFile(file, 'utf8')
       .then(JSON.parse)
       .catch(() => undefined)
-    if (change(objectOrEmpty(config?.projects))) await writeJsonAtomic(file, config, { backup: false, foreign: true })
+    if (!objectOnly(config)) return
+    config.projects = objectOrEmpty(config.projects)
+    if (change(config.projects)) await writeJsonAtomic(file, config, { backup: false, foreign: true })
   }
   return jobs.run(job).catch((error: unknown) => console.warn(`[parallel] ${failure}`, error))
 }
@@ -45,6 +47,18 @@ export const trustCopyForClaude = (repo: string, copy: string): Promise<void> =>
     projects[claudeProjectKey(copy)] = own
     return true
   })
+
+/** The user's answer to our own question. */
+export async function passAnswerToClaude(folder: string): Promise<void> {
+  const top = await answeredTop(folder)
+  if (!top) return
+  await changeProjects('ответ о доверии не передан Claude Code', (projects) => {
+    const own = objectOrEmpty(projects[claudeProjectKey(top)])
+    if (own.hasTrustDialogAccepted === true) return false
+    projects[claudeProjectKey(top)] = { ...own, hasTrustDialogAccepted: true }
+    return true
+  })
+}
 
 /** Claude Code asks in the copy, and means the project. */
 export async function adoptTrust(copies: Iterable<PaneCopy>): Promise<void> {

@@ -1,15 +1,15 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readFile, rename, rmdir } from 'node:fs/promises'
+import { mkdir, readFile, realpath, rename, rmdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { excludeServiceFiles } from '#main/files'
 import {
   branchOf,
   commonDirOf,
-  distrust,
   gitFailure,
   gitLineOrEmpty,
   headOf,
+  obstacleTo,
   prefixOf,
   runGitWithHooks,
   topLevelOf,
@@ -41,6 +41,7 @@ const gitDirOf = (dir: string) => gitLineOrEmpty(dir, ['rev-parse', '--absolute-
 export async function repoInfo(root: string): Promise<RepoInfo | undefined> {
   try {
     const repo = resolve(await topLevelOf(root))
+    if (!isInside(await realpath(repo), await realpath(root))) return undefined // the repository names another folder
     const [gitDir, common, sub, head, branch] = await Promise.all([
       gitDirOf(repo),
       commonDirOf(repo),
@@ -52,7 +53,7 @@ export async function repoInfo(root: string): Promise<RepoInfo | undefined> {
     if (sub && (await gitLineOrEmpty(repo, ['--no-literal-pathspecs', 'check-ignore', `./${sub}`]))) return undefined
     if (!head) return { repo, sub, obstacle: 'в репозитории ещё нет ни одного коммита' }
     if (!branch) return { repo, sub, obstacle: 'в основной папке не выбрана ветка: detached HEAD' }
-    return { repo, sub, obstacle: await distrust(repo) }
+    return { repo, sub, obstacle: await obstacleTo(root) }
   } catch {
     return undefined // no repository, or no git
   }

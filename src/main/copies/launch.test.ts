@@ -2,6 +2,7 @@ import { chmodSync, lstatSync, readFileSync, rmSync, statSync, symlinkSync } fro
 import { setImmediate } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { folderAt, initRepo, type TestFolder, testRepo } from '#main/git/testing'
+import { trustFolder } from '#main/trust'
 import { openProject, startCopies } from './testing.ts'
 
 vi.setConfig({ testTimeout: 240_000 })
@@ -119,7 +120,7 @@ test('a project with a submodule that has loose edits gets a copy and its releas
   ])
 })
 
-test('Claude Code trusts a copy as it trusts the project, and its file keeps its mode and stays a link', async () => {
+test('Claude Code trusts a copy as it or the user trusts the project, and its file keeps its mode and stays a link', async () => {
   const { main, app } = await openProject()
   const home = folderAt(main.home)
   const config = (trusted: boolean) => ({
@@ -130,8 +131,15 @@ test('Claude Code trusts a copy as it trusts the project, and its file keeps its
   home.write({ 'real.json': JSON.stringify(config(false)) })
   chmodSync(home.path('real.json'), 0o600)
   symlinkSync('real.json', home.path('.claude.json'))
-  await app.launch('pane-b')
+  home.write({ 'data/trusted-folders.json': '{}' })
+  const { root } = await app.launch('pane-b')
   expect(stored()).toEqual(config(false))
+  await trustFolder(main.root)
+  await app.launch('pane-b')
+  expect(stored()).toEqual({
+    key: 'k',
+    projects: { ...config(false).projects, [root]: { hasTrustDialogAccepted: true } },
+  })
 
   home.write({ 'real.json': JSON.stringify(config(true)) })
   const copy = await app.launch('pane-a')

@@ -5,7 +5,7 @@ import { gitFailure } from '#main/git'
 import type { Launch, SpawnOptions, Terminals } from '#main/terminals'
 import { serialQueues } from '#shared/async'
 import { pathKey } from '#shared/platform'
-import { adoptTrust, forgetCopiesForClaude, trustCopyForClaude } from './claude-trust.ts'
+import { adoptTrust, forgetCopiesForClaude, passAnswerToClaude, trustCopyForClaude } from './claude-trust.ts'
 import { createPaneCopy, hasBranch, type RepoInfo, repoInfo } from './creation.ts'
 import { copyInstructions, directInstructions, PARTICIPANTS, type Participant } from './instructions.ts'
 import type { KnownPanes } from './known-panes.ts'
@@ -56,6 +56,7 @@ export class PaneCopies {
     } else if (lost && inOwnCopy(requested, paneId)) {
       options.cwd = this.deps.panes.workspace(options.workspaceId)?.root ?? requested
     }
+    if (options.agent === 'claude') await passAnswerToClaude(options.cwd)
     const moved = options.cwd !== requested
     if (moved) this.deps.moved(paneId, options.cwd)
     this.deps.panes.startedIn.set(paneId, options.cwd)

@@ -1,7 +1,7 @@
 import { constants } from 'node:fs'
 import { mkdir, open } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { commonDirOf } from '#main/git'
+import { commonDirOf, requireOwnRepository, topLevelOf } from '#main/git'
 import { holdInside } from './held.ts'
 import { projectFile } from './project-file.ts'
 
@@ -12,7 +12,9 @@ const APPEND = constants.O_RDWR | constants.O_APPEND | constants.O_CREAT | const
 /** Adds the lines that are missing in the file that serves a repository's main folder and all its worktrees. */
 export async function excludeFromGit(repo: string, lines: readonly string[], heading?: string): Promise<void> {
   if (lines.length === 0) return
-  const path = await projectFile(await commonDirOf(repo), 'info/exclude')
+  const common = await commonDirOf(repo)
+  await requireOwnRepository(repo, await topLevelOf(repo), common)
+  const path = await projectFile(common, 'info/exclude')
   const folder = dirname(path)
   await mkdir(folder, { recursive: true })
   await holdInside(folder, folder, 'folder', async (_, at) => {

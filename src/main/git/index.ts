@@ -1,5 +1,6 @@
-export { distrust, guardFor } from './guard.ts'
+export { agentGitEnvironment, guardFor, riskyForAgents } from './guard.ts'
 export { openJournal } from './journal.ts'
+export { obstacleTo, requireOwnRepository } from './ownership.ts'
 export { GIT_SAFE_ARGS, type GitGuard, gitBin } from './process.ts'
 export {
   branchOf,

@@ -51,6 +51,14 @@ export class GitError extends Error {
 /** A git that was killed leaves its lock behind, and nobody can tell that from one that is still at work. */
 const LOCKED = /Unable to create '([^']+\.lock)': File exists/
 
+const NEEDS_TRUST =
+  'Git не обойдётся здесь без программ, которые называет .git проекта: сначала подтвердите доверие к папке.'
+
+/** Git would have needed a program that the guard keeps from it. */
+const isForGuard = (said: string, { args }: GitGuard) =>
+  /^(?:error: external filter 'false' failed|fatal: transport '[^']*' not allowed)/m.test(said) ||
+  (/failed to sign the data/.test(said) && args.some((arg) => arg.startsWith('gpg.')))
+
 /** What git says most often, in words for the user; all else as it is. */
 export function inWords(said: string): string {
   if (/^fatal: not a git repository/m.test(said)) return 'Папка не является git-репозиторием.'
@@ -129,7 +137,8 @@ export function spawnGit(
     child.on('close', (code, signal) => {
       clearTimeout(timer)
       if (code === 0 && stopped !== TOO_MUCH) return resolve(stdout())
-      const said = stopped ?? stderr().toString()
+      const all = stopped ?? stderr().toString()
+      const said = guard && isForGuard(all, guard) ? NEEDS_TRUST : all
       reject(new GitError(inWords(said.trim()) || `git завершился с ошибкой (${code ?? signal})`, said))
     })
   })

@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises'
 import { relative, sep } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { GitLogEntry, GitStatusSnapshot } from '#shared/git'
-import { riskyForStatus } from './guard.ts'
+import { riskForStatus } from './guard.ts'
 import { mergeChanges, parseNumstat, parsePorcelainV2 } from './porcelain.ts'
 import { gitBin } from './process.ts'
 import { topLevelOf } from './repository.ts'
@@ -22,21 +22,18 @@ export async function topLevelOrNone(root: string): Promise<string> {
   return topLevelOf(root).catch(() => '')
 }
 
-async function refuseRiskyConfig(root: string): Promise<string | undefined> {
-  const risky = await riskyForStatus(root)
-  if (risky.length === 0) return undefined
-  return (
-    `В .git/config проекта есть команды (${risky.slice(0, 3).join(', ')}): автоматический статус отключён. ` +
-    'Проверьте файл или задайте YELTO_GIT_TRUST_LOCAL=1.'
-  )
-}
+const refusal = (risky: readonly string[]) =>
+  `В .git/config проекта есть команды (${risky.slice(0, 3).join(', ')}): автоматический статус отключён. ` +
+  'Проверьте файл или задайте YELTO_GIT_TRUST_LOCAL=1.'
 
-async function readStatus(root: string, toplevel: string) {
+async function readStatus(root: string, toplevel: string, withSubmodules: boolean) {
   const before = await gitRevision(toplevel)
+  // Without their own changes git starts nothing in them.
+  const limits = withSubmodules ? [] : ['--ignore-submodules=dirty']
   const [status, unstaged, staged] = await Promise.all([
-    runGit(toplevel, ['status', '--porcelain=v2', '-z', '--branch', '--untracked-files=all'], READ),
-    runGit(toplevel, NUMSTAT, READ),
-    runGit(toplevel, [...NUMSTAT, '--cached'], READ),
+    runGit(toplevel, ['status', '--porcelain=v2', '-z', '--branch', '--untracked-files=all', ...limits], READ),
+    runGit(toplevel, [...NUMSTAT, ...limits], READ),
+    runGit(toplevel, [...NUMSTAT, ...limits, '--cached'], READ),
   ])
   const [after, realTop, realRoot] = await Promise.all([gitRevision(toplevel), realpath(toplevel), realpath(root)])
   const { head, entries, ...branch } = parsePorcelainV2(status)
@@ -59,10 +56,14 @@ export async function gitStatus(folder: string): Promise<GitStatusSnapshot> {
   const snapshot: GitStatusSnapshot = { root, repo: false, hasCommits: false, files: [], ts: Date.now() }
   if (!root) return { ...snapshot, error: 'папка не задана' }
   try {
-    const [toplevel, error] = await Promise.all([topLevelOrNone(root), refuseRiskyConfig(root)])
+    const toplevel = await topLevelOrNone(root)
     if (!toplevel) return snapshot
     Object.assign(snapshot, { repo: true, toplevel })
-    return { ...snapshot, ...(error ? { error } : await readStatus(root, toplevel)) }
+    const { keys, inSubmodules } = await riskForStatus(root)
+    return {
+      ...snapshot,
+      ...(keys.length > 0 ? { error: refusal(keys) } : await readStatus(root, toplevel, !inSubmodules)),
+    }
   } catch (error) {
     return { ...snapshot, error: errText(error) }
   }

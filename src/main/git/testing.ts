@@ -1,11 +1,13 @@
 import { execFileSync } from 'node:child_process'
 import {
+  appendFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
   realpathSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -172,9 +174,58 @@ const LINKS = {
   message: ({ link }) => link('COMMIT_EDITMSG', 'message'),
 } satisfies Traps
 
+const LINE_OF_MANY = `\ty = ${'a'.repeat(1000)}\n`
+
+/** The ways in which it hides its programs from whoever reads its files otherwise than git does. */
+const DISGUISES = {
+  gitFile({ repo, program, set }) {
+    const moved = (name: string) => program(name).replace('/.git/', '/real/')
+    set({ 'filter.evil.clean': moved('clean'), 'filter.evil.smudge': moved('smudge') })
+    renameSync(repo.path('.git'), repo.path('real'))
+    repo.write({ '.git': 'gitdir: real\n\n' })
+  },
+  headLink(trap) {
+    PROGRAMS.filter(trap)
+    trap.repo.git('pack-refs', '--all')
+    rmSync(trap.repo.path('.git/HEAD'))
+    symlinkSync('refs/heads/main', trap.repo.path('.git/HEAD'))
+  },
+  /** With the first file git ignores the second setting. */
+  nowhere(trap) {
+    PROGRAMS.submodule(trap)
+    trap.repo.write({ '.git/commondir': '.\n' })
+    appendFileSync(trap.repo.path('.git/config'), '[core]\n\tworktree = /nowhere\n')
+  },
+  hugeConfig(trap) {
+    PROGRAMS.filter(trap)
+    appendFileSync(trap.repo.path('.git/config'), `[x]\n${LINE_OF_MANY.repeat(17_500)}`)
+  },
+  namelessFilter: (trap) => filterNamed('', trap),
+  bytesAsName: (trap) => filterNamed('\xff', trap),
+  partialCloneFilter({ repo, program, set }) {
+    const blob = repo.git('rev-parse', 'HEAD:plain.txt')
+    const uploadpack = program('uploadpack', 'exit 1')
+    set({ 'remote.x.partialCloneFilter': 'blob:none', 'remote.x.url': repo.root, 'remote.x.uploadpack': uploadpack })
+    rmSync(repo.path(`.git/objects/${blob.slice(0, 2)}/${blob.slice(2)}`))
+  },
+  /** It holds only in a pane's copy. */
+  includeInCopy({ repo, program, set }) {
+    repo.write({ '.git/more': `[filter "evil"]\n\tsmudge = ${program('smudge of an include')}\n` })
+    set({ 'includeIf.onbranch:yelto/.path': 'more' })
+  },
+} satisfies Traps
+
+function filterNamed(name: string, { repo, program }: Trap) {
+  const settings = `[filter "${name}"]\n\tclean = ${program('clean')}\n\tsmudge = ${program('smudge')}\n`
+  appendFileSync(repo.path('.git/config'), Buffer.from(settings, 'latin1'))
+  repo.write({ '.git/info/attributes': Buffer.from(`*.txt filter=${name}\n`, 'latin1') })
+}
+
 export const PROGRAM_TRAPS = Object.keys(PROGRAMS) as (keyof typeof PROGRAMS)[]
 export const LINK_TRAPS = Object.keys(LINKS) as (keyof typeof LINKS)[]
-type TrapName = keyof typeof PROGRAMS | keyof typeof LINKS
+/** Each for itself. */
+export const DISGUISES_OF_TRAPS = Object.keys(DISGUISES) as (keyof typeof DISGUISES)[]
+type TrapName = keyof typeof PROGRAMS | keyof typeof LINKS | keyof typeof DISGUISES
 
 /**
  * A project from an archive that brings its own `.git`, with changes in its files. Whatever it gets to run, and whatever
@@ -225,6 +276,6 @@ export function hostileRepository(
       for (const [key, value] of Object.entries(settings)) repo.git('config', key, value)
     },
   }
-  for (const name of traps) ({ ...PROGRAMS, ...LINKS })[name](trap)
+  for (const name of traps) ({ ...PROGRAMS, ...LINKS, ...DISGUISES })[name](trap)
   return { ...repo, marks: () => readdirSync(marks) }
 }

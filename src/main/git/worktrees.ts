@@ -15,7 +15,8 @@ import {
   type WorktreeOrder,
   type WorktreeRemoval,
 } from '#shared/git'
-import { branchOf, headOf, prefixOf, topLevelOf, worktreesDirOf } from './repository.ts'
+import { requireOwnRepository } from './ownership.ts'
+import { branchOf, commonDirOf, headOf, prefixOf, topLevelOf, worktreesDirOf } from './repository.ts'
 import { briefFailure, gitLineOrEmpty, runGit, runGitWithHooks } from './runner.ts'
 
 /** Programs that were just closed may still hold files of the folder. */
@@ -93,6 +94,7 @@ export async function createWorktrees(root: string, { count, prefix }: WorktreeO
   const created: CreatedWorktree[] = []
   try {
     const repo = await requireTopLevel(root)
+    await requireOwnRepository(root.trim(), repo, await commonDirOf(repo))
     if (!(await headOf(repo))) throw new Error(NO_COMMITS)
     const sub = await prefixOf(root.trim())
     const branches = await gitLineOrEmpty(repo, ['for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads'])
@@ -137,6 +139,7 @@ export async function removeWorktree(
   try {
     if (!path.trim()) throw new Error('Не указан путь worktree.')
     const repo = await requireTopLevel(root)
+    await requireOwnRepository(root, repo, await commonDirOf(repo))
     if (path === repo) throw new Error('Нельзя удалить главную рабочую копию репозитория.')
     if (isTaskWorktree(path, branch)) throw new Error('Это копия задачи: её убирает сама задача («Задачи» → очистка).')
     if (!force && (await holdsCommitsOfNoBranch(path))) {

@@ -5,6 +5,7 @@ import { serialQueues } from '#shared/async'
 import { objectOrEmpty } from '#shared/forms'
 import { pathKey, pidAlive } from '#shared/platform'
 import { parsedOrNothing } from '#shared/unknown'
+import { requireOwnRepository } from './ownership.ts'
 import { commonDirOf, topLevelOf } from './repository.ts'
 
 /** Another process writes to the repository. Nothing has been done. */
@@ -92,7 +93,9 @@ export async function withGitWrite<T>(root: string, operation: (repo: string) =>
   // One look-up after the other, so that writes run in the order in which they were asked for.
   const { repo, common } = await lookups.run(root, async () => {
     const repo = await topLevelOf(root)
-    return { repo, common: await commonDirOf(repo) }
+    const common = await commonDirOf(repo)
+    await requireOwnRepository(root, repo, common)
+    return { repo, common }
   })
   return writes.run(pathKey(common), () => underLock(join(common, 'yelto-write.lock'), () => operation(repo)))
 }

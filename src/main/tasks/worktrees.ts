@@ -3,11 +3,11 @@ import { mkdir, realpath, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import {
   branchOf,
-  distrust,
   gitLine,
   gitLineOrEmpty,
   headOf,
   listWorktrees,
+  obstacleTo,
   runGit,
   runGitWithHooks,
   worktreesDirOf,
@@ -77,7 +77,7 @@ export async function createTaskWorkspace(
   expectedCheckpoint?: string,
 ): Promise<TaskWorkspace> {
   if (!COPY_ID.test(taskId)) throw new Error('Некорректный идентификатор задачи')
-  const obstacle = await distrust(root)
+  const obstacle = await obstacleTo(root)
   if (obstacle) throw new Error(`Рабочая копия задачи не сделана: ${obstacle}.`)
   return withGitTurn(root, async (repo) => {
     const [branch, head] = await Promise.all([branchOf(repo), headOf(repo)])
