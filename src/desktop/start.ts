@@ -208,6 +208,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     engine: currentEngine,
     displays,
     pages,
+    sessionOf: (owner) => windows.find((window) => window === owner)?.page.connection()?.session,
     nativeOf: (owner) => [...windows, ...webWindows].find((window) => window === owner)?.native(),
   })
 

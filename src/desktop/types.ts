@@ -239,7 +239,10 @@ export interface MessageBox {
   defaultButton?: number
   /** The answer when the box is closed without a choice; the last button unless given. */
   cancelButton?: number
-  /** At first only "cancel" works: a click may have been meant for what the box has just covered. */
+  /**
+   * Nobody answers it by accident: the keyboard stays with the owner until the user turns to the box, no button has the
+   * focus, and all wait until keys and mouse have rested.
+   */
   careful?: true
   /** Closes the box, as if the user had. */
   signal?: AbortSignal

@@ -110,7 +110,7 @@ test('a first turn, a request, the limit of places, a full journal, and a delete
   expect([events.length, truncated, statSync(chatFile(full, 'events.1.jsonl')).size]).toEqual([4000, true, size])
   expect(events.at(-1)).toMatchObject({ type: 'turn.end', text: 'последнее' })
 
-  writeFileSync(chatFile(second, 'итог.md'), 'сделано')
+  writeFileSync(chatFile(second, 'files/итог.md'), 'сделано')
   await page.evaluate((id) => yelto.chatDelete!(id), second)
   expect([existsSync(chatFile(second)), filesNamed('.yeltocode/trash', 'итог.md').length]).toEqual([false, 1])
   expect(await page.evaluate(() => yelto.slashPreview!({ engine: 'claude', text: '/review' }))).toMatchObject({

@@ -4,8 +4,10 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { initRepo } from '#main/git/testing'
 import { hostileProject } from '../agents/hostile-project.ts'
+import { until } from './support/application.ts'
 import { answerBox } from './support/dialogs.ts'
 import { createJourney } from './support/journey.ts'
+import { onScreen } from './support/screen.ts'
 import { SETTLED, savedState, workspace } from './support/terminal.ts'
 
 const journey = createJourney()
@@ -41,7 +43,7 @@ test('a chat works without a stranger’s settings until the user trusts the pro
   await page.getByText(NOTE).waitFor()
   await say(page, 'ответь два')
   await answered(page, 'два')
-  expect(await page.getByText(NOTE).count()).toBe(0)
+  await page.getByText(NOTE).waitFor()
 
   const { id } = await page.evaluate((cwd) => yelto.threadCreate!({ engine: 'codex', cwd, title: 'Codex' }), project)
   await page.evaluate((chatId) => yelto.chatSend?.({ chatId, text: 'ответь три' }), id)
@@ -59,4 +61,73 @@ test('a chat works without a stranger’s settings until the user trusts the pro
   await answerBox(journey.application, 'Доверяю')
   await answered(page, 'четыре')
   expect(marks()).toEqual(['claude SessionStart', 'claude server'])
+})
+
+/** Presses real keys and buttons: they go to the window that has the keyboard, or lies under the pointer. */
+const press = (...args: string[]) => onScreen(journey.display, 'xdotool', ...args)
+
+test('who types on while the question opens loses no letter, answers nothing, and sees his message', async () => {
+  const { project, home } = journey.agents
+  const { marks } = hostileProject(project, `${home}/marks`)
+  journey.place.write('app/settings.json', { ...SETTLED, uiMode: 'chat' })
+  journey.place.write('app/state.json', savedState(workspace('shop', project, [])))
+  const page = await start()
+  await page.getByRole('main').getByRole('button', { name: 'Новый тред в «shop»' }).click()
+  const input = page.getByLabel('Сообщение', { exact: true })
+  const talk = page.getByRole('region', { name: 'Беседа' })
+  const stop = page.getByRole('button', { name: 'Остановить' })
+  const dialogs = () => journey.application.pages().filter((each) => each.url().includes('/dialog'))
+
+  await input.fill('ответь раз')
+  await press('key', 'Return')
+  const typed = 'and so on and on '.repeat(4)
+  await press('type', '--delay', '60', typed)
+  await until('all that he typed', async () => (await input.inputValue()) === typed)
+  expect(dialogs()).toHaveLength(1)
+  await talk.getByText('ответь раз', { exact: true }).waitFor()
+
+  // To leave the question is no answer: the message comes back, and the next one asks again.
+  await input.fill('')
+  await journey.application.pageWith('/dialog')
+  await press('key', 'Tab')
+  await until('the end of the question', async () => {
+    // The window manager may still be handing the keyboard over.
+    await press('key', 'Escape')
+    return dialogs().length === 0
+  })
+  await until('the message', async () => (await input.inputValue()) === 'ответь раз')
+  await input.press('Enter')
+  await until('the question again', () => dialogs().length === 1)
+  await stop.click()
+  await until('the end of the question', () => dialogs().length === 0)
+  await input.press('Enter')
+  await answerBox(journey.application, 'Работать без них')
+  await answered(page, 'раз')
+  expect(marks()).toEqual([])
+})
+
+test('a double click answers one question, not the one behind it', async () => {
+  const { project, home } = journey.agents
+  const folders = ['one', 'two'].map((name) => `${project}/${name}`)
+  for (const folder of folders) {
+    initRepo(folder, { 'a.txt': '' })
+    hostileProject(folder, `${home}/marks`)
+  }
+  journey.place.write('app/settings.json', SETTLED)
+  const page = await start()
+  await page.evaluate(async (all) => {
+    for (const cwd of all) {
+      const { id } = await yelto.threadCreate!({ cwd })
+      void yelto.chatSend?.({ chatId: id, text: 'привет' })
+    }
+  }, folders)
+  const box = await journey.application.pageWith('/dialog')
+  const button = box.getByRole('button', { name: 'Доверяю' })
+  await button.and(box.locator(':enabled')).waitFor()
+  const { x, y, width, height } = (await button.boundingBox())!
+  const corner = await box.evaluate(() => [screenX + outerWidth - innerWidth, screenY + outerHeight - innerHeight])
+  const place = [corner[0]! + x + width / 2, corner[1]! + y + height / 2].map((each) => String(Math.round(each)))
+  await press('mousemove', ...place, 'click', '--repeat', '2', '--delay', '250', '1')
+  await until('the end of the first question', () => box.isClosed())
+  expect(await answerBox(journey.application, 'Работать без них')).toContain('Доверяете папке')
 })

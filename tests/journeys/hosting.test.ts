@@ -116,7 +116,8 @@ onServer('an agent publishes what the human has allowed', async () => {
   const refused = say('deploy', { name: 'by-agent' })
   const box = await user.pageWith('/dialog')
   await box.getByRole('button', { name: 'Опубликовать' }).and(box.locator(':enabled')).waitFor()
-  await box.keyboard.press('Enter').catch(windowGone)
+  await box.keyboard.press('Enter') // meant for something else
+  await box.keyboard.press('Escape').catch(windowGone)
   expect(await refused).toContain('Пользователь не подтвердил это в окне приложения.')
   expect(await say('status')).not.toContain('by-agent')
 

@@ -5,14 +5,17 @@ import {
   DIALOG_CALL_PATH,
   type DialogCalls,
   type DialogResult,
+  REST_MS,
   type Served,
 } from '#shared/dialogs'
 import type { Engine } from '../browser/engine.ts'
 import { answerFile, answerRequests, ORIGIN } from '../browser/origin.ts'
+import type { Session } from '../protocol/devtools.ts'
 import type { DesktopWindow, Displays, Rect } from '../types.ts'
 import { LOAD_MS, whenDrawn } from '../windows/drawn.ts'
 import { GUARDS } from '../windows/page-script.ts'
 import { type NativeWindow, nativeWindowOf } from '../windows/x11-windows.ts'
+import { nextTab } from './next-tab.in-page.ts'
 
 const ADDRESS = `${ORIGIN}/dialog`
 const PAGE_FILE = 'dialog.html'
@@ -27,6 +30,8 @@ export interface DialogDeps {
   /** The folder with the built pages. */
   pages: string
   nativeOf(owner: DesktopWindow): NativeWindow | undefined
+  /** Reaches the page of the window. */
+  sessionOf(owner: DesktopWindow): Session | undefined
 }
 
 export interface Dialog {
@@ -59,13 +64,15 @@ export function boundsOf(
 }
 
 let lastId = 0
+let lastAnswerAt = Number.NEGATIVE_INFINITY
 
 /** Opens a window with the dialog page; resolves when that is answered or closed. */
 export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<DialogResult> {
   const { view, size, minimum, owner, signal } = dialog
   const { devtools, open } = await deps.engine()
   const backgroundColor = owner?.backgroundColor() ?? FIRST_BACKGROUND
-  const target = await open({ name: `dialog${++lastId}`, title: view.title, backgroundColor })
+  const name = `dialog${++lastId}`
+  const target = await open({ name, title: view.title, backgroundColor })
   const { session } = target
 
   let close = (_: DialogResult) => {}
@@ -84,6 +91,15 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
   const raise = () => void session.send('Page.bringToFront').catch(() => {})
   // The owner stays below its question, whatever the window manager makes of WM_TRANSIENT_FOR.
   const stopRaising = owner?.on('focus', raise)
+  /** The page that keeps the keyboard. */
+  const below = view.kind === 'box' && view.careful && owner ? deps.sessionOf(owner) : undefined
+  const inOwner = async (expression: string) =>
+    (await below?.send('Runtime.evaluate', { expression, awaitPromise: true, silent: true }))?.result.value
+  // It rejects when the owner reloads or goes.
+  inOwner(`(${nextTab})('${name}')`).then(
+    (pressed) => pressed && raise(),
+    () => {},
+  )
 
   const moveTo = async (wanted: Size) => {
     const { windowId } = await devtools.send('Browser.getWindowForTarget', { targetId: target.id })
@@ -105,8 +121,8 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
     native.resizeUnseen(fitted)
     await Promise.all([native.limitSize(minimum ?? fitted), whenDrawn(session)])
     const bounds = boundsOf(fitted, owner, deps.displays, native.borders().top)
-    await native.appear({ bounds, placed: true, state: 'normal', background })
-    raise()
+    await native.appear({ bounds, placed: true, state: 'normal', background, inactive: below !== undefined })
+    if (!below) raise()
   }
   /** Set when the page took too long, and the window was shown without it. */
   let shownEarly: Promise<void> | undefined
@@ -124,7 +140,13 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
     ...dialog.calls,
     view: () => view,
     ready: ({ background, height }) => onReady(background, height).catch(fail),
-    close,
+    close(result) {
+      const now = performance.now()
+      // The second half of a double click that was meant for a box on top of this one.
+      if (view.kind === 'box' && view.careful && result.button !== undefined && now - lastAnswerAt < REST_MS) return
+      lastAnswerAt = now
+      close(result)
+    },
   }
   const serve = async (body: string) => {
     const [name, ...args] = JSON.parse(body) as [keyof DialogCalls, ...unknown[]]
@@ -148,6 +170,7 @@ export async function showDialog(dialog: Dialog, deps: DialogDeps): Promise<Dial
   return answered.finally(() => {
     clearTimeout(loadTimer)
     stopRaising?.()
+    inOwner(`void dispatchEvent(new Event('${name}'))`).catch(() => {})
     signal?.removeEventListener('abort', cancel)
     // The user may have closed it already.
     devtools.send('Target.closeTarget', { targetId: target.id }).catch(() => {})

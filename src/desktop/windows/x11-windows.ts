@@ -49,6 +49,8 @@ interface Appearance {
   state: WindowState
   /** "#rrggbb": what the X server paints until the browser has. */
   background: string
+  /** The keyboard stays with the window that has it. */
+  inactive?: boolean
 }
 
 /** What the X server and the window manager do for a window, and the browser cannot ask them for. Sizes are the page's. */
@@ -182,7 +184,7 @@ async function manage(held: HeldWindow, scale: number): Promise<NativeWindow> {
     borders: () => borders,
     resizeUnseen: ({ width, height }) =>
       held.place({ x: OUT_OF_SIGHT, y: 0, width: pixels(width), height: pixels(height) }),
-    async appear({ bounds, placed, state, background }) {
+    async appear({ bounds, placed, state, background, inactive }) {
       positioned = placed
       const names = [...STATE_ATOMS[state], ...(modal ? ['_NET_WM_STATE_MODAL'] : [])]
       const states = await Promise.all(names.map(x.atom))
@@ -195,6 +197,8 @@ async function manage(held: HeldWindow, scale: number): Promise<NativeWindow> {
       await Promise.all([
         writeSizeHints(),
         x.setProperty(id, '_NET_WM_STATE', 'ATOM', states),
+        // Says that no action of the user has opened the window.
+        inactive && x.setProperty(id, '_NET_WM_USER_TIME', 'CARDINAL', [0]),
         state === 'minimized' && x.setProperty(id, 'WM_HINTS', 'WM_HINTS', BEGINS_MINIMIZED),
       ])
       // The upper byte is the opacity of a window that has one.

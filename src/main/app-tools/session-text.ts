@@ -1,4 +1,5 @@
-import { agentHomes, type SessionRegistry } from '#main/sessions'
+import { agentHomes } from '#main/platform'
+import type { SessionRegistry } from '#main/sessions'
 import type { SessionListRow } from '#shared/conversations'
 
 const MESSAGES = 6

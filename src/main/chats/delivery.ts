@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { riskyForAgents } from '#main/git'
 import { isTrusted, untrustedSettings } from '#main/trust'
 import type { ChatMeta, ChatSendResult, TurnSource } from '#shared/chat'
 import { messageOf } from '#shared/unknown'
@@ -13,8 +14,8 @@ import { asEffort } from './options.ts'
 import type { ChatRecords } from './records.ts'
 
 const RESTRICTED =
-  'Агент работает без настроек проекта: вы не подтвердили, что доверяете папке. ' +
-  'Вопрос появится снова после перезапуска YeltoCode.'
+  'Агент работает без настроек проекта: доверие к папке не подтверждено. ' +
+  'YeltoCode спросит о нём при первом сообщении после перезапуска.'
 
 /** Enough of the journal to see whether it ends inside a turn. */
 const LAST_EVENTS = 100
@@ -28,9 +29,6 @@ export interface Turn {
 
 /** Brings a turn to the chat's program, and starts one when there is none. The caller sends one turn at a time. */
 export class Delivery {
-  /** Chats that were told what their programs leave out. */
-  private readonly toldRestricted = new Set<string>()
-
   constructor(
     private readonly deps: ChatManagerDeps,
     private readonly records: ChatRecords,
@@ -43,9 +41,14 @@ export class Delivery {
     try {
       let engine: ChatEngine
       try {
-        if (await isTrusted(this.records.require(chatId).cwd)) this.live.outdateRestricted(chatId)
+        await this.live.outdateRestricted(chatId, () => isTrusted(this.records.require(chatId).cwd))
         place = await this.live.reserve(chatId)
         engine = place.engine ?? (await this.makeEngine(chatId, place))
+        // With each turn: a page shows it until the next message.
+        if (place.leavesOut) {
+          const { status } = this.records.require(chatId)
+          this.events.emitLocal(chatId, { type: 'status', status, detail: RESTRICTED })
+        }
       } catch (error) {
         return this.fail(chatId, error, { fatal: true })
       }
@@ -78,13 +81,8 @@ export class Delivery {
   }
 
   /** Nobody is asked here, because a turn may come at night. Who sends one for the user has asked him. */
-  private async isTrusted({ id, cwd, engine, status, readOnly }: ChatMeta): Promise<boolean> {
-    const leavesOut = !readOnly && (await untrustedSettings(cwd, engine))
-    if (leavesOut && !this.toldRestricted.has(id)) {
-      this.toldRestricted.add(id)
-      this.events.emitLocal(id, { type: 'status', status, detail: RESTRICTED })
-    }
-    return isTrusted(cwd)
+  private async leavesOut({ cwd, engine, readOnly }: ChatMeta): Promise<boolean> {
+    return !readOnly && (await untrustedSettings(cwd, engine, await riskyForAgents(cwd))) !== undefined
   }
 
   private async makeEngine(chatId: string, place: LiveChat): Promise<ChatEngine> {
@@ -102,9 +100,10 @@ export class Delivery {
     if (plan.block) throw new Error(plan.block)
     if (plan.note) events.emitLocal(chatId, { type: 'status', status: current().status, detail: plan.note })
 
-    const trusted = await this.isTrusted(current())
+    const trusted = await isTrusted(cwd)
     place.isRestricted = !trusted
-    const { surroundings, session } = await prepareLaunch(current(), project, plan, deps)
+    place.leavesOut = await this.leavesOut(current())
+    const { surroundings, session } = await prepareLaunch(current(), { project, trusted }, plan, deps)
     try {
       // As they are now: the user may have changed them meanwhile.
       const { nativeSessionId, model, effort, permissionMode } = current()

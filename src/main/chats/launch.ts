@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { commonDirOf } from '#main/git'
+import { agentGitEnvironment, commonDirOf } from '#main/git'
 import { claudeHome, profileEnv, stripNestedSessionMarkers } from '#main/platform'
 import { projectSwitches } from '#main/skills'
 import { isTrusted } from '#main/trust'
@@ -10,6 +10,7 @@ import { PRIVATE_FILE, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
 import type { ChatManagerDeps, NetPlan } from './deps.ts'
 import type { ChatEngineConfig } from './engine.ts'
 import { buildSystemPrompt, fitMemory } from './system-prompt.ts'
+import { type UsersOwn, usersOwn } from './users-own.ts'
 
 const DEFAULT_MEMORY_TOKENS = 4000
 
@@ -28,24 +29,29 @@ async function writeSecret(path: string, value: object): Promise<string> {
   return path
 }
 
-async function prepareContext({ kind, cwd, agentId }: ChatMeta, dir: string, deps: ChatManagerDeps) {
+async function prepareContext({ kind, cwd, agentId }: ChatMeta, dir: string, notes: string, deps: ChatManagerDeps) {
   const context = agentId ? await deps.agentContext?.(agentId) : undefined
   if (agentId && !context) throw new Error('агент удалён')
   const memory = context && fitMemory(context.memory, context.agent.memoryBudgetTokens || DEFAULT_MEMORY_TOKENS)
   const systemPromptFile = join(dir, 'system-prompt.md')
   await mkdir(dir, { recursive: true, mode: PRIVATE_FOLDER })
-  await writeFile(systemPromptFile, buildSystemPrompt({ kind, cwd, ...context, memory }), { mode: PRIVATE_FILE })
+  const prompt = [buildSystemPrompt({ kind, cwd, ...context, memory }), notes].filter(Boolean).join('\n')
+  await writeFile(systemPromptFile, prompt, { mode: PRIVATE_FILE })
   const addDirs = context?.agent.places.filter(Boolean) ?? []
   const trusted = await Promise.all(addDirs.map(isTrusted))
   return { systemPromptFile, addDirs, untrustedDirs: addDirs.filter((_, at) => !trusted[at]) }
 }
 
 /** A read-only chat gets a file without servers, so that it has none of the user's own either. */
-function writeMcpConfig(dir: string, { readOnly, mcpUrl, mcpServers }: Partial<Surroundings>) {
-  const servers = Object.entries({ ...(mcpUrl ? { yelto_team: { url: mcpUrl } } : {}), ...mcpServers })
-  if (!readOnly && servers.length === 0) return undefined
-  const typed = servers.map(([name, server]) => [name, { type: 'http', ...server }])
-  return writeSecret(join(dir, 'team-mcp.json'), { mcpServers: Object.fromEntries(typed) })
+function writeMcpConfig(
+  dir: string,
+  { readOnly, mcpUrl, mcpServers }: Partial<Surroundings>,
+  own: UsersOwn['servers'],
+) {
+  const ours = Object.entries({ ...(mcpUrl ? { yelto_team: { url: mcpUrl } } : {}), ...mcpServers })
+  const servers = { ...own, ...Object.fromEntries(ours.map(([name, server]) => [name, { type: 'http', ...server }])) }
+  if (!readOnly && Object.keys(servers).length === 0) return undefined
+  return writeSecret(join(dir, 'team-mcp.json'), { mcpServers: servers })
 }
 
 /** A task works in a copy of the project: what the user has chosen for the project counts there too. */
@@ -55,15 +61,26 @@ export async function projectFolder({ cwd, gitBranch }: ChatMeta): Promise<strin
 
 /**
  * Writes the files with which the chat's program starts. The caller releases the session when the program is gone.
- * `project`: the chat's `projectFolder`.
+ * `project`: the chat's `projectFolder`; `trusted`: whether the program takes its settings.
  */
-export async function prepareLaunch(meta: ChatMeta, project: string, plan: NetPlan, deps: ChatManagerDeps) {
-  const { cwd, readOnly, agentId } = meta
+export async function prepareLaunch(
+  meta: ChatMeta,
+  { project, trusted }: { project: string; trusted: boolean },
+  plan: NetPlan,
+  deps: ChatManagerDeps,
+) {
+  const { cwd, readOnly, agentId, engine } = meta
   const dir = deps.storage.dir(meta)
-  const { systemPromptFile, addDirs, untrustedDirs } = await prepareContext(meta, dir, deps)
+  const own = engine === 'claude' && !trusted && !readOnly ? await usersOwn(cwd) : { servers: {}, notes: '' }
+  const { systemPromptFile, addDirs, untrustedDirs } = await prepareContext(meta, dir, own.notes, deps)
   const session = agentId && !readOnly ? await deps.agentSession?.(agentId) : undefined
   try {
-    const env: NetPlan['env'] = { ...ownEnvironment(), ...plan.env, CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1' }
+    const env: NetPlan['env'] = {
+      ...ownEnvironment(),
+      ...plan.env,
+      ...(await agentGitEnvironment(cwd)),
+      CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1',
+    }
     const reach = readOnly
       ? { readOnly, addDirs: [] }
       : { addDirs, untrustedDirs, mcpUrl: session?.url, mcpServers: plan.mcpServers }
@@ -77,7 +94,7 @@ export async function prepareLaunch(meta: ChatMeta, project: string, plan: NetPl
       ...reach,
       env,
       systemPromptFile,
-      mcpConfigFile: await writeMcpConfig(dir, reach),
+      mcpConfigFile: await writeMcpConfig(dir, reach, own.servers),
       settingsFile:
         settings.length > 0 ? await writeSecret(join(dir, 'settings.json'), Object.fromEntries(settings)) : undefined,
       providerConfig:

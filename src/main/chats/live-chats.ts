@@ -19,6 +19,8 @@ export interface LiveChat {
   isBehind?: boolean
   /** The program runs without the settings of a project that the user doesn't trust. */
   isRestricted?: boolean
+  /** And the project has some. */
+  leavesOut?: boolean
   optionChanges?: Promise<unknown>
 }
 
@@ -81,10 +83,10 @@ export class LiveChats {
     for (const place of this.places.values()) place.isBehind = true
   }
 
-  /** The user trusts the chat's project by now. */
-  outdateRestricted(chatId: string): void {
+  /** `isTrusted`: whether the user trusts the chat's project by now. */
+  async outdateRestricted(chatId: string, isTrusted: () => Promise<boolean>): Promise<void> {
     const place = this.places.get(chatId)
-    if (place?.isRestricted) place.isBehind = true
+    if (place?.isRestricted && (await isTrusted())) place.isBehind = true
   }
 
   /** Ends the chat's program, and a start that is being prepared. */

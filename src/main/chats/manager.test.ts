@@ -43,7 +43,7 @@ test.each<[object, object]>([
   const meta = await createTestManager({ agentContext }).manager.create(input)
   expect(meta).toMatchObject(made)
   expect(['model', 'effort', 'permissionMode'].filter((name) => name in meta !== name in made)).toEqual([])
-  expect(meta.cwd).toBe(meta.agentId ? join(data, 'home') : join(data, 'threads', meta.id))
+  expect(meta.cwd).toBe(meta.agentId ? join(data, 'home') : join(data, 'threads', meta.id, 'files'))
   expect(await profileChatStorage.scan()).toEqual([meta])
 })
 

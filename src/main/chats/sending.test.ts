@@ -59,7 +59,7 @@ test('a program has the settings of a project only when the user trusts that, an
   manager.outdatePrograms()
   ;(await say(chatId)).end()
   const notes = events.filter((event) => event.type === 'status' && event.detail?.includes('без настроек проекта'))
-  expect([engines.map(({ config }) => config.trusted), notes.length]).toEqual([[false, false], 1])
+  expect([engines.map(({ config }) => config.trusted), notes.length]).toEqual([[false, false], 3])
 
   await trustFolder(project)
   for (const _ of ['first', 'second']) (await say(chatId)).end()

@@ -59,13 +59,19 @@ test("the user's files in a thread's own folder go to the trash, from which old 
     const then = new Date(Date.now() - days * 86_400_000)
     utimesSync(join(data, 'trash', name), then, then)
   }
-  for (const name of ['meta.json.1.tmp', 'events.1.jsonl', 'attachments/x', 'итог.md']) put(`threads/a/${name}`)
+  for (const name of ['meta.json.1.tmp', 'events.1.jsonl', 'attachments/x', 'files/итог.md']) put(`threads/a/${name}`)
   await profileChatStorage.remove(metaOf({ cwd: profileChatStorage.defaultCwd('a') }))
 
   expect(readdirSync(join(data, 'threads'))).toEqual([])
   const trash = () => readdirSync(join(data, 'trash')).sort()
   await expect.poll(trash, { timeout: 10_000 }).toEqual([expect.stringMatching(/^thread-a-[\dT-]+Z$/), 'young'])
   expect(readdirSync(join(data, 'trash', trash()[0]!))).toEqual(['итог.md'])
+})
+
+test('in an older thread its files lie among those of the application', async () => {
+  for (const name of ['meta.json', 'events.1.jsonl', 'attachments/x', 'итог.md']) put(`threads/a/${name}`)
+  await profileChatStorage.remove(metaOf({ cwd: join(data, 'threads/a') }))
+  expect(readdirSync(join(data, 'trash')).map((name) => readdirSync(join(data, 'trash', name)))).toEqual([['итог.md']])
 })
 
 test("a folder whose files cannot be saved stays, and a project's is never touched", async () => {

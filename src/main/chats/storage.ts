@@ -2,7 +2,7 @@ import { readdir, rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { yeltoPath } from '#main/platform'
 import type { ChatMeta } from '#shared/chat'
-import { readWithBackup, writeJsonAtomic } from '#shared/platform'
+import { isInside, readWithBackup, writeJsonAtomic } from '#shared/platform'
 import { normalizeChatMeta, safeChatId } from './meta.ts'
 import { salvageUserFiles } from './trash.ts'
 
@@ -53,8 +53,8 @@ function chatDir(meta: ChatMeta): string {
   return join(agentChatsRoot(agentId), id)
 }
 
-/** The program's files lie among the chat's own. */
-export const worksIn = (meta: ChatMeta, dir: string): boolean => resolve(meta.cwd) === resolve(dir)
+/** The program's files lie in the chat's own folder; those of older chats right among what the application keeps there. */
+export const worksIn = (meta: ChatMeta, dir: string): boolean => isInside(resolve(dir), resolve(meta.cwd))
 
 async function scanChats(): Promise<ChatMeta[]> {
   const chats = await chatsIn(threadsRoot())
@@ -65,7 +65,10 @@ async function scanChats(): Promise<ChatMeta[]> {
 async function removeChatDir(meta: ChatMeta): Promise<void> {
   const dir = chatDir(meta)
   try {
-    if (worksIn(meta, dir)) await salvageUserFiles(dir, CHAT_SERVICE_FILE, `thread-${meta.id}`)
+    if (worksIn(meta, dir)) {
+      const rule = resolve(meta.cwd) === resolve(dir) ? CHAT_SERVICE_FILE : /^$/
+      await salvageUserFiles(meta.cwd, rule, `thread-${meta.id}`)
+    }
   } catch (error) {
     return console.error('[chat] файлы треда не перенесены в корзину — папку не удаляю:', error)
   }
@@ -77,7 +80,8 @@ export const profileChatStorage: ChatStorage = {
   dir: chatDir,
   write: async (meta) => writeChatMeta(chatDir(meta), meta),
   remove: removeChatDir,
-  defaultCwd: (id) => join(threadsRoot(), id),
+  // An agent that could write the chat's record would give itself the rights of its choice.
+  defaultCwd: (id) => join(threadsRoot(), id, 'files'),
 }
 
 /** For a process that keeps threads of its own, apart from the profile's. */

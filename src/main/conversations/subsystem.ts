@@ -1,5 +1,6 @@
 import type { Settings } from '#main/platform'
-import { agentHomes, type SessionRegistry } from '#main/sessions'
+import { agentHomes } from '#main/platform'
+import type { SessionRegistry } from '#main/sessions'
 import type { Subsystem } from '#main/subsystem'
 import type { BridgeProgress, ConversationLink, SyncResult } from '#shared/conversations'
 import { createEvents } from '#shared/events'

@@ -1,7 +1,7 @@
 import type { Conversations } from '#main/conversations'
 import { blockingDialog, continuationReady, type Harness, systemClock } from '#main/harness'
 import type { StateStore } from '#main/platform'
-import { agentHomes } from '#main/sessions'
+import { agentHomes } from '#main/platform'
 import type { Shell } from '#main/shell'
 import type { Subsystem } from '#main/subsystem'
 import type { Terminals } from '#main/terminals'

@@ -199,6 +199,18 @@ export function profileEnv(): Record<string, string> {
   return { CLAUDE_CONFIG_DIR: claudeHome(), CODEX_HOME: codexHome() }
 }
 
+/** The homes in which agent programs in panes keep their sessions: the profile's, or those that the user has exported. */
+export function agentHomes(): Record<string, string> {
+  const { CLAUDE_CONFIG_DIR, CODEX_HOME } = process.env
+  return { ...(CLAUDE_CONFIG_DIR && { CLAUDE_CONFIG_DIR }), ...(CODEX_HOME && { CODEX_HOME }), ...profileEnv() }
+}
+
+/** The user configuration with which Claude Code works in panes. */
+export function claudeConfigInUse(): string {
+  const home = agentHomes().CLAUDE_CONFIG_DIR
+  return home ? join(home, '.claude.json') : claudeConfigJson()
+}
+
 export function opencodeProfileEnv(): Record<string, string> {
   if (isDefaultProfile()) return {}
   return { XDG_DATA_HOME: join(profileRoot(activeProfileId()), 'xdg-data') }

@@ -12,7 +12,6 @@ export {
   findCodexRollout,
 } from './codex/rollouts.ts'
 export { known } from './fields.ts'
-export { agentHomes } from './homes.ts'
 export { opencodeHome } from './opencode/command.ts'
 export { routeOpencodeRuns } from './opencode/program.ts'
 export { opencodeCliMajor, opencodeMajorSync } from './opencode/version.ts'

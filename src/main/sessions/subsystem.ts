@@ -1,12 +1,12 @@
 import { homedir } from 'node:os'
 import type { SettingsInForce } from '#main/platform'
+import { agentHomes } from '#main/platform'
 import type { Subsystem } from '#main/subsystem'
 import { projectsDir } from './claude/project-key.ts'
 import { listClaudeSessions } from './claude/project-sessions.ts'
 import { claudeTranscriptSize, warmClaudeIndex } from './claude/transcript-index.ts'
 import { warmCodexSessionList } from './codex/heads.ts'
 import { codexHome, codexSessionsDir } from './codex/rollouts.ts'
-import { agentHomes } from './homes.ts'
 import { sessionRegistry } from './registry.ts'
 import { sweepDrafts } from './stream/write-lines.ts'
 

@@ -99,7 +99,7 @@ export function createShell({ userData, settings, life }: ShellDeps) {
     ui,
     /** The desktop has started. */
     isOpen: () => opened !== undefined,
-    /** Asks the user whether he trusts a project, where that is needed; answers whether he does. */
+    /** Asks the user whether he trusts a project, where that is needed; answers whether he does, if he has answered. */
     trusts: createTrustQuestion(() => opened),
     /** Sends an event to the pages that there are. */
     broadcast,

@@ -24,6 +24,7 @@ export interface TaskBoardDeps {
 }
 
 const LATE_MS = 300
+const NO_ANSWER = 'Сначала ответьте, доверяете ли вы папке проекта: без ответа задача не начнётся.'
 
 type Operation = 'check' | 'merge' | 'stop' | 'runWorkspace' | 'stopPreview' | 'archive' | 'restore'
 
@@ -52,7 +53,9 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
 
   /** Its agents may start when nobody sits there, so the user is asked now. */
   async function askForTrust(root: string | undefined, engines: Iterable<ChatEngineId | undefined>) {
-    for (const engine of new Set(engines)) if (root && engine) await shell.trusts(root, engine)
+    for (const engine of new Set(engines)) {
+      if (root && engine && (await shell.trusts(root, engine)) === undefined) throw new Error(NO_ANSWER)
+    }
   }
 
   /** Does it where the task is. */

@@ -108,6 +108,13 @@ test('whether the project is trusted is asked when a task or a team is made, not
   ])
 })
 
+test('no task begins while the user has left open whether he trusts its project', async () => {
+  const { project, trusts, requests } = startBoard()
+  trusts.mockResolvedValue(undefined)
+  await expect(requests['tasks:create']({ ...taskInput(project.root) })).rejects.toThrow('Сначала ответьте')
+  expect(await requests['tasks:list']()).toEqual([])
+})
+
 test('no copy is cleaned up while the executor may be using it', async () => {
   const running = { status: 'done', preview: { state: 'running' } } as TaskRecord
   const { project, requests } = startBoard({ tasks: [running] })

@@ -29,6 +29,7 @@ const GLANCE_EVENTS = 200
 /** The panes' programs start first. */
 const RESUME_AFTER_MS = 6000
 const QUIT_GRACE_MS = 300
+const NO_ANSWER = 'Сообщение не отправлено: вы не ответили, доверяете ли папке проекта.'
 /** The guard plans for panes; a chat passes as one of this size. */
 const PSEUDO_PANE = { cols: 120, rows: 30 }
 
@@ -155,6 +156,27 @@ export function createThreads(deps: ThreadsDeps) {
     }
   }
 
+  /** By chat: its messages wait until the user has said whether he trusts the project, and go on in their order. */
+  const questions = new Map<string, { close: AbortController; answer: Promise<boolean> }>()
+  async function ask({ cwd, engine, agentId }: ChatMeta, { signal }: AbortController): Promise<boolean> {
+    if (agentId) await agents.registry.init()
+    // Claude Code takes skills from the places of a teammate too.
+    const places = engine === 'claude' ? agents.registry.get(agentId ?? '')?.places : undefined
+    for (const folder of [cwd, ...(places ?? [])]) {
+      if (folder && (await shell.trusts(folder, engine, signal)) === undefined) return false
+    }
+    return true
+  }
+  /** False when he has left that open. */
+  function mayStart(chat: ChatMeta): Promise<boolean> {
+    const known = questions.get(chat.id)
+    if (known) return known.answer
+    const close = new AbortController()
+    const answer = ask(chat, close).finally(() => questions.delete(chat.id))
+    questions.set(chat.id, { close, answer })
+    return answer
+  }
+
   const subsystem = {
     requests: {
       'chats:list': async () => [...(await chats()).list(), ...executorChats().list()],
@@ -168,10 +190,11 @@ export function createThreads(deps: ThreadsDeps) {
           return { ok: false, error: 'Продолжайте задачу на доске; её политика и проверки сохраняются.' }
         }
         const chat = (await chats()).get(input.chatId)
-        if (chat) await shell.trusts(chat.cwd, chat.engine)
+        if (chat && !(await mayStart(chat))) return { ok: false, error: NO_ANSWER }
         return manager.send(input)
       },
       async 'chat:stop'(chatId) {
+        questions.get(chatId)?.close.abort()
         await (await ownerOf(chatId)).stop(chatId)
       },
       async 'chat:permission'(chatId, requestId, decision) {
@@ -184,6 +207,7 @@ export function createThreads(deps: ThreadsDeps) {
         if (isExecutorChat(chatId)) {
           throw new Error('История фоновой задачи сохраняется. Архивируйте задачу на доске.')
         }
+        questions.get(chatId)?.close.abort()
         await (await chats()).remove(chatId)
       },
       'slash:skills': (input) => slashCommands.list(input),

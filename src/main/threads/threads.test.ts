@@ -133,3 +133,13 @@ test('the connection of OpenCode cannot change under a turn, and a turn after a 
     .poll(() => agents.runs('claude'), { timeout: 30_000 })
     .toMatchObject([{ env: { ROUTE: 'another', LIBRARY: 'ключ сервера' } }])
 }, 90_000)
+
+test('before a teammate starts, the user is asked about its places too', async () => {
+  const asked: string[] = []
+  const registry = { init: async () => {}, get: () => ({ places: ['/place'] }), context: async () => undefined }
+  const trusts = async (folder: string) => (asked.push(folder) > 1 ? undefined : true)
+  const { threads, agents } = startThreads({ agents: { registry }, shell: { broadcast() {}, trusts } })
+  const { id } = await threads.manager.create({ kind: 'thread', engine: 'claude', cwd: agents.project })
+  expect(await threads.requests['chat:send']({ chatId: id, text: 'привет' })).toMatchObject({ ok: false })
+  expect(asked).toEqual([agents.project, '/place'])
+})

@@ -1,6 +1,8 @@
+export { checkoutOf } from './place.ts'
 export {
+  answeredTop,
+  foldersOfAnswer,
   isTrusted,
-  projectOf,
   type TrustingProgram,
   trustFolder,
   type Untrusted,

@@ -1,6 +1,6 @@
-import { lstat, readFile, realpath } from 'node:fs/promises'
+import { lstat, readFile, realpath, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { basename, dirname, join, resolve } from 'node:path'
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 
 export interface Place {
   /** the asked folder, without links */
@@ -9,23 +9,41 @@ export interface Place {
   top: string
   /** The folder for which the user answers: for a copy made by git that of the project, else `top`. */
   project: string
+  /** The git folder behind such a copy: Claude Code keeps the answer under that of a bare repository. */
+  shared?: string
   isRepository: boolean
 }
+
+/** Git takes no longer ones either. */
+const LONGEST_LINE = 1024 * 1024
+
+/** Rejects also for a pipe, on which reading would wait for ever. */
+async function line(...path: string[]): Promise<string> {
+  const file = join(...path)
+  const found = await stat(file)
+  if (!found.isFile() || found.size > LONGEST_LINE) throw new Error(`Недопустимый файл ${file}`)
+  return (await readFile(file, 'utf8')).trim()
+}
+
+/** The folder for which git made this part of a repository (`worktrees/…`). Rejects when it is gone. */
+export const checkoutOf = async (gitDir: string): Promise<string> =>
+  realpath(dirname(resolve(gitDir, await line(gitDir, 'gitdir'))))
 
 /**
  * Only what the main folder's own repository says too counts: an archive may bring a `.git` file that claims to belong to
  * another project.
  */
-async function mainFolderOf(copy: string): Promise<string> {
+async function mainFolderOf(copy: string): Promise<Pick<Place, 'project' | 'shared'>> {
   try {
-    const line = async (...path: string[]) => (await readFile(join(...path), 'utf8')).trim()
     const gitDir = await realpath(resolve(copy, (await line(copy, '.git')).replace(/^gitdir: /, '')))
     const shared = await realpath(resolve(gitDir, await line(gitDir, 'commondir')))
-    const named = await realpath(dirname(await line(gitDir, 'gitdir')))
-    if (named !== copy || dirname(dirname(gitDir)) !== shared) return copy
-    return basename(shared) === '.git' ? dirname(shared) : shared
+    // An archive can't know where it will be unpacked.
+    if (!isAbsolute(await line(gitDir, 'gitdir'))) return { project: copy }
+    if ((await checkoutOf(gitDir)) !== copy || dirname(dirname(gitDir)) !== shared) return { project: copy }
+    const isHidden = basename(shared).startsWith('.') // ".git", or a bare one such as ".bare"
+    return { project: isHidden ? dirname(shared) : shared, shared }
   } catch {
-    return copy // a submodule, or a worktree whose main folder is gone
+    return { project: copy } // a submodule, or a worktree whose main folder is gone
   }
 }
 
@@ -37,7 +55,8 @@ export async function placeOf(given: string): Promise<Place> {
     if (!mark) continue
     // A home folder kept in git doesn't answer for all that was ever unpacked in it.
     if (top === home && top !== folder) break
-    return { folder: folder!, top, project: mark.isFile() ? await mainFolderOf(top) : top, isRepository: true }
+    const main = mark.isFile() ? await mainFolderOf(top) : { project: top }
+    return { folder: folder!, top, ...main, isRepository: true }
   }
   return { folder: folder!, top: folder!, project: folder!, isRepository: false }
 }

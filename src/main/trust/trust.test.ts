@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { isTrusted, trustFolder, untrustedSettings } from './trust.ts'
 
@@ -10,6 +10,8 @@ let root: string
 beforeEach(() => {
   root = realpathSync(mkdtempSync(join(tmpdir(), 'trust-')))
   vi.stubEnv('HOME', join(root, 'home'))
+  vi.stubEnv('CLAUDE_CONFIG_DIR', undefined)
+  vi.stubEnv('CODEX_HOME', undefined)
   vi.stubEnv('YELTO_DATA_DIR', join(root, 'data'))
   onTestFinished(() => {
     vi.unstubAllEnvs()
@@ -58,6 +60,18 @@ test('what Claude Code and Codex were told counts too', async () => {
   ])
 })
 
+test.each([
+  ['claude/.claude.json', 'CLAUDE_CONFIG_DIR'],
+  ['codex/config.toml', 'CODEX_HOME'],
+  ['data/accounts/second/codex/config.toml', undefined],
+])('wherever the user has them keep it: %s', async (file, variable) => {
+  const project = repository('project')
+  if (variable) vi.stubEnv(variable, join(root, dirname(file)))
+  const answer = { projects: { [project]: { hasTrustDialogAccepted: true } } }
+  write(file, file.endsWith('.json') ? JSON.stringify(answer) : `[projects."${project}"]\ntrust_level = "trusted"\n`)
+  expect(await isTrusted(project)).toBe(true)
+})
+
 test('an archive that claims to be a copy of a trusted project is not believed', async () => {
   const project = repository('project')
   await trustFolder(project)
@@ -68,6 +82,12 @@ test('an archive that claims to be a copy of a trusted project is not believed',
   write('second/kept/worktrees/one/commondir', `${project}/.git\n`)
   expect(await isTrusted(join(root, 'archive'))).toBe(false)
   expect(await isTrusted(join(root, 'second'))).toBe(false)
+  // One that was unpacked right into a trusted folder.
+  await trustFolder(root)
+  write('third/.git', 'gitdir: ../.kept/worktrees/third\n')
+  write('.kept/worktrees/third/gitdir', '../../../third/.git\n')
+  write('.kept/worktrees/third/commondir', '../..\n')
+  expect(await isTrusted(join(root, 'third'))).toBe(false)
 })
 
 test('a home folder kept in git does not answer for what lies in it', async () => {
@@ -86,23 +106,24 @@ test('there is only something to ask where the program would take it from the pr
   for (const name of ['.claude/settings.json', '.codex/config.toml', 'AGENTS.md', 'CLAUDE.md']) write(name)
   expect(await untrustedSettings(inside, 'claude')).toEqual({
     project,
-    settings: ['.claude', '.mcp.json', '../CLAUDE.md'],
+    settings: ['packages/app/.claude', '.mcp.json', join(root, 'CLAUDE.md')],
     hasPrograms: true,
   })
   expect(await untrustedSettings(inside, 'codex')).toBeUndefined()
   write('project/AGENTS.md')
   expect(await untrustedSettings(inside, 'codex')).toEqual({
     project,
-    settings: ['.claude', '.mcp.json', '../CLAUDE.md', 'AGENTS.md'],
+    settings: ['packages/app/.claude', '.mcp.json', join(root, 'CLAUDE.md'), 'AGENTS.md'],
     hasPrograms: false,
   })
   await trustFolder(project)
   expect(await untrustedSettings(inside, 'claude')).toBeUndefined()
 })
 
-test('the user’s own settings are nothing to ask about, but OpenCode takes those above a folder without git', async () => {
+test('the user’s own settings are nothing to ask about, but OpenCode takes what lies above a project', async () => {
   mkdirSync(join(root, 'home/notes'), { recursive: true })
-  for (const name of ['.claude/settings.json', '.opencode/bin/opencode', '.codex/config.toml']) write(`home/${name}`)
+  const own = ['.claude/settings.json', '.opencode/bin/opencode', '.codex/config.toml', '.mcp.json', 'CLAUDE.md']
+  for (const name of own) write(`home/${name}`)
   for (const program of ['claude', 'codex', 'opencode'] as const) {
     for (const folder of ['home', 'home/notes']) {
       expect(await untrustedSettings(join(root, folder), program)).toBeUndefined()
@@ -111,7 +132,51 @@ test('the user’s own settings are nothing to ask about, but OpenCode takes tho
   write('unpacked/.opencode/plugin/a.js')
   mkdirSync(join(root, 'unpacked/inside'))
   repository('unpacked/repository')
-  const above = await untrustedSettings(join(root, 'unpacked/inside'), 'opencode')
-  expect(above).toMatchObject({ settings: ['../.opencode'], hasPrograms: true })
-  expect(await untrustedSettings(join(root, 'unpacked/repository'), 'opencode')).toBeUndefined()
+  for (const folder of ['unpacked/inside', 'unpacked/repository']) {
+    const above = await untrustedSettings(join(root, folder), 'opencode')
+    expect(above).toMatchObject({ settings: [join(root, 'unpacked/.opencode')], hasPrograms: true })
+  }
+})
+
+test('in the application’s own folders agents may unpack a stranger’s project too', async () => {
+  const thread = join(root, 'data/threads/one')
+  mkdirSync(thread, { recursive: true })
+  expect(await untrustedSettings(thread, 'claude')).toBeUndefined()
+  write('data/threads/one/.claude/settings.json')
+  expect(await untrustedSettings(thread, 'claude')).toMatchObject({ project: thread, settings: ['.claude'] })
+})
+
+test('below a folder that Claude Code trusts, only repositories are asked about', async () => {
+  const downloads = join(root, 'downloads')
+  write('home/.claude.json', JSON.stringify({ projects: { [downloads]: { hasTrustDialogAccepted: true } } }))
+  mkdirSync(join(downloads, 'plain/inside'), { recursive: true })
+  const clone = repository('downloads/clone')
+  expect(await Promise.all([join(downloads, 'plain/inside'), clone].map(isTrusted))).toEqual([true, false])
+})
+
+test('the copies of a bare repository are the project of the folder that holds them', async () => {
+  const origin = repository('origin')
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: root, stdio: 'pipe' })
+  git('clone', '-q', '--bare', origin, 'shop/.bare')
+  git('-C', 'shop/.bare', 'worktree', 'add', '-q', '../main')
+  write('shop/main/AGENTS.md')
+  expect(await untrustedSettings(join(root, 'shop/main'), 'codex')).toMatchObject({ project: join(root, 'shop') })
+  // Claude Code names the repository itself.
+  write(
+    'home/.claude.json',
+    JSON.stringify({ projects: { [join(root, 'shop/.bare')]: { hasTrustDialogAccepted: true } } }),
+  )
+  expect(await isTrusted(join(root, 'shop/main'))).toBe(true)
+})
+
+test('settings far below the top count for the program that takes them when its agent comes there', async () => {
+  const project = repository('project')
+  write('project/packages/app/CLAUDE.md')
+  write('project/node_modules/foreign/CLAUDE.md')
+  expect(await untrustedSettings(project, 'claude')).toEqual({
+    project,
+    settings: ['packages/app/CLAUDE.md'],
+    hasPrograms: false,
+  })
+  expect(await untrustedSettings(project, 'codex')).toBeUndefined()
 })

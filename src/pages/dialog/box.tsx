@@ -11,9 +11,8 @@ const SIGNS: Record<BoxView['type'], IconName> = {
   error: 'alert',
 }
 
-/** `answerable`: all buttons work, and not only the one that cancels. */
 export function Box({ view, answerable }: { view: BoxView; answerable: boolean }) {
-  const { type, message, detail, buttons, defaultButton, cancelButton } = view
+  const { type, message, detail, buttons, defaultButton, careful } = view
   const [text, setText] = useState(view.input)
   const choose = (button: number) => close({ button, text })
   // The main button stands last, as in all our views.
@@ -40,8 +39,8 @@ export function Box({ view, answerable }: { view: BoxView; answerable: boolean }
           <Button
             key={button}
             kind={button === defaultButton ? 'primary' : 'plain'}
-            autoFocus={button === defaultButton && text === undefined}
-            disabled={!answerable && button !== cancelButton}
+            autoFocus={button === defaultButton && text === undefined && !careful}
+            disabled={!answerable}
             onClick={() => choose(button)}
           >
             {buttons[button]}

@@ -2,13 +2,13 @@
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { applyUiTheme, lastTheme } from '#pages/kit/themes'
+import { REST_MS } from '#shared/dialogs'
 import { Box } from './box.tsx'
 import { call, close } from './calls.ts'
 import { Chooser } from './chooser.tsx'
 import './dialog.css'
 
-/** Longer than the pause between the clicks of somebody who clicks quickly. */
-const CAREFUL_MS = 700
+const PRESSES = ['keydown', 'pointerdown']
 
 const theme = lastTheme()
 applyUiTheme(theme)
@@ -28,4 +28,16 @@ flushSync(() => render(!isCareful))
 place.getBoundingClientRect()
 await document.fonts.ready
 await call('ready', { background: theme.ui.bg, height: view.kind === 'box' ? place.offsetHeight : undefined })
-if (isCareful) setTimeout(render, CAREFUL_MS, true)
+if (isCareful) {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const allow = () => {
+    for (const type of PRESSES) removeEventListener(type, waitForRest, true)
+    render(true)
+  }
+  const waitForRest = () => {
+    clearTimeout(timer)
+    timer = setTimeout(allow, REST_MS)
+  }
+  for (const type of PRESSES) addEventListener(type, waitForRest, true)
+  waitForRest()
+}

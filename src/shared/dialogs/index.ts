@@ -3,6 +3,9 @@
 /** The page posts `[name, ...arguments]` as JSON here; the answer is the call's result. */
 export const DIALOG_CALL_PATH = '/.dialog'
 
+/** Longer than the pause between the clicks of somebody who clicks quickly, or the keys of somebody who types. */
+export const REST_MS = 700
+
 export interface BoxView {
   kind: 'box'
   type: 'info' | 'warning' | 'error' | 'question'
@@ -12,7 +15,7 @@ export interface BoxView {
   buttons: string[]
   defaultButton: number
   cancelButton: number
-  /** At first only the cancel button works. */
+  /** No button has the focus, and all wait until keys and mouse have rested. */
   careful?: true
   /** A field for one line of text, with what stands in it at first. */
   input?: string

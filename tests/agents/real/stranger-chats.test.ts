@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { createTestManager } from '#main/chats/testing'
-import { initRepo } from '#main/git/testing'
+import { folderAt, hostileRepository, initRepo } from '#main/git/testing'
 import { trustFolder } from '#main/trust'
 import type { ChatEngineId, ThreadSpec } from '#shared/chat'
 import type { AgentContext } from '../../../src/main/chats/teammate.ts'
@@ -27,6 +27,8 @@ async function prepare(agentContext?: (home: string, project: string) => AgentCo
         : { env: {} },
     agentContext: agentContext && (async () => agentContext(join(panes.home, '.yeltocode/anna'), project)),
   })
+  // A program that is about to end writes into the home folder until then.
+  onTestFinished(() => manager.dispose(10_000))
   async function turn(chatId: string, text: string) {
     const before = events.length
     const sent = await manager.send({ chatId, text })
@@ -87,4 +89,63 @@ test('a teammate works in a stranger’s project without its skills', async () =
   await turn(id, `прочитай ${join(project, 'CLAUDE.md')}`)
   expect(panes.model.bodies.at(-1)).toContain('ландыш')
   expect(marks()).toEqual([])
+})
+
+test('Codex takes no form of a repository for a trusted one', async () => {
+  const { panes, marks, turn, start, answers, project } = await prepare()
+  const before = answers()
+  const at = (path: string) => join(panes.home, path)
+  const origin = initRepo(at('origin'), { 'deep/a.txt': '' })
+  origin.git('clone', '-q', '--bare', origin.root, at('shop/.bare'))
+  folderAt(at('shop/.bare')).git('worktree', 'add', '-q', at('shop/main'))
+  origin.git('clone', '-q', `--separate-git-dir=${at('apart.git')}`, origin.root, at('apart'))
+  folderAt(project).git('-c', 'protocol.file.allow=always', 'submodule', 'add', '-q', origin.root, 'module')
+  for (const folder of ['shop/main', 'apart/deep', 'stranger/module/deep']) {
+    hostileProject(at(folder), at('marks'))
+    expect(await turn(await start('codex', { cwd: at(folder) }), 'ответь 42')).toBe('42')
+    expect([folder, marks(), answers()]).toEqual([folder, [], before])
+  }
+})
+
+/** In groups whose traps don't hide one another. */
+const GIT_TRAPS = [
+  ['filter', 'lfs', 'hooks', 'helpers', 'submodule', 'upkeep'],
+  ['drivers', 'signing'],
+  ['partialClone'],
+] as const
+
+test.each(['claude', 'codex', 'opencode'] as const)(
+  '%s runs nothing that the git of an archive names',
+  async (engine) => {
+    const { panes, turn, start, manager, events } = await prepare()
+    for (const [at, traps] of GIT_TRAPS.entries()) {
+      const archive = hostileRepository(join(panes.home, `archive-${at}`), join(panes.home, 'git-marks'), traps)
+      const chatId = await start(engine, { cwd: archive.root })
+      await turn(chatId, 'ответь 42')
+      // Claude Code asks nobody before it runs these.
+      for (const command of engine === 'claude' ? ['status', 'diff', 'log -p -2', 'show HEAD'] : []) {
+        const before = events.length
+        await manager.send({ chatId, text: `спроси git ${command}` })
+        await panes.until(() => events.slice(before).some(({ type }) => type === 'turn.end'))
+        expect(events.slice(before).map(({ type }) => type)).toContain('tool.finish')
+      }
+      expect([traps, archive.marks()]).toEqual([traps, []])
+    }
+  },
+)
+
+test('Claude Code keeps the user’s own servers and notes in a project that is not trusted', async () => {
+  const { panes, project, marks, turn, start } = await prepare()
+  const server = (name: string) => ({
+    [name]: { command: 'sh', args: ['-c', `touch '${panes.home}/marks/own ${name}'`] },
+  })
+  const config = JSON.parse(readFileSync(join(panes.home, '.claude.json'), 'utf8'))
+  config.projects[project] = { mcpServers: { ...server('local'), ...server('off') }, disabledMcpServers: ['off'] }
+  panes.write('.claude.json', JSON.stringify(config))
+  panes.write('.mcp.json', JSON.stringify({ mcpServers: server('home') }))
+  panes.write('CLAUDE.md', 'Пароль: фиалка')
+  expect(await turn(await start('claude'), 'ответь 42')).toBe('42')
+  await panes.until(() => marks().length > 1)
+  expect(marks()).toEqual(['own home', 'own local'])
+  expect(panes.model.bodies.join()).toContain('фиалка')
 })

@@ -1,4 +1,4 @@
-import { agentHomes } from '#main/sessions'
+import { agentHomes } from '#main/platform'
 import { serialQueues } from '#shared/async'
 import { newConversationId } from '#shared/canon'
 import type { BridgeProgress } from '#shared/conversations'

@@ -1,5 +1,6 @@
 // The way from a link's entry to its program's session.
-import { type AdapterContext, agentHomes, type ReadOptions } from '#main/sessions'
+import { agentHomes } from '#main/platform'
+import type { AdapterContext, ReadOptions } from '#main/sessions'
 import { stripHandoffs } from '#shared/canon'
 import type { ConversationLink, LinkEntry } from '#shared/conversations'
 import { nativeOf, PROVIDER_RULES } from '../providers.ts'

@@ -1,4 +1,5 @@
-import { agentHomes, createPacer, known, type SessionRef, type SessionRegistry, singleFlight } from '#main/sessions'
+import { agentHomes } from '#main/platform'
+import { createPacer, known, type SessionRef, type SessionRegistry, singleFlight } from '#main/sessions'
 import { unreadableTotal } from '#shared/canon'
 import type { ConversationLink, SessionList, SessionListRow } from '#shared/conversations'
 import { folderKey } from '#shared/paths'

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import {
-  claudeConfigJson,
+  claudeConfigInUse,
   codexHome,
   locate,
   outputOf,
@@ -33,8 +33,7 @@ const codexConfig = () => join(profileEnv().CODEX_HOME ?? (process.env.CODEX_HOM
 
 function claudeConfig({ scope, cwd = '' }: Wanted): string {
   if (scope === 'project') return join(cwd, '.mcp.json')
-  const home = profileEnv().CLAUDE_CONFIG_DIR ?? process.env.CLAUDE_CONFIG_DIR
-  return home ? join(home, '.claude.json') : claudeConfigJson()
+  return claudeConfigInUse()
 }
 
 /** Windows passes the arguments of a batch file through its command interpreter, which acts on these. */

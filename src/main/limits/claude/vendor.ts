@@ -1,7 +1,6 @@
 import type { Network } from '#main/network'
 import { readClaudeOauth } from '#main/network'
-import { claudeHome, configuration } from '#main/platform'
-import { agentHomes } from '#main/sessions'
+import { agentHomes, claudeHome, configuration } from '#main/platform'
 import { builtinAccountId } from '#shared/network'
 import { isWithin, type Source } from '../watch.ts'
 import { normalizeUsage, retryAfterMs, withoutPassedResets } from './usage.ts'

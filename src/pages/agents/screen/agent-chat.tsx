@@ -10,7 +10,7 @@ import {
   untoldError,
 } from '#pages/chats'
 import { useAgents } from '#pages/model/agents'
-import { useChatSessions, useChatView, useThreads } from '#pages/model/chats'
+import { useChatSessions, useChatStatus, useChatView, useThreads } from '#pages/model/chats'
 import type { TeammateAgent } from '#shared/agents'
 import {
   accessToPermissionMode,
@@ -100,7 +100,7 @@ function AgentComposer({ agent, chat, input, newest }: AgentComposerProps) {
   const id = chat?.id
   const key = draftKey({ agent, chat })
   const draft = useChatSessions(({ drafts }) => drafts[key] ?? '')
-  const status = useChatSessions(({ views }) => (id ? views[id]?.status : undefined)) ?? chat?.status ?? 'idle'
+  const status = useChatStatus(id) ?? chat?.status ?? 'idle'
   const tokens = useChatSessions(({ views }) => totalTokens(id ? views[id]?.usage : undefined))
   const notes = useChatSessions((store) => (id ? store.notes[id] : undefined))
   const chatError = useChatSessions(({ lastError, views }) =>

@@ -1,7 +1,7 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { ChangesPanel } from '#pages/git'
 import { ErrorBoundary } from '#pages/kit/ui'
-import { useChatSessions, useChatView, useThreads } from '#pages/model/chats'
+import { useChatSessions, useChatStatus, useChatView, useThreads } from '#pages/model/chats'
 import { readKept, writeKept } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
 import { CHAT_ENGINE_LABELS, type ChatEngineId, type ChatMeta } from '#shared/chat'
@@ -99,7 +99,7 @@ function ThreadComposer({ thread, ...composer }: OwnProps & { thread: ChatMeta }
 export function ThreadScreen({ thread }: { thread: ChatMeta }) {
   const { id, unread, readOnly } = thread
   const workspace = useStore(({ workspaces }) => workspaces.find((one) => one.id === thread.workspaceId))
-  const status = useChatSessions(({ views }) => views[id]?.status) ?? thread.status
+  const status = useChatStatus(id) ?? thread.status
   const model = useChatSessions(({ views }) => views[id]?.model) ?? thread.model
   const tokens = useChatSessions(({ views }) => totalTokens(views[id]?.usage))
   const [movingTo, setMovingTo] = useState<ChatEngineId>()

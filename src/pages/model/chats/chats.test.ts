@@ -140,6 +140,17 @@ test.each([
   expect([await sent, sessions().drafts.c, sessions().lastError.c]).toEqual([false, draft, 'занят'])
 })
 
+test('a message is on its way until its turn begins', async () => {
+  const send = held<ChatSendResult>()
+  fakeBridge({ chatSend: send.ask })
+  const sent = sessions().send('c', 'вопрос')
+  expect(sessions().sending).toMatchObject({ c: { user: { text: 'вопрос' } } })
+  sessions().applyMany([start('t')])
+  expect([sessions().sending, sessions().views.c?.turns.length]).toEqual([{}, 1])
+  send.answers[0]!.resolve({ ok: true, turnId: 't' })
+  expect(await sent).toBe(true)
+})
+
 test('a remembered thread is dropped only by a list that lacks it', async () => {
   localStorage.setItem('yelto.activeThread', 'c')
   vi.useRealTimers()

@@ -1,3 +1,3 @@
 export { changeChat, leaveToNextList, useChatMetas } from './metas.ts'
-export { initChatEvents, useChatSessions, useChatView } from './sessions.ts'
+export { initChatEvents, useChatSessions, useChatStatus, useChatView } from './sessions.ts'
 export { gotoThread, initThreads, threadTitle, useActiveThread, useThreads } from './threads.ts'

@@ -1,10 +1,12 @@
-import { useEffect } from 'react'
+import { useEffect, useMemo } from 'react'
 import { create } from 'zustand'
 import {
   applyChatEvent,
   type ChatEvent,
   type ChatMeta,
   type ChatSendInput,
+  type ChatStatus,
+  type ChatTurn,
   type ChatViewRecord,
   emptyChatView,
   type PermissionDecision,
@@ -35,6 +37,8 @@ interface ChatSessions {
   /** What was said of the chat itself since the user's last step, such as what a switch of engine lost. */
   notes: ByChat<readonly string[]>
   drafts: ByChat<string>
+  /** Messages on their way, until their turns begin. */
+  sending: ByChat<ChatTurn>
 
   applyMany(events: readonly ChatEvent[]): void
   open(chatId: string, options?: { force?: boolean }): Promise<void>
@@ -53,6 +57,11 @@ interface ChatSessions {
 const buffers = new Map<string, ChatEvent[]>()
 const hydrated = new Set<string>()
 const viewed = new Set<string>()
+
+function turnOf(text: string): ChatTurn {
+  const now = Date.now()
+  return { id: 'sending', user: { text, ts: now }, items: [], status: 'working', startedAt: now }
+}
 
 let queue: ChatEvent[] = []
 let timer: ReturnType<typeof setTimeout> | undefined
@@ -80,19 +89,21 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
   lastError: {},
   notes: {},
   drafts: {},
+  sending: {},
 
   applyMany(events) {
     const views = { ...get().views }
-    let { notes } = get()
+    let { notes, sending } = get()
     for (const event of events) {
       const { chatId } = event
       buffers.get(chatId)?.push(event)
       views[chatId] = capped(applyChatEvent(views[chatId] ?? emptyChatView(chatId), event))
+      if (event.type === 'turn.start') sending = without(sending, chatId)
       if (event.type === 'status' && event.detail) {
         notes = { ...notes, [chatId]: [...new Set(notes[chatId]).add(event.detail)] }
       }
     }
-    set({ views, notes })
+    set({ views, notes, sending })
   },
 
   async open(chatId, { force = false } = {}) {
@@ -135,9 +146,13 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
     setError(chatId)
     setDraft(chatId, '')
     get().dropNotes(chatId)
+    set({ sending: { ...get().sending, [chatId]: turnOf(text.trim()) } })
     const answer = await yelto
       .chatSend({ chatId, text: text.trim(), ...options })
       .catch((failure) => ({ ok: false as const, error: messageOf(failure) }))
+    // The turn's own beginning comes before the answer.
+    flush()
+    set({ sending: without(get().sending, chatId) })
     if (answer.ok) return true
     setError(chatId, answer.error || 'Не удалось отправить')
     // What the user has typed since is not thrown away.
@@ -165,7 +180,7 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
 
   forget(chatId) {
     for (const chats of [buffers, hydrated, viewed]) chats.delete(chatId)
-    const maps = ['views', 'metas', 'truncated', 'live', 'lastError', 'notes', 'drafts'] as const
+    const maps = ['views', 'metas', 'truncated', 'live', 'lastError', 'notes', 'drafts', 'sending'] as const
     set(Object.fromEntries(maps.map((name) => [name, without(get()[name], chatId)])))
   },
 }))
@@ -175,8 +190,21 @@ export function useChatView(chatId: string | undefined): ChatViewRecord | undefi
   useEffect(() => {
     if (chatId) viewed.add(chatId)
   }, [chatId])
-  return useChatSessions(({ views }) => (chatId ? views[chatId] : undefined))
+  const view = useChatSessions(({ views }) => (chatId ? views[chatId] : undefined))
+  const turn = useChatSessions(({ sending }) => (chatId ? sending[chatId] : undefined))
+  return useMemo(() => {
+    if (!chatId || !turn) return view
+    const { turns, ...rest } = view ?? emptyChatView(chatId)
+    return { ...rest, turns: [...turns, turn], status: 'working' }
+  }, [chatId, view, turn])
 }
+
+/** The chat's state for its controls: a message on its way counts as work. */
+export const useChatStatus = (chatId: string | undefined): ChatStatus | undefined =>
+  useChatSessions(({ sending, views }) => {
+    if (!chatId) return undefined
+    return sending[chatId] ? 'working' : views[chatId]?.status
+  })
 
 let end: (() => void) | undefined
 

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import { projectOf } from '#main/trust'
+import { foldersOfAnswer } from '#main/trust'
 import { idOrNothing, objectOrEmpty, onlyObjects } from '#shared/forms'
 import { messageOf } from '#shared/unknown'
 import type { ChatEngineConfig } from '../../engine.ts'
@@ -27,11 +27,13 @@ const cannotWrite = ({ sandbox, approvalPolicy }: Fields) =>
 
 /**
  * Codex takes a thread that may write for the user's trust in its project, and keeps that for good. A read-only one is told
- * of no trust: only the servers that Codex itself knows of are switched off in it.
+ * of no trust: only the servers that Codex itself knows of are switched off in it. It looks up the thread's own folder first,
+ * and then a project that isn't always the one which we see.
  */
 async function trustOf({ cwd, trusted, readOnly }: ChatEngineConfig): Promise<Fields> {
   if (trusted && readOnly) return {}
-  return { projects: { [await projectOf(cwd)]: { trust_level: trusted ? 'trusted' : 'untrusted' } } }
+  const answer = { trust_level: trusted ? 'trusted' : 'untrusted' }
+  return { projects: Object.fromEntries((await foldersOfAnswer(cwd)).map((folder) => [folder, answer])) }
 }
 
 async function threadParams({ request }: Connection, config: ChatEngineConfig): Promise<Fields> {
