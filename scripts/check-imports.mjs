@@ -12,7 +12,7 @@ const IMPORT =
   /^\s*(?:import|export)\b[^'"]*?\bfrom\s*['"]([^'"]+)['"]|^\s*import\s*['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]/gm
 const TEST_CODE = /\.test\.tsx?$|(^|\/)(testing|test-[a-z-]+)(\.tsx?)?$/
 /** What a feature contributes to the page: only the application may ask for it. */
-const CONTRIBUTION = /^pages\/[^/]+\/(part|window)$/
+const CONTRIBUTION = /^pages\/.+\/(part|window)$/
 
 /** Where a path below src/ lies. A file at the top of a process is its entry, and stands above all of its floors. */
 function placeOf(path) {
@@ -65,7 +65,7 @@ export function faultsOf(file, source) {
  * would be dropped. `wiring` is the source of `main/app/subsystems.ts`.
  */
 export function notAdded(file, source, wiring) {
-  if (!/^main\/[^/]+\/subsystem\.ts$/.test(file)) return []
+  if (!/^main\/.+\/subsystem\.ts$/.test(file)) return []
   return [...source.matchAll(/^export (?:function|const) (create\w+)/gm)]
     .filter(([, name]) => !new RegExp(`^(?!\\s*//).*\\badd\\(\\s*${name}\\(`, 'm').test(wiring))
     .map(([, name]) => `${file}: main/app/subsystems.ts has no add(${name}(…))`)

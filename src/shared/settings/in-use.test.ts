@@ -14,7 +14,7 @@ const WITHOUT_CONTROL = [
 const ROOT = new URL('../../', import.meta.url)
 const sources = readdirSync(ROOT, { recursive: true, encoding: 'utf8' })
   .map((file) => file.replaceAll('\\', '/'))
-  .filter((file) => /\.tsx?$/.test(file) && !/\.test\.|testing/.test(file) && !file.startsWith('shared/settings/'))
+  .filter((file) => /\.tsx?$/.test(file) && !/\.test\.|testing|^shared\/(.*\/)?settings\//.test(file))
   .map((file) => ({ file, text: readFileSync(new URL(file, ROOT), 'utf8') }))
 
 const outsideSettings = sources.filter(({ file }) => !/^pages\/(settings|.*\/settings)\//.test(file))
