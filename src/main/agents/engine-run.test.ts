@@ -2,7 +2,6 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { draftAgent } from './draft.ts'
 import { abortEngine, type EngineQuestion, runEngine } from './engine-run.ts'
 import { engineFailureText } from './engine-texts.ts'
 
@@ -37,19 +36,14 @@ const question = (given: Partial<EngineQuestion> = {}): EngineQuestion => {
   return { engine: 'claude', system: 'Роль', user: 'Вопрос', cwd, ...given }
 }
 
-test('a card is drafted also by a Claude Code that does not know all options', async () => {
-  const card = '```json\n{"name": "Аня \\n  Т", "brief": " Пиши тесты ", "face": {"eyes": "happy"}}\n```\nГотово!'
-  const answer = printed({ type: 'result', result: card })
+test('a Claude Code that does not know all options is asked with fewer', async () => {
+  const answer = printed({ type: 'result', result: 'ok' })
   install('claude', `[ $N = 1 ] && { echo "error: unknown option '--allowedTools'" >&2; exit 1; }\n${answer}`)
-  expect(await draftAgent('Тестировщица', { engine: 'claude', cwd, model: 'a b' })).toEqual({
-    name: 'Аня Т',
-    brief: 'Пиши тесты',
-    face: { shape: 'round', color: '#5c8fff', eyes: 'happy' },
-  })
+  expect(await runEngine(question({ model: 'a b' }))).toEqual({ ok: true, text: 'ok' })
   expect(argsOf(1).slice(-2)).toEqual(['--allowedTools', ''])
   expect(argsOf(2)).toEqual(argsOf(1).slice(0, -2))
   expect(argsOf(2)).not.toContain('--model')
-  expect(inputOf(2)).toBe('Описание от человека:\nТестировщица')
+  expect(inputOf(2)).toBe('Вопрос')
   expect(readdirSync(cwd)).toEqual([])
 })
 
