@@ -21,6 +21,7 @@ export const FLOORS = {
     'subsystem',
     'platform',
     'trust',
+    'path-guards',
     'rpc',
     'git',
     'files',

@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
-import { folderWith } from '#main/files/testing'
+import { folderWith } from '#main/path-guards/testing'
 import { rpc, startTools } from './testing.ts'
 
 const shop = (panes: { id: string; agent: string }[], root = '/p') => ({

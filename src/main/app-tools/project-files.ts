@@ -1,6 +1,7 @@
 import type { Agents } from '#main/agents'
-import { assertPlainPath, fsRead, fsSearch, resolveInsideAny } from '#main/files'
+import { fsRead, fsSearch } from '#main/files'
 import { gitStatus } from '#main/git'
+import { assertPlainPath, resolveInsideAny } from '#main/path-guards'
 import type { Settings } from '#main/platform'
 import { onlyObjects, textOrEmpty } from '#shared/forms'
 import { isInside } from '#shared/platform'

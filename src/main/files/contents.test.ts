@@ -12,8 +12,8 @@ import {
 } from 'node:fs'
 import { type FileHandle, open } from 'node:fs/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { folderWith } from '#main/path-guards/testing'
 import { FS_READ_CAP, fsRead } from './read.ts'
-import { folderWith } from './testing.ts'
 import { fsWrite } from './write.ts'
 
 test.each<[string, string | Buffer, object]>([

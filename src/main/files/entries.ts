@@ -1,9 +1,9 @@
 import type { BigIntStats } from 'node:fs'
 import { lstat, mkdir, rename, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { assertPlainPath } from '#main/path-guards'
 import type { FsStatResult } from '#shared/files'
 import { fileFailure } from '#shared/platform'
-import { assertPlainPath } from './guards.ts'
 
 export async function fsStat(path: string): Promise<FsStatResult> {
   try {

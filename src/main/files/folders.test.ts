@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync, statSync, symlinkSync } from 'node:fs'
 import { expect, test } from 'vitest'
+import { folderWith } from '#main/path-guards/testing'
 import { fsDelete, fsMkdir, fsRename, fsStat } from './entries.ts'
 import { fsTree } from './folders.ts'
-import { folderWith } from './testing.ts'
 
 const list = (root: string, dir = '', showHidden = false) => fsTree(root, dir, { showHidden })
 

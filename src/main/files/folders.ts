@@ -1,10 +1,9 @@
 import { type Dirent, lstat } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
+import { assertPlainPath, holdInside, PathGuardError, resolveInside, resolveRoot } from '#main/path-guards'
 import type { FsEntry } from '#shared/files'
 import { fileFailure } from '#shared/platform'
-import { assertPlainPath, PathGuardError, resolveInside, resolveRoot } from './guards.ts'
-import { holdInside } from './held.ts'
 import { HEAVY_DIRS, SKIP_DIRS } from './names.ts'
 
 /** File facts asked for at a time: other requests wait behind no more than these. */

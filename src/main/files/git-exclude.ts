@@ -2,8 +2,7 @@ import { constants } from 'node:fs'
 import { mkdir, open } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { commonDirOf, requireOwnRepository, topLevelOf } from '#main/git'
-import { holdInside } from './held.ts'
-import { projectFile } from './project-file.ts'
+import { holdInside, projectFile } from '#main/path-guards'
 
 /** What the application itself writes into project folders; it never counts as work. */
 const SERVICE_FILES = ['.mcp.json', '.mcp.json.yelto-*']

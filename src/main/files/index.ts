@@ -1,7 +1,4 @@
 export { excludeFromGit, excludeServiceFiles } from './git-exclude.ts'
-export { assertPlainPath, resolveInsideAny } from './guards.ts'
-export { holdInside } from './held.ts'
-export { projectFile } from './project-file.ts'
 export { fsRead } from './read.ts'
 export { fsSearch } from './search.ts'
 export { createFiles } from './subsystem.ts'

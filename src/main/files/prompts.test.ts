@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
+import { folderWith } from '#main/path-guards/testing'
 import { createPrompts } from './prompts.ts'
-import { folderWith } from './testing.ts'
 
 vi.spyOn(console, 'error').mockImplementation(() => {})
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { assertPlainPath, realpathDeepest } from '#main/path-guards'
 import { fuzzyScore } from './fuzzy.ts'
-import { assertPlainPath, realpathDeepest } from './guards.ts'
 import { walkFiles } from './walk.ts'
 
 const MOST_RESULTS = 500

@@ -1,8 +1,7 @@
 import { type FileHandle, open, stat } from 'node:fs/promises'
+import { assertPlainPath, READ_AT_ONCE } from '#main/path-guards'
 import type { FsReadResult } from '#shared/files'
 import { fileFailure } from '#shared/platform'
-import { assertPlainPath } from './guards.ts'
-import { READ_AT_ONCE } from './held.ts'
 
 /** The editor gets no more of a file: the whole text travels to the page, and back with each save. */
 export const FS_READ_CAP = 2 * 1024 * 1024

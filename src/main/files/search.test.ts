@@ -3,10 +3,10 @@ import { rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { hostileRepository, isolateGit, testRepo } from '#main/git/testing'
+import { folderWith } from '#main/path-guards/testing'
 import { fuzzyScore } from './fuzzy.ts'
 import { fsFindFiles } from './quick-open.ts'
 import { fsSearch } from './search.ts'
-import { folderWith } from './testing.ts'
 
 describe.each(['a repository', 'a plain folder'])('searching %s', (kind) => {
   function project(files: Record<string, string>) {

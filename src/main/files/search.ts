@@ -1,9 +1,8 @@
 import { join } from 'node:path'
+import { assertPlainPath, holdInside, resolveRoot } from '#main/path-guards'
 import type { FsSearchResult } from '#shared/files'
 import { fileFailure } from '#shared/platform'
 import { type FoundLine, gitGrep } from './git-grep.ts'
-import { assertPlainPath, resolveRoot } from './guards.ts'
-import { holdInside } from './held.ts'
 import { looksBinary, readStart } from './read.ts'
 import { walkFiles } from './walk.ts'
 

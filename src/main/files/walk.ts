@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { holdInside } from './held.ts'
+import { holdInside } from '#main/path-guards'
 import { HEAVY_DIRS, SKIP_DIRS } from './names.ts'
 
 /** Folders read at a time: other requests wait behind no more than these. */

@@ -1,10 +1,10 @@
 import { constants, type Stats } from 'node:fs'
 import { access, type FileHandle, mkdir, open, rename, rm, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { assertPlainPath, realpathDeepest } from '#main/path-guards'
 import { serialQueue, serialQueues } from '#shared/async'
 import type { FsWriteResult } from '#shared/files'
 import { fileFailure, pathKey, retry } from '#shared/platform'
-import { assertPlainPath, realpathDeepest } from './guards.ts'
 import { tempBeside } from './names.ts'
 import { NOT_A_FILE } from './read.ts'
 

@@ -1,6 +1,6 @@
 import { mkdir, open, readdir, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { projectFile } from '#main/files'
+import { projectFile } from '#main/path-guards'
 import { type MemoryList, noteName, sameNote, wikiLinks } from '#shared/memory'
 import { GUIDE_NAME, GUIDE_TEXT } from './guide.ts'
 

@@ -3,7 +3,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { projectFile } from '#main/files'
+import { projectFile } from '#main/path-guards'
 import { DIGEST_MAX_CHARS, renderDigest, transcriptPieces } from '#shared/canon'
 import type { LaunchPatch } from '#shared/sessions'
 import { CAPS } from './caps.ts'

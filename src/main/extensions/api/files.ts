@@ -1,5 +1,5 @@
 import { basename, dirname, join } from 'node:path'
-import { holdInside } from '#main/files'
+import { holdInside } from '#main/path-guards'
 import { replaceText } from '#shared/platform'
 import { scopedPath } from '../packages/index.ts'
 import { textArgument } from './arguments.ts'

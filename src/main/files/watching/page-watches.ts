@@ -1,5 +1,5 @@
 import type { AppPage } from '#desktop'
-import { assertPlainPath } from '../guards.ts'
+import { assertPlainPath } from '#main/path-guards'
 import { FsWatchHub, type HubDeps } from './hub.ts'
 
 type Page = Pick<AppPage, 'on' | 'send'>

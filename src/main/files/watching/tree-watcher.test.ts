@@ -1,6 +1,6 @@
 import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { folderWith } from '../testing.ts'
+import { folderWith } from '#main/path-guards/testing'
 import { fsWrite } from '../write.ts'
 import { watchTree } from './tree-watcher.ts'
 

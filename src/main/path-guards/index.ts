@@ -1,0 +1,10 @@
+export {
+  assertPlainPath,
+  PathGuardError,
+  realpathDeepest,
+  resolveInside,
+  resolveInsideAny,
+  resolveRoot,
+} from './guards.ts'
+export { holdInside, READ_AT_ONCE } from './held.ts'
+export { projectFile } from './project-file.ts'
