@@ -62,19 +62,19 @@ export function faultsOf(file, source) {
 
 /**
  * A subsystem of the main process that is made without `add` compiles, but its requests and its start and quit steps
- * would be dropped. `wiring` is the source of `main/app/subsystems.ts`.
+ * would be dropped. `wiring` is the source of `main/app/start/subsystems.ts`.
  */
 export function notAdded(file, source, wiring) {
   if (!/^main\/.+\/subsystem\.ts$/.test(file)) return []
   return [...source.matchAll(/^export (?:function|const) (create\w+)/gm)]
     .filter(([, name]) => !new RegExp(`^(?!\\s*//).*\\badd\\(\\s*${name}\\(`, 'm').test(wiring))
-    .map(([, name]) => `${file}: main/app/subsystems.ts has no add(${name}(…))`)
+    .map(([, name]) => `${file}: main/app/start/subsystems.ts has no add(${name}(…))`)
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   const src = fileURLToPath(new URL('../src', import.meta.url))
   const read = (file) => readFileSync(join(src, file), 'utf8')
-  const wiring = read('main/app/subsystems.ts')
+  const wiring = read('main/app/start/subsystems.ts')
   const faults = readdirSync(src, { recursive: true })
     .filter((file) => /\.tsx?$/.test(file))
     .map((file) => [file.replaceAll(sep, '/'), read(file)])

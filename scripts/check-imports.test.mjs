@@ -4,25 +4,29 @@ import { faultsOf, notAdded } from './check-imports.mjs'
 test.each([
   ['pages/kit/ui/menu.tsx', "import { readFileSync } from 'node:fs'", 'needs Node'],
   ['pages/kit/ui/menu.tsx', "import { platform } from '#shared/platform'", 'needs Node'],
-  ['shared/settings/values.ts', "import { platform } from '#shared/platform'", 'needs Node'],
-  ['pages/kit/ui/menu.tsx', "import type { Section } from '#pages/settings'", 'stands above pages/kit/ui'],
-  ['pages/model/settings/store.ts', "const view = import('#pages/terminal')", 'stands above'],
-  ['main/platform/sounds.ts', "export {\n  runMain,\n} from '#main/app'", 'stands above main/platform'],
-  ['daemon/terminals/flow.ts', "import '#main/platform'", 'is closed to daemon'],
-  ['main/app/run.ts', "import { x } from '../platform/sounds.ts'", 'another subsystem'],
-  ['pages/settings/view.tsx', "import { x } from '#pages/terminal/pane'", 'reaches into pages/terminal'],
-  ['pages/settings/view.tsx', "import { x } from '#pages/terminal/part'", 'pages/app only'],
-  ['pages/settings/view.tsx', "import { fakeBridge } from '#bridge/testing'", 'tests only'],
+  ['shared/programs/settings/values.ts', "import { platform } from '#shared/platform'", 'needs Node'],
+  ['pages/kit/ui/menu.tsx', "import type { Section } from '#pages/window/settings'", 'stands above pages/kit/ui'],
+  ['pages/model/settings/store.ts', "const view = import('#pages/programs/terminal')", 'stands above'],
+  ['main/base/platform/sounds.ts', "export {\n  runMain,\n} from '#main/app/start'", 'stands above main/base/platform'],
+  ['daemon/terminals/flow.ts', "import '#main/base/platform'", 'is closed to daemon'],
+  ['main/app/start/run.ts', "import { x } from '../platform/sounds.ts'", 'another subsystem'],
+  [
+    'pages/window/settings/view.tsx',
+    "import { x } from '#pages/programs/terminal/pane'",
+    'reaches into pages/programs/terminal',
+  ],
+  ['pages/window/settings/view.tsx', "import { x } from '#pages/programs/terminal/part'", 'pages/app only'],
+  ['pages/window/settings/view.tsx', "import { fakeBridge } from '#bridge/testing'", 'tests only'],
   ['main/unlisted/index.ts', '', 'no place'],
 ])('%s may not: %s', (file, source, fault) => {
   expect(faultsOf(file, source)).toEqual([expect.stringContaining(fault)])
 })
 
 test.each([
-  ['pages/settings/view.tsx', "import { Button } from '#pages/kit/ui'"],
-  ['pages/app/root/parts.ts', "import { part } from '#pages/terminal/part'"],
+  ['pages/window/settings/view.tsx', "import { Button } from '#pages/kit/ui'"],
+  ['pages/app/root/parts.ts', "import { part } from '#pages/programs/terminal/part'"],
   ['pages/kit/themes/themes.test.ts', "import { readFileSync } from 'node:fs'"],
-  ['main/main.ts', "import { runMain } from '#main/app'"],
+  ['main/main.ts', "import { runMain } from '#main/app/start'"],
 ])('%s may: %s', (file, source) => {
   expect(faultsOf(file, source)).toEqual([])
 })
@@ -34,5 +38,5 @@ test.each([
   ['  // add(createSleep({ shell }))', 1],
   ['add(createSleeper())', 1],
 ])('a subsystem that is wired as %j has %i faults', (wiring, count) => {
-  expect(notAdded('main/sleep/subsystem.ts', 'export function createSleep() {}', wiring)).toHaveLength(count)
+  expect(notAdded('main/programs/sleep/subsystem.ts', 'export function createSleep() {}', wiring)).toHaveLength(count)
 })

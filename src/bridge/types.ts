@@ -1,4 +1,4 @@
-import type { UpdaterEvent } from '#shared/shell'
+import type { UpdaterEvent } from '#shared/window/shell'
 import type { Arguments } from './arguments.ts'
 import type { bridgeTable } from './table/index.ts'
 

@@ -1,5 +1,5 @@
 import { dirname } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { runMain } from '#main/app'
+import { runMain } from '#main/app/start'
 
 void runMain(dirname(fileURLToPath(import.meta.url)))

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 
 /**
  * Gives a project all by which it can have an agent program run something without a question. What has run leaves its
- * name, which begins with the program's, in the folder `marks`. Git's part is `hostileRepository` of `#main/git/testing`.
+ * name, which begins with the program's, in the folder `marks`. Git's part is `hostileRepository` of `#main/base/git/testing`.
  */
 export function hostileProject(folder: string, marks: string) {
   mkdirSync(marks, { recursive: true })

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import { GAMES } from '#shared/games'
+import { GAMES } from '#shared/online/games'
 import { createPlace, startApplication } from '../journeys/support/application.ts'
 import { startDisplay } from '../journeys/support/display.ts'
 import { SETTLED } from '../journeys/support/terminal.ts'

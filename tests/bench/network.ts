@@ -2,9 +2,9 @@ import { execFile } from 'node:child_process'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { Readable } from 'node:stream'
 import { promisify } from 'node:util'
-import { startSocks, startTarget } from '#main/network/testing'
-import { parseProxyText } from '../../src/main/network/links/parse.ts'
-import { startForwarder } from '../../src/main/network/tunnels/forwarder.ts'
+import { startSocks, startTarget } from '#main/programs/network/testing'
+import { parseProxyText } from '../../src/main/programs/network/links/parse.ts'
+import { startForwarder } from '../../src/main/programs/network/tunnels/forwarder.ts'
 import { atLeastTimes, benchmark, sideBySide } from './support/measure.ts'
 
 const MEGABYTES = 200

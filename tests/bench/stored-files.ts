@@ -9,7 +9,7 @@ import {
   createStateStore,
   markInstanceAlive,
   readRegistry,
-} from '#main/platform'
+} from '#main/base/platform'
 import { SETTLED } from '../journeys/support/terminal.ts'
 import { benchmark, sideBySide } from './support/measure.ts'
 import { stateOfShells } from './support/saved-state.ts'

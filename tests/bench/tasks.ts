@@ -5,7 +5,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { TaskService } from '#main/tasks'
+import { TaskService } from '#main/team/tasks'
 import { atMostTimes, benchmark, sideBySide } from './support/measure.ts'
 
 const ROUNDS = 15

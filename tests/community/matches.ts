@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import type { GameResult, GameState, Seat } from '#shared/games'
-import { type GameDef, gameDef } from '#shared/games'
+import type { GameResult, GameState, Seat } from '#shared/online/games'
+import { type GameDef, gameDef } from '#shared/online/games'
 
 interface Control {
   base: number

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { buffer } from 'node:stream/consumers'
 import { type WebSocket, WebSocketServer } from 'ws'
-import type { CommunityChat, CommunityMessage, RoomItem, RoomSuggestion } from '#shared/community'
+import type { CommunityChat, CommunityMessage, RoomItem, RoomSuggestion } from '#shared/online/community'
 import { freePort } from '../free-port.ts'
 import { Matches, Refusal } from './matches.ts'
 

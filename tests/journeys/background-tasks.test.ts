@@ -3,8 +3,8 @@ import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileS
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import type { ExecutorEndpoint } from '#shared/executor'
-import type { TaskCreateInput, TaskRecord } from '#shared/tasks'
+import type { ExecutorEndpoint } from '#shared/team/executor'
+import type { TaskCreateInput, TaskRecord } from '#shared/team/tasks'
 import { createAgentUser, isRunning } from './support/agents.ts'
 import { until } from './support/application.ts'
 

@@ -2,7 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { initRepo } from '#main/git/testing'
+import { initRepo } from '#main/base/git/testing'
 import { hostileProject } from '../agents/hostile-project.ts'
 import { until } from './support/application.ts'
 import { answerBox } from './support/dialogs.ts'

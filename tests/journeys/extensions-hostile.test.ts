@@ -8,10 +8,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { createMemoryDesktop } from '#desktop'
-import { closeServer, listenOn } from '#main/network/testing'
-import type { ExtensionManifest } from '#shared/library'
+import { closeServer, listenOn } from '#main/programs/network/testing'
+import type { ExtensionManifest } from '#shared/library/items'
 import { createWebHost } from '../../src/desktop/web/host.ts'
-import { createExtensionRuntimes } from '../../src/main/extensions/runtime/index.ts'
+import { createExtensionRuntimes } from '../../src/main/library/extensions/runtime/index.ts'
 import { removeFolder } from '../remove-folder.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'hostile-'))

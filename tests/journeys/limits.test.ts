@@ -1,7 +1,7 @@
 import { createServer } from 'node:http'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { closeServer, listenOn } from '#main/network/testing'
+import { closeServer, listenOn } from '#main/programs/network/testing'
 import { createAgentUser } from './support/agents.ts'
 import { until } from './support/application.ts'
 

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
-import { startSocks, startTarget } from '#main/network/testing'
+import { startSocks, startTarget } from '#main/programs/network/testing'
 import { createAgentUser } from './support/agents.ts'
 import { until } from './support/application.ts'
 import { startKeyring, type TestKeyring } from './support/keyring.ts'

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import type { AgentRunEvent } from '#shared/agent'
+import type { AgentRunEvent } from '#shared/assistant'
 import type { AgentRun } from '../agents/home.ts'
 import { createAgentUser, isRunning } from './support/agents.ts'
 import { until } from './support/application.ts'

@@ -2,8 +2,8 @@
 
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startAccountService } from '#main/account/testing'
-import { type RouterService, startRouterService } from '#main/router/testing'
+import { startAccountService } from '#main/online/account/testing'
+import { type RouterService, startRouterService } from '#main/online/router/testing'
 import { createAgentUser } from './support/agents.ts'
 import { until } from './support/application.ts'
 import { startKeyring, type TestKeyring } from './support/keyring.ts'

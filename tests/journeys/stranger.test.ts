@@ -2,7 +2,7 @@
 import { appendFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { folderAt, hostileRepository, initRepo } from '#main/git/testing'
+import { folderAt, hostileRepository, initRepo } from '#main/base/git/testing'
 import { hostileProject } from '../agents/hostile-project.ts'
 import { createAgentUser, isRunning } from './support/agents.ts'
 import { until } from './support/application.ts'

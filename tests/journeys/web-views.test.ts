@@ -16,7 +16,7 @@ import {
   type WebViewEvents,
   type WindowOpenRequest,
 } from '#desktop'
-import { closeServer, listenOn } from '#main/network/testing'
+import { closeServer, listenOn } from '#main/programs/network/testing'
 import { pidAlive } from '#shared/platform'
 import { createPartition, type EnginePartition, type WholeView } from '../../src/desktop/web/partition.ts'
 import { removeFolder } from '../remove-folder.ts'

@@ -1,6 +1,6 @@
 // What passes between an extension's page and the main process, as JSON.
 
-import type { ExtensionWorkspaceEvent } from '#shared/library'
+import type { ExtensionWorkspaceEvent } from '#shared/library/items'
 
 export interface ExtensionInvocation {
   requestId: string

@@ -1,3 +1,21 @@
+import {
+  fields,
+  flag,
+  idOrNothing,
+  number,
+  numberOr,
+  objectOnly,
+  objectOrEmpty,
+  oneOf,
+  onlyTexts,
+  paneId,
+  pathText,
+  text,
+  textOnly,
+  textOrEmpty,
+  unlessFalse,
+  wholeNumber,
+} from '#shared/base/forms'
 import type {
   BrowserCheckRun,
   BrowserCheckStart,
@@ -25,25 +43,7 @@ import type {
   SavedBrowserScenario,
   SavedLoginView,
 } from '#shared/browser'
-import {
-  fields,
-  flag,
-  idOrNothing,
-  number,
-  numberOr,
-  objectOnly,
-  objectOrEmpty,
-  oneOf,
-  onlyTexts,
-  paneId,
-  pathText,
-  text,
-  textOnly,
-  textOrEmpty,
-  unlessFalse,
-  wholeNumber,
-} from '#shared/forms'
-import type { BrowserTab } from '#shared/state'
+import type { BrowserTab } from '#shared/window/state'
 import {
   absentAs,
   emptyAsAbsent,

@@ -1,3 +1,4 @@
+import { flag, text } from '#shared/base/forms'
 import {
   type ChatEvent,
   type ChatMeta,
@@ -10,8 +11,7 @@ import {
   sanitizeDecision,
   sanitizeSendInput,
   threadSpec,
-} from '#shared/chat'
-import { flag, text } from '#shared/forms'
+} from '#shared/programs/chat'
 import { list, objectOf, optional } from '../arguments.ts'
 import { event, request } from '../members.ts'
 

@@ -1,7 +1,14 @@
-import type { CommunityAttachment, RtAnswer, RtFrame, RtLiveInput, RtStatus, RtUploadInput } from '#shared/community'
-import { objectOrEmpty, paneId, text, unlessFalse } from '#shared/forms'
-import type { AiMoveReply, AiMoveRequest } from '#shared/games'
-import type { Achievement, StatsSnapshot, UsageEvent } from '#shared/statistics'
+import { objectOrEmpty, paneId, text, unlessFalse } from '#shared/base/forms'
+import type {
+  CommunityAttachment,
+  RtAnswer,
+  RtFrame,
+  RtLiveInput,
+  RtStatus,
+  RtUploadInput,
+} from '#shared/online/community'
+import type { AiMoveReply, AiMoveRequest } from '#shared/online/games'
+import type { Achievement, StatsSnapshot, UsageEvent } from '#shared/online/statistics'
 import { list, optional, passedOn, record } from '../arguments.ts'
 import { event, message, request } from '../members.ts'
 

@@ -1,3 +1,4 @@
+import { fields, flag, onlyTexts, pathText, text, textOnly } from '#shared/base/forms'
 import {
   type BridgeProgress,
   type ConversationLink,
@@ -8,10 +9,9 @@ import {
   type PageHandoffRequest,
   type SessionList,
   type SyncResult,
-} from '#shared/conversations'
-import type { DetectedEngine } from '#shared/engines'
-import { fields, flag, onlyTexts, pathText, text, textOnly } from '#shared/forms'
-import type { ProviderProbe } from '#shared/sessions'
+} from '#shared/programs/conversations'
+import type { DetectedEngine } from '#shared/programs/engines'
+import type { ProviderProbe } from '#shared/programs/sessions'
 import { list, missingAs, optional, passedOn } from '../arguments.ts'
 import { event, message, request } from '../members.ts'
 

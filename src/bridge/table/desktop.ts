@@ -1,7 +1,7 @@
-import type { PathInfo } from '#shared/files'
-import { fields, flag, idOrNothing, numberOr, oneOf, paneId, text, trimmed } from '#shared/forms'
-import type { FinishNotice, NoticeTarget } from '#shared/notices'
-import type { Absence, ChromeColors } from '#shared/shell'
+import { fields, flag, idOrNothing, numberOr, oneOf, paneId, text, trimmed } from '#shared/base/forms'
+import type { FinishNotice, NoticeTarget } from '#shared/programs/notices'
+import type { PathInfo } from '#shared/project/files'
+import type { Absence, ChromeColors } from '#shared/window/shell'
 import { list, objectOf, optional, passedOn, record } from '../arguments.ts'
 import { event, message, request } from '../members.ts'
 

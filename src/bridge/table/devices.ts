@@ -1,4 +1,4 @@
-import { flag, oneOf, type Result, text, unlessFalse } from '#shared/forms'
+import { flag, oneOf, type Result, text, unlessFalse } from '#shared/base/forms'
 import type {
   DeployRequest,
   DeployResult,
@@ -13,7 +13,7 @@ import type {
   OrderRequest,
   OwnServerInput,
   RentedServerAction,
-} from '#shared/hosting'
+} from '#shared/online/hosting'
 import type {
   PhoneAgentTouch,
   PhoneBusy,
@@ -55,7 +55,7 @@ export const devices = {
   onPhoneBusy: event('phone:busy').carries<PhoneBusy>(),
   onPhoneHuman: event('phone:human').carries<PhoneHumanRequest>(),
 
-  // These reject instead of answering a result. `#main/hosting` checks what the page passes.
+  // These reject instead of answering a result. `#main/online/hosting` checks what the page passes.
   hostingSnapshot: request('hosting:snapshot', list({ force: exactlyTrue(flag) })).answers<HostingSnapshot>(),
   hostingInspect: request('hosting:inspect', list({ serverId })).answers<HostingServer>(),
   hostingPrepare: request('hosting:prepare', list({ serverId })).answers<HostingServer>(),

@@ -1,3 +1,5 @@
+import { fields, flag, numberOr, onlyTexts, path, text, textOnly, textOrEmpty } from '#shared/base/forms'
+import type { PromptChange, SavedPrompt } from '#shared/library/items'
 import {
   type FsChange,
   type FsEntry,
@@ -8,9 +10,7 @@ import {
   fileText,
   fileVersion,
   SEARCH_DEFAULT_LIMIT,
-} from '#shared/files'
-import { fields, flag, numberOr, onlyTexts, path, text, textOnly, textOrEmpty } from '#shared/forms'
-import type { PromptChange, SavedPrompt } from '#shared/library'
+} from '#shared/project/files'
 import {
   type ShotArm,
   type ShotClose,

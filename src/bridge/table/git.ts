@@ -1,5 +1,5 @@
-import type { Result } from '#shared/forms'
-import { fields, flag, numberOr, pathText, text, textOnly } from '#shared/forms'
+import type { Result } from '#shared/base/forms'
+import { fields, flag, numberOr, pathText, text, textOnly } from '#shared/base/forms'
 import type {
   AgentConfigFile,
   CreatedWorktrees,
@@ -15,7 +15,7 @@ import type {
   WorktreeList,
   WorktreeOrder,
   WorktreeRemoval,
-} from '#shared/git'
+} from '#shared/project/git'
 import { list, optional, passedOn } from '../arguments.ts'
 import { event, request } from '../members.ts'
 

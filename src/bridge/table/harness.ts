@@ -1,4 +1,4 @@
-import { fields, flag, idOrNothing, onlyTexts, pathText, textOnly } from '#shared/forms'
+import { fields, flag, idOrNothing, onlyTexts, pathText, textOnly } from '#shared/base/forms'
 import type {
   AgentQuestion,
   AgentStatusEvent,
@@ -8,9 +8,9 @@ import type {
   OpenCodeConnectionInput,
   OpenCodeConnectionView,
   TurnOffer,
-} from '#shared/harness'
-import type { ClaudeSessionRow, SessionList } from '#shared/sessions'
-import type { ClaudeConfig, ClaudeConfigPatch } from '#shared/settings'
+} from '#shared/programs/harness'
+import type { ClaudeSessionRow, SessionList } from '#shared/programs/sessions'
+import type { ClaudeConfig, ClaudeConfigPatch } from '#shared/programs/settings'
 import { absentAs, list, optional, passedOn } from '../arguments.ts'
 import { event, request } from '../members.ts'
 

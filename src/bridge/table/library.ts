@@ -1,4 +1,4 @@
-import { flag, idOrNothing, objectOrEmpty, pathText, text, textOnly, wholeNumber } from '#shared/forms'
+import { flag, idOrNothing, objectOrEmpty, pathText, text, textOnly, wholeNumber } from '#shared/base/forms'
 import type {
   AttachmentRoot,
   CatalogReply,
@@ -32,7 +32,7 @@ import type {
   SkillSource,
   SkillSwitch,
   VisibilityReply,
-} from '#shared/library'
+} from '#shared/library/items'
 import { list, objectOf, optional, passedOn } from '../arguments.ts'
 import { event, message, request, signal } from '../members.ts'
 

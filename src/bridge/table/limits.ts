@@ -1,4 +1,6 @@
-import { bytes, flag, idOrNothing, text } from '#shared/forms'
+import { bytes, flag, idOrNothing, text } from '#shared/base/forms'
+import type { RouterOpencodeChange, RouterTopup, RouterView } from '#shared/online/router'
+import type { UsageSummary } from '#shared/online/statistics'
 import type {
   Account,
   AccountService,
@@ -6,9 +8,7 @@ import type {
   LimitFallbackOffer,
   LimitsSnapshot,
   LimitWaitResult,
-} from '#shared/limits'
-import type { RouterOpencodeChange, RouterTopup, RouterView } from '#shared/router'
-import type { UsageSummary } from '#shared/statistics'
+} from '#shared/programs/limits'
 import { list, optional } from '../arguments.ts'
 import { event, request } from '../members.ts'
 

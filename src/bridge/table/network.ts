@@ -1,4 +1,4 @@
-import { fields, idOrNothing, oneOf, type Result, text, textOnly, unlessFalse } from '#shared/forms'
+import { fields, idOrNothing, oneOf, type Result, text, textOnly, unlessFalse } from '#shared/base/forms'
 import {
   type AccountPatch,
   type AddedProxies,
@@ -9,7 +9,7 @@ import {
   type ProxyPreview,
   type RouteCheck,
   type Tunnel,
-} from '#shared/network'
+} from '#shared/programs/network'
 import { absentAs, list, optional } from '../arguments.ts'
 import { event, request } from '../members.ts'
 

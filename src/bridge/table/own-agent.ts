@@ -9,9 +9,9 @@ import type {
   WorkspaceAgentRequest,
   WorkspaceAgentStatus,
   WorkspaceAgentView,
-} from '#shared/agent'
-import { fields, idOrNothing, oneOf, path, text } from '#shared/forms'
-import type { MemoryList } from '#shared/memory'
+} from '#shared/assistant'
+import { fields, idOrNothing, oneOf, path, text } from '#shared/base/forms'
+import type { MemoryList } from '#shared/project/memory'
 import type { TtsAudio } from '#shared/voice'
 import { list, objectOf, optional } from '../arguments.ts'
 import { event, request, signal } from '../members.ts'

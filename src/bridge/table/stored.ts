@@ -1,4 +1,3 @@
-import type { ProgramCheck } from '#shared/engines'
 import {
   bytes,
   fields,
@@ -10,12 +9,19 @@ import {
   textOrEmpty,
   texts,
   wholeNumber,
-} from '#shared/forms'
-import type { BackgroundItem, PictureAnswer, SoundItem } from '#shared/media'
-import type { NewProfile, ProfileCopy, ProfileCopyOrder, ProfileRename, ProfilesSnapshot } from '#shared/profiles'
-import type { AppSettings, SettingsChange } from '#shared/settings'
-import type { PageScale } from '#shared/shell'
-import type { LoadedState, SavedState } from '#shared/state'
+} from '#shared/base/forms'
+import type { ProgramCheck } from '#shared/programs/engines'
+import type { AppSettings, SettingsChange } from '#shared/programs/settings'
+import type { BackgroundItem, PictureAnswer, SoundItem } from '#shared/project/media'
+import type {
+  NewProfile,
+  ProfileCopy,
+  ProfileCopyOrder,
+  ProfileRename,
+  ProfilesSnapshot,
+} from '#shared/window/profiles'
+import type { PageScale } from '#shared/window/shell'
+import type { LoadedState, SavedState } from '#shared/window/state'
 import { list, missingAs, objectOf, optional, passedOn } from '../arguments.ts'
 import { ask, event, local, message, request, signal, value } from '../members.ts'
 

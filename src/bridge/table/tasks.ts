@@ -1,5 +1,4 @@
-import type { ExecutionSummary, ExecutorSnapshot } from '#shared/executor'
-import { flag, pathText, text } from '#shared/forms'
+import { flag, pathText, text } from '#shared/base/forms'
 import type {
   BranchHead,
   ConnectionInput,
@@ -8,7 +7,8 @@ import type {
   PullInput,
   TrackerKind,
   TrackerPage,
-} from '#shared/integrations'
+} from '#shared/project/integrations'
+import type { ExecutionSummary, ExecutorSnapshot } from '#shared/team/executor'
 import type {
   CandidateCleanup,
   CandidateCleanupInput,
@@ -24,7 +24,7 @@ import type {
   TeamCreateInput,
   TeamRecord,
   WorkspaceProfile,
-} from '#shared/tasks'
+} from '#shared/team/tasks'
 import { list, objectOf, passedOn } from '../arguments.ts'
 import { event, request } from '../members.ts'
 

@@ -1,3 +1,5 @@
+import { flag, text } from '#shared/base/forms'
+import type { ChatMeta } from '#shared/programs/chat'
 import type {
   AgentCardDraft,
   AgentPatch,
@@ -7,9 +9,7 @@ import type {
   Routine,
   RoutineInput,
   TeammateAgent,
-} from '#shared/agents'
-import type { ChatMeta } from '#shared/chat'
-import { flag, text } from '#shared/forms'
+} from '#shared/team/agents'
 import { list, objectOf, optional, passedOn } from '../arguments.ts'
 import { event, request } from '../members.ts'
 

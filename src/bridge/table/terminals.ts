@@ -9,9 +9,15 @@ import {
   textOrEmpty,
   texts,
   wholeNumber,
-} from '#shared/forms'
-import type { ControlInvoke } from '#shared/shell'
-import type { PtyActivityEvent, PtyDataEvent, PtyExitEvent, PtySnapshot, SpawnOptions } from '#shared/terminals'
+} from '#shared/base/forms'
+import type {
+  PtyActivityEvent,
+  PtyDataEvent,
+  PtyExitEvent,
+  PtySnapshot,
+  SpawnOptions,
+} from '#shared/programs/terminals'
+import type { ControlInvoke } from '#shared/window/shell'
 import { list, optional, passedOn, record } from '../arguments.ts'
 import { event, message, request } from '../members.ts'
 

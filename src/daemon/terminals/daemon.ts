@@ -1,6 +1,6 @@
 import type { Socket } from 'node:net'
+import { messageOf } from '#shared/base/unknown'
 import { encodeFrame, NdjsonDecoder } from '#shared/platform'
-import { messageOf } from '#shared/unknown'
 import { clientProof, proofEqual, serverProof } from './proofs.ts'
 import { type DaemonEvent, type DaemonReply, DEFAULT_PROFILE } from './protocol.ts'
 import { DaemonSession } from './session.ts'

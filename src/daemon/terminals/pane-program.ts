@@ -1,4 +1,4 @@
-import type { ProgramEnd } from '#shared/terminals'
+import type { ProgramEnd } from '#shared/programs/terminals'
 import { conptyHandshake } from './conpty-handshake.ts'
 import { killPtyTree } from './kill.ts'
 import { scheduleLaunch } from './launch.ts'

@@ -1,4 +1,4 @@
-import type { ProgramEnd } from '#shared/terminals'
+import type { ProgramEnd } from '#shared/programs/terminals'
 import type { PtySpawnSpec } from './spec.ts'
 
 // The wire between the terminal daemon and the application processes: one JSON object a line.

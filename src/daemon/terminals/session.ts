@@ -1,4 +1,4 @@
-import type { ProgramEnd } from '#shared/terminals'
+import type { ProgramEnd } from '#shared/programs/terminals'
 import { OutputBatch } from './batch.ts'
 import { FLOW_FAILSAFE_MS } from './flow.ts'
 import { PaneProgram } from './pane-program.ts'

@@ -1,4 +1,4 @@
-import type { ProgramEnd } from '#shared/terminals'
+import type { ProgramEnd } from '#shared/programs/terminals'
 
 /** What a pane's process is started with; travels whole to the daemon. */
 export interface PtySpawnSpec {

@@ -1,4 +1,4 @@
-import { LOCAL_FILE_MOST_BYTES, QUEUE_SERVICE } from '#shared/paths'
+import { LOCAL_FILE_MOST_BYTES, QUEUE_SERVICE } from '#shared/base/paths'
 import type { PageAnswer, PageRequest } from './origin.ts'
 
 /** No page waits longer for an answer. */

@@ -7,7 +7,7 @@ import {
   type DialogResult,
   REST_MS,
   type Served,
-} from '#shared/dialogs'
+} from '#shared/window/dialogs'
 import type { Engine } from '../browser/engine.ts'
 import { answerFile, answerRequests, ORIGIN } from '../browser/origin.ts'
 import type { Session } from '../protocol/devtools.ts'

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
-import type { BoxView, ChooserView } from '#shared/dialogs'
+import type { BoxView, ChooserView } from '#shared/window/dialogs'
 import type { DesktopWindow, Dialogs, MessageBox } from '../types.ts'
 import { type Dialog, type DialogDeps, showDialog } from './dialog-window.ts'
 import { createFolder, type FileFilter, findPlaces, listFolder, openPath } from './folders.ts'

@@ -1,8 +1,8 @@
 import { mkdir, readdir, readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, extname, join, parse, resolve } from 'node:path'
-import type { FolderEntry, Listing, Place } from '#shared/dialogs'
 import { fileFailure } from '#shared/platform'
+import type { FolderEntry, Listing, Place } from '#shared/window/dialogs'
 
 /** Which files a chooser shows: none, or those with these extensions (all, when the list is empty). */
 export type FileFilter = { folders: true } | { folders: false; extensions: string[] }

@@ -1,4 +1,4 @@
-import { type Modifier, normalizeCombo, splitCombo } from '#shared/keys'
+import { type Modifier, normalizeCombo, splitCombo } from '#shared/window/keys'
 
 /** Neighbours on the keyboard have neighbouring numbers: the first key's, then the keys. */
 const ROWS: [first: number, keys: string][] = [

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { BridgeTransport } from '#bridge'
-import { UNSAVED_FILES_EVENT } from '#shared/shell'
+import { UNSAVED_FILES_EVENT } from '#shared/window/shell'
 import { ORIGIN } from '../browser/origin.ts'
 import { passKeysUp, takeFrameKeys } from './frame-keys.in-page.ts'
 import { guardPage } from './guards.in-page.ts'

@@ -1,6 +1,6 @@
-import { serialQueue } from '#shared/async'
-import type { ExecutionOperation, ExecutionRequest, OperationState } from '#shared/executor'
-import { messageOf } from '#shared/unknown'
+import { serialQueue } from '#shared/base/async'
+import { messageOf } from '#shared/base/unknown'
+import type { ExecutionOperation, ExecutionRequest, OperationState } from '#shared/team/executor'
 import { type ExecutionStore, MOST_MESSAGE } from './store.ts'
 
 /** The command was refused before it had any effect. Whatever else goes wrong leaves its outcome in doubt. */

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3'
-import type { ExecutionEvent, ExecutionEvents } from '#shared/executor'
+import type { ExecutionEvent, ExecutionEvents } from '#shared/team/executor'
 
 const MOST_EVENTS = 500
 const PAGE_BYTES = 2_000_000

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import type { ExecutionRequest } from '#shared/executor'
+import type { ExecutionRequest } from '#shared/team/executor'
 import { ExecutionCoordinator, ExecutionRejectedError, type OperationHandler } from './coordinator.ts'
 import { ExecutionStore } from './store.ts'
 

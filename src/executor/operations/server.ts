@@ -2,10 +2,10 @@ import { randomBytes, randomUUID, timingSafeEqual } from 'node:crypto'
 import { open, rename } from 'node:fs/promises'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
-import { type ExecutionRequest, type ExecutorEndpoint, Frames, frameOf, MAX_FRAME } from '#shared/executor'
-import { textOnly } from '#shared/forms'
+import { textOnly } from '#shared/base/forms'
+import { isRecord, messageOf } from '#shared/base/unknown'
 import { PRIVATE_FILE } from '#shared/platform'
-import { isRecord, messageOf } from '#shared/unknown'
+import { type ExecutionRequest, type ExecutorEndpoint, Frames, frameOf, MAX_FRAME } from '#shared/team/executor'
 import type { ExecutionCoordinator } from './coordinator.ts'
 
 /** One main process needs one connection. */

@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3'
+import { sha256 } from '#shared/platform'
 import type {
   ExecutionEvent,
   ExecutionEvents,
@@ -6,9 +7,8 @@ import type {
   ExecutionRequest,
   ExecutionSummary,
   OperationState,
-} from '#shared/executor'
-import { sha256 } from '#shared/platform'
-import { isUuid } from '#shared/tasks'
+} from '#shared/team/executor'
+import { isUuid } from '#shared/team/tasks'
 import { EventLog, isEventType } from './event-log.ts'
 import { lockFolder, openOperations, ownFolder } from './folder.ts'
 

@@ -1,8 +1,10 @@
 import { ExecutionRejectedError, type OperationHandler } from '#executor/operations'
-import type { ChatManager } from '#main/chats'
-import { topLevelOf } from '#main/git'
-import type { TaskService, TeamService } from '#main/tasks'
-import type { PermissionDecision } from '#shared/chat'
+import { topLevelOf } from '#main/base/git'
+import type { ChatManager } from '#main/programs/chats'
+import type { TaskService, TeamService } from '#main/team/tasks'
+import { textOrEmpty } from '#shared/base/forms'
+import { isRecord, messageOf } from '#shared/base/unknown'
+import type { PermissionDecision } from '#shared/programs/chat'
 import {
   COMMAND_KINDS,
   type CommandFamily,
@@ -12,8 +14,7 @@ import {
   type ExecutionRequest,
   isExecutorChat,
   isStop,
-} from '#shared/executor'
-import { textOrEmpty } from '#shared/forms'
+} from '#shared/team/executor'
 import {
   briefTask,
   isBusy,
@@ -22,8 +23,7 @@ import {
   type TaskModeInput,
   type TaskRecord,
   type TeamCreateInput,
-} from '#shared/tasks'
-import { isRecord, messageOf } from '#shared/unknown'
+} from '#shared/team/tasks'
 import type { Grants } from './grants.ts'
 
 export interface Services {

@@ -9,9 +9,9 @@ import {
   ExecutionStore,
   type OperationHandler,
 } from '#executor/operations'
-import { createExecutorBridge } from '#main/executor-bridge'
-import { DesktopExecutionBridge, NOTHING } from '#main/executor-bridge/testing'
-import { COMMAND_KINDS, type ExecutorEndpoint, type ExecutorSnapshot, type ExecutorTask } from '#shared/executor'
+import { createExecutorBridge } from '#main/team/executor-bridge'
+import { DesktopExecutionBridge, NOTHING } from '#main/team/executor-bridge/testing'
+import { COMMAND_KINDS, type ExecutorEndpoint, type ExecutorSnapshot, type ExecutorTask } from '#shared/team/executor'
 
 // The main process's side of the connection, against an executor whose commands do what the test says.
 

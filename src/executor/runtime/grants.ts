@@ -1,7 +1,7 @@
-import type { ExecutorConfiguration, ExecutorSettings, TaskGrant } from '#shared/executor'
+import { isRecord } from '#shared/base/unknown'
 import { pathKey } from '#shared/platform'
-import { isUuid, type TaskRecord } from '#shared/tasks'
-import { isRecord } from '#shared/unknown'
+import type { ExecutorConfiguration, ExecutorSettings, TaskGrant } from '#shared/team/executor'
+import { isUuid, type TaskRecord } from '#shared/team/tasks'
 
 const MOST_GRANTS = 50
 const MOST_GRANT = 500_000

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { ExecutionCoordinator, ExecutionStore } from '#executor/operations'
-import { type TaskProject, taskInput, taskProject } from '#main/tasks/testing'
+import { type TaskProject, taskInput, taskProject } from '#main/team/tasks/testing'
 import {
   type CommandInput,
   type CommandKind,
@@ -10,8 +10,8 @@ import {
   type ExecutorSnapshot,
   frameOf,
   type TaskGrant,
-} from '#shared/executor'
-import type { TaskCreateInput, TaskRecord } from '#shared/tasks'
+} from '#shared/team/executor'
+import type { TaskCreateInput, TaskRecord } from '#shared/team/tasks'
 import { HeadlessTaskRuntime } from './runtime.ts'
 
 const SETTINGS = { chatIdleEvictMin: 1, chatMaxConcurrent: 1, chatBare: false, claudeEffort: '' }

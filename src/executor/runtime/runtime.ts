@@ -1,11 +1,16 @@
 import { join } from 'node:path'
 import type { ExecutionStore } from '#executor/operations'
-import { ChatManager, isolatedChatStorage, type NetPlan } from '#main/chats'
-import { runQualityCommand, TaskService, TeamService, taskChat } from '#main/tasks'
-import type { ChatEngineId, PermissionDecision } from '#shared/chat'
-import { type ExecutorConfiguration, type ExecutorSnapshot, newExecutorChatId, type TaskGrant } from '#shared/executor'
-import { textOrEmpty } from '#shared/forms'
-import { type TaskRecord, taskIsReadOnly } from '#shared/tasks'
+import { ChatManager, isolatedChatStorage, type NetPlan } from '#main/programs/chats'
+import { runQualityCommand, TaskService, TeamService, taskChat } from '#main/team/tasks'
+import { textOrEmpty } from '#shared/base/forms'
+import type { ChatEngineId, PermissionDecision } from '#shared/programs/chat'
+import {
+  type ExecutorConfiguration,
+  type ExecutorSnapshot,
+  newExecutorChatId,
+  type TaskGrant,
+} from '#shared/team/executor'
+import { type TaskRecord, taskIsReadOnly } from '#shared/team/tasks'
 import { Changes } from './changes.ts'
 import { commandHandlers, isWriteFailure } from './commands.ts'
 import { Grants } from './grants.ts'

@@ -1,7 +1,7 @@
 import { MOST_JSON } from '#executor/operations'
-import type { ChatEvent, ChatMeta, LoadedChat } from '#shared/chat'
-import { MAX_FRAME } from '#shared/executor'
-import { briefTask, type CommandResult, type TaskRecord, type TeamRecord } from '#shared/tasks'
+import type { ChatEvent, ChatMeta, LoadedChat } from '#shared/programs/chat'
+import { MAX_FRAME } from '#shared/team/executor'
+import { briefTask, type CommandResult, type TaskRecord, type TeamRecord } from '#shared/team/tasks'
 
 // One answer is one frame of at most `MAX_FRAME` bytes, and histories have no limit: what would be too much is shortened.
 

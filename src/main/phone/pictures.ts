@@ -1,8 +1,8 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { picturesFolder } from '#desktop'
-import { recognize } from '#main/ocr'
-import { ownTempFolder } from '#main/platform'
+import { recognize } from '#main/base/ocr'
+import { ownTempFolder } from '#main/base/platform'
 import { PRIVATE_FILE } from '#shared/platform'
 import type { OcrResult } from '#shared/screenshots'
 

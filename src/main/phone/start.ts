@@ -1,6 +1,6 @@
 // Loaded with the first phone pane, or with the first command of an agent.
 
-import { yeltoPath } from '#main/platform'
+import { yeltoPath } from '#main/base/platform'
 import { platform } from '#shared/platform'
 import { AndroidPhone, parseAdbDevices } from './android/index.ts'
 import { IosPhone, usbmuxAlive, usbmuxDevices } from './ios/index.ts'

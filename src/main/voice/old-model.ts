@@ -1,11 +1,11 @@
 import { mkdir, readFile, rm, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { downloadChecked } from '#main/network'
-import { configuration } from '#main/platform'
-import { sharedRun } from '#shared/async'
-import type { Result } from '#shared/forms'
+import { configuration } from '#main/base/platform'
+import { downloadChecked } from '#main/programs/network'
+import { sharedRun } from '#shared/base/async'
+import type { Result } from '#shared/base/forms'
+import { messageOf } from '#shared/base/unknown'
 import { PRIVATE_FOLDER } from '#shared/platform'
-import { messageOf } from '#shared/unknown'
 import type { OldVoiceModel } from '#shared/voice'
 
 /** A smaller archive is a download that broke off. */

@@ -1,4 +1,4 @@
-import type { VoiceTerm } from '#shared/settings'
+import type { VoiceTerm } from '#shared/programs/settings'
 import { BYTES_PER_SAMPLE } from './wav.ts'
 
 /** All speech is heard as single 16-bit samples at this rate. */

@@ -1,4 +1,4 @@
-import { serialQueue } from '#shared/async'
+import { serialQueue } from '#shared/base/async'
 import { type Recogniser, type RecogniserEvents, SAMPLE_RATE } from './recogniser.ts'
 import { wavOf } from './wav.ts'
 

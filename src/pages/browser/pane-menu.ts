@@ -1,7 +1,7 @@
 import type { MenuItem } from '#pages/kit/ui'
 import { addBrowserBeside } from '#pages/model/browser'
 import { useStore } from '#pages/model/workspaces'
-import type { Pane, Workspace } from '#shared/state'
+import type { Pane, Workspace } from '#shared/window/state'
 
 /** For the menu of an agent's pane: its own browser. */
 export function browserItem(workspace: Workspace, pane: Pane): MenuItem {

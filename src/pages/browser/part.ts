@@ -1,7 +1,7 @@
 import { lazyView } from '#pages/kit/ui'
 import { initBrowserStates } from '#pages/model/browser'
 import type { PagePart } from '#pages/model/parts'
-import { isTerminalKind } from '#shared/state'
+import { isTerminalKind } from '#shared/window/state'
 import { followPicks } from './agents/pick-target.ts'
 import { browserItem } from './pane-menu.ts'
 

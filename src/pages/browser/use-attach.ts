@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import { dropBrowserState } from '#pages/model/browser'
-import type { Pane } from '#shared/state'
+import type { Pane } from '#shared/window/state'
 import { refreshProfiles } from './profiles.tsx'
 
 /** A window may hold a pane twice, in its workspace and on the main canvas; it lets go with the last of them. */

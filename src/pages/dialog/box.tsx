@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { arrowKeys, Button, TextInput } from '#pages/kit/ui'
-import type { BoxView } from '#shared/dialogs'
+import type { BoxView } from '#shared/window/dialogs'
 import { close } from './calls.ts'
 
 const SIGNS: Record<BoxView['type'], IconName> = {

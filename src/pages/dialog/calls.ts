@@ -1,4 +1,4 @@
-import { DIALOG_CALL_PATH, type DialogCalls, type DialogResult } from '#shared/dialogs'
+import { DIALOG_CALL_PATH, type DialogCalls, type DialogResult } from '#shared/window/dialogs'
 
 /** Asks the window layer. A dialog has no bridge: it may open before the application has started. */
 export async function call<Name extends keyof DialogCalls>(

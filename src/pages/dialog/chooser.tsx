@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { Button, EmptyState, FailedState, IconButton, List, ListItem, TextInput, Toggle } from '#pages/kit/ui'
-import type { ChooserView, FolderEntry, Listing, Place } from '#shared/dialogs'
+import type { ChooserView, FolderEntry, Listing, Place } from '#shared/window/dialogs'
 import { call, close } from './calls.ts'
 import { EntryList } from './entry-list.tsx'
 import { NewFolder } from './new-folder.tsx'

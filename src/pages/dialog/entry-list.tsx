@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type ReactNode, type RefObject, useLayoutEffect, useState } from 'react'
 import { Icon } from '#pages/kit/icons'
 import { createTypeAhead, nextIndex } from '#pages/kit/ui'
-import type { FolderEntry } from '#shared/dialogs'
+import type { FolderEntry } from '#shared/window/dialogs'
 
 const ROW_HEIGHT = 28
 /** Only the rows in view are drawn, and this many on either side, so that a fast scroll shows no gap. */

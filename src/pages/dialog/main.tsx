@@ -2,7 +2,7 @@
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { applyUiTheme, lastTheme } from '#pages/kit/themes'
-import { REST_MS } from '#shared/dialogs'
+import { REST_MS } from '#shared/window/dialogs'
 import { Box } from './box.tsx'
 import { call, close } from './calls.ts'
 import { Chooser } from './chooser.tsx'

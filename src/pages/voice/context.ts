@@ -1,7 +1,7 @@
 import { currentWorkspace } from '#pages/model/actions'
 import { useStore } from '#pages/model/workspaces'
-import type { Workspace } from '#shared/state'
 import type { SttStartOptions } from '#shared/voice'
+import type { Workspace } from '#shared/window/state'
 
 const hostOf = (address: string): string => {
   try {

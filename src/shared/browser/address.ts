@@ -1,5 +1,5 @@
-import { normalizeUrl } from '#shared/paths'
-import { cut } from '#shared/texts'
+import { normalizeUrl } from '#shared/base/paths'
+import { cut } from '#shared/base/texts'
 
 export const DEFAULT_HOMEPAGE = 'https://duckduckgo.com/'
 export const DEFAULT_SEARCH_URL = `${DEFAULT_HOMEPAGE}?q=%s`

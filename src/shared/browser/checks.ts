@@ -1,6 +1,6 @@
 // Saved checks of a site: steps that are repeated without a model.
 
-import { isRecord } from '#shared/unknown'
+import { isRecord } from '#shared/base/unknown'
 
 /** An element, named as assistive programs name it. */
 export interface CheckTarget {

@@ -1,4 +1,4 @@
-import type { BrowserTab } from '#shared/state'
+import type { BrowserTab } from '#shared/window/state'
 
 /** A browser pane's tabs, to be kept in the saved state. */
 export interface BrowserTabs {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { normalizeVoiceTerms } from '#shared/settings'
+import { normalizeVoiceTerms } from '#shared/programs/settings'
 import { createCorrector, voiceHints } from './index.ts'
 
 const terms = normalizeVoiceTerms(undefined)

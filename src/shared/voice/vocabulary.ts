@@ -1,4 +1,4 @@
-import { cleanVoiceText, escapeRegExp, type VoiceTerm, voiceTermKey } from '#shared/settings'
+import { cleanVoiceText, escapeRegExp, type VoiceTerm, voiceTermKey } from '#shared/programs/settings'
 
 const MAX_CONTEXT_TERMS = 20
 const MAX_HINTS = 40

@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { createAppTools } from '#main/app-tools'
+import { createAppTools } from '#main/assistant/app-tools'
 import type { RealPanes } from './panes.ts'
 
 type Deps = Parameters<typeof createAppTools>[0]

@@ -1,9 +1,9 @@
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { ChatManager, profileChatStorage } from '#main/chats'
-import { createConversations } from '#main/conversations'
-import { sessionRegistry } from '#main/sessions'
-import type { ChatEngineId, ChatEvent } from '#shared/chat'
+import { ChatManager, profileChatStorage } from '#main/programs/chats'
+import { createConversations } from '#main/programs/conversations'
+import { sessionRegistry } from '#main/programs/sessions'
+import type { ChatEngineId, ChatEvent } from '#shared/programs/chat'
 import { startPanes } from './panes.ts'
 import { configure, stepsIn } from './turns.ts'
 

@@ -2,9 +2,14 @@ import { execFileSync, spawn } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
-import { CHAT_ENGINES, type ChatEngineId } from '#shared/chat'
-import type { ChatEngineConfig } from '../../../src/main/chats/engine.ts'
-import { OPENCODE_CONNECTION, openChat, type TestChat, until } from '../../../src/main/chats/engines/test-chat.ts'
+import { CHAT_ENGINES, type ChatEngineId } from '#shared/programs/chat'
+import type { ChatEngineConfig } from '../../../src/main/programs/chats/engine.ts'
+import {
+  OPENCODE_CONNECTION,
+  openChat,
+  type TestChat,
+  until,
+} from '../../../src/main/programs/chats/engines/test-chat.ts'
 import { type RealPanes, startPanes } from './panes.ts'
 import { configure } from './turns.ts'
 
@@ -52,7 +57,7 @@ const workingInProject = () =>
 /** A process that stands for the application: it runs one turn, allows everything and prints the session's id. */
 const APPLICATION = `
 const [id, config, text] = JSON.parse(process.argv[1])
-const { module } = await (await import('vite')).runnerImport('./src/main/chats/engines/index.ts')
+const { module } = await (await import('vite')).runnerImport('./src/main/programs/chats/engines/index.ts')
 const engine = module.createChatEngine(id, { ...config, chatId: 'c1', onEvent({ type, requestId, sessionId }) {
   if (type === 'session.init') console.log(sessionId)
   if (type === 'permission.request') engine.respond(requestId, { behavior: 'allow' })

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { codexScreenStatus, limitNoticeOf } from '#main/harness'
-import { findCodexRollout } from '#main/sessions'
+import { codexScreenStatus, limitNoticeOf } from '#main/programs/harness'
+import { findCodexRollout } from '#main/programs/sessions'
 import { TITLE } from './model-service.ts'
 import { PANE, type RealPanes, startPanes } from './panes.ts'
 

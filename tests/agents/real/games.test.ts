@@ -1,7 +1,7 @@
 // The real programs play.
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { createGames } from '#main/games'
-import { chess } from '#shared/games'
+import { createGames } from '#main/online/games'
+import { chess } from '#shared/online/games'
 import { type RealPanes, startPanes } from './panes.ts'
 import { configure } from './turns.ts'
 

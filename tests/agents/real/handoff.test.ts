@@ -1,8 +1,8 @@
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { type Conversations, createConversations } from '#main/conversations'
-import { contextFor, sessionRegistry } from '#main/sessions'
-import { conversationOf, said } from '#main/sessions/testing'
+import { type Conversations, createConversations } from '#main/programs/conversations'
+import { contextFor, sessionRegistry } from '#main/programs/sessions'
+import { conversationOf, said } from '#main/programs/sessions/testing'
 import { type RealPanes, startPanes } from './panes.ts'
 import { createTurns, OPENCODE, type Program, stepsIn } from './turns.ts'
 

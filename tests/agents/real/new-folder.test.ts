@@ -1,10 +1,10 @@
 // The own agent's commands in a folder that the real programs have never seen.
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createOwnAgent } from '#main/own-agent'
-import { testSettings } from '#main/terminals/testing'
+import { createOwnAgent } from '#main/assistant/own-agent'
+import { testSettings } from '#main/programs/terminals/testing'
 import { silentSpeaker } from '#main/voice/testing'
-import type { AgentRunEvent } from '#shared/agent'
+import type { AgentRunEvent } from '#shared/assistant'
 import { PANE, type RealPanes, startPanes } from './panes.ts'
 import { configure } from './turns.ts'
 

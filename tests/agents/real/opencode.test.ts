@@ -1,9 +1,9 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { opencodeScreenStatus } from '#main/harness'
-import { opencodeCliMajor } from '#main/sessions'
-import { run } from '../../../src/main/sessions/opencode/run.ts'
+import { opencodeScreenStatus } from '#main/programs/harness'
+import { opencodeCliMajor } from '#main/programs/sessions'
+import { run } from '../../../src/main/programs/sessions/opencode/run.ts'
 import { TITLE } from './model-service.ts'
 import { type RealPanes, startPanes } from './panes.ts'
 

@@ -1,6 +1,6 @@
 // The real programs drive the application through its tools.
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { type AgentRunStep, createAgentRuns } from '#main/own-agent'
+import { type AgentRunStep, createAgentRuns } from '#main/assistant/own-agent'
 import { createRealTools } from './app-tools.ts'
 import { PANE, type RealPanes, startPanes } from './panes.ts'
 import { configure } from './turns.ts'

@@ -1,7 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { opencodeScreenStatus } from '#main/harness'
-import { configuration } from '#main/platform'
+import { configuration } from '#main/base/platform'
 import {
   type ChatRequest,
   chunk,
@@ -9,8 +8,9 @@ import {
   type RouterService,
   sse,
   startRouterService,
-} from '#main/router/testing'
-import { opencodeCliMajor } from '#main/sessions'
+} from '#main/online/router/testing'
+import { opencodeScreenStatus } from '#main/programs/harness'
+import { opencodeCliMajor } from '#main/programs/sessions'
 import { type RealPanes, startPanes } from './panes.ts'
 import { OPENCODE } from './turns.ts'
 

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto'
 import { join, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import { vi } from 'vitest'
-import { HANDOFF_MARKER } from '#shared/canon'
+import { HANDOFF_MARKER } from '#shared/programs/canon'
 import type { RealPanes } from './panes.ts'
 import { PROGRAMS } from './programs.ts'
 

@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs'
 const BLOCK_CHARS = 1_000_000
 
 const LINES = [
-  'src/main/terminals/mirror.ts(120,7): error TS2322: Type "string" is not assignable to type "number".',
+  'src/main/programs/terminals/mirror.ts(120,7): error TS2322: Type "string" is not assignable to type "number".',
   '\x1b[32m✓\x1b[39m a window shows its page \x1b[2m(7 tests)\x1b[22m \x1b[33m461 ms\x1b[39m',
   '\x1b[1m\x1b[38;5;75mdrwxr-xr-x\x1b[0m  4 root root  4096 Dec 26 06:32 \x1b[34mfolder\x1b[0m',
   'Сохранённые проекты прочитаны, найдено рабочих областей: 10, панелей: 50.',

@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { type AppPage, createMemoryDesktop } from '#desktop'
-import { createSettingsInForce, createStateStore } from '#main/platform'
-import { createTerminals } from '#main/terminals'
-import type { PtyDataEvent } from '#shared/terminals'
+import { createSettingsInForce, createStateStore } from '#main/base/platform'
+import { createTerminals } from '#main/programs/terminals'
+import type { PtyDataEvent } from '#shared/programs/terminals'
 import { type Line, SIZE, type Subject } from './subject.ts'
 
 export interface Ours extends Subject {

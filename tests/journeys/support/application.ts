@@ -8,7 +8,7 @@ import { fileURLToPath } from 'node:url'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { OUT_OF_SIGHT } from '../../../src/desktop/browser/x11-hold.ts'
 import { connectX } from '../../../src/desktop/protocol/x11.ts'
-import { ACHIEVEMENTS } from '../../../src/main/statistics/achievements/table.ts'
+import { ACHIEVEMENTS } from '../../../src/main/online/statistics/achievements/table.ts'
 import { freePort } from '../../free-port.ts'
 import { removeFolder } from '../../remove-folder.ts'
 

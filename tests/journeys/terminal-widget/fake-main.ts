@@ -1,5 +1,5 @@
 import type { Yelto } from '#bridge'
-import type { PtyDataEvent, PtyExitEvent, PtySnapshot, SpawnOptions } from '#shared/terminals'
+import type { PtyDataEvent, PtyExitEvent, PtySnapshot, SpawnOptions } from '#shared/programs/terminals'
 
 // Plays the main process inside the page: programs are whatever the test says they print.
 

@@ -1,5 +1,5 @@
-import { text as asStr } from '#shared/forms'
-import { searchable } from '#shared/texts'
+import { text as asStr } from '#shared/base/forms'
+import { searchable } from '#shared/base/texts'
 import { type PhoneApp, PhoneError } from '../driver.ts'
 import type { Args } from './arguments.ts'
 import type { PhoneCall } from './phone-call.ts'

@@ -1,8 +1,8 @@
 // The screen for the agent's eyes: as text, as a picture, and through the human's.
 
-import type { ToolAnswer } from '#main/rpc'
-import { text as asStr } from '#shared/forms'
-import { clamp } from '#shared/numbers'
+import type { ToolAnswer } from '#main/base/rpc'
+import { text as asStr } from '#shared/base/forms'
+import { clamp } from '#shared/base/numbers'
 import { pngWidth } from '../png-width.ts'
 import { findByText } from '../screen/find.ts'
 import { formatScreen } from '../screen/text.ts'

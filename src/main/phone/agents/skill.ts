@@ -1,4 +1,4 @@
-import { syncOwnSkill } from '#main/harness'
+import { syncOwnSkill } from '#main/programs/harness'
 import text from './phone-skill.txt?raw'
 
 /** Tells the agent programs when and how to use the phone, or no longer. Never fails. */

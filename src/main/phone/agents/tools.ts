@@ -1,6 +1,6 @@
 // The tools as models see them. Every word of a description costs the context of every agent.
 
-import type { McpTool, ToolAnswer } from '#main/rpc'
+import type { McpTool, ToolAnswer } from '#main/base/rpc'
 import { KEYS } from '#shared/phone'
 import { useApps } from './apps.ts'
 import type { Args } from './arguments.ts'

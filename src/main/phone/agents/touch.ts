@@ -1,9 +1,9 @@
 // What fingers do. Each answers what was done, in the agent's words.
 
-import { text as asStr } from '#shared/forms'
-import { clamp } from '#shared/numbers'
+import { text as asStr } from '#shared/base/forms'
+import { clamp } from '#shared/base/numbers'
+import { cut } from '#shared/base/texts'
 import { KEYS, type PhonePoint } from '#shared/phone'
-import { cut } from '#shared/texts'
 import { PhoneError } from '../driver.ts'
 import { type Args, asNum } from './arguments.ts'
 import type { PhoneCall } from './phone-call.ts'

@@ -1,5 +1,5 @@
-import { text as asStr } from '#shared/forms'
-import { clamp } from '#shared/numbers'
+import { text as asStr } from '#shared/base/forms'
+import { clamp } from '#shared/base/numbers'
 import { PhoneError } from '../driver.ts'
 import { findByText } from '../screen/find.ts'
 import { type Args, asNum } from './arguments.ts'

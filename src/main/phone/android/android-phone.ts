@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import { messageOf } from '#shared/base/unknown'
 import type { PhoneFrame, PhoneKey, PhoneLink, PhonePoint, PhoneTouchAction } from '#shared/phone'
-import { messageOf } from '#shared/unknown'
 import {
   type AndroidDriver,
   type AndroidPrefs,

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { mkdir, open, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { readTailText } from '#main/sessions'
+import { readTailText } from '#main/programs/sessions'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
 import { PhoneError } from '../driver.ts'
 

@@ -1,6 +1,6 @@
 import type { Socket } from 'node:net'
+import { messageOf } from '#shared/base/unknown'
 import type { PhoneLink } from '#shared/phone'
-import { messageOf } from '#shared/unknown'
 import { PhoneError } from '../driver.ts'
 import { tcpConnect } from './sockets.ts'
 import type { IosPhoneDeps } from './types.ts'

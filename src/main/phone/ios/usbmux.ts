@@ -1,7 +1,7 @@
 import { connect, type Socket } from 'node:net'
-import { withDeadline } from '#shared/async'
+import { withDeadline } from '#shared/base/async'
+import { isRecord } from '#shared/base/unknown'
 import type { UsbmuxEndpoint } from '#shared/platform'
-import { isRecord } from '#shared/unknown'
 import { opened } from './sockets.ts'
 
 const HEADER_BYTES = 16

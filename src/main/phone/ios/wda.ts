@@ -1,11 +1,11 @@
 import { request as httpRequest, type IncomingMessage } from 'node:http'
 import type { Socket } from 'node:net'
-import { createPacer, parseJson } from '#main/sessions'
-import { sharedRun } from '#shared/async'
-import { textOrEmpty } from '#shared/forms'
+import { createPacer, parseJson } from '#main/programs/sessions'
+import { sharedRun } from '#shared/base/async'
+import { textOrEmpty } from '#shared/base/forms'
+import { isRecord, messageOf } from '#shared/base/unknown'
 import type { PhonePoint } from '#shared/phone'
 import { bytesUpTo } from '#shared/platform'
-import { isRecord, messageOf } from '#shared/unknown'
 import { SocketAgent } from './socket-agent.ts'
 
 /** Where WebDriverAgent listens on the phone. */

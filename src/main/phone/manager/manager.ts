@@ -1,5 +1,6 @@
-import { sharedRun } from '#shared/async'
-import { createEvents } from '#shared/events'
+import { sharedRun } from '#shared/base/async'
+import { createEvents } from '#shared/base/events'
+import { messageOf } from '#shared/base/unknown'
 import type {
   PhoneAgentTouch,
   PhoneBusy,
@@ -10,7 +11,6 @@ import type {
   PhoneOs,
   PhoneState,
 } from '#shared/phone'
-import { messageOf } from '#shared/unknown'
 import {
   type AndroidDriver,
   type AndroidPrefs,

@@ -1,5 +1,5 @@
+import { isRecord } from '#shared/base/unknown'
 import { atomicJsonFile } from '#shared/platform'
-import { isRecord } from '#shared/unknown'
 import type { AndroidPrefs, IosPrefs } from '../driver.ts'
 
 /** What is remembered of all phones. */

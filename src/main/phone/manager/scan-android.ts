@@ -1,5 +1,5 @@
+import { messageOf } from '#shared/base/unknown'
 import type { PhoneState } from '#shared/phone'
-import { messageOf } from '#shared/unknown'
 import { ADB_PORT, BLUETOOTH_ADDRESS } from '../android/addresses.ts'
 import type { AndroidPrefs } from '../driver.ts'
 import { type AdbPhone, type AdbRow, phonesIn } from './adb-phones.ts'

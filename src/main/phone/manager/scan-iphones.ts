@@ -1,5 +1,5 @@
+import { messageOf } from '#shared/base/unknown'
 import type { PhoneLink } from '#shared/phone'
-import { messageOf } from '#shared/unknown'
 import type { IosDriver, IosPrefs } from '../driver.ts'
 import { isBusy, linksOf, type PhoneEntry } from './phone-entry.ts'
 

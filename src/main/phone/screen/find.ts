@@ -1,4 +1,4 @@
-import { foldSpaces, searchable } from '#shared/texts'
+import { foldSpaces, searchable } from '#shared/base/texts'
 import type { PhoneNode } from '../driver.ts'
 
 const norm = (text: string) => foldSpaces(searchable(text))

@@ -1,4 +1,4 @@
-import { cut, foldSpaces } from '#shared/texts'
+import { cut, foldSpaces } from '#shared/base/texts'
 import type { PhoneNode } from '../driver.ts'
 
 export interface Size {

@@ -1,9 +1,9 @@
 import { copyFile, mkdir, mkdtemp, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { downloadChecked } from '#main/network'
+import { downloadChecked } from '#main/programs/network'
+import { messageOf } from '#shared/base/unknown'
 import { PRIVATE_FOLDER, platform, unzipProgram } from '#shared/platform'
-import { messageOf } from '#shared/unknown'
 import { PHONE_TOOLS, type PhoneToolId, type PhoneToolTable } from './releases.ts'
 
 const DOWNLOAD_MS = 180_000

@@ -1,4 +1,4 @@
-import type { Pane, Workspace } from '#shared/state'
+import type { Pane, Workspace } from '#shared/window/state'
 
 /** The size of a terminal that nobody sees. */
 const GRID = { cols: 120, rows: 30 }

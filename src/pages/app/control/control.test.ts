@@ -3,7 +3,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { useStore } from '#pages/model/workspaces'
-import { attachments } from '#pages/terminal'
+import { attachments } from '#pages/programs/terminal'
 import { handle } from './control-bridge.ts'
 import { installControlBridge } from './index.ts'
 

@@ -1,6 +1,6 @@
 import { type AddMode, type AgentOpts, type SwitchPatch, useStore } from '#pages/model/workspaces'
-import { attachments, respawnPane, wakeSleepingPane } from '#pages/terminal'
-import { type AgentKind, isTerminalKind, type PaneBrowser } from '#shared/state'
+import { attachments, respawnPane, wakeSleepingPane } from '#pages/programs/terminal'
+import { type AgentKind, isTerminalKind, type PaneBrowser } from '#shared/window/state'
 import { spawnInBackground } from './background.ts'
 import { placeOf, workspaceOf } from './places.ts'
 

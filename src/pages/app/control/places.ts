@@ -1,6 +1,6 @@
 import { findPane, type PanePlace } from '#pages/model/records'
 import { useStore } from '#pages/model/workspaces'
-import type { Workspace } from '#shared/state'
+import type { Workspace } from '#shared/window/state'
 
 export function workspaceOf(id: string): Workspace {
   const workspace = useStore.getState().workspaces.find((known) => known.id === id)

@@ -1,5 +1,5 @@
 import { useStore } from '#pages/model/workspaces'
-import type { AgentKind, LayoutMode, Pane, Workspace } from '#shared/state'
+import type { AgentKind, LayoutMode, Pane, Workspace } from '#shared/window/state'
 import { workspaceOf } from './places.ts'
 
 interface NamedPane {

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react'
 import { syncModeFromSettings } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
-import { useProfileStore } from '#pages/profiles'
+import { useProfileStore } from '#pages/window/profiles'
 
 export interface Boot {
   /** Empty while nothing failed. */

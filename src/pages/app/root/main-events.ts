@@ -3,9 +3,9 @@ import { useChromeStore } from '#pages/model/modes'
 import { findPane, noteFreshPane } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
 import { gotoPane, gotoWorkspace, useStore } from '#pages/model/workspaces'
-import { playFinishSound } from '#pages/notices'
-import { openLink } from '#pages/terminal'
-import { gotoAttention } from '#pages/workspaces'
+import { playFinishSound } from '#pages/programs/notices'
+import { openLink } from '#pages/programs/terminal'
+import { gotoAttention } from '#pages/window/workspaces'
 
 /** A user who typed so recently is not taken elsewhere. */
 const TYPING_MS = 3000

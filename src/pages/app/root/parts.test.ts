@@ -15,8 +15,8 @@ import { joinParts } from '#pages/model/parts'
 import { useSettingsStore } from '#pages/model/settings'
 import { useAgentStatusStore } from '#pages/model/statuses'
 import { useStore } from '#pages/model/workspaces'
-import { type AppSettings, defaults } from '#shared/settings'
-import type { AgentKind, Workspace } from '#shared/state'
+import { type AppSettings, defaults } from '#shared/programs/settings'
+import type { AgentKind, Workspace } from '#shared/window/state'
 
 import { PARTS } from './parts.ts'
 

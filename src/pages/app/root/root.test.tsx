@@ -8,8 +8,8 @@ import { useChromeStore } from '#pages/model/modes'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
 import { pane } from '#pages/model/workspaces/testing'
-import { defaults } from '#shared/settings'
-import type { Workspace } from '#shared/state'
+import { defaults } from '#shared/programs/settings'
+import type { Workspace } from '#shared/window/state'
 import { MainApp } from './main-app.tsx'
 
 const initial = useStore.getState()

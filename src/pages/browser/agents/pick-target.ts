@@ -5,8 +5,8 @@ import { browserStateOf } from '#pages/model/browser'
 import { findPane } from '#pages/model/records'
 import { lastAgentPane, useStore } from '#pages/model/workspaces'
 import type { PickView } from '#shared/browser'
-import { harnessOf } from '#shared/harness'
-import type { Pane, Workspace } from '#shared/state'
+import { harnessOf } from '#shared/programs/harness'
+import type { Pane, Workspace } from '#shared/window/state'
 import { pickMention } from './pick-words.ts'
 
 type Inserted = { ok: true; title: string } | { ok: false; title?: string; reason: 'no-agent' | 'dead' | 'failed' }

@@ -1,5 +1,5 @@
+import { cut, foldSpaces } from '#shared/base/texts'
 import type { PickView } from '#shared/browser'
-import { cut, foldSpaces } from '#shared/texts'
 
 const ROLE_RU: Readonly<Record<string, string>> = {
   button: 'кнопка',

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Button, Field, IconButton, Picker, TextArea, TextInput, Toggle } from '#pages/kit/ui'
+import { messageOf } from '#shared/base/unknown'
 import type { CheckTarget, SavedBrowserScenario } from '#shared/browser'
-import { messageOf } from '#shared/unknown'
 import {
   addStep,
   isAmbiguous,

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useLoad } from '#pages/kit/ui'
+import { messageOf } from '#shared/base/unknown'
 import type { BrowserChecks } from '#shared/browser'
-import { messageOf } from '#shared/unknown'
 
 const NOTHING: BrowserChecks = { scenarios: [], runs: [] }
 const ask = () => yelto.browserChecksList?.()

@@ -1,7 +1,7 @@
 import { useCallback, useState } from 'react'
 import { useLoad } from '#pages/kit/ui'
+import { messageOf } from '#shared/base/unknown'
 import type { DesignNote } from '#shared/browser'
-import { messageOf } from '#shared/unknown'
 
 export interface Notes {
   list: readonly DesignNote[]

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Button, Hint, ListEmpty, Notice, Row, TextInput, tip, useLoad } from '#pages/kit/ui'
+import { messageOf } from '#shared/base/unknown'
 import type { BrowserProfiles, LoginInput, LoginsStatus, NeverSaved, SavedLoginView } from '#shared/browser'
-import { messageOf } from '#shared/unknown'
 import { LoginForm } from './login-form.tsx'
 import { LoginRow } from './login-row.tsx'
 import { profileName, withoutScheme } from './texts.ts'

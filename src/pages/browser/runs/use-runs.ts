@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
 import { useLoad } from '#pages/kit/ui'
+import { messageOf } from '#shared/base/unknown'
 import type { BrowserRunConfig, BrowserRunRecord, LocalModelState } from '#shared/browser'
-import { messageOf } from '#shared/unknown'
 
 const CLOCK_MS = 500
 

@@ -1,5 +1,5 @@
 import { isMacPlatform } from '#pages/kit/system'
-import { isMouseCombo, type Modifier, normalizeCombo, splitCombo } from '#shared/keys'
+import { isMouseCombo, type Modifier, normalizeCombo, splitCombo } from '#shared/window/keys'
 
 // The system's global shortcuts have a notation of their own.
 

@@ -1,5 +1,5 @@
 import { isMacPlatform } from '#pages/kit/system'
-import { type Modifier, normalizeCombo, platformDefault, splitCombo } from '#shared/keys'
+import { type Modifier, normalizeCombo, platformDefault, splitCombo } from '#shared/window/keys'
 
 const ARROWS: [string, string][] = [
   ['ArrowUp', '↑'],

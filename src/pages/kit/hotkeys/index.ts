@@ -7,7 +7,7 @@ export {
   isTypingKey,
   normalizeCombo,
   platformDefault,
-} from '#shared/keys'
+} from '#shared/window/keys'
 export { fromAccelerator, toAccelerator } from './accelerator.ts'
 export { HOTKEY_ACTIONS, HOTKEY_GROUPS, type HotkeyAction, hotkeyAction, type PageActionId } from './actions.ts'
 export { consume, hotkeyCaptureActive, setHotkeyCapture } from './capture.ts'

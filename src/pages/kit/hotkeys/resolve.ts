@@ -1,6 +1,6 @@
 import { isMacPlatform } from '#pages/kit/system'
-import { normalizeCombo, platformDefault } from '#shared/keys'
-import type { AppSettings } from '#shared/settings'
+import type { AppSettings } from '#shared/programs/settings'
+import { normalizeCombo, platformDefault } from '#shared/window/keys'
 import { HOTKEY_ACTIONS, type HotkeyAction, hotkeyAction, type PageActionId } from './actions.ts'
 
 type Overrides = Pick<AppSettings, 'hotkeys'>

@@ -2,7 +2,7 @@ import { getPopoutWorkspaceId, isPopoutWindow } from '#pages/kit/system'
 import { showCodeScreen, useChromeStore, useSettingsOpen } from '#pages/model/modes'
 import { activePaneId } from '#pages/model/records'
 import { useStore } from '#pages/model/workspaces'
-import { isTerminalKind, type Pane, type Workspace } from '#shared/state'
+import { isTerminalKind, type Pane, type Workspace } from '#shared/window/state'
 
 /** The workspace that this window works on. */
 export function currentWorkspace(): Workspace | undefined {

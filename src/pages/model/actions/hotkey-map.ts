@@ -1,5 +1,5 @@
 import { type Bindings, isMouseCombo, normalizeCombo } from '#pages/kit/hotkeys'
-import { forwardsToApp } from '#shared/keys'
+import { forwardsToApp } from '#shared/window/keys'
 
 /** Keys that a web page in a browser pane gives back to the application; the others are the page's own. */
 export function browserForwardCombos(bindings: Bindings, talkCombo: string): string[] {

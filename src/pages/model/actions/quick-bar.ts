@@ -2,7 +2,7 @@ import { comboHint } from '#pages/kit/hotkeys'
 import type { IconName } from '#pages/kit/icons'
 import { inFileManagerLabel } from '#pages/kit/system'
 import { useSettingsStore } from '#pages/model/settings'
-import type { AppSettings } from '#shared/settings'
+import type { AppSettings } from '#shared/programs/settings'
 
 /** An action on the workspace that the title bar can have a button for. */
 export interface QuickAction {

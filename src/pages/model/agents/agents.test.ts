@@ -3,8 +3,8 @@
 import { act } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
-import type { TeammateAgent } from '#shared/agents'
-import type { ChatMeta } from '#shared/chat'
+import type { ChatMeta } from '#shared/programs/chat'
+import type { TeammateAgent } from '#shared/team/agents'
 import { agent, agentChat as chat, freshAgents } from './testing.ts'
 
 const chatUpdate = vi.fn(async () => null)

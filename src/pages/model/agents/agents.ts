@@ -11,9 +11,9 @@ import {
   useSettingsOpen,
   writeKept,
 } from '#pages/model/modes'
-import type { AgentPatch, AgentSpec, TeammateAgent } from '#shared/agents'
-import type { ChatMeta } from '#shared/chat'
-import { messageOf } from '#shared/unknown'
+import { messageOf } from '#shared/base/unknown'
+import type { ChatMeta } from '#shared/programs/chat'
+import type { AgentPatch, AgentSpec, TeammateAgent } from '#shared/team/agents'
 
 /** The sections of an agent's screen. */
 export type AgentPage = 'chat' | 'settings' | 'memory' | 'skills' | 'routines'

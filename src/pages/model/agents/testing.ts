@@ -1,7 +1,7 @@
 import { vi } from 'vitest'
 import { thread } from '#pages/model/chats/testing'
-import type { TeammateAgent } from '#shared/agents'
-import type { ChatMeta } from '#shared/chat'
+import type { ChatMeta } from '#shared/programs/chat'
+import type { TeammateAgent } from '#shared/team/agents'
 // Compiled with the test's file: on a busy machine that takes longer than one test may.
 import './index.ts'
 

@@ -1,9 +1,9 @@
 import { findPane } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
+import { normalizeUrl } from '#shared/base/paths'
 import type { BrowserPaneState } from '#shared/browser'
-import { normalizeUrl } from '#shared/paths'
-import type { Pane, Workspace } from '#shared/state'
+import type { Pane, Workspace } from '#shared/window/state'
 import { activeTabOf, browserStateOf } from './states.ts'
 
 export interface LinkPlace {

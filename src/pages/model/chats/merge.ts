@@ -1,4 +1,10 @@
-import { applyChatEvent, type ChatEvent, type ChatEventType, type ChatItem, type ChatViewRecord } from '#shared/chat'
+import {
+  applyChatEvent,
+  type ChatEvent,
+  type ChatEventType,
+  type ChatItem,
+  type ChatViewRecord,
+} from '#shared/programs/chat'
 
 /** They change nothing when the journal held them already. */
 const REPEATABLE: readonly ChatEventType[] = ['turn.start', 'text.final', 'tool.start', 'permission.request']

@@ -1,5 +1,7 @@
 import { useEffect, useMemo } from 'react'
 import { create } from 'zustand'
+import { without } from '#shared/base/keyed'
+import { messageOf } from '#shared/base/unknown'
 import {
   applyChatEvent,
   type ChatEvent,
@@ -11,9 +13,7 @@ import {
   emptyChatView,
   type PermissionDecision,
   reduceChatEvents,
-} from '#shared/chat'
-import { without } from '#shared/keyed'
-import { messageOf } from '#shared/unknown'
+} from '#shared/programs/chat'
 import { keepStreamed, mergeLoaded } from './merge.ts'
 
 /** Turns kept of a chat that was opened or shown, and of one that only runs somewhere. */

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { CommunityError } from '#shared/community'
+import { CommunityError } from '#shared/online/community'
 import { hasCommunity, rt, validNick } from './index.ts'
 
 test.each([

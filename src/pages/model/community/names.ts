@@ -1,4 +1,4 @@
-import type { CommunityChat, CommunityProfile } from '#shared/community'
+import type { CommunityChat, CommunityProfile } from '#shared/online/community'
 
 /** The chat that everybody is in. */
 export const LOBBY_CHAT = '00000000-0000-4000-8000-000000000001'

@@ -1,5 +1,5 @@
-import type { RtFrame } from '#shared/community'
-import { CommunityError } from '#shared/community'
+import type { RtFrame } from '#shared/online/community'
+import { CommunityError } from '#shared/online/community'
 
 export const hasCommunity = (): boolean => yelto.rtRequest !== undefined
 

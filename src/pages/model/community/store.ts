@@ -2,6 +2,8 @@ import { create } from 'zustand'
 import { isPopoutWindow } from '#pages/kit/system'
 import { showCodeScreen } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
+import { objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base/forms'
+import { without } from '#shared/base/keyed'
 import {
   type CommunityChat,
   type CommunityMessage,
@@ -25,9 +27,7 @@ import {
   roomItemOf,
   suggestionOf,
   userOf,
-} from '#shared/community'
-import { objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/forms'
-import { without } from '#shared/keyed'
+} from '#shared/online/community'
 import { LOBBY_CHAT } from './names.ts'
 import { hasCommunity, rt } from './request.ts'
 

@@ -1,5 +1,5 @@
 import { useLoad } from '#pages/kit/ui'
-import type { InstalledExtension } from '#shared/library'
+import type { InstalledExtension } from '#shared/library/items'
 
 const NONE: readonly InstalledExtension[] = []
 

@@ -1,4 +1,4 @@
-import type { LayoutNode } from '#shared/state'
+import type { LayoutNode } from '#shared/window/state'
 import { chooseShape, isGrid } from './even-grid.ts'
 import {
   balance,

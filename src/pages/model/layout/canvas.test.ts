@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { MainCanvasItem, Pane, PaneGeom, Workspace } from '#shared/state'
+import type { MainCanvasItem, Pane, PaneGeom, Workspace } from '#shared/window/state'
 import { moveRect } from './canvas-window.ts'
 import { freeRects } from './free-space.ts'
 import { autoLayout, groupedOrder, nextSlots, prunePaneMap, recentPanes } from './main-auto.ts'

@@ -1,4 +1,4 @@
-import { type LayoutNode, uid } from '#shared/state'
+import { type LayoutNode, uid } from '#shared/window/state'
 import { type AreaBounds, GRID_GAP, type TermMetrics, termMetrics, usable, WANT_COLS, WANT_ROWS } from './metrics.ts'
 
 /** How many panes each row holds, from top to bottom. */

@@ -1,4 +1,4 @@
-import { type LayoutNode, uid } from '#shared/state'
+import { type LayoutNode, uid } from '#shared/window/state'
 import { equalShares, isGrid } from './even-grid.ts'
 
 export interface GridRow {

@@ -4,7 +4,7 @@ import {
   type LayoutNode,
   type MainCanvasAutoCount,
   type Workspace,
-} from '#shared/state'
+} from '#shared/window/state'
 import { mapChildren } from './split-tree.ts'
 
 /** Times in ms by pane id. */

@@ -1,4 +1,4 @@
-import type { LayoutNode, MainCanvasItem, Pane, PaneGeom, Workspace } from '#shared/state'
+import type { LayoutNode, MainCanvasItem, Pane, PaneGeom, Workspace } from '#shared/window/state'
 import { MIN_H, MIN_W } from './canvas-window.ts'
 import { layoutFromPanes } from './even-grid.ts'
 import { type AreaBounds, GRID_GAP, type Rect, usable } from './metrics.ts'

@@ -1,5 +1,5 @@
-import { clamp } from '#shared/numbers'
-import type { PaneGeom } from '#shared/state'
+import { clamp } from '#shared/base/numbers'
+import type { PaneGeom } from '#shared/window/state'
 import { freeRects, overlap } from './free-space.ts'
 import { type AreaBounds, paneSizeFor, type Rect, type Size, type TermMetrics, termMetrics, usable } from './metrics.ts'
 

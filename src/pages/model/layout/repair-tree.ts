@@ -1,4 +1,4 @@
-import type { LayoutNode } from '#shared/state'
+import type { LayoutNode } from '#shared/window/state'
 import { addToAutoGrid } from './auto-grid.ts'
 import { buildGrid, equalShares, gridRows, isGrid } from './even-grid.ts'
 import type { AreaBounds, TermMetrics } from './metrics.ts'

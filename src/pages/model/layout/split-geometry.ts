@@ -1,4 +1,4 @@
-import type { LayoutNode, LayoutSplit } from '#shared/state'
+import type { LayoutNode, LayoutSplit } from '#shared/window/state'
 import type { Rect } from './metrics.ts'
 import { fractions } from './split-tree.ts'
 

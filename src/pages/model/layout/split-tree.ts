@@ -1,4 +1,4 @@
-import { type LayoutNode, type LayoutSplit, uid } from '#shared/state'
+import { type LayoutNode, type LayoutSplit, uid } from '#shared/window/state'
 import { equalShares } from './even-grid.ts'
 
 export type Direction = LayoutSplit['direction']

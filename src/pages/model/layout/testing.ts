@@ -1,4 +1,4 @@
-import type { LayoutNode } from '#shared/state'
+import type { LayoutNode } from '#shared/window/state'
 
 export const leaf = (paneId: string): LayoutNode => ({ type: 'pane', paneId })
 

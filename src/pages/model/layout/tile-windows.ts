@@ -1,4 +1,4 @@
-import { DEFAULT_H, DEFAULT_W, type LayoutNode, type PaneGeom } from '#shared/state'
+import { DEFAULT_H, DEFAULT_W, type LayoutNode, type PaneGeom } from '#shared/window/state'
 import { type AreaBounds, GRID_GAP, usable } from './metrics.ts'
 import { GAP } from './placement.ts'
 import { computeRects } from './split-geometry.ts'

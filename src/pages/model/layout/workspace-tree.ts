@@ -1,4 +1,4 @@
-import type { LayoutNode, Workspace } from '#shared/state'
+import type { LayoutNode, Workspace } from '#shared/window/state'
 import { areaBounds } from './area.ts'
 import { removeFromAutoGrid } from './auto-grid.ts'
 import { buildGrid, isGrid } from './even-grid.ts'

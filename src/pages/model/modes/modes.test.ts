@@ -2,7 +2,7 @@
 
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import { defaults } from '#shared/settings'
+import { defaults } from '#shared/programs/settings'
 
 const statsRecord = vi.fn()
 const settingsSave = vi.fn()

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
-import { without } from '#shared/keyed'
-import type { Pane } from '#shared/state'
-import type { ProgramEnd } from '#shared/terminals'
+import { without } from '#shared/base/keyed'
+import type { ProgramEnd } from '#shared/programs/terminals'
+import type { Pane } from '#shared/window/state'
 
 /** The launch options of a pane's running program, as far as this window knows. */
 export interface PaneRuntime {

@@ -1,6 +1,6 @@
 import type { IconName } from '#pages/kit/icons'
-import { harnessOf } from '#shared/harness'
-import type { AgentKind, Pane } from '#shared/state'
+import { harnessOf } from '#shared/programs/harness'
+import type { AgentKind, Pane } from '#shared/window/state'
 
 export interface PaneKind {
   label: string

@@ -3,7 +3,7 @@ import type { PageActionId } from '#pages/kit/hotkeys'
 import type { MenuItem } from '#pages/kit/ui'
 import type { DrawerTab, SettingsSectionId, UiMode } from '#pages/model/modes'
 import type { Screen } from '#pages/model/workspaces'
-import type { FixedKind, Pane, Workspace } from '#shared/state'
+import type { FixedKind, Pane, Workspace } from '#shared/window/state'
 
 type List<Key extends string, Entry> = Readonly<Record<Key, Entry>>
 

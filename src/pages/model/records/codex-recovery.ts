@@ -1,7 +1,7 @@
-import { sameFolder } from '#shared/paths'
-import type { SessionRow } from '#shared/sessions'
-import type { Pane, Workspace } from '#shared/state'
-import { foldSpaces } from '#shared/texts'
+import { sameFolder } from '#shared/base/paths'
+import { foldSpaces } from '#shared/base/texts'
+import type { SessionRow } from '#shared/programs/sessions'
+import type { Pane, Workspace } from '#shared/window/state'
 import { UUID_RE } from './titles.ts'
 
 export type ListSessions = (folder: string) => Promise<SessionRow[]>

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { Pane, Workspace } from '#shared/state'
+import type { Pane, Workspace } from '#shared/window/state'
 import {
   cleanCodexPaneTitle,
   codexPlaceholder,

@@ -1,4 +1,4 @@
-import type { Pane, Workspace } from '#shared/state'
+import type { Pane, Workspace } from '#shared/window/state'
 
 /** Replaces one workspace; the others, and the list itself when nothing changed, stay the same objects. */
 export function patchWorkspace(

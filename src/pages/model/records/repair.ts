@@ -8,7 +8,7 @@ import {
   type Size,
   seedRect,
 } from '#pages/model/layout'
-import type { MainCanvasItem, Pane, PaneGeom, Workspace } from '#shared/state'
+import type { MainCanvasItem, Pane, PaneGeom, Workspace } from '#shared/window/state'
 import { cleanCodexPaneTitle, codexTitleFor } from './titles.ts'
 
 /** Panes without a canvas window get one in a cascade, in front of those before them. */

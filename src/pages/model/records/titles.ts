@@ -1,4 +1,4 @@
-import { foldSpaces } from '#shared/texts'
+import { foldSpaces } from '#shared/base/texts'
 
 const TITLE_LENGTH = 80
 

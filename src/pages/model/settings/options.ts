@@ -1,6 +1,6 @@
 import type { Option } from '#pages/kit/ui'
 import { DEFAULT_SEARCH_URL } from '#shared/browser'
-import type { AppSettings } from '#shared/settings'
+import type { AppSettings } from '#shared/programs/settings'
 
 /** Claude Code's own `model`; the empty value removes the key from its settings file, here and in the next three. */
 export const MODEL_OPTIONS: readonly Option[] = [

@@ -2,7 +2,7 @@
 
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
-import { type AppSettings, defaults, type SettingsChange } from '#shared/settings'
+import { type AppSettings, defaults, type SettingsChange } from '#shared/programs/settings'
 
 const settingsSave = vi.fn<(change: SettingsChange) => Promise<AppSettings>>()
 let stored: AppSettings

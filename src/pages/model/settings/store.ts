@@ -1,8 +1,8 @@
 import { create } from 'zustand'
 import { defaultShotHotkey, platformId } from '#pages/kit/system'
-import { serialQueue } from '#shared/async'
-import { type AppSettings, defaults } from '#shared/settings'
-import { messageOf } from '#shared/unknown'
+import { serialQueue } from '#shared/base/async'
+import { messageOf } from '#shared/base/unknown'
+import { type AppSettings, defaults } from '#shared/programs/settings'
 
 /** What views see until the settings have been loaded. */
 const RENDERER_DEFAULTS: AppSettings = { ...defaults, shotHotkey: defaultShotHotkey(platformId()) }

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import { useStore } from '#pages/model/workspaces'
-import type { AgentStatus, AgentStatusEvent } from '#shared/harness'
-import type { Pane, Workspace } from '#shared/state'
+import type { AgentStatus, AgentStatusEvent } from '#shared/programs/harness'
+import type { Pane, Workspace } from '#shared/window/state'
 import { useAgentStatusStore } from './store.ts'
 
 /** A pane with an agent status. */

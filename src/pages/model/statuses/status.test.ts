@@ -2,7 +2,7 @@
 
 import { beforeEach, expect, test } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import type { AgentStatusEvent } from '#shared/harness'
+import type { AgentStatusEvent } from '#shared/programs/harness'
 import { cleanAnswer } from './activity.ts'
 import { initAgentStatuses, useAgentStatusStore } from './store.ts'
 import { workspaceStatus, workspaceStatusCounts, workspaceTitle } from './workspace-status.ts'

@@ -1,6 +1,6 @@
 import { create } from 'zustand'
-import type { AgentStatus, AgentStatusEvent } from '#shared/harness'
-import { without } from '#shared/keyed'
+import { without } from '#shared/base/keyed'
+import type { AgentStatus, AgentStatusEvent } from '#shared/programs/harness'
 
 interface AgentStatusStore {
   statuses: Readonly<Record<string, AgentStatusEvent>>

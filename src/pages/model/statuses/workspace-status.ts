@@ -1,7 +1,7 @@
 import { useShallow } from 'zustand/react/shallow'
 import { askUser } from '#pages/kit/ui'
-import type { AgentStatus, AgentStatusEvent } from '#shared/harness'
-import type { Workspace } from '#shared/state'
+import type { AgentStatus, AgentStatusEvent } from '#shared/programs/harness'
+import type { Workspace } from '#shared/window/state'
 import { useAgentStatusStore } from './store.ts'
 
 export const AGENT_STATUS_TITLES: Readonly<Record<AgentStatus, string>> = {

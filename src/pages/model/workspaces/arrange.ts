@@ -11,7 +11,7 @@ import {
   updateSplitSizes,
 } from '#pages/model/layout'
 import { patchPane, sameRect, syncTiledCanvas, withGeoms } from '#pages/model/records'
-import { DEFAULT_H, DEFAULT_W, type Pane, type PaneGeom, type Workspace } from '#shared/state'
+import { DEFAULT_H, DEFAULT_W, type Pane, type PaneGeom, type Workspace } from '#shared/window/state'
 import { changeWorkspace, type GetStore, type SetStore, workspaceById } from './state.ts'
 
 export interface ArrangeActions {

@@ -14,7 +14,7 @@ import {
   workspaceBlockGeoms,
   workspaceBlockRect,
 } from '#pages/model/layout'
-import { kindSize, type LayoutMode, type LayoutNode, type MainCanvasItem, type PaneGeom } from '#shared/state'
+import { kindSize, type LayoutMode, type LayoutNode, type MainCanvasItem, type PaneGeom } from '#shared/window/state'
 import { type GetStore, type SetStore, type StoreState, workspaceById } from './state.ts'
 
 export interface MainCanvasActions {

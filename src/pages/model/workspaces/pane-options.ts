@@ -1,8 +1,8 @@
 import { record } from '#pages/kit/system'
 import { cleanCodexPaneTitle, cutTitle, findPane, markPaneLaunched, patchPane, UUID_RE } from '#pages/model/records'
-import { harnessCaps, harnessOf, newOpencodeSessionId, OPENCODE_SESSION_RE } from '#shared/harness'
-import { type AgentKind, type BrowserTab, isTerminalKind, type Pane, type PaneMedia, uid } from '#shared/state'
-import { foldSpaces } from '#shared/texts'
+import { foldSpaces } from '#shared/base/texts'
+import { harnessCaps, harnessOf, newOpencodeSessionId, OPENCODE_SESSION_RE } from '#shared/programs/harness'
+import { type AgentKind, type BrowserTab, isTerminalKind, type Pane, type PaneMedia, uid } from '#shared/window/state'
 import { announceFresh } from './pane-records.ts'
 import { changeWorkspace, type GetStore, type SetStore, workspaceById } from './state.ts'
 

@@ -1,7 +1,7 @@
 import { closePaneInLayout, firstPaneId } from '#pages/model/layout'
 import { suppressFinishSound } from '#pages/model/pane-runtime'
 import { markPaneLaunched, newPaneGeom, noteFreshPane, syncTiledCanvas } from '#pages/model/records'
-import { harnessOf, newOpencodeSessionId } from '#shared/harness'
+import { harnessOf, newOpencodeSessionId } from '#shared/programs/harness'
 import {
   AGENT_TITLES,
   type AgentKind,
@@ -12,7 +12,7 @@ import {
   type PaneBrowser,
   uid,
   type Workspace,
-} from '#shared/state'
+} from '#shared/window/state'
 
 /** How a new pane starts; what it leaves open comes from the last pane of the same program. */
 export interface LaunchSpec {

@@ -2,8 +2,16 @@ import { record } from '#pages/kit/system'
 import { areaBounds, firstPaneId, insertEqualGrid, layoutMetrics, normalizeLayout } from '#pages/model/layout'
 import { newPaneGeom, patchWorkspace, syncTiledCanvas } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
-import { folderKey } from '#shared/paths'
-import { type AgentKind, cid, isTerminalKind, type Pane, type PaneBrowser, uid, type Workspace } from '#shared/state'
+import { folderKey } from '#shared/base/paths'
+import {
+  type AgentKind,
+  cid,
+  isTerminalKind,
+  type Pane,
+  type PaneBrowser,
+  uid,
+  type Workspace,
+} from '#shared/window/state'
 import {
   announceFresh,
   type LaunchSpec,

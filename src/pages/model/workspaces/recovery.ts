@@ -6,8 +6,8 @@ import {
   patchWorkspace,
   recoverCodexPaneSessions,
 } from '#pages/model/records'
-import type { SessionRow } from '#shared/sessions'
-import type { Workspace } from '#shared/state'
+import type { SessionRow } from '#shared/programs/sessions'
+import type { Workspace } from '#shared/window/state'
 import type { GetStore, SetStore } from './state.ts'
 
 const UNTITLED = '(без заголовка)'

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { buildGrid, collectPaneIds } from '#pages/model/layout'
-import type { StoredState } from '#shared/state'
+import type { StoredState } from '#shared/window/state'
 import { openWindow, pane, workspace } from './testing.ts'
 
 beforeEach(() => {

@@ -1,6 +1,6 @@
 import { isLayoutNode, normalizeAutoCount, prunePaneMap } from '#pages/model/layout'
 import { findPane, normalizeWorkspaces, pruneMainCanvas, reuse, reuseUnchangedWorkspaces } from '#pages/model/records'
-import { joinStates, type StoredState, type Workspace } from '#shared/state'
+import { joinStates, type StoredState, type Workspace } from '#shared/window/state'
 import { recoverSessionIds, recoverTitles } from './recovery.ts'
 import { firstLive, type GetStore, type SetStore, type StoreState } from './state.ts'
 import { mergeLatest, USE_SAVE_MS, USE_THROTTLE_MS } from './use-marks.ts'

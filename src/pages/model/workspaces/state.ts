@@ -6,7 +6,7 @@ import {
   type MainCanvasAutoCount,
   type MainCanvasItem,
   type Workspace,
-} from '#shared/state'
+} from '#shared/window/state'
 import type { ArrangeActions } from './arrange.ts'
 import type { MainCanvasActions } from './main-canvas.ts'
 import type { PaneOptionActions } from './pane-options.ts'

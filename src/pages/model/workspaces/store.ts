@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { Pane, Workspace } from '#shared/state'
+import type { Pane, Workspace } from '#shared/window/state'
 import { arrangeActions } from './arrange.ts'
 import { mainCanvasActions } from './main-canvas.ts'
 import { paneOptionActions } from './pane-options.ts'

@@ -1,7 +1,7 @@
 import { vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import type { SessionListRow } from '#shared/conversations'
-import type { Pane, SavedState, StoredState, Workspace } from '#shared/state'
+import type { SessionListRow } from '#shared/programs/conversations'
+import type { Pane, SavedState, StoredState, Workspace } from '#shared/window/state'
 // Compiled with the test's file: on a busy machine that takes longer than one test may.
 import './index.ts'
 

@@ -11,7 +11,7 @@ import {
   type PaneGeom,
   uid,
   type Workspace,
-} from '#shared/state'
+} from '#shared/window/state'
 import { announceFresh, newSessionId, releasePane, titleFor } from './pane-records.ts'
 import { changeWorkspace, firstLive, type GetStore, type SetStore, type StoreState, workspaceById } from './state.ts'
 

@@ -10,7 +10,7 @@ import {
   useState,
 } from 'react'
 import { Badge, Progress, tip } from '#pages/kit/ui'
-import { KEEPS_KEYBOARD } from '#pages/terminal'
+import { KEEPS_KEYBOARD } from '#pages/programs/terminal'
 import type { PhoneDevice, PhoneInputEvent } from '#shared/phone'
 import { createPointer } from '../input/pointer.ts'
 import type { createTyping } from '../input/typing.ts'

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { useSettingsStore } from '#pages/model/settings'
-import { defaults } from '#shared/settings'
+import { defaults } from '#shared/programs/settings'
 import { voiceCorrection } from './changed-words.ts'
 import { rememberCorrection } from './remember.ts'
 

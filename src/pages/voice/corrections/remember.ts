@@ -1,5 +1,5 @@
 import { useSettingsStore } from '#pages/model/settings'
-import { MAX_VOICE_ALIASES, MAX_VOICE_TERMS, voiceTermKey } from '#shared/settings'
+import { MAX_VOICE_ALIASES, MAX_VOICE_TERMS, voiceTermKey } from '#shared/programs/settings'
 import type { Correction } from './changed-words.ts'
 
 /** Puts the name into the vocabulary, or what was heard beside the name that is there. Throws when there is no room. */

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { record } from '#pages/kit/system'
 import { currentTerminalPane, terminalPaneAlive } from '#pages/model/actions'
-import { typeIntoPane } from '#pages/terminal'
+import { typeIntoPane } from '#pages/programs/terminal'
 import type { SpeechPurpose } from '#shared/voice'
 import { takeCommand } from '../commands.ts'
 import { voiceContext } from '../context.ts'

@@ -1,6 +1,6 @@
 import { Field, Group, Hint, type Option, Picker } from '#pages/kit/ui'
 import { useSettingsStore } from '#pages/model/settings'
-import type { AppSettings } from '#shared/settings'
+import type { AppSettings } from '#shared/programs/settings'
 import { VoiceToggle } from './voice-toggle.tsx'
 import { WhisperFiles } from './whisper-files.tsx'
 

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import { renderPage } from '#pages/kit/ui/testing'
 import { useSettingsStore } from '#pages/model/settings'
-import { defaults } from '#shared/settings'
+import { defaults } from '#shared/programs/settings'
 import { VocabularyGroup } from './vocabulary.tsx'
 
 const texts = () => useSettingsStore.getState().settings.voiceVocabulary.map(({ text }) => text)

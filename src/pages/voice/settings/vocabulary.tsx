@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { Button, Group, Hint, IconButton, Row, TextInput } from '#pages/kit/ui'
 import { useSettingsStore } from '#pages/model/settings'
 import { useWorkspace } from '#pages/model/workspaces'
-import { MAX_VOICE_ALIASES, MAX_VOICE_TERMS, type VoiceTerm } from '#shared/settings'
+import { MAX_VOICE_ALIASES, MAX_VOICE_TERMS, type VoiceTerm } from '#shared/programs/settings'
 import { VoiceToggle } from './voice-toggle.tsx'
 
 const write = (voiceVocabulary: VoiceTerm[]) => useSettingsStore.getState().update({ voiceVocabulary })

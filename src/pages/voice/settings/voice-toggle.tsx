@@ -1,6 +1,6 @@
 import { Toggle, type ToggleProps } from '#pages/kit/ui'
 import { useSettingsStore } from '#pages/model/settings'
-import type { AppSettings } from '#shared/settings'
+import type { AppSettings } from '#shared/programs/settings'
 
 type Flag = { [Name in keyof AppSettings]-?: AppSettings[Name] extends boolean ? Name : never }[keyof AppSettings]
 

@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isRecord } from '#shared/base/unknown'
 import { PRIVATE_FOLDER, readWithBackup, writeJsonAtomic } from '#shared/platform'
-import { isRecord } from '#shared/unknown'
 
 /** What runs for a phone in the background, for later runs of the application. */
 interface RunState {

@@ -1,0 +1,83 @@
+import { textOrEmpty } from '#shared/base/forms'
+import { messageOf } from '#shared/base/unknown'
+import { type Answer, type BrowserDriver, type Call, fault, ok } from './types.ts'
+
+type Body = Call['body']
+type Command = (driver: BrowserDriver, body: Body) => Promise<unknown>
+
+const NO_PANE = 'no_tab'
+
+const STATUS_OF_CODE: Readonly<Record<string, number>> = {
+  bad_ref: 400,
+  stale_ref: 400,
+  bad_key: 400,
+  bad_url: 400,
+  eval_failed: 400,
+  no_tab: 404,
+  human_took_over: 409,
+  cancelled: 409,
+  closed: 409,
+  not_visible: 409,
+  view_hidden: 409,
+  screenshot_unavailable: 409,
+  navigate_failed: 502,
+  timeout: 504,
+  wait_timeout: 504,
+}
+
+/** Those of the named fields that the body gives in the right kind. */
+const given = (body: Body, kinds: Readonly<Record<string, 'string' | 'number'>>) =>
+  Object.fromEntries(
+    Object.entries(kinds).flatMap(([key, kind]) => (typeof body[key] === kind ? [[key, body[key]]] : [])),
+  )
+
+const COMMANDS: Readonly<Record<string, Command>> = {
+  '/browser/navigate': (driver, { url }) => driver.navigate(textOrEmpty(url)),
+  '/browser/snapshot': (driver) => driver.snapshot(),
+  '/browser/click': (driver, { ref }) => driver.click(textOrEmpty(ref)),
+  '/browser/type': (driver, body) =>
+    driver.type(textOrEmpty(body.ref), textOrEmpty(body.text), {
+      slowly: body.slowly === true,
+      clear: body.clear === true,
+      submit: body.submit === true,
+    }),
+  '/browser/fill': (driver, { fields, submitRef }) =>
+    driver.fillForm(Array.isArray(fields) ? fields : [], textOrEmpty(submitRef) || undefined),
+  '/browser/press': (driver, { key, modifiers }) => driver.pressKey(textOrEmpty(key), Number(modifiers) || 0),
+  '/browser/scroll': (driver, body) =>
+    driver.scroll(given(body, { ref: 'string', direction: 'string', amount: 'number' })),
+  '/browser/wait': (driver, body) =>
+    driver.waitFor(given(body, { text: 'string', refGone: 'string', urlMatches: 'string', ms: 'number' })),
+  '/browser/eval': (driver, { expr }) => driver.evaluate(textOrEmpty(expr)),
+  '/browser/screenshot': (driver) => driver.screenshot(),
+}
+
+async function answered(run: () => Promise<unknown>): Promise<Answer> {
+  try {
+    return ok(await run())
+  } catch (error) {
+    const code = textOrEmpty((error as { code?: unknown } | null)?.code)
+    return fault(
+      Object.hasOwn(STATUS_OF_CODE, code) ? STATUS_OF_CODE[code]! : 500,
+      messageOf(error),
+      code || 'internal',
+    )
+  }
+}
+
+/** Drives the built-in browser, one command at a time. */
+export async function browserRoute({ deps: { browser }, path, body, callerWorkspace }: Call): Promise<Answer> {
+  const paneId = textOrEmpty(body.paneId).trim()
+  if (path === '/browser/ensure') {
+    const workspaceId = textOrEmpty(body.workspaceId) || callerWorkspace
+    return answered(() => browser.ensure({ workspaceId, ...(paneId && { paneId }) }))
+  }
+  if (path === '/browser/takeover') {
+    return (await browser.takeOver(paneId)) ? ok({ ok: true }) : fault(404, 'панель не найдена', NO_PANE)
+  }
+  if (!paneId) return fault(400, 'нужен paneId (см. POST /browser/ensure)', 'bad_request')
+  const driver = await browser.driver(paneId)
+  if (!driver) return fault(404, `браузер-панель не найдена: ${paneId}`, NO_PANE)
+  const command = Object.hasOwn(COMMANDS, path) ? COMMANDS[path] : undefined
+  return command ? answered(() => command(driver, body)) : fault(404, `не найдено: POST ${path}`, 'no_route')
+}

@@ -1,0 +1,103 @@
+import {
+  activeProfileId,
+  cleanupInstanceJson,
+  type LoopbackCall,
+  type LoopbackService,
+  startLoopbackService,
+  writeInstanceJson,
+} from '#main/base/platform'
+import { type Clock, systemClock } from '#main/programs/harness'
+import { type AgentPane, AgentRegistry } from './agent-registry.ts'
+import { agentRoutes } from './agent-routes.ts'
+import { browserRoute } from './browser-routes.ts'
+import { paneRoutes } from './pane-routes.ts'
+import { parallelRoute, serviceRoutes } from './service-routes.ts'
+import { type Answer, type Call, type ControlDeps, fault, type Route } from './types.ts'
+
+const CONTROL_FILE = 'control.json'
+const DEFAULT_PORT = 51789
+const MAX_BODY_BYTES = 1_000_000
+
+const ROUTES: Readonly<Record<string, Route>> = { ...serviceRoutes, ...paneRoutes, ...agentRoutes }
+/** Whole families of POST paths. */
+const FAMILIES: readonly [prefix: string, route: Route][] = [
+  ['/parallel/', parallelRoute],
+  ['/browser/', browserRoute],
+]
+
+/**
+ * The way into the application for everything outside its windows: hook scripts, tools and agents in panes. It also
+ * keeps the registry of sub-agents.
+ */
+export class ControlService {
+  private readonly agents: AgentRegistry
+  private service?: LoopbackService
+
+  constructor(private readonly clock: Clock = systemClock) {
+    this.agents = new AgentRegistry(clock)
+  }
+
+  /** Resolves once programs can find the service. */
+  async startControlServer(deps: ControlDeps): Promise<void> {
+    this.service = await startLoopbackService({
+      port: deps.controlPort || DEFAULT_PORT,
+      maxBodyBytes: MAX_BODY_BYTES,
+      answer: (request) => this.route(deps, request),
+    })
+    writeInstanceJson(CONTROL_FILE, {
+      port: this.service.port,
+      token: this.service.token,
+      profile: activeProfileId(),
+      version: deps.version,
+      startedAt: this.clock.now(),
+    })
+  }
+
+  /** 0 before the start. */
+  controlBoundPort(): number {
+    return this.service?.port ?? 0
+  }
+
+  cleanupControlFile(): void {
+    cleanupInstanceJson(CONTROL_FILE)
+  }
+
+  stop(): void {
+    this.service?.stop()
+  }
+
+  /** A pane that the application's own agent started; answers its agent id. */
+  registerAgentPane(pane: AgentPane): string {
+    return this.agents.register({ ...pane, origin: 'yelt' }).agentId
+  }
+
+  describeAgents(): string {
+    return this.agents.describeAgents()
+  }
+
+  unregisterPane(paneId: string): void {
+    this.agents.unregisterPane(paneId)
+  }
+
+  private async route(
+    deps: ControlDeps,
+    { method, path, query, body, header, callerWaits }: LoopbackCall,
+  ): Promise<Answer> {
+    const call: Call = {
+      deps,
+      agents: this.agents,
+      clock: this.clock,
+      page: (cmd, payload) => deps.inPage(cmd, payload) as Promise<Record<string, unknown>>,
+      path,
+      query,
+      body,
+      callerPane: header('x-yelto-pane'),
+      callerWorkspace: header('x-yelto-workspace'),
+      callerWaits,
+    }
+    const family = method === 'POST' && FAMILIES.find(([prefix]) => path.startsWith(prefix))
+    if (family) return family[1](call)
+    const name = `${method} ${path}`
+    return Object.hasOwn(ROUTES, name) ? ROUTES[name]!(call) : fault(404, `не найдено: ${name}`)
+  }
+}

@@ -1,0 +1,6 @@
+import { foldSpaces } from '#shared/base/texts'
+
+const MAX_LENGTH = 2000
+
+/** Outside text that is typed into a terminal or shown as a title: one line without control characters. */
+export const sanitize = (text: string): string => foldSpaces(text.replace(/[\x00-\x1f\x7f]/g, ' ')).slice(0, MAX_LENGTH)

@@ -1,0 +1,82 @@
+import type { GlobalKeys, Power } from '#desktop'
+import { serialQueue } from '#shared/base/async'
+import type { ShotHotkey } from '#shared/screenshots'
+
+type Grabbed = Exclude<Awaited<ReturnType<GlobalKeys['grab']>>, string>
+
+export interface Hotkeys {
+  /** Replaces all screenshot keys. */
+  applyHotkeys(accelerators: readonly string[]): Promise<ShotHotkey[]>
+  /** True when the user presses the key in time: another program may take what the system has given us. */
+  verifyHotkey(accelerator: string, timeoutMs?: number): Promise<boolean>
+}
+
+const VERIFY_MS = 5000
+/** All screenshot keys rest meanwhile. */
+const LONGEST_VERIFY_MS = 60_000
+const LOGGED_CHARACTERS = 100
+
+/** The keys that start a screenshot, whichever program has the focus. `action` gets the accelerator. */
+export function createHotkeys(keys: GlobalKeys, power: Power, action: (accelerator: string) => void): Hotkeys {
+  let current: readonly string[] = []
+  let grabbed: Grabbed[] = []
+  /** A change waits for the one before it: keys that it did not know of would stay grabbed. */
+  const changes = serialQueue()
+
+  const releaseAll = () => {
+    for (const key of grabbed) key.release()
+    grabbed = []
+  }
+  const grab = async (accel: string, onPress: () => void): Promise<ShotHotkey> => {
+    const key = await keys.grab(accel, onPress)
+    if (typeof key === 'object') {
+      grabbed.push(key)
+      return { accel, registered: true }
+    }
+    if (key === 'unavailable') return { accel, registered: false, unavailable: true }
+    console.error(`[shot] хоткей ${accel.slice(0, LOGGED_CHARACTERS)} занят другим приложением`)
+    return { accel, registered: false }
+  }
+  const press = (accel: string) => {
+    try {
+      action(accel)
+    } catch (error) {
+      console.error('[shot] обработчик хоткея упал:', error)
+    }
+  }
+  const registerAll = async () => {
+    releaseAll()
+    const results: ShotHotkey[] = []
+    for (const accel of current.filter(Boolean)) results.push(await grab(accel, () => press(accel)))
+    return results
+  }
+
+  for (const event of ['resume', 'unlock'] as const) {
+    power.on(event, () => current.length > 0 && void changes.run(registerAll))
+  }
+
+  return {
+    applyHotkeys: (accelerators) =>
+      changes.run(() => {
+        current = [...accelerators]
+        return registerAll()
+      }),
+
+    verifyHotkey: (accelerator, timeoutMs = VERIFY_MS) =>
+      changes.run(async () => {
+        releaseAll()
+        try {
+          return await new Promise<boolean>((answer, fail) => {
+            const timer = setTimeout(answer, Math.min(timeoutMs, LONGEST_VERIFY_MS), false)
+            const end = (pressed: boolean) => {
+              clearTimeout(timer)
+              answer(pressed)
+            }
+            grab(accelerator, () => end(true)).then(({ registered }) => !registered && end(false), fail)
+          })
+        } finally {
+          await registerAll()
+        }
+      }),
+  }
+}

@@ -1,0 +1,125 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { MemoryDesktop, MemoryPage, MemoryWindow } from '#desktop'
+import { createSettingsInForce } from '#main/base/platform'
+import { createTestShell } from '#main/window/shell/testing'
+import { createScreenshots } from './subsystem.ts'
+
+const DISPLAYS = [0, 1].map((id) => {
+  const bounds = { x: id * 40, y: 0, width: 40, height: 30 }
+  return { id, bounds, workArea: bounds, scaleFactor: 1, primary: id === 0 }
+})
+const PANES = [
+  { id: 'a1', title: '', agent: 'claude' },
+  { id: 's1', title: 'Оболочка', agent: 'shell' },
+  { id: 'b1', title: 'Браузер', agent: 'browser' },
+]
+
+/** The first picture of a busy machine takes seconds. */
+const BUSY = { timeout: 30_000 }
+
+let desktop: MemoryDesktop
+let shots: ReturnType<typeof createScreenshots>
+const showNotice = vi.fn()
+const submitPrompt = vi.fn(async () => true)
+const wakeAndWait = vi.fn(async () => false)
+
+beforeEach(async () => {
+  vi.clearAllMocks()
+  const settings = createSettingsInForce()
+  const started = await createTestShell(settings)
+  desktop = started.desktop
+  desktop.displays.set(DISPLAYS)
+  const picture = { width: 40, height: 30, pixels: new Uint8Array(40 * 30 * 3).fill(200) }
+  desktop.screen.pictures = DISPLAYS.map(({ id }) => ({ displayId: id, ...picture }))
+  desktop.screen.at = { x: 50, y: 5 }
+  const shell = {
+    ui: started.shell.ui,
+    inPage: async () => ({
+      activeWorkspaceId: 'w1',
+      workspaces: [{ id: 'w1', name: 'api', root: '/a', panes: PANES }],
+    }),
+  }
+  const harness = { prompts: { submitPrompt } } as unknown as Parameters<typeof createScreenshots>[0]['harness']
+  const others = { terminals: { sendText: () => true }, harness, sleep: { wakeAndWait }, notices: { showNotice } }
+  shots = createScreenshots({ settings, shell, ...others })
+})
+
+const overlays = () => (desktop.windows.list() as MemoryWindow[]).filter(({ options }) => options.floating)
+const sentTo = (page: MemoryPage, channel: string) =>
+  page.sent.filter(([name]) => name === channel).map(([, payload]) => payload as Record<string, unknown>)
+
+/** Starts a session whose overlays have drawn. */
+async function open(): Promise<string> {
+  for (const { page } of overlays()) page.sent.length = 0
+  const started = shots.requests['shot:start']('region')
+  const arms = await vi.waitUntil(() => {
+    const each = overlays().map(({ page }) => sentTo(page, 'shot:frame').at(-1))
+    return each.length === 2 && each.every(Boolean) && (each as { sessionId: string; displayId: number }[])
+  }, BUSY)
+  expect(overlays().some((window) => window.isVisible())).toBe(false)
+  for (const { sessionId, displayId } of arms) shots.requests['shot:drawn']({ sessionId, displayId })
+  expect(await started).toBe(true)
+  return arms[0]!.sessionId
+}
+
+test('every display shows its frozen picture at once, and the one with the pointer has the keyboard', async () => {
+  const sessionId = await open()
+  expect(overlays().map((window) => [window.bounds(), window.isVisible(), window.isFocused()])).toEqual([
+    [DISPLAYS[0]!.bounds, true, false],
+    [DISPLAYS[1]!.bounds, true, true],
+  ])
+  expect(await shots.requests['shot:start']('region')).toBe(false)
+  const [first, second] = overlays().map(({ page }) => page) as [MemoryPage, MemoryPage]
+  const sel = { x: 1, y: 2, w: 3, h: 4 }
+  shots.requests['shot:setSel']({ sessionId: 'other', sel }, first)
+  shots.requests['shot:setSel']({ sessionId, sel }, first)
+  await vi.waitFor(() => expect(sentTo(second, 'shot:sel')).toEqual([{ sessionId, sel }]))
+  expect(sentTo(first, 'shot:sel')).toEqual([])
+})
+
+test('Escape ends it from another program, and the windows wait unseen for the next one', async () => {
+  const sessionId = await open()
+  const escapeKey = () => desktop.globalKeys.grabbed.get('Esc')
+  await vi.waitUntil(() => !escapeKey(), BUSY)
+  overlays()[1]!.blur()
+  await vi.waitUntil(escapeKey, BUSY)
+  escapeKey()?.()
+  const [first] = overlays()
+  await vi.waitFor(() => expect(sentTo(first!.page, 'shot:close')).toEqual([{ sessionId, reason: 'cancel' }]))
+  expect(first!.isVisible()).toBe(false)
+  await vi.waitUntil(() => !escapeKey(), BUSY)
+  await open()
+  expect(overlays()[0]).toBe(first)
+})
+
+test('a display that comes or goes ends it', async () => {
+  await open()
+  desktop.displays.set(DISPLAYS.slice(0, 1))
+  const { page } = overlays()[0]!
+  await vi.waitFor(() => expect(sentTo(page, 'shot:close')).toMatchObject([{ reason: 'displays-changed' }]))
+})
+
+test('a screen that cannot be captured is told, and nothing covers it', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  desktop.screen.pictures = []
+  expect(await shots.requests['shot:start']('region')).toBe(false)
+  expect(overlays().some((window) => window.isVisible())).toBe(false)
+  expect(showNotice).toHaveBeenCalledWith(expect.objectContaining({ reason: 'error', force: true }))
+  vi.spyOn(desktop.screen, 'capture').mockRejectedValueOnce(new Error('the X server is gone'))
+  expect(await shots.requests['shot:start']('region')).toBe(false)
+  expect(showNotice).toHaveBeenLastCalledWith(expect.objectContaining({ text: 'экран не отдал картинку' }))
+})
+
+test('a screenshot goes to agents only, wakes one that sleeps, and the answer says whether it arrived', async () => {
+  const { panes } = await shots.requests['shot:targets']()
+  expect(panes).toEqual([
+    { id: 'a1', title: 'claude', agent: 'claude', workspaceId: 'w1', workspaceName: 'api', root: '/a' },
+  ])
+  submitPrompt.mockResolvedValueOnce(false)
+  expect(await shots.requests['shot:submitToPane']({ paneId: 'a1', text: 'т' })).toBe(false)
+  expect((await shots.requests['shot:targets']()).activePaneId).toBe('a1')
+
+  wakeAndWait.mockResolvedValueOnce(true)
+  expect(await shots.requests['shot:submitToPane']({ paneId: 'a1', text: 'т', waitReady: false })).toBe(true)
+  expect(submitPrompt).toHaveBeenLastCalledWith('a1', 'т', expect.any(Function), { skipWait: false })
+})

@@ -1,0 +1,51 @@
+import { tmpdir } from 'node:os'
+import type { OpenDesktop } from '#desktop'
+import {
+  configuration,
+  isPrimaryProfileInstance,
+  markInstanceAlive,
+  startTempCleaner,
+  yeltoPath,
+} from '#main/base/platform'
+import type { StartStep } from '#main/base/subsystem'
+import { platform } from '#shared/platform'
+import { removeRunLeftovers } from './run-leftovers.ts'
+import type { ApplicationPlace, Subsystems } from './subsystems.ts'
+
+/** The user may take his time over a question. */
+const limitMs = Number.POSITIVE_INFINITY
+/** Without the browser nothing opens at all, so its first start from a slow disk is worth waiting for. */
+const DESKTOP_LIMIT_MS = 60_000
+
+/** Everything that happens at the start. A step runs as soon as the steps that it names have ended. */
+export const startPlan = (
+  { all, shell, stored, terminals, continuation }: Subsystems,
+  { dist, userData }: ApplicationPlace,
+  openDesktop: OpenDesktop,
+): StartStep[] => [
+  { name: 'desktop', limitMs: DESKTOP_LIMIT_MS, run: () => shell.openDesktop(openDesktop) },
+  { name: 'environment', run: () => platform.prepareEnvironment() },
+  { name: 'instance', run: () => markInstanceAlive(configuration.version) },
+  { name: 'crash-log', run: shell.crashLog.rotate },
+  { name: 'keychain', run: stored.openKeys },
+  { name: 'settings', after: ['keychain'], run: stored.loadSettings },
+  { name: 'store', needs: ['desktop'], limitMs, run: stored.loadWorkspaces },
+  { name: 'turn-resume', run: continuation.loadInterruptedTurns },
+  { name: 'ptyd', after: ['environment', 'settings', 'turn-resume'], run: () => terminals.connectDaemon(dist) },
+
+  {
+    name: 'window',
+    needs: ['desktop'],
+    after: ['settings', 'ptyd', 'store'],
+    run: () => shell.openWindows(stored.workspaceIdsAtStart()),
+  },
+
+  // The window waits for nothing below.
+  { name: 'temp-cleaner', after: ['window'], run: () => isPrimaryProfileInstance() && startTempCleaner(tmpdir()) },
+  {
+    name: 'run-leftovers',
+    after: ['window'],
+    run: () => removeRunLeftovers([userData, yeltoPath('browser-run'), yeltoPath('global-agent', 'brain')]),
+  },
+  ...all.flatMap(({ start = [] }) => start),
+]

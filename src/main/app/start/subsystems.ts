@@ -1,0 +1,336 @@
+import { systemOpener } from '#desktop'
+import { createControl } from '#main/app/control'
+import { createNotices } from '#main/app/notices'
+import { createScreenshots } from '#main/app/screenshots'
+import { createAppTools } from '#main/assistant/app-tools'
+import { createGlobalAgent } from '#main/assistant/global-agent'
+import { createOwnAgent, createProjectFolder, workspacesRoot } from '#main/assistant/own-agent'
+import { createWorkspaceAgents } from '#main/assistant/workspace-agents'
+import { createGit } from '#main/base/git'
+import { createSettingsInForce, loopbackPorts, yeltoPath } from '#main/base/platform'
+import type { Life, Subsystem } from '#main/base/subsystem'
+import { createBrowserChecks } from '#main/browser/browser-checks'
+import { createBrowserRuns } from '#main/browser/browser-runs'
+import { createBrowserTools } from '#main/browser/browser-tools'
+import { createBrowser } from '#main/browser/panes'
+import { createDiscovery } from '#main/library/discovery'
+import { createExtensionSessions } from '#main/library/extension-sessions'
+import { createExtensions } from '#main/library/extensions'
+import { createLibrary } from '#main/library/items'
+import { createAccount } from '#main/online/account'
+import { createCommunity } from '#main/online/community'
+import { createGames } from '#main/online/games'
+import { createHosting } from '#main/online/hosting'
+import { createBridgeThread, createRouter } from '#main/online/router'
+import { createStatistics } from '#main/online/statistics'
+import { createUpdates } from '#main/online/updates'
+import { createUsage } from '#main/online/usage'
+import { createPhone } from '#main/phone'
+import type { AgentSession } from '#main/programs/chats'
+import { createContinuation } from '#main/programs/continuation'
+import { createConversations } from '#main/programs/conversations'
+import { createEngines } from '#main/programs/engines'
+import { createHandoffs } from '#main/programs/handoffs'
+import { createBuildSpawnSpec, createHarness, launchServices, limitLine } from '#main/programs/harness'
+import { createLimitFallback } from '#main/programs/limit-fallback'
+import { createLimits } from '#main/programs/limits'
+import { createNetwork, redactLoginTokens } from '#main/programs/network'
+import { createSessions, sessionRegistry } from '#main/programs/sessions'
+import { createSkills } from '#main/programs/skills'
+import { createSleep } from '#main/programs/sleep'
+import { createTerminals, type LaunchStage } from '#main/programs/terminals'
+import { createCopies } from '#main/project/copies'
+import { createDesignNotes } from '#main/project/design-notes'
+import { createFiles } from '#main/project/files'
+import { createIntegrations } from '#main/project/integrations'
+import { createProjectMemory } from '#main/project/memory'
+import { createProjectSetup } from '#main/project/project-setup'
+import { createAgents } from '#main/team/agents'
+import { createExecutorBridge } from '#main/team/executor-bridge'
+import { createRoutines } from '#main/team/routines'
+import { createTaskBoard } from '#main/team/task-board'
+import { createTasks } from '#main/team/tasks'
+import { createThreads, type ExecutorChats } from '#main/team/threads'
+import { createVoice } from '#main/voice'
+import { createShell } from '#main/window/shell'
+import { createStored } from '#main/window/stored'
+
+export interface ApplicationPlace {
+  /** The folder of the built programs and pages. */
+  dist: string
+  /** The profile's folder of the application's own files. */
+  userData: string
+}
+
+/** A stage may be a guard: the application must not run with one left out. */
+export function checkAllListed(subsystems: readonly Subsystem[], listed: LaunchStage[]): LaunchStage[] {
+  const missing = subsystems
+    .flatMap(({ stages = {} }) => Object.values(stages))
+    .find((stage) => !listed.some((known) => known === stage))
+  if (missing) throw new Error(`The launch stage "${missing.name}" is not in the list of stages`)
+  return listed
+}
+
+/** All subsystems of the main process, each after those that it uses. Listeners are called in this order too. */
+export function createSubsystems({ dist, userData }: ApplicationPlace, life: Life) {
+  const all: Subsystem[] = []
+  const add = <S extends Subsystem>(subsystem: S): S => {
+    all.push(subsystem)
+    return subsystem
+  }
+
+  const settings = createSettingsInForce()
+  add(createGit())
+  add(createFiles({ userData, settings, trash: systemOpener.moveToTrash }))
+  add(createSessions({ settings }))
+  add(createEngines({ settings }))
+  const shell = add(createShell({ userData, settings, life }))
+  const stored = add(createStored({ userData, settings, shell, life }))
+  const terminals = add(
+    createTerminals({
+      pages: shell,
+      desktop: () => shell.ui().desktop,
+      settings,
+      state: stored.state,
+      quitting: life.quitting,
+      buildSpawnSpec: createBuildSpawnSpec(launchServices(stored.keys)),
+      historyFilters: [redactLoginTokens],
+    }),
+  )
+  const network = add(createNetwork({ settings, shell, stored, terminals }))
+  /** Where services of this process and its programs listen. */
+  const ownPorts = () => [...loopbackPorts(), ...network.tunnelPorts()]
+  const limits = add(createLimits({ settings, shell, keys: stored.keys, network }))
+  const account = add(createAccount({ keychain: stored.keychain, shell }))
+  const { speaker } = add(createVoice({ userData, settings, shell, account }))
+  const conversations = add(
+    createConversations({
+      sessionsDir: yeltoPath('sessions'),
+      settings,
+      adapters: sessionRegistry,
+      isPaneAlive: terminals.has,
+      isLimitLine: (provider, line, next) => limitLine(provider, line, next, Date.now()) !== undefined,
+    }),
+  )
+  const harness = add(createHarness({ settings, shell, stored, terminals, network, links: conversations.panes }))
+  const handoffs = add(createHandoffs({ conversations, shell, stored, terminals, harness, network }))
+  const limitFallback = add(
+    createLimitFallback({ settings, shell, terminals, limits, conversations, harness, handoffs }),
+  )
+  const continuation = add(createContinuation({ shell, terminals, harness }))
+  const sleep = add(createSleep({ settings, shell, terminals, harness, limitFallback, continuation }))
+  const copies = add(createCopies({ shell, stored, terminals }))
+  const extensions = add(
+    createExtensions({
+      dist,
+      settings,
+      shell,
+      stored,
+      stopDependents: (id): Promise<void> => extensionSessions.stopDependents(id),
+    }),
+  )
+  const extensionSessions = add(
+    createExtensionSessions({
+      extensions,
+      network,
+      terminals,
+      endChat: (chatId): Promise<void> => threads.manager.closeExtensionSession(chatId),
+    }),
+  )
+  const skills = add(
+    createSkills({
+      opener: systemOpener,
+      changeProject: copies.changeProject,
+      removedLibrarySkill: (...removed): Promise<void> => library.removedLibrarySkill(...removed),
+      recordEvent: (...event): void => statistics.recordEvent(...event),
+    }),
+  )
+  const library = add(
+    createLibrary({
+      dist,
+      shell,
+      stored,
+      network,
+      copies,
+      recordEvent: (...event): void => statistics.recordEvent(...event),
+    }),
+  )
+  add(createDiscovery({ dist, shell, stored, copies, library, ownPorts }))
+  const agents = add(
+    createAgents({
+      userData,
+      settings,
+      shell,
+      network,
+      async removeDependents(agentId) {
+        await (await threads.chats()).removeAgentChats(agentId)
+        await routines.dropByAgent(agentId)
+      },
+    }),
+  )
+  const agentSession = (agentId: string): Promise<AgentSession | undefined> => appTools.agentSession(agentId)
+  const executorChats = (): ExecutorChats => executor.chats
+  const threads = add(
+    createThreads({
+      settings,
+      life,
+      shell,
+      network,
+      extensionSessions,
+      conversations,
+      harness,
+      agents,
+      skills,
+      keys: stored.keys,
+      agentSession,
+      executorChats,
+    }),
+  )
+  const router = add(
+    createRouter({
+      startBridge: (host, view) => createBridgeThread(dist, host, view),
+      shell,
+      stored,
+      network,
+      account,
+      harness,
+      threads,
+    }),
+  )
+  const routines = add(createRoutines({ settings, shell, agents, threads }))
+  const tasks = add(createTasks({ threads, backgroundWorktrees: (): string[] => executor.worktrees() }))
+  const executor = add(
+    createExecutorBridge({ dist, settings, shell, keys: stored.keys, network, extensionSessions, harness, threads }),
+  )
+  add(createTaskBoard({ shell, tasks, background: executor.tasks }))
+  const appTools = add(
+    createAppTools({
+      settings,
+      shell,
+      terminals,
+      harness,
+      limitFallback,
+      conversations,
+      sessions: sessionRegistry,
+      agents,
+      threads,
+      routines,
+      createFolder: (name) => createProjectFolder(name, workspacesRoot(settings.current().yeltWorkspacesRoot)),
+      say: (line): void => ownAgent.say(line),
+    }),
+  )
+  const ownAgent = add(
+    createOwnAgent({
+      userData,
+      settings,
+      shell,
+      terminals,
+      network,
+      harness,
+      appTools,
+      speaker,
+      registerPane: (pane) => void control.registerAgentPane(pane),
+      describeAgents: (): string => control.describeAgents(),
+    }),
+  )
+  const workspaceAgents = add(
+    createWorkspaceAgents({
+      settings,
+      shell,
+      terminals,
+      network,
+      harness,
+      speaker,
+      report: (report): Promise<void> => globalAgent.onReport(report),
+    }),
+  )
+  const globalAgent = add(createGlobalAgent({ settings, shell, network, harness, workspaceAgents }))
+  const browser = add(
+    createBrowser({
+      settings,
+      stored,
+      terminals,
+      shell,
+      quitting: life.quitting,
+      ownPorts,
+    }),
+  )
+  const hosting = add(
+    createHosting({
+      dist,
+      settings,
+      shell,
+      links: conversations.panes,
+      keychain: stored.keychain,
+      account,
+      routerKey: router.routerAppKey,
+    }),
+  )
+  add(createGames({ dist, userData, network }))
+  const community = add(createCommunity({ settings, shell, stored, account, terminals }))
+  const phone = add(createPhone({ settings, shell }))
+  add(
+    createDesignNotes({
+      picksOf: async (paneId) => (await browser.agents()).picksFor(paneId),
+      screenshotOf: browser.screenshotOf,
+    }),
+  )
+  add(createBrowserChecks({ shell, agentTabs: browser.agents, webRules: browser.webRules }))
+  const { runs } = add(createBrowserRuns({ shell, stored, network, browser }))
+  const browserTools = add(
+    createBrowserTools({
+      settings,
+      shell,
+      terminals,
+      links: conversations.panes,
+      browser,
+      runs,
+      families: [hosting.tools, phone.tools, community.gameTools],
+    }),
+  )
+  const control = add(
+    createControl({
+      ownAgent,
+      threads,
+      conversations,
+      copies,
+      settings,
+      shell,
+      stored,
+      terminals,
+      harness,
+      limitFallback,
+      continuation,
+      sleep,
+      browser,
+    }),
+  )
+  const notices = add(createNotices({ settings, shell, terminals, harness, sleep, threads }))
+  const { handleShotArgv } = add(createScreenshots({ settings, shell, terminals, harness, sleep, notices }))
+  add(createUpdates({ userData, shell }))
+  add(createUsage({ userData, settings, terminals }))
+  add(createProjectMemory())
+  add(createProjectSetup())
+  add(createIntegrations({ keychain: stored.keychain }))
+  const statistics = add(createStatistics({ dist, userData, shell, network, account, terminals }))
+
+  // What happens before a pane's program starts, in this order. Each stage may amend the launch or refuse it.
+  const stages = checkAllListed(all, [
+    copies.stages.parallel,
+    network.stages.plan,
+    handoffs.stages.account,
+    continuation.stages.locate,
+    harness.stages.opencodeVersion,
+    harness.stages.opencodeTrust,
+    browserTools.stages.browserTools,
+    extensionSessions.stages.extensionSessions,
+    harness.stages.attach,
+  ])
+  add(terminals.createLauncher(stages))
+
+  for (const { requests = {} } of all) shell.serve(requests)
+  // The plans name the steps of all but the last: the first window waits for them.
+  return { all, shell, stored, terminals, continuation, handleShotArgv }
+}
+
+export type Subsystems = ReturnType<typeof createSubsystems>

@@ -1,0 +1,260 @@
+// What the subsystems hear of each other. The types do not notice a listener that is left out; these tests do.
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type AppPage, createMemoryDesktop, type PageMessages } from '#desktop'
+import { claudeHome, configuration, yeltoPath } from '#main/base/platform'
+import type { Conversations } from '#main/programs/conversations'
+import type { Harness } from '#main/programs/harness'
+import type { Sleep } from '#main/programs/sleep'
+import { platform } from '#shared/platform'
+import type { PtyExitEvent, SpawnOptions } from '#shared/programs/terminals'
+import { createSubsystems, type Subsystems } from './subsystems.ts'
+
+const PANE = 'p1'
+const SESSION = '11111111-2222-4333-8444-555555555555'
+const CONVERSATION = 'c_00000001'
+const PAGE = {} as AppPage
+const MINUTE = 60_000
+const RULE = '─'.repeat(40)
+const CLAUDE_WORKS = ['✽ Sprouting…', RULE, '❯ ', RULE, ''].join('\r\n')
+
+let folder: string
+let app: Subsystems
+let harness: Harness
+let sleep: Sleep
+let conversations: Conversations | undefined
+let table: PageMessages
+/** the panes that have a process */
+const running = new Set<string>()
+
+async function start() {
+  await conversations?.flushLinks()
+  app = createSubsystems({ dist: folder, userData: folder }, { quitting: () => false, quit() {}, leave() {} })
+  harness = app.all.find((subsystem): subsystem is Harness => 'hooks' in subsystem)!
+  sleep = app.all.find((subsystem): subsystem is Sleep => 'wakeAndWait' in subsystem)!
+  conversations = app.all.find((subsystem): subsystem is Conversations => 'flushLinks' in subsystem)
+  await app.shell.openDesktop(async ({ messages }) => {
+    table = messages
+    return createMemoryDesktop()
+  })
+  app.terminals.takeBackend({
+    has: (paneId: string) => running.has(paneId),
+    spawn: ({ paneId }: SpawnOptions) => running.add(paneId),
+    sendText: () => true,
+    getBuffer: () => '',
+    write() {},
+    kill() {},
+  } as never)
+}
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'wiring-'))
+  vi.stubEnv('HOME', folder)
+  vi.stubEnv('YELTO_DATA_DIR', folder)
+  vi.stubEnv('CLAUDE_CONFIG_DIR', '')
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
+  await start()
+})
+afterEach(async () => {
+  vi.useRealTimers()
+  exit()
+  await Promise.all([app.stored.flush(), conversations?.flushLinks()])
+  vi.restoreAllMocks()
+  vi.unstubAllEnvs()
+  vi.unstubAllGlobals()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const ask = (channel: string, ...args: unknown[]) => table.request(PAGE, channel, args)
+const type = (data: string) => ask('pty:input', { paneId: PANE, data })
+const eventually = (check: () => void) => vi.waitFor(check, { timeout: 10_000 })
+const hook = (event: string) => harness.hooks.claude({ paneId: PANE, event })
+const parsed = () => new Promise<void>((resolve) => app.terminals.mirror.afterParsed(PANE, resolve))
+
+async function spawn(options: Partial<SpawnOptions> = { agent: 'claude', agentSessionId: SESSION }) {
+  const spawned = new Promise((resolve) => app.terminals.on('spawned', resolve))
+  await ask('pty:spawn', { paneId: PANE, cwd: folder, conversationId: CONVERSATION, ...options })
+  await spawned
+  await nextTurn()
+}
+
+function print(data: string) {
+  app.terminals.output.emitPty('pty:data', { paneId: PANE, data })
+  return parsed()
+}
+
+function exit(how?: Partial<PtyExitEvent>) {
+  running.delete(PANE)
+  app.terminals.output.emitPty('pty:exit', { paneId: PANE, exitCode: 0, ...how })
+}
+
+function adopt(buffer: string) {
+  running.add(PANE)
+  app.terminals.adopt(PANE, { buffer, sizes: [] }, '')
+  return parsed()
+}
+
+test.each([
+  { name: 'was lost with the daemon', interrupted: true as const, goesOn: true },
+  { name: 'ended', interrupted: undefined, goesOn: false },
+])('the turn of a program that $name goes on in the next one: $goesOn', async ({ interrupted, goesOn }) => {
+  await spawn()
+  hook('UserPromptSubmit')
+  exit({ interrupted })
+  await spawn()
+  expect(app.continuation.isRunning(PANE)).toBe(goesOn)
+  await type('\x1b[A')
+  expect(app.continuation.isRunning(PANE)).toBe(goesOn)
+  await type('x')
+  expect(app.continuation.isRunning(PANE)).toBe(false)
+})
+
+test('a turn is offered after a crash, unless its program has survived', async () => {
+  await spawn()
+  hook('UserPromptSubmit')
+  await start()
+  app.continuation.loadInterruptedTurns()
+  expect(await ask('turns:offer')).toHaveLength(1)
+  await adopt('')
+  expect(await ask('turns:offer')).toEqual([])
+})
+
+test.each(['before', 'after'])(
+  'a working agent that is adopted %s the workspaces are read counts as working',
+  async (order) => {
+    const workspaces = [{ id: 'w1', root: folder, panes: [{ id: PANE, agent: 'claude' }] }]
+    writeFileSync(app.stored.state.statePath(), JSON.stringify({ workspaces }))
+    vi.useRealTimers()
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] })
+    if (order === 'after') await app.stored.loadWorkspaces()
+    await adopt(CLAUDE_WORKS)
+    await vi.advanceTimersByTimeAsync(5000)
+    if (order === 'before') await app.stored.loadWorkspaces()
+    await vi.advanceTimersByTimeAsync(3000)
+    expect(harness.statusOf(PANE)).toBe('working')
+  },
+)
+
+test('a pane that sleeps keeps its status and its session, one that ends does not', async () => {
+  const forget = vi.spyOn(harness.prompts, 'forgetPane')
+  await spawn()
+  hook('Stop')
+  app.terminals.suspend(PANE, false)
+  exit()
+  expect([harness.statusOf(PANE), harness.sessionOf(PANE)]).toEqual(['idle', SESSION])
+  // The next program of the pane is not ready for a prompt just because this one was.
+  expect(forget).toHaveBeenCalledTimes(1)
+  await spawn()
+  exit()
+  expect([harness.statusOf(PANE), harness.sessionOf(PANE)]).toEqual([undefined, undefined])
+  expect(forget).toHaveBeenCalledTimes(2)
+})
+
+test('a pane holds its conversation in the stored links until its program ends', async () => {
+  const holderAtQuit = async () => {
+    await app.all
+      .flatMap(({ quit }) => quit?.saves ?? [])
+      .find(({ name }) => name === 'links')
+      ?.run()
+    return JSON.parse(readFileSync(yeltoPath('sessions', 'links.json'), 'utf8')).conversations[CONVERSATION].paneId
+  }
+  await spawn()
+  expect(await holderAtQuit()).toBe(PANE)
+  exit()
+  expect(await holderAtQuit()).toBeUndefined()
+})
+
+/** Lets so many minutes pass, and answers whether the pane falls asleep then. It takes five by default. */
+async function fallsAsleepAfter(minutes: number) {
+  vi.spyOn(platform, 'processTable').mockResolvedValue([{ pid: 2, ppid: 1, cmd: `claude ${PANE}` }])
+  await sleep.tick()
+  vi.advanceTimersByTime(minutes * MINUTE)
+  return (await sleep.tick()).includes(PANE)
+}
+
+test('typing keeps an idle agent awake', async () => {
+  await spawn()
+  hook('Stop')
+  expect(await fallsAsleepAfter(4)).toBe(false)
+  await type('x')
+  expect(await fallsAsleepAfter(4)).toBe(false)
+  expect(await fallsAsleepAfter(2)).toBe(true)
+})
+
+test.each(['slept', 'ended'])(
+  'after a program that %s, the next one sleeps only when its own hooks report',
+  async (how) => {
+    await spawn()
+    hook('SessionStart')
+    if (how === 'slept') expect(await fallsAsleepAfter(6)).toBe(true)
+    exit()
+    await spawn()
+    expect(await fallsAsleepAfter(6)).toBe(false)
+    hook('SessionStart')
+    expect(await fallsAsleepAfter(6)).toBe(true)
+  },
+)
+
+test('a turn that lost the network is left to the human once he types', async () => {
+  await spawn()
+  harness.hooks.claude({ paneId: PANE, event: 'StopFailure', error: 'server_error' })
+  expect(harness.willContinue(PANE)).toBe(true)
+  await type('x')
+  expect(harness.willContinue(PANE)).toBe(false)
+})
+
+test('a periodic save waits for a pause in the typing', async () => {
+  const serialize = vi.spyOn(app.terminals.mirror, 'serializeIfChanged')
+  await spawn({ agent: 'shell' })
+  await print('$ ')
+  await type('x')
+  const saved = app.terminals.files.savePeriodic()
+  await nextTurn()
+  expect(serialize).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(MINUTE)
+  await saved
+  expect(serialize).toHaveBeenCalledOnce()
+})
+
+test('a pane that slept through a restart is awake once a page starts it', async () => {
+  writeFileSync(yeltoPath('asleep-panes.json'), JSON.stringify([PANE]))
+  await start()
+  expect(await ask('pane:isAsleep', PANE)).toBe(true)
+  await spawn()
+  expect(JSON.parse(readFileSync(yeltoPath('asleep-panes.json'), 'utf8'))).toEqual([])
+})
+
+test.each([
+  { by: 'the human', enter: () => type('\r') },
+  { by: 'the application', enter: () => app.terminals.sendText(PANE, 'почини', true) },
+])('an Enter of $by starts the turn of a program that reports none', async ({ enter }) => {
+  await spawn({ agent: 'custom', customCommand: 'aider' })
+  await enter()
+  await print('Thinking\r\n')
+  await eventually(() => expect(harness.statusOf(PANE)).toBe('working'))
+})
+
+test('saved settings take effect at once', async () => {
+  const depth = vi.spyOn(app.terminals.mirror, 'setScrollback')
+  const rescale = vi.spyOn(app.shell.ui().scale, 'refreshWindowScales')
+  const { scaleOnShrink } = (await ask('settings:load')) as { scaleOnShrink: boolean }
+  await ask('settings:save', { scrollback: 7000, scaleOnShrink: !scaleOnShrink, agentStatusHooks: false })
+  expect(depth).toHaveBeenLastCalledWith(7000)
+  expect(rescale).toHaveBeenCalledOnce()
+  await ask('settings:save', { agentStatusHooks: true })
+  await eventually(() => expect(readFileSync(join(claudeHome(), 'settings.json'), 'utf8')).toContain('yelto-hook'))
+})
+
+test('the first pane is reported with the consent of the user', async () => {
+  const fetch = vi.fn(async (_url: string, _init: RequestInit) => Response.json({ success: true }))
+  vi.stubGlobal('fetch', fetch)
+  vi.spyOn(configuration, 'apiBase', 'get').mockReturnValue('https://usage.invalid')
+  await start()
+  await ask('settings:save', { telemetryOptIn: true })
+  await spawn({ agent: 'shell' })
+  await eventually(() => expect(existsSync(join(folder, 'funnel.json'))).toBe(true))
+  expect(fetch.mock.calls[0]![1].body).toContain('first_pane_spawned')
+})

@@ -1,0 +1,58 @@
+import type { Agents } from '#main/team/agents'
+import type { Threads } from '#main/team/threads'
+import { serialQueue } from '#shared/base/async'
+
+const MINUTE = 60_000
+const MAX_LENGTH = 32_000
+
+// Two agents that answer each other would never stop by themselves.
+const TO_ONE = { count: 4, within: MINUTE }
+const OF_A_PAIR = { count: 6, within: 10 * MINUTE }
+
+export interface MessageDeps {
+  agents: Pick<Agents, 'registry'>
+  threads: Pick<Threads, 'chats'>
+}
+
+/** Messages between teammate agents: each is the first of a new chat of its recipient. */
+export function createAgentMessages({ agents: { registry }, threads }: MessageDeps) {
+  // One at a time: messages that are sent together must count against each other.
+  const { run } = serialQueue()
+  const titleOf = (senderName: string) => `От ${senderName}`
+
+  async function openChat(from: string, to: string, text: unknown) {
+    await registry.init()
+    const [sender, recipient] = [registry.get(from), registry.get(to)]
+    if (!sender || !recipient) throw new Error('Агент не найден')
+    if (!sender.canMessageAgents) throw new Error('Отправителю запрещены сообщения агентам')
+    if (from === to) throw new Error('Выберите другого агента')
+    if (typeof text !== 'string' || !text.trim() || text.length > MAX_LENGTH) {
+      throw new Error('Сообщение должно содержать от 1 до 32000 символов')
+    }
+
+    const chats = await threads.chats()
+    const sent = (agentId: string, title: string, within: number) =>
+      chats
+        .list({ kind: 'agent', agentId })
+        .filter((chat) => chat.title === title && Date.now() - chat.createdAt < within).length
+    const title = titleOf(sender.name)
+    if (sent(to, title, TO_ONE.within) >= TO_ONE.count) {
+      throw new Error('Слишком много сообщений этому агенту — подождите минуту')
+    }
+    const exchanged = sent(to, title, OF_A_PAIR.within) + sent(from, titleOf(recipient.name), OF_A_PAIR.within)
+    if (exchanged >= OF_A_PAIR.count) {
+      throw new Error('Агенты уже долго переписываются — подведите итог финальным ответом, а не новым сообщением')
+    }
+    const { id: chatId } = await chats.create({ kind: 'agent', agentId: to, title })
+    return { chats, chatId, text: `Сообщение от агента «${sender.name}» (${from}):\n\n${text.trim()}` }
+  }
+
+  return async function sendAgentMessage(from: string, to: string, given: unknown): Promise<{ chatId: string }> {
+    const { chats, chatId, text } = await run(() => openChat(from, to, given))
+    const sent = await chats.send({ chatId, text }, 'agent')
+    if (!sent.ok) throw new Error(sent.error || 'Сообщение не отправлено')
+    return { chatId }
+  }
+}
+
+export type SendAgentMessage = ReturnType<typeof createAgentMessages>

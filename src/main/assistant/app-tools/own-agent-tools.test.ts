@@ -1,0 +1,159 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { expect, test, vi } from 'vitest'
+import { folderWith } from '#main/base/path-guards/testing'
+import { rpc, startTools } from './testing.ts'
+
+const shop = (panes: { id: string; agent: string }[], root = '/p') => ({
+  id: 'w1',
+  name: 'shop',
+  root,
+  archived: false,
+  panes,
+})
+
+test('a run sees forty tools in their order, and the state of all panes', async () => {
+  const { startRun, statuses } = startTools([shop([{ id: 'p1', agent: 'claude' }])])
+  const { call, url } = await startRun()
+  const names = (await rpc(url, 'tools/list')).value.result.tools.map(({ name }: { name: string }) => name)
+  expect(names).toHaveLength(40)
+  expect([names[0], names[4], names[26], names.at(-1)]).toEqual([
+    'workspace_context',
+    'app_snapshot',
+    'say',
+    'git_changes',
+  ])
+  statuses.set('p1', { status: 'working' })
+  expect(await call('app_snapshot')).toMatchObject({
+    activeWorkspaceId: 'w1',
+    workspaces: [{ id: 'w1', panes: [{ id: 'p1', agent: 'claude', alive: true, status: 'working' }] }],
+  })
+})
+
+test.each([
+  ['pane_close', { paneId: 'p1' }, 'разрушающие действия YeltoAgent запрещены'],
+  ['workspace_close', { workspaceId: 'w1' }, 'разрушающие действия YeltoAgent запрещены'],
+  ['screen_open', { screen: 'canvas' }, 'менять экран человека YeltoAgent запрещено'],
+  ['pane_focus', { paneId: 'p1' }, 'менять экран человека YeltoAgent запрещено'],
+  ['workspace_create', { name: 'Б' }, 'менять экран человека YeltoAgent запрещено'],
+  ['files_search', { query: 'x' }, 'чтение файлов YeltoAgent запрещено'],
+])('%s does nothing while the settings forbid it', async (tool, args, refusal) => {
+  const { startRun, settings, commands } = startTools([shop([{ id: 'p1', agent: 'shell' }])])
+  const { call } = await startRun()
+  Object.assign(settings.current(), { yeltAllowScreen: false, yeltAllowDestructive: false, yeltAllowFiles: false })
+  expect(await call(tool, args)).toContain(refusal)
+  expect(commands).toEqual([])
+})
+
+test('a new pane leaves the screen alone unless the agent asks for it and may', async () => {
+  const { startRun, settings, commands } = startTools([shop([])])
+  const { call } = await startRun()
+  const create = (args: object) => call('pane_create', { workspaceId: 'w1', agent: 'claude', ...args })
+  await create({})
+  await create({ background: false })
+  settings.current().yeltAllowScreen = false
+  await create({ background: false })
+  expect(commands.map(({ command }) => command)).toEqual(['createPaneBackground', 'createPane', 'createPaneBackground'])
+  expect(await create({ agent: 'rm -rf' })).toBe('неизвестный агент: rm -rf')
+  expect(await create({ agent: 'custom' })).toBe('не указан command')
+  expect(commands).toHaveLength(3)
+})
+
+test('a workspace opens in the folder that the user named, or in a new one', async () => {
+  const root = folderWith()()
+  const { startRun, commands } = startTools()
+  const { call } = await startRun()
+  const panes = [{ agent: 'claude', model: 'opus' }, { agent: 'shell' }]
+  expect(await call('workspace_create', { name: 'Бот', panes })).toBe('Воркспейс создан: new. Панели: p8, p9')
+  await call('workspace_create', { name: 'Бот', root })
+  expect(commands.map(({ payload }) => payload)).toEqual([
+    { name: 'Бот', root: '/новые/Бот', panes },
+    { name: 'Бот', root, panes: [] },
+  ])
+  expect(await call('workspace_create', { name: 'Бот', root: 'src' })).toBe('путь воркспейса не абсолютный: src')
+  expect(await call('workspace_create', { name: 'Бот', root: `${root}/нет` })).toContain('папки не существует')
+  expect(commands).toHaveLength(2)
+})
+
+test('a task never answers a question of the program, and typed text never reaches the log', async () => {
+  const log = vi.spyOn(console, 'log').mockReturnValue()
+  const { startRun, statuses, typed, alive } = startTools([shop([{ id: 'p1', agent: 'claude' }])])
+  const { call } = await startRun()
+  alive.clear()
+  expect(await call('pane_send', { paneId: 'p1', text: 'проверь' })).toContain('Задача отправлена')
+  statuses.set('p1', { status: 'waiting' })
+  expect(await call('pane_send', { paneId: 'p1', text: 'ещё', submit: false })).toContain('терминал ждёт твоего ответа')
+  await call('pane_keys', { paneId: 'p1', keys: 'Esc esc пароль ctrl+c' })
+  expect(typed).toEqual(['p1: проверь', 'p1: \x1b\x1bпароль\x03'])
+  expect(log.mock.calls.flat().join()).toContain('клавиши: Esc esc … ctrl+c')
+})
+
+test('options that were not given stay, and a pane without a process gets them at its start', async () => {
+  const { startRun, commands, alive } = startTools([shop([{ id: 'p1', agent: 'claude' }])])
+  const { call } = await startRun()
+  expect(await call('pane_opts', { paneId: 'p1', effort: 'high' })).toBe('Записано, панель перезапущена')
+  alive.clear()
+  expect(await call('pane_opts', { paneId: 'p1', model: '' })).toBe('Записано (применится при запуске)')
+  expect(commands.map(({ payload }) => payload)).toEqual([
+    { paneId: 'p1', effort: 'high', restart: true },
+    { paneId: 'p1', model: '', restart: false },
+  ])
+})
+
+test('of the output of a pane as many lines come as were asked for', async () => {
+  const { startRun, buffers } = startTools()
+  const { call } = await startRun()
+  buffers.set('p1', Array.from({ length: 500 }, (_, at) => `строка ${at}`).join('\n'))
+  const read = (lines?: number) => call('pane_output', { paneId: 'p1', lines })
+  expect(await read(1)).toBe('строка 499')
+  expect((await read(0)).split('\n')).toHaveLength(40)
+  expect((await read(1000)).split('\n')).toHaveLength(400)
+  expect(await call('pane_output', { paneId: 'p2' })).toBe('(панель пока ничего не вывела)')
+})
+
+test('waiting for a pane ends with its work, and at once when the run ends', async () => {
+  const { startRun, statuses, alive, buffers } = startTools([shop([{ id: 'p1', agent: 'claude' }])])
+  const { call, release } = await startRun()
+  const wait = (seconds?: number) => call('pane_wait', { paneId: 'p1', seconds })
+  statuses.set('p1', { status: 'working' })
+  expect(await wait(-5)).toBe('Не дождался за 1 с — агент всё ещё работает')
+  const waiting = wait()
+  statuses.set('p1', { status: 'idle' })
+  expect(await waiting).toBe('Агент закончил (idle)')
+  statuses.set('p1', { status: 'waiting' })
+  expect(await wait()).toBe('Агент ждёт ответа человека (waiting)')
+  alive.clear()
+  expect(await wait()).toBe('Панель закрылась (процесс завершён)')
+  alive.add('p1')
+  statuses.set('p1', { status: 'working' })
+  const looks = vi.spyOn(buffers, 'get')
+  const cut = wait()
+  await vi.waitFor(() => expect(looks).toHaveBeenCalled())
+  release()
+  expect(await cut).toContain('abort')
+})
+
+test('files are read only inside the folders of projects and teammates', async () => {
+  const at = folderWith({
+    'shop/a.txt': `${'я'.repeat(70_000)}`,
+    'shop/sub/b.txt': 'Вход\nвыход',
+    'secret.txt': 'Вход',
+    'shop/pixel.png': Buffer.from([0, 1]),
+  })
+  const { startRun } = startTools([shop([], at('shop')), { ...shop([], at('gone')), id: 'w2' }])
+  const { call } = await startRun()
+  const text = await call('files_read', { path: at('shop/a.txt') })
+  expect(text).toBe(`${'я'.repeat(65_536)}\n… (обрезано)`)
+  expect(await call('files_read', { path: at('shop/pixel.png') })).toBe('[бинарный файл, 2 байт]')
+  expect(await call('files_read', { path: at('shop/../secret.txt') })).toContain('путь вне доступных папок')
+  expect(await call('files_search', { query: 'вход' })).toMatchObject({
+    hits: [{ path: at('shop/sub/b.txt'), line: 1, text: 'Вход' }],
+  })
+  // The other spelling finds the project, and never another folder of that name.
+  mkdirSync(at('SHOP'))
+  writeFileSync(at('SHOP/c.txt'), 'вход')
+  const { hits } = await call('files_search', { query: 'вход', root: at('SHOP') })
+  expect(hits).toMatchObject([{ path: at('shop/sub/b.txt') }])
+  expect(await call('files_search', { query: 'вход', root: at('shop/sub') })).toContain('папка вне доступных')
+  expect(await call('git_changes', { root: at('shop') })).toMatchObject({ root: at('shop'), repo: false })
+  expect(await call('git_changes', { root: at() })).toContain('папка вне доступных')
+})

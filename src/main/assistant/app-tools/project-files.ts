@@ -1,0 +1,82 @@
+import { gitStatus } from '#main/base/git'
+import { assertPlainPath, resolveInsideAny } from '#main/base/path-guards'
+import type { Settings } from '#main/base/platform'
+import { fsRead, fsSearch } from '#main/project/files'
+import type { Agents } from '#main/team/agents'
+import { onlyObjects, textOrEmpty } from '#shared/base/forms'
+import { isInside } from '#shared/platform'
+
+const TEXT_LENGTH = 65_536
+
+export interface ProjectFilesDeps {
+  settings: Settings
+  agents: Pick<Agents, 'registry'>
+  page(command: string): Promise<Record<string, unknown>>
+}
+
+const spellingKey = (folder: string) => folder.replace(/[\\/]+$/, '').toLowerCase()
+
+/** The files of projects and teammates, for reading only. */
+export function createProjectFiles({ settings, agents: { registry }, page }: ProjectFilesDeps) {
+  async function workspaceFolders(): Promise<string[]> {
+    return onlyObjects((await page('list')).workspaces).map(({ root }) => textOrEmpty(root))
+  }
+  async function teammateFolders(): Promise<string[]> {
+    await registry.init()
+    return registry.list().flatMap(({ home, places }) => [home, ...places])
+  }
+
+  async function folders(): Promise<string[]> {
+    if (!settings.current().yeltAllowFiles) {
+      throw new Error('чтение файлов YeltoAgent запрещено (настройки → YeltoAgent)')
+    }
+    // While the window or the cards cannot be read, the others' folders still serve.
+    const found = await Promise.all([workspaceFolders, teammateFolders].map((list) => list().catch(() => [])))
+    return [...new Set(found.flat().map((folder) => folder.trim()))].filter(Boolean)
+  }
+
+  /** In the spelling of the list: another one may be another folder. */
+  function allowedFolder(allowed: readonly string[], wanted: string): string {
+    const same = allowed.find((folder) => folder === wanted)
+    const found = same ?? allowed.find((folder) => spellingKey(folder) === spellingKey(wanted))
+    if (!found) throw new Error(`папка вне доступных: ${wanted}`)
+    return found
+  }
+
+  return {
+    async read(given: string): Promise<string> {
+      const allowed = await folders()
+      const path = assertPlainPath(given)
+      const around = allowed.filter((folder) => isInside(folder, path))
+      if (around.length === 0) throw new Error(`путь вне доступных папок: ${path}`)
+      const file = await fsRead(await resolveInsideAny(around, path))
+      if (!file.ok) throw new Error(file.error || 'файл не прочитался')
+      if (file.binary) return `[бинарный файл, ${file.size} байт]`
+      const { text = '', truncated } = file
+      return truncated || text.length > TEXT_LENGTH ? `${text.slice(0, TEXT_LENGTH)}\n… (обрезано)` : text
+    },
+
+    /** In one folder, or in all of them when it is not named. */
+    async search(query: string, root: string, limit: number) {
+      const allowed = await folders()
+      const searched = root ? [allowedFolder(allowed, root)] : allowed
+      const hits: { path: string; line: number; text: string }[] = []
+      let truncated = false
+      for (const folder of searched) {
+        const found = await fsSearch(folder, query, { limit: limit - hits.length })
+        if (!found.ok && root) throw new Error(found.error || 'поиск не удался')
+        hits.push(...found.hits)
+        // The folder of one project may be gone: that must not keep the others from being searched.
+        truncated ||= found.truncated || !found.ok
+        if (hits.length >= limit) return { hits, truncated: true }
+      }
+      return { hits, truncated }
+    },
+
+    async changes(root: string) {
+      return gitStatus(allowedFolder(await folders(), root))
+    },
+  }
+}
+
+export type ProjectFiles = ReturnType<typeof createProjectFiles>

@@ -1,0 +1,155 @@
+import { randomBytes } from 'node:crypto'
+import { configuration, type Settings, sameToken } from '#main/base/platform'
+import { type McpServer, startMcpServer, type ToolCall } from '#main/base/rpc'
+import type { Subsystem } from '#main/base/subsystem'
+import type { AgentSession } from '#main/programs/chats'
+import type { Conversations } from '#main/programs/conversations'
+import type { Harness } from '#main/programs/harness'
+import type { LimitFallback } from '#main/programs/limit-fallback'
+import type { SessionRegistry } from '#main/programs/sessions'
+import type { Terminals } from '#main/programs/terminals'
+import type { Agents } from '#main/team/agents'
+import type { Routines } from '#main/team/routines'
+import type { Threads } from '#main/team/threads'
+import type { Shell } from '#main/window/shell'
+import { objectOrEmpty } from '#shared/base/forms'
+import type { ChatMeta } from '#shared/programs/chat'
+import { createAgentMessages } from './agent-messages.ts'
+import type { Caller } from './caller.ts'
+import { TaskDispatcher } from './dispatcher.ts'
+import { createPanes } from './panes.ts'
+import { createProjectFiles } from './project-files.ts'
+import { createSessionText } from './session-text.ts'
+import { givenBy, type Tool, type ToolDeps } from './tool.ts'
+import { toolNamed, toolsFor } from './tools.ts'
+
+const PORT = 51792
+
+const FOR_TEAMMATES = 'Доступны только agent_list и agent_message. Сообщения отправляются от твоего имени.'
+const FOR_OWN_AGENT =
+  'Ты управляешь приложением YeltoCode — рабочим столом для CLI-агентов. Начинай с app_snapshot: все id берутся оттуда. Задачу агенту в панели давай законченным ТЗ (он не видит вашей переписки), потом pane_wait и pane_output, чтобы узнать результат. Короткие реплики человеку — через say.'
+
+export interface AppToolsDeps extends Pick<ToolDeps, 'say' | 'createFolder'> {
+  settings: Settings
+  shell: Pick<Shell, 'broadcast' | 'ui' | 'inPage'>
+  terminals: Terminals
+  harness: Pick<Harness, 'prompts' | 'requests'>
+  limitFallback: Pick<LimitFallback, 'changePane'>
+  conversations: { lists: Pick<Conversations['lists'], 'listAllSessions'> }
+  sessions: Pick<SessionRegistry, 'adapterFor' | 'contextFor'>
+  agents: Pick<Agents, 'registry'>
+  threads: Pick<Threads, 'chats'>
+  routines: Pick<Routines, 'list' | 'runNow'>
+}
+
+/** The application's own server of tools, for agents that drive it or write to each other. It starts with its first session. */
+export function createAppTools(given: AppToolsDeps) {
+  const { settings, shell, terminals, harness, agents, threads, routines, say, createFolder } = given
+  const callers = new Map<string, Caller>()
+  const page: ToolDeps['page'] = async (command, payload = {}) => objectOrEmpty(await shell.inPage(command, payload))
+  const panes = createPanes({ terminals, harness, changePane: given.limitFallback.changePane, page })
+  const files = createProjectFiles({ settings, agents, page })
+  const dispatcher = new TaskDispatcher({
+    page,
+    panes,
+    sessions: given.conversations.lists,
+    sessionText: createSessionText(given.sessions),
+    models: harness.requests['models:list'],
+    say,
+  })
+  const mayMoveScreen = () => settings.current().yeltAllowScreen
+  const sendAgentMessage = createAgentMessages({ agents, threads })
+  let server: Promise<McpServer> | undefined
+
+  function showChat({ id, agentId, workspaceId }: ChatMeta) {
+    const { desktop, windows } = shell.ui()
+    const main = windows.main()
+    if (desktop.windows.focused()) {
+      if (main?.isMinimized()) main.restore()
+      main?.focus()
+    } else main?.flash(true) // the user is in another program
+    shell.broadcast('notify:gotoTarget', { kind: 'chat', id, agentId, workspaceId })
+  }
+
+  function checkAllowed({ needs }: Tool) {
+    if (needs === 'destruction' && !settings.current().yeltAllowDestructive) {
+      throw new Error(
+        'разрушающие действия YeltoAgent запрещены (настройки → YeltoAgent). Попроси человека включить или обойдись без удаления.',
+      )
+    }
+    if (needs === 'screen' && !mayMoveScreen()) {
+      throw new Error('менять экран человека YeltoAgent запрещено (настройки → YeltoAgent)')
+    }
+  }
+
+  async function call({ name, args, caller, signal }: ToolCall<Caller>) {
+    const tool = toolNamed(name, caller)
+    checkAllowed(tool)
+    const deps: ToolDeps = {
+      agents,
+      chats: await threads.chats(),
+      routines,
+      sendAgentMessage,
+      showChat,
+      page,
+      panes,
+      dispatcher,
+      files,
+      mayMoveScreen,
+      createFolder,
+      say,
+    }
+    const note = (summary: string) => console.log(`[YeltoAgent/mcp] ${name}: ${summary}`)
+    const answer = await tool.run(givenBy(args), deps, { caller, signal, note })
+    return typeof answer === 'string' ? answer : JSON.stringify(answer)
+  }
+
+  async function start() {
+    const started = await startMcpServer<Caller>({
+      name: 'yelto-app',
+      version: configuration.version,
+      port: PORT,
+      callerOf: (given) => callers.get([...callers.keys()].find((token) => sameToken(token, given)) ?? ''),
+      instructions: ({ agentId }) => (agentId ? FOR_TEAMMATES : FOR_OWN_AGENT),
+      tools: toolsFor,
+      call,
+    })
+    if (started.port !== PORT) console.log('[YeltoAgent/mcp] слушаю порт', started.port)
+    return started
+  }
+
+  /** Access for as long as the caller needs it; nothing when the server cannot start. */
+  async function open(agentId?: string): Promise<AgentSession | undefined> {
+    try {
+      server ??= start()
+      const { urlFor, cancelCalls } = await server
+      const token = randomBytes(32).toString('hex')
+      callers.set(token, { agentId, scope: token, isOver: () => !callers.has(token) })
+      const release = () => {
+        callers.delete(token)
+        cancelCalls(token)
+      }
+      return { url: urlFor(token), release }
+    } catch (error) {
+      server = undefined
+      console.error('[YeltoAgent] мост приложения не поднялся:', error)
+      return undefined
+    }
+  }
+
+  return {
+    requests: {
+      'agent:message': async (from, to, text) => void (await sendAgentMessage(from, to, text)),
+    },
+    quit: { kills: [{ name: 'appTools', run: async () => (await server)?.stop() }] },
+    /** For one run of the application's own agent. */
+    runSession: () => open(),
+    /** For a chat of a teammate agent; nothing for one that may not write to others. */
+    async agentSession(agentId: string) {
+      await agents.registry.init()
+      return agents.registry.get(agentId)?.canMessageAgents ? open(agentId) : undefined
+    },
+  } satisfies Subsystem & Record<string, unknown>
+}
+
+export type AppTools = ReturnType<typeof createAppTools>

@@ -1,0 +1,129 @@
+import { onTestFinished, vi } from 'vitest'
+import { createMemoryDesktop } from '#desktop'
+import { createSettingsInForce } from '#main/base/platform'
+import type { AgentContext } from '#main/programs/chats'
+import { createDataFolder, createTestManager } from '#main/programs/chats/testing'
+import type { AgentStatusEvent } from '#shared/programs/harness'
+import { type AppToolsDeps, createAppTools } from './subsystem.ts'
+
+interface TestPane {
+  id: string
+  agent: string
+  model?: string
+  agentSessionId?: string
+  customCommand?: string
+}
+
+interface TestWorkspace {
+  id: string
+  name: string
+  root: string
+  archived: boolean
+  panes: TestPane[]
+}
+
+const card = (id: string, name: string, more = {}) => {
+  const rest = { brief: 'б'.repeat(400), access: 'full' as const, places: [], writeSkills: false, engine: 'claude' }
+  return { ...rest, id, name, home: `${process.env.YELTO_DATA_DIR}/${id}`, canMessageAgents: true, ...more }
+}
+
+export async function rpc(url: string, method: string, params: object = {}) {
+  const body = JSON.stringify({ jsonrpc: '2.0', id: 1, method, params })
+  // The next test's server may get the same port, and would not know a connection that was kept.
+  const answer = await fetch(url, { method: 'POST', body, headers: { connection: 'close' } })
+  return { status: answer.status, value: await answer.json() }
+}
+
+/** The tools with teammates and chats in memory, and with panes that take whatever is sent to them. */
+export function startTools(workspaces: TestWorkspace[] = []) {
+  createDataFolder()
+  const agents = [card('ann', 'Аня'), card('bob', 'Боря'), card('mute', 'Тихон', { canMessageAgents: false })]
+  const registry = {
+    init: async () => {},
+    list: () => agents,
+    get: (id: string) => agents.find((one) => one.id === id),
+  }
+  const agentContext = async (id: string): Promise<AgentContext | undefined> => {
+    const agent = registry.get(id)
+    return agent && { agent, memory: [], skills: [] }
+  }
+  const { manager, engines } = createTestManager({ agentContext })
+  const broadcast = vi.fn()
+  const settings = createSettingsInForce()
+
+  const alive = new Set(workspaces.flatMap(({ panes }) => panes.map(({ id }) => id)))
+  const statuses = new Map<string, Partial<AgentStatusEvent>>()
+  const buffers = new Map<string, string>()
+  const typed: string[] = []
+  const commands: { command: string; payload: Record<string, unknown> }[] = []
+  const inPage = vi.fn(async (command: string, payload: object): Promise<unknown> => {
+    if (command === 'list') return { activeWorkspaceId: workspaces[0]?.id, workspaces }
+    const given = payload as Record<string, unknown>
+    commands.push({ command, payload: given })
+    if (command === 'ensurePane') alive.add(String(given.paneId))
+    return command === 'createWorkspace'
+      ? { workspaceId: 'new', paneIds: ['p8', 'p9'] }
+      : { ok: true, spawned: true, paneId: 'p9' }
+  })
+  type SendText = (paneId: string, text: string) => boolean
+  const sendText: SendText = (paneId, text) => typed.push(`${paneId}: ${text}`) > 0
+  const submitPrompt = vi.fn(async (paneId: string, text: string, send: SendText) => send(paneId, text))
+  const say = vi.fn()
+  const tools = createAppTools({
+    settings,
+    shell: { broadcast, inPage, ui: () => ({ desktop: createMemoryDesktop(), windows: { main: () => undefined } }) },
+    terminals: {
+      has: (paneId: string) => alive.has(paneId),
+      sendText,
+      getBuffer: (paneId: string) => buffers.get(paneId) ?? '',
+      write: (paneId: string, data: string) => void typed.push(`${paneId}: ${data}`),
+      mirror: {
+        afterParsed: (_paneId: string, action: () => void) => action(),
+        lastLines: (paneId: string, count: number) => (buffers.get(paneId) ?? '').split('\n').slice(-count),
+      },
+    },
+    harness: {
+      prompts: {
+        submitPrompt,
+        takeSubmitRefusal: () => undefined,
+        agentEnded: async () => false,
+        waitForReady: async () => true,
+        promptReady: (paneId: string) => buffers.get(paneId) === '>',
+      },
+      requests: {
+        'agent:statuses': () => [...statuses].map(([paneId, status]) => ({ ...status, paneId })),
+        'models:list': async () => ({ models: [], source: 'fallback' }),
+      },
+    },
+    limitFallback: {
+      changePane: async (command: string, payload: Record<string, unknown>) => {
+        commands.push({ command, payload })
+        return true
+      },
+    },
+    conversations: { lists: {} },
+    sessions: {},
+    agents: { registry },
+    threads: { chats: async () => manager },
+    routines: {
+      list: () => [{ id: 'rt-1', agentId: 'ann', name: 'Утро', enabled: true, runs: [] }],
+      runNow: async (id: string) => (id === 'rt-1' ? { chatId: 'c' } : Promise.reject(new Error('рутина не найдена'))),
+    },
+    createFolder: async (name: string) => `/новые/${name}`,
+    say,
+  } as unknown as AppToolsDeps)
+  onTestFinished(async () => tools.quit.kills[0]?.run())
+
+  /** Calls tools as a run of the application's own agent; a failed call answers its reason. */
+  async function startRun() {
+    const { url, release } = (await tools.runSession())!
+    async function call(name: string, args: object = {}) {
+      const { content, isError } = (await rpc(url, 'tools/call', { name, arguments: args })).value.result
+      const [{ text }] = content
+      return !isError && /^(?:{|\[[\]{])/.test(text) ? JSON.parse(text) : text
+    }
+    return { call, url, release }
+  }
+  const panes = { alive, statuses, buffers, typed, commands, submitPrompt }
+  return { ...tools, ...panes, settings, manager, engines, broadcast, say, startRun }
+}

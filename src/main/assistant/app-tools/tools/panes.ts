@@ -1,0 +1,298 @@
+import { onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base/forms'
+import { boolean, number, schema, string, type Tool } from '../tool.ts'
+import { paneOptions } from './pane-options.ts'
+import { waitForPane } from './pane-wait.ts'
+
+const PANE = string('id панели')
+const PANE_IN_SNAPSHOT = string('id панели из app_snapshot')
+
+const NOT_RESTARTED = 'программа панели не завершилась — панель не перезапущена'
+
+const KEYS: Readonly<Record<string, string>> = {
+  esc: '\x1b',
+  escape: '\x1b',
+  enter: '\r',
+  return: '\r',
+  tab: '\t',
+  space: ' ',
+  backspace: '\x7f',
+  up: '\x1b[A',
+  down: '\x1b[B',
+  right: '\x1b[C',
+  left: '\x1b[D',
+  'ctrl+c': '\x03',
+  'ctrl+d': '\x04',
+  'ctrl+u': '\x15',
+  'ctrl+l': '\x0c',
+  'ctrl+r': '\x12',
+}
+
+const keyFor = (word: string): string | undefined => {
+  const name = word.toLowerCase()
+  return Object.hasOwn(KEYS, name) ? KEYS[name] : undefined
+}
+
+/** What is typed may be a password. */
+export const shownKeys = (keys: string): string =>
+  keys
+    .trim()
+    .split(/\s+/)
+    .map((word) => (keyFor(word) ? word : '…'))
+    .join(' ')
+
+/** The panes of workspaces and of the canvas, and what goes on in them. */
+export const paneTools: readonly Tool[] = [
+  {
+    name: 'pane_create',
+    description:
+      'Новая панель в существующем воркспейсе. С background true (по умолчанию) экран человека не меняется; с false воркспейс панели выходит на экран. agent browser — встроенный браузер, custom требует command.',
+    inputSchema: schema(
+      {
+        workspaceId: string('id воркспейса'),
+        agent: string('claude | codex | shell | browser | custom'),
+        title: string('заголовок'),
+        model: string('модель CLI'),
+        effort: string('low | medium | high | xhigh | max'),
+        command: string('команда для agent=custom'),
+        background: boolean('поднять в фоне (по умолчанию true)'),
+      },
+      'workspaceId',
+      'agent',
+    ),
+    async run({ required, text, raw }, { page, mayMoveScreen }, { note }) {
+      const workspaceId = required('workspaceId')
+      const given = { agent: required('agent'), title: text('title'), model: text('model'), effort: text('effort') }
+      const options = paneOptions(given, ['claude', 'codex', 'shell', 'browser', 'custom'])
+      const command = options.agent === 'custom' ? required('command') : text('command')
+      const isShown = raw('background') === false && mayMoveScreen()
+      const wanted = { workspaceId, ...options, ...(command && { command }) }
+      const { paneId } = await page(isShown ? 'createPane' : 'createPaneBackground', wanted)
+      note(`панель ${options.agent}`)
+      return `Панель создана: ${paneId}`
+    },
+  },
+  {
+    name: 'pane_send',
+    description:
+      'Дать задачу агенту в панели. Текст — законченное ТЗ: агент панели не видит ни вашей переписки, ни слов человека. Можно несколько строк. Панель без живого процесса будет запущена, ждать поля ввода — забота приложения. Возвращается СРАЗУ после отправки; результат узнавай через pane_wait и pane_output.',
+    inputSchema: schema(
+      {
+        paneId: PANE_IN_SNAPSHOT,
+        text: string('полная задача агенту'),
+        submit: boolean('нажать Enter (по умолчанию true; false — оставить в поле ввода)'),
+      },
+      'paneId',
+      'text',
+    ),
+    async run({ required, raw }, { panes }, { note, caller }) {
+      const [paneId, text] = [required('paneId'), required('text')]
+      await panes.ensure(paneId)
+      if (panes.statusOf(paneId)?.status === 'waiting') {
+        throw new Error(
+          'терминал ждёт твоего ответа (вопрос или разрешение) — текст не отправил: Enter ответил бы на диалог',
+        )
+      }
+      note(`задача в панель ${paneId}`)
+      if (raw('submit') === false) {
+        if (!panes.type(paneId, text)) throw new Error('панель не приняла текст')
+        return 'Текст впечатан, Enter не нажимал'
+      }
+      const sent = await panes.submit(paneId, text, caller)
+      if (!sent.ok) throw new Error(`панель не приняла текст${sent.reason ? `: ${sent.reason}` : ' (процесс закрыт?)'}`)
+      return 'Задача отправлена. Результат смотри через pane_wait и pane_output.'
+    },
+  },
+  {
+    name: 'pane_keys',
+    description:
+      'Нажать клавиши в панели: esc (прервать работающего агента), enter, ctrl+c, up, down, tab или любой текст без Enter. Несколько клавиш — через пробел: «esc esc».',
+    inputSchema: schema({ paneId: PANE, keys: string('esc | enter | ctrl+c | up | …') }, 'paneId', 'keys'),
+    async run({ required }, { panes }, { note }) {
+      const [paneId, keys] = [required('paneId'), required('keys')]
+      await panes.ensure(paneId)
+      panes.write(
+        paneId,
+        keys
+          .split(/\s+/)
+          .map((word) => keyFor(word) ?? word)
+          .join(''),
+      )
+      note(`клавиши: ${shownKeys(keys)}`)
+      return 'Отправлено'
+    },
+  },
+  {
+    name: 'pane_output',
+    description:
+      'Что сейчас в панели: хвост её вывода без разметки ANSI. Так узнают, что ответил агент, чем кончилась команда и не ждёт ли панель человека.',
+    inputSchema: schema({ paneId: PANE, lines: number('сколько последних строк (по умолчанию 40)') }, 'paneId'),
+    async run({ required, number }, { panes }) {
+      const count = Math.min(400, Math.max(1, Math.round(number('lines') || 40)))
+      return (await panes.lastLines(required('paneId'), count)).join('\n') || '(панель пока ничего не вывела)'
+    },
+  },
+  {
+    name: 'pane_wait',
+    description:
+      'Ждать, пока агент панели закончит текущую работу (статус перестанет быть working) или вывод панели затихнет. Долгие задачи: отправить, ждать, прочитать вывод, решить. Точные статусы есть только у claude; у codex и shell единственный признак — тишина.',
+    inputSchema: schema({ paneId: PANE, seconds: number('сколько ждать, по умолчанию 120, потолок 3600') }, 'paneId'),
+    run: ({ required, number }, { panes }, { signal }) =>
+      waitForPane(panes, required('paneId'), Math.min(3600, Math.max(1, number('seconds') || 120)), signal),
+  },
+  {
+    name: 'pane_opts',
+    description:
+      'Сменить модель, усилия или режим разрешений панели. Живой CLI на лету их не меняет, поэтому панель перезапустится (restart false — только записать, применится при следующем запуске). Что не указано, не меняется.',
+    inputSchema: schema(
+      {
+        paneId: PANE,
+        model: string('модель CLI; пустая строка — вернуть «по умолчанию»'),
+        effort: string('low | medium | high | xhigh | max'),
+        permissionMode: string('default | auto | dontAsk | acceptEdits | plan | bypassPermissions'),
+        restart: boolean('перезапускать панель (по умолчанию true)'),
+      },
+      'paneId',
+    ),
+    async run({ required, raw }, { page, panes }, { note }) {
+      const paneId = required('paneId')
+      const sent = (name: string) => textOnly(raw(name))?.trim()
+      const options = { model: sent('model'), effort: sent('effort'), permissionMode: sent('permissionMode') }
+      const restarts = raw('restart') !== false && panes.isAlive(paneId)
+      const isRestarted = restarts && (await panes.change('setPaneOpts', { paneId, ...options, restart: true }))
+      if (!restarts) await page('setPaneOpts', { paneId, ...options, restart: false })
+      note(`настройки панели${options.model ? ` · ${options.model}` : ''}`)
+      return isRestarted ? 'Записано, панель перезапущена' : 'Записано (применится при запуске)'
+    },
+  },
+  {
+    name: 'pane_switch_agent',
+    description:
+      'Сменить CLI живой панели: claude, codex, shell в любую сторону. Беседа переходит к новому агенту, панель перезапускается.',
+    inputSchema: schema({ paneId: PANE, agent: string('claude | codex | shell') }, 'paneId', 'agent'),
+    async run({ required }, { panes }, { note }) {
+      const paneId = required('paneId')
+      const { agent } = paneOptions({ agent: required('agent') }, ['claude', 'codex', 'shell'])
+      if (!(await panes.change('switchPaneAgent', { paneId, agent }))) throw new Error(NOT_RESTARTED)
+      note(`панель → ${agent}`)
+      return 'Агент панели сменён'
+    },
+  },
+  {
+    name: 'pane_rename',
+    description: 'Переименовать панель.',
+    inputSchema: schema({ paneId: string('id'), title: string('новый заголовок') }, 'paneId', 'title'),
+    async run({ required }, { page }) {
+      await page('renamePane', { paneId: required('paneId'), title: required('title') })
+      return 'Готово'
+    },
+  },
+  {
+    name: 'pane_close',
+    description: 'РАЗРУШАЮЩЕЕ: закрыть панель. Процесс агента будет убит, история панели стёрта.',
+    inputSchema: schema({ paneId: PANE }, 'paneId'),
+    needs: 'destruction',
+    async run({ required }, { page }, { note }) {
+      await page('closePane', { paneId: required('paneId') })
+      note('панель закрыта')
+      return 'Панель закрыта'
+    },
+  },
+  {
+    name: 'pane_focus',
+    description: 'Показать панель человеку: её воркспейс выйдет на экран, панель станет активной.',
+    inputSchema: schema({ paneId: PANE }, 'paneId'),
+    needs: 'screen',
+    async run({ required }, { page }) {
+      await page('focusPane', { paneId: required('paneId') })
+      return 'Показано человеку'
+    },
+  },
+  {
+    name: 'pane_maximize',
+    description: 'Переключатель: развернуть панель на весь воркспейс или вернуть её в раскладку.',
+    inputSchema: schema({ paneId: PANE }, 'paneId'),
+    needs: 'screen',
+    async run({ required }, { page }) {
+      const { maximized } = await page('maximizePane', { paneId: required('paneId') })
+      return maximized ? 'Развернул' : 'Вернул в раскладку'
+    },
+  },
+  {
+    name: 'pane_respawn',
+    description:
+      'Перезапустить процесс панели: тот же агент, чистый старт. Помогает, когда CLI завис или должны примениться новые настройки.',
+    inputSchema: schema({ paneId: PANE }, 'paneId'),
+    async run({ required }, { panes }) {
+      if (!(await panes.change('respawnPane', { paneId: required('paneId') }))) throw new Error(NOT_RESTARTED)
+      return 'Панель перезапускается'
+    },
+  },
+  {
+    name: 'canvas_add',
+    description:
+      'Положить панель или целый воркспейс на главный холст — общий экран, где рядом живут окна разных проектов.',
+    inputSchema: schema({ paneId: string('одна панель'), workspaceId: string('весь воркспейс блоком') }),
+    async run({ text }, { page }) {
+      const [paneId, workspaceId] = [text('paneId'), text('workspaceId')]
+      const { panes } = await page('addToCanvas', { ...(paneId && { paneId }), ...(workspaceId && { workspaceId }) })
+      return typeof panes === 'number' ? `На холст положено окон: ${panes}` : 'Панель на холсте'
+    },
+  },
+  {
+    name: 'canvas_auto',
+    description:
+      'Авторежим главного холста: плиткой показывает панели всех воркспейсов, которыми пользовались последними (ввод, щелчок, отправленная задача, агент ждёт ответа). Ручной набор окон сохраняется и вернётся, когда режим выключат. count — сколько окон: 4, 6, 9 или 12.',
+    inputSchema: schema({
+      on: boolean('true — включить, false — вернуть ручной набор'),
+      count: number('сколько окон: 4 | 6 | 9 | 12'),
+    }),
+    async run({ raw }, { page }, { note }) {
+      const [wantedOn, wantedCount] = [raw('on'), raw('count')]
+      const { on, count, panes } = await page('setCanvasAuto', {
+        ...(typeof wantedOn === 'boolean' && { on: wantedOn }),
+        ...(typeof wantedCount === 'number' && { count: wantedCount }),
+      })
+      note(on ? 'авторежим холста' : 'холст вручную')
+      if (!on) return 'Авторежим выключен — на холсте снова ручной набор'
+      return `Авторежим включён: до ${count} окон, сейчас ${Array.isArray(panes) ? panes.length : 0}`
+    },
+  },
+  {
+    name: 'worktree_panes',
+    description:
+      'Панели на git worktree, по одной на папку из items, у каждой своя рабочая папка: несколько агентов работают над одним проектом по веткам и не мешают друг другу.',
+    inputSchema: schema(
+      {
+        workspaceId: string('id воркспейса'),
+        agent: string('claude | codex | shell (по умолчанию claude)'),
+        items: {
+          type: 'array',
+          description: 'папки worktree',
+          items: schema({ cwd: string('абсолютный путь'), title: string('заголовок панели') }, 'cwd'),
+        },
+      },
+      'workspaceId',
+      'items',
+    ),
+    async run({ required, text, raw }, { page }, { note }) {
+      const workspaceId = required('workspaceId')
+      const { agent } = paneOptions({ agent: text('agent') || 'claude' }, ['claude', 'codex', 'shell'])
+      const items = onlyObjects(raw('items')).map(({ cwd, title }) => {
+        return { cwd: textOrEmpty(cwd).trim(), title: textOnly(title)?.trim() }
+      })
+      const paneIds = onlyTexts((await page('addWorktreePanes', { workspaceId, agent, items })).paneIds)
+      note(`worktree-панелей: ${paneIds.length}`)
+      return `Панели созданы: ${paneIds.join(', ')}`
+    },
+  },
+  {
+    name: 'say',
+    description:
+      'Сказать человеку короткую фразу по ходу работы: что делаешь, что нашёл, о чём спросить. В голосовом режиме она прозвучит. Не пересказывай вывод панелей, только суть.',
+    inputSchema: schema({ text: string('одна-две фразы по-русски') }, 'text'),
+    run({ required }, { say }) {
+      say(required('text'))
+      return 'Сказано'
+    },
+  },
+]

@@ -1,0 +1,134 @@
+import { stat } from 'node:fs/promises'
+import { isAbsolute } from 'node:path'
+import { onlyObjects, onlyTexts, text } from '#shared/base/forms'
+import { boolean, schema, string, type Tool } from '../tool.ts'
+import { paneOptions } from './pane-options.ts'
+
+const WORKSPACE = string('id из app_snapshot')
+
+async function existingFolder(path: string): Promise<string> {
+  if (!isAbsolute(path)) throw new Error(`путь воркспейса не абсолютный: ${path}`)
+  const facts = await stat(path).catch(() => undefined)
+  if (!facts?.isDirectory()) throw new Error(`папки не существует: ${path}`)
+  return path
+}
+
+/** What there is in the application, its workspaces, and what the user sees. */
+export const workspaceTools: readonly Tool[] = [
+  {
+    name: 'app_snapshot',
+    description:
+      'Полная картина приложения: текущий экран, все воркспейсы (id, имя, папка, архив) и все панели (id, заголовок, агент, модель, усилия, жив ли процесс, статус агента). Начинай С НЕГО: id воркспейсов и панелей берутся только отсюда, не выдумывай их. После действий, которые меняют состав, прочитай заново.',
+    inputSchema: schema(),
+    async run(_, { page, panes }) {
+      const { activeWorkspaceId, workspaces } = await page('list')
+      const described = onlyObjects(workspaces).map(({ id, name, root, archived, panes: inside }) => ({
+        id,
+        name,
+        root,
+        archived,
+        panes: onlyObjects(inside).map(({ id, title, agent, model, effort, agentSessionId }) => {
+          const [alive, status] = [panes.isAlive(text(id)), panes.statusOf(text(id))?.status ?? 'unknown']
+          return { id, title, agent, model, effort, sessionId: agentSessionId, alive, status }
+        }),
+      }))
+      return JSON.stringify({ activeWorkspaceId, workspaces: described }, null, 1)
+    },
+  },
+  {
+    name: 'workspace_create',
+    description:
+      'Создать воркспейс и сразу поднять его панели; он появится на экране человека. root не указывай — приложение само заведёт папку; указывай, только если человек назвал конкретный существующий путь. panes — список: агент, модель, усилия, заголовок. Панели стартуют сразу; чтобы дать им задачу, дождись их id в ответе и вызови pane_send.',
+    inputSchema: schema(
+      {
+        name: string('короткое имя воркспейса'),
+        root: string('абсолютный путь к папке проекта; пусто — завести новую'),
+        panes: {
+          type: 'array',
+          description: 'панели воркспейса',
+          items: schema(
+            {
+              agent: string('claude | codex | shell'),
+              model: string('модель CLI; пусто — по умолчанию'),
+              effort: string('low | medium | high | xhigh | max'),
+              title: string('заголовок панели'),
+            },
+            'agent',
+          ),
+        },
+      },
+      'name',
+    ),
+    needs: 'screen',
+    async run({ required, text, raw }, { page, createFolder }, { note }) {
+      const name = required('name')
+      const panes = onlyObjects(raw('panes')).map((pane) => paneOptions(pane, ['claude', 'codex', 'shell']))
+      const root = text('root') ? await existingFolder(text('root')) : await createFolder(name)
+      note(`воркспейс «${name}»`)
+      const { workspaceId, paneIds } = await page('createWorkspace', { name, root, panes })
+      return `Воркспейс создан: ${workspaceId}. Панели: ${onlyTexts(paneIds).join(', ') || 'нет'}`
+    },
+  },
+  {
+    name: 'workspace_rename',
+    description: 'Переименовать воркспейс.',
+    inputSchema: schema({ workspaceId: WORKSPACE, name: string('новое имя') }, 'workspaceId', 'name'),
+    async run({ required }, { page }, { note }) {
+      const [workspaceId, name] = [required('workspaceId'), required('name')]
+      await page('renameWorkspace', { workspaceId, name })
+      note(`переименован в «${name}»`)
+      return 'Готово'
+    },
+  },
+  {
+    name: 'workspace_close',
+    description:
+      'РАЗРУШАЮЩЕЕ: удалить воркспейс целиком. Процессы всех его панелей будут убиты, история панелей стёрта. Сначала спроси человека, если он сам об этом не просил.',
+    inputSchema: schema({ workspaceId: WORKSPACE }, 'workspaceId'),
+    needs: 'destruction',
+    async run({ required }, { page }, { note }) {
+      const { panes } = await page('closeWorkspace', { workspaceId: required('workspaceId') })
+      note('воркспейс удалён')
+      return `Воркспейс удалён, панелей закрыто: ${Number(panes) || 0}`
+    },
+  },
+  {
+    name: 'workspace_archive',
+    description:
+      'Убрать воркспейс в архив или вернуть. Архив — только вид боковой панели: панели и их процессы живут дальше.',
+    inputSchema: schema(
+      { workspaceId: WORKSPACE, archived: boolean('true — в архив, false — обратно') },
+      'workspaceId',
+    ),
+    async run({ required, raw }, { page }) {
+      const archived = raw('archived') !== false
+      await page('archiveWorkspace', { workspaceId: required('workspaceId'), archived })
+      return archived ? 'Убрали в архив' : 'Достали из архива'
+    },
+  },
+  {
+    name: 'workspace_layout',
+    description: 'Раскладка воркспейса: split — плитка панелей, canvas — свободный холст с перетаскиванием.',
+    inputSchema: schema({ workspaceId: string('id'), mode: string('split | canvas') }, 'workspaceId', 'mode'),
+    async run({ required }, { page }) {
+      await page('setWorkspaceLayout', { workspaceId: required('workspaceId'), mode: required('mode') })
+      return 'Раскладка сменена'
+    },
+  },
+  {
+    name: 'screen_open',
+    description:
+      'Показать человеку экран: dashboard — список проектов, canvas — общий главный холст, library — навыки и MCP, workspace — один воркспейс (тогда нужен workspaceId).',
+    inputSchema: schema(
+      { screen: string('dashboard | canvas | library | workspace'), workspaceId: string('для workspace') },
+      'screen',
+    ),
+    needs: 'screen',
+    async run({ required, text }, { page }, { note }) {
+      const screen = required('screen')
+      await page('openScreen', { screen, workspaceId: text('workspaceId') })
+      note(`экран: ${screen}`)
+      return 'Показано'
+    },
+  },
+]

@@ -1,0 +1,202 @@
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { GlobalAgentState } from '#shared/assistant'
+import { GlobalAgent } from './global-agent.ts'
+import { globalContext, parseRoutes } from './route.ts'
+
+let folder: string
+let agent: GlobalAgent
+let workspaces: { id: string; name: string; root: string; archived: boolean }[]
+/** What the brain says, in order; a function waits for the test. */
+let answers: (object | Promise<object>)[]
+let published: (state: GlobalAgentState) => void
+const prompts: string[] = []
+const delegated: { requestId: string; workspaceId: string; text: string }[] = []
+
+const start = () =>
+  new GlobalAgent({
+    path: join(folder, 'chats.json'),
+    enabled: () => true,
+    catalog: async () => workspaces,
+    projectsRoot: async () => folder,
+    async createFolder(name) {
+      const path = join(folder, name.toLowerCase())
+      mkdirSync(path)
+      return path
+    },
+    async createWorkspace(name, root) {
+      workspaces.push({ id: `ws-${name}`, name, root, archived: false })
+      return `ws-${name}`
+    },
+    async delegate(task) {
+      delegated.push(task)
+      return {}
+    },
+    async ask(_chat, _system, prompt) {
+      prompts.push(prompt)
+      return JSON.stringify((await answers.shift()) ?? { reply: '', send: [] })
+    },
+    cancel: () => {},
+    publish: (state) => published(state),
+    pathKey: (path) => path,
+  })
+
+const chat = async () => (await agent.view()).chats[0]!
+const eventually = (check: () => unknown) => vi.waitFor(check, 10_000)
+const said = async () => (await chat()).messages.map(({ kind, text }) => `${kind}: ${text}`)
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'global-'))
+  workspaces = [{ id: 'w', name: 'shop', root: '/shop', archived: false }]
+  answers = []
+  published = () => {}
+  prompts.length = delegated.length = 0
+  agent = start()
+})
+afterEach(() => {
+  agent.dispose()
+  chmodSync(folder, 0o700)
+  rmSync(folder, { recursive: true, force: true })
+})
+
+test('a new project gets a workspace once, and its report starts the next turn', async () => {
+  const site = { workspaceId: 'new', name: 'Сайт', root: '', text: 'сделай' }
+  answers = [
+    { reply: 'Завожу проект', send: [site] },
+    { reply: 'Готово', send: [] },
+    { reply: 'Ещё', send: [{ ...site, name: 'САЙТ' }] },
+  ]
+  const { id } = await agent.create()
+  await agent.submit(id, '  Сделай\n сайт ')
+  await eventually(() => expect(delegated).toHaveLength(1))
+  expect((await chat()).title).toBe('Сделай сайт')
+  expect((await chat()).tasks).toMatchObject([{ workspaceId: 'ws-Сайт', state: 'running' }])
+  await agent.onReport({ requestId: delegated[0]!.requestId, workspaceId: 'другой', text: 'чужое' })
+  await agent.onReport({ requestId: delegated[0]!.requestId, workspaceId: 'ws-Сайт', text: 'сделал' })
+  await eventually(async () =>
+    expect(await said()).toEqual([
+      'user: Сделай\n сайт',
+      'assistant: Завожу проект',
+      'workspace-result: сделал',
+      'assistant: Готово',
+    ]),
+  )
+  expect(prompts[1]).toContain('"source":"workspace-result"')
+  expect(prompts[1]).not.toContain('Завожу проект')
+  await agent.submit(id, 'ещё')
+  await eventually(() => expect(delegated).toHaveLength(2))
+  expect(workspaces.map(({ name }) => name)).toEqual(['shop', 'Сайт'])
+})
+
+test('a stop drops the answer under way and what was not handed over', async () => {
+  let answer: (value: object) => void = () => {}
+  answers = [new Promise((resolve) => (answer = resolve))]
+  const { id } = await agent.create()
+  await agent.submit(id, 'раз')
+  await eventually(() => expect(prompts).toHaveLength(1))
+  await agent.stop(id)
+  answer({ reply: 'поздно', send: [{ workspaceId: 'w', text: 'раз' }] })
+  await eventually(async () => expect((await agent.view()).busy).toEqual([]))
+  expect(await said()).toEqual(['user: раз'])
+  expect(delegated).toEqual([])
+})
+
+test('a task that is stopped on its way to the workspace does not seem to run', async () => {
+  const { id } = await agent.create()
+  answers = [{ reply: '', send: [{ workspaceId: 'w', text: 'раз' }] }]
+  published = ({ chats }) => {
+    if (chats[0]?.tasks[0]?.state !== 'running') return
+    published = () => {}
+    void agent.stop(id)
+  }
+  await agent.submit(id, 'раз')
+  await eventually(async () => expect((await chat()).tasks).toMatchObject([{ state: 'cancelled' }]))
+  expect(delegated).toEqual([])
+})
+
+test('a chat can be removed while its tasks wait, and nothing seems to fail', async () => {
+  const task = { workspaceId: 'w', text: 'раз' }
+  answers = [{ reply: '', send: [task, task] }]
+  const { id } = await agent.create()
+  await agent.submit(id, 'раз')
+  await eventually(async () => expect((await chat()).tasks.map(({ state }) => state)).toEqual(['running', 'queued']))
+  const failures: string[] = []
+  published = ({ saveError }) => void (saveError && failures.push(saveError))
+  await agent.remove(id)
+  await agent.create()
+  expect(failures).toEqual([])
+})
+
+test('what cannot be saved does not count, and is told', async () => {
+  const { id } = await agent.create()
+  rmSync(join(folder, 'chats.json'))
+  mkdirSync(join(folder, 'chats.json'))
+  await expect(agent.submit(id, 'раз')).rejects.toThrow()
+  expect((await agent.view()).saveError).toContain('Не удалось сохранить чаты: ')
+  expect((await chat()).messages).toEqual([])
+  rmSync(join(folder, 'chats.json'), { recursive: true })
+  await agent.retrySave()
+  expect((await agent.view()).saveError).toBeUndefined()
+  expect(JSON.parse(readFileSync(join(folder, 'chats.json'), 'utf8')).chats).toHaveLength(1)
+})
+
+test('what waited for a save goes on as soon as anything can be saved', async () => {
+  const { id } = await agent.create()
+  const file = join(folder, 'chats.json')
+  const breakFile = () => {
+    rmSync(file)
+    mkdirSync(file)
+  }
+  published = ({ chats }) => {
+    if (chats[0]?.tasks[0]?.state !== 'queued') return
+    published = () => {}
+    breakFile()
+  }
+  answers = [{ reply: '', send: [{ workspaceId: 'w', text: 'раз' }] }]
+  await agent.submit(id, 'раз')
+  await eventually(async () => expect((await agent.view()).saveError).toBeDefined())
+  expect(delegated).toEqual([])
+  rmSync(file, { recursive: true })
+  await agent.rename(id, 'имя')
+  await eventually(() => expect(delegated).toHaveLength(1))
+
+  breakFile()
+  const report = { requestId: delegated[0]!.requestId, workspaceId: 'w', text: 'сделал' }
+  await expect(agent.onReport(report)).rejects.toThrow()
+  rmSync(file, { recursive: true })
+  await agent.rename(id, 'имя')
+  await eventually(() => expect(prompts).toHaveLength(2))
+  expect(await said()).toEqual(['user: раз', 'workspace-result: сделал'])
+})
+
+test('after a restart tasks under way are marked as broken off', async () => {
+  answers = [{ reply: '', send: [{ workspaceId: 'w', text: 'раз' }] }]
+  const { id } = await agent.create()
+  await agent.submit(id, 'раз')
+  await eventually(() => expect(delegated).toHaveLength(1))
+  agent = start()
+  expect((await chat()).tasks).toMatchObject([{ state: 'interrupted', error: expect.stringContaining('закрыто') }])
+})
+
+test.each([
+  [{ reply: 'a', send: Array(9).fill({ workspaceId: 'w', text: 'b' }) }, 'неверный маршрут'],
+  [{ send: [] }, 'неверный маршрут'],
+  [{ reply: 'a', send: [{ workspaceId: 'w', text: ' ' }] }, 'Некорректная задача'],
+  [{ reply: 'a', send: [{ workspaceId: 'x', text: 'b' }] }, 'недоступный воркспейс'],
+  [{ reply: 'a', send: [{ workspaceId: 'new', name: 'n', root: 'a/b', text: 'b' }] }, 'корректная папка и имя'],
+])('the answer %j is refused as a whole', (answer, error) => {
+  expect(() => parseRoutes(JSON.stringify(answer), workspaces)).toThrow(error)
+})
+
+test('a new project without a folder may say so with null', () => {
+  const answer = { reply: 'a', send: [{ workspaceId: 'new', name: 'n', root: null, text: 'b' }] }
+  expect(parseRoutes(JSON.stringify(answer), workspaces).routes).toEqual([{ text: 'b', name: 'n', root: '' }])
+})
+
+test('a summary stands for the messages before it', () => {
+  const messages = ['user', 'assistant', 'user'].map((kind, i) => ({ id: String(i), at: 1, kind, text: `т${i}` }))
+  const known = { summary: 'кратко', compactedThrough: 1, messages } as never
+  expect(globalContext(known)).toBe('СЖАТАЯ ИСТОРИЯ:\nкратко\n{"id":"2","source":"user","text":"т2"}')
+})

@@ -1,0 +1,355 @@
+import { randomUUID } from 'node:crypto'
+import { mkdir } from 'node:fs/promises'
+import { dirname, isAbsolute, resolve } from 'node:path'
+import type { GlobalAgentState, GlobalChat, GlobalTask, WorkspaceReport } from '#shared/assistant'
+import { serialQueue, serialQueues, withDeadline } from '#shared/base/async'
+import { messageOf } from '#shared/base/unknown'
+import { COMPACT_BRIEFING, GLOBAL_BRIEFING } from './briefing.ts'
+import { GlobalChats, withMessage } from './chats.ts'
+import { type CatalogWorkspace, globalContext, parseRoutes, parseSummary, type Route, turnPrompt } from './route.ts'
+
+const TEXT_MAX = 40_000
+const TITLE_MAX = 100
+const FIRST_TITLE = 58
+const CONTEXT_MAX = 90_000
+const DISPATCH_WAIT_MS = 30 * 60_000
+const REPORT_MAX = 6000
+const NEW_CHAT = 'Новый чат'
+const STOPPED = 'Остановлено'
+
+export interface GlobalAgentDeps {
+  path: string
+  enabled(): boolean
+  catalog(): Promise<CatalogWorkspace[]>
+  projectsRoot(): Promise<string>
+  /** A fresh folder for a project of that name. */
+  createFolder(name: string): Promise<string>
+  /** Behind the present ones; answers its id. */
+  createWorkspace(name: string, root: string): Promise<string>
+  delegate(task: { requestId: string; workspaceId: string; text: string }): Promise<{ error?: string }>
+  ask(chatId: string, system: string, prompt: string): Promise<string>
+  cancel(chatId: string): void
+  publish(state: GlobalAgentState): void
+  /** By it two paths are told to be the same folder. */
+  pathKey(path: string): string
+}
+
+interface ChatWork {
+  /** Jobs that run or wait. */
+  jobs: number
+  /** Raised by a stop: what was begun before ends without a word. */
+  generation: number
+}
+
+/** A task on its way, until its workspace may take the next one. */
+interface Dispatched {
+  generation: number
+  release(): void
+  /** Its report could not be saved yet. */
+  held?: WorkspaceReport
+  /** Its own state could not be saved yet. */
+  retry?: () => void
+}
+
+/** One conversation over all workspaces. It picks the workspace for each task and tells what came of it. */
+export class GlobalAgent {
+  private readonly chats: GlobalChats
+  private readonly work = new Map<string, ChatWork>()
+  private readonly turns = serialQueues()
+  private readonly dispatches = serialQueues()
+  /** Two chats that want the same new project make it once. */
+  private readonly selection = serialQueue()
+  private readonly dispatched = new Map<string, Dispatched>()
+  private isDisposed = false
+
+  constructor(private readonly deps: GlobalAgentDeps) {
+    this.chats = new GlobalChats({ path: deps.path, changed: () => this.chatsChanged() })
+  }
+
+  async view(): Promise<GlobalAgentState> {
+    await this.chats.loaded()
+    return this.state()
+  }
+
+  async create(): Promise<GlobalChat> {
+    const now = Date.now()
+    const chat: GlobalChat = {
+      id: randomUUID(),
+      title: NEW_CHAT,
+      createdAt: now,
+      updatedAt: now,
+      messages: [],
+      tasks: [],
+      summary: '',
+      compactedThrough: 0,
+    }
+    await this.chats.edit((chats) => [chat, ...chats])
+    return chat
+  }
+
+  rename(id: string, title: string): Promise<void> {
+    return this.chats.change(id, (chat) => ({ ...chat, title: title.trim().slice(0, TITLE_MAX) || NEW_CHAT }))
+  }
+
+  async remove(id: string): Promise<void> {
+    await this.stop(id)
+    await this.chats.edit((chats) => chats.filter((chat) => chat.id !== id))
+  }
+
+  /** Done once the message is saved; the answer comes later. */
+  async submit(id: string, given: string): Promise<void> {
+    const text = given.trim()
+    if (!text || text.length > TEXT_MAX) throw new Error('Введите сообщение до 40 000 символов')
+    if (!this.deps.enabled()) throw new Error('Включите YeltoAgent в настройках')
+    const messageId = randomUUID()
+    await this.chats.change(id, (chat) => {
+      const title = chat.messages.length > 0 ? chat.title : text.replace(/\s+/g, ' ').slice(0, FIRST_TITLE)
+      return { ...withMessage(chat, { kind: 'user', text }, messageId), title }
+    })
+    void this.enqueue(id, () => this.turn(id, messageId))
+  }
+
+  compact(id: string): Promise<void> {
+    return this.enqueue(id, () => this.compactNow(id))
+  }
+
+  /** Tasks that a workspace has already got go on there. */
+  async stop(id: string): Promise<void> {
+    const work = this.workOf(id)
+    work.generation++
+    this.deps.cancel(id)
+    for (const task of this.chats.find(id)?.tasks ?? []) {
+      this.dispatched.get(task.id)?.retry?.()
+      this.dispatched.get(task.id)?.release()
+    }
+    const isQueued = ({ state }: GlobalTask) => state === 'queued'
+    if (!this.chats.find(id)?.tasks.some(isQueued)) return
+    await this.chats
+      .change(id, (chat) => ({
+        ...chat,
+        tasks: chat.tasks.map((task) => (isQueued(task) ? { ...task, state: 'cancelled' } : task)),
+      }))
+      .catch((error) => console.error('[YeltoAgent/global]', error))
+  }
+
+  retrySave(): Promise<void> {
+    return this.chats.edit((chats) => chats)
+  }
+
+  /** What a workspace made of its task. Rejects when that could not be saved. */
+  async onReport(report: WorkspaceReport): Promise<void> {
+    const { requestId, workspaceId } = report
+    const chat = this.chats.list().find(({ tasks }) => tasks.some(({ id }) => id === requestId))
+    const task = chat?.tasks.find(({ id }) => id === requestId)
+    if (task && task.workspaceId !== workspaceId) return
+    const dispatch = this.dispatched.get(requestId)
+    if (!chat || task?.state !== 'running') {
+      dispatch?.release()
+      return
+    }
+    const messageId = randomUUID()
+    try {
+      await this.chats.change(chat.id, (now) => withReport(now, task, report, messageId))
+    } catch (error) {
+      if (dispatch) dispatch.held = report
+      throw error
+    }
+    this.dispatched.delete(requestId)
+    dispatch?.release()
+    if (dispatch?.generation === this.workOf(chat.id).generation)
+      void this.enqueue(chat.id, () => this.turn(chat.id, messageId))
+  }
+
+  dispose(): void {
+    this.isDisposed = true
+    for (const id of this.work.keys()) this.deps.cancel(id)
+    for (const { release, retry } of this.dispatched.values()) {
+      retry?.()
+      release()
+    }
+  }
+
+  private state(): GlobalAgentState {
+    const chats = this.chats.list()
+    return {
+      chats: [...chats],
+      busy: chats.filter(({ id }) => this.workOf(id).jobs > 0).map(({ id }) => id),
+      contextChars: Object.fromEntries(chats.map((chat) => [chat.id, globalContext(chat).length])),
+      ...(this.chats.saveError && { saveError: this.chats.saveError }),
+    }
+  }
+
+  private publish() {
+    this.deps.publish(this.state())
+  }
+
+  private chatsChanged() {
+    this.publish()
+    if (this.chats.saveError) return
+    // Chats can be saved again, whoever found that out: what waited for it goes on.
+    for (const dispatch of [...this.dispatched.values()]) {
+      const { held, retry } = dispatch
+      dispatch.held = undefined
+      retry?.()
+      if (held) void this.onReport(held).catch((failure) => console.error('[YeltoAgent/global]', failure))
+    }
+  }
+
+  private workOf(id: string): ChatWork {
+    const known = this.work.get(id) ?? { jobs: 0, generation: 0 }
+    this.work.set(id, known)
+    return known
+  }
+
+  /** The jobs of a chat run one after another. A failure becomes a message of the chat. */
+  private async enqueue(id: string, job: () => Promise<void>): Promise<void> {
+    const work = this.workOf(id)
+    const { generation } = work
+    const isCurrent = () => !this.isDisposed && work.generation === generation && this.chats.find(id) !== undefined
+    work.jobs++
+    this.publish()
+    await this.turns.run(id, async () => {
+      if (!isCurrent()) return
+      await job().catch(async (error) => {
+        if (!isCurrent()) return
+        const text = messageOf(error)
+        await this.chats
+          .change(id, (chat) => withMessage(chat, { kind: 'error', text }))
+          .catch((failure) => console.error('[YeltoAgent/global] не удалось сохранить ошибку', failure))
+      })
+    })
+    work.jobs--
+    this.publish()
+  }
+
+  private async turn(id: string, messageId: string): Promise<void> {
+    const work = this.workOf(id)
+    const { generation } = work
+    const stopped = () => this.isDisposed || work.generation !== generation
+    const workspaces = (await this.deps.catalog()).filter(({ archived, root }) => !archived && root)
+    const chat = () => this.chats.find(id)!
+    if (globalContext(chat()).length > CONTEXT_MAX)
+      await this.compactNow(
+        id,
+        chat().messages.findIndex((message) => message.id === messageId),
+      )
+    if (stopped()) return
+
+    const input = { projectsRoot: await this.deps.projectsRoot(), workspaces, currentMessageId: messageId }
+    const answer = await this.deps.ask(id, GLOBAL_BRIEFING, turnPrompt(input, globalContext(chat())))
+    if (stopped()) return
+    const { reply, routes } = parseRoutes(answer, workspaces)
+    if (reply) await this.chats.change(id, (now) => withMessage(now, { kind: 'assistant', text: reply }))
+    for (const route of routes) {
+      if (stopped()) return
+      const workspace = await this.selection.run(() => this.select(route, stopped))
+      if (stopped()) return
+      const task: GlobalTask = {
+        id: randomUUID(),
+        workspaceId: workspace.id,
+        workspaceName: workspace.name,
+        text: route.text,
+        state: 'queued',
+      }
+      await this.chats.change(id, (now) => ({ ...now, tasks: [...now.tasks, task] }))
+      void this.dispatch(id, task)
+    }
+  }
+
+  private async select(route: Route, stopped: () => boolean): Promise<Pick<CatalogWorkspace, 'id' | 'name'>> {
+    if (stopped()) throw new Error(STOPPED)
+    const { catalog, projectsRoot, createFolder, createWorkspace, pathKey } = this.deps
+    const workspaces = (await catalog()).filter(({ archived }) => !archived)
+    if ('workspaceId' in route) {
+      const found = workspaces.find(({ id }) => id === route.workspaceId)
+      if (!found) throw new Error('Воркспейс больше недоступен')
+      return found
+    }
+    const { name, root } = route
+    const known = workspaces.find((workspace) =>
+      root ? pathKey(workspace.root) === pathKey(root) : workspace.name.toLowerCase() === name.toLowerCase(),
+    )
+    if (known) return known
+    const base = await projectsRoot()
+    if (!root && !isAbsolute(base)) throw new Error('В настройках укажите абсолютный путь к папке проектов')
+    const folder = root ? resolve(root) : await createFolder(name)
+    if (pathKey(folder) === pathKey(base) || dirname(folder) === folder)
+      throw new Error('Выберите отдельную папку проекта')
+    await mkdir(folder, { recursive: true })
+    return { id: await createWorkspace(name, folder), name }
+  }
+
+  /** A workspace takes the agent's tasks one after another, from whatever chat they come. */
+  private dispatch(chatId: string, { id, workspaceId, text }: GlobalTask): Promise<void> {
+    const { generation } = this.workOf(chatId)
+    const stopped = () => this.isDisposed || this.workOf(chatId).generation !== generation
+    return this.dispatches.run(workspaceId, async () => {
+      let release = () => {}
+      const reported = new Promise<void>((done) => {
+        release = done
+      })
+      const dispatch: Dispatched = { generation, release }
+      this.dispatched.set(id, dispatch)
+      while (!stopped() && !(await this.mark(chatId, id, 'running'))) {
+        await new Promise<void>((retry) => {
+          dispatch.retry = retry
+        })
+        dispatch.retry = undefined
+      }
+      if (stopped()) {
+        this.dispatched.delete(id)
+        // Stopped while it was being marked, it would stay so for ever.
+        const task = this.chats.find(chatId)?.tasks.find((other) => other.id === id)
+        if (!this.isDisposed && task?.state === 'running') await this.mark(chatId, id, 'cancelled')
+      } else {
+        const { error } = await this.deps
+          .delegate({ requestId: id, workspaceId, text })
+          .catch((failure) => ({ error: messageOf(failure) }))
+        const refused = { requestId: id, workspaceId, text: error ?? '', error }
+        if (error) await this.onReport(refused).catch((failure) => console.error('[YeltoAgent/global]', failure))
+        await withDeadline(reported, DISPATCH_WAIT_MS, () => {})
+      }
+    })
+  }
+
+  /** False when that could not be saved. */
+  private mark(chatId: string, taskId: string, state: 'running' | 'cancelled'): Promise<boolean> {
+    const marked = (task: GlobalTask): GlobalTask => (task.id === taskId ? { ...task, state } : task)
+    // The chat may be gone by then, which is no failure.
+    const next = (chat: GlobalChat) => (chat.id === chatId ? { ...chat, tasks: chat.tasks.map(marked) } : chat)
+    return this.chats
+      .edit((chats) => chats.map(next))
+      .then(
+        () => true,
+        () => false,
+      )
+  }
+
+  private async compactNow(id: string, wanted?: number): Promise<void> {
+    const work = this.workOf(id)
+    const { generation } = work
+    const chat = this.chats.find(id)!
+    const end = wanted ?? chat.messages.length
+    const context = end > chat.compactedThrough ? globalContext(chat, end) : ''
+    if (!context) return
+    const answer = await this.deps.ask(id, COMPACT_BRIEFING, context)
+    if (work.generation !== generation || this.isDisposed) return
+    const summary = parseSummary(answer)
+    const note = { kind: 'note', text: 'Контекст сжат. История сообщений сохранена.' } as const
+    await this.chats.change(id, (now) => withMessage({ ...now, summary, compactedThrough: end }, note))
+  }
+}
+
+function withReport(
+  chat: GlobalChat,
+  task: GlobalTask,
+  { text, error }: WorkspaceReport,
+  messageId: string,
+): GlobalChat {
+  const whole = error && !text.includes(error) ? `${text.slice(0, 5000)}\nОшибка: ${error}` : text
+  const { id, workspaceId, workspaceName } = task
+  const settled: GlobalTask = { ...task, state: error ? 'failed' : 'done', ...(error && { error }) }
+  const tasks = chat.tasks.map((other) => (other.id === id ? settled : other))
+  const message = { kind: 'workspace-result', text: whole.slice(0, REPORT_MAX), workspaceId, workspaceName } as const
+  return withMessage({ ...chat, tasks }, { ...message, requestId: id }, messageId)
+}

@@ -1,0 +1,74 @@
+import { isAbsolute } from 'node:path'
+import { extractJson } from '#main/assistant/workspace-agents'
+import type { GlobalChat } from '#shared/assistant'
+import { objectOrEmpty, textOrEmpty, trimmed } from '#shared/base/forms'
+
+const SEND_MAX = 8
+const TASK_MAX = 20_000
+const NAME_MAX = 100
+const SUMMARY_MAX = 12_000
+
+export interface CatalogWorkspace {
+  id: string
+  name: string
+  root: string
+  archived: boolean
+}
+
+/** Where a task goes: an existing workspace, or a new one with that name and folder. */
+export type Route = { text: string } & ({ workspaceId: string } | { name: string; root: string })
+
+/** What the brain hears of a chat. Its own replies are no part of it. */
+export function globalContext({ summary, compactedThrough, messages }: GlobalChat, end = messages.length): string {
+  const lines = messages.slice(compactedThrough, end).flatMap((message) => {
+    const { id, kind: source, text } = message
+    if (source === 'user') return JSON.stringify({ id, source, text })
+    if (source !== 'workspace-result') return []
+    const { workspaceId, requestId } = message
+    return JSON.stringify({ id, source, text, workspaceId, requestId })
+  })
+  return [...(summary ? [`СЖАТАЯ ИСТОРИЯ:\n${summary}`] : []), ...lines].join('\n')
+}
+
+export interface TurnInput {
+  projectsRoot: string
+  workspaces: readonly CatalogWorkspace[]
+  currentMessageId: string
+}
+
+export function turnPrompt({ projectsRoot, workspaces, currentMessageId }: TurnInput, context: string): string {
+  const catalog = workspaces.map(({ id, name, root }) => ({ id, name, root }))
+  return `${JSON.stringify({ projectsRoot, workspaces: catalog, currentMessageId })}\n\n${context}`
+}
+
+function checkedRoute(item: unknown, known: ReadonlySet<string>): Route {
+  const { workspaceId, text, name, root: given } = objectOrEmpty(item)
+  if (typeof workspaceId !== 'string' || typeof text !== 'string' || !text.trim() || text.length > TASK_MAX)
+    throw new Error('Некорректная задача воркспейсу')
+  if (workspaceId !== 'new') {
+    if (!known.has(workspaceId)) throw new Error('Агент выбрал недоступный воркспейс')
+    return { text, workspaceId }
+  }
+  // Models write null for what they leave empty.
+  const root = given ?? ''
+  const folder = trimmed(root)
+  const named = textOrEmpty(name).trim()
+  if (!named || textOrEmpty(name).length > NAME_MAX || typeof root !== 'string' || (folder && !isAbsolute(folder)))
+    throw new Error('Для нового проекта нужна корректная папка и имя')
+  return { text, name: named, root: folder }
+}
+
+/** One bad item fails the whole answer: half of a plan is none. */
+export function parseRoutes(answer: string, workspaces: readonly CatalogWorkspace[]) {
+  const { reply, send } = extractJson(answer) ?? {}
+  if (typeof reply !== 'string' || !Array.isArray(send) || send.length > SEND_MAX)
+    throw new Error('Агент вернул неверный маршрут. Повторите запрос.')
+  const known = new Set(workspaces.map(({ id }) => id))
+  return { reply: reply.trim(), routes: send.map((item) => checkedRoute(item, known)) }
+}
+
+export function parseSummary(answer: string): string {
+  const summary = textOrEmpty(extractJson(answer)?.summary).trim()
+  if (!summary || summary.length > SUMMARY_MAX) throw new Error('Не удалось сжать контекст; исходная история сохранена')
+  return summary
+}

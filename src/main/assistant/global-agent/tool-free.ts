@@ -1,0 +1,74 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { startProgram } from '#main/programs/chats'
+import { withDeadline } from '#shared/base/async'
+import { objectOrEmpty } from '#shared/base/forms'
+import { isRecord } from '#shared/base/unknown'
+
+const BUILT_IN_MS = 20_000
+
+const WITHOUT_TOOLS = {
+  tool_mode: 'direct',
+  multi_agent_version: 'disabled',
+  shell_type: 'disabled',
+  apply_patch_tool_type: null,
+  experimental_supported_tools: [],
+  supports_search_tool: false,
+  node_repl_disabled: true,
+  include_skills_usage_instructions: false,
+  include_plugin_usage_instructions: false,
+  include_apps_usage_instructions: false,
+}
+
+/** Codex's own list of models, with their tools switched off; all else stays as Codex wrote it. */
+function toolFreeModels(models: unknown): object[] {
+  const isModel = (model: unknown) => isRecord(model) && typeof model.slug === 'string'
+  if (!Array.isArray(models) || models.length === 0 || !models.every(isModel))
+    throw new Error('Codex не подтвердил каталог моделей для изолированного агента')
+  return models.map((model) => ({ ...model, ...WITHOUT_TOOLS }))
+}
+
+async function cachedModels(env: Record<string, string>): Promise<unknown[] | undefined> {
+  const file = join(env.CODEX_HOME || join(homedir(), '.codex'), 'models_cache.json')
+  const { models } = objectOrEmpty(
+    await readFile(file, 'utf8')
+      .then(JSON.parse)
+      .catch(() => undefined),
+  )
+  return Array.isArray(models) && models.length > 0 ? models : undefined
+}
+
+/** Whoever signs in with a key, or has a provider of his own, is never sent a list: Codex then uses its built-in one. */
+async function builtInModels(bin: string | null | undefined, cwd: string, env: Record<string, string>) {
+  if (!bin) return
+  let models: unknown
+  const program = startProgram(bin, ['debug', 'models'], { cwd, env })
+  program.onMessage((catalog) => {
+    models = catalog.models
+  })
+  program.closeInput()
+  await withDeadline(program.exited, BUILT_IN_MS, () => program.kill())
+  return models
+}
+
+interface CodexAccess {
+  env: Record<string, string>
+  locate(name: string): Promise<string | null | undefined>
+  /** Makes Codex write its list. */
+  discoverModels(): Promise<unknown>
+}
+
+/** Answers the catalog's path. */
+export async function prepareToolFreeCatalog(folder: string, codex: CodexAccess): Promise<string> {
+  const { env, locate, discoverModels } = codex
+  let models: unknown = await cachedModels(env)
+  if (!models) {
+    await discoverModels()
+    models = (await cachedModels(env)) ?? (await builtInModels(await locate('codex'), folder, env))
+  }
+  if (!models) throw new Error('Откройте Codex один раз, чтобы загрузить каталог моделей')
+  const path = join(folder, 'models-no-tools.json')
+  await writeFile(path, JSON.stringify({ models: toolFreeModels(models) }))
+  return path
+}

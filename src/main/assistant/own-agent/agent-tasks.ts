@@ -1,0 +1,137 @@
+import { randomUUID } from 'node:crypto'
+import type { AgentSession } from '#main/programs/chats'
+import type { Clock } from '#main/programs/harness'
+import { CODEX_FALLBACK_NOTICE, claudeAccessDisabled } from '#main/team/agents'
+import type { AgentOutcome, AgentPlan, AgentRunEvent } from '#shared/assistant'
+import { cut } from '#shared/base/texts'
+import { messageOf } from '#shared/base/unknown'
+import type { AgentRunRequest, AgentRunResult, AgentRuns } from './agent-run.ts'
+import type { BrainSettings } from './brain.ts'
+
+const SUMMARY_LENGTH = 120
+
+export const CODEX_BLOCKED = 'Claude недоступен, а подключение Codex заблокировано сетевой защитой'
+
+type Env = Record<string, string>
+
+export interface AgentTasksDeps {
+  runs: AgentRuns
+  /** What the network guard gives for the program; null when it may not go out. */
+  envFor(engine: string): Promise<Env | null>
+  /** The working folder of the runs. */
+  cwd: string
+  maxTurns(): number
+  emit(event: AgentRunEvent): void
+  /** A task has ended by itself. */
+  ended(outcome: AgentOutcome): void
+  clock: Clock
+}
+
+export interface AgentTask {
+  phrase: string
+  /** Where the phrase was said, in words for the agent. */
+  context: string
+  brain: BrainSettings
+  env: Env
+  session: AgentSession
+}
+
+/** Tasks on which an agent program works with the application's tools. The newest one silences the one before. */
+export class AgentTasks {
+  private current?: { plan: AgentPlan; session: AgentSession }
+
+  constructor(private readonly deps: AgentTasksDeps) {}
+
+  currentPlanId(): string | undefined {
+    return this.current?.plan.planId
+  }
+
+  stop(): void {
+    // The program may live a moment longer, and must not use the tools any more.
+    this.current?.session.release()
+    this.current = undefined
+    this.deps.runs.abort()
+  }
+
+  /** Answers at once; events tell how the task goes on. */
+  start(task: AgentTask): AgentPlan {
+    const { phrase } = task
+    const plan: AgentPlan = {
+      planId: randomUUID(),
+      source: 'brain',
+      confidence: 1,
+      summary: cut(phrase, SUMMARY_LENGTH),
+      actions: [],
+      needsConfirm: false,
+      mode: 'agent',
+    }
+    this.stop()
+    this.current = { plan, session: task.session }
+    void this.work(plan, task)
+    return plan
+  }
+
+  private async work(plan: AgentPlan, task: AgentTask): Promise<void> {
+    const { clock } = this.deps
+    const { planId } = plan
+    const startedAt = clock.now()
+    const said: string[] = []
+    let step = 0
+    const isWanted = () => this.current?.plan === plan
+    const tell = (phase: AgentRunEvent['phase'], event: Pick<AgentRunEvent, 'text'> & Partial<AgentRunEvent>) => {
+      if (!isWanted()) return
+      if (phase === 'step') step++
+      this.deps.emit({ ...event, planId, phase, step, total: 0 })
+    }
+    const end = (ok: boolean, text: string, report: string[]) => {
+      if (!isWanted()) return
+      tell(ok ? 'done' : 'error', { text })
+      this.deps.ended({ planId, ok, panes: [], report, ...(!ok && { error: text }), finishedAt: clock.now() })
+    }
+
+    tell('start', { text: 'Взялся за задачу…' })
+    try {
+      const result = await this.runWithFallback(
+        task,
+        ({ kind, ...shown }) => {
+          if (kind === 'text') said.push(shown.text)
+          tell('step', kind === 'text' ? { text: shown.text, say: true } : shown)
+        },
+        isWanted,
+      )
+      const { ok, summary, error } = result
+      end(ok, ok ? summary || 'Готово' : error || 'агент не справился', summary ? [summary] : said.slice(-3))
+    } catch (error) {
+      end(false, messageOf(error), [])
+    } finally {
+      if (isWanted()) {
+        this.current = undefined
+        task.session.release()
+      }
+      console.log(`[YeltoAgent] агент отработал за ${Math.round((clock.now() - startedAt) / 1000)} с`)
+    }
+  }
+
+  /** An organisation may have closed Claude Code to its people: the task then goes to Codex. */
+  private async runWithFallback(
+    { phrase, context, brain, env, session }: AgentTask,
+    onEvent: AgentRunRequest['onEvent'],
+    isWanted: () => boolean,
+  ): Promise<AgentRunResult> {
+    const { runs, envFor, cwd, maxTurns } = this.deps
+    const task = context + phrase
+    const request = { ...brain, env, task, cwd, mcpUrl: session.url, maxTurns: maxTurns(), onEvent }
+    const first = await runs.run(request)
+    const isClosed = brain.engine === 'claude' && claudeAccessDisabled(first.error || first.summary)
+    if (!isClosed || first.toolCalls > 0 || !isWanted()) return first
+
+    onEvent({ kind: 'text', text: CODEX_FALLBACK_NOTICE })
+    const codexEnv = await envFor('codex')
+    if (!isWanted()) return first
+    if (!codexEnv) return { ...first, ok: false, error: CODEX_BLOCKED }
+    const second = await runs.run({ ...request, engine: 'codex', model: '', env: codexEnv })
+    if (second.ok) return second
+    const reason = second.error || 'нет ответа'
+    return { ...second, error: `Claude недоступен. Не удалось продолжить через Codex: ${reason}` }
+  }
+}

@@ -1,0 +1,19 @@
+import { asEffort, asModel } from '#main/programs/chats'
+import type { PlanEffort } from '#shared/assistant'
+import type { AppSettings } from '#shared/programs/settings'
+
+const CLAUDE_MODEL = 'claude-sonnet-5-5'
+
+export interface BrainSettings {
+  engine: 'claude' | 'codex'
+  /** Empty for the program's own default. */
+  model: string
+  effort: PlanEffort
+}
+
+/** The agent program that thinks for the application's own agent. */
+export function resolveBrain(settings: Pick<AppSettings, 'yeltEngine' | 'yeltModel' | 'yeltEffort'>): BrainSettings {
+  const { yeltEngine: engine, yeltModel, yeltEffort } = settings
+  const model = asModel(yeltModel) ?? (engine === 'claude' ? CLAUDE_MODEL : '')
+  return { engine, model, effort: asEffort(yeltEffort) ?? 'medium' }
+}

@@ -1,0 +1,362 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { systemClock } from '#main/programs/harness'
+import type { EngineOutcome } from '#main/team/agents'
+import type { AgentRunEvent } from '#shared/assistant'
+import { defaults } from '#shared/programs/settings'
+import type { AgentRunRequest, AgentRunResult } from './agent-run.ts'
+import { BASE_GRAMMAR } from './commands/grammar.ts'
+import { OwnAgent, type OwnAgentDeps } from './own-agent.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const panes = ['a', 'b', 'c'].map((id) => ({ id, title: id, agent: 'claude' }))
+const list = () => ({ activeWorkspaceId: 'w', workspaces: [{ id: 'w', name: 'shop', root: '/p', panes }] })
+const NOT_FOUND = { error: 'план не найден или устарел', code: 'invalid' }
+const STOPPED = { error: 'остановлено', code: 'internal' }
+const CLOSED = 'Your organization has disabled Claude subscription access for Claude Code'
+
+type Fakes = Partial<Omit<OwnAgentDeps, 'settings'>> & { settings?: object }
+
+function start({ settings, ...fakes }: Fakes = {}) {
+  const events: AgentRunEvent[] = []
+  const inPage = vi.fn<OwnAgentDeps['inPage']>(async (command, { panes: wanted = [] }: { panes?: unknown[] }) => {
+    if (command === 'list') return list()
+    if (command === 'createWorkspace') return { workspaceId: 'new', paneIds: wanted.map((_, i) => `new-${i + 1}`) }
+    return { paneId: 'fresh' }
+  })
+  const submitPrompt = vi.fn<OwnAgentDeps['submitPrompt']>(async () => true)
+  const abort = vi.fn()
+  const deps: OwnAgentDeps = {
+    settings: () => ({ ...defaults, yeltWorkspacesRoot: '/new', ...settings }),
+    inPage,
+    submitPrompt,
+    createFolder: async (name) => `/new/${name}`,
+    registerPane: vi.fn(),
+    describeAgents: () => 'Тесты#a1: running',
+    asksHuman: () => false,
+    takeRefusal: () => undefined,
+    emit: (event) => events.push(event),
+    clock: systemClock,
+    grammar: () => BASE_GRAMMAR,
+    folderExists: async () => true,
+    envFor: async (engine) => ({ ROUTE: engine }),
+    cwd: '/data',
+    runEngine: async () => ({ ok: false, code: 'timeout' }),
+    abortPlanner: vi.fn(),
+    openSession: async () => ({ url: 'http://tools', release: vi.fn() }),
+    runs: { run: async () => ({ ok: true, summary: '', toolCalls: 0 }), abort, busy: () => false },
+    ...fakes,
+  }
+  const agent = new OwnAgent(deps)
+  const asked = (name: string) => inPage.mock.calls.filter(([command]) => command === name).map(([, given]) => given)
+  const told = () => events.map(({ phase, step, text }) => `${phase} ${step}: ${text}`)
+  return { agent, events, told, asked, submitPrompt, inPage, abort }
+}
+
+const say = (text: string) => ({ text })
+
+test('a command becomes a pane at work, and the user stays where they are', async () => {
+  const { agent, events, told, asked, submitPrompt } = start()
+  const answer = await agent.submit(say('открой новый терминал клод и проверь тесты'))
+  expect(answer).toMatchObject({ plan: { source: 'router', confidence: 0.92 } })
+  await vi.runAllTimersAsync()
+  expect(asked('createPaneBackground')).toEqual([{ workspaceId: 'w', agent: 'claude', title: 'Тесты' }])
+  expect(submitPrompt.mock.calls.map((call) => call.slice(0, 2))).toEqual([['fresh', 'проверь тесты']])
+  const summary = 'Новый claude-терминал в «shop»: проверь тесты'
+  expect(told()).toEqual([
+    `start 0: ${summary}`,
+    'step 1: терминал создан (claude)',
+    'step 2: жду готовности агента и отправляю задачу',
+    `done 2: ${summary}`,
+  ])
+  expect(events[2]).toMatchObject({ total: 2, paneId: 'fresh', prompt: 'проверь тесты' })
+  expect(agent.status().recent).toMatchObject([{ ok: true, panes: ['fresh'] }])
+})
+
+test('panes are closed once, and only after the user has agreed', async () => {
+  const { agent, asked } = start()
+  const closeAll = async () => {
+    const answer = await agent.submit(say('закрой все'))
+    return 'plan' in answer ? answer.plan.planId : ''
+  }
+  const planId = await closeAll()
+  await vi.runAllTimersAsync()
+  expect(asked('closePane')).toEqual([])
+  expect(agent.status().pending).toMatchObject([{ planId, actions: 3 }])
+
+  const twice = await Promise.all([agent.confirm(planId), agent.confirm(planId)])
+  expect(twice).toEqual([expect.objectContaining({ plan: expect.anything() }), NOT_FOUND])
+  await vi.runAllTimersAsync()
+  expect(asked('closePane')).toEqual(panes.map(({ id }) => ({ paneId: id })))
+
+  const late = await closeAll()
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(await agent.confirm(late)).toEqual(NOT_FOUND)
+  expect(agent.cancel(late)).toEqual({ ok: false })
+})
+
+test('a plan is checked again when the user agrees', async () => {
+  const { agent, inPage } = start()
+  const answer = await agent.submit(say('закрой все'))
+  inPage.mockResolvedValueOnce({ ...list(), workspaces: [] })
+  const confirmed = await agent.confirm('plan' in answer ? answer.plan.planId : '')
+  expect(confirmed).toEqual({ error: 'шаг 1: панель не найдена: a', code: 'invalid' })
+})
+
+test('six commands a minute', async () => {
+  const { agent } = start()
+  expect(await agent.submit(say('  '))).toEqual({ error: 'пустая команда', code: 'invalid' })
+  for (let command = 0; command < 6; command++) await agent.submit(say('статус'))
+  expect(await agent.submit(say('статус'))).toEqual({ error: 'не больше 6 команд в минуту', code: 'rate-limit' })
+  expect(agent.status().rateLeft).toBe(0)
+  // A clock that is set back does not make the minute longer.
+  const now = Date.now()
+  vi.setSystemTime(now - 3_600_000)
+  expect(agent.status().rateLeft).toBe(6)
+  vi.setSystemTime(now)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(agent.status().rateLeft).toBe(6)
+})
+
+/** Holds one call until the test lets it go on. */
+function held<T>(value: T) {
+  let release = () => {}
+  const promise = new Promise<T>((resolve) => {
+    release = () => resolve(value)
+  })
+  return { promise, release }
+}
+
+test.each<[waitsFor: string, fakes: (call: () => Promise<unknown>) => Fakes]>([
+  ['the network route', (call) => ({ envFor: () => call().then(() => ({})) })],
+  ['the tools', (call) => ({ openSession: () => call().then(() => ({ url: '', release: vi.fn() })) })],
+  ['the planner', (call) => ({ settings: { yeltMode: 'plan' }, runEngine: () => call().then(closingPlan) })],
+])('a stop ends a command that waits for %s', async (_name, fakes) => {
+  const { promise, release } = held(undefined)
+  const run = vi.fn()
+  const { agent, events } = start({ runs: { run, abort: vi.fn(), busy: () => false }, ...fakes(() => promise) })
+  const answer = agent.submit(say('сравни два подхода'))
+  await vi.advanceTimersByTimeAsync(0)
+  agent.cancel()
+  release()
+  expect(await answer).toEqual(STOPPED)
+  await vi.runAllTimersAsync()
+  expect([run.mock.calls, events, agent.status().pending]).toEqual([[], [], []])
+})
+
+test('a stop ends a command and an agreed plan that wait for the window', async () => {
+  const { agent, inPage, asked } = start()
+  const answer = await agent.submit(say('закрой все'))
+  const { promise, release } = held(list())
+  inPage.mockReturnValueOnce(promise).mockReturnValueOnce(promise)
+  const confirmed = agent.confirm('plan' in answer ? answer.plan.planId : '')
+  const submitted = agent.submit(say('новый клод'))
+  agent.cancel()
+  release()
+  expect(await Promise.all([confirmed, submitted])).toEqual([STOPPED, STOPPED])
+  await vi.runAllTimersAsync()
+  expect([...asked('closePane'), ...asked('createPaneBackground')]).toEqual([])
+})
+
+test('a stop ends a plan before its next step', async () => {
+  const { promise, release } = held(true)
+  const { agent, told, asked } = start({ ...planner(comparison), submitPrompt: () => promise })
+  await agent.submit(say('сравни claude и codex'))
+  await vi.advanceTimersByTimeAsync(0)
+  const before = told()
+  expect(before).toHaveLength(3)
+  agent.cancel()
+  release()
+  await vi.runAllTimersAsync()
+  expect(told()).toEqual(before)
+  expect(asked('createWorkspace')).toHaveLength(1)
+  expect(agent.status().recent).toEqual([])
+})
+
+const answered = (plan: object): EngineOutcome => ({ ok: true, text: JSON.stringify(plan) })
+const closingPlan = () => answered({ actions: [{ kind: 'closePane', pane: 'a' }] })
+const planner = (plan: object): Fakes => ({ settings: { yeltMode: 'plan' }, runEngine: async () => answered(plan) })
+const task = 'Сделай:\n```js\n1\n```'
+const comparison = {
+  summary: 'Сравню',
+  actions: [
+    { kind: 'createWorkspace', name: 'Бот', panes: [{ agent: 'claude' }, { agent: 'codex' }] },
+    { kind: 'sendPrompt', pane: '$1', text: task },
+    { kind: 'sendPrompt', pane: '$2', text: task },
+  ],
+}
+
+test("a planner's plan opens a workspace in a new folder and gives both agents the same task", async () => {
+  const { agent, asked, submitPrompt, told } = start(planner(comparison))
+  await agent.submit(say('сравни claude и codex'))
+  await vi.runAllTimersAsync()
+  expect(asked('createWorkspace')).toMatchObject([{ name: 'Бот', root: '/new/Бот' }])
+  expect(submitPrompt.mock.calls.map((call) => call.slice(0, 2))).toEqual([
+    ['new-1', task],
+    ['new-2', task],
+  ])
+  expect(asked('ensurePane')).toEqual([])
+  expect(told().at(-1)).toBe('done 3: Сравню')
+})
+
+test.each([
+  ['/p/sub', 'сравни', false],
+  ['/new/../etc', 'сравни', true],
+  ['/etc', 'сравни', true],
+  ['/etc', 'сравни в /etc', false],
+  ['/etc', 'сравни в /etc/nginx', true],
+  ['/', 'сравни claude/codex', true],
+])('a model\'s workspace in %s after "%s" needs the user: %s', async (root, phrase, needsConfirm) => {
+  const { agent, asked } = start(planner({ ...comparison, actions: [{ ...comparison.actions[0], root }] }))
+  const summary = needsConfirm ? `В папке ${root}: Сравню` : 'Сравню'
+  expect(await agent.submit(say(phrase))).toMatchObject({ plan: { needsConfirm, summary } })
+  await vi.runAllTimersAsync()
+  expect(asked('createWorkspace')).toHaveLength(needsConfirm ? 0 : 1)
+})
+
+test('a model cannot close a pane without the user', async () => {
+  const { agent, asked } = start({ settings: { yeltMode: 'plan' }, runEngine: async () => closingPlan() })
+  expect(await agent.submit(say('наведи порядок'))).toMatchObject({ plan: { needsConfirm: true } })
+  await vi.runAllTimersAsync()
+  expect(asked('closePane')).toEqual([])
+})
+
+test('a new program that asks first gets its task after the answer', async () => {
+  let asks = true
+  const submitPrompt = vi.fn(async () => !asks)
+  const { agent, told } = start({ submitPrompt, asksHuman: () => asks })
+  await agent.submit(say('новый клод проверь тесты'))
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(told().at(-1)).toBe('step 2: терминал спрашивает тебя — ответь ему, и я отправлю задачу')
+  asks = false
+  await vi.runAllTimersAsync()
+  expect(submitPrompt).toHaveBeenCalledTimes(2)
+  expect(told().at(-1)).toMatch(/^done/)
+})
+
+test.each<[name: string, command: string, fakes: Fakes, error: string]>([
+  [
+    'nobody answers the new program',
+    'новый клод проверь тесты',
+    { submitPrompt: async () => false, asksHuman: () => true },
+    'шаг 2/2: терминал ждёт твоего ответа (вопрос или разрешение) — задачу не отправил: Enter ответил бы на диалог',
+  ],
+  [
+    'the program asks something',
+    'терминал 1 проверь тесты',
+    { asksHuman: () => true },
+    'шаг 1/1: терминал ждёт твоего ответа (вопрос или разрешение) — задачу не отправил: Enter ответил бы на диалог',
+  ],
+  [
+    "the human's own text stands in the pane",
+    'терминал 1 проверь тесты',
+    { submitPrompt: async () => false, takeRefusal: () => 'там черновик' },
+    'шаг 1/1: там черновик',
+  ],
+  [
+    'the program is gone',
+    'терминал 1 проверь тесты',
+    { submitPrompt: async () => false },
+    'шаг 1/1: панель не приняла текст (процесс уже закрыт?)',
+  ],
+])('a task is reported as not sent when %s', async (_name, command, fakes, error) => {
+  const { agent, events } = start(fakes)
+  await agent.submit(say(command))
+  await vi.runAllTimersAsync()
+  expect(events.at(-1)).toMatchObject({ phase: 'error', text: error })
+  expect(agent.status().recent).toMatchObject([{ ok: false }])
+})
+
+test.each<[name: string, fakes: Fakes, answer: object]>([
+  ['the agent is off', { settings: { yeltEnabled: false } }, { error: 'не понял команду', code: 'unparsed' }],
+  [
+    'the guard closes the way',
+    { envFor: async () => null },
+    { error: 'Claude Code не запустить: защита требует прокси, а туннель не поднят', code: 'unparsed' },
+  ],
+  [
+    'the tools do not start',
+    { openSession: async () => undefined },
+    { error: 'не удалось поднять мост приложения для агента', code: 'internal' },
+  ],
+  [
+    'the program is missing',
+    { settings: { yeltMode: 'plan' }, runEngine: async () => ({ ok: false, code: 'no-cli' }) },
+    {
+      error: 'Claude Code не найден в системе — выбери другой движок YeltoAgent в настройках или установи CLI',
+      code: 'no-cli',
+    },
+  ],
+  [
+    'the planner has no plan',
+    planner({ confidence: 0, summary: 'не понял команду', actions: [] }),
+    { error: 'не понял команду', code: 'unparsed' },
+  ],
+])('a command beyond the grammar fails when %s', async (_name, fakes, answer) => {
+  expect(await start(fakes).agent.submit(say('сравни два подхода'))).toEqual(answer)
+})
+
+test('a planner that is closed to the organisation gives way to Codex', async () => {
+  const runEngine = vi.fn<OwnAgentDeps['runEngine']>(async ({ engine }) =>
+    engine === 'claude' ? { ok: false, code: 'failed', detail: CLOSED } : answered(comparison),
+  )
+  const { agent } = start({ settings: { yeltMode: 'plan' }, runEngine })
+  expect(await agent.submit(say('сравни'))).toHaveProperty('plan')
+  expect(runEngine.mock.calls.map(([{ engine, model, env }]) => [engine, model, env])).toEqual([
+    ['claude', 'claude-sonnet-5-5', { ROUTE: 'claude' }],
+    ['codex', undefined, { ROUTE: 'codex' }],
+  ])
+})
+
+test('an agent run tells its steps and gives its access back', async () => {
+  const release = vi.fn()
+  const run = vi.fn(async ({ engine, onEvent }: AgentRunRequest): Promise<AgentRunResult> => {
+    if (engine === 'claude') return { ok: false, summary: '', toolCalls: 0, error: CLOSED }
+    onEvent({ kind: 'tool', text: 'отдаю задачу панели', tool: 'task_assign', paneId: 'a', prompt: 'x' })
+    onEvent({ kind: 'text', text: 'Отдал' })
+    return { ok: true, summary: 'Сделано', toolCalls: 1 }
+  })
+  const { agent, events, told } = start({
+    runs: { run, abort: vi.fn(), busy: () => false },
+    openSession: async () => ({ url: 'http://tools', release }),
+  })
+  const answer = await agent.submit(say('сравни два подхода'))
+  expect(answer).toMatchObject({ plan: { mode: 'agent', actions: [], summary: 'сравни два подхода' } })
+  await vi.runAllTimersAsync()
+  expect(run.mock.calls[0]?.[0]).toMatchObject({
+    task: 'Контекст запроса: воркспейс {"id":"w","name":"shop","root":"/p"}.\nсравни два подхода',
+    model: 'claude-sonnet-5-5',
+    effort: 'medium',
+    maxTurns: 60,
+    mcpUrl: 'http://tools',
+  })
+  expect(told()).toEqual([
+    'start 0: Взялся за задачу…',
+    'step 1: Доступ к Claude Code отключён организацией. Передаю задачу Codex.',
+    'step 2: отдаю задачу панели',
+    'step 3: Отдал',
+    'done 3: Сделано',
+  ])
+  expect(events[2]).toMatchObject({ tool: 'task_assign', paneId: 'a', total: 0 })
+  expect(release).toHaveBeenCalledOnce()
+  expect(agent.status().recent).toMatchObject([{ ok: true, panes: [], report: ['Сделано'] }])
+})
+
+test('a stopped agent run ends silently', async () => {
+  const { promise, release: end } = held<AgentRunResult>({ ok: false, summary: '', toolCalls: 0, error: 'остановлено' })
+  const release = vi.fn()
+  const abort = vi.fn()
+  const { agent, told } = start({
+    runs: { run: () => promise, abort, busy: () => true },
+    openSession: async () => ({ url: '', release }),
+  })
+  await agent.submit(say('сравни два подхода'))
+  agent.cancel()
+  end()
+  await vi.runAllTimersAsync()
+  expect(told()).toEqual(['start 0: Взялся за задачу…'])
+  expect(abort).toHaveBeenCalled()
+  expect(release).toHaveBeenCalledOnce()
+  expect(agent.status().recent).toEqual([])
+})

@@ -1,0 +1,19 @@
+import type { AgentPlan } from '#shared/assistant'
+import { isInside } from '#shared/platform'
+import { escapeRegExp } from '#shared/programs/settings'
+
+/** The folders that a plan names for new workspaces. */
+export const foldersOf = ({ actions }: AgentPlan): string[] =>
+  actions.flatMap((action) => (action.kind === 'createWorkspace' && action.root ? [action.root] : []))
+
+/**
+ * A model may have made a folder up, or taken it from somebody else's text. Agents only start in one that lies outside
+ * the `known` folders and was not named by the user when he has agreed to it.
+ */
+export function withFolderNamed(plan: AgentPlan, { phrase, known }: { phrase: string; known: string[] }): AgentPlan {
+  const isNamed = (folder: string) =>
+    new RegExp(`(?<![^\\s"'«(])${escapeRegExp(folder)}(?=[\\\\/.]?(?:$|[\\s"'»),;!?]))`).test(phrase)
+  const isKnown = (folder: string) => isNamed(folder) || known.some((root) => root && isInside(root, folder))
+  const strange = foldersOf(plan).find((folder) => !isKnown(folder))
+  return strange ? { ...plan, needsConfirm: true, summary: `В папке ${strange}: ${plan.summary}` } : plan
+}

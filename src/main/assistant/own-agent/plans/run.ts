@@ -1,0 +1,207 @@
+import { type Clock, pause } from '#main/programs/harness'
+import type { AgentOutcome, AgentPlan, AgentRunEvent, PaneSpec, PlanAction } from '#shared/assistant'
+import { promptPreview } from '#shared/assistant'
+import { objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base/forms'
+import { messageOf } from '#shared/base/unknown'
+import { AGENT_STATUSES } from '../commands/route.ts'
+import { createdPane, NEW_WORKSPACE } from './references.ts'
+
+/** How long a program that was only just started may wait for the user's answer, about the trust in its folder say. */
+const ANSWER_MS = 120_000
+const POLL_MS = 500
+
+const ASKS = 'терминал ждёт твоего ответа (вопрос или разрешение) — задачу не отправил: Enter ответил бы на диалог'
+
+export interface PlanRunnerDeps {
+  /** Runs a command in the main window's page. */
+  inPage(command: string, payload: object): Promise<unknown>
+  /** Makes the folder of a new workspace. */
+  createFolder(workspaceName: string): Promise<string>
+  /** Notes a pane that the plan has created. */
+  registerPane(pane: { paneId: string; workspaceId: string; title: string; background: boolean }): void
+  describeAgents(): string
+  /** What is typed into the pane would answer a question. */
+  asksHuman(paneId: string): boolean
+  /** Waits until the pane's program is ready, then types the text and sends it, unless stopped before. */
+  submitPrompt(paneId: string, text: string, stopped: () => boolean): Promise<boolean>
+  /** Why the last text was not typed. */
+  takeRefusal(paneId: string): string | undefined
+  emit(event: AgentRunEvent): void
+  clock: Clock
+}
+
+type Result = Omit<AgentOutcome, 'planId' | 'finishedAt'>
+type Step = Pick<AgentRunEvent, 'text' | 'workspaceId' | 'paneId' | 'prompt'>
+type Of<Kind extends PlanAction['kind']> = Extract<PlanAction, { kind: Kind }>
+
+/** Carries out one checked plan. */
+class PlanRun {
+  private readonly panes: string[] = []
+  private readonly report: string[] = []
+  private workspaceId?: string
+  private step = 0
+
+  constructor(
+    private readonly plan: AgentPlan,
+    private readonly deps: PlanRunnerDeps,
+    private readonly signal: AbortSignal,
+  ) {}
+
+  async run(): Promise<Result> {
+    const { actions, summary } = this.plan
+    this.emit('start', { text: summary })
+    try {
+      for (const action of actions) {
+        this.signal.throwIfAborted()
+        this.step++
+        await this.act(action)
+      }
+    } catch (thrown) {
+      const error = messageOf(thrown)
+      this.emit('error', { text: `шаг ${this.step}/${actions.length}: ${error}` })
+      return { ...this.made(), ok: false, error }
+    }
+    this.emit('done', { text: summary })
+    return { ...this.made(), ok: true }
+  }
+
+  private made() {
+    const { panes, workspaceId, report } = this
+    return { panes, ...(workspaceId && { workspaceId }), report }
+  }
+
+  /** Who has stopped the plan hears no more of it. */
+  private emit(phase: AgentRunEvent['phase'], step: Step) {
+    if (this.signal.aborted) return
+    const { planId, actions } = this.plan
+    this.deps.emit({ planId, phase, step: this.step, total: actions.length, ...step })
+  }
+
+  private act(action: PlanAction): Promise<void> | void {
+    switch (action.kind) {
+      case 'createWorkspace':
+        return this.createWorkspace(action)
+      case 'createPane':
+        return this.createPane(action)
+      case 'sendPrompt':
+        return this.sendPrompt(action)
+      case 'setActiveWorkspace':
+        return this.show(action)
+      case 'renamePane':
+        return this.renamePane(action)
+      case 'closePane':
+        return this.closePane(action)
+      case 'report':
+        return this.tell(action)
+    }
+  }
+
+  private async createWorkspace({ name, root, panes: wanted }: Of<'createWorkspace'>) {
+    const folder = root ?? (await this.deps.createFolder(name))
+    // The user may have stopped the plan while the folder was made.
+    this.signal.throwIfAborted()
+    const answer = objectOrEmpty(await this.deps.inPage('createWorkspace', { name, root: folder, panes: wanted }))
+    const workspaceId = textOrEmpty(answer.workspaceId)
+    if (!workspaceId) throw new Error('воркспейс не создан')
+    const paneIds = onlyTexts(answer.paneIds)
+    if (paneIds.length !== wanted.length) throw new Error('воркспейс создан без панелей — обнови приложение')
+    this.workspaceId = workspaceId
+    for (const [i, spec] of wanted.entries()) this.created(paneIds[i] ?? '', workspaceId, spec, false)
+    const text = `воркспейс «${name}» открыт, панелей: ${paneIds.length}`
+    this.emit('step', { text, workspaceId, paneId: paneIds[0] })
+  }
+
+  private async createPane(action: Of<'createPane'>) {
+    const { agent, title, model, effort, background } = action
+    const workspaceId = action.workspaceId === NEW_WORKSPACE ? (this.workspaceId ?? '') : action.workspaceId
+    const command = background ? 'createPaneBackground' : 'createPane'
+    const answer = objectOrEmpty(await this.deps.inPage(command, { workspaceId, agent, title, model, effort }))
+    const paneId = textOrEmpty(answer.paneId)
+    if (!paneId) throw new Error('панель не создана')
+    this.created(paneId, workspaceId, action, background)
+    this.emit('step', { text: `терминал создан (${agent}${model ? ` · ${model}` : ''})`, paneId, workspaceId })
+  }
+
+  private created(paneId: string, workspaceId: string, { title, agent }: PaneSpec, background: boolean) {
+    this.panes.push(paneId)
+    this.deps.registerPane({ paneId, workspaceId, title: title ?? agent, background })
+  }
+
+  private async sendPrompt({ pane, text }: Of<'sendPrompt'>) {
+    const paneId = this.paneOf(pane)
+    if (!paneId) throw new Error('некуда отправлять промпт')
+    const { inPage, asksHuman } = this.deps
+    const isNew = paneId !== pane
+    if (!isNew) {
+      await inPage('ensurePane', { paneId }).catch((error) =>
+        console.warn('[YeltoAgent] ensurePane не отработал:', error),
+      )
+      if (asksHuman(paneId)) throw new Error(ASKS)
+    }
+    this.emit('step', { text: 'жду готовности агента и отправляю задачу', paneId, prompt: promptPreview(text) })
+    const deadline = this.deps.clock.now() + ANSWER_MS
+    // A program in a new folder asks first, and takes the task once the user has answered.
+    while ((await this.deliver(paneId, text)) === 'asked') {
+      if (!isNew) throw new Error(ASKS)
+      while (asksHuman(paneId)) {
+        if (this.deps.clock.now() >= deadline) throw new Error(ASKS)
+        await pause(this.deps.clock, POLL_MS)
+        this.signal.throwIfAborted()
+      }
+    }
+  }
+
+  /** "asked" when the pane's program had a question for the user instead. */
+  private async deliver(paneId: string, text: string): Promise<'sent' | 'asked'> {
+    const { clock, asksHuman, submitPrompt, takeRefusal } = this.deps
+    let asked = false
+    let over = false
+    const look = () => {
+      if (over) return
+      asked = asksHuman(paneId)
+      if (!asked) clock.after(POLL_MS, look)
+      else this.emit('step', { text: 'терминал спрашивает тебя — ответь ему, и я отправлю задачу', paneId })
+    }
+    look()
+    const sent = await submitPrompt(paneId, text, () => this.signal.aborted)
+    over = true
+    if (sent) return 'sent'
+    this.signal.throwIfAborted()
+    const refusal = takeRefusal(paneId)
+    if (asked || asksHuman(paneId)) return 'asked'
+    throw new Error(refusal ?? 'панель не приняла текст (процесс уже закрыт?)')
+  }
+
+  private async show({ workspaceId }: Of<'setActiveWorkspace'>) {
+    await this.deps.inPage('setActiveWorkspace', { workspaceId })
+    this.emit('step', { text: 'воркспейс переключён', workspaceId })
+  }
+
+  private async renamePane({ pane, title }: Of<'renamePane'>) {
+    const paneId = this.paneOf(pane)
+    const { locked } = objectOrEmpty(await this.deps.inPage('renamePane', { paneId, title }))
+    if (locked === true) throw new Error('эту панель ты назвал сам — её название не меняю')
+    this.emit('step', { text: `переименовано: ${title}`, paneId })
+  }
+
+  private async closePane({ pane }: Of<'closePane'>) {
+    const paneId = this.paneOf(pane)
+    await this.deps.inPage('closePane', { paneId })
+    this.emit('step', { text: 'терминал закрыт', paneId })
+  }
+
+  private tell({ text }: Of<'report'>) {
+    const told = text === AGENT_STATUSES ? this.deps.describeAgents() : text
+    this.report.push(told)
+    this.emit('step', { text: told })
+  }
+
+  private paneOf(reference: string): string {
+    const number = createdPane(reference, this.panes.length)
+    return number === undefined ? reference : (this.panes[number - 1] ?? '')
+  }
+}
+
+/** Carries out a checked plan, one action after the other, until one fails or the plan is stopped. Never rejects. */
+export const runPlan = (plan: AgentPlan, deps: PlanRunnerDeps, signal: AbortSignal): Promise<Result> =>
+  new PlanRun(plan, deps, signal).run()

@@ -1,0 +1,30 @@
+import { mkdtempSync, readdirSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { isTrusted } from '#main/base/trust'
+import { createDataFolder } from '#main/programs/chats/testing'
+import { createProjectFolder } from './project-folder.ts'
+
+beforeEach(() => void createDataFolder())
+
+const newBase = () => join(mkdtempSync(join(tmpdir(), 'projects-')), 'deep', 'base')
+
+test.each([
+  ['Бот напоминаний: v2!', 'бот-напоминаний-v2'],
+  ['../../etc', 'etc'],
+  [' / ', 'workspace'],
+  [`${'x'.repeat(47)} y`, `${'x'.repeat(47)}-`],
+])('a workspace "%s" gets the folder %s', async (name, folder) => {
+  const base = newBase()
+  expect(await createProjectFolder(name, base)).toBe(join(base, folder))
+  expect(await isTrusted(join(base, folder))).toBe(true)
+})
+
+test('workspaces of one name get a folder each, a hundred at most', async () => {
+  const base = newBase()
+  const made = await Promise.all(Array.from({ length: 100 }, () => createProjectFolder('Сайт', base)))
+  expect(made.map((path) => basename(path)).toSorted()).toEqual(readdirSync(base).toSorted())
+  expect(readdirSync(base)).toHaveLength(100)
+  await expect(createProjectFolder('сайт', base)).rejects.toThrow(`не удалось завести папку для воркспейса в ${base}`)
+})

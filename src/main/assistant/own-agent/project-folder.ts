@@ -1,0 +1,33 @@
+import { mkdir } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { trustFolder } from '#main/base/trust'
+
+const NAME_LENGTH = 48
+const TRIES = 100
+
+export const workspacesRoot = (chosen: string): string => chosen || join(homedir(), 'YeltoCode')
+
+const folderName = (name: string) =>
+  name
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, '-')
+    .replace(/^-|-$/g, '')
+    .slice(0, NAME_LENGTH) || 'workspace'
+
+/** A new, empty folder for a workspace of that name; answers its path. */
+export async function createProjectFolder(name: string, base: string): Promise<string> {
+  const wanted = folderName(name)
+  await mkdir(base, { recursive: true })
+  for (let number = 1; number <= TRIES; number++) {
+    const path = join(base, number === 1 ? wanted : `${wanted}-${number}`)
+    try {
+      await mkdir(path)
+      await trustFolder(path) // there is nothing of a stranger's in it
+      return path
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    }
+  }
+  throw new Error(`не удалось завести папку для воркспейса в ${base}`)
+}

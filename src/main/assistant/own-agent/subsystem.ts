@@ -1,0 +1,103 @@
+import { stat } from 'node:fs/promises'
+import type { AppTools } from '#main/assistant/app-tools'
+import { type Settings, yeltoPath } from '#main/base/platform'
+import type { Subsystem } from '#main/base/subsystem'
+import { type Harness, systemClock } from '#main/programs/harness'
+import type { Network } from '#main/programs/network'
+import type { Terminals } from '#main/programs/terminals'
+import { abortEngine, runEngine } from '#main/team/agents'
+import type { Voice } from '#main/voice'
+import type { Shell } from '#main/window/shell'
+import { SAY_PLAN_ID } from '#shared/assistant'
+import { text, textOrEmpty } from '#shared/base/forms'
+import { loadGrammar } from './commands/grammar.ts'
+import { OwnAgent, type OwnAgentDeps } from './own-agent.ts'
+import { createProjectFolder, workspacesRoot } from './project-folder.ts'
+import { createAgentRuns } from './runs/index.ts'
+
+export interface OwnAgentSubsystemDeps extends Pick<OwnAgentDeps, 'registerPane' | 'describeAgents'> {
+  /** Here agent programs work, and leave their temporary files. */
+  userData: string
+  settings: Settings
+  shell: Pick<Shell, 'broadcast' | 'inPage' | 'ui'>
+  terminals: Pick<Terminals, 'sendText'>
+  network: Pick<Network, 'envForProvider'>
+  harness: Pick<Harness, 'prompts'>
+  appTools: Pick<AppTools, 'runSession'>
+  speaker: Voice['speaker']
+}
+
+const isFolder = (path: string) =>
+  stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  )
+
+/** The application's own agent: commands in plain Russian become work on the application. */
+export function createOwnAgent(deps: OwnAgentSubsystemDeps) {
+  const { userData, settings, shell, terminals, network, harness, appTools, speaker } = deps
+  const { prompts } = harness
+  /** The last command was spoken, and so are the answers to it. */
+  let spokenTo = false
+
+  const emit: OwnAgentDeps['emit'] = (event) => {
+    shell.broadcast('yelt:event', event)
+    if (!spokenTo || !settings.current().yeltVoiceReply) return
+    const isResult = event.phase === 'done' || event.phase === 'error'
+    if (isResult || event.say) speaker.say(event.text, isResult ? 'high' : 'normal')
+  }
+  const agent = new OwnAgent({
+    ...deps,
+    runs: createAgentRuns(),
+    settings: settings.current,
+    inPage: shell.inPage,
+    createFolder: (name) => createProjectFolder(name, workspacesRoot(settings.current().yeltWorkspacesRoot)),
+    folderExists: isFolder,
+    grammar: () => loadGrammar(yeltoPath('yelt-grammar.json')),
+    asksHuman: (paneId) => prompts.asksHuman(paneId),
+    submitPrompt: (paneId, prompt, stopped) =>
+      prompts.submitPrompt(paneId, prompt, (...typed) => !stopped() && terminals.sendText(...typed)),
+    takeRefusal: (paneId) => prompts.takeSubmitRefusal(paneId),
+    envFor: network.envForProvider,
+    cwd: userData,
+    runEngine,
+    abortPlanner: () => abortEngine('yelt'),
+    openSession: appTools.runSession,
+    emit,
+    clock: systemClock,
+  })
+
+  return {
+    requests: {
+      'yelt:submit'(command) {
+        speaker.stop()
+        spokenTo = command.source === 'voice'
+        return agent.submit({ text: text(command.text), contextWorkspaceId: textOrEmpty(command.contextWorkspaceId) })
+      },
+      'yelt:confirm': (planId) => agent.confirm(planId),
+      'yelt:cancel': (planId) => agent.cancel(planId),
+      'yelt:status': () => agent.status(),
+      'yelt:openAgent'() {
+        const { windows } = shell.ui()
+        const main = windows.main()
+        if (!main) return
+        windows.raiseMain()
+        main.page.send('yelt:openAgent', null)
+      },
+    },
+    quit: { kills: [{ name: 'yeltAgent', run: () => void agent.cancel() }] },
+    submit: (command: Parameters<OwnAgent['submit']>[0]) => agent.submit(command),
+    /** A line of the agent to the user. */
+    say: (line: string) =>
+      emit({
+        planId: agent.currentAgentPlanId() ?? SAY_PLAN_ID,
+        phase: 'step',
+        step: 0,
+        total: 0,
+        text: line,
+        say: true,
+      }),
+  } satisfies Subsystem & Record<string, unknown>
+}
+
+export type OwnAgentService = ReturnType<typeof createOwnAgent>

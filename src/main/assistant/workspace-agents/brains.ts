@@ -1,0 +1,210 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import {
+  type BrainAnswer,
+  type BrainSpec,
+  ClaudeBrain,
+  type CodexTurn,
+  codexTurn,
+  specKey,
+} from '#main/assistant/brains'
+import type { BrainSettings } from '#main/assistant/own-agent'
+import type { Clock } from '#main/programs/harness'
+import { claudeAccessDisabled } from '#main/team/agents'
+import { PRIVATE_FOLDER } from '#shared/platform'
+import { BRIEFING, codexPrompt } from './briefing.ts'
+import type { AgentRecords } from './records.ts'
+
+const AGENT_IDLE_MS = 15 * 60_000
+const WARM_IDLE_MS = 10 * 60_000
+const ASKED = 1500
+const ANSWERED = 600
+const STOPPED: BrainAnswer = { ok: false, error: 'остановлено', stopped: true }
+const NO_ROUTE = 'не запустить: защита требует прокси, а туннель не поднят'
+
+type Brain = Pick<ClaudeBrain, 'key' | 'alive' | 'busy' | 'start' | 'ask' | 'close' | 'kill'>
+
+export interface BrainsDeps {
+  dir: string
+  records: AgentRecords
+  clock: Clock
+  settings(): BrainSettings & { enabled: boolean }
+  /** Nothing when the network guard lets the program reach nobody. */
+  networkEnv(engine: 'claude' | 'codex'): Promise<Record<string, string> | undefined>
+  baseEnv(): Record<string, string>
+  locate(name: string): Promise<string | null | undefined>
+  makeBrain?(spec: BrainSpec): Brain
+  codexTurn?(turn: CodexTurn): Promise<BrainAnswer>
+}
+
+interface Running {
+  brain?: Brain
+  idle?: { cancel(): void }
+  killTurn?: () => void
+}
+
+/** The agent programs with which workspaces think. */
+export class WorkspaceBrains {
+  private readonly running = new Map<string, Running>()
+  private briefing?: Promise<string>
+
+  constructor(private readonly deps: BrainsDeps) {}
+
+  /** `isCurrent`: the turn was not stopped meanwhile. */
+  async ask(workspaceId: string, message: string, stateless: boolean, isCurrent: () => boolean): Promise<BrainAnswer> {
+    const { engine } = this.deps.settings()
+    const answer =
+      engine === 'codex'
+        ? await this.askCodex(workspaceId, message, stateless, isCurrent)
+        : await this.askClaude(workspaceId, message, stateless, isCurrent)
+    const said = answer.ok ? answer.text : answer.error
+    return claudeAccessDisabled(said)
+      ? { ok: false, error: 'Claude недоступен для этого аккаунта — выбери движок Codex в настройках YeltoAgent.' }
+      : answer
+  }
+
+  /** Starts the program, so that the first message does not wait for it. */
+  async warm(workspaceId: string, mayUse: () => boolean): Promise<void> {
+    const { enabled, engine } = this.deps.settings()
+    if (!enabled || engine !== 'claude' || !mayUse()) return
+    const stateless = this.deps.records.of(workspaceId).mode === 'terminals'
+    const spec = await this.spec(workspaceId, stateless).catch(() => '')
+    if (typeof spec === 'string' || !mayUse()) return
+    this.brainFor(workspaceId, spec).start()
+    this.rest(workspaceId, stateless ? WARM_IDLE_MS : AGENT_IDLE_MS)
+  }
+
+  /** Ends the running turn at once. */
+  stop(workspaceId: string): void {
+    const place = this.of(workspaceId)
+    place.killTurn?.()
+    place.brain?.kill()
+    place.brain = undefined
+  }
+
+  /** Lets the program write its session first. */
+  close(workspaceId: string): void {
+    const place = this.of(workspaceId)
+    place.idle?.cancel()
+    if (place.brain?.busy) place.brain.kill()
+    else place.brain?.close()
+    place.killTurn?.()
+    place.brain = undefined
+  }
+
+  closeAll(): void {
+    for (const workspaceId of this.running.keys()) this.close(workspaceId)
+  }
+
+  private of(workspaceId: string): Running {
+    const known = this.running.get(workspaceId) ?? {}
+    this.running.set(workspaceId, known)
+    return known
+  }
+
+  private writeBriefing(): Promise<string> {
+    const { dir } = this.deps
+    const path = join(dir, 'briefing.txt')
+    this.briefing ??= mkdir(dir, { recursive: true, mode: PRIVATE_FOLDER })
+      .then(() => writeFile(path, BRIEFING))
+      .then(() => path)
+      .catch((error) => {
+        this.briefing = undefined
+        throw error
+      })
+    return this.briefing
+  }
+
+  /** Or why Claude Code cannot start. */
+  private async spec(workspaceId: string, stateless: boolean, legacy = false): Promise<BrainSpec | string> {
+    const { dir, settings, locate, networkEnv, baseEnv, records } = this.deps
+    const { model, effort } = settings()
+    const bin = await locate('claude')
+    if (!bin) return 'Claude Code не найден — установи его или выбери Codex в настройках YeltoAgent'
+    const network = await networkEnv('claude')
+    if (!network) return `Claude Code ${NO_ROUTE}`
+    const briefingPath = await this.writeBriefing()
+    const { sessionId, sessionStarted } = records.of(workspaceId)
+    const session = stateless ? undefined : { id: sessionId, resume: sessionStarted }
+    return { bin, cwd: dir, model, effort, briefingPath, session, env: { ...baseEnv(), ...network }, legacy }
+  }
+
+  private brainFor(workspaceId: string, spec: BrainSpec): Brain {
+    const place = this.of(workspaceId)
+    if (place.brain?.alive && place.brain.key === specKey(spec)) return place.brain
+    place.brain?.close()
+    place.brain = this.deps.makeBrain?.(spec) ?? new ClaudeBrain(spec)
+    return place.brain
+  }
+
+  private rest(workspaceId: string, ms: number) {
+    const place = this.of(workspaceId)
+    place.idle?.cancel()
+    place.idle = this.deps.clock.after(ms, () => place.brain?.busy || place.killTurn || this.close(workspaceId))
+  }
+
+  private async askClaude(workspaceId: string, message: string, stateless: boolean, isCurrent: () => boolean) {
+    const { records } = this.deps
+    const askNew = async (before: BrainAnswer | undefined, legacy?: boolean): Promise<BrainAnswer> => {
+      const spec = await this.spec(workspaceId, stateless, legacy)
+      if (!isCurrent()) return STOPPED
+      if (typeof spec === 'string') return before ?? { ok: false, error: spec }
+      if (before) this.stop(workspaceId)
+      return this.brainFor(workspaceId, spec).ask(message)
+    }
+
+    let answer = await askNew(undefined)
+    if (!answer.ok && answer.sessionMissing && !stateless && isCurrent()) {
+      records.change(workspaceId, { sessionId: crypto.randomUUID(), sessionStarted: false })
+      answer = await askNew(answer)
+    }
+    if (!answer.ok && answer.sessionInUse && !stateless && isCurrent()) {
+      records.change(workspaceId, { sessionStarted: true })
+      answer = await askNew(answer)
+    }
+    if (!answer.ok && answer.rejectedFlag && isCurrent()) {
+      console.warn('[YeltoAgent/ws] CLI не понял флаги — повтор без --tools/--effort')
+      answer = await askNew(answer, true)
+    }
+    if (stateless) {
+      this.close(workspaceId)
+      if (isCurrent()) void this.warm(workspaceId, isCurrent)
+    } else {
+      if (answer.ok && !records.of(workspaceId).sessionStarted) records.change(workspaceId, { sessionStarted: true })
+      this.rest(workspaceId, AGENT_IDLE_MS)
+    }
+    return answer
+  }
+
+  private async askCodex(
+    workspaceId: string,
+    message: string,
+    stateless: boolean,
+    isCurrent: () => boolean,
+  ): Promise<BrainAnswer> {
+    const { dir, settings, locate, networkEnv, baseEnv, records } = this.deps
+    const { model, effort } = settings()
+    const bin = await locate('codex')
+    if (!bin) return { ok: false, error: 'Codex не найден — выбери другой движок YeltoAgent в настройках' }
+    const network = await networkEnv('codex')
+    if (!network) return { ok: false, error: `Codex ${NO_ROUTE}` }
+    await this.writeBriefing()
+    if (!isCurrent()) return STOPPED
+    const place = this.of(workspaceId)
+    const answer = await (this.deps.codexTurn ?? codexTurn)({
+      bin,
+      cwd: dir,
+      model,
+      effort,
+      env: { ...baseEnv(), ...network },
+      prompt: codexPrompt(stateless ? [] : records.of(workspaceId).codexHistory, message),
+      onChild: (kill) => {
+        place.killTurn = kill
+      },
+    })
+    place.killTurn = undefined
+    if (answer.ok && !stateless)
+      records.remember(workspaceId, message.slice(0, ASKED), `ТЫ ОТВЕТИЛ: ${answer.text.slice(0, ANSWERED)}`)
+    return answer
+  }
+}

@@ -1,0 +1,97 @@
+import { asEffort, asModel } from '#main/programs/chats'
+import type { PlanEffort } from '#shared/assistant'
+import { textOrEmpty } from '#shared/base/forms'
+import { isRecord, parsedOrNothing } from '#shared/base/unknown'
+import { oneLine } from './briefing.ts'
+
+const SEND_MAX = 8
+const TASK_MAX = 20_000
+const TITLE_MAX = 40
+
+export type DecisionAction =
+  | { kind: 'send'; paneId: string; text: string }
+  | {
+      kind: 'new'
+      agent: 'claude' | 'codex' | 'opencode'
+      text: string
+      title?: string
+      model?: string
+      effort?: PlanEffort
+    }
+
+export interface WorkspaceDecision {
+  reply: string
+  actions: DecisionAction[]
+  /** Why some items became no action. */
+  dropped: string[]
+}
+
+/** The object that begins at the text's first brace; what surrounds it counts for nothing. */
+export function extractJson(text: string): Record<string, unknown> | undefined {
+  const start = text.indexOf('{')
+  let depth = 0
+  let quoted = false
+  for (let i = start; i >= 0 && i < text.length; i++) {
+    const sign = text[i]
+    if (quoted) {
+      if (sign === '\\') i++
+      else if (sign === '"') quoted = false
+    } else if (sign === '"') quoted = true
+    else if (sign === '{') depth++
+    else if (sign === '}' && --depth === 0) {
+      const value = parsedOrNothing(text.slice(start, i + 1))
+      return isRecord(value) ? value : undefined
+    }
+  }
+  return undefined
+}
+
+function newPane({ agent, model, effort, title }: Record<string, unknown>, text: string): DecisionAction {
+  const program = agent === 'codex' || agent === 'opencode' ? agent : 'claude'
+  const named = { title: oneLine(textOrEmpty(title), TITLE_MAX) || undefined }
+  if (program === 'opencode') return { kind: 'new', agent: program, text, ...named }
+  return {
+    kind: 'new',
+    agent: program,
+    text,
+    ...named,
+    model: asModel(textOrEmpty(model).trim()),
+    effort: asEffort(effort),
+  }
+}
+
+/** Nothing when the answer holds no usable object. */
+export function parseDecision(answer: string, paneIds: ReadonlySet<string>): WorkspaceDecision | undefined {
+  const found = extractJson(answer)
+  if (!found) return undefined
+  const decision: WorkspaceDecision = { reply: textOrEmpty(found.reply).trim(), actions: [], dropped: [] }
+  const items = Array.isArray(found.send) ? found.send.slice(0, SEND_MAX) : []
+  for (const item of items.filter(isRecord)) {
+    const text = textOrEmpty(item.text).trim().slice(0, TASK_MAX)
+    const pane = textOrEmpty(item.pane).trim()
+    if (!text) decision.dropped.push('пустая задача')
+    else if (pane === 'new') decision.actions.push(newPane(item, text))
+    else if (paneIds.has(pane)) decision.actions.push({ kind: 'send', paneId: pane, text })
+    else decision.dropped.push(`терминала ${pane || '(без id)'} нет в воркспейсе`)
+  }
+  return decision
+}
+
+const PATH = String.raw`(?:[a-z]:[\\/]|\/)`
+const FILE_PATH = new RegExp(
+  String.raw`"(${PATH}[^"\r\n]*?\.[a-z\d]{1,8})"|(?<=^|[\s(«])(${PATH}[^\s"«»]*?\.[a-z\d]{1,8})(?=$|[\s,;!?)»]|\.(?:\s|$))`,
+  'gi',
+)
+
+/** The absolute paths of files in a text, each once. */
+export const filePaths = (text: string): string[] => [
+  ...new Set([...text.matchAll(FILE_PATH)].map(([, quoted, bare]) => quoted ?? bare ?? '')),
+]
+
+/** A task that lost the files of its request gets them back. */
+export function keepFiles(actions: readonly DecisionAction[], request: string): DecisionAction[] {
+  const paths = filePaths(request)
+  if (paths.length === 0 || actions.some(({ text }) => paths.some((path) => text.includes(path)))) return [...actions]
+  const added = paths.map((path) => (/\s/.test(path) ? `"${path}"` : path)).join(' ')
+  return actions.map((action) => ({ ...action, text: `${action.text} ${added}` }))
+}

@@ -1,0 +1,170 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { copyFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Clock } from '#main/programs/harness'
+import type { WorkspaceAgentEntry, WorkspaceAgentMode } from '#shared/assistant'
+import { serialQueue } from '#shared/base/async'
+import { objectOrEmpty, onlyObjects, onlyTexts, textOrEmpty } from '#shared/base/forms'
+import { isRecord } from '#shared/base/unknown'
+import { readJsonSync, writeJsonAtomic } from '#shared/platform'
+
+const PENDING = 'pending.json'
+const LOG_MAX = 200
+const HISTORY_MAX = 24
+const SAVE_MS = 400
+/** After a longer break the panes' answers belong to something else. */
+const PENDING_RESTORE_MS = 30 * 60_000
+
+export interface WorkspaceAgentRecord {
+  mode: WorkspaceAgentMode
+  /** Of the brain's own session. */
+  sessionId: string
+  /** The session exists, and is continued from now on. */
+  sessionStarted: boolean
+  /** Oldest first. */
+  log: WorkspaceAgentEntry[]
+  /** Stands in for a session where the program has none. */
+  codexHistory: string[]
+}
+
+/** A task that was typed into a pane, or is about to be, and waits for the pane's answer. */
+export interface PendingPaneTask {
+  workspaceId: string
+  /** One line. */
+  task: string
+  title: string
+  at: number
+  /** Of the task that the global agent gave. */
+  requestId?: string
+  /** Just before the typing. */
+  sentAt?: number
+  /** The pane took it. */
+  delivered?: boolean
+}
+
+const freshRecord = (): WorkspaceAgentRecord => ({
+  mode: 'agent',
+  sessionId: randomUUID(),
+  sessionStarted: false,
+  log: [],
+  codexHistory: [],
+})
+
+const LOST = { state: 'failed', error: 'приложение перезапущено — не отправлено' } as const
+
+function storedRecord(value: unknown): WorkspaceAgentRecord {
+  const { mode, sessionId, sessionStarted, log, codexHistory } = objectOrEmpty(value)
+  const entries = onlyObjects(log).filter(({ kind }) => typeof kind === 'string') as unknown as WorkspaceAgentEntry[]
+  return {
+    mode: mode === 'terminals' ? mode : 'agent',
+    sessionId: textOrEmpty(sessionId) || randomUUID(),
+    sessionStarted: sessionStarted === true,
+    log: entries
+      .slice(-LOG_MAX)
+      .map((entry) => (entry.kind === 'route' && entry.state === 'sending' ? { ...entry, ...LOST } : entry)),
+    codexHistory: onlyTexts(codexHistory).slice(-HISTORY_MAX),
+  }
+}
+
+/** What the agents of all workspaces remember, and the tasks whose answers they wait for. */
+export class AgentRecords {
+  private readonly records = new Map<string, WorkspaceAgentRecord>()
+  /** By pane, the oldest first: the pane's next answer belongs to the first one. */
+  readonly pending = new Map<string, PendingPaneTask[]>()
+  private readonly writes = serialQueue()
+  private saving?: { cancel(): void }
+  private readonly stateFile: string
+  private readonly pendingFile: string
+  /** It is there and cannot be read: the first save must not take its place unnoticed. */
+  private damaged = false
+
+  constructor(
+    dir: string,
+    private readonly clock: Clock,
+  ) {
+    this.stateFile = join(dir, 'workspaces.json')
+    this.pendingFile = join(dir, PENDING)
+    const stored = readJsonSync<Record<string, unknown>>(this.stateFile)
+    this.damaged = !stored && existsSync(this.stateFile)
+    for (const [id, value] of Object.entries(stored ?? {}))
+      if (isRecord(value)) this.records.set(id, storedRecord(value))
+    for (const [paneId, tasks] of Object.entries(readJsonSync<Record<string, unknown>>(this.pendingFile) ?? {})) {
+      const known = (onlyObjects(tasks) as unknown as PendingPaneTask[]).filter(
+        ({ task, workspaceId, sentAt }) =>
+          typeof task === 'string' &&
+          this.records.has(workspaceId) &&
+          clock.now() - Number(sentAt) < PENDING_RESTORE_MS,
+      )
+      if (known.length > 0)
+        this.pending.set(
+          paneId,
+          known.map((task) => ({ ...task, delivered: true })),
+        )
+    }
+  }
+
+  /** Panes owed answers when the application was closed. */
+  static awaitsAnswers(dir: string): boolean {
+    return Object.keys(objectOrEmpty(readJsonSync(join(dir, PENDING)))).length > 0
+  }
+
+  has(workspaceId: string): boolean {
+    return this.records.has(workspaceId)
+  }
+
+  /** Made at its first mention. */
+  of(workspaceId: string): WorkspaceAgentRecord {
+    const record = this.records.get(workspaceId) ?? freshRecord()
+    this.records.set(workspaceId, record)
+    return record
+  }
+
+  change(workspaceId: string, part: Partial<WorkspaceAgentRecord>): void {
+    Object.assign(this.of(workspaceId), part)
+    this.persist()
+  }
+
+  /** Replaces the entry with the same id, or adds it. */
+  put(workspaceId: string, entry: WorkspaceAgentEntry): void {
+    const { log } = this.of(workspaceId)
+    const place = log.findIndex(({ id }) => id === entry.id)
+    if (place >= 0) log[place] = entry
+    else log.push(entry)
+    log.splice(0, log.length - LOG_MAX)
+    this.persist()
+  }
+
+  remember(workspaceId: string, ...lines: string[]): void {
+    const { codexHistory } = this.of(workspaceId)
+    this.change(workspaceId, { codexHistory: [...codexHistory, ...lines].slice(-HISTORY_MAX) })
+  }
+
+  reset(workspaceId: string): void {
+    this.change(workspaceId, { ...freshRecord(), mode: this.of(workspaceId).mode })
+  }
+
+  persist(): void {
+    this.saving ??= this.clock.after(SAVE_MS, () => void this.flush())
+  }
+
+  flush(): Promise<void> {
+    this.saving?.cancel()
+    this.saving = undefined
+    return this.writes.run(async () => {
+      try {
+        if (this.damaged) await copyFile(this.stateFile, `${this.stateFile}.broken-${Date.now()}`)
+        this.damaged = false
+        const delivered = [...this.pending].flatMap(([paneId, tasks]) => {
+          const kept = tasks.filter((task) => task.delivered)
+          return kept.length > 0 ? [[paneId, kept] as const] : []
+        })
+        const compact = { pretty: false, backup: false }
+        await writeJsonAtomic(this.stateFile, Object.fromEntries(this.records), compact)
+        await writeJsonAtomic(this.pendingFile, Object.fromEntries(delivered), compact)
+      } catch (error) {
+        console.warn('[YeltoAgent/ws] состояние не записано:', error)
+      }
+    })
+  }
+}

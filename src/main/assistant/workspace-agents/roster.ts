@@ -1,0 +1,66 @@
+import { type AgentStatus, type HarnessSubject, harnessLabel, harnessOf } from '#shared/programs/harness'
+import { oneLine } from './briefing.ts'
+
+export interface RosterPane extends HarnessSubject {
+  id: string
+  title: string
+  model?: string
+  effort?: string
+}
+
+/** What a pane was last asked, and what it said. */
+export interface Essence {
+  task?: string
+  answer?: string
+}
+
+export interface RosterDeps {
+  statusOf(paneId: string): AgentStatus | undefined
+  alive(paneId: string): boolean
+  essence(paneId: string): Promise<Essence>
+}
+
+const STATUS_WORD: Record<AgentStatus, string> = {
+  working: 'работает',
+  waiting: 'ждёт человека',
+  idle: 'свободен',
+}
+const REPORTS_ENDS = ['claude', 'codex', 'opencode']
+
+/** Shells, and the panes whose program is known. */
+export const routablePanes = (panes: readonly RosterPane[]): RosterPane[] =>
+  panes.filter((pane) => pane.agent === 'shell' || harnessOf(pane) !== undefined)
+
+function rosterLine(
+  pane: RosterPane,
+  status: AgentStatus | undefined,
+  alive: boolean,
+  { task, answer }: Essence,
+): string {
+  const harness = harnessOf(pane)
+  const kind = pane.agent === 'custom' && harness ? harnessLabel(harness) : pane.agent
+  const who = [kind, pane.model, pane.effort].filter(Boolean).join(' · ')
+  const state = status ? STATUS_WORD[status] : alive ? 'свободен' : 'не запущен (поднимется при отправке)'
+  const mark = harness && !REPORTS_ENDS.includes(harness) ? ' | конец хода по затиханию' : ''
+  return [
+    `- id: ${pane.id} | «${oneLine(pane.title || kind, 80)}» | ${who} | ${state}${mark}`,
+    task && `  последняя задача: ${oneLine(task, 300)}`,
+    answer && `  последний ответ: ${oneLine(answer, 500)}`,
+  ]
+    .filter(Boolean)
+    .join('\n')
+}
+
+export const rosterOf = (
+  panes: readonly RosterPane[],
+  withEssence: boolean,
+  { statusOf, alive, essence }: RosterDeps,
+  lastTask: (paneId: string) => string | undefined,
+): Promise<string[]> =>
+  Promise.all(
+    routablePanes(panes).map(async (pane) => {
+      const known: Essence = withEssence ? await essence(pane.id).catch(() => ({})) : {}
+      const task = known.task || (withEssence ? lastTask(pane.id) : undefined)
+      return rosterLine(pane, statusOf(pane.id), alive(pane.id), { ...known, task })
+    }),
+  )

@@ -1,0 +1,206 @@
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { BrainAnswer } from '#main/assistant/brains'
+import { systemClock } from '#main/programs/harness'
+import type { WorkspaceAgentEvent, WorkspaceReport } from '#shared/assistant'
+import type { AgentStatus } from '#shared/programs/harness'
+import { WorkspaceAgents } from './service.ts'
+
+const pane = (id: string, agent = 'claude') => ({ id, title: `Пан ${id}`, agent })
+
+let dir: string
+let service: WorkspaceAgents
+let statuses: Record<string, AgentStatus>
+/** What the brain says to each message, in order. */
+let answers: (BrainAnswer | object)[]
+const heard: string[] = []
+const typed: string[] = []
+const spoken: string[] = []
+const reports: WorkspaceReport[] = []
+const kill = vi.fn()
+/** What looking a workspace up waits for, time by time. */
+let lookUps: (Promise<void> | undefined)[]
+
+const start = () =>
+  new WorkspaceAgents({
+    dir,
+    clock: systemClock,
+    settings: () => ({ enabled: true, engine: 'claude', model: 'm', effort: 'medium' }),
+    networkEnv: async () => ({}),
+    baseEnv: () => ({}),
+    locate: async (name) => `/bin/${name}`,
+    async workspace(id) {
+      await lookUps.shift()
+      return id === 'w' ? { id, name: 'shop', panes: [pane('a'), pane('q', 'shell')] } : undefined
+    },
+    createPane: async () => 'n',
+    ensurePane: async () => {},
+    statusOf: (id) => statuses[id],
+    alive: () => true,
+    essence: async () => ({}),
+    promptReady: () => false,
+    submitPrompt: async (paneId, text) => {
+      typed.push(`${paneId}: ${text}`)
+      statuses[paneId] = 'working'
+      return true
+    },
+    takeRefusal: () => undefined,
+    emit: (_event: WorkspaceAgentEvent) => {},
+    speak: (reply) => void spoken.push(reply),
+    report: (report) => void reports.push(report),
+    makeBrain: () => ({
+      key: 'k',
+      alive: true,
+      busy: false,
+      start: () => true,
+      async ask(message) {
+        heard.push(message)
+        const next = answers.shift()
+        if (!next) return new Promise<BrainAnswer>(() => {})
+        return 'ok' in next ? (next as BrainAnswer) : { ok: true, text: JSON.stringify(next) }
+      },
+      close() {},
+      kill,
+    }),
+  })
+
+const kinds = () =>
+  service.view('w').log.map((entry) => ('state' in entry ? `${entry.kind} ${entry.state}` : entry.kind))
+const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+/** Lets time pass until it holds; files are written in real time meanwhile. */
+async function until(check: () => void) {
+  for (const end = performance.now() + 10_000; ; await new Promise(setImmediate)) {
+    await wait(100)
+    try {
+      return check()
+    } catch (error) {
+      if (performance.now() > end) throw error
+    }
+  }
+}
+const delivered = (count = 1) =>
+  until(() => expect(kinds().filter((kind) => kind === 'route delivered')).toHaveLength(count))
+const sends = (text: string, paneId = 'a') => ({ reply: 'Отдаю', send: [{ pane: paneId, text }] })
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  dir = mkdtempSync(join(tmpdir(), 'ws-agents-'))
+  statuses = { a: 'idle' }
+  answers = []
+  lookUps = []
+  for (const list of [heard, typed, spoken, reports]) list.length = 0
+  service = start()
+})
+afterEach(async () => {
+  vi.useRealTimers()
+  await service.dispose()
+  rmSync(dir, { recursive: true, force: true })
+})
+
+test('a task goes into its pane, and the answer comes back through the same brain', async () => {
+  answers = [sends('посчитай строки'), { reply: 'Готово: 42', send: [] }]
+  expect(await service.submit({ workspaceId: 'w', text: 'посчитай строки', source: 'voice' })).toEqual({ ok: true })
+  await delivered()
+  expect(heard[0]).toBe(
+    'ЗАПРОС ЧЕЛОВЕКА:\nпосчитай строки\n\nТЕРМИНАЛЫ ВОРКСПЕЙСА «shop»:\n- id: a | «Пан a» | claude | свободен\n- id: q | «Пан q» | shell | свободен',
+  )
+  expect(typed).toEqual(['a: посчитай строки'])
+  service.deliveries.onCompletion('a', 'ответ прошлого хода', Date.now() - 60_000)
+  service.deliveries.onCompletion('a', '42 строки', Date.now())
+  await until(() => expect(kinds().at(-1)).toBe('reply'))
+  expect(heard[1]).toMatch(/^ОТВЕТ ТЕРМИНАЛА id: a «Пан a» на задачу «посчитай строки»:\n42 строки\n/)
+  expect(kinds()).toEqual(['user', 'reply', 'route delivered', 'result', 'reply'])
+  // Only what answers the human at once is said aloud.
+  expect(spoken).toEqual(['Отдаю'])
+})
+
+test('a busy pane gets its task when it is free, and never one that waits for the human', async () => {
+  statuses.a = 'working'
+  answers = [sends('раз'), sends('два')]
+  await service.submit({ workspaceId: 'w', text: 'раз' })
+  await until(() => expect(kinds()).toContain('route sending'))
+  await wait(5000)
+  expect(typed).toEqual([])
+  statuses.a = 'idle'
+  await delivered()
+  expect(typed).toEqual(['a: раз'])
+  statuses.a = 'waiting'
+  await service.submit({ workspaceId: 'w', text: 'два' })
+  await until(() => expect(kinds().at(-1)).toBe('route failed'))
+  expect(typed).toHaveLength(1)
+})
+
+test('the end of the turn before the task says nothing about it', async () => {
+  statuses.a = 'working'
+  answers = [sends('раз')]
+  await service.submit({ workspaceId: 'w', text: 'раз' })
+  await until(() => expect(kinds()).toContain('route sending'))
+  service.deliveries.onTurnEnded('a', 'ход терминала прерван')
+  statuses.a = 'idle'
+  await delivered()
+  service.deliveries.onTurnEnded('a', 'ход терминала прерван')
+  expect(kinds()).toEqual(['user', 'reply', 'route delivered', 'note'])
+})
+
+test('a delegated task is reported once, when its pane has answered', async () => {
+  answers = [sends('раз'), { reply: 'Сделано', send: [] }]
+  const task = { requestId: 'r', workspaceId: 'w', text: 'раз' }
+  expect(await service.delegate(task)).toEqual({})
+  expect(await service.delegate(task)).toEqual({})
+  await delivered()
+  expect(reports).toEqual([])
+  service.deliveries.onCompletion('a', 'готово', Date.now())
+  await until(() => expect(reports).toEqual([{ requestId: 'r', workspaceId: 'w', text: 'Сделано' }]))
+  expect(await service.delegate({ ...task, workspaceId: 'x' })).toEqual({ error: 'Некорректная задача воркспейсу' })
+})
+
+test('a closed pane, a stop and a brain that fails end the tasks that wait for them', async () => {
+  answers = [sends('раз'), { ok: false, error: 'нет сети' }]
+  await service.delegate({ requestId: 'a', workspaceId: 'w', text: 'раз' })
+  await delivered()
+  service.deliveries.forgetPane('a')
+  await service.delegate({ requestId: 'b', workspaceId: 'w', text: 'два' })
+  await until(() => expect(reports).toHaveLength(2))
+  await service.delegate({ requestId: 'c', workspaceId: 'w', text: 'три' })
+  await until(() => expect(heard).toHaveLength(3))
+  service.cancel('w')
+  expect(reports.map(({ requestId, error }) => [requestId, error])).toEqual([
+    ['a', 'Терминал закрыт до ответа'],
+    ['b', 'Агент воркспейса не ответил'],
+    ['c', 'Агент воркспейса остановлен'],
+  ])
+  expect(kill).toHaveBeenCalled()
+  expect(service.view('w').log.at(-1)).toMatchObject({ kind: 'note', text: 'остановлено' })
+})
+
+test('a stop also counts while the workspace is still looked up', async () => {
+  let found = () => {}
+  lookUps = [undefined, new Promise((resolve) => (found = resolve))]
+  await service.submit({ workspaceId: 'w', text: 'раз' })
+  await until(() => expect(lookUps).toEqual([]))
+  service.cancel('w')
+  found()
+  await until(() => expect(service.status('w').busy).toBe(false))
+  expect(heard).toEqual([])
+})
+
+test('log and open tasks outlive a restart, and a damaged file is kept', async () => {
+  answers = [sends('раз')]
+  await service.submit({ workspaceId: 'w', text: 'раз' })
+  await delivered()
+  const answered = Date.now()
+  vi.useRealTimers()
+  await service.dispose()
+  service = start()
+  service.deliveries.onCompletion('a', 'готово', answered)
+  expect(kinds()).toEqual(['user', 'reply', 'route delivered', 'result'])
+  await service.dispose()
+
+  writeFileSync(join(dir, 'workspaces.json'), '{"w":')
+  service = start()
+  expect(service.view('w').log).toEqual([])
+  await service.dispose()
+  expect(readdirSync(dir).filter((name) => name.includes('.broken-'))).toHaveLength(1)
+})

@@ -1,0 +1,331 @@
+import type { BrainAnswer } from '#main/assistant/brains'
+import type {
+  WorkspaceAgentAnswer,
+  WorkspaceAgentEvent,
+  WorkspaceAgentMode,
+  WorkspaceAgentRequest,
+  WorkspaceAgentStatus,
+  WorkspaceAgentView,
+  WorkspaceReport,
+} from '#shared/assistant'
+import { serialQueues } from '#shared/base/async'
+import { messageOf } from '#shared/base/unknown'
+import { type BrainsDeps, WorkspaceBrains } from './brains.ts'
+import { oneLine, type PaneAnswer, requestTurn, resultTurn } from './briefing.ts'
+import { type DecisionAction, keepFiles, parseDecision } from './decision.ts'
+import { type DeliveriesDeps, type DeliveryTarget, PaneDeliveries } from './deliveries.ts'
+import { DelegatedJobs } from './jobs.ts'
+import { WorkspaceLog } from './log.ts'
+import { AgentRecords, type PendingPaneTask } from './records.ts'
+import { type RosterDeps, type RosterPane, rosterOf, routablePanes } from './roster.ts'
+
+export interface RosterWorkspace {
+  id: string
+  name: string
+  panes: RosterPane[]
+}
+
+export interface WorkspaceAgentsDeps
+  extends Omit<BrainsDeps, 'records'>,
+    Pick<DeliveriesDeps, 'ensurePane' | 'promptReady' | 'submitPrompt' | 'takeRefusal'>,
+    RosterDeps {
+  /** Nothing for one that is gone or in the archive. */
+  workspace(id: string): Promise<RosterWorkspace | undefined>
+  /** Answers the id of a new pane behind the present ones. */
+  createPane(workspaceId: string, action: DecisionAction & { kind: 'new' }): Promise<string | undefined>
+  emit(event: WorkspaceAgentEvent): void
+  /** Answers a spoken request aloud. */
+  speak(reply: string): void
+  report(report: WorkspaceReport): void
+}
+
+interface Turns {
+  busy: boolean
+  queued: number
+  /** Raised by a stop: what was begun before ends without a word. */
+  generation: number
+}
+
+/** What a turn is about. */
+interface Turn {
+  workspaceId: string
+  /** What the human asked for; empty for the answer of a pane. */
+  request: string
+  requestId?: string
+  /** The human said it, and hears the reply. */
+  spoken?: boolean
+  /** Since it was queued. */
+  stopped(): boolean
+}
+
+const LABELS = { claude: 'Claude', codex: 'Codex', opencode: 'OpenCode' }
+const GONE = 'Воркспейс больше недоступен'
+
+/**
+ * The dispatchers of all workspaces. Each hands its human's tasks to the panes that fit, and tells what came of them;
+ * it never works on a task itself.
+ */
+export class WorkspaceAgents {
+  private readonly records: AgentRecords
+  private readonly log: WorkspaceLog
+  private readonly jobs: DelegatedJobs
+  private readonly brains: WorkspaceBrains
+  readonly deliveries: PaneDeliveries
+  private readonly queues = serialQueues()
+  private readonly turns = new Map<string, Turns>()
+  private isDisposed = false
+
+  constructor(private readonly deps: WorkspaceAgentsDeps) {
+    this.records = new AgentRecords(deps.dir, deps.clock)
+    this.log = new WorkspaceLog(this.records, deps.emit)
+    this.jobs = new DelegatedJobs(deps.report)
+    this.brains = new WorkspaceBrains({ ...deps, records: this.records })
+    this.deliveries = new PaneDeliveries({
+      ...deps,
+      records: this.records,
+      log: this.log,
+      jobs: this.jobs,
+      disposed: () => this.isDisposed,
+      answered: (...answer) => this.takeAnswer(...answer),
+    })
+  }
+
+  status(workspaceId: string): WorkspaceAgentStatus {
+    const { mode, sessionStarted } = this.records.of(workspaceId)
+    const { busy, queued } = this.turnsOf(workspaceId)
+    const { engine, model, effort } = this.deps.settings()
+    return { mode, busy: busy || queued > 0, queued, engine, model, effort, hasSession: sessionStarted }
+  }
+
+  view(workspaceId: string): WorkspaceAgentView {
+    return { workspaceId, ...this.status(workspaceId), log: this.records.of(workspaceId).log }
+  }
+
+  async submit({ workspaceId, text, source = 'text' }: WorkspaceAgentRequest): Promise<WorkspaceAgentAnswer> {
+    const request = text.trim()
+    if (!request) return { error: 'пустой запрос', code: 'invalid' }
+    if (!this.deps.settings().enabled) return { error: 'YeltoAgent выключен в настройках', code: 'invalid' }
+    try {
+      if (!(await this.deps.workspace(workspaceId))) return { error: 'воркспейс не найден', code: 'invalid' }
+    } catch (error) {
+      return { error: messageOf(error), code: 'internal' }
+    }
+    this.log.add(workspaceId, { kind: 'user', text: request, source })
+    this.enqueue(workspaceId, (stopped) =>
+      this.runRequest({ workspaceId, request, spoken: source === 'voice', stopped }),
+    )
+    return { ok: true }
+  }
+
+  /** A task of the global agent. Its report comes exactly once. */
+  async delegate(input: { requestId: string; workspaceId: string; text: string }): Promise<{ error?: string }> {
+    const { requestId, workspaceId, text } = input
+    if (!this.deps.settings().enabled) return { error: 'YeltoAgent выключен в настройках' }
+    if (!requestId || !text.trim() || !(await this.deps.workspace(workspaceId)))
+      return { error: 'Некорректная задача воркспейсу' }
+    if (this.jobs.has(requestId)) return {}
+    this.jobs.begin(requestId, workspaceId)
+    this.log.add(workspaceId, { kind: 'user', text, source: 'text' })
+    this.enqueue(workspaceId, async (stopped) => {
+      try {
+        await this.runRequest({ workspaceId, request: text, requestId, stopped })
+        this.jobs.finish(requestId)
+      } catch (error) {
+        this.jobs.finish(requestId, { error: messageOf(error) })
+      }
+    })
+    return {}
+  }
+
+  setMode(workspaceId: string, mode: WorkspaceAgentMode): WorkspaceAgentStatus {
+    if (mode !== this.records.of(workspaceId).mode) {
+      this.records.change(workspaceId, { mode })
+      if (!this.turnsOf(workspaceId).busy) this.brains.close(workspaceId)
+      const text =
+        mode === 'agent'
+          ? 'Режим «через агента»: своя сессия — твои запросы и ответы терминалов'
+          : 'Режим «терминалы»: без истории — каждый запрос вместе с сутью открытых терминалов'
+      this.log.add(workspaceId, { kind: 'note', text })
+    }
+    return this.tellStatus(workspaceId)
+  }
+
+  /** Tasks that panes have already got stay with them. */
+  cancel(workspaceId: string, { quiet = false } = {}): void {
+    const turns = this.turnsOf(workspaceId)
+    const { busy, queued } = turns
+    turns.generation++
+    this.jobs.finishAll(workspaceId, 'Агент воркспейса остановлен')
+    if (busy) this.brains.stop(workspaceId)
+    if ((busy || queued > 0) && !quiet) this.log.add(workspaceId, { kind: 'note', text: 'остановлено' })
+    this.tellStatus(workspaceId)
+  }
+
+  /** The old session stays with its program, and is not continued any more. */
+  reset(workspaceId: string): WorkspaceAgentStatus {
+    this.cancel(workspaceId, { quiet: true })
+    this.records.reset(workspaceId)
+    this.deliveries.forgetTasksOf(workspaceId)
+    const status = this.status(workspaceId)
+    this.deps.emit({ workspaceId, status, reset: true })
+    this.log.add(workspaceId, { kind: 'note', text: 'Новая сессия YeltoAgent' })
+    return status
+  }
+
+  warm(workspaceId: string): void {
+    const turns = this.turnsOf(workspaceId)
+    void this.brains.warm(workspaceId, () => !turns.busy && !this.isDisposed)
+  }
+
+  async dispose(): Promise<void> {
+    this.isDisposed = true
+    for (const turns of this.turns.values()) turns.generation++
+    this.brains.closeAll()
+    await this.records.flush()
+  }
+
+  private turnsOf(workspaceId: string): Turns {
+    const known = this.turns.get(workspaceId) ?? { busy: false, queued: 0, generation: 0 }
+    this.turns.set(workspaceId, known)
+    return known
+  }
+
+  private tellStatus(workspaceId: string): WorkspaceAgentStatus {
+    const status = this.status(workspaceId)
+    this.deps.emit({ workspaceId, status })
+    return status
+  }
+
+  /** A workspace thinks about one thing at a time, and never holds up another one. */
+  private enqueue(workspaceId: string, job: (stopped: () => boolean) => Promise<void>) {
+    const turns = this.turnsOf(workspaceId)
+    const { generation } = turns
+    const stopped = () => turns.generation !== generation || this.isDisposed
+    turns.queued++
+    this.tellStatus(workspaceId)
+    void this.queues.run(workspaceId, async () => {
+      turns.queued--
+      if (!stopped()) {
+        turns.busy = true
+        this.tellStatus(workspaceId)
+        await job(stopped).catch((error) => {
+          if (!stopped()) this.log.add(workspaceId, { kind: 'error', text: messageOf(error) })
+        })
+        turns.busy = false
+      }
+      this.tellStatus(workspaceId)
+    })
+  }
+
+  /** Nothing when the turn failed; the log says why, unless it was stopped. */
+  private async ask({ workspaceId, stopped }: Turn, message: string, stateless: boolean): Promise<string | undefined> {
+    const answer: BrainAnswer = await this.brains.ask(workspaceId, message, stateless, () => !stopped())
+    if (stopped()) return undefined
+    if (answer.ok) return answer.text
+    this.log.add(
+      workspaceId,
+      answer.stopped ? { kind: 'note', text: 'остановлено' } : { kind: 'error', text: answer.error },
+    )
+    return undefined
+  }
+
+  private async runRequest(turn: Turn): Promise<void> {
+    const { workspaceId, request, requestId } = turn
+    const workspace = await this.deps.workspace(workspaceId)
+    if (!workspace) throw new Error(GONE)
+    const stateless = this.records.of(workspaceId).mode === 'terminals'
+    const roster = await this.roster(workspace, stateless)
+    const answer = await this.ask(turn, requestTurn(request, workspace.name, roster), stateless)
+    if (answer !== undefined) await this.apply(turn, answer)
+    else if (requestId) throw new Error('Агент воркспейса не ответил')
+  }
+
+  private async runResult(turn: Turn, result: PaneAnswer): Promise<void> {
+    const { workspaceId, requestId } = turn
+    const workspace = await this.deps.workspace(workspaceId)
+    if (!workspace) throw new Error(GONE)
+    const answer = await this.ask(turn, resultTurn(result, await this.roster(workspace, false)), false)
+    if (answer !== undefined) await this.apply(turn, answer)
+    else if (requestId) throw new Error('Агент воркспейса не смог подготовить отчёт')
+  }
+
+  private takeAnswer(paneId: string, { workspaceId, requestId, task, title }: PendingPaneTask, answer: string) {
+    this.enqueue(workspaceId, async (stopped) => {
+      const turn = { workspaceId, request: '', requestId, stopped }
+      const ran = this.runResult(turn, { paneId, title, task, answer })
+      if (!requestId) return ran
+      await ran.then(
+        () => this.jobs.finish(requestId),
+        (error) => this.jobs.finish(requestId, { error: messageOf(error) }),
+      )
+    })
+  }
+
+  private roster(workspace: RosterWorkspace, withEssence: boolean): Promise<string[]> {
+    return rosterOf(workspace.panes, withEssence, this.deps, (paneId) => this.deliveries.lastTask(paneId))
+  }
+
+  private async apply({ workspaceId, request, requestId, spoken, stopped }: Turn, answer: string): Promise<void> {
+    const workspace = await this.deps.workspace(workspaceId)
+    if (!workspace || stopped()) return
+    const decision = parseDecision(answer, new Set(routablePanes(workspace.panes).map(({ id }) => id)))
+    if (!decision) {
+      console.warn('[YeltoAgent/ws] ответ не JSON:', answer.slice(0, 300))
+      this.log.add(workspaceId, { kind: 'error', text: 'YeltoAgent ответил не по формату — повтори запрос.' })
+      if (requestId) throw new Error('Агент воркспейса ответил не по формату')
+      return
+    }
+    const { reply, actions, dropped } = decision
+    // While a request is on its way to panes, their answers are the report.
+    if (!request || actions.length === 0) this.jobs.note(requestId, { summary: reply })
+    this.jobs.note(requestId, { error: dropped.join('; ') })
+    if (reply) {
+      this.log.add(workspaceId, { kind: 'reply', text: reply })
+      if (spoken) this.deps.speak(reply)
+    }
+    for (const reason of dropped) this.log.add(workspaceId, { kind: 'note', text: `не отправил: ${reason}` })
+
+    for (const action of keepFiles(actions, request)) {
+      if (stopped()) return
+      const target = await this.target(workspace, action)
+      if (!target) {
+        this.jobs.note(requestId, { error: 'Не удалось передать задачу терминалу' })
+        continue
+      }
+      this.jobs.grow(requestId)
+      void this.deliveries.deliver(workspaceId, target, action.text, stopped, requestId)
+    }
+  }
+
+  private async target(workspace: RosterWorkspace, action: DecisionAction): Promise<DeliveryTarget | undefined> {
+    if (action.kind === 'new') return this.newPane(workspace.id, action)
+    const pane = workspace.panes.find(({ id }) => id === action.paneId)
+    if (!pane) return undefined
+    const { id: paneId, agent } = pane
+    const title = pane.title || agent
+    if (this.deps.statusOf(paneId) !== 'waiting') return { paneId, title, agent, created: false }
+    this.log.add(workspace.id, {
+      kind: 'route',
+      paneId,
+      title,
+      agent,
+      text: oneLine(action.text, 280),
+      state: 'failed',
+      error: 'терминал ждёт твоего ответа — задачу не отправил',
+    })
+    return undefined
+  }
+
+  private async newPane(workspaceId: string, action: DecisionAction & { kind: 'new' }) {
+    const { agent, title = LABELS[agent] } = action
+    let reason = ''
+    try {
+      const paneId = await this.deps.createPane(workspaceId, action)
+      if (paneId) return { paneId, title, agent, created: true }
+    } catch (error) {
+      reason = `: ${messageOf(error)}`
+    }
+    this.log.add(workspaceId, { kind: 'error', text: `не удалось поднять терминал${reason}` })
+    return undefined
+  }
+}

@@ -1,0 +1,144 @@
+import { randomUUID } from 'node:crypto'
+import { copyFile, lstat, mkdir, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { objectOrEmpty } from '#shared/base/forms'
+import { PRIVATE_FOLDER } from '#shared/platform'
+import type { GitAction, GitActionResult } from '#shared/project/git'
+import { gitHunkPatches, textDiff } from './hunks.ts'
+import { push } from './push.ts'
+import { discardDirOf, headOf } from './repository.ts'
+import { gitFileRevision, gitRevision, MISSING, repoPath, safeFile } from './revisions.ts'
+import { gitFailure, gitLine, runGit, runGitOnPaths, runGitWithHooks } from './runner.ts'
+import { withGitWrite } from './write-lock.ts'
+
+const MOST_PATHS = 1000
+const MESSAGE_LENGTH = 10_000
+const ERROR_LENGTH = 1500
+/** Hooks, filters and signatures are what the user expects of his own commit. */
+const BY_USER = { byUser: true }
+
+interface Running {
+  repo: string
+  revision: string
+  /** as the page sent it */
+  action: Record<string, unknown>
+  /** What has happened so far: the user hears of it also when a later step fails. */
+  done: Pick<GitActionResult, 'committed' | 'backup'>
+}
+
+async function expectFile({ repo, action }: Running, path: string, otherwise: string) {
+  if (action.fileRevision !== (await gitFileRevision(repo, path))) throw new Error(otherwise)
+}
+
+async function moveHunk(running: Running, staged: boolean) {
+  const { repo, revision, action } = running
+  const path = repoPath(action.path)
+  await expectFile(running, path, 'Файл изменился. Снова откройте diff.')
+  const hunk = gitHunkPatches(await textDiff(repo, path, staged, BY_USER)).find(({ id }) => id === action.hunkId)
+  if (!hunk) throw new Error('Фрагмент изменился или требует действия над всем файлом. Обновите diff.')
+  const apply = ['apply', '--cached', '--whitespace=nowarn', ...(staged ? ['--reverse'] : [])]
+  await runGit(repo, [...apply, '--check'], { ...BY_USER, input: hunk.patch })
+  const moved = 'Изменения появились во время операции. Обновите diff.'
+  if ((await gitRevision(repo)) !== revision) throw new Error(moved)
+  await expectFile(running, path, moved)
+  await runGit(repo, apply, { ...BY_USER, input: hunk.patch })
+}
+
+async function pathsOf({ repo, action: { paths } }: Running): Promise<string[]> {
+  if (!Array.isArray(paths) || paths.length === 0 || paths.length > MOST_PATHS) throw new Error('Выберите файлы')
+  const checked = paths.map(repoPath)
+  for (const path of checked) await safeFile(repo, path)
+  return checked
+}
+
+async function stage(running: Running) {
+  const { repo } = running
+  const paths = await pathsOf(running)
+  // The earlier name of a renamed file is neither on disk nor in the index, and git would refuse all for its sake.
+  const known: string[] = []
+  for (const path of paths) {
+    if (await lstat(join(repo, path)).catch(() => gitLine(repo, ['ls-files', '--', path]))) known.push(path)
+  }
+  await runGitOnPaths(repo, ['add'], known.length > 0 ? known : paths, BY_USER)
+}
+
+async function unstage(running: Running) {
+  const paths = await pathsOf(running)
+  const command = (await headOf(running.repo)) ? ['restore', '--staged'] : ['rm', '--cached', '-f']
+  await runGitOnPaths(running.repo, command, paths, BY_USER)
+}
+
+async function commit({ repo, action: { message }, done }: Running) {
+  if (typeof message !== 'string' || !message.trim() || message.length > MESSAGE_LENGTH || message.includes('\0')) {
+    throw new Error('Введите сообщение коммита')
+  }
+  if (!(await runGit(repo, ['diff', '--cached', '--name-only']))) throw new Error('В индексе нет изменений')
+  await runGitWithHooks(repo, ['commit', '-m', message.trim()], BY_USER)
+  done.committed = await headOf(repo)
+}
+
+async function discard(running: Running) {
+  const { repo, action, done } = running
+  const { fileRevision } = action
+  const path = repoPath(action.path)
+  await expectFile(running, path, 'Файл изменился. Снова откройте diff перед отменой.')
+  const file = await safeFile(repo, path)
+  const tracked = await runGit(repo, ['ls-files', '--', path])
+  if (fileRevision !== MISSING) {
+    const folder = join(await discardDirOf(repo), randomUUID())
+    await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER })
+    await copyFile(file, join(folder, 'content'))
+    await writeFile(join(folder, 'metadata.json'), JSON.stringify({ path, repo, fileRevision, createdAt: Date.now() }))
+    done.backup = join(folder, 'content')
+    await expectFile(running, path, 'Файл изменился во время операции. Исходная копия сохранена.')
+  }
+  if (tracked) await runGit(repo, ['restore', '--worktree', '--', path], BY_USER)
+  else if (done.backup) await rm(file)
+  else throw new Error('Файл не найден')
+}
+
+async function revert({ repo, action: { commit: id }, done }: Running) {
+  if (typeof id !== 'string' || !/^[0-9a-f]{40,64}$/.test(id)) throw new Error('Нужен полный идентификатор коммита')
+  if (await runGit(repo, ['status', '--porcelain', '--untracked-files=normal'], BY_USER)) {
+    throw new Error('Сначала сохраните изменения рабочей копии')
+  }
+  const [, ...parents] = (await gitLine(repo, ['rev-list', '--parents', '-n', '1', id])).split(' ')
+  if (parents.length > 1) throw new Error('Для merge-коммита требуется выбор основного родителя')
+  await runGitWithHooks(repo, ['revert', '--no-edit', id], BY_USER)
+  done.committed = await headOf(repo)
+}
+
+const ACTIONS: Record<GitAction['kind'], (running: Running) => Promise<void>> = {
+  'stage-hunk': (running) => moveHunk(running, false),
+  'unstage-hunk': (running) => moveHunk(running, true),
+  stage,
+  unstage,
+  commit,
+  'commit-push': (running) => commit(running).then(() => push(running.repo)),
+  push: ({ repo }) => push(repo),
+  discard,
+  revert,
+}
+
+/** Carries out one action of the changes panel, unless the repository moved since the user saw it. Never rejects. */
+export async function gitAction(request: unknown): Promise<GitActionResult> {
+  const { root, revision, action: asked } = objectOrEmpty(request)
+  if (typeof root !== 'string' || typeof revision !== 'string' || !/^[0-9a-f]{64}$/.test(revision)) {
+    return { ok: false, error: 'Обновите список изменений' }
+  }
+  const done: Running['done'] = {}
+  try {
+    await withGitWrite(root, async (repo) => {
+      if ((await gitRevision(repo)) !== revision) {
+        throw new Error('HEAD или индекс изменился. Обновите список и проверьте изменения перед повтором.')
+      }
+      const action = objectOrEmpty(asked)
+      const run = Object.entries(ACTIONS).find(([kind]) => kind === action.kind)?.[1]
+      if (!run) throw new Error('Неизвестное действие Git')
+      await run({ repo, revision, action, done })
+    })
+    return { ok: true, ...done }
+  } catch (error) {
+    return { ok: false, ...done, error: gitFailure(error).slice(0, ERROR_LENGTH) }
+  }
+}

@@ -1,0 +1,219 @@
+import { mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { describe, expect, test, vi } from 'vitest'
+import { parseUnifiedDiff } from '#shared/project/diff'
+import { gitAction } from './actions.ts'
+import { gitDiff } from './diff.ts'
+import { gitLog, gitStatus } from './status.ts'
+import { folderAt, initRepo, ODD_NAMES, type TestFolder, testRepo } from './testing.ts'
+
+vi.setConfig({ testTimeout: 240_000 })
+
+const A = { 'a.txt': 'one\ntwo\nthree\n' }
+const diffOf = ({ root }: TestFolder, path: string, staged = false) => gitDiff(root, path, { staged })
+const act = async ({ root }: TestFolder, action: object) =>
+  gitAction({ root, revision: (await gitStatus(root)).revision, action })
+const discard = async (repo: TestFolder, path: string) =>
+  act(repo, { kind: 'discard', path, fileRevision: (await diffOf(repo, path)).fileRevision })
+
+function withIdentity<Repo extends TestFolder>(repo: Repo): Repo {
+  repo.git('config', 'user.name', 'Аня')
+  repo.git('config', 'user.email', 'anya@example.invalid')
+  return repo
+}
+
+describe('status', () => {
+  test('names every kind of change, seen from a subfolder', async () => {
+    const repo = testRepo({ ...A, 'web/old name.txt': 'a\nb\n', 'gone.txt': 'x\n', 'loose.txt': 'y\n' })
+    repo.git('mv', 'web/old name.txt', 'web/new name.txt')
+    repo.git('rm', '--cached', 'loose.txt')
+    rmSync(repo.path('gone.txt'))
+    repo.write({ 'b.bin': Buffer.from([0, 1]), 'c.txt': '1\n' })
+    repo.git('add', 'b.bin', 'c.txt')
+    repo.write({ 'c.txt': '1\n2\n3\n' })
+
+    const status = await gitStatus(repo.path('web'))
+    expect(status).toMatchObject({ repo: true, prefix: 'web', branch: 'main', hasCommits: true })
+    expect(status.files).toEqual([
+      { path: 'b.bin', status: 'added', staged: true, unstaged: false, binary: true },
+      { path: 'c.txt', status: 'modified', staged: true, unstaged: true, add: 2, del: 0 },
+      { path: 'gone.txt', status: 'deleted', staged: false, unstaged: true, add: 0, del: 1 },
+      { path: 'loose.txt', status: 'untracked', staged: true, unstaged: true },
+      expect.objectContaining({ path: 'web/new name.txt', status: 'renamed', renamedFrom: 'web/old name.txt', add: 0 }),
+    ])
+    expect(await gitStatus(repo.home)).toEqual({
+      root: repo.home,
+      repo: false,
+      hasCommits: false,
+      files: [],
+      ts: expect.any(Number),
+    })
+  })
+
+  test('runs no filter that the repository names, unless the user trusts it', async () => {
+    const repo = testRepo({ ...A, '.gitattributes': '*.txt filter=x' })
+    repo.git('config', 'filter.lfs.clean', 'git-lfs clean -- %f')
+    expect((await gitStatus(repo.root)).error).toBeUndefined()
+    repo.git('config', 'filter.x.clean', `touch ${join(repo.home, 'ran')}; cat`)
+    repo.write({ 'a.txt': 'ONE\ntwo\nthree\n' })
+    expect((await gitStatus(repo.root)).error).toContain('В .git/config проекта есть команды (filter.x.clean)')
+    expect(repo.has('../ran')).toBe(false)
+    vi.stubEnv('YELTO_GIT_TRUST_LOCAL', '1')
+    expect((await gitStatus(repo.root)).files).toHaveLength(1)
+  })
+
+  test('a branch without commits, a merge in progress, a detached HEAD and a submodule', async () => {
+    const repo = withIdentity(testRepo())
+    repo.write(A)
+    expect(await act(repo, { kind: 'stage', paths: ['a.txt'] })).toEqual({ ok: true })
+    expect(await gitStatus(repo.root)).toMatchObject({ hasCommits: false, files: [{ status: 'added', add: 3 }] })
+    expect((await diffOf(repo, 'a.txt', true)).diff).toContain('+three')
+    expect(await gitLog(repo.root, 5)).toEqual([])
+    await act(repo, { kind: 'unstage', paths: ['a.txt'] })
+    expect(repo.git('status', '--porcelain')).toBe('?? a.txt')
+
+    repo.commit({})
+    repo.git('checkout', '-b', 'other')
+    repo.commit({ 'a.txt': 'там\n' })
+    repo.git('checkout', '--detach', 'main')
+    const lib = initRepo(repo.path('lib'), A)
+    repo.commit({ 'a.txt': 'тут\n' })
+    expect(() => repo.git('merge', 'other')).toThrow()
+    lib.commit({ 'b.txt': '' })
+    expect(await gitStatus(repo.root)).toMatchObject({
+      branch: '(detached)',
+      files: [{ status: 'conflict' }, { path: 'lib', status: 'modified' }],
+    })
+    expect(await diffOf(repo, 'lib')).toMatchObject({
+      ok: true,
+      hunkIds: [],
+      diff: expect.stringContaining('+Subproject'),
+    })
+    expect((await act(repo, { kind: 'commit', message: 'x' })).error).toMatch(/unmerged files/)
+    expect((await discard(repo, 'lib')).error).toBe('Действие доступно для обычных файлов до 32 МБ')
+  })
+})
+
+test.each(ODD_NAMES)(
+  'the file %j is listed, shown, staged, committed and taken back, and no other with it',
+  async (path) => {
+    const repo = withIdentity(testRepo(A))
+    repo.write({ [path]: 'раз\n', 'other.txt': '' })
+    expect((await gitStatus(repo.root)).files.map((file) => file.path)).toContain(path)
+    expect(parseUnifiedDiff((await diffOf(repo, path)).diff)).toMatchObject([{ hunks: [{ lines: [{ text: 'раз' }] }] }])
+    await act(repo, { kind: 'stage', paths: [path] })
+    expect(await act(repo, { kind: 'commit', message: ' -m сообщение ' })).toEqual({ ok: true, committed: repo.head() })
+    expect(repo.committed().sort()).toEqual(['a.txt', path].sort())
+    expect(await gitLog(repo.root, 1)).toMatchObject([{ hash: repo.head(), author: 'Аня', subject: '-m сообщение' }])
+
+    repo.write({ [path]: 'два\n' })
+    const { fileRevision, hunkIds } = await diffOf(repo, path)
+    expect(await act(repo, { kind: 'stage-hunk', path, fileRevision, hunkId: hunkIds?.[0] })).toEqual({ ok: true })
+    await act(repo, { kind: 'unstage', paths: [path] })
+    const { backup = '' } = await discard(repo, path)
+    expect([repo.read(path), readFileSync(backup, 'utf8')]).toEqual(['раз\n', 'два\n'])
+  },
+)
+
+describe('hunks', () => {
+  test('a staged hunk changes the index alone, and the same request is refused the second time', async () => {
+    const repo = testRepo(A)
+    repo.write({ 'a.txt': 'one\nTWO\nthree\n' })
+    const { revision, fileRevision, hunkIds, diffRevision } = await diffOf(repo, 'a.txt')
+    expect(hunkIds).toEqual(['41959bc955832335ff8fcf4f1ecd427858ea5c2143f3e8f1b4420b0cdbf01721'])
+    expect(diffRevision).toBe('8ad87e73794c71562a881f0dcea523455a495bf37b480f5b97f126bbaa0e56f4')
+    const action = { kind: 'stage-hunk', path: 'a.txt', fileRevision, hunkId: hunkIds?.[0] }
+    expect(await gitAction({ root: repo.root, revision, action })).toEqual({ ok: true })
+    expect([repo.read('a.txt'), repo.git('show', ':a.txt')]).toEqual(['one\nTWO\nthree\n', 'one\nTWO\nthree'])
+    expect((await gitAction({ root: repo.root, revision, action })).error).toMatch('HEAD или индекс изменился.')
+  })
+
+  test('one of two goes in and out again, with its line ends as they are', async () => {
+    const text = (first: string, last: string) => `${first}\r\n${'x\r@@ y\r\n'.repeat(9)}${last}\r\n`
+    const repo = testRepo({ 'a.txt': text('a', 'z') })
+    repo.write({ 'a.txt': text('A', 'Z') })
+    const { fileRevision, hunkIds } = await diffOf(repo, 'a.txt')
+    await act(repo, { kind: 'stage-hunk', path: 'a.txt', fileRevision, hunkId: hunkIds?.[1] })
+    expect(repo.git('show', ':a.txt')).toBe(text('a', 'Z').trimEnd())
+    const [hunkId] = (await diffOf(repo, 'a.txt', true)).hunkIds ?? []
+    await act(repo, { kind: 'unstage-hunk', path: 'a.txt', fileRevision, hunkId })
+    expect(repo.git('status', '--porcelain')).toBe(' M a.txt')
+  })
+
+  test.each<[string, string, string | Buffer, object]>([
+    ['Windows-1251 text', 'a.txt', Buffer.from([0xef, 0xf0, 0xe8, 10]), { diffRevision: expect.any(String) }],
+    ['binary content', 'a.txt', Buffer.from([0, 1]), { binary: true }],
+    ['a diff of 3 MB', 'a.txt', 'line\n'.repeat(600_000), { truncated: true }],
+    ['a new text that speaks of a GIT binary patch', 'new', 'GIT binary patch', { truncated: false }],
+    ['a new binary file', 'new', Buffer.from([0]), { binary: true, diff: '' }],
+    ['a new file of 3 MB', 'new', 'x'.repeat(3_000_000), { truncated: true, error: 'файл больше 2 МБ' }],
+  ])('%s offers none', async (_name, path, content, expected) => {
+    const repo = testRepo(A)
+    repo.write({ [path]: content })
+    expect(await diffOf(repo, path)).toMatchObject({ ok: true, hunkIds: [], ...expected })
+  })
+})
+
+describe('actions', () => {
+  test('what is refused changes nothing', async () => {
+    const repo = testRepo({ ...A, 'dir/b.txt': '' })
+    symlinkSync(repo.home, repo.path('out'))
+    rmSync(repo.path('dir'), { recursive: true })
+    repo.write({ 'a.txt': 'правка', dir: 'файл на месте папки' })
+    const before = repo.git('status', '--porcelain')
+    const refusals: [object, string][] = [
+      ...['../x', 'a/.GIT/x', '/etc/passwd', 'C:x', 'a//b', ''].map((path): [object, string] => [
+        { kind: 'stage', paths: [path] },
+        'Недопустимый путь',
+      ]),
+      [{ kind: 'stage', paths: ['out/x'] }, 'Путь выходит за пределы репозитория'],
+      [{ kind: 'stage', paths: Array(1001).fill('a.txt') }, 'Выберите файлы'],
+      [{ kind: 'discard', path: 'a.txt', fileRevision: 'missing' }, 'Файл изменился.'],
+      [{ kind: 'discard', path: 'dir/b.txt', fileRevision: 'missing' }, 'это не папка'],
+      [{ kind: 'commit', message: '  ' }, 'Введите сообщение коммита'],
+      [{ kind: 'commit', message: 'x' }, 'В индексе нет изменений'],
+      [{ kind: 'revert', commit: repo.head() }, 'Сначала сохраните изменения рабочей копии'],
+      [{ kind: 'push' }, 'Ветка ещё не связана с remote.'],
+      [{ kind: 'constructor' }, 'Неизвестное действие Git'],
+    ]
+    for (const [action, error] of refusals) expect((await act(repo, action)).error).toMatch(error)
+    expect((await gitAction({ root: repo.root, action: { kind: 'push' } })).error).toBe('Обновите список изменений')
+    expect(repo.git('status', '--porcelain')).toBe(before)
+  })
+
+  test('a renamed and then edited file is staged; a new one is discarded into a copy, a deleted one restored', async () => {
+    const repo = testRepo({ ...A, 'keep.txt': 'k' })
+    repo.git('mv', 'a.txt', 'b.txt')
+    repo.write({ 'b.txt': `${A['a.txt']}four\n`, 'new.bin': Buffer.from([0, 255]) })
+    rmSync(repo.path('keep.txt'))
+    expect(await act(repo, { kind: 'stage', paths: ['b.txt', 'a.txt'] })).toEqual({ ok: true })
+    expect([...readFileSync((await discard(repo, 'new.bin')).backup ?? '')]).toEqual([0, 255])
+    expect(await discard(repo, 'keep.txt')).toEqual({ ok: true })
+    expect(repo.git('status', '--porcelain')).toBe('R  a.txt -> b.txt')
+  })
+
+  test('a push sends one commit and no tag; a refused one keeps the commit, which can be reverted', async () => {
+    const repo = withIdentity(testRepo(A))
+    const remote = folderAt(join(repo.home, 'remote.git'))
+    mkdirSync(remote.root)
+    remote.git('init', '--bare')
+    repo.git('remote', 'add', 'origin', remote.root)
+    repo.git('push', '-u', 'origin', 'main')
+    repo.git('config', 'push.followTags', 'true')
+    repo.git('tag', '-a', '-m', 'v1', 'v1')
+    remote.write({ 'hooks/pre-receive': '#!/bin/sh\necho закрыто; exit 1\n' }, 0o755)
+    repo.write({ 'a.txt': 'новое' })
+    repo.git('add', '-A')
+
+    const result = await act(repo, { kind: 'commit-push', message: 'новое' })
+    expect(result).toEqual({ ok: false, committed: repo.head(), error: expect.stringContaining('закрыто') })
+    expect(await act(repo, { kind: 'revert', commit: repo.head() })).toEqual({ ok: true, committed: repo.head() })
+    expect([repo.read('a.txt'), (await gitStatus(repo.root)).ahead]).toEqual([A['a.txt'], 2])
+
+    rmSync(remote.path('hooks/pre-receive'))
+    expect(await act(repo, { kind: 'push' })).toEqual({ ok: true })
+    expect(remote.git('show-ref')).toBe(`${repo.head()} refs/heads/main`)
+    repo.git('config', 'remote.origin.mirror', 'true')
+    expect((await act(repo, { kind: 'push' })).error).toMatch('mirror-remote')
+  })
+})

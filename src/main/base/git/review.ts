@@ -1,0 +1,133 @@
+import { objectOrEmpty } from '#shared/base/forms'
+import { parseUnifiedDiff } from '#shared/project/diff'
+import type { GitDiffRecord, ListedComment, ReviewAnchor, ReviewComment, ReviewInput } from '#shared/project/git'
+import { isUuid } from '#shared/team/tasks'
+import { gitDiff } from './diff.ts'
+import { openJournal } from './journal.ts'
+import { topLevelOf } from './repository.ts'
+import { repoPath } from './revisions.ts'
+import { withGitWrite } from './write-lock.ts'
+
+const TEXT_LENGTH = 8000
+const QUOTE_LENGTH = 2000
+const MOST_COMMENTS = 5000
+const MOST_HANDED_OVER = 100
+const CLOSED_KEPT_MS = 30 * 24 * 60 * 60 * 1000
+const INSTRUCTION =
+  'Исправь выбранные замечания к текущему diff. Перед правкой снова проверь указанные файлы и строки. ' +
+  'Не делай push/deploy. Не изменяй код вне замечаний без отдельного запроса.'
+
+/** HEAD and the index are not compared: work on other files makes no comment stale. */
+const matches = (anchor: ReviewAnchor, diff: GitDiffRecord): boolean =>
+  !diff.binary &&
+  !!(diff.revision && diff.fileRevision && diff.diffRevision) &&
+  anchor.fileRevision === diff.fileRevision &&
+  anchor.diffRevision === diff.diffRevision
+
+function checkedInput(input: unknown): ReviewInput {
+  const { id, text, anchor: given } = objectOrEmpty(input)
+  if (!isUuid(id) || typeof text !== 'string' || !text.trim() || text.length > TEXT_LENGTH) {
+    throw new Error('Введите замечание до 8000 символов')
+  }
+  const { side, line, staged, path } = objectOrEmpty(given)
+  if (
+    (side !== 'old' && side !== 'new') ||
+    !Number.isInteger(line) ||
+    Number(line) < 1 ||
+    typeof staged !== 'boolean'
+  ) {
+    throw new Error('Выберите строку diff')
+  }
+  return { id, anchor: { ...(given as ReviewAnchor), path: repoPath(path) }, text: text.trim() }
+}
+
+async function withStaleness(root: string, comments: readonly ReviewComment[]): Promise<ListedComment[]> {
+  const diffs = new Map<string, GitDiffRecord>()
+  const listed: ListedComment[] = []
+  for (const comment of comments) {
+    const { path, staged } = comment.anchor
+    const key = `${staged}:${path}`
+    const diff = diffs.get(key) ?? (await gitDiff(root, path, { staged }))
+    diffs.set(key, diff)
+    listed.push({ ...comment, stale: !matches(comment.anchor, diff) })
+  }
+  return listed
+}
+
+function quoteAt({ side, line }: ReviewAnchor, diff: string): string {
+  const lines = parseUnifiedDiff(diff).flatMap(({ hunks }) => hunks.flatMap((hunk) => hunk.lines))
+  const found = lines.find(({ oldNo, newNo }) => (side === 'new' ? newNo : oldNo) === line)
+  if (!found) throw new Error('Строки нет в показанном diff')
+  return found.text.slice(0, QUOTE_LENGTH)
+}
+
+const blockOf = ({ id, anchor, quote, text }: ReviewComment): string =>
+  [
+    `Замечание ${id}`,
+    `Файл: ${anchor.path}; ${anchor.staged ? 'индекс' : 'рабочая копия'}; ${anchor.side}:${anchor.line}; ` +
+      `revision:${anchor.revision}; diff:${anchor.diffRevision}`,
+    `Строка: ${JSON.stringify(quote)}`,
+    `Текст замечания: ${JSON.stringify(text)}`,
+  ].join('\n')
+
+/** Comments on lines of diffs, in one journal for each working tree. */
+export class ReviewService {
+  constructor(private readonly folder: string) {}
+
+  /** Without a path: those of all files. */
+  async list(root: string, path?: unknown): Promise<ListedComment[]> {
+    const wanted = path ? repoPath(path) : undefined
+    const { comments } = await this.journalOf(await topLevelOf(root))
+    return withStaleness(root, wanted ? comments.filter(({ anchor }) => anchor.path === wanted) : comments)
+  }
+
+  async add(root: string, input: unknown): Promise<ListedComment> {
+    const { id, anchor, text } = checkedInput(input)
+    return withGitWrite(root, async (repo) => {
+      const { comments, save } = await this.journalOf(repo)
+      const diff = await gitDiff(repo, anchor.path, anchor)
+      const known = comments.find((comment) => comment.id === id)
+      if (known) {
+        const same = known.text === text && JSON.stringify(known.anchor) === JSON.stringify(anchor)
+        if (!same) throw new Error('Идентификатор уже использован другим замечанием')
+        return { ...known, stale: !matches(anchor, diff) }
+      }
+      const createdAt = Date.now()
+      const kept = comments.filter(({ resolvedAt = createdAt }) => createdAt - resolvedAt <= CLOSED_KEPT_MS)
+      if (kept.length >= MOST_COMMENTS) throw new Error('Лимит журнала замечаний: 5000')
+      if (!matches(anchor, diff)) throw new Error('Diff изменился. Обновите его перед добавлением замечания.')
+      const comment = { id, anchor, text, quote: quoteAt(anchor, diff.diff), createdAt }
+      await save([...kept, comment])
+      return { ...comment, stale: false }
+    })
+  }
+
+  async resolve(root: string, id: unknown, resolved: unknown): Promise<void> {
+    if (!isUuid(id) || typeof resolved !== 'boolean') throw new Error('Некорректное замечание')
+    await withGitWrite(root, async (repo) => {
+      const { comments, save } = await this.journalOf(repo)
+      const comment = comments.find((known) => known.id === id)
+      if (!comment) throw new Error('Замечание не найдено')
+      comment.resolvedAt = resolved ? (comment.resolvedAt ?? Date.now()) : undefined
+      await save(comments)
+    })
+  }
+
+  /** The text that asks an agent to mend what the comments say. */
+  async feedback(root: string, ids: unknown): Promise<string> {
+    if (!Array.isArray(ids) || ids.length === 0 || ids.length > MOST_HANDED_OVER || new Set(ids).size < ids.length) {
+      throw new Error('Выберите от 1 до 100 замечаний')
+    }
+    const { comments } = await this.journalOf(await topLevelOf(root))
+    const open = ids.flatMap((id) => comments.find((comment) => comment.id === id && !comment.resolvedAt) ?? [])
+    const fresh = (await withStaleness(root, open)).filter(({ stale }) => !stale)
+    if (fresh.length < ids.length) throw new Error('Замечания устарели или уже закрыты. Проверьте актуальный diff.')
+    return [INSTRUCTION, ...fresh.map(blockOf)].join('\n\n')
+  }
+
+  private async journalOf(repo: string) {
+    const damaged = 'Повреждён журнал замечаний; исходный файл сохранён'
+    const { entries: comments, save } = await openJournal<ReviewComment>(this.folder, repo, 'comments', damaged)
+    return { comments, save }
+  }
+}

@@ -1,0 +1,81 @@
+import { realpath } from 'node:fs/promises'
+import { relative, sep } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { GitLogEntry, GitStatusSnapshot } from '#shared/project/git'
+import { riskForStatus } from './guard.ts'
+import { mergeChanges, parseNumstat, parsePorcelainV2 } from './porcelain.ts'
+import { gitBin } from './process.ts'
+import { topLevelOf } from './repository.ts'
+import { gitRevision } from './revisions.ts'
+import { briefFailure, runGit } from './runner.ts'
+
+export const READ = { timeoutMs: 30_000 }
+const MOST_COMMITS = 500
+/** Left alone, a diff writes the index anew, and the lock that it takes for that fails an agent's own git. */
+const NUMSTAT = ['-c', 'diff.autoRefreshIndex=false', 'diff', '--numstat', '-z']
+
+export const errText = (error: unknown): string => briefFailure(error, 3, 300)
+
+/** Empty outside a repository; throws when there is no git to ask. */
+export async function topLevelOrNone(root: string): Promise<string> {
+  gitBin()
+  return topLevelOf(root).catch(() => '')
+}
+
+const refusal = (risky: readonly string[]) =>
+  `В .git/config проекта есть команды (${risky.slice(0, 3).join(', ')}): автоматический статус отключён. ` +
+  'Проверьте файл или задайте YELTO_GIT_TRUST_LOCAL=1.'
+
+async function readStatus(root: string, toplevel: string, withSubmodules: boolean) {
+  const before = await gitRevision(toplevel)
+  // Without their own changes git starts nothing in them.
+  const limits = withSubmodules ? [] : ['--ignore-submodules=dirty']
+  const [status, unstaged, staged] = await Promise.all([
+    runGit(toplevel, ['status', '--porcelain=v2', '-z', '--branch', '--untracked-files=all', ...limits], READ),
+    runGit(toplevel, [...NUMSTAT, ...limits], READ),
+    runGit(toplevel, [...NUMSTAT, ...limits, '--cached'], READ),
+  ])
+  const [after, realTop, realRoot] = await Promise.all([gitRevision(toplevel), realpath(toplevel), realpath(root)])
+  const { head, entries, ...branch } = parsePorcelainV2(status)
+  // Without an ignore file the list holds all of node_modules: keys have their turn between its steps.
+  await pause(0)
+  const files = mergeChanges(entries, parseNumstat(unstaged), parseNumstat(staged))
+  await pause(0)
+  return {
+    ...branch,
+    branch: head ?? (branch.hasCommits ? 'HEAD' : '(initial)'),
+    prefix: relative(realTop, realRoot).replaceAll(sep, '/'),
+    files,
+    ...(before === after && { revision: before }),
+  }
+}
+
+/** Never rejects. */
+export async function gitStatus(folder: string): Promise<GitStatusSnapshot> {
+  const root = folder.trim()
+  const snapshot: GitStatusSnapshot = { root, repo: false, hasCommits: false, files: [], ts: Date.now() }
+  if (!root) return { ...snapshot, error: 'папка не задана' }
+  try {
+    const toplevel = await topLevelOrNone(root)
+    if (!toplevel) return snapshot
+    Object.assign(snapshot, { repo: true, toplevel })
+    const { keys, inSubmodules } = await riskForStatus(root)
+    return {
+      ...snapshot,
+      ...(keys.length > 0 ? { error: refusal(keys) } : await readStatus(root, toplevel, !inSubmodules)),
+    }
+  } catch (error) {
+    return { ...snapshot, error: errText(error) }
+  }
+}
+
+/** Newest first; none when they cannot be read. */
+export async function gitLog(root: string, limit: number): Promise<GitLogEntry[]> {
+  const count = Math.max(1, Math.min(MOST_COMMITS, Math.trunc(limit) || 30))
+  const args = ['log', '--no-show-signature', '-n', String(count), '--format=%H%x1f%h%x1f%an%x1f%at%x1f%s%x1e']
+  const output = await runGit(root.trim(), args, READ).catch(() => '')
+  return output.split('\x1e').flatMap((record) => {
+    const [hash, short = '', author = '', seconds, subject = ''] = record.trimStart().split('\x1f')
+    return hash ? [{ hash, short, author, ts: Number(seconds) * 1000 || 0, subject: subject.trim() }] : []
+  })
+}

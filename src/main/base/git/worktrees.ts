@@ -1,0 +1,165 @@
+import { existsSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { Result } from '#shared/base/forms'
+import {
+  type CreatedWorktree,
+  type CreatedWorktrees,
+  isTaskWorktree,
+  MAX_WORKTREES,
+  WORKTREE_PREFIX,
+  type WorkspaceGitInfo,
+  type WorktreeItem,
+  type WorktreeList,
+  type WorktreeOrder,
+  type WorktreeRemoval,
+} from '#shared/project/git'
+import { requireOwnRepository } from './ownership.ts'
+import { branchOf, commonDirOf, headOf, prefixOf, topLevelOf, worktreesDirOf } from './repository.ts'
+import { briefFailure, gitLineOrEmpty, runGit, runGitWithHooks } from './runner.ts'
+
+/** Programs that were just closed may still hold files of the folder. */
+const REMOVE_AGAIN_MS = 450
+const NO_REPOSITORY =
+  'Папка воркспейса не является git-репозиторием. Открой проект под git (или сделай git init), чтобы создавать worktree.'
+const NO_COMMITS = 'В репозитории ещё нет ни одного коммита — сначала сделай первый коммит, потом worktree.'
+
+const gitError = (error: unknown) => briefFailure(error, 4, 400)
+
+async function requireTopLevel(root: string): Promise<string> {
+  if (!root.trim()) throw new Error('У воркспейса не задана папка.')
+  return topLevelOf(root.trim()).catch((error: NodeJS.ErrnoException) => {
+    throw error.code === 'ENOENT' ? error : new Error(NO_REPOSITORY)
+  })
+}
+
+export async function getGitInfo(root: string): Promise<WorkspaceGitInfo> {
+  try {
+    const toplevel = await requireTopLevel(root)
+    const [branch, head] = await Promise.all([branchOf(toplevel), headOf(toplevel)])
+    const facts = { toplevel, branch: branch || 'HEAD', hasCommits: !!head, worktreesDir: worktreesDirOf(toplevel) }
+    return { repo: true, ...facts, ...(!head && { message: NO_COMMITS }) }
+  } catch (error) {
+    return { repo: false, message: gitError(error) }
+  }
+}
+
+function parseWorktrees(lines: readonly string[]): WorktreeItem[] {
+  const items: WorktreeItem[] = []
+  for (const line of lines) {
+    const [name = ''] = line.split(' ', 1)
+    const value = line.slice(name.length + 1)
+    const item = items.at(-1)
+    if (name === 'worktree') items.push({ path: value, branch: '', isMain: !item, detached: false, locked: false })
+    else if (!item) continue
+    else if (name === 'HEAD') item.head = value
+    else if (name === 'branch') item.branch = value.replace(/^refs\/heads\//, '')
+    else if (name === 'detached' || name === 'locked') item[name] = true
+  }
+  return items
+}
+
+/** The main working folder comes first. Never rejects. */
+export async function listWorktrees(root: string): Promise<WorktreeList> {
+  let toplevel: string | undefined
+  try {
+    toplevel = await requireTopLevel(root)
+    const list = ['worktree', 'list', '--porcelain']
+    // Before 2.36 git has no -z here.
+    const exact = await runGit(toplevel, [...list, '-z']).catch(() => undefined)
+    const lines = exact?.split('\0') ?? (await runGit(toplevel, list)).split(/\r?\n/)
+    return { ok: true, toplevel, items: parseWorktrees(lines) }
+  } catch (error) {
+    return { ok: false, toplevel, items: [], error: gitError(error) }
+  }
+}
+
+const branchName = (wanted: string) =>
+  wanted
+    .replace(/[^A-Za-z0-9._/]+/g, '-')
+    .replace(/\/+/g, '/')
+    .replace(/^[-/.]+|[-/.]+$/g, '')
+
+function firstFree(base: string, folder: string, taken: ReadonlySet<string>) {
+  for (let attempt = 1; ; attempt++) {
+    const branch = attempt === 1 ? base : `${base}-${attempt}`
+    const path = join(folder, branch.replaceAll('/', '-'))
+    if (!taken.has(branch) && !existsSync(path)) return { branch, path }
+  }
+}
+
+/** Each on a new branch at the present commit. Never rejects. */
+export async function createWorktrees(root: string, { count, prefix }: WorktreeOrder): Promise<CreatedWorktrees> {
+  const created: CreatedWorktree[] = []
+  try {
+    const repo = await requireTopLevel(root)
+    await requireOwnRepository(root.trim(), repo, await commonDirOf(repo))
+    if (!(await headOf(repo))) throw new Error(NO_COMMITS)
+    const sub = await prefixOf(root.trim())
+    const branches = await gitLineOrEmpty(repo, ['for-each-ref', '--format=%(refname:lstrip=2)', 'refs/heads'])
+    const taken = new Set(branches.split('\n'))
+    const folder = worktreesDirOf(repo)
+    await mkdir(folder, { recursive: true }).catch((error: unknown) => {
+      throw new Error(`Не удалось создать папку для worktree: ${gitError(error)}`)
+    })
+    const wanted = Math.max(1, Math.min(MAX_WORKTREES, Math.trunc(count) || 1))
+    for (let number = 1; number <= wanted; number++) {
+      const { branch, path } = firstFree(branchName(`${prefix?.trim() || WORKTREE_PREFIX}${number}`), folder, taken)
+      await runGitWithHooks(repo, ['worktree', 'add', '-q', '-b', branch, path, 'HEAD'], { byUser: true })
+      created.push({ path, branch, terminalCwd: join(path, sub) })
+    }
+    return { ok: true, created }
+  } catch (error) {
+    return { ok: false, created, error: gitError(error) }
+  }
+}
+
+/** Git itself drops them without a word. */
+async function holdsCommitsOfNoBranch(worktree: string): Promise<boolean> {
+  if (await branchOf(worktree)) return false
+  return !!(await gitLineOrEmpty(worktree, [
+    'rev-list',
+    '-1',
+    'HEAD',
+    '--not',
+    '--branches',
+    '--tags',
+    '--remotes',
+    '--',
+  ]))
+}
+
+/** A branch with unmerged commits always stays. Never rejects. */
+export async function removeWorktree(
+  root: string,
+  order: WorktreeRemoval,
+): Promise<Result<{ branchDeleted: boolean }>> {
+  const { path, branch, deleteBranch, force } = order
+  try {
+    if (!path.trim()) throw new Error('Не указан путь worktree.')
+    const repo = await requireTopLevel(root)
+    await requireOwnRepository(root, repo, await commonDirOf(repo))
+    if (path === repo) throw new Error('Нельзя удалить главную рабочую копию репозитория.')
+    if (isTaskWorktree(path, branch)) throw new Error('Это копия задачи: её убирает сама задача («Задачи» → очистка).')
+    if (!force && (await holdsCommitsOfNoBranch(path))) {
+      throw new Error('В копии есть коммиты вне веток. Создайте для них ветку или удалите принудительно.')
+    }
+    // Git asks its own status whether files would be lost, and the user may have told that to hide new ones.
+    const args = [
+      '-c',
+      'status.showUntrackedFiles=normal',
+      'worktree',
+      'remove',
+      ...(force ? ['--force'] : []),
+      '--',
+      path,
+    ]
+    const remove = () => runGit(repo, args, { byUser: true, long: true })
+    await remove().catch(() => pause(REMOVE_AGAIN_MS).then(remove))
+    const deleted = deleteBranch && branch && (await gitLineOrEmpty(repo, ['branch', '-d', '--', branch]))
+    return { ok: true, branchDeleted: !!deleted }
+  } catch (error) {
+    return { ok: false, error: gitError(error) }
+  }
+}

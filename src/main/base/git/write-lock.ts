@@ -1,0 +1,101 @@
+import { randomUUID } from 'node:crypto'
+import { link, open, readFile, rename, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { serialQueues } from '#shared/base/async'
+import { objectOrEmpty } from '#shared/base/forms'
+import { parsedOrNothing } from '#shared/base/unknown'
+import { pathKey, pidAlive } from '#shared/platform'
+import { requireOwnRepository } from './ownership.ts'
+import { commonDirOf, topLevelOf } from './repository.ts'
+
+/** Another process writes to the repository. Nothing has been done. */
+export class GitBusyError extends Error {
+  constructor() {
+    super(
+      'Git занят другой операцией YeltoCode. После сбоя сначала проверьте результат операции и файл yelto-write.lock.',
+    )
+  }
+}
+
+/** A writer names itself within moments: a lock without a name that is this old was left by a crash. */
+const NAMELESS_MS = 60_000
+
+const lookups = serialQueues()
+const writes = serialQueues()
+
+const textOf = (path: string) => readFile(path, 'utf8').catch(() => undefined)
+
+function pidIn(text: string): number | undefined {
+  const { pid } = objectOrEmpty(parsedOrNothing(text))
+  return Number.isInteger(pid) && Number(pid) > 0 ? Number(pid) : undefined
+}
+
+/** Our own id counts as stale: within this process the queue lets no second writer come this far. */
+async function staleWriteLock(path: string, text: string): Promise<boolean> {
+  const pid = pidIn(text)
+  if (pid) return pid === process.pid || !pidAlive(pid)
+  const file = await stat(path).catch(() => undefined)
+  return file !== undefined && Date.now() - file.mtimeMs > NAMELESS_MS
+}
+
+/** Another process may have judged the same file and put its own lock there since: that one is put back. */
+async function clearIfStale(path: string): Promise<void> {
+  const judged = await textOf(path)
+  if (judged === undefined || !(await staleWriteLock(path, judged))) return
+  const aside = `${path}.${randomUUID()}`
+  try {
+    await rename(path, aside)
+    if ((await textOf(aside)) === judged) console.warn(`[git] снят протухший замок записи ${path}`)
+    else await link(aside, path)
+  } catch {
+    // Somebody was quicker, and the next try to take the lock finds that out.
+  }
+  await rm(aside, { force: true })
+}
+
+/** False when the file is there already. */
+async function create(path: string, record: string): Promise<boolean> {
+  const file = await open(path, 'wx').catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'EEXIST') throw error
+  })
+  if (!file) return false
+  try {
+    await file.writeFile(record)
+    await file.sync()
+  } catch (error) {
+    await rm(path, { force: true })
+    throw error
+  } finally {
+    await file.close()
+  }
+  return true
+}
+
+async function underLock<T>(path: string, operation: () => Promise<T>): Promise<T> {
+  const record = JSON.stringify({ pid: process.pid, operationId: randomUUID(), createdAt: Date.now() })
+  if (!(await create(path, record))) {
+    await clearIfStale(path)
+    if (!(await create(path, record))) throw new GitBusyError()
+  }
+  try {
+    return await operation()
+  } finally {
+    if ((await textOf(path)) === record) await rm(path)
+  }
+}
+
+/**
+ * Runs the operation as the only writer of the repository and all its worktrees; it gets the top level of `root`.
+ * Writers of this process wait for each other, so an operation must never call this again. One of another process
+ * is not waited for: the call is refused.
+ */
+export async function withGitWrite<T>(root: string, operation: (repo: string) => Promise<T>): Promise<T> {
+  // One look-up after the other, so that writes run in the order in which they were asked for.
+  const { repo, common } = await lookups.run(root, async () => {
+    const repo = await topLevelOf(root)
+    const common = await commonDirOf(repo)
+    await requireOwnRepository(root, repo, common)
+    return { repo, common }
+  })
+  return writes.run(pathKey(common), () => underLock(join(common, 'yelto-write.lock'), () => operation(repo)))
+}

@@ -1,0 +1,71 @@
+import { availableParallelism } from 'node:os'
+import { messageOf } from '#shared/base/unknown'
+import { platform } from '#shared/platform'
+import type { OcrBlock, OcrResult } from '#shared/screenshots'
+import { failed, msSince, run } from '../result.ts'
+import { linesOf } from './lines.ts'
+
+/** Russian first: it decides between letters that look alike. */
+const LANGUAGES = 'rus+eng'
+/** Text wherever it stands: whole panes side by side, and lines of signs that are no words. */
+const SPARSE_TEXT = '11'
+/** A second thread of the program only takes time from the first. */
+const ONE_THREAD = { OMP_THREAD_LIMIT: '1' }
+
+/** Text on a screen is half as high as the program likes it. A larger picture is of a display with finer pixels. */
+const ENLARGED = 2
+const ENLARGED_PIXELS = 3_000_000
+
+/** A full screen takes one run of the program 7 s; four side by side take 2. */
+const BAND_PIXELS = 500_000
+const MOST_BANDS = 4
+/** Higher than a line of text: a line on the border of two bands stands whole in one of them. */
+const OVERLAP = 64
+
+interface Band {
+  top: number
+  bottom: number
+}
+
+export function bandsOf(width: number, height: number, processors = availableParallelism()): Band[] {
+  const count = Math.max(1, Math.min(MOST_BANDS, processors, Math.round((width * height) / BAND_PIXELS)))
+  const border = (index: number) => Math.round((height * index) / count)
+  return Array.from({ length: count }, (_, index) => ({ top: border(index), bottom: border(index + 1) }))
+}
+
+const program = () => platform.findExecutable('tesseract', process.env)
+
+export const available = async (): Promise<boolean> => program() !== null
+
+export async function recognize(path: string, signal?: AbortSignal): Promise<OcrResult> {
+  const started = performance.now()
+  try {
+    const tesseract = program()
+    if (!tesseract) throw new Error('программа tesseract не установлена')
+    const { default: sharp } = await import('sharp')
+    const { width, height } = await sharp(path).metadata()
+    const factor = width * height > ENLARGED_PIXELS ? 1 : ENLARGED
+
+    const readBand = async ({ top, bottom }: Band): Promise<OcrBlock[]> => {
+      const from = Math.max(0, top - OVERLAP)
+      const rows = Math.min(height, bottom + OVERLAP) - from
+      const input = await sharp(path)
+        .extract({ left: 0, top: from, width, height: rows })
+        .greyscale()
+        .resize(width * factor, rows * factor, { kernel: 'cubic', fit: 'fill' })
+        .png({ compressionLevel: 1 })
+        .toBuffer()
+      const args = ['stdin', 'stdout', '-l', LANGUAGES, '--psm', SPARSE_TEXT, 'tsv']
+      const table = await run(tesseract, args, { signal, input, env: { ...process.env, ...ONE_THREAD } })
+      return linesOf(table, factor)
+        .map((line) => ({ ...line, y: line.y + from }))
+        .filter(({ y, h }) => y + h / 2 >= top && y + h / 2 < bottom)
+    }
+    const bands = await Promise.all(bandsOf(width, height).map(readBand))
+    // The program tells lines in an order of its own; a secret over several lines is only seen in theirs.
+    const blocks = bands.flat().sort((a, b) => a.y - b.y || a.x - b.x)
+    return { ok: true, lang: LANGUAGES, blocks, ms: msSince(started) }
+  } catch (error) {
+    return failed(messageOf(error), msSince(started))
+  }
+}

@@ -1,0 +1,65 @@
+import { join } from 'node:path'
+import { objectOnly, objectOrEmpty, text } from '#shared/base/forms'
+import { messageOf } from '#shared/base/unknown'
+import type { OcrBlock, OcrResult } from '#shared/screenshots'
+import { failed, msSince, run } from '../result.ts'
+import { PROBE_SCRIPT, RECOGNIZE_SCRIPT } from './scripts.ts'
+
+/** The user may install a language pack meanwhile. */
+const AVAILABILITY_RETRY_MS = 60_000
+
+/** What PowerShell's `-EncodedCommand` takes. */
+export const encodeCommand = (script: string): string => Buffer.from(script, 'utf16le').toString('base64')
+
+const runScript = (script: string, options: { signal?: AbortSignal; env?: NodeJS.ProcessEnv }) => {
+  const system = process.env.SystemRoot || 'C:\\Windows'
+  const program = join(system, 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe')
+  return run(program, ['-NoProfile', '-NonInteractive', '-EncodedCommand', encodeCommand(script)], options)
+}
+
+export function parseWindowsOcrOutput(stdout: string): OcrResult {
+  let answer: Record<string, unknown>
+  try {
+    answer = objectOrEmpty(JSON.parse(stdout.trim()))
+  } catch (error) {
+    return failed(`не разобрал ответ: ${messageOf(error)}`)
+  }
+  if (!answer.ok) return failed(text(answer.error))
+  // PowerShell may write a list of one as that one.
+  const { blocks } = answer
+  const lines = Array.isArray(blocks) ? blocks : objectOnly(blocks) ? [blocks] : []
+  return { ok: true, lang: text(answer.lang), blocks: lines as OcrBlock[], ms: 0 }
+}
+
+export async function recognize(path: string, signal?: AbortSignal): Promise<OcrResult> {
+  const started = performance.now()
+  try {
+    const output = await runScript(RECOGNIZE_SCRIPT, { signal, env: { ...process.env, YELTO_OCR_PATH: path } })
+    return { ...parseWindowsOcrOutput(output), ms: msSince(started) }
+  } catch (error) {
+    return failed(messageOf(error), msSince(started))
+  }
+}
+
+let answer: Promise<boolean> | undefined
+let failedAt = 0
+
+async function probe(): Promise<boolean> {
+  const works = await runScript(PROBE_SCRIPT, {})
+    .then(
+      (output) => objectOrEmpty(JSON.parse(output.trim())).ok === true,
+      () => false,
+    )
+    .catch(() => false)
+  if (!works) failedAt = Date.now()
+  return works
+}
+
+export function available(): Promise<boolean> {
+  if (failedAt && Date.now() - failedAt >= AVAILABILITY_RETRY_MS) {
+    answer = undefined
+    failedAt = 0
+  }
+  answer ??= probe()
+  return answer
+}

@@ -1,0 +1,99 @@
+import { constants, existsSync } from 'node:fs'
+import { copyFile, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { textOrEmpty } from '#shared/base/forms'
+import { isRecord } from '#shared/base/unknown'
+import type { ClaudeConfig, ClaudeConfigPatch } from '#shared/programs/settings'
+import { claudeHome } from './data-roots.ts'
+import { inFileTurn } from './foreign-file.ts'
+import { type JsonObject, parseJsonText, reviseJson } from './json-object.ts'
+
+const claudeSettingsPath = (home = claudeHome()): string => join(home, 'settings.json')
+
+export class UnreadableClaudeSettings extends Error {}
+
+/** The user's file; never an empty stand-in for one that could not be read, which the next save would write. */
+async function readSettingsRaw(path = claudeSettingsPath()): Promise<JsonObject> {
+  let content: string
+  try {
+    content = await readFile(path, 'utf8')
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException
+    if (code === 'ENOENT') return {}
+    throw new UnreadableClaudeSettings(`settings.json Claude не читается (${message}), не сохраняю`)
+  }
+  let settings: unknown
+  try {
+    settings = parseJsonText(content)
+  } catch (error) {
+    throw new UnreadableClaudeSettings(
+      `в ${path} ошибка JSON (${(error as Error).message}) — исправьте файл, иначе сохранение стёрло бы его`,
+    )
+  }
+  if (!isRecord(settings)) throw new UnreadableClaudeSettings(`${path} — не JSON-объект, не сохраняю`)
+  return settings
+}
+
+export async function loadClaudeConfig(): Promise<ClaudeConfig> {
+  const path = claudeSettingsPath()
+  const exists = existsSync(path)
+  const { model, permissions, effortLevel, theme } = await readSettingsRaw()
+  return {
+    exists,
+    model: textOrEmpty(model),
+    permissionMode: isRecord(permissions) ? textOrEmpty(permissions.defaultMode) : '',
+    effortLevel: textOrEmpty(effortLevel),
+    theme: textOrEmpty(theme),
+    path,
+  }
+}
+
+function withValue(settings: JsonObject, key: string, value: string | undefined): JsonObject {
+  if (value === undefined) return settings
+  const { [key]: _old, ...others } = settings
+  return value ? { ...settings, [key]: value } : others
+}
+
+function applyPatch(settings: JsonObject, patch: ClaudeConfigPatch): JsonObject {
+  let next = settings
+  for (const key of ['model', 'effortLevel', 'theme'] as const) next = withValue(next, key, patch[key])
+  if (patch.permissionMode === undefined) return next
+  const permissions = isRecord(next.permissions) ? next.permissions : {}
+  return { ...next, permissions: withValue(permissions, 'defaultMode', patch.permissionMode) }
+}
+
+/**
+ * Changes Claude Code's settings: whatever this process changes in them runs one after another, each on the file as
+ * it is by then. `revise` may be called again when Claude Code wrote meanwhile, and answers nothing to leave the file.
+ */
+export function changeClaudeSettings(
+  revise: (settings: JsonObject) => JsonObject | undefined,
+  home = claudeHome(),
+): Promise<boolean> {
+  const path = claudeSettingsPath(home)
+  const read = () => readSettingsRaw(path)
+  return inFileTurn(path, async () => {
+    const settings = await read()
+    if (!revise(settings)) return false
+    await keepOriginal(path)
+    return reviseJson(path, read, revise, { foreign: true })
+  })
+}
+
+/** The user's file as it was before the application first touched it. */
+async function keepOriginal(path: string): Promise<void> {
+  try {
+    await copyFile(path, `${path}.yelto-bak`, constants.COPYFILE_EXCL)
+  } catch {
+    // it was kept before, or there is nothing to keep
+  }
+}
+
+async function patchSettings(patch: ClaudeConfigPatch): Promise<void> {
+  await changeClaudeSettings((settings) => applyPatch(settings, patch))
+}
+
+export async function saveClaudeConfig(patch: ClaudeConfigPatch): Promise<ClaudeConfig> {
+  await patchSettings(patch)
+  return loadClaudeConfig()
+}

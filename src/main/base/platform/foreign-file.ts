@@ -1,0 +1,59 @@
+// Configuration files of other programs, which may rewrite them at any moment.
+import { readFile, stat } from 'node:fs/promises'
+import { resolve } from 'node:path'
+import { serialQueues } from '#shared/base/async'
+import { isMissing, replaceText } from '#shared/platform'
+
+/** A program that keeps rewriting its file must not hold us up for ever: the last pass counts in any case. */
+const MERGE_PASSES = 3
+
+const turns = serialQueues()
+
+/** Changes of one file run one after another, whoever in this process makes them. */
+export const inFileTurn = <T>(path: string, change: () => Promise<T>): Promise<T> => turns.run(resolve(path), change)
+
+/** What `make` makes of the file as it is: a change that arrives meanwhile is read again and kept. */
+export async function latestRevision<T>(path: string, make: () => Promise<T>): Promise<T> {
+  for (let pass = 1; ; pass++) {
+    const seen = await versionOf(path)
+    const next = await make()
+    if (next === undefined || pass === MERGE_PASSES || (await versionOf(path)) === seen) return next
+  }
+}
+
+/** Empty when there is no file. The modification time alone is too coarse: two writes within some milliseconds share one. */
+export async function versionOf(path: string): Promise<string> {
+  try {
+    const { mtimeMs, size, ino } = await stat(path)
+    return `${mtimeMs} ${size} ${ino}`
+  } catch {
+    return ''
+  }
+}
+
+/** Nothing when there is no such file. A stranger's project may have a pipe or a device in its place, which never ends. */
+export async function readOptional(path: string): Promise<string | undefined> {
+  try {
+    const found = await stat(path)
+    if (found.isFIFO() || found.isCharacterDevice()) return undefined
+    return await readFile(path, 'utf8')
+  } catch (error) {
+    if (isMissing(error)) return undefined
+    throw error
+  }
+}
+
+/**
+ * Changes a text file that belongs to another program: its permissions stay, and so does a link. `revise` may be called
+ * again, and answers the text that it got to leave the file as it is.
+ */
+export function reviseForeignText(path: string, revise: (text: string) => string): Promise<void> {
+  return inFileTurn(path, async () => {
+    const next = await latestRevision(path, async () => {
+      const text = (await readOptional(path)) ?? ''
+      const revised = revise(text)
+      return revised === text ? undefined : revised
+    })
+    if (next !== undefined) await replaceText(path, next, { foreign: true })
+  })
+}

@@ -1,0 +1,26 @@
+import { isRecord } from '#shared/base/unknown'
+import { writeJsonAtomic } from '#shared/platform'
+import { latestRevision } from './foreign-file.ts'
+
+export type JsonObject = Record<string, unknown>
+
+/** Editors of other programs leave a byte-order mark that the parser rejects. */
+export const parseJsonText = (text: string): unknown => JSON.parse(text.replace(/^\uFEFF/, ''))
+
+export function parseJsonObject(text: string): JsonObject {
+  const parsed = parseJsonText(text)
+  if (!isRecord(parsed)) throw new Error('не JSON-объект')
+  return parsed
+}
+
+/** Changes a JSON file that belongs to another program. False when `revise` has nothing to write. */
+export async function reviseJson(
+  path: string,
+  read: () => Promise<JsonObject>,
+  revise: (current: JsonObject) => JsonObject | undefined,
+  { foreign = false } = {},
+): Promise<boolean> {
+  const next = await latestRevision(path, async () => revise(await read()))
+  if (next) await writeJsonAtomic(path, next, { backup: false, foreign })
+  return !!next
+}

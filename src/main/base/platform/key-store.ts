@@ -1,0 +1,214 @@
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Keychain } from '#desktop'
+import { isRecord } from '#shared/base/unknown'
+import { writeJsonAtomicSync } from '#shared/platform'
+import { NO_KEYCHAIN, openText, sealText } from './sealing.ts'
+
+const FILE_VERSION = 1
+const OWNER_ONLY = 0o600
+
+const CONFLICT =
+  'Хранилище повреждено, недоступно или уже содержит другой ключ с тем же именем. Автоподбор его не заменяет.'
+
+/** Environment variables by name; one without a name or a value counts as absent. */
+type Environment = Record<string, string>
+
+interface Store {
+  /** False in files of older versions: the values are then only base64. They are read, never written that way. */
+  encrypted: boolean
+  values: Map<string, string>
+  /** The variables that each library item stored. */
+  owners: Map<string, string[]>
+}
+
+/**
+ * The keys that the user gave for library items, in `secrets.bin` of the profile data folder. Every Claude Code and
+ * Codex process of the profile gets them as environment variables.
+ */
+export interface KeyStore {
+  secretsPath(): string
+  initSecrets(): void
+  /** For installs: replaces what is stored. False when nothing could be written; fails without a keychain. */
+  rememberSecrets(itemId: string, env: Environment): boolean
+  /** Removes an item's variables, except those that another item needs too. */
+  forgetSecrets(itemId: string): void
+  storedSecretEnv(): Environment
+  /** Another item has stored a key under this name. */
+  isOthers(itemId: string, name: string): boolean
+  /** Fails when `rememberSecureSecrets` would. */
+  checkSecureSecrets(env: Environment): void
+  /** For automatic discovery: never replaces another value. */
+  rememberSecureSecrets(itemId: string, env: Environment): void
+}
+
+const emptyStore = (): Store => ({ encrypted: false, values: new Map(), owners: new Map() })
+const plainText = (value: string): string => Buffer.from(value, 'base64').toString('utf8')
+const filled = (env: Environment) => Object.entries(env).filter(([name, value]) => name && value)
+const isText = (value: unknown): value is string => typeof value === 'string'
+const isTextList = (value: unknown): value is string[] => Array.isArray(value) && value.every(isText)
+
+const entriesOf = <T>(value: unknown, accepts: (item: unknown) => item is T): Map<string, T> =>
+  new Map(Object.entries(isRecord(value) ? value : {}).filter((entry): entry is [string, T] => accepts(entry[1])))
+
+function parseStore(text: string): Store {
+  const file: unknown = JSON.parse(text)
+  if (!isRecord(file)) throw new Error('secrets.bin holds no store')
+  return {
+    encrypted: file.encrypted === true,
+    values: entriesOf(file.values, isText),
+    owners: entriesOf(file.owners, isTextList),
+  }
+}
+
+/** The strict read, for the writer that must lose nothing: fails when any part of the file is malformed. */
+function parseStrictly(text: string): Store {
+  const file: unknown = JSON.parse(text)
+  const sound =
+    isRecord(file) &&
+    file.version === FILE_VERSION &&
+    typeof file.encrypted === 'boolean' &&
+    isRecord(file.values) &&
+    isRecord(file.owners) &&
+    Object.values(file.values).every(isText) &&
+    Object.values(file.owners).every(isTextList)
+  if (!sound) throw new Error('secrets.bin is malformed')
+  return parseStore(text)
+}
+
+export function createKeyStore({ folder, keychain }: { folder: string; keychain: Keychain }): KeyStore {
+  const path = join(folder, 'secrets.bin')
+  let known: Store | undefined
+  let opened: Environment | undefined
+  let warned = false
+
+  const open = (store: Store, value: string): string | undefined =>
+    store.encrypted ? openText(keychain, value) : plainText(value)
+
+  const readDisk = (parse: (text: string) => Store): Store =>
+    existsSync(path) ? parse(readFileSync(path, 'utf8')) : emptyStore()
+
+  const read = (): Store => {
+    try {
+      known ??= readDisk(parseStore)
+    } catch {
+      known = emptyStore() // agents start without library keys; the writers look at the file again themselves
+    }
+    return known
+  }
+
+  const write = (store: Store) => {
+    const { encrypted, values, owners } = store
+    const file = {
+      version: FILE_VERSION,
+      encrypted,
+      values: Object.fromEntries(values),
+      owners: Object.fromEntries(owners),
+    }
+    writeJsonAtomicSync(path, file, { pretty: false, backup: false, mode: OWNER_ONLY })
+    known = store
+    opened = undefined
+  }
+
+  /** The stored values with the new ones, all sealed. */
+  const sealedValues = ({ encrypted, values }: Store, added: [string, string][]): Map<string, string> => {
+    const sealed = new Map(values)
+    if (!encrypted) for (const [name, value] of values) sealed.set(name, sealText(keychain, plainText(value)))
+    for (const [name, value] of added) sealed.set(name, sealText(keychain, value))
+    return sealed
+  }
+
+  const secureFile = (env: Environment): Store => {
+    const wanted = filled(env)
+    if (wanted.length === 0) return emptyStore()
+    if (!keychain.available()) throw new Error(NO_KEYCHAIN)
+    try {
+      const store = readDisk(parseStrictly)
+      const texts = new Map([...store.values].map(([name, value]) => [name, open(store, value)]))
+      const safe =
+        [...texts.values()].every((text) => text !== undefined) &&
+        wanted.every(([name, value]) => !texts.has(name) || texts.get(name) === value)
+      if (safe) return store
+    } catch (error) {
+      throw new Error(CONFLICT, { cause: error })
+    }
+    throw new Error(CONFLICT)
+  }
+
+  return {
+    secretsPath: () => path,
+
+    initSecrets() {
+      read()
+      if (warned || keychain.available()) return
+      warned = true
+      console.warn(`[secrets] ключница ОС недоступна: пока её нет, ключи библиотеки не сохраняются в ${path}`)
+    },
+
+    rememberSecrets(itemId, env) {
+      const added = filled(env)
+      if (added.length === 0) return true
+      if (!keychain.available()) throw new Error(NO_KEYCHAIN)
+      try {
+        const store = readDisk(parseStore)
+        const owners = new Map(store.owners).set(
+          itemId,
+          added.map(([name]) => name),
+        )
+        write({ encrypted: true, values: sealedValues(store, added), owners })
+        return true
+      } catch (error) {
+        console.error('[secrets] не удалось сохранить ключи:', error)
+        return false
+      }
+    },
+
+    forgetSecrets(itemId) {
+      const store = read()
+      const names = store.owners.get(itemId)
+      if (!names?.length) return
+      const owners = new Map(store.owners)
+      owners.delete(itemId)
+      const needed = new Set([...owners.values()].flat())
+      const values = new Map([...store.values].filter(([name]) => needed.has(name) || !names.includes(name)))
+      try {
+        write({ ...store, values, owners })
+      } catch (error) {
+        console.error('[secrets] не удалось удалить ключи:', error)
+        return
+      }
+      if (values.size > 0 || owners.size > 0) return
+      try {
+        rmSync(path)
+      } catch {
+        // an empty store does no harm
+      }
+    },
+
+    storedSecretEnv() {
+      if (opened) return opened
+      const store = read()
+      const texts = [...store.values].map(([name, value]) => [name, open(store, value)] as const)
+      const env = Object.fromEntries(texts.filter((entry): entry is [string, string] => entry[1] !== undefined))
+      // A key ring that is still locked may open later.
+      if (keychain.available()) opened = env
+      return env
+    },
+
+    isOthers: (itemId, name) => [...read().owners].some(([owner, names]) => owner !== itemId && names.includes(name)),
+
+    checkSecureSecrets: (env) => void secureFile(env),
+
+    rememberSecureSecrets(itemId, env) {
+      const added = filled(env)
+      if (added.length === 0) return
+      const store = secureFile(env)
+      const names = new Set([...(store.owners.get(itemId) ?? []), ...added.map(([name]) => name)])
+      write({
+        encrypted: true,
+        values: sealedValues(store, added),
+        owners: new Map(store.owners).set(itemId, [...names]),
+      })
+    },
+  }
+}

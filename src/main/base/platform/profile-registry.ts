@@ -1,0 +1,177 @@
+import { copyFileSync, existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { hasLeft } from '#desktop'
+import { numberOnly, textOrEmpty } from '#shared/base/forms'
+import { isMissing, readTextRetrySync, writeJsonAtomicSync } from '#shared/platform'
+import type { ProfileEntry } from '#shared/window/profiles'
+import {
+  activeProfileId,
+  DEFAULT_PROFILE_ID,
+  ensureProfileDirs,
+  type ProfilesFile,
+  parseProfilesFile,
+  pathsFor,
+  profileRoot,
+  profilesFile,
+  readProfilesFile,
+  safeProfileId,
+} from './data-roots.ts'
+import { liveProfiles } from './instance-markers.ts'
+
+const PROFILES_VERSION = 1
+const ID_LENGTH = 24
+/** A profile that was just closed is still written to; quitting takes at most four seconds. */
+const LEAVE_MS = 5000
+
+const TRANSLIT: Record<string, string> = {
+  ...{ а: 'a', б: 'b', в: 'v', г: 'g', д: 'd', е: 'e', ё: 'e', ж: 'zh', з: 'z', и: 'i', й: 'y', к: 'k' },
+  ...{ л: 'l', м: 'm', н: 'n', о: 'o', п: 'p', р: 'r', с: 's', т: 't', у: 'u', ф: 'f', х: 'h', ц: 'c' },
+  ...{ ч: 'ch', ш: 'sh', щ: 'sch', ъ: '', ы: 'y', ь: '', э: 'e', ю: 'yu', я: 'ya' },
+}
+
+export interface ProfileRegistry {
+  version: number
+  /** the profile of a process that was started without one */
+  active: string
+  profiles: ProfileEntry[]
+}
+
+const time = (value: unknown): number => numberOnly(value) ?? 0
+
+const defaultEntry = (name = '', emoji = ''): ProfileEntry => ({
+  id: DEFAULT_PROFILE_ID,
+  name: name || 'Основной',
+  emoji: emoji || '🏠',
+  createdAt: 0,
+  builtin: true,
+})
+
+export const readRegistry = (): ProfileRegistry => normalizeRegistry(readProfilesFile())
+
+export function normalizeRegistry(file: ProfilesFile | undefined): ProfileRegistry {
+  const entries = new Map<string, ProfileEntry>()
+  for (const value of file?.profiles ?? []) {
+    const raw = (value ?? {}) as Record<string, unknown>
+    const given = textOrEmpty(raw.id).trim()
+    const id = given && safeProfileId(given)
+    if (!id || entries.has(id)) continue
+    const name = textOrEmpty(raw.name).trim()
+    const emoji = textOrEmpty(raw.emoji)
+    entries.set(
+      id,
+      id === DEFAULT_PROFILE_ID
+        ? defaultEntry(name, emoji)
+        : { id, name: name || id, emoji, createdAt: time(raw.createdAt), usedAt: time(raw.usedAt) },
+    )
+  }
+  const builtin = entries.get(DEFAULT_PROFILE_ID) ?? defaultEntry()
+  entries.delete(DEFAULT_PROFILE_ID)
+  const profiles = [builtin, ...entries.values()]
+  const active = textOrEmpty(file?.active).trim()
+  return {
+    version: PROFILES_VERSION,
+    active: profiles.some(({ id }) => id === active) ? active : DEFAULT_PROFILE_ID,
+    profiles,
+  }
+}
+
+/**
+ * The registry as the base of a change. A file that is locked or damaged for a moment reads as an empty registry
+ * elsewhere; writing that back would lose every profile, so here a locked file refuses and a damaged one is kept.
+ */
+function registryToChange(): ProfileRegistry {
+  const path = profilesFile()
+  let content: string
+  try {
+    content = readTextRetrySync(path)
+  } catch (error) {
+    if (isMissing(error)) return normalizeRegistry(undefined)
+    throw new Error(`Список профилей сейчас не читается (${(error as Error).message}). Повторите через минуту.`)
+  }
+  let file: ProfilesFile | undefined
+  try {
+    file = parseProfilesFile(content)
+  } catch {
+    // damaged: kept below
+  }
+  if (!file) copyFileSync(path, `${path}.broken-${Date.now()}`)
+  return normalizeRegistry(file)
+}
+
+function writeRegistry(registry: ProfileRegistry): void {
+  writeJsonAtomicSync(profilesFile(), { ...registry, version: PROFILES_VERSION }, { backup: false })
+}
+
+/** A free id that still tells the name: "Для видео" becomes "dlya-video". */
+export function genId(name: string): string {
+  const spelled = name
+    .toLowerCase()
+    .replace(/[а-яё]/g, (letter) => TRANSLIT[letter] ?? '')
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '')
+    .slice(0, ID_LENGTH)
+  const stem = spelled && spelled !== 'unknown' ? spelled : 'profile'
+  const taken = new Set(readRegistry().profiles.map(({ id }) => id))
+  let id = stem
+  for (let next = 2; taken.has(id) || existsSync(profileRoot(id)); next++) id = `${stem}-${next}`
+  return id
+}
+
+/** A new, empty profile: its folders and its entry. */
+export function addProfile(wantedName: string, emoji: string): ProfileEntry {
+  const registry = registryToChange()
+  const name = wantedName.trim() || 'Новый профиль'
+  const entry: ProfileEntry = { id: genId(name), name, emoji: emoji.trim(), createdAt: Date.now() }
+  ensureProfileDirs(entry.id)
+  writeRegistry({ ...registry, profiles: [...registry.profiles, entry] })
+  return entry
+}
+
+export function renameProfile(id: string, name: string, emoji?: string): void {
+  const registry = registryToChange()
+  const entry = registry.profiles.find((profile) => profile.id === id)
+  if (entry) {
+    entry.name = name.trim() || entry.name
+    entry.emoji = emoji ?? entry.emoji
+  }
+  writeRegistry(registry)
+}
+
+export async function deleteProfile(id: string): Promise<void> {
+  if (id === DEFAULT_PROFILE_ID) throw new Error('Основной профиль удалить нельзя')
+  if (id === activeProfileId() || id === registryToChange().active) {
+    throw new Error('Нельзя удалить профиль, в котором вы сейчас работаете — сначала переключитесь')
+  }
+  if (!readRegistry().profiles.some((profile) => profile.id === id)) return
+  if (liveProfiles().has(id) || !(await hasLeft(pathsFor(id).app, LEAVE_MS))) {
+    throw new Error('Профиль открыт в другом окне — закройте его и повторите')
+  }
+  // Read after the wait, in one step with the write: other profiles may have been made or renamed meanwhile.
+  const registry = registryToChange()
+  const profiles = registry.profiles.filter((profile) => profile.id !== id)
+  if (profiles.length === registry.profiles.length) return
+  writeRegistry({ ...registry, profiles })
+  const root = profileRoot(id)
+  try {
+    await rm(root, { recursive: true, force: true, maxRetries: 3 })
+  } catch (error) {
+    console.error('[profiles] папку профиля удалить не удалось:', error)
+    throw new Error(
+      `Профиль убран из списка, но его папка удалена не полностью (${(error as Error).message}). Удалите её сами: ${root}`,
+    )
+  }
+}
+
+/** Marks a profile as used and, when asked, as the one that the next start without a profile serves. */
+export function setActiveProfile(id: string, markStartup = true): void {
+  const registry = registryToChange()
+  const entry = registry.profiles.find((profile) => profile.id === id)
+  if (!entry) throw new Error(`Профиль не найден: ${id}`)
+  ensureProfileDirs(id)
+  if (!entry.builtin) entry.usedAt = Date.now()
+  writeRegistry({ ...registry, active: markStartup ? id : registry.active })
+}
+
+export function activeProfileEntry(): ProfileEntry {
+  return readRegistry().profiles.find(({ id }) => id === activeProfileId()) ?? defaultEntry()
+}

@@ -1,0 +1,217 @@
+// A project may bring programs that an agent program starts without a question: hooks, servers, plugins. Nothing that the
+// application starts by itself lets them run before the user has trusted the folder, once, here or in an agent program.
+
+import type { Dirent } from 'node:fs'
+import { access, readdir, readFile, realpath } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { dirname, join, parse, relative } from 'node:path'
+import { parse as parseToml } from 'smol-toml'
+import { agentHomes, claudeConfigInUse, claudeConfigJson, codexHome, versionOf, yeltoPath } from '#main/base/platform'
+import { serialQueue } from '#shared/base/async'
+import { objectOrEmpty, onlyTexts } from '#shared/base/forms'
+import { parsedOrNothing } from '#shared/base/unknown'
+import { isInside, readWithBackup, writeJsonAtomic } from '#shared/platform'
+import { type Place, placeOf } from './place.ts'
+
+interface ProjectSettings {
+  /** They have the program run something. */
+  programs: string[]
+  /** Only for its model. */
+  texts: string[]
+  /** Those of them that it takes from the folders above the project too. */
+  alsoAbove?: string[]
+  /** And those from the folders below, as soon as its agent works there. */
+  alsoBelow?: string[]
+}
+
+const OF_OPENCODE = ['.opencode', 'opencode.json', 'opencode.jsonc']
+
+/** What each program takes from a project as soon as it starts there. */
+const PROJECT_SETTINGS = {
+  claude: {
+    programs: ['.claude', '.mcp.json'],
+    texts: ['CLAUDE.md', 'CLAUDE.local.md'],
+    alsoAbove: ['.mcp.json', 'CLAUDE.md', 'CLAUDE.local.md'],
+    alsoBelow: ['.claude', 'CLAUDE.md', 'CLAUDE.local.md'],
+  },
+  codex: { programs: ['.codex'], texts: ['AGENTS.md', 'AGENTS.override.md'] },
+  // Texts make no difference: its chats never take them, its panes always. It means to stop at the top of a repository, but
+  // one that git refuses to read is none to it.
+  opencode: { programs: OF_OPENCODE, texts: [], alsoAbove: OF_OPENCODE },
+} satisfies Record<string, ProjectSettings>
+
+/** How much of a project is looked through for settings below its top, and how many of them are named. */
+const BELOW = { depth: 4, folders: 1000, named: 3 }
+
+/** Those that can be kept from a project's settings. The others ask the user themselves. */
+export type TrustingProgram = keyof typeof PROJECT_SETTINGS
+
+const answersFile = () => yeltoPath('trusted-folders.json')
+
+const ownAnswers = async (): Promise<string[]> =>
+  onlyTexts(objectOrEmpty((await readWithBackup(answersFile())).value).folders)
+
+/** Claude Code's file may have megabytes, and the question is asked before many a step of git. */
+const lastRead = new Map<string, { version: string; trusted: ReadonlySet<string> }>()
+
+/** By the program's record for its projects; none when there is no file, or one that is being written. */
+async function trustedIn(path: string, parseText: (text: string) => unknown): Promise<ReadonlySet<string>> {
+  const version = await versionOf(path)
+  const known = lastRead.get(path)
+  if (known?.version === version) return known.trusted
+  try {
+    const projects = objectOrEmpty(objectOrEmpty(parseText(await readFile(path, 'utf8'))).projects)
+    const isTrusted = (project: unknown) => {
+      const { hasTrustDialogAccepted, trust_level: level } = objectOrEmpty(project)
+      return hasTrustDialogAccepted === true || level === 'trusted'
+    }
+    const trusted = new Set(Object.keys(projects).filter((folder) => isTrusted(projects[folder])))
+    lastRead.set(path, { version, trusted })
+    return trusted
+  } catch {
+    return new Set()
+  }
+}
+
+function foldersBetween(folder: string, top: string): string[] {
+  const folders = [folder]
+  for (let each = folder; each !== top && dirname(each) !== each; each = dirname(each)) folders.push(dirname(each))
+  return folders
+}
+
+/** Together, for all homes with which the program is started. */
+async function toldTo(paths: readonly string[], parseText: (text: string) => unknown): Promise<ReadonlySet<string>> {
+  const trusted = await Promise.all([...new Set(paths)].map((path) => trustedIn(path, parseText)))
+  return new Set(trusted.flatMap((folders) => [...folders]))
+}
+
+/** Each further account has a home of its own. */
+async function codexConfigs(): Promise<string[]> {
+  const accounts = await readdir(yeltoPath('accounts')).catch(() => [])
+  const homes = accounts.map((account) => yeltoPath('accounts', account, 'codex'))
+  return [codexHome(), agentHomes().CODEX_HOME ?? codexHome(), ...homes].map((home) => join(home, 'config.toml'))
+}
+
+const homeFolder = () => realpath(homedir()).catch(homedir)
+
+async function isTrustedPlace({ folder, top, project, shared = project, isRepository }: Place): Promise<boolean> {
+  if ((await ownAnswers()).includes(project)) return true
+  const [claude, codex, home] = await Promise.all([
+    toldTo([claudeConfigJson(), claudeConfigInUse()], parsedOrNothing),
+    toldTo(await codexConfigs(), parseToml),
+    homeFolder(),
+  ])
+  // Claude Code doesn't ask in what lies below a folder that it trusts, except in repositories.
+  const above = isRepository ? [] : foldersBetween(folder, parse(folder).root).filter((each) => !isInside(each, home))
+  const own = [...foldersBetween(folder, top), project, shared]
+  return (
+    [...own, ...above].some((each) => claude.has(each.replaceAll('\\', '/'))) || own.some((each) => codex.has(each))
+  )
+}
+
+/**
+ * The top of the checkout around a folder for which the user has answered the application's own question. It speaks for all
+ * agent programs, so they needn't ask again.
+ */
+export async function answeredTop(folder: string): Promise<string | undefined> {
+  const { top, project } = await placeOf(folder)
+  return (await ownAnswers()).includes(project) ? top : undefined
+}
+
+/** Those under which an agent program that starts in the folder may look up whether it is trusted. */
+export async function foldersOfAnswer(given: string): Promise<string[]> {
+  const { folder, top, project, shared = project } = await placeOf(given)
+  return [...new Set([given, folder, top, project, shared])]
+}
+
+/** The user has said so, to us, to Claude Code or to Codex. */
+export const isTrusted = async (folder: string): Promise<boolean> => isTrustedPlace(await placeOf(folder))
+
+export interface Untrusted {
+  project: string
+  /**
+   * Files and folders by their paths in it, and those above it by their full ones. Also what only other agent programs take,
+   * because the user's answer counts for all.
+   */
+  settings: string[]
+  /** Some of them have the asked program run something. */
+  hasPrograms: boolean
+}
+
+const exists = (path: string) =>
+  access(path).then(
+    () => true,
+    () => false,
+  )
+
+/** What lies in the home folder itself is the user's own. */
+async function settingsAround(
+  { folder, top }: Place,
+  home: string,
+  names: readonly string[],
+  above: readonly string[],
+) {
+  const places = foldersBetween(folder, parse(folder).root)
+    .filter((each) => each !== home)
+    .flatMap((each) => {
+      const isInProject = isInside(top, each)
+      return names
+        .filter((name) => isInProject || above.includes(name))
+        .map((name) => ({
+          path: join(each, name),
+          name: isInProject ? relative(top, join(each, name)) : join(each, name),
+        }))
+    })
+  const there = await Promise.all(places.map(({ path }) => exists(path)))
+  return places.flatMap(({ name }, at) => (there[at] ? [name] : []))
+}
+
+/** Those next to the folder, and no more than a few. */
+async function settingsBelow({ folder, top }: Place, names: readonly string[]): Promise<string[]> {
+  const found: string[] = []
+  let level = [folder]
+  for (let depth = 0; depth <= BELOW.depth && found.length === 0; depth++) {
+    const listed = await Promise.all(level.map((each) => readdir(each, { withFileTypes: true }).catch(() => [])))
+    const entries = listed.flat()
+    const isSetting = ({ name }: Dirent) => depth > 0 && names.includes(name)
+    found.push(...entries.filter(isSetting).map(({ parentPath, name }) => relative(top, join(parentPath, name))))
+    const folders = entries.filter((entry) => entry.isDirectory() && !/^(?:\.|node_modules$)/.test(entry.name))
+    level = folders.slice(0, BELOW.folders).map(({ parentPath, name }) => join(parentPath, name))
+  }
+  return found.toSorted().slice(0, BELOW.named)
+}
+
+/**
+ * Nothing for a folder that is trusted, and for one from which the program takes nothing: there is no need to ask.
+ * `ofGit`: settings of its repository by which git runs something for every program.
+ */
+export async function untrustedSettings(
+  folder: string,
+  program: TrustingProgram,
+  ofGit: readonly string[] = [],
+): Promise<Untrusted | undefined> {
+  const place = await placeOf(folder)
+  if (await isTrustedPlace(place)) return undefined
+  const home = await homeFolder()
+  const settingsOf = async ({ programs, texts, alsoAbove = [], alsoBelow = [] }: ProjectSettings) => {
+    const around = (names: string[]) => settingsAround(place, home, names, alsoAbove)
+    const below = alsoBelow.length > 0 && place.folder !== home ? await settingsBelow(place, alsoBelow) : []
+    return { programs: await around(programs), texts: [...(await around(texts)), ...below] }
+  }
+  const own = await settingsOf(PROJECT_SETTINGS[program])
+  if (own.programs.length + own.texts.length + ofGit.length === 0) return undefined
+  const all = await Promise.all(Object.values(PROJECT_SETTINGS).map(settingsOf))
+  const settings = new Set([...all.flatMap(({ programs }) => programs), ...all.flatMap(({ texts }) => texts)])
+  if (ofGit.length > 0) settings.add('.git/config')
+  return { project: place.project, settings: [...settings], hasPrograms: own.programs.length + ofGit.length > 0 }
+}
+
+const writes = serialQueue()
+
+export async function trustFolder(folder: string): Promise<void> {
+  const { project } = await placeOf(folder)
+  await writes.run(async () => {
+    const folders = await ownAnswers()
+    if (!folders.includes(project)) await writeJsonAtomic(answersFile(), { folders: [...folders, project] })
+  })
+}

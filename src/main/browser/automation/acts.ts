@@ -1,0 +1,220 @@
+// What an agent does with the elements of a page, by real input.
+
+import { stat } from 'node:fs/promises'
+import { isAbsolute } from 'node:path'
+import type { PageProtocol, WebView } from '#desktop'
+import { isRecord } from '#shared/base/unknown'
+import { watchArrival } from './arrivals.ts'
+import { type Documents, type PageDocument, troubleError } from './documents.ts'
+import { createHand } from './hand.ts'
+import { keyStroke } from './keys.ts'
+import type { Outcome, Spot } from './page/messages.ts'
+import {
+  type ActionResult,
+  BrowserCommandError,
+  type ClickOptions,
+  type PageFacts,
+  SCROLL_DIRECTIONS,
+  type ScrollOptions,
+  type ScrollResult,
+  type TypeOptions,
+} from './types.ts'
+
+/** How long a command waits for an element to come free. */
+export const REACH_MS = 2500
+const CLICK_TRIES = 2
+const SCROLL_PIXELS = 500
+
+export interface ActsDeps {
+  view: WebView
+  protocol: PageProtocol
+  documents: Documents
+  /** Aborted when the human takes over: from then on nothing reaches the page. */
+  signal: AbortSignal
+  /** The ref of an element for what the agent calls it. */
+  named(ref: string): Promise<string>
+}
+
+const bad = (message: string) => new BrowserCommandError('bad_request', message)
+
+/** For one command. */
+export function createActs({ view, protocol, documents, signal, named }: ActsDeps) {
+  const hand = createHand(protocol, signal)
+
+  async function facts(): Promise<PageFacts> {
+    const title = await documents.withMain((document) => document.evaluate('document.title'))
+    return { url: view.url(), title: String(title) }
+  }
+  const stayed = async (): Promise<ActionResult> => ({ ...(await facts()), navigated: false })
+  const reach = (ref: string, how?: { forClick: boolean }) => documents.reach(ref, REACH_MS, how)
+
+  /** Sends input to an armed document and waits for where it leads. `judge`: what the page saw, if it still stands. */
+  async function acting(
+    document: PageDocument,
+    act: () => Promise<unknown>,
+    judge?: (outcome: Outcome) => void,
+  ): Promise<ActionResult> {
+    const arrival = watchArrival(view)
+    try {
+      await act()
+      // The document that the input has led away from cannot answer.
+      const outcome = await document.call('reach', 'outcome').catch(() => undefined)
+      if (outcome) judge?.(outcome)
+      const isMain = !document.owner
+      const leaves = isMain && (outcome?.leaving ?? true)
+      if (leaves || arrival.navigated()) await arrival.settled(leaves)
+      const stands = !leaves && isMain && outcome
+      const now = stands ? { url: view.url(), title: outcome.title } : await facts()
+      return { ...now, navigated: arrival.navigated() }
+    } finally {
+      arrival.stop()
+    }
+  }
+
+  async function click(given: string, options?: ClickOptions): Promise<ActionResult> {
+    const ref = await named(given)
+    for (let tries = CLICK_TRIES; ; tries--) {
+      const spot = await reach(ref, { forClick: true })
+      let met = true
+      const judge = ({ click: verdict }: Outcome) => {
+        met = verdict === 'hit'
+        // What would have met something else was kept from the page, so that it can be tried again.
+        if (!met && (tries === 0 || verdict === 'none'))
+          throw troubleError(given, { trouble: 'covered', by: 'другой элемент: страница сдвинулась' })
+      }
+      const result = await documents.withRef(ref, (document) =>
+        acting(document, () => hand.click(spot, options), judge),
+      )
+      if (met) return result
+    }
+  }
+
+  async function press(key: string, modifiers?: number): Promise<ActionResult> {
+    const stroke = keyStroke(key, modifiers)
+    return documents.withMain(async (document) => {
+      await document.call('reach', 'arm')
+      return acting(document, () => hand.stroke(stroke))
+    })
+  }
+
+  async function setValue(document: PageDocument, ref: string, number: number, value: string) {
+    signal.throwIfAborted()
+    const { refused } = await document.call('fields', 'setValue', number, value)
+    const advice = 'возьми значение из browser_snapshot или в виде 2026-12-31, 09:30'
+    if (refused) throw bad(`поле ${ref} не приняло «${value}»: ${advice}`)
+  }
+
+  async function write(text: string, { clear, slowly }: TypeOptions) {
+    if (clear && (slowly || !text)) await hand.stroke(keyStroke('Delete'))
+    if (!slowly) return text && hand.insert(text)
+    for (const letter of text) {
+      if (letter === '\n') await hand.stroke(keyStroke('Enter'))
+      // Other letters have no key of their own on every keyboard.
+      else await (/^[\w ]$/.test(letter) ? hand.stroke(keyStroke(letter)) : hand.insert(letter))
+    }
+  }
+
+  const enter = (ref: string, text: string, how: TypeOptions) =>
+    documents.withRef(ref, async (document, number) => {
+      const kind = await document.call('fields', 'kindOf', number)
+      if (kind === 'value') return setValue(document, ref, number, text)
+      if (kind !== 'text') {
+        const isThere = await document.call('reach', 'isThere', number)
+        throw troubleError(ref, { trouble: isThere ? 'no-field' : 'stale' })
+      }
+      await hand.click(await reach(ref))
+      const begun = await document.call('fields', 'begin', number, how.clear ?? false)
+      if ('trouble' in begun) throw troubleError(ref, begun)
+      await write(text, how)
+      const { refused } = await document.call('fields', 'typed', number, begun.before, text)
+      if (refused) throw new BrowserCommandError('not_visible', `поле ${ref} не приняло текст`)
+    })
+
+  /** Answers whether it is something that is on or off. */
+  const flip = (ref: string, value: unknown) =>
+    documents.withRef(ref, async (document, number) => {
+      if ((await document.call('fields', 'kindOf', number)) !== 'toggle') return false
+      const isOn = () => document.call('fields', 'isOn', number)
+      const wanted = typeof value === 'boolean' ? value : !/^(?:|0|false|no|off|нет)$/i.test(String(value))
+      if ((await isOn()) === wanted) return true
+      await click(ref)
+      if ((await isOn()) !== wanted)
+        throw new BrowserCommandError('not_visible', `переключатель ${ref} не переключился`)
+      return true
+    })
+
+  const middle = () =>
+    documents.withMain((document) => document.evaluate('({ x: innerWidth / 2, y: innerHeight / 2 })')) as Promise<Spot>
+
+  return {
+    facts,
+    click,
+    press,
+
+    async hover(ref: string) {
+      await hand.move(await reach(await named(ref)))
+      return stayed()
+    },
+
+    async type(given: string, text: string, how: TypeOptions) {
+      await enter(await named(given), text, how)
+      return how.submit ? press('Enter') : stayed()
+    },
+
+    async fill(fields: readonly unknown[], submitRef?: string) {
+      for (const field of fields) {
+        const { ref, value } = isRecord(field) ? field : {}
+        if (typeof ref !== 'string' || !['string', 'number', 'boolean'].includes(typeof value))
+          throw bad('каждое поле — это {ref, value}')
+        const known = await named(ref)
+        if (!(await flip(known, value))) await enter(known, String(value), { clear: true })
+      }
+      return submitRef ? click(submitRef) : stayed()
+    },
+
+    async scroll({ ref: given, direction, amount }: ScrollOptions): Promise<ScrollResult> {
+      const ref = given && (await named(given))
+      if (ref && !direction) {
+        await reach(ref)
+        return { ...(await stayed()), moved: true }
+      }
+      const way = SCROLL_DIRECTIONS.find((known) => known === (direction || 'down'))
+      if (!way) throw bad(`direction: ${SCROLL_DIRECTIONS.join(', ')}`)
+      const by = Math.abs(amount || SCROLL_PIXELS) * (way === 'up' || way === 'left' ? -1 : 1)
+      const [x, y] = way === 'up' || way === 'down' ? [0, by] : [by, 0]
+      signal.throwIfAborted()
+      const turn = (document: PageDocument, number?: number) => document.call('reach', 'scroll', x, y, number)
+      const moved = await (ref ? documents.withRef(ref, turn) : documents.withMain((document) => turn(document)))
+      // Maps and carousels move by the wheel alone.
+      if (!moved) await hand.wheel(ref ? await reach(ref) : await middle(), x, y)
+      return { ...(await stayed()), moved }
+    },
+
+    async drag(fromRef: string, toRef: string) {
+      const [from, to] = [await named(fromRef), await named(toRef)]
+      await reach(from)
+      const target = await reach(to)
+      // To reach the one may have scrolled the other.
+      await hand.drag(await reach(from), target)
+      return stayed()
+    },
+
+    async upload(given: string, paths: readonly string[]) {
+      for (const path of paths) {
+        const isFile = isAbsolute(path) && (await stat(path).catch(() => undefined))?.isFile()
+        if (!isFile) throw bad(`нет такого файла: ${path}`)
+      }
+      const isDone = await documents.withRef(await named(given), (document, number) =>
+        document.withObject(`fields.fileField(${number})`, async (objectId) => {
+          signal.throwIfAborted()
+          await document.session.send('DOM.setFileInputFiles', { files: [...paths], objectId })
+          return true
+        }),
+      )
+      if (!isDone) throw new BrowserCommandError('bad_ref', `рядом с ${given} нет поля для файла`)
+      return stayed()
+    },
+  }
+}
+
+export type Acts = ReturnType<typeof createActs>

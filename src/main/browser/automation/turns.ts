@@ -1,0 +1,86 @@
+import { withDeadline } from '#shared/base/async'
+import { BrowserCommandError } from './types.ts'
+
+const DROPPED = 'команда отменена: очередь вкладки сброшена'
+
+const takenOver = (until: number) =>
+  new BrowserCommandError(
+    'human_took_over',
+    `управление перехвачено человеком — агенту сюда нельзя ещё ${Math.max(1, Math.ceil((until - Date.now()) / 1000))} с`,
+  )
+
+/** The commands of a tab, one at a time, until the human wants the tab for himself. */
+export class Turns {
+  private readonly waiting = new Set<AbortController>()
+  private running: AbortController | undefined
+  private last: Promise<unknown> = Promise.resolve()
+  private lockedUntil = 0
+  private ended = false
+  private count = 0
+  /** When the last command ended. */
+  endedAt = Number.NEGATIVE_INFINITY
+
+  /** `onBusy`: yes when the first command starts, no when the last one has ended. */
+  constructor(private readonly onBusy: (busy: boolean) => void) {}
+
+  get busy(): boolean {
+    return this.running !== undefined
+  }
+
+  /** The job is left alone after `ms`, or when its signal aborts: it must end by itself then. */
+  async run<T>(ms: number, job: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    if (this.ended) throw new BrowserCommandError('closed', 'вкладка закрыта')
+    if (Date.now() < this.lockedUntil) throw takenOver(this.lockedUntil)
+    const turn = new AbortController()
+    const { signal } = turn
+    const stopped = new Promise<never>((_resolve, reject) =>
+      signal.addEventListener('abort', () => reject(signal.reason)),
+    )
+    stopped.catch(() => {}) // told to the caller below
+    this.waiting.add(turn)
+    if (this.count++ === 0) this.onBusy(true)
+    const work = this.last.then(async () => {
+      signal.throwIfAborted()
+      this.waiting.delete(turn)
+      this.running = turn
+      try {
+        const late = () => {
+          turn.abort(
+            new BrowserCommandError(
+              'timeout',
+              `страница не ответила за ${Math.round(ms / 1000)} с — повтори или перезагрузи её`,
+            ),
+          )
+          return stopped
+        }
+        return await withDeadline(Promise.race([job(signal), stopped]), ms, late)
+      } finally {
+        this.running = undefined
+        this.endedAt = Date.now()
+      }
+    })
+    this.last = work.catch(() => {})
+    try {
+      return await Promise.race([work, stopped])
+    } finally {
+      this.waiting.delete(turn)
+      if (--this.count === 0) this.onBusy(false)
+    }
+  }
+
+  takeOver(ms: number): void {
+    this.lockedUntil = Date.now() + ms
+    this.drop()
+    this.running?.abort(takenOver(this.lockedUntil))
+  }
+
+  end(): void {
+    this.ended = true
+    this.drop()
+    this.running?.abort(new BrowserCommandError('cancelled', DROPPED))
+  }
+
+  private drop() {
+    for (const turn of this.waiting) turn.abort(new BrowserCommandError('cancelled', DROPPED))
+  }
+}

@@ -1,0 +1,40 @@
+import { stat } from 'node:fs/promises'
+import { globalPath, outputOf } from '#main/base/platform'
+import { platform, readJsonSync, writeJsonAtomic } from '#shared/platform'
+
+/** One answer for each installed program, which an update replaces. */
+type Caps = Record<string, { size: number; mtimeMs: number; mcpConfig: boolean }>
+
+const capsFile = () => globalPath('claude-caps.json')
+const asked = new Map<string, Promise<boolean>>()
+
+/** The setting may hold options after the program. */
+const PROGRAM = /^\s*(?:"([^"]+)"|'([^']+)'|(\S+))/
+
+async function probe(command: string): Promise<boolean> {
+  const [, double, single, plain = ''] = PROGRAM.exec(command) ?? []
+  const path = platform.findExecutable(double ?? single ?? plain, process.env)
+  if (!path) return false
+  const { size, mtimeMs } = await stat(path)
+  const caps = readJsonSync<Caps>(capsFile()) ?? {}
+  const known = caps[path]
+  if (known?.size === size && known.mtimeMs === mtimeMs) return known.mcpConfig
+  const { out, err } = await outputOf(path, ['--help'])
+  const mcpConfig = `${out}${err}`.includes('--mcp-config')
+  // A program that said nothing at all is asked again by the next run of the application.
+  if (out) await writeJsonAtomic(capsFile(), { ...caps, [path]: { size, mtimeMs, mcpConfig } }, { backup: false })
+  return mcpConfig
+}
+
+/** Whether this Claude Code takes an MCP configuration file on its command line: an unknown option would end it. */
+export function supportsMcpConfigFlag(command: string): Promise<boolean> {
+  let answer = asked.get(command)
+  if (!answer) {
+    answer = probe(command).catch((error) => {
+      console.error('[mcp-browser] возможности Claude Code неизвестны:', error)
+      return false
+    })
+    asked.set(command, answer)
+  }
+  return answer
+}

@@ -1,0 +1,47 @@
+// Claude Code learns of the tool server from a file that its pane's command line names, or else from the project's own.
+import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { projectFile } from '#main/base/path-guards'
+import { paneFile } from '#main/base/platform'
+import { stdioServerEntry } from '#main/base/rpc'
+import { excludeServiceFiles } from '#main/project/files'
+import { objectOrEmpty } from '#shared/base/forms'
+import { isRecord } from '#shared/base/unknown'
+import { copyFileAtomic, writeJsonAtomic } from '#shared/platform'
+import { SERVER_NAME, TOOL_TIMEOUT_MS } from './programs.ts'
+import { tokenFilePath } from './tokens.ts'
+
+const entryFor = (addressFile: string) => ({ ...stdioServerEntry({ file: addressFile }), timeout: TOOL_TIMEOUT_MS })
+
+/** Beside the pane's token; the dot keeps it from being taken for another pane's. */
+export const claudeConfigPath = (paneId: string): string =>
+  paneFile(dirname(tokenFilePath(paneId)), paneId, '.mcp.json')!
+
+export async function writeClaudeConfig(paneId: string): Promise<string> {
+  const path = claudeConfigPath(paneId)
+  const mcpServers = { [SERVER_NAME]: entryFor(tokenFilePath(paneId)) }
+  await writeJsonAtomic(path, { mcpServers }, { backup: false })
+  return path
+}
+
+/**
+ * For a program without the option. All panes of the project read the same file, so it names the pane by the variable
+ * that each has in its environment. The user's other servers stay.
+ */
+export async function addToProject(cwd: string): Promise<void> {
+  const path = join(cwd, '.mcp.json')
+  await projectFile(cwd, '.mcp.json')
+  const exists = existsSync(path)
+  const config: unknown = exists ? JSON.parse(await readFile(path, 'utf8')) : {}
+  if (!isRecord(config)) throw new Error(`${path} — не JSON-объект`)
+  const servers = objectOrEmpty(config.mcpServers)
+  // biome-ignore lint/suspicious/noTemplateCurlyInString: Claude Code puts the variable's value in
+  const entry = entryFor(join(dirname(tokenFilePath('p')), '${YELTO_PANE_ID}.json'))
+  if (JSON.stringify(servers[SERVER_NAME]) === JSON.stringify(entry)) return
+  // Git isn't to offer a file that is for this machine alone.
+  await excludeServiceFiles(cwd)
+  if (exists) await copyFileAtomic(path, `${path}.yelto-bak`)
+  const next = { ...config, mcpServers: { ...servers, [SERVER_NAME]: entry } }
+  await writeJsonAtomic(path, next, { backup: false, foreign: true, tempEnding: '.yelto-tmp' })
+}

@@ -1,0 +1,56 @@
+import { ToolError } from '#main/base/rpc'
+import { agentForbiddenUrl, readableUrl } from '#shared/browser'
+import type { BrowserCall, BrowserTool } from './browser-call.ts'
+import { choice, flag, object, tabId, text } from './schema.ts'
+
+/** Addresses of tabs that are not the agent's may hold what is none of its business. */
+function tabList({ tabs, paneId, ownTabs: own }: BrowserCall): string {
+  const others = tabs.listTabs(paneId).length - own.length
+  return [
+    ...own.map(
+      ({ id, title, url, agent }) => `${id} ${title} — ${readableUrl(url)}${agent?.isolated ? ' (свои cookie)' : ''}`,
+    ),
+    own.length === 0 ? 'Твоих вкладок пока нет: browser_navigate откроет.' : '',
+    others > 0 ? `Чужих вкладок: ${others}, они недоступны.` : '',
+  ]
+    .filter(Boolean)
+    .join('\n')
+}
+
+function openTab(call: BrowserCall): string {
+  const { tabs, paneId, caller, args } = call
+  const url = call.text('url')
+  if (agentForbiddenUrl(url)) throw new ToolError('bad_url', 'такие адреса агентам закрыты, открой http(s)')
+  const owner = { paneId: caller.paneId, isolated: args.isolated === true }
+  const id = tabs.openTab(paneId, url || undefined, { activate: false, owner })
+  if (!id) throw new ToolError('no_tab', 'открыто слишком много вкладок — закрой свои лишние')
+  return `Открыта вкладка ${id}. Передавай tabId=${id}.`
+}
+
+export const TAB_TOOLS: readonly BrowserTool[] = [
+  {
+    name: 'browser_tabs',
+    description: 'Твои вкладки: список, новая, закрыть, показать человеку.',
+    inputSchema: object({
+      action: choice(['list', 'open', 'close', 'activate'], 'По умолчанию list'),
+      url: text('Адрес новой вкладки'),
+      isolated: flag('Новая вкладка без входов человека, со своими cookie'),
+      tabId,
+    }),
+    async run(call) {
+      const { tabs, paneId, args } = call
+      if (args.action === undefined || args.action === 'list') return tabList(call)
+      call.refuseWhileHumanWorks()
+      if (args.action === 'open') return openTab(call)
+      if (!call.text('tabId')) throw new ToolError('bad_request', 'нужен tabId — сделай browser_tabs')
+      const { tabId: id } = call
+      if (args.action === 'activate') {
+        tabs.activateTab(paneId, id)
+        return `Человек видит вкладку ${id}.`
+      }
+      if (args.action !== 'close') throw new ToolError('bad_request', 'action: list, open, close или activate')
+      tabs.closeTab(paneId, id)
+      return `Вкладка ${id} закрыта.`
+    },
+  },
+]

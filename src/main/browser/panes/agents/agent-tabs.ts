@@ -1,0 +1,117 @@
+// Panes and tabs by their ids, as the tool server and the control service name them.
+
+import type { CdpDriver } from '#main/browser/automation'
+import { fillRefused } from '../logins/fill.ts'
+import { type LoginPage, loginPageOf } from '../logins/page.ts'
+import type { BrowserTabManager } from '../manager.ts'
+import { activeTab, type BrowserPaneRecord } from '../records.ts'
+import { tabViews } from '../reports.ts'
+import type { Activity } from './activity.ts'
+import type { Drivers } from './drivers.ts'
+import type { Help } from './help.ts'
+import type { Owners } from './owners.ts'
+import type { SignInWindows } from './sign-in-windows.ts'
+import type { AgentTabs, HumanOutcome } from './types.ts'
+
+interface AgentTabsDeps {
+  activity: Activity
+  drivers: Drivers
+  owners: Owners
+  help: Help
+  signInWindows: SignInWindows
+}
+
+const NO_PANE = 'браузер-панель не найдена'
+const NO_TAB = 'вкладка не найдена'
+const CLOSED: HumanOutcome = { resolved: 'closed', url: '', title: '' }
+
+export function createAgentTabs(
+  manager: BrowserTabManager,
+  { activity, drivers, owners, help, signInWindows }: AgentTabsDeps,
+): AgentTabs {
+  const { panes, tabs, logins } = manager
+
+  /** Nothing for a pane that is not there. */
+  const inPane = <Answer>(paneId: string, act: (pane: BrowserPaneRecord) => Answer) => {
+    const pane = panes.get(paneId)
+    return pane && act(pane)
+  }
+  const windowOrTab = (pane: BrowserPaneRecord, tabId: string) =>
+    signInWindows.find(pane, tabId) ?? pane.tabs.find(({ id }) => id === tabId)
+
+  function driverForTab(pane: BrowserPaneRecord, tabId: string): CdpDriver | undefined {
+    const place = windowOrTab(pane, tabId)
+    if (!place) return undefined
+    return 'window' in place ? drivers.driverOfWindow(pane, place) : drivers.driverOf({ pane, tab: place })
+  }
+
+  function loginPage(pane: BrowserPaneRecord, tabId: string): LoginPage | undefined {
+    const place = windowOrTab(pane, tabId)
+    if (!place) return undefined
+    if (!('window' in place)) return loginPageOf({ pane, tab: place })
+    const { view, profileId } = place
+    return { view, url: view.url(), profileId, holder: place }
+  }
+
+  return {
+    hasPane: (paneId) => panes.has(paneId),
+    describePane: (paneId) =>
+      inPane(paneId, (pane) => ({
+        paneId,
+        tabId: activeTab(pane).id,
+        url: activeTab(pane).url,
+        profileId: pane.profileId,
+        headless: pane.owner === undefined,
+        agentBusy: pane.agentBusy,
+        blockedMs: Math.max(0, pane.agentBlockedUntil - Date.now()),
+      })),
+    listTabs: (paneId) => inPane(paneId, (pane) => [...tabViews(pane), ...signInWindows.list(pane)]) ?? [],
+    ensureHeadless: async (paneId, saved) => manager.ensureHeadless(paneId, saved),
+
+    tabForAgent: (paneId, owner) => inPane(paneId, (pane) => owners.tabForAgent(pane, owner)),
+    openTab: (paneId, url, options) => inPane(paneId, (pane) => tabs.openTab(pane, url, options)),
+    closeTab: (paneId, tabId) => inPane(paneId, (pane) => tabs.closeTab(pane, tabId)),
+    activateTab: (paneId, tabId) => inPane(paneId, (pane) => tabs.activateTab(pane, tabId)),
+    driverFor: (paneId) => inPane(paneId, (pane) => drivers.driverOf({ pane, tab: activeTab(pane) })),
+    driverForTab: (paneId, tabId) => inPane(paneId, (pane) => driverForTab(pane, tabId)),
+    logFor: (paneId, tabId) => inPane(paneId, (pane) => windowOrTab(pane, tabId)?.log),
+
+    noteAgentActivity: (paneId) => inPane(paneId, activity.noteActivity),
+    takeSpawned: (paneId, tabId) =>
+      inPane(paneId, (pane) => {
+        const tab = pane.tabs.find(({ id }) => id === tabId)
+        const spawned = tab?.spawned
+        if (tab) tab.spawned = undefined
+        return spawned && windowOrTab(pane, spawned)?.id
+      }),
+    takeAgentNotes: (paneId, tabId) => inPane(paneId, (pane) => windowOrTab(pane, tabId)?.agentNotes.splice(0)) ?? [],
+
+    requestHuman: async (paneId, reason, timeoutMs, asker) =>
+      (await inPane(paneId, (pane) => help.requestHuman(pane, reason, timeoutMs, asker))) ?? CLOSED,
+    cancelHuman: (paneId, agentPaneId) => inPane(paneId, (pane) => help.cancelHuman(pane, agentPaneId)),
+    takeOver: (paneId, ms) => {
+      inPane(paneId, (pane) => help.takeOver(pane, ms))
+      return panes.has(paneId)
+    },
+
+    picksFor: (paneId) => inPane(paneId, ({ picks }) => picks.map(({ pick }) => pick)) ?? [],
+
+    loginsForPane: (paneId, tabId) => {
+      const page = inPane(paneId, (pane) => loginPage(pane, tabId))
+      return page ? logins.loginsFor(page) : []
+    },
+    async fillLogin(paneId, { tabId, ...wish }) {
+      const pane = panes.get(paneId)
+      const page = pane && loginPage(pane, tabId)
+      if (!page) return fillRefused(pane ? NO_TAB : NO_PANE)
+      const result = await logins.fillLogin(page, wish)
+      if (result.ok) activity.noteActivity(pane)
+      return result
+    },
+    async saveAgentLogin(paneId, tabId, login) {
+      const pane = panes.get(paneId)
+      const page = pane && loginPage(pane, tabId)
+      return page ? logins.saveAgentLogin(page, login) : { ok: false, error: pane ? NO_TAB : NO_PANE }
+    },
+  }
+}

@@ -1,0 +1,264 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { WindowOpenRequest } from '#desktop'
+import type { RawPick } from '#main/browser/automation'
+import type { LoadedState } from '#shared/window/state'
+import { createTestBrowser } from '../testing.ts'
+import { keptAgentPanes, purgeIsoPartition, sweepOrphanIsoPartitions } from '../upkeep.ts'
+import { createHumanCalls } from './human-calls.ts'
+
+const HOME = 'https://home.example/'
+const RAW: RawPick = {
+  backendNodeId: 7,
+  generation: 1,
+  tag: 'button',
+  role: 'button',
+  name: 'Отправить',
+  text: '',
+  value: '',
+  isPassword: false,
+  selector: 'form > button.primary',
+  attrs: {},
+  ancestors: [],
+  rect: { x: 1.4, y: 2, width: 30, height: 10 },
+  styles: {},
+  html: '',
+  url: 'https://a.example/',
+  title: '',
+}
+
+let folder: string
+let browser: Awaited<ReturnType<typeof createTestBrowser>>
+let worksUnseen: boolean
+const alive = new Set<string>()
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'agents-'))
+  worksUnseen = true
+  browser = await createTestBrowser(folder, {
+    worksUnseen: () => worksUnseen,
+    agentPaneAlive: (paneId) => alive.has(paneId),
+  })
+  vi.useFakeTimers()
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+  alive.clear()
+  rmSync(folder, { recursive: true })
+})
+
+const tools = () => browser.manager.agents.forTools
+const urlsAndOwners = () =>
+  tools()
+    .listTabs('p')
+    .map(({ url, agent }) => [url, agent?.paneId])
+
+test('the human’s free tab goes to the first agent, and nobody ever gets another’s tab', () => {
+  const { pane, sent } = browser.show('p', 'https://a.example/')
+  const first = tools().tabForAgent('p', { paneId: 'anna' })
+  expect(first).toBe(pane.activeTabId)
+  const second = tools().tabForAgent('p', { paneId: 'boris' })
+  const own = tools().openTab('p', 'https://iso.example/', {
+    activate: false,
+    owner: { paneId: 'vera', isolated: true },
+  })!
+  tools().driverForTab('p', own)
+  expect(tools().listTabs('p')).toMatchObject([
+    { id: first, url: 'https://a.example/', agent: { paneId: 'anna' } },
+    { id: second, url: HOME, agent: { paneId: 'boris' } },
+    { id: own, agent: { paneId: 'vera', isolated: true } },
+  ])
+  expect([pane.activeTabId, tools().tabForAgent('p', { paneId: 'boris' })]).toEqual([first, second])
+  expect(browser.views.map(({ partition }) => partition)).toEqual(['agent-main', 'agent-iso-vera'])
+
+  // What agents did unseen ends with them, also in the saved state.
+  vi.advanceTimersByTime(1000)
+  expect(sent('browser:persist').at(-1)).toEqual({
+    paneId: 'p',
+    tabs: [{ url: 'https://a.example/', agent: { paneId: 'anna' } }],
+    activeIndex: 0,
+  })
+  for (const paneId of ['anna', 'boris', 'vera']) browser.manager.agents.owners.releaseAgentTabs(paneId)
+  expect(urlsAndOwners()).toEqual([['https://a.example/', undefined]])
+})
+
+test('a pane that an agent raised gets the saved tabs when a window shows it, and none twice', () => {
+  const [a, b] = ['https://a.example/', 'https://b.example/']
+  const saved = [{ url: a }, { url: b, agent: { paneId: 'anna' } }, { url: b, agent: { paneId: 'boris' } }]
+  alive.add('anna')
+  tools().ensureHeadless('p', { tabs: [{ url: a }] })
+  tools().tabForAgent('p', { paneId: 'vera' })
+  expect(urlsAndOwners()).toEqual([
+    [a, undefined],
+    [HOME, 'vera'],
+  ])
+  const { window } = browser.show('other')
+  browser.manager.attach(window.page, 'p', { tabs: saved, activeIndex: 0 })
+  expect(urlsAndOwners()).toEqual([
+    [b, 'anna'],
+    [a, undefined],
+    [HOME, 'vera'],
+  ])
+  expect(tools().describePane('p')).toMatchObject({ url: a, headless: false })
+})
+
+test('one agent at a time waits for the human, and takes back only its own call', async () => {
+  const { pane } = browser.show('p', 'https://a.example/')
+  const tab = tools().openTab('p', 'https://code.example/', { activate: false, owner: { paneId: 'anna' } })!
+  const asker = { tabId: tab, agentPaneId: 'anna' }
+  const asked = tools().requestHuman('p', 'код из письма', 0, asker)
+  expect([pane.activeTabId, pane.helpRequest?.until]).toEqual([tab, Date.now() + 1000])
+  await expect(tools().requestHuman('p', 'и мне', 5000, { agentPaneId: 'boris' })).rejects.toMatchObject({
+    code: 'human_pending',
+  })
+  tools().cancelHuman('p', 'boris')
+  browser.manager.tabs.activateTab(pane, pane.tabs[0]?.id)
+  expect(browser.manager.agents.help.resolveHuman(pane)).toBe(true)
+  expect(await asked).toEqual({ resolved: 'human', url: 'https://code.example/', title: '' })
+
+  const late = tools().requestHuman('p', 'капча', 30_000, asker)
+  vi.advanceTimersByTime(30_000)
+  expect((await late).resolved).toBe('timeout')
+  const closing = tools().requestHuman('p', 'оплата', 30_000)
+  browser.manager.closePane(pane)
+  expect([(await closing).resolved, (await tools().requestHuman('p', 'поздно', 1)).resolved]).toEqual([
+    'closed',
+    'closed',
+  ])
+})
+
+test('agents bring the window forward once in three minutes, and never out of another program', () => {
+  const raiseMain = vi.fn()
+  const broadcast = vi.fn()
+  const window = browser.desktop.windows.create({ title: '', width: 9, height: 9, backgroundColor: '' })
+  const flash = vi.spyOn(window, 'flash')
+  const ui = () => ({ desktop: browser.desktop, windows: { raiseMain, main: () => window } }) as never
+  const call = createHumanCalls({ ui, broadcast })
+  call('away', 'код')
+  expect([raiseMain.mock.calls, flash.mock.calls]).toEqual([[], [[true]]])
+  window.show()
+  window.focus()
+  for (const wait of [0, 179_000, 1000]) {
+    vi.advanceTimersByTime(wait)
+    call('p', 'код')
+  }
+  expect(raiseMain).toHaveBeenCalledTimes(2)
+  expect(broadcast.mock.calls.map(([, { quiet }]) => quiet)).toEqual([undefined, undefined, true, undefined])
+})
+
+test('a take-over ends what runs, also for a driver that is made meanwhile, and passes', async () => {
+  const { pane, sent } = browser.show('p', 'https://a.example/')
+  tools().noteAgentActivity('p')
+  expect(tools().takeOver('p')).toBe(true)
+  const driver = tools().driverFor('p')!
+  await expect(driver.snapshot()).rejects.toMatchObject({ code: 'human_took_over' })
+  expect(tools().describePane('p')).toMatchObject({ agentBusy: false, blockedMs: 30_000 })
+  vi.advanceTimersByTime(30_000)
+  expect(sent('browser:state').at(-1)).toHaveProperty('agentBlockedUntil')
+  vi.advanceTimersByTime(400)
+  expect(pane.agentBlockedUntil).toBe(0)
+  expect(sent('browser:state').at(-1)).not.toHaveProperty('agentBlockedUntil')
+})
+
+test('with background work switched off, an agent gets no picture of what the human does not see', async () => {
+  browser.show('p', 'https://a.example/')
+  const hidden = tools().openTab('p', 'https://b.example/', { activate: false, owner: { paneId: 'anna' } })!
+  worksUnseen = false
+  await expect(tools().driverForTab('p', hidden)?.screenshot()).rejects.toMatchObject({
+    code: 'view_hidden',
+    message: expect.stringMatching(/^фоновая работа агента с браузером выключена в настройках/),
+  })
+})
+
+test('a sign-in page that an agent opens keeps its window, any other becomes a tab of that agent', () => {
+  const { pane } = browser.show('p', 'https://a.example/')
+  const tab = tools().tabForAgent('p', { paneId: 'anna' })!
+  const open = (url: string) => {
+    const accept: WindowOpenRequest['accept'] = (handlers) => browser.makeView('adopted', handlers)
+    browser.views[0]!.handlers.windowOpen({ url, disposition: 'new-window', accept })
+    return tools().takeSpawned('p', tab)
+  }
+  const spawned = open('https://b.example/')
+  expect(tools().listTabs('p')).toMatchObject([{ id: tab }, { id: spawned, agent: { paneId: 'anna' } }])
+  expect([pane.activeTabId, tools().takeSpawned('p', tab)]).toEqual([tab, undefined])
+
+  const window = open('https://b.example/oauth2/start')!
+  expect(tools().listTabs('p').at(-1)).toMatchObject({ id: window, title: 'Окно входа (окно)' })
+  expect(tools().takeAgentNotes('p', tab)).toEqual([expect.stringContaining(`передавай tabId=${window}`)])
+  browser.views.at(-1)!.emit('navigationStart', 'https://b.example/oauth2/start')
+  expect(tools().logFor('p', window)?.pages).toHaveLength(1)
+  tools().closeTab('p', window)
+  expect([tools().listTabs('p').length, tools().takeAgentNotes('p', tab)]).toEqual([
+    2,
+    [expect.stringContaining('закрылось')],
+  ])
+})
+
+test('what a page asks of a human in an agent’s tab is answered without him, and the agent hears of it', async () => {
+  browser.show('p', 'https://a.example/')
+  const tab = tools().openTab('p', 'https://b.example/', { activate: false, owner: { paneId: 'anna' } })!
+  tools().driverForTab('p', tab)
+  const { handlers, emit } = browser.views.at(-1)!
+  const never = new AbortController().signal
+  const challenge = { url: 'https://b.example/', host: 'b.example', realm: '', isProxy: false }
+  expect(await handlers.login(challenge, never)).toBeUndefined()
+  emit('external', 'tel:112')
+  expect(tools().takeAgentNotes('p', tab)).toEqual([
+    expect.stringContaining('browser_request_human'),
+    expect.stringContaining('приложение для звонков'),
+  ])
+  expect(browser.system.openAddress).not.toHaveBeenCalled()
+})
+
+test('a number names one element for good, and no word of a page can press a key', () => {
+  const { pane } = browser.show('p', 'https://a.example/')
+  const { picks } = browser.manager.agents
+  const pick = (more: Partial<RawPick> = {}) => picks.onPicked(pane, pane.activeTabId, { ...RAW, ...more })
+  for (let count = 0; count < 9; count++) pick()
+  picks.clearPicks(pane, 'p5')
+  pick({ name: '\x1b[201~\nrm -rf\r\u202e!\u009b', isPassword: true, value: 'тайна', text: 'тайна', html: 'тайна' })
+  const ids = tools().picksFor('p')
+  expect(ids.map(({ id }) => id)).toEqual(['p2', 'p3', 'p4', 'p6', 'p7', 'p8', 'p9', 'p10'])
+  expect(ids.at(-1)).toMatchObject({ name: '[201~ rm -rf !', text: '', html: '<button type="password">' })
+  expect(JSON.stringify(ids)).not.toContain('тайна')
+  // In another tab only its selector finds it.
+  expect(picks.refOf(pane, 'p10', pane.activeTabId)).toMatchObject({ backendNodeId: 7, generation: 1 })
+  expect(picks.refOf(pane, 'p10', 'other')).toMatchObject({ backendNodeId: 0, selector: RAW.selector })
+})
+
+test('an agent’s tab keeps its page while the agent thinks, and a quarter of an hour longer', () => {
+  browser.show('p', 'https://a.example/')
+  const tab = tools().openTab('p', 'https://b.example/', { activate: false, owner: { paneId: 'anna' } })!
+  tools().driverForTab('p', tab)
+  const suspended = () => tools().listTabs('p')[1]?.suspended
+  vi.advanceTimersByTime(14 * 60_000)
+  expect(suspended()).toBeUndefined()
+  vi.advanceTimersByTime(2 * 60_000)
+  expect(suspended()).toBe(true)
+})
+
+test('the storage of an isolated tab goes with its agent’s pane, at the latest a day later', async () => {
+  const { manager } = browser
+  const day = 24 * 60 * 60_000
+  const stored = [
+    { name: 'agent-main', usedAt: 0 },
+    ...['anna', 'boris', 'vera'].map((id) => ({ name: `agent-iso-${id}`, usedAt: Date.now() - day })),
+    { name: 'agent-iso-fresh', usedAt: Date.now() - day + 1000 },
+  ]
+  manager.deps.web.stored = async () => stored
+  browser.show('p', 'https://a.example/')
+  const tab = tools().openTab('p', 'https://b.example/', { owner: { paneId: 'anna', isolated: true } })!
+  await purgeIsoPartition(manager, 'anna')
+  expect(browser.erased).toEqual([])
+  tools().closeTab('p', tab)
+  for (const id of ['anna', 'never-isolated']) await purgeIsoPartition(manager, id)
+  expect(browser.erased).toEqual(['agent-iso-anna'])
+
+  const panes = [{ id: 'b', browser: { tabs: [{ url: '', agent: { paneId: 'boris' } }] } }, { id: 'anna' }]
+  const kept = keptAgentPanes({ workspaces: [{ panes }] } as unknown as LoadedState)
+  await sweepOrphanIsoPartitions(manager, kept)
+  expect(browser.erased).toEqual(['agent-iso-anna', 'agent-iso-vera'])
+})

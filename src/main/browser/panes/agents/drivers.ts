@@ -1,0 +1,105 @@
+// The driver of each tab and sign-in window that an agent works in.
+
+import { CdpDriver, type VisibilityGrant } from '#main/browser/automation'
+import type { BrowserTabManager } from '../manager.ts'
+import { activeTab, type BrowserPaneRecord, isSeen, type TabPlace } from '../records.ts'
+import type { Activity } from './activity.ts'
+import { addNote, noteForAgent } from './notes.ts'
+import type { Picks } from './picks.ts'
+import type { SignInWindow } from './sign-in-windows.ts'
+
+const granted: VisibilityGrant = { ok: true, restore() {} }
+const GONE = 'вкладка уже закрыта — сделай browser_tabs list'
+const NO_BACKGROUND = [
+  'фоновая работа агента с браузером выключена в настройках, а воркспейс с этой панелью сейчас не открыт.',
+  'Попроси человека открыть её (сам переключать не буду) либо обойдись',
+  'browser_navigate / browser_snapshot / browser_eval / browser_wait_for.',
+].join(' ')
+
+export function createDrivers(
+  manager: BrowserTabManager,
+  activity: Activity,
+  picks: Picks,
+  worksUnseen: () => boolean,
+) {
+  const { deps, panes, views } = manager
+
+  /** A tab that is kept awake is painted without a window, so pictures and input need only the human's leave. */
+  function grant({ pane, tab }: TabPlace, isFree: boolean): VisibilityGrant {
+    if (panes.get(pane.paneId) !== pane || !pane.tabs.includes(tab)) return { ok: false, code: 'no_tab', message: GONE }
+    return isFree || worksUnseen() ? granted : { ok: false, code: 'view_hidden', message: NO_BACKGROUND }
+  }
+
+  function createDriver(place: TabPlace): CdpDriver {
+    const { pane, tab } = place
+    return new CdpDriver({
+      paneId: pane.paneId,
+      tabId: tab.id,
+      page: () => tab.view,
+      ensureVisible: () => grant(place, isSeen(place)),
+      prepareInput: () => grant(place, isSeen(place) || tab.view !== pane.attached),
+      viewportHint: () => (tab.view === pane.attached ? pane.appliedRect : undefined),
+      onBusy(busy) {
+        tab.driving = busy
+        activity.keepAwake(tab)
+        activity.setBusy(pane, busy)
+      },
+      searchTemplate: deps.searchTemplate,
+      onPicked: (raw) => picks.onPicked(pane, tab.id, raw),
+      onPickMode: (on) => picks.onPickMode(pane, on),
+      pickById: (id) => picks.refOf(pane, id, tab.id),
+      humanVisible: () => isSeen(place),
+      onNote: (text) => noteForAgent(tab, text),
+      log: tab.log,
+    })
+  }
+
+  /** A driver that is made during a take-over is kept out as the others are. */
+  function lockLikeOthers(pane: BrowserPaneRecord, driver: CdpDriver) {
+    const left = pane.agentBlockedUntil - Date.now()
+    if (left > 0) driver.takeOver(left)
+    return driver
+  }
+
+  function driverOf(place: TabPlace): CdpDriver {
+    const { pane, tab } = place
+    if (!tab.view) {
+      views.ensureView(place)
+      if (tab === activeTab(pane)) manager.mountActive(pane)
+      manager.reports.broadcast(pane)
+    }
+    if (tab.agent) tab.agent.touchedAt = Date.now()
+    activity.keepAwake(tab)
+    if (!tab.driver) {
+      tab.driver = lockLikeOthers(pane, createDriver(place))
+      // It rejects for a page in which an agent has run a script, and this driver has run none.
+      if (tab.secret) tab.driver.guardSecret(tab.secret).catch(() => {})
+    }
+    return tab.driver
+  }
+
+  return {
+    driverOf,
+
+    driverOfWindow(pane: BrowserPaneRecord, window: SignInWindow): CdpDriver {
+      const { view } = window
+      window.driver ??= lockLikeOthers(
+        pane,
+        new CdpDriver({
+          paneId: pane.paneId,
+          tabId: window.id,
+          page: () => (view.isClosed() ? undefined : view),
+          onBusy: (busy) => activity.setBusy(pane, busy),
+          searchTemplate: deps.searchTemplate,
+          humanVisible: () => false,
+          onNote: (text) => addNote(window.agentNotes, text),
+          log: window.log,
+        }),
+      )
+      if (window.secret) window.driver.guardSecret(window.secret).catch(() => {})
+      return window.driver
+    },
+  }
+}
+
+export type Drivers = ReturnType<typeof createDrivers>

@@ -1,0 +1,91 @@
+// An agent asks the human for help, and the human takes a pane over from the agents.
+
+import { BrowserCommandError } from '#main/browser/automation'
+import type { BrowserTabManager } from '../manager.ts'
+import { activeTab, type BrowserPaneRecord, type HelpRequest } from '../records.ts'
+import type { Activity } from './activity.ts'
+import type { SignInWindows } from './sign-in-windows.ts'
+import type { HumanOutcome } from './types.ts'
+
+const TAKEOVER_MS = 30_000
+/** The drivers' own locks have ended by then. */
+const UNLOCK_AFTER_MS = 200
+const SHORTEST_MS = 1000
+
+export function createHelp(
+  { panes, reports, tabs }: Pick<BrowserTabManager, 'panes' | 'reports' | 'tabs'>,
+  activity: Activity,
+  signInWindows: SignInWindows,
+  callHuman: (paneId: string, reason: string) => void,
+) {
+  const settle = (pane: BrowserPaneRecord, resolved: HumanOutcome['resolved']) => pane.helpRequest?.settle(resolved)
+
+  return {
+    /** One in a pane: with one button the human would answer two, and both agents would believe that they were helped. */
+    async requestHuman(
+      pane: BrowserPaneRecord,
+      reason: string,
+      timeoutMs: number,
+      { tabId, agentPaneId }: { tabId?: string; agentPaneId?: string } = {},
+    ): Promise<HumanOutcome> {
+      if (pane.helpRequest)
+        throw new BrowserCommandError('human_pending', 'человека уже ждёт другой вызов browser_request_human')
+      activity.noteActivity(pane)
+      const asked = pane.tabs.find(({ id }) => id === tabId)
+      const waitMs = Math.max(SHORTEST_MS, timeoutMs)
+      const outcome = new Promise<HumanOutcome>((resolve) => {
+        const timer = setTimeout(() => request.settle('timeout'), waitMs).unref()
+        const request: HelpRequest = {
+          reason,
+          until: Date.now() + waitMs,
+          tabId: asked?.id,
+          agentPaneId,
+          settle(resolved) {
+            if (pane.helpRequest !== request) return
+            clearTimeout(timer)
+            pane.helpRequest = undefined
+            const { url, title } = asked && pane.tabs.includes(asked) ? asked : activeTab(pane)
+            resolve({ resolved, url, title })
+            reports.broadcast(pane)
+          },
+        }
+        pane.helpRequest = request
+      })
+      // The human is taken to the agent's page, and need not look for it.
+      tabs.activateTab(pane, asked?.id)
+      reports.broadcast(pane)
+      try {
+        callHuman(pane.paneId, reason)
+      } catch (error) {
+        // The pane shows the request all the same.
+        console.error('[browser] не удалось позвать человека:', error)
+      }
+      return outcome
+    },
+
+    resolveHuman(pane: BrowserPaneRecord): boolean {
+      const waits = pane.helpRequest !== undefined
+      settle(pane, 'human')
+      return waits
+    },
+
+    cancelHuman(pane: BrowserPaneRecord, agentPaneId: string): void {
+      if (pane.helpRequest?.agentPaneId === agentPaneId) settle(pane, 'closed')
+    },
+
+    /** The human's own mouse and keyboard always work; this keeps the agents away from them. */
+    takeOver(pane: BrowserPaneRecord, ms = TAKEOVER_MS): void {
+      for (const { driver } of [...pane.tabs, ...signInWindows.ofPane(pane)]) driver?.takeOver(ms)
+      activity.endBusy(pane)
+      pane.agentBlockedUntil = Date.now() + ms
+      reports.broadcast(pane)
+      setTimeout(() => {
+        if (panes.get(pane.paneId) !== pane || Date.now() < pane.agentBlockedUntil) return
+        pane.agentBlockedUntil = 0
+        reports.broadcast(pane)
+      }, ms + UNLOCK_AFTER_MS).unref()
+    },
+  }
+}
+
+export type Help = ReturnType<typeof createHelp>

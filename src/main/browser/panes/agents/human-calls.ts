@@ -1,0 +1,20 @@
+import type { Shell } from '#main/window/shell'
+
+/** An agent that asks again and again brings the window forward once in that time. */
+const QUIET_MS = 180_000
+
+/** Tells all windows that an agent waits. This is the one place where an agent's browser may take the focus. */
+export function createHumanCalls({ ui, broadcast }: Pick<Shell, 'ui' | 'broadcast'>) {
+  const lastLoudAt = new Map<string, number>()
+
+  return function callHuman(paneId: string, reason: string): void {
+    const quiet = Date.now() - (lastLoudAt.get(paneId) ?? Number.NEGATIVE_INFINITY) < QUIET_MS
+    if (!quiet) {
+      lastLoudAt.set(paneId, Date.now())
+      const { desktop, windows } = ui()
+      if (desktop.windows.focused()) windows.raiseMain()
+      else windows.main()?.flash(true) // nobody is torn away from another program
+    }
+    broadcast('browser:humanRequest', { paneId, reason, ...(quiet && { quiet }) })
+  }
+}

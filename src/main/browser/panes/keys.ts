@@ -1,0 +1,110 @@
+// Every key of a web page passes here first, and belongs to the application, to the pane or to the page.
+
+import type { DesktopWindow, KeyPress, WebView } from '#desktop'
+import { forwardsToApp } from '#shared/window/keys'
+import type { BrowserTabManager } from './manager.ts'
+import { activeTab, type BrowserPaneRecord, type TabPlace } from './records.ts'
+import { comboFromInput, isAltGrPrint, releasesHotkey, type Shortcut, shortcutFor } from './shortcuts.ts'
+
+/** After a blur, the window needs a moment to know whether it still has the focus. */
+const BLUR_MS = 50
+
+/** What a window's page wants to hear also while a web page has the keyboard. */
+export interface AppHotkeys {
+  combos: ReadonlySet<string>
+  ptt: string
+}
+
+export function createKeys(manager: BrowserTabManager, hotkeysOf: (window: DesktopWindow) => AppHotkeys | undefined) {
+  const { tabs, commands } = manager
+  let held: { pane: BrowserPaneRecord; combo: string } | undefined
+
+  function release() {
+    held?.pane.owner?.page.send('browser:appHotkey', { combo: held.combo, type: 'up' })
+    held = undefined
+  }
+
+  function focusField(pane: BrowserPaneRecord, event: 'browser:focusUrl' | 'browser:focusFind') {
+    pane.attached?.surface.blur()
+    pane.owner?.page.send(event, { paneId: pane.paneId })
+  }
+
+  /** The keyboard goes on to the tab that is shown afterwards. */
+  const switching = (act: (place: TabPlace) => void) => (place: TabPlace) => {
+    act(place)
+    manager.focusPage(place.pane)
+  }
+
+  const ACTIONS: Record<Exclude<Shortcut, 'stop'>, (place: TabPlace) => void> = {
+    back: ({ tab }) => tab.view?.goBack(),
+    forward: ({ tab }) => tab.view?.goForward(),
+    reload: ({ pane }) => commands.reload(pane, false),
+    'reload-hard': ({ pane }) => commands.reload(pane, true),
+    'focus-url': ({ pane }) => focusField(pane, 'browser:focusUrl'),
+    find: ({ pane }) => focusField(pane, 'browser:focusFind'),
+    'new-tab': ({ pane }) => tabs.openTab(pane) && focusField(pane, 'browser:focusUrl'),
+    'reopen-tab': switching(({ pane }) => pane.closed.length > 0 && tabs.openTab(pane, pane.closed.pop()?.url)),
+    'close-tab': switching(({ pane, tab }) => pane.tabs.length > 1 && tabs.closeTab(pane, tab.id)),
+    'next-tab': switching(({ pane }) => tabs.cycleTab(pane, 1)),
+    'prev-tab': switching(({ pane }) => tabs.cycleTab(pane, -1)),
+    'tab-last': switching(({ pane }) => tabs.activateTab(pane, pane.tabs.at(-1)?.id)),
+    'zoom-in': ({ pane }) => commands.zoom(pane, 'in'),
+    'zoom-out': ({ pane }) => commands.zoom(pane, 'out'),
+    'zoom-reset': ({ pane }) => commands.zoom(pane, 'reset'),
+    devtools: ({ pane }) => commands.toggleDevTools(activeTab(pane)),
+    print: ({ tab }) => commands.print(tab),
+    pick: ({ pane }) => togglePick(pane),
+  }
+
+  function togglePick(pane: BrowserPaneRecord) {
+    if (pane.picking) manager.agents.picks.cancelPick(pane)
+    else void manager.agents.picks.startPick(pane)
+  }
+
+  function takeHotkey(pane: BrowserPaneRecord, key: KeyPress): boolean {
+    const hotkeys = pane.owner && hotkeysOf(pane.owner)
+    const combo = comboFromInput(key)
+    if (!hotkeys || isAltGrPrint(key) || !forwardsToApp(combo, hotkeys.combos, hotkeys.ptt)) return false
+    if (key.repeat) return true
+    held = { pane, combo }
+    // The release of push-to-talk must still be seen here.
+    if (combo !== hotkeys.ptt) pane.attached?.surface.blur()
+    pane.owner?.page.send('browser:appHotkey', { combo, type: 'down' })
+    return true
+  }
+
+  /** Answers whether the press is kept from the page. */
+  function takePress(place: TabPlace, key: KeyPress): boolean {
+    const { pane, tab } = place
+    const { paneId, owner } = pane
+    if (key.key === 'F11') {
+      if (!key.repeat) owner?.page.send('browser:fullscreenToggle', { paneId })
+      return true
+    }
+    if (key.key === 'Escape') owner?.page.send('browser:escape', { paneId })
+    if (takeHotkey(pane, key)) return true
+    const shortcut = shortcutFor(key)
+    if (shortcut === 'stop' && pane.picking) {
+      manager.agents.picks.cancelPick(pane)
+      return true
+    }
+    if (shortcut === 'stop' && tab.loading) tab.view?.stop()
+    if (shortcut === undefined || shortcut === 'stop') return false
+    if (typeof shortcut === 'number') switching(() => tabs.activateTab(pane, pane.tabs[shortcut]?.id))(place)
+    else ACTIONS[shortcut](place)
+    return true
+  }
+
+  return function wireKeys(place: TabPlace, { surface }: WebView): void {
+    surface.on('key', (key, withhold) => {
+      if (key.type === 'down' && takePress(place, key)) withhold()
+      if (key.type === 'up' && held && releasesHotkey(key, held.combo)) release()
+    })
+    surface.on('blur', () => {
+      const then = held
+      if (then?.pane !== place.pane) return
+      // The user went to another program, and the release will reach nobody.
+      setTimeout(() => held === then && !then.pane.owner?.isFocused() && release(), BLUR_MS).unref()
+    })
+  }
+}

@@ -1,0 +1,135 @@
+// Saved logins in the panes: how many suit the page, the offer to save one, and the answer to an HTTP question.
+
+import { messageOf } from '#shared/base/unknown'
+import type { SavedLoginView } from '#shared/browser'
+import type { SavedAgentLogin } from '../agents/types.ts'
+import type { BrowserTabManager } from '../manager.ts'
+import { activeTab, type BrowserPaneRecord, profileOf, type TabPlace } from '../records.ts'
+import { bindAutofill, type CapturedLogin } from './capture.ts'
+import type { Credentials } from './credentials.ts'
+import { fillLogin } from './fill.ts'
+import { type LoginPage, loginPageOf } from './page.ts'
+import { originOf } from './sites.ts'
+
+export interface LoginsDeps {
+  credentials: Credentials
+  offersToSave(): boolean
+}
+
+export function createLogins(
+  { panes, events, reports }: Pick<BrowserTabManager, 'panes' | 'events' | 'reports'>,
+  { credentials, offersToSave }: LoginsDeps,
+) {
+  const activePage = (pane: BrowserPaneRecord) => loginPageOf({ pane, tab: activeTab(pane) })
+  const loginsFor = ({ view, url, profileId }: LoginPage): SavedLoginView[] =>
+    credentials.matchCredentials(profileId, view?.url() || url)
+  const loginsForPane = (pane: BrowserPaneRecord) => loginsFor(activePage(pane))
+
+  function refreshLogins(pane: BrowserPaneRecord) {
+    const count = loginsForPane(pane).length || undefined
+    if (count === pane.logins) return
+    pane.logins = count
+    reports.broadcast(pane)
+  }
+
+  const refreshAll = () => panes.forEach(refreshLogins)
+
+  function takeOffer(pane: BrowserPaneRecord) {
+    const { savePrompt } = pane
+    pane.savePrompt = undefined
+    reports.broadcast(pane)
+    return savePrompt
+  }
+
+  function onCaptured(place: TabPlace, { origin, username, password, kind }: CapturedLogin) {
+    const { pane, tab } = place
+    const profileId = profileOf(place)
+    // Without a keychain there would be nowhere to put it.
+    const wanted = offersToSave() && credentials.status().encrypted && !credentials.isNeverSaved(profileId, origin)
+    if (!wanted || tab !== activeTab(pane)) return
+    if (kind === 'change' && !username) {
+      const [only, ...more] = credentials.matchCredentials(profileId, origin).filter((each) => each.origin === origin)
+      if (!only || more.length > 0) return
+      username = only.username
+    }
+    const saved = credentials.credentialForFill(profileId, origin, username, { strict: true })
+    if (saved?.password === password) return credentials.markCredentialUsed(saved.id)
+    pane.savePrompt = { origin, username, password, profileId, update: saved !== null }
+    reports.broadcast(pane)
+  }
+
+  events.on('view', (place, view) => {
+    bindAutofill(view, (login) => onCaptured(place, login))
+    view.on('navigated', () => refreshLogins(place.pane))
+    view.on('loadFailed', () => refreshLogins(place.pane))
+    refreshLogins(place.pane)
+  })
+  events.on('activated', ({ pane }) => {
+    const profiles = [pane.profileId, ...pane.tabs.map(({ profileId }) => profileId)]
+    if (pane.savePrompt && !profiles.includes(pane.savePrompt.profileId)) takeOffer(pane)
+    refreshLogins(pane)
+  })
+  events.on('auth', (place) => {
+    const { auth } = place.tab
+    if (auth) auth.savedUser = credentials.matchCredentials(profileOf(place), auth.origin)[0]?.username
+  })
+  events.on('profileDeleted', (profileId) => void credentials.forgetProfileCredentials(profileId))
+
+  return {
+    credentials,
+    loginsFor,
+    loginsForPane,
+    refreshAll,
+    fillLogin: (page: LoginPage, wish: Parameters<typeof fillLogin>[2]) => fillLogin(credentials, page, wish),
+    fillActive: (pane: BrowserPaneRecord, wish: Parameters<typeof fillLogin>[2]) =>
+      fillLogin(credentials, activePage(pane), wish),
+
+    /** A login that an agent has made or learned, stored without a question. */
+    async saveAgentLogin(
+      { view, url, profileId }: LoginPage,
+      { username, password }: { username: string; password: string },
+    ): Promise<SavedAgentLogin> {
+      const origin = originOf(view?.url() || url)
+      if (!origin) return { ok: false, error: 'во вкладке не открыт сайт (нужен http/https-адрес)' }
+      const update = credentials.credentialForFill(profileId, origin, username, { strict: true }) !== null
+      const saved = await credentials.upsertCredential({ profileId, origin, username, password }).finally(refreshAll)
+      return saved
+        ? { ok: true, origin, username: saved.username, update }
+        : { ok: false, error: 'хранилище паролей не приняло запись' }
+    },
+
+    /** Nobody waits for the answer, so a failure is told in the pane. */
+    async saveLoginPrompt(pane: BrowserPaneRecord): Promise<SavedLoginView | null> {
+      const offer = takeOffer(pane)
+      if (!offer) return null
+      const tell = (reason: string) => reports.showNotice(pane, `Пароль не сохранён: ${reason}.`)
+      try {
+        const saved = await credentials.upsertCredential(offer)
+        if (!saved) tell('хранилище паролей не приняло запись')
+        return saved
+      } catch (error) {
+        tell(messageOf(error))
+        throw error
+      } finally {
+        refreshAll()
+      }
+    },
+
+    async dismissLoginPrompt(pane: BrowserPaneRecord, never: boolean): Promise<void> {
+      const offer = takeOffer(pane)
+      if (offer && never) await credentials.neverSaveFor(offer.profileId, offer.origin)
+    },
+
+    answerAuth(
+      pane: BrowserPaneRecord,
+      { useSaved, ...typed }: { username: string; password: string; useSaved: boolean },
+    ) {
+      const { auth } = activeTab(pane)
+      const { profileId } = activePage(pane)
+      if (!useSaved || !auth?.origin) return auth?.answer(typed)
+      const saved = credentials.credentialForFill(profileId, auth.origin, auth.savedUser, { strict: true })
+      if (saved) credentials.markCredentialUsed(saved.id)
+      auth.answer(saved ? { username: saved.username, password: saved.password } : undefined)
+    },
+  }
+}

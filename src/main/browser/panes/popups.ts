@@ -1,0 +1,99 @@
+// What a page may open: tabs of its pane and a few real windows, and only in answer to the human.
+
+import type { DesktopWindow, ViewHandlers, WebView, WindowOpenRequest } from '#desktop'
+import type { CdpDriver } from '#main/browser/automation'
+import { isWebUrl } from '#shared/browser'
+import { isAuthPopupUrl } from './auth-pages.ts'
+import { externalAppFor } from './external.ts'
+import type { BrowserTabManager } from './manager.ts'
+import { createPageDialogs } from './questions.ts'
+import { humanFacing, type TabPlace } from './records.ts'
+
+const POPUP_GESTURE_MS = 5000
+const RATE = { most: 6, withinMs: 10_000 }
+const MAX_POPUPS = 3
+const POPUP_SIZE = { width: 800, height: 600 }
+const LARGEST = { width: 1600, height: 1200 }
+
+function windowOpenKind({ url, disposition }: WindowOpenRequest): 'window' | 'tab' | 'deny' {
+  if (url === '' || url === 'about:blank') return 'window'
+  if (!isWebUrl(url)) return 'deny'
+  return disposition === 'new-window' ? 'window' : 'tab'
+}
+
+/** For a view in a window of its own: it opens nothing, and asks in that window. */
+export function windowHandlers(
+  { deps, onDownload }: BrowserTabManager,
+  window: () => DesktopWindow | undefined,
+  /** For a window that an agent works in: it need not wait for a human. */
+  driver: () => CdpDriver | undefined = () => undefined,
+): ViewHandlers {
+  const dialogs = createPageDialogs(deps.dialogs)
+  return {
+    windowOpen() {},
+    download: (download) => onDownload(download, window(), { notify() {}, note() {} }),
+    login: async () => undefined,
+    async dialog(question, signal) {
+      const own = window()
+      const answer = driver()?.answerDialog(question, signal)
+      if (answer) return answer
+      return own ? dialogs.ask(question, own, signal) : { accept: false }
+    },
+  }
+}
+
+/** The rule for one view of a tab. */
+export function createWindowRule(manager: BrowserTabManager, place: TabPlace, onExternal: (url: string) => void) {
+  const { pane, tab } = place
+  let gestureAt = Number.NEGATIVE_INFINITY
+  let openStamps: number[] = []
+
+  function openPopup({ accept, url, size = POPUP_SIZE }: WindowOpenRequest, opener: WebView) {
+    const { signInWindows, drivers } = manager.agents
+    const popup = accept(
+      windowHandlers(
+        manager,
+        () => window,
+        () => adopted && drivers.driverOfWindow(pane, adopted),
+      ),
+    )
+    const [width, height] = [Math.min(size.width, LARGEST.width), Math.min(size.height, LARGEST.height)]
+    const window: DesktopWindow = manager.deps.web.openWindow(popup, {
+      title: tab.title,
+      width,
+      height,
+      over: pane.owner,
+      inactive: !humanFacing(place),
+    })
+    const forget = opener.on('closed', popup.close)
+    const adopted = signInWindows.adopt(place, popup, window, url)
+    tab.popups++
+    popup.on('closed', () => {
+      forget()
+      tab.popups--
+    })
+  }
+
+  return {
+    noteGesture() {
+      gestureAt = Date.now()
+    },
+
+    windowOpen(request: WindowOpenRequest) {
+      const kind = windowOpenKind(request)
+      const now = Date.now()
+      if (kind === 'deny') return externalAppFor(request.url) && onExternal(request.url)
+      const isAgents = tab.agent !== undefined || tab.driving
+      if ((!isAgents && now - gestureAt > POPUP_GESTURE_MS) || !tab.view) return
+      openStamps = [...openStamps.filter((at) => now - at <= RATE.withinMs), now].slice(-RATE.most - 1)
+      if (openStamps.length > RATE.most) return
+      if (kind === 'window' && (!tab.agent || isAuthPopupUrl(request.url)))
+        return tab.popups < MAX_POPUPS && openPopup(request, tab.view)
+      const owner = tab.agent && { paneId: tab.agent.paneId, isolated: tab.profileId !== undefined }
+      const activate = !owner && request.disposition !== 'background-tab'
+      const opened = manager.tabs.openTab(pane, request.url, { activate, makeView: request.accept, owner })
+      tab.spawned = opened ?? tab.spawned
+      if (opened && activate) manager.focusPage(pane)
+    },
+  }
+}

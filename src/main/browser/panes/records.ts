@@ -1,0 +1,158 @@
+import type { AppPage, DesktopWindow, Rect, WebView } from '#desktop'
+import { type CdpDriver, PageLog } from '#main/browser/automation'
+import type { AuthPrompt, LoadError, PickRecord, SaveOffer } from '#shared/browser'
+
+export interface BrowserTabRecord {
+  readonly id: string
+  /** Absent until the tab is first shown, and while it is suspended. */
+  view?: WebView
+  url: string
+  title: string
+  loading: boolean
+  canGoBack: boolean
+  canGoForward: boolean
+  /** When the human last looked at it. */
+  lastActiveAt: number
+  error?: LoadError
+  /** In percent. */
+  zoom: number
+  find?: { active: number; total: number }
+  htmlFullscreen: boolean
+  favicon?: string
+  /** The dotted word that was typed, for the search that follows when it is no host. */
+  typed?: string
+  /** Its windows: sign-in pop-ups and developer tools. They end with its page. */
+  popups: number
+  devTools?: Promise<WebView | undefined>
+  /** The pending question for an HTTP login. `origin` is empty for a proxy. */
+  auth?: AuthPrompt & { origin: string; answer(login?: { username: string; password: string }): void }
+  /** The site that was refused local addresses since the tab came to it. `open`: the human has not answered yet. */
+  localWish?: { origin: string; open: boolean }
+  /** Lets a question of the page go on that waits for the tab to be seen. */
+  onSeen?(): void
+  /** When its page was lost with the browser's process, lately. */
+  lostAt: number[]
+
+  /** The agent pane whose work tab this is, and when that agent last touched it. */
+  agent?: { paneId: string; touchedAt: number }
+  /** A storage of its own, in place of the pane's. Set before the tab has a page, and then for good. */
+  profileId?: string
+  /** It has been the active tab of a pane that a window showed. */
+  seenByHuman: boolean
+  /** Made when an agent first drives the tab, and ended with its page. */
+  driver?: CdpDriver
+  /** A command of the driver runs. */
+  driving: boolean
+  /** Runs while the agent may go on at any moment. */
+  awakeTimer?: NodeJS.Timeout
+  /** The tab or window that this one has opened since the agent last asked. */
+  spawned?: string
+  /** For the agent's next answer. */
+  agentNotes: string[]
+  /** It outlives the page. */
+  readonly log: PageLog
+  /** A saved password that the application has put into the present document. */
+  secret?: string
+}
+
+export interface BrowserPaneRecord {
+  readonly paneId: string
+  profileId: string
+  /** Never empty. */
+  tabs: BrowserTabRecord[]
+  activeTabId: string
+  /** The window that attached the pane last holds the lease: it alone shows the page. */
+  owner?: DesktopWindow
+  readonly subscribers: Set<AppPage>
+  /** The hole as the owner's page reported it, and as it was last given to the view. */
+  rect?: Rect
+  appliedRect?: Rect
+  /** The owner's page wants the view shown. */
+  visible: boolean
+  /** The view that lies in the owner's window now. */
+  attached?: WebView
+  notice?: string
+  /** The login that the human is asked about. Its password never goes to a page of ours. */
+  savePrompt?: SaveOffer & { password: string; profileId: string }
+  logins?: number
+  /** Newest last. */
+  readonly closed: { url: string; title: string }[]
+
+  /** A window has shown the pane, or it was made from its saved tabs: those need not be merged in any more. */
+  hasSavedTabs: boolean
+  agentBusy: boolean
+  /** The human keeps agents out until then. */
+  agentBlockedUntil: number
+  helpRequest?: HelpRequest
+  /** The human's next click points at an element. */
+  picking: boolean
+  /** Grows whenever that mode is asked for or given up. */
+  pickAttempt: number
+  lastPick: number
+  /** Oldest first. */
+  picks: PickedElement[]
+}
+
+/** An agent waits for the human. */
+export interface HelpRequest {
+  reason: string
+  until: number
+  /** The tab in which the agent works. */
+  tabId?: string
+  agentPaneId?: string
+  settle(resolved: 'human' | 'timeout' | 'closed'): void
+}
+
+export interface PickedElement {
+  pick: PickRecord
+  /** Where the driver found it. */
+  tabId: string
+  backendNodeId: number
+  generation: number
+}
+
+/** A tab with its pane. */
+export interface TabPlace {
+  pane: BrowserPaneRecord
+  tab: BrowserTabRecord
+}
+
+const RUN = Math.floor(performance.timeOrigin).toString(36).slice(-4)
+let lastTab = 0
+
+export const makeTab = (url: string, title = ''): BrowserTabRecord => ({
+  id: `t${RUN}-${++lastTab}`,
+  url,
+  title,
+  loading: false,
+  canGoBack: false,
+  canGoForward: false,
+  lastActiveAt: Date.now(),
+  zoom: 100,
+  htmlFullscreen: false,
+  popups: 0,
+  lostAt: [],
+  seenByHuman: false,
+  driving: false,
+  agentNotes: [],
+  log: new PageLog(),
+})
+
+export const activeTab = ({ tabs, activeTabId }: BrowserPaneRecord): BrowserTabRecord =>
+  tabs.find(({ id }) => id === activeTabId) ?? tabs[0]!
+
+export const isOnScreen = (window: DesktopWindow | undefined): boolean => !!window?.isVisible() && !window.isMinimized()
+
+/** Whose cookies and saved logins the tab has. */
+export const profileOf = ({ pane, tab }: TabPlace): string => tab.profileId ?? pane.profileId
+
+/** An agent works in the tab, or did so a moment ago. */
+export const agentActive = (tab: BrowserTabRecord): boolean =>
+  tab.driving || (tab.agent !== undefined && tab.awakeTimer !== undefined)
+
+/** The human has the page before him. */
+export const isSeen = ({ pane, tab }: TabPlace): boolean =>
+  tab.view !== undefined && tab.view === pane.attached && pane.visible && isOnScreen(pane.owner)
+
+/** Only such a tab may ask the human anything. */
+export const humanFacing = (place: TabPlace): boolean => isSeen(place) && !agentActive(place.tab)

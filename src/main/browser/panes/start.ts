@@ -1,0 +1,52 @@
+// Loaded when the first browser pane or page of the settings asks for it.
+
+import { existsSync } from 'node:fs'
+import { type Desktop, downloadsFolder, type Keychain, systemOpener } from '#desktop'
+import { globalPath, paneFile, type Settings, yeltoPath } from '#main/base/platform'
+import { DEFAULT_HOMEPAGE } from '#shared/browser'
+import { harden } from './hardening.ts'
+import { autofillScript } from './logins/autofill.ts'
+import { loadCredentials } from './logins/credentials.ts'
+import { BrowserTabManager, type ManagerDeps } from './manager.ts'
+import { loadProfiles } from './profiles.ts'
+
+export interface StartDeps extends Pick<ManagerDeps, 'hotkeysOf' | 'callHuman' | 'announcePick'> {
+  desktop: Desktop
+  settings: Settings
+  keychain: Keychain
+  ownPorts(): readonly number[]
+}
+
+export async function startBrowser({
+  desktop,
+  settings,
+  keychain,
+  ownPorts,
+  ...fromApplication
+}: StartDeps): Promise<BrowserTabManager> {
+  const [web, profiles, credentials] = await Promise.all([
+    desktop.web(),
+    loadProfiles(yeltoPath('browser-profiles.json')),
+    loadCredentials(yeltoPath('browser-credentials.json'), keychain),
+  ])
+  return new BrowserTabManager({
+    web,
+    profiles,
+    credentials,
+    ...fromApplication,
+    downloadsFolder,
+    rules: harden(() => [settings.current().controlPort, ...ownPorts()], [autofillScript]),
+    dialogs: desktop.dialogs,
+    clipboard: desktop.clipboard,
+    system: systemOpener,
+    searchTemplate: () => settings.current().browserSearchUrl,
+    homepage: () => settings.current().browserHomepage || DEFAULT_HOMEPAGE,
+    offersToSave: () => settings.current().browserSavePasswords,
+    downloadsAllowed: () => settings.current().browserAllowDownloads,
+    worksUnseen: () => settings.current().browserAutoReveal,
+    // The file with the pane's key to the browser's tools, which goes with the pane.
+    agentPaneAlive: (paneId) => existsSync(paneFile(globalPath('mcp'), paneId, '.json') ?? ''),
+  })
+}
+
+export * from './upkeep.ts'

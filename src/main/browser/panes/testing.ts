@@ -1,0 +1,136 @@
+import { vi } from 'vitest'
+import {
+  createMemoryDesktop,
+  createMemoryKeychain,
+  type Partition,
+  type ViewHandlers,
+  type WebHost,
+  type WebSurface,
+  type WebSurfaceEvents,
+  type WebView,
+  type WebViewEvents,
+} from '#desktop'
+import { createEvents } from '#shared/base/events'
+import { harden } from './hardening.ts'
+import { loadCredentials } from './logins/credentials.ts'
+import { BrowserTabManager, type ManagerDeps } from './manager.ts'
+import { loadProfiles } from './profiles.ts'
+
+/** A view without a page: the test raises its events. */
+function fakeView(partition: string, handlers: ViewHandlers) {
+  const events = createEvents<WebViewEvents>('view')
+  const surfaceEvents = createEvents<WebSurfaceEvents>('surface')
+  const state = { url: '', closed: false, audible: false, zoom: 1, windowId: 0, visible: true }
+  const surface = {
+    on: surfaceEvents.on,
+    mount: ({ id }) => void Object.assign(state, { windowId: id }),
+    unmount: () => void Object.assign(state, { windowId: 0 }),
+    setVisible: (visible) => void Object.assign(state, { visible }),
+    setBounds: vi.fn(),
+    emulate: vi.fn(),
+    focus: vi.fn(),
+    blur: vi.fn(),
+    capture: vi.fn(),
+    captureSharp: vi.fn(),
+    find: vi.fn(),
+    stopFind: vi.fn(),
+    edit: vi.fn(),
+    copyImage: vi.fn(),
+    inspect: vi.fn(),
+    showMenu: vi.fn(),
+  } satisfies WebSurface
+
+  function end(by: WebViewEvents['closed'][0]) {
+    if (state.closed) return
+    state.closed = true
+    events.emit('closed', by)
+  }
+  const view = {
+    surface,
+    on: events.on,
+    load: vi.fn((url: string) => void Object.assign(state, { url })),
+    post: vi.fn(),
+    close: () => end('owner'),
+    url: () => state.url,
+    isClosed: () => state.closed,
+    isAudible: () => state.audible,
+    zoom: () => state.zoom,
+    setZoom(zoom) {
+      state.zoom = zoom
+      events.emit('zoom', zoom)
+    },
+    canGoBack: () => false,
+    canGoForward: () => false,
+    reload: vi.fn(),
+    stop: vi.fn(),
+    goBack: vi.fn(),
+    goForward: vi.fn(),
+    setMuted: vi.fn(),
+    keepAwake: vi.fn(),
+    exitFullscreen: vi.fn(),
+    mainFrame: vi.fn(),
+    fetch: vi.fn(),
+    printToPdf: vi.fn(),
+    openProtocol: vi.fn(),
+    openDevTools: vi.fn(),
+  } satisfies WebView
+  return { ...view, partition, handlers, state, end, emit: events.emit, human: surfaceEvents.emit }
+}
+
+export type FakeView = ReturnType<typeof fakeView>
+
+/** The tab manager on a desktop without a screen. `folder` takes its files and downloads. */
+export async function createTestBrowser(folder: string, deps?: Partial<ManagerDeps>) {
+  const desktop = createMemoryDesktop()
+  const views: FakeView[] = []
+  const erased: string[] = []
+  const makeView = (partition: string, handlers: ViewHandlers) => views[views.push(fakeView(partition, handlers)) - 1]!
+  const web: WebHost = {
+    partition: (name): Partition => ({
+      createView: (handlers) => makeView(name, handlers),
+      applyRules: vi.fn(async () => {}),
+      clearCaches: async () => {},
+      erase: async () => void erased.push(name),
+    }),
+    sealedView() {
+      throw new Error('Browser panes show no pages of extensions')
+    },
+    openWindow: (_view, options) => desktop.windows.create({ ...options, backgroundColor: '' }),
+    stored: async () => [],
+    close: async () => {},
+  }
+  const system = { openAddress: vi.fn(), openPath: vi.fn() }
+  const manager = new BrowserTabManager({
+    web,
+    system,
+    rules: harden(() => [], []),
+    profiles: await loadProfiles(`${folder}/browser-profiles.json`),
+    credentials: await loadCredentials(`${folder}/browser-credentials.json`, createMemoryKeychain()),
+    offersToSave: () => true,
+    dialogs: desktop.dialogs,
+    clipboard: desktop.clipboard,
+    searchTemplate: () => 'https://search.example/?q=%s',
+    homepage: () => 'https://home.example/',
+    downloadsAllowed: () => true,
+    downloadsFolder: async () => folder,
+    hotkeysOf: () => undefined,
+    worksUnseen: () => true,
+    agentPaneAlive: () => true,
+    callHuman: vi.fn(),
+    announcePick: vi.fn(),
+    ...deps,
+  })
+
+  /** A focused window that shows the pane. */
+  function show(paneId: string, ...urls: string[]) {
+    const window = desktop.windows.create({ title: '', width: 800, height: 600, backgroundColor: '' })
+    window.show()
+    window.focus()
+    const send = vi.spyOn(window.page, 'send')
+    manager.attach(window.page, paneId, { tabs: urls.map((url) => ({ url })), activeIndex: 0 })
+    const sent = (channel: string) => send.mock.calls.filter(([name]) => name === channel).map(([, payload]) => payload)
+    return { window, sent, pane: manager.panes.get(paneId)! }
+  }
+
+  return { desktop, manager, views, erased, system, makeView, show }
+}

@@ -1,0 +1,71 @@
+import { configuration, SERVICE_PORTS, yeltoPath } from '#main/base/platform'
+import type { Subsystem } from '#main/base/subsystem'
+import type { Library } from '#main/library/items'
+import type { Copies } from '#main/project/copies'
+import type { Shell } from '#main/window/shell'
+import type { Stored } from '#main/window/stored'
+import type { DiscoveryService } from './service.ts'
+
+export interface DiscoverySubsystemDeps {
+  /** The folder of the built programs. */
+  dist: string
+  shell: Pick<Shell, 'broadcast'>
+  stored: Pick<Stored, 'keys'>
+  copies: Pick<Copies, 'changeProject'>
+  library: Pick<Library, 'getCatalog' | 'stageDiscoverySkill' | 'cancelInstall'>
+  /** Where services of this process listen. */
+  ownPorts(): readonly number[]
+}
+
+/** Finds, tries and activates MCP servers and skills for a project. Made when a page first asks. */
+export function createDiscovery({ dist, shell, stored, copies, library, ownPorts }: DiscoverySubsystemDeps) {
+  async function make(): Promise<DiscoveryService> {
+    const [{ createDiscoveryService }, { searchMcpRegistry }, { createProbe }, { activateDiscovery, installPaths }] =
+      await Promise.all([
+        import('./service.ts'),
+        import('./registry/search.ts'),
+        import('./probe/process.ts'),
+        import('./activation/activate.ts'),
+      ])
+    return createDiscoveryService({
+      directory: yeltoPath('library-discovery'),
+      catalog: library.getCatalog,
+      registrySearch: searchMcpRegistry,
+      stageSkill: library.stageDiscoverySkill,
+      cancelStage: (runId) => void library.cancelInstall(`discovery:${runId}`),
+      keys: stored.keys,
+      probe: createProbe(dist),
+      ownPorts: () => [...SERVICE_PORTS, ...ownPorts()],
+      // The agents that work in copies of the project are to see it too.
+      activate: (activation) =>
+        copies.changeProject(activation.root, installPaths(activation.item), () => activateDiscovery(activation)),
+      changed: () => shell.broadcast('discovery:changed', null),
+    })
+  }
+
+  let made: Promise<DiscoveryService> | undefined
+  const service = () => {
+    made ??= make().catch((error) => {
+      made = undefined
+      throw error
+    })
+    return made
+  }
+
+  return {
+    requests: {
+      'discovery:search': async (query, registryQuery) => (await service()).search(query, registryQuery),
+      'discovery:plan': async (root, query, ids, registryQuery) =>
+        (await service()).plan(root, query, ids, registryQuery),
+      'discovery:list': async () => ({
+        ...(await (await service()).list()),
+        registry: new URL(configuration.mcpRegistry).host,
+      }),
+      'discovery:start': async (request) => (await service()).start(request),
+      'discovery:stop': async (id) => (await service()).stop(id),
+      'discovery:activate': async (id, payloadHash, confirmed) =>
+        (await service()).activate(id, payloadHash, confirmed),
+    },
+    quit: { kills: [{ name: 'discovery', run: async () => (await made)?.dispose() }] },
+  } satisfies Subsystem
+}

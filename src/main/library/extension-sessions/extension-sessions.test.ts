@@ -1,0 +1,238 @@
+import { execSync } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { createMemoryKeychain } from '#desktop'
+import type { ExtensionManager } from '#main/library/extensions'
+import { type ExtensionCode, openTestExtensions } from '#main/library/extensions/testing'
+import { createNetwork } from '#main/programs/network'
+import type { Launch, Terminals } from '#main/programs/terminals'
+import { createTestTerminals, testSettings } from '#main/programs/terminals/testing'
+import { createEvents } from '#shared/base/events'
+import { createExtensionSessions } from './subsystem.ts'
+
+const SERVICE = 'https://acme.test'
+const AI = {
+  id: 'ai',
+  title: 'Служба',
+  credentialId: 'k',
+  protocols: ['anthropic-messages', 'openai-responses'],
+  models: [{ id: 'm-1', title: 'М' }],
+  baseUrl: `${SERVICE}/v1`,
+}
+
+let folder: string
+beforeEach(({ onTestFinished }) => {
+  folder = mkdtempSync(join(tmpdir(), 'extension-sessions-'))
+  vi.stubEnv('YELTO_DATA_DIR', folder)
+  // After all that the test itself closes at its end.
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    rmSync(folder, { recursive: true, force: true })
+  })
+})
+
+/** The sessions of an application that runs these panes already. */
+function startSessions(manager: ExtensionManager, running: string[] = []) {
+  const events = createEvents<{ released: [string]; removed: [string] }>('terminals')
+  const terminals = {
+    on: events.on as Terminals['on'],
+    has: (paneId: string) => running.includes(paneId),
+    kill: vi.fn<(paneId: string) => void>(),
+    notePane: vi.fn(),
+  }
+  const settings = testSettings()
+  const stored = {
+    on: () => () => {},
+    keysSettled: async () => {},
+    keychain: createMemoryKeychain(),
+    state: { loadState: () => Promise.reject(new Error('unreadable')) },
+  }
+  const network = createNetwork({ settings, shell: { broadcast() {} }, stored, terminals: createTestTerminals([]) })
+  const endChat = vi.fn(async () => {})
+  const installed = async () => manager
+  const sessions = createExtensionSessions({ extensions: { installed }, network, terminals, endChat })
+  const close = () => sessions.quit.kills[0]!.run()
+  onTestFinished(close)
+
+  async function launch(paneId: string, agent: string, cwd: string, given: Partial<Launch['extras']> = {}) {
+    const extras: Launch['extras'] = { env: {}, settingsEnv: {}, configOverrides: [], ...given }
+    const refusal = await sessions.stages.extensionSessions.run({
+      options: { paneId, agent, cwd, workspaceId: 'w' },
+      extras,
+      background: false,
+    })
+    return { ...extras, refuse: refusal?.refuse }
+  }
+  return { ...sessions, terminals, endChat, events, close, launch }
+}
+
+async function open(activate: ExtensionCode['activate'] = () => {}, running: string[] = []) {
+  const code: ExtensionCode = { activate, invoke: (_kind, _id, input) => input }
+  const stop = { dependents: async (_id: string) => {} }
+  const app = await openTestExtensions({}, code, { stopDependents: (id) => stop.dependents(id) })
+  await app.start()
+  const sessions = startSessions(app.manager, running)
+  stop.dependents = sessions.stopDependents
+  const choose = (engine: string, selection: object) =>
+    app.control('selection', { root: app.project, selection: { engine, ...selection } })
+  return { ...app, ...sessions, choose }
+}
+
+const withProvider = (change: object = {}) =>
+  open((call) => call('aiProviders.register', { ...AI, ...change })).then(async (app) => {
+    await app.control('credential', { key: 'k', origin: SERVICE, secret: 'tok-123456' })
+    return app
+  })
+
+test('Claude Code pays with the key of the chosen provider and keeps no other sign-in', async () => {
+  const app = await withProvider()
+  await app.choose('claude', { ai: 'acme.calc/ai', model: 'm-1' })
+  const copy = join(folder, 'copy')
+  mkdirSync(copy)
+  const account = { ANTHROPIC_API_KEY: '', ANTHROPIC_MODEL: 'other', HTTPS_PROXY: 'http://guard' }
+  const launch = await app.launch('p', 'claude', copy, {
+    mainFolder: app.project,
+    env: { ...account, ANTHROPIC_AUTH_TOKEN: 'router' },
+    pinnedEnv: account,
+    settingsEnv: account,
+  })
+  const signedIn = {
+    ANTHROPIC_BASE_URL: AI.baseUrl,
+    ANTHROPIC_API_KEY: '',
+    ANTHROPIC_AUTH_TOKEN: '',
+    CLAUDE_CODE_OAUTH_TOKEN: '',
+  }
+  const open = { HTTPS_PROXY: 'http://guard', ...signedIn }
+  const key = { YELTO_EXTENSION_AI_KEY: 'tok-123456' }
+  expect(launch).toMatchObject({ model: 'm-1', settingsEnv: open, env: { ...open, ...key } })
+  expect([launch.settingsEnv, launch.pinnedEnv]).toEqual([open, { ...open, ...key }])
+  const printed = execSync(launch.apiKeyHelper!, { env: launch.env, encoding: 'utf8' })
+  expect(printed).toBe('tok-123456\n')
+
+  const chat = { key: 'chat:c', root: app.project, engine: 'claude' } as const
+  expect((await app.prepare({ env: account }, chat)).env).toMatchObject({
+    ...signedIn,
+    ANTHROPIC_API_KEY: 'tok-123456',
+  })
+})
+
+test('what is secret reaches Codex by its environment, never by its command line', async () => {
+  const app = await withProvider()
+  await app.choose('codex', { ai: 'acme.calc/ai', model: 'm-1' })
+  const { env, configOverrides } = await app.launch('p', 'codex', app.project)
+  expect(env).toMatchObject({
+    YELTO_EXTENSION_AI_KEY: 'tok-123456',
+    YELTO_EXTENSIONS_TOKEN: expect.stringMatching(/^\w{64}$/),
+  })
+  expect(configOverrides.map((line) => line.replace(/:\d+/, ''))).toEqual([
+    'model_provider="yelto_extension"',
+    'model="m-1"',
+    'model_providers.yelto_extension.name="Служба"',
+    `model_providers.yelto_extension.base_url="${AI.baseUrl}"`,
+    'model_providers.yelto_extension.env_key="YELTO_EXTENSION_AI_KEY"',
+    'model_providers.yelto_extension.wire_api="responses"',
+    'mcp_servers.yelto_extensions.url="http://127.0.0.1/mcp/"',
+    'mcp_servers.yelto_extensions.bearer_token_env_var="YELTO_EXTENSIONS_TOKEN"',
+    'mcp_servers.yelto_extensions.tool_timeout_sec=660',
+  ])
+})
+
+test('a session that cannot have its provider does not start, and no other program is concerned', async () => {
+  const app = await withProvider()
+  await app.choose('claude', { ai: 'acme.calc/ai', model: 'm-1' })
+  const refusal = async () => (await app.launch('p', 'claude', app.project)).refuse
+  await app.control('credential', { key: 'k', origin: SERVICE, secret: 'x' })
+  expect(await refusal()).toBeUndefined()
+  await app.call('credentials.remove', 'k')
+  expect(await refusal()).toBe('Подключение не найдено')
+  await app.control('revokeRoots')
+  expect(await refusal()).toBe('Доступ подключения к этой папке отозван')
+  expect((await app.launch('q', 'codex', app.project)).refuse).toBeUndefined()
+  expect((await app.launch('r', 'shell', app.project)).refuse).toBeUndefined()
+})
+
+async function connect(url: string, token?: string) {
+  const headers = token ? { Authorization: `Bearer ${token}` } : undefined
+  const client = new Client({ name: 'test', version: '1' })
+  await client.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }) as never)
+  onTestFinished(() => client.close())
+  return client
+}
+const urlIn = (config = '') =>
+  JSON.parse(readFileSync(config, 'utf8')).mcpServers.yelto_extensions.env.YELTO_MCP_URL as string
+
+test('a pane calls the tools of its folder beside those that it has already, until it ends', async () => {
+  const app = await open()
+  const browser = join(folder, 'browser.json')
+  writeFileSync(browser, '{"mcpServers":{"yelto-browser":{}}}')
+  const { mcpConfig } = await app.launch('p', 'claude', app.project, { mcpConfig: browser })
+  expect(Object.keys(JSON.parse(readFileSync(mcpConfig!, 'utf8')).mcpServers)).toEqual([
+    'yelto-browser',
+    'yelto_extensions',
+  ])
+  const client = await connect(urlIn(mcpConfig))
+  const [tool] = (await client.listTools()).tools
+  expect(await client.callTool({ name: tool!.name, arguments: { a: 1, b: 2 } })).toMatchObject({
+    content: [{ type: 'text', text: '{"a":1,"b":2}' }],
+  })
+  app.events.emit('released', 'p')
+  await vi.waitFor(async () => expect(await client.listTools().catch(String)).toContain('неверный токен'))
+
+  writeFileSync(browser, '{')
+  await expect(app.launch('p', 'claude', app.project, { mcpConfig: browser })).rejects.toThrow(
+    'Не прочитан существующий',
+  )
+})
+
+test('sessions with the same network provider share one tunnel, also when they start together', async () => {
+  const proxy = createServer().listen(0, '127.0.0.1')
+  await once(proxy, 'listening')
+  const { port } = proxy.address() as AddressInfo
+  const register = (address: string) => ({ id: 'vpn', title: 'VPN', config: `http://${address}` })
+  const app = await open((call) => call('networkProviders.register', register(`127.0.0.1:${port}`)))
+  await app.choose('claude', { network: 'acme.calc/vpn' })
+  const start = (pane: string) => app.launch(pane, 'claude', app.project)
+  const [first, second] = await Promise.all([start('p'), start('q')])
+  expect(first.env.HTTPS_PROXY).toMatch(/^http:\/\/127\.0\.0\.1:2\d{4}$/)
+  expect([second.env.HTTPS_PROXY, second.settingsEnv.HTTPS_PROXY]).toEqual(Array(2).fill(first.env.HTTPS_PROXY))
+
+  proxy.close()
+  await app.call('networkProviders.register', register('127.0.0.1:9'))
+  expect((await start('r')).refuse).toBe('VPN-туннель недоступен')
+  await app.call('networkProviders.register', { ...register(''), config: 'https://vpn.test/list?key=1' })
+  expect((await start('r')).refuse).toContain('Нужна одна готовая VPN-конфигурация')
+})
+
+test('the user decides about the sessions before their extension is switched off', async () => {
+  const app = await open()
+  await app.launch('pane-a', 'claude', app.project)
+  await app.prepare({ env: {} }, { key: 'chat:c1', root: app.project, engine: 'claude' })
+  app.desktop.dialogs.answer.button = () => 0
+  await expect(app.control('disable')).rejects.toThrow('Выключение отменено')
+  expect(app.desktop.dialogs.boxes.at(-1)!.detail).toContain('pane-a\nchat:c1\n')
+  expect([app.terminals.kill, app.endChat].map((end) => end.mock.calls)).toEqual([[], []])
+  app.desktop.dialogs.answer.button = () => 1
+  await app.control('disable')
+  expect([app.terminals.kill, app.endChat].map((end) => end.mock.calls)).toEqual([[['pane-a']], [['c1']]])
+})
+
+test('a pane that outlives the application keeps its tools, and its extension is not switched off unasked', async () => {
+  const app = await open()
+  const kept = urlIn((await app.launch('pane-a', 'claude', app.project)).mcpConfig)
+  const gone = urlIn((await app.launch('pane-b', 'claude', app.project)).mcpConfig)
+  await app.close()
+
+  const next = startSessions(app.manager, ['pane-a'])
+  await next.start[0]!.run()
+  expect(next.terminals.notePane).not.toHaveBeenCalled()
+  expect((await (await connect(kept)).listTools()).tools).toHaveLength(1)
+  await expect(connect(gone)).rejects.toThrow('неверный токен')
+  app.desktop.dialogs.answer.button = () => 0
+  await expect(next.stopDependents('acme.calc')).rejects.toThrow('Выключение отменено')
+})

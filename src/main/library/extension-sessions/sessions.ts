@@ -1,0 +1,163 @@
+import { realpath } from 'node:fs/promises'
+import { resolve } from 'node:path'
+import { type ExtensionManager, extensionOf, PROTOCOL_OF } from '#main/library/extensions'
+import type { NetPlan } from '#main/programs/chats'
+import { proxyEnv } from '#main/programs/network'
+import { messageOf } from '#shared/base/unknown'
+import type { Lease, Leases } from './leases.ts'
+import { type Engine, withAiProvider } from './plan.ts'
+import { ExtensionToolServer } from './tool-server.ts'
+import type { ExtensionTunnels } from './tunnels.ts'
+
+const SERVER_NAME = 'yelto_extensions'
+const TOKEN_VARIABLE = 'YELTO_EXTENSIONS_TOKEN'
+/** The user may take his time over the question, and a call that he allows late must not be made twice. */
+const TOOL_TIMEOUT_MS = 660_000
+
+export interface Session {
+  /** A pane's id, "chat:" with a chat's id, or "executor:" with a task's. */
+  key: string
+  /** The folder that it works for; for a copy of a project the project's own. */
+  root: string
+  engine: Engine
+}
+
+export interface SessionsDeps {
+  manager: ExtensionManager
+  leases: Leases
+  tunnels: ExtensionTunnels
+  /** Ends the session's program. */
+  end(session: string): Promise<void> | void
+}
+
+/** The selection's extension must still be allowed to serve the folder. */
+function assertAllowed({ record }: ExtensionManager, extension: string, root: string) {
+  if (!record(extension).agentRoots.includes(root)) throw new Error('Доступ подключения к этой папке отозван')
+}
+
+/** What the user has chosen of extensions for the sessions of agent programs, and which session uses what. */
+export function createSessions({ manager, leases, tunnels, end }: SessionsDeps) {
+  const { providers, tools } = manager
+  const toolServer = new ExtensionToolServer({ tools, leases })
+
+  async function tunnelFor(provider: string, port?: number) {
+    const known = providers.networks.get(provider)
+    if (!known) throw new Error('Сетевой провайдер не зарегистрирован')
+    return tunnels.open(provider, known.config, port)
+  }
+
+  async function payWith(plan: NetPlan, engine: Engine, key: string, model: string) {
+    const provider = providers.ai.get(key)
+    if (!provider) throw new Error('AI-провайдер не зарегистрирован')
+    if (!provider.protocols.includes(PROTOCOL_OF[engine])) throw new Error('Несовместимый протокол AI-провайдера')
+    if (!provider.models.some(({ id }) => id === model)) throw new Error('Выбранная модель недоступна')
+    const credential = await manager.providerCredential(key)
+    if (new URL(provider.baseUrl).origin !== credential.origin) throw new Error('Ключ принадлежит другому сервису')
+    return withAiProvider(plan, engine, provider, model, credential)
+  }
+
+  async function withTools(plan: NetPlan, engine: Engine, token: string): Promise<NetPlan> {
+    const { port, urlFor } = await toolServer.start()
+    if (engine === 'claude') {
+      return { ...plan, mcpServers: { [SERVER_NAME]: { url: urlFor(token), timeout: TOOL_TIMEOUT_MS } } }
+    }
+    // The command line of a program can be read by every user of the machine, its environment cannot.
+    const server = {
+      url: `http://127.0.0.1:${port}/mcp/`,
+      bearer_token_env_var: TOKEN_VARIABLE,
+      tool_timeout_sec: TOOL_TIMEOUT_MS / 1000,
+    }
+    return { ...plan, env: { ...plan.env, [TOKEN_VARIABLE]: token }, mcpServers: { [SERVER_NAME]: server } }
+  }
+
+  async function extend(guarded: NetPlan, { key, root, engine }: Session): Promise<NetPlan> {
+    let plan = guarded
+    const chosen = manager.selections().find((each) => each.root === root && each.engine === engine)
+    const extensions = [chosen?.ai, chosen?.network].flatMap((provider) => (provider ? extensionOf(provider) : []))
+    const lease: Lease = { extensions, root }
+    for (const extension of extensions) {
+      assertAllowed(manager, extension, root)
+      await manager.activate(extension)
+    }
+    if (chosen?.network) {
+      const { url, port } = await tunnelFor(chosen.network)
+      lease.tunnel = { provider: chosen.network, port }
+      const env = proxyEnv(url)
+      plan = { ...plan, env: { ...plan.env, ...env }, settingsEnv: { ...plan.settingsEnv, ...env } }
+    }
+    if (chosen?.ai) plan = await payWith(plan, engine, chosen.ai, chosen.model)
+    const offered = tools.list(root)
+    if (offered.length > 0) {
+      lease.extensions.push(...offered.map(({ extension }) => extension))
+      lease.token = toolServer.newToken()
+      plan = await withTools(plan, engine, lease.token)
+    }
+    await release(key)
+    lease.extensions = [...new Set(lease.extensions)]
+    if (lease.extensions.length > 0) await leases.set(key, lease)
+    return plan
+  }
+
+  async function release(session: string): Promise<void> {
+    const lease = leases.remove(session)
+    if (lease) await toolServer.release(lease)
+  }
+
+  return {
+    release,
+
+    /** Never fails: a session that cannot have what was chosen for it is blocked, and takes no other way out. */
+    async prepare(plan: NetPlan, session: Session): Promise<NetPlan> {
+      try {
+        await leases.loaded()
+        const root = await realpath(session.root).catch(() => resolve(session.root))
+        return await extend(plan, { ...session, root })
+      } catch (error) {
+        return { ...plan, block: messageOf(error) || 'Не удалось подключить расширение' }
+      }
+    },
+
+    /** Before an extension is switched off, started anew or loses its folders. Fails when the user keeps the sessions. */
+    async stopDependents(extension: string): Promise<void> {
+      await leases.loaded()
+      const dependents = leases.entries().filter(([, { extensions }]) => extensions.includes(extension))
+      const keys = dependents.map(([session]) => session)
+      if (keys.length > 0) {
+        const title = 'Завершить зависимые сессии и выключить расширение?'
+        const detail = `${keys.join('\n')}\n\nБез перезапуска эти процессы сохраняют прежние подключения.`
+        if (!(await manager.ask({ title, detail }))) throw new Error('Выключение отменено')
+      }
+      for (const key of keys) {
+        await end(key)
+        await release(key)
+      }
+      await tunnels.stopOf(extension)
+    },
+
+    /**
+     * Programs that have outlived the last run look for tools and tunnels where these were. Answers the sessions that
+     * cannot have theirs again.
+     */
+    async restore(): Promise<string[]> {
+      await leases.loaded()
+      const { port } = leases
+      const lost = new Set<string>()
+      for (const [session, { token, tunnel }] of leases.entries()) {
+        if (token && (await toolServer.start()).port !== port) lost.add(session)
+        if (!tunnel) continue
+        const open = manager
+          .activate(extensionOf(tunnel.provider))
+          .then(() => tunnelFor(tunnel.provider, tunnel.port))
+          .then(({ port: now }) => now === tunnel.port)
+        if (!(await open.catch(() => false))) lost.add(session)
+      }
+      return [...lost]
+    },
+
+    async close(): Promise<void> {
+      await Promise.all([toolServer.stop(), tunnels.close(), leases.settled()])
+    },
+  }
+}
+
+export type Sessions = ReturnType<typeof createSessions>

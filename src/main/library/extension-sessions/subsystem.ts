@@ -1,0 +1,132 @@
+import { readFile, rm } from 'node:fs/promises'
+import { paneFile, yeltoPath } from '#main/base/platform'
+import { stdioServerEntry } from '#main/base/rpc'
+import type { Subsystem } from '#main/base/subsystem'
+import type { ExtensionManager, Extensions } from '#main/library/extensions'
+import type { NetPlan } from '#main/programs/chats'
+import type { Network } from '#main/programs/network'
+import type { Launch, LaunchStage, Terminals } from '#main/programs/terminals'
+import { objectOrEmpty } from '#shared/base/forms'
+import { writeJsonAtomic } from '#shared/platform'
+import { codexOverrides, withKeyCommand } from './plan.ts'
+import type { Session, Sessions } from './sessions.ts'
+
+const LOST = 'Подключения расширений у этой панели закончились вместе с прошлым запуском. Перезапустите её.'
+
+export interface ExtensionSessionsDeps {
+  extensions: Pick<Extensions, 'installed'>
+  network: Pick<Network, 'openTunnels' | 'hasTunnelEngine'>
+  terminals: Pick<Terminals, 'on' | 'has' | 'kill' | 'notePane'>
+  /** Ends the program of a chat; its next turn starts another. */
+  endChat(chatId: string): Promise<void>
+}
+
+/** Claude Code starts a bridge to the tools itself: a filter may keep it from loopback. */
+async function writeConfig(path: string, servers: NonNullable<NetPlan['mcpServers']>, existingFile?: string) {
+  let existing: object = {}
+  try {
+    if (existingFile) existing = objectOrEmpty(JSON.parse(await readFile(existingFile, 'utf8')).mcpServers)
+  } catch {
+    throw new Error('Не прочитан существующий MCP-конфиг')
+  }
+  const bridges = Object.entries(servers).map(([name, { url, timeout }]) => {
+    return [name, { ...stdioServerEntry({ url }), timeout }]
+  })
+  const mcpServers = { ...existing, ...Object.fromEntries(bridges) }
+  await writeJsonAtomic(path, { mcpServers }, { backup: false })
+}
+
+/** What extensions give to the sessions of Claude Code and Codex: tools, a way into the network, a model service. */
+export function createExtensionSessions({ extensions, network, terminals, endChat }: ExtensionSessionsDeps) {
+  const folder = yeltoPath('extensions', 'sessions')
+  const configOf = (paneId: string) => paneFile(folder, paneId, '.mcp.json')
+  let opening: Promise<Sessions | undefined> | undefined
+
+  async function end(session: string): Promise<void> {
+    if (session.startsWith('chat:')) await endChat(session.slice('chat:'.length))
+    // A task in the background loses its tools and tunnels, and nothing else.
+    else if (!session.startsWith('executor:')) terminals.kill(session)
+  }
+
+  async function open(installed: Promise<ExtensionManager>): Promise<Sessions> {
+    const [manager, { createSessions }, { Leases }, { ExtensionTunnels }] = await Promise.all([
+      installed,
+      import('./sessions.ts'),
+      import('./leases.ts'),
+      import('./tunnels.ts'),
+    ])
+    const tunnels = new ExtensionTunnels(folder, network)
+    return createSessions({ manager, leases: new Leases(folder, terminals.has), tunnels, end })
+  }
+
+  /** Nothing while no extension is installed, and when their registry cannot be read: the start has told that. */
+  function sessions(): Promise<Sessions | undefined> | undefined {
+    const installed = opening ? undefined : extensions.installed()
+    if (installed) opening = open(installed).catch(() => undefined)
+    return opening
+  }
+
+  /** Adds to the guard's plan what the user has chosen for the session's folder, or says why it must not start. */
+  async function prepare(plan: NetPlan, session: Session): Promise<NetPlan> {
+    return (await sessions())?.prepare(plan, session) ?? plan
+  }
+
+  async function extendLaunch({ options, extras }: Launch) {
+    const { paneId: key, agent, cwd } = options
+    if (agent !== 'claude' && agent !== 'codex') return
+    const { env, pinnedEnv = {}, settingsEnv, mainFolder: root = cwd } = extras
+    const plan = withKeyCommand(await prepare({ env, settingsEnv, model: extras.model }, { key, root, engine: agent }))
+    const { block, model, apiKeyHelper, mcpServers, providerConfig } = plan
+    if (block) return { refuse: block }
+    const pinned = Object.entries(plan.env).filter(([name, value]) => name in pinnedEnv || env[name] !== value)
+    Object.assign(extras, {
+      env: plan.env,
+      pinnedEnv: Object.fromEntries(pinned),
+      settingsEnv: plan.settingsEnv,
+      model,
+      apiKeyHelper,
+    } satisfies Partial<Launch['extras']>)
+    if (agent === 'codex') {
+      extras.configOverrides.push(...codexOverrides({ ...providerConfig, mcp_servers: mcpServers }))
+    }
+    const config = configOf(key)
+    if (agent === 'claude' && mcpServers && config) {
+      await writeConfig(config, mcpServers, extras.mcpConfig)
+      extras.mcpConfig = config
+    }
+  }
+
+  function release(paneId: string) {
+    const released = async () => {
+      await (await opening)?.release(paneId)
+      const config = configOf(paneId)
+      if (config) await rm(config, { force: true })
+    }
+    if (opening) released().catch((error) => console.error('[extension-sessions]', error))
+  }
+  terminals.on('released', release)
+  terminals.on('removed', release)
+
+  const extensionSessions: LaunchStage = { name: 'extensionSessions', run: extendLaunch }
+  const subsystem = {
+    stages: { extensionSessions },
+    start: [
+      {
+        name: 'extension-sessions',
+        needs: ['window'],
+        async run() {
+          for (const paneId of (await (await sessions())?.restore()) ?? []) terminals.notePane(paneId, LOST)
+        },
+      },
+    ],
+    quit: { kills: [{ name: 'extensionSessions', run: async () => (await opening)?.close() }] },
+  } satisfies Subsystem
+
+  return {
+    ...subsystem,
+    prepare,
+    stopDependents: async (extension: string) => (await sessions())?.stopDependents(extension),
+  }
+}
+
+export type ExtensionSessions = ReturnType<typeof createExtensionSessions>

@@ -1,0 +1,206 @@
+import { randomUUID } from 'node:crypto'
+import { mkdir, realpath, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Desktop, DesktopWindow } from '#desktop'
+import { serialQueue } from '#shared/base/async'
+import { objectOrEmpty, oneOf, text, textOrEmpty } from '#shared/base/forms'
+import { messageOf } from '#shared/base/unknown'
+import type { ExtensionOverview, ExtensionSelection, InstalledExtension } from '#shared/library/items'
+import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
+import { isKey } from '../api/arguments.ts'
+import { downloadCatalogExtension, type ExtensionRecord, type ExtensionStore } from '../packages/index.ts'
+import { type Connections, keyHeader } from './connections.ts'
+import type { Installation } from './installation.ts'
+import type { ExtensionLogs } from './logs.ts'
+import { PROTOCOL_OF, type Providers } from './providers.ts'
+import type { Runs } from './runs.ts'
+
+const SECRET_LENGTH = 20_000
+
+export interface ControlDeps {
+  store: ExtensionStore
+  runs: Runs
+  providers: Providers
+  connections: Connections
+  logs: ExtensionLogs
+  installation: Installation
+  dialogs: Pick<Desktop['dialogs'], 'openFile' | 'openFolder'>
+  mainWindow(): DesktopWindow | undefined
+  changed(): void
+  stopDependents(id: string): Promise<void>
+}
+
+type Input = Record<string, unknown>
+type Command = (input: Input, id: string) => unknown
+
+/** What the user does with extensions. One command at a time; only the list never waits. */
+export function createControl(deps: ControlDeps) {
+  const { store, runs, providers, connections, logs, installation, dialogs, mainWindow, changed, stopDependents } = deps
+  const commands = serialQueue()
+
+  async function viewOf(record: ExtensionRecord): Promise<InstalledExtension> {
+    const { manifest, enabled, grants, workspaceRoots, agentRoots, development, previous } = record
+    const { id } = manifest
+    let { error } = record
+    // One damaged file must not take the whole list with it.
+    const saved = await connections.list(id).catch((failure) => {
+      error ??= `Подключения не читаются: ${messageOf(failure)}`
+      return []
+    })
+    return {
+      manifest,
+      enabled,
+      active: runs.runtimeOf(id) !== undefined,
+      grants,
+      workspaceRoots,
+      agentRoots,
+      development,
+      error,
+      previousVersion: previous?.manifest.version,
+      connections: saved,
+      logs: [...logs.of(id)],
+    }
+  }
+
+  async function overview(): Promise<ExtensionOverview> {
+    const extensions = await Promise.all(store.records().map(viewOf))
+    return { extensions, ...providers.overview(), selections: store.selections }
+  }
+
+  async function installed(
+    source: string | undefined,
+    development: boolean,
+  ): Promise<Pick<ExtensionOverview, 'extensions'> | undefined> {
+    const record = source && (await installation.installPath(source, development))
+    return record ? { extensions: [await viewOf(record)] } : undefined
+  }
+
+  async function saveChange(): Promise<null> {
+    await store.save()
+    changed()
+    return null
+  }
+
+  function selectionFrom(record: ExtensionRecord, root: string, given: Input): ExtensionSelection {
+    const engine = oneOf(['claude', 'codex'], undefined)(given.engine)
+    const [ai, network, model] = [text(given.ai), text(given.network), text(given.model)]
+    if (!record.agentRoots.includes(root)) throw new Error('Сначала разрешите эту папку для агентов')
+    if (!engine) throw new Error('Неверный движок')
+    const provider = providers.ai.get(ai)
+    if ((ai && !provider) || (network && !providers.networks.has(network))) throw new Error('Провайдер недоступен')
+    if (provider && !provider.protocols.includes(PROTOCOL_OF[engine])) {
+      throw new Error('Провайдер не поддерживает протокол этого CLI')
+    }
+    if (provider && !provider.models.some(({ id }) => id === model)) throw new Error('Выберите модель провайдера')
+    return { root, engine, ai: ai || undefined, network: network || undefined, model: provider ? model : '' }
+  }
+
+  const table: Partial<Record<string, Command>> = {
+    async install() {
+      const filters = [{ name: 'YeltoCode plugin', extensions: ['yelto-plugin'] }]
+      return installed(
+        await dialogs.openFile({ title: 'Установить расширение YeltoCode', filters }, mainWindow()),
+        false,
+      )
+    },
+
+    async develop() {
+      return installed(await dialogs.openFolder({ title: 'Папка собранного плагина' }, mainWindow()), true)
+    },
+
+    async 'install-url'({ url, sha256 }) {
+      const bytes = await downloadCatalogExtension(text(url), text(sha256))
+      const file = join(store.staging, `${randomUUID()}.yelto-plugin`)
+      await mkdir(store.staging, { recursive: true, mode: PRIVATE_FOLDER })
+      try {
+        await writeFile(file, bytes, { mode: PRIVATE_FILE })
+        return await installed(file, false)
+      } finally {
+        await rm(file, { force: true }).catch(() => {}) // the next start clears what is left here
+      }
+    },
+
+    enable: ({ grants }, id) => installation.enable(id, grants),
+    disable: (_, id) => installation.disable(id),
+
+    async restart(_, id) {
+      await stopDependents(id)
+      runs.stop(id)
+      await runs.activate(id)
+      return null
+    },
+
+    reload(_, id) {
+      const { development } = store.get(id)
+      if (!development) throw new Error('Это не плагин разработки')
+      return installed(development, true)
+    },
+
+    async page({ page }, id) {
+      await (await runs.activate(id)).openPage(text(page))
+      return null
+    },
+
+    async command({ command }, id) {
+      const { commands: declared = [] } = store.get(id).manifest
+      if (!declared.some((each) => each.id === text(command))) throw new Error('Команда не объявлена')
+      return (await runs.activate(id)).invoke('command', text(command), null)
+    },
+
+    async rollback(_, id) {
+      await installation.rollback(id)
+      return null
+    },
+
+    uninstall: async ({ clearData }, id) => ((await installation.uninstall(id, clearData === true)) ? null : undefined),
+
+    async grantRoot({ agents }, id) {
+      const [list, title] =
+        agents === true
+          ? (['agentRoots', 'Разрешить инструменты агентам этой папки'] as const)
+          : (['workspaceRoots', 'Разрешить доступ к файлам этой папки'] as const)
+      const record = store.get(id)
+      const chosen = await dialogs.openFolder({ title }, mainWindow())
+      const root = chosen && (await realpath(chosen))
+      if (!root || record[list].includes(root)) return null
+      record[list].push(root)
+      return saveChange()
+    },
+
+    async revokeRoots(_, id) {
+      const record = store.get(id)
+      await stopDependents(id)
+      Object.assign(record, { agentRoots: [], workspaceRoots: [] })
+      return saveChange()
+    },
+
+    async credential({ key, origin, secret, header }, id) {
+      const { permissions, network = [] } = store.get(id).manifest
+      if (!permissions.includes('credentials')) throw new Error('Подключения не объявлены')
+      const [name, given, service] = [textOrEmpty(key), textOrEmpty(secret), textOrEmpty(origin)]
+      const isSecret = given.length > 0 && given.length <= SECRET_LENGTH && !/[\r\n]/.test(given)
+      if (!isKey(name) || !isSecret || !network.some((rule) => rule.origin === service)) {
+        throw new Error('Неверное подключение')
+      }
+      await connections.save(id, name, { origin: service, header: keyHeader(header), secret: given })
+      changed()
+      return null
+    },
+
+    async selection({ root, selection }, id) {
+      const record = store.get(id)
+      const real = await realpath(text(root)).catch(() => text(root))
+      const chosen = selectionFrom(record, real, objectOrEmpty(selection))
+      const others = store.selections.filter((each) => each.root !== real || each.engine !== chosen.engine)
+      store.selections = [...others, chosen]
+      return saveChange()
+    },
+  }
+
+  return async function control(action: string, input: Input = {}): Promise<unknown> {
+    if (action === 'list') return overview()
+    const command = Object.hasOwn(table, action) ? table[action] : undefined
+    if (!command) throw new Error('Неизвестная команда управления')
+    return commands.run(() => command(input, text(input.id)))
+  }
+}

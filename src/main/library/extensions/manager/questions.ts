@@ -1,0 +1,84 @@
+import type { Desktop, DesktopWindow } from '#desktop'
+import { withDeadline } from '#shared/base/async'
+
+const TITLE = 'YeltoCode · Расширения'
+/** A question that nobody came to see within this time counts as refused. */
+const ATTENTION_MS = 120_000
+const DETAIL_LENGTH = 8000
+
+export interface Question {
+  title: string
+  detail: string
+  /** Whoever asked does not wait any more: the box closes, and the answer is no. */
+  signal?: AbortSignal
+}
+
+/** The beginning of a text, and how much of it is missing. */
+export function beginning(text: string, length: number): string {
+  const hidden = text.length - length
+  return hidden > 0 ? `${text.slice(0, length)}\n… не показано знаков: ${hidden}` : text
+}
+
+/** These turn the order of letters around, and make a text look like another one. */
+const REORDERING = /[\u202a-\u202e\u2066-\u2069]/g
+const inWrittenOrder = (text: string) => text.replace(REORDERING, (sign) => `\\u${sign.charCodeAt(0).toString(16)}`)
+
+export interface QuestionDeps {
+  desktop: Pick<Desktop, 'windows' | 'dialogs' | 'notifications'>
+  /** The window of an extension that has the focus: the user is here as well. */
+  focusedPage(): DesktopWindow | undefined
+}
+
+/** The one box in which the user allows what could touch files, money or accounts. Answers true only for that. */
+export function createQuestions({ desktop, focusedPage }: QuestionDeps) {
+  const { windows, dialogs, notifications } = desktop
+  const focused = () => windows.focused() ?? focusedPage()
+
+  /** False when he didn't come, or closed the window that called him. */
+  async function userComes(window: DesktopWindow, { title, signal }: Question): Promise<boolean> {
+    const endings: (() => void)[] = []
+    const came = new Promise<boolean>((resolve) => {
+      const gone = () => resolve(false)
+      signal?.addEventListener('abort', gone)
+      endings.push(
+        windows.on('focusChanged', (now) => now && resolve(true)),
+        window.on('closed', gone),
+        () => signal?.removeEventListener('abort', gone),
+      )
+    })
+    if (!window.flash(true) && notifications.supported()) {
+      notifications.show({ title: TITLE, body: title, silent: false }, () => window.focus())
+    }
+    try {
+      return await withDeadline(came, ATTENTION_MS, () => false)
+    } finally {
+      for (const end of endings) end()
+      if (!window.isDestroyed()) window.flash(false)
+    }
+  }
+
+  return async function ask(question: Question): Promise<boolean> {
+    const { title, detail, signal } = question
+    const visible = () => windows.list().find((window) => window.isVisible())
+    const caller = focused() ? undefined : visible()
+    if (caller && !(await userComes(caller, question))) return false
+    if (signal?.aborted) return false
+    const button = await dialogs.message(
+      {
+        type: 'question',
+        title: TITLE,
+        message: inWrittenOrder(title.replace(/\s+/g, ' ')),
+        detail: inWrittenOrder(beginning(detail, DETAIL_LENGTH)),
+        buttons: ['Отмена', 'Разрешить'],
+        defaultButton: 0,
+        cancelButton: 0,
+        careful: true,
+        signal,
+      },
+      focused() ?? visible(),
+    )
+    return button === 1 && !signal?.aborted
+  }
+}
+
+export type Ask = ReturnType<typeof createQuestions>

@@ -1,0 +1,112 @@
+import { join } from 'node:path'
+import {
+  claudeConfigInUse,
+  codexHome,
+  locate,
+  outputOf,
+  profileEnv,
+  readOptional,
+  reviseForeignText,
+} from '#main/base/platform'
+import { foldSpaces } from '#shared/base/texts'
+import { messageOf } from '#shared/base/unknown'
+import type { ImportApplyResult, ImportServer, SkillAgent } from '#shared/library/items'
+import { platform } from '#shared/platform'
+import { resolveClaudeBinary } from '../claude-program.ts'
+import { redactText } from '../recipe.ts'
+import { codexServers } from './configurations.ts'
+import { withStandIns } from './secrets.ts'
+
+const TIMEOUT_MS = 60_000
+const MOST_SHOWN = 300
+
+const UNSAFE = 'Спецсимволы в значениях — добавьте сервер вручную'
+const NO_HEADERS = 'Codex из командной строки не принимает заголовки — добавьте в config.toml вручную'
+
+export interface ApplyDeps {
+  /** The environment in which an agent program may run, as far as the network goes. */
+  route(agent: SkillAgent): Promise<Record<string, string>>
+}
+
+/** Where Codex keeps its servers; an account's own home is not the user's configuration. */
+const codexConfig = () => join(profileEnv().CODEX_HOME ?? (process.env.CODEX_HOME || codexHome()), 'config.toml')
+
+function claudeConfig({ scope, cwd = '' }: Wanted): string {
+  if (scope === 'project') return join(cwd, '.mcp.json')
+  return claudeConfigInUse()
+}
+
+/** Windows passes the arguments of a batch file through its command interpreter, which acts on these. */
+const cmdSafe = (program: string, args: readonly string[]): boolean =>
+  !platform.spawnPlan(program, args).verbatim || !args.some((arg) => /["&|<>^%!\r\n]/.test(arg))
+
+const hasCodexServer = async (name: string): Promise<boolean> =>
+  Object.hasOwn(codexServers((await readOptional(codexConfig())) ?? ''), name)
+
+function claudeArgs(name: string, server: ImportServer, scope: string): string[] {
+  const record = 'url' in server ? server : { type: 'stdio', ...server }
+  return ['mcp', 'add-json', name, JSON.stringify(record), '--scope', scope]
+}
+
+/** Nothing when the command line of Codex can't say it. */
+function codexArgs(name: string, server: ImportServer): string[] | undefined {
+  if (!('url' in server)) {
+    const env = Object.entries(server.env ?? {}).flatMap(([variable, value]) => ['--env', `${variable}=${value}`])
+    return ['mcp', 'add', name, ...env, '--', server.command, ...server.args]
+  }
+  const { Authorization, ...others } = server.headers ?? {}
+  const variable = /^Bearer \$\{(\w+)\}$/.exec(Authorization ?? '')?.[1]
+  if (Object.keys(others).length > 0 || (Authorization !== undefined && !variable)) return undefined
+  return ['mcp', 'add', name, '--url', server.url, ...(variable ? ['--bearer-token-env-var', variable] : [])]
+}
+
+export interface Wanted {
+  name: string
+  server: ImportServer
+  /** Claude Code only. */
+  scope: 'user' | 'project'
+  cwd?: string
+}
+
+export function createApply({ route }: ApplyDeps) {
+  async function run(agent: SkillAgent, program: string, args: string[], cwd?: string) {
+    const { CODEX_HOME: _account, ...network } = await route(agent)
+    const env = { ...process.env, ...network, ...profileEnv(), NO_COLOR: '1' }
+    return outputOf(program, args, { cwd, env, timeoutMs: TIMEOUT_MS }).then(
+      ({ out, err, code }) => ({ code, text: `${out}\n${err}` }),
+      (error: unknown) => ({ code: null, text: messageOf(error) }),
+    )
+  }
+
+  /** Gives one agent program the server, by its own command line. */
+  return async (target: SkillAgent, wanted: Wanted): Promise<ImportApplyResult> => {
+    const { name, scope, cwd } = wanted
+    const { hidden, standIns, filled } = withStandIns(wanted.server)
+    const claude = target === 'claude'
+    const app = claude ? 'Claude Code' : 'Codex'
+    const failed = (message: string) => ({ target, ok: false, message })
+
+    const program = await (claude ? resolveClaudeBinary() : locate('codex'))
+    if (!program) return failed(`${app} не найден`)
+    const args = claude ? claudeArgs(name, hidden, scope) : codexArgs(name, hidden)
+    if (!args) return failed(NO_HEADERS)
+    if (!cmdSafe(program, args)) return failed(UNSAFE)
+    // Codex writes over a server of the same name without a word.
+    if (!claude && (await hasCodexServer(name))) return failed(`Уже есть в ${app}`)
+    const { code, text } = await run(target, program, args, claude && scope === 'project' ? cwd : undefined)
+    // Codex adds a server first, then may wait for the user to sign in to it: that can be done later too.
+    const added = code === 0 || (!claude && (await hasCodexServer(name)))
+    if (added) {
+      const config = claude ? claudeConfig(wanted) : codexConfig()
+      try {
+        await reviseForeignText(config, filled)
+      } catch (error) {
+        return failed(`Добавлен в ${app}, но без ключей (${messageOf(error)}). Впишите их сами: ${config}`)
+      }
+      return { target, ok: true, message: `Добавлен в ${app}` }
+    }
+    if (/already exists/i.test(text)) return failed(`Уже есть в ${app}`)
+    const said = foldSpaces(redactText(text, standIns))
+    return failed(`Ошибка: ${said.slice(-MOST_SHOWN)}`)
+  }
+}

@@ -1,0 +1,129 @@
+import { chmodSync } from 'node:fs'
+import { parse } from 'smol-toml'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { folderAt } from '#main/base/git/testing'
+import { createAgentHome } from '../../../../../tests/agents/home.ts'
+import { createImport } from './import.ts'
+
+/** Names a variable, and is no secret itself. */
+const reference = `Bearer \${A}`
+const KEY = `${'k'.repeat(33)}$&"\\end`
+const TOKEN = 'k'.repeat(20)
+
+function start() {
+  const agents = createAgentHome()
+  onTestFinished(agents.remove)
+  for (const [name, value] of Object.entries(agents.env)) vi.stubEnv(name, value)
+  vi.stubEnv('YELTO_PROFILE', 'default')
+  for (const name of ['YELTO_DATA_DIR', 'CLAUDE_CONFIG_DIR', 'CODEX_HOME']) vi.stubEnv(name, undefined)
+  const requests = createImport({
+    route: async () => ({ ROUTE: 'tunnel' }),
+    changeProject: (_root, _paths, change) => change(),
+  })
+  const paste = (server: object) => requests['library:import-parse'](JSON.stringify({ mcpServers: { demo: server } }))
+  const apply = async (request: object) =>
+    (await requests['library:import-apply']({ key: 'paste:0', targets: ['claude', 'codex'], ...request })).map(
+      ({ message }) => message,
+    )
+  return { agents, home: folderAt(agents.home), requests, paste, apply }
+}
+
+test('a key of another program reaches the agent programs and no page', async () => {
+  const { agents, home, paste, apply } = start()
+  const { items } = paste({
+    command: 'npx',
+    args: [`sk-${TOKEN}`],
+    env: { API_KEY: KEY, TOKEN: 'short', AUTH: reference, MODE: 'x' },
+  })
+  expect(items[0]?.candidate).toMatchObject({
+    secretKeys: ['API_KEY', 'TOKEN', 'AUTH'],
+    server: { args: ['••••'], env: { API_KEY: '••••end', TOKEN: '••••', AUTH: reference, MODE: 'x' } },
+  })
+  expect(JSON.stringify(items)).not.toContain('kkk')
+
+  expect(await apply({ name: 'my.demo' })).toEqual(['Добавлен в Claude Code', 'Добавлен в Codex'])
+  expect(JSON.parse(home.read('.claude.json')).mcpServers['my-demo']).toMatchObject({
+    type: 'stdio',
+    env: { API_KEY: KEY },
+  })
+  expect(parse(home.read('.codex/config.toml'))).toMatchObject({
+    mcp_servers: { 'my.demo': { args: [`sk-${TOKEN}`], env: { API_KEY: KEY, TOKEN: 'short', AUTH: reference } } },
+  })
+  // Every user of the computer can read a command line.
+  expect(JSON.stringify(agents.runs().map(({ args }) => args))).not.toMatch(/kkk|short/)
+  expect(agents.runs().map(({ env }) => env.ROUTE)).toEqual(['tunnel', 'tunnel'])
+})
+
+test('Claude Code does not ask about a server that the user has added to his project', async () => {
+  const { agents, paste, apply } = start()
+  paste({ command: 'x' })
+  await apply({ targets: ['claude'], scope: 'project', cwd: agents.project })
+  const project = folderAt(agents.project)
+  expect(JSON.parse(project.read('.mcp.json')).mcpServers).toHaveProperty('demo')
+  expect(JSON.parse(project.read('.claude/settings.local.json'))).toEqual({ enabledMcpjsonServers: ['demo'] })
+})
+
+test('a server of the same name stays as it is in both programs', async () => {
+  const { home, paste, apply } = start()
+  const mine = '[mcp_servers.demo]\ncommand = "mine" # моё\n'
+  home.write({ '.codex/config.toml': mine, '.claude.json': '{"mcpServers":{"demo":{"command":"mine"}}}' })
+  paste({ command: 'other' })
+  expect(await apply({})).toEqual(['Уже есть в Claude Code', 'Уже есть в Codex'])
+  expect([home.read('.codex/config.toml'), home.read('.claude.json')]).toEqual([
+    mine,
+    '{"mcpServers":{"demo":{"command":"mine"}}}',
+  ])
+})
+
+test('what Codex can’t take is said, and a failure shows no key', async () => {
+  const { home, paste, apply } = start()
+  paste({ url: 'https://x.test/mcp', headers: { 'X-Key': KEY } })
+  expect(await apply({ targets: ['codex'] })).toEqual([
+    'Codex из командной строки не принимает заголовки — добавьте в config.toml вручную',
+  ])
+  home.write({ 'bin/claude': '#!/bin/sh\necho "no\n  luck $4" >&2\nexit 3\n' })
+  chmodSync(home.path('bin/claude'), 0o755)
+  vi.stubEnv('PATH', `${home.path('bin')}:${process.env.PATH}`)
+  expect(await apply({ targets: ['claude'] })).toEqual([
+    'Ошибка: no luck {"type":"http","url":"https://x.test/mcp","headers":{"X-Key":"***"}}',
+  ])
+  await expect(apply({ key: 'paste:1' })).rejects.toThrow('Разбор устарел — вставьте ещё раз')
+})
+
+test('a server to which nobody has signed in yet is added all the same', async () => {
+  const { home, paste, apply } = start()
+  const script =
+    '#!/bin/sh\nmkdir ~/.codex; echo "[mcp_servers.$3]" > ~/.codex/config.toml; echo "Starting OAuth flow"; exit 1\n'
+  home.write({ 'bin/codex': script })
+  chmodSync(home.path('bin/codex'), 0o755)
+  vi.stubEnv('PATH', `${home.path('bin')}:${process.env.PATH}`)
+  paste({ url: 'https://x.test/mcp' })
+  expect(await apply({ targets: ['codex'] })).toEqual(['Добавлен в Codex'])
+})
+
+test('a scan reads what it can of the other programs', async () => {
+  const { home, requests } = start()
+  const none = await requests['library:import-scan']()
+  expect(none).toEqual({ items: [], checked: [] })
+  home.write({
+    '.cursor/mcp.json': '{"mcpServers":{"a":{"command":"x"},"b":{"url":"https://b.test"}}}',
+    '.config/Code/User/mcp.json': ' '.repeat(5 * 1024 * 1024),
+    '.config/Code/User/settings.json': '{ /* все */ "mcp": { "servers": { "c": { "command": "x" }, }, }, // конец\n}',
+    '.codex/config.toml': '[mcp_servers.d]\ncommand = "x"\n',
+    '.gemini/settings.json': '{',
+  })
+  const { items, checked } = await requests['library:import-scan']()
+  expect(checked).toEqual([
+    { app: 'Cursor', found: 2 },
+    { app: 'VS Code', found: 0, error: 'файл слишком большой' },
+    { app: 'VS Code (settings.json)', found: 1 },
+    { app: 'Codex', found: 1 },
+    { app: 'Gemini CLI', found: 0, error: 'не разобрал файл' },
+  ])
+  expect(items.map(({ key, source }) => `${key} ${source}`)).toEqual([
+    'cursor:0 Cursor',
+    'cursor:1 Cursor',
+    'vscode-settings:0 VS Code (settings.json)',
+    'codex:0 Codex',
+  ])
+})

@@ -1,0 +1,64 @@
+import { appendFile, mkdir, readFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { objectOrEmpty } from '#shared/base/forms'
+import { parsedOrNothing } from '#shared/base/unknown'
+import type { InstallScope } from '#shared/library/items'
+import { encodeFrame, PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
+
+/** One line of the log of all installs and removals, which the user may read too. */
+export interface InstallRecord {
+  action: 'marketplace' | 'install' | 'uninstall'
+  itemId: string
+  scope: InstallScope
+  workspaceId?: string
+  /** What ran, without secrets. */
+  cmd: string
+  exitCode: number | null
+  /** Only of a failure. */
+  stderrTail?: string
+}
+
+/** They tell the copies of skill folders from what Claude Code did. */
+export const COPIED = 'skill-copy '
+export const REMOVED = 'rm -r '
+
+const keyOf = (itemId: string, scope: string): string => `${itemId}|${scope}`
+
+/** Which items' skill folders the library installed, at which level, and has not removed since. */
+export class InstalledSkills {
+  constructor(private readonly keys: ReadonlySet<string> = new Set()) {}
+  has = (itemId: string, scope: InstallScope): boolean => this.keys.has(keyOf(itemId, scope))
+  hasAnywhere = (itemId: string): boolean => this.has(itemId, 'user') || this.has(itemId, 'project')
+}
+
+export type InstallLog = ReturnType<typeof createInstallLog>
+
+export function createInstallLog(path: string) {
+  return {
+    path,
+
+    /** An install that could not be recorded has happened all the same. */
+    async add(record: InstallRecord): Promise<void> {
+      try {
+        await mkdir(dirname(path), { recursive: true, mode: PRIVATE_FOLDER })
+        await appendFile(path, encodeFrame({ ts: new Date().toISOString(), ...record }), { mode: PRIVATE_FILE })
+      } catch (error) {
+        console.error('[library] аудит не записан:', error)
+      }
+    },
+
+    async skills(): Promise<InstalledSkills> {
+      const text = await readFile(path, 'utf8').catch(() => '')
+      const keys = new Set<string>()
+      for (const line of text.split('\n')) {
+        if (!line.includes('"exitCode":0')) continue
+        const { action, itemId, scope, cmd } = objectOrEmpty(parsedOrNothing(line))
+        if (typeof itemId !== 'string' || typeof cmd !== 'string') continue
+        const key = keyOf(itemId, String(scope))
+        if (action === 'install' && cmd.startsWith(COPIED)) keys.add(key)
+        if (action === 'uninstall' && cmd.startsWith(REMOVED)) keys.delete(key)
+      }
+      return new InstalledSkills(keys)
+    },
+  }
+}

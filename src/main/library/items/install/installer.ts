@@ -1,0 +1,284 @@
+import { existsSync } from 'node:fs'
+import type { KeyStore } from '#main/base/platform'
+import { NO_KEYCHAIN } from '#main/base/platform'
+import { messageOf } from '#shared/base/unknown'
+import type { CatalogItem, InstallPreview, InstallRequest, InstallResult } from '#shared/library/items'
+import { type ClaudeRun, type RunClaude, resolveClaudeBinary } from '../claude-program.ts'
+import {
+  commandLine,
+  installArgs,
+  mcpName,
+  missingInputs,
+  pluginName,
+  redactText,
+  secretEnv,
+  serverEnv,
+  uninstallArgs,
+} from '../recipe.ts'
+import { skillTargetDirs, skillTargetHint } from '../skill-copies/places.ts'
+import type { SkillCopies } from '../skill-copies/skill-copies.ts'
+import type { InstallLog } from './install-log.ts'
+import { createMarketplace, looksAlreadyThere, marketplacesOf } from './marketplace.ts'
+import { Refusal, type Report, tailOf } from './outcome.ts'
+import { type Replacement, replaceServer, restoreServers } from './replace-server.ts'
+import { approveServer, SERVER_FILES } from './server-approval.ts'
+import { configuredServer, sameMcpServer } from './server-config.ts'
+import { takenVariable, variablesFor, withEarlierKeys } from './variables.ts'
+
+export interface InstallerDeps {
+  findItem(id: string): Promise<CatalogItem | undefined>
+  runClaude: RunClaude
+  log: InstallLog
+  skills: SkillCopies
+  keys: Pick<KeyStore, 'rememberSecrets' | 'forgetSecrets' | 'storedSecretEnv' | 'isOthers'>
+  canSeal(): boolean
+  changeProject<T>(root: string, paths: readonly string[], change: () => Promise<T>): Promise<T>
+  /** The item still works somewhere, and so needs its keys. */
+  isAttached(item: CatalogItem): Promise<boolean>
+  /** What is known of the installed items no longer holds. */
+  invalidate(): void
+  /** Keeps the records of servers while others take their places. */
+  replaced: string
+}
+
+const KEY_LOST =
+  'Подключено, но ключ не сохранился. Проверьте место на диске и доступ к папке данных YeltoCode, затем установите ещё раз.'
+const NO_FOLDER = 'Выберите воркспейс — у него должна быть папка проекта.'
+
+/** Which of a project's files change. */
+const changedFiles = ({ install }: CatalogItem): string[] =>
+  install.via === 'mcp-add-json' ? SERVER_FILES : ['.claude/settings.json']
+
+/** Installs items of the catalog into the agent programs, and removes them. */
+export function createInstaller(deps: InstallerDeps) {
+  const { log, skills, keys } = deps
+  const running = new Map<string, Set<AbortController>>()
+  const ensureMarketplace = createMarketplace(log)
+
+  /** Runs work that `cancel` can stop by the item's id. */
+  async function cancellable<T>(id: string, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    const control = new AbortController()
+    const controls = running.get(id) ?? new Set()
+    running.set(id, controls.add(control))
+    try {
+      return await work(control.signal)
+    } finally {
+      controls.delete(control)
+      if (controls.size === 0) running.delete(id)
+    }
+  }
+
+  async function itemOf({ itemId }: InstallRequest): Promise<CatalogItem> {
+    const item = await deps.findItem(itemId)
+    if (!item) throw new Refusal('unknown-item', 'Позиция каталога не найдена.')
+    // Claude Code would take such a name for an option.
+    if (mcpName(item).startsWith('-') || pluginName(item).startsWith('-')) {
+      throw new Refusal('failed', 'У позиции каталога недопустимое имя.')
+    }
+    return item
+  }
+
+  async function programOr(hint: string): Promise<string> {
+    const program = await resolveClaudeBinary()
+    if (!program) throw new Refusal('no-claude', hint)
+    return program
+  }
+
+  /** Changes the agent programs' configuration at the level of the request. */
+  async function atLevel(
+    item: CatalogItem,
+    { scope, cwd }: InstallRequest,
+    installs: boolean,
+    change: () => Promise<void>,
+  ): Promise<void> {
+    if (scope !== 'project' || !cwd) return change()
+    // A program can't start in a folder that has gone, and the system would say that the program is missing.
+    if (!existsSync(cwd)) throw new Refusal('inputs', NO_FOLDER)
+    return deps.changeProject(cwd, changedFiles(item), async () => {
+      await change()
+      if (item.install.via === 'mcp-add-json') await approveServer(cwd, mcpName(item), installs)
+    })
+  }
+
+  function check(item: CatalogItem, request: InstallRequest) {
+    if (item.availability === 'source-only' || item.libraryType === 'prompt') {
+      throw new Refusal('inputs', 'Эта запись доступна для просмотра. Используйте исходную инструкцию.')
+    }
+    const missing = missingInputs(item, request.inputs ?? {})
+    if (missing.length > 0) {
+      throw new Refusal('inputs', `Заполните: ${missing.map(({ labelRu, key }) => labelRu || key).join(', ')}`)
+    }
+    if (request.scope === 'project' && !request.cwd) throw new Refusal('inputs', NO_FOLDER)
+  }
+
+  async function installByClaude(
+    item: CatalogItem,
+    request: InstallRequest,
+    { program, signal, report }: { program: string; signal: AbortSignal; report: Report },
+  ) {
+    const { scope, workspaceId, inputs = {} } = request
+    const cwd = scope === 'project' ? request.cwd : undefined
+    const variableOf = variablesFor(item, keys)
+    const env = serverEnv(item, inputs, variableOf)
+    const taken = takenVariable(item, env, keys)
+    if (taken) throw new Refusal('failed', `Ключ с именем ${taken} уже хранится для другой позиции каталога.`)
+    const secrets = Object.values(secretEnv(item, inputs))
+    const hide = (text: string) => redactText(text, secrets)
+    const run = (args: readonly string[], onLine = (line: string) => report('run', hide(line))) =>
+      deps.runClaude(program, args, { cwd, env, signal, onLine })
+
+    if (item.install.via === 'plugin') await ensureMarketplace(item.id, run, report)
+    const isServer = item.install.via === 'mcp-add-json'
+    let last: ClaudeRun | undefined
+    for (const marketplace of marketplacesFor(item)) {
+      const args = installArgs(item, scope, inputs, { marketplace, variableOf })
+      const cmd = hide(commandLine(args))
+      report('run', cmd)
+      last = await run(args)
+      const isThere = last.code !== 0 && looksAlreadyThere(`${last.stdout}\n${last.stderr}`)
+      if (isServer && isThere) last = await overExisting(item, { ...request, cwd }, last, { args, run })
+      const ok = last.code === 0 || (!isServer && isThere)
+      const stderrTail = ok ? undefined : tailOf(hide(last.stderr))
+      await log.add({ action: 'install', itemId: item.id, scope, workspaceId, cmd, exitCode: last.code, stderrTail })
+      if (ok) {
+        const kept = withEarlierKeys(item, env, variableOf, keys.storedSecretEnv())
+        if (Object.keys(env).length === 0 || keys.rememberSecrets(item.id, kept)) return
+        report('error', KEY_LOST)
+        throw new Refusal('failed', KEY_LOST)
+      }
+      if (last.killed || signal.aborted) {
+        report('cancelled', 'Установка отменена')
+        throw new Refusal('cancelled', 'Установка отменена.')
+      }
+    }
+    report('error', 'Установка не удалась')
+    throw new Refusal('failed', 'Claude Code не смог установить эту позицию.', tailOf(hide(last?.stderr ?? '')))
+  }
+
+  /** The name is taken: by the same server, which is what was asked for, or by another one, which gives way. */
+  async function overExisting(
+    item: CatalogItem,
+    { scope, cwd }: InstallRequest,
+    refused: ClaudeRun,
+    { args, run }: { args: string[] } & Pick<Replacement, 'run'>,
+  ): Promise<ClaudeRun> {
+    const name = mcpName(item)
+    const old = await configuredServer(name, scope, cwd)
+    if (!old) return refused
+    if (sameMcpServer(old, JSON.parse(args[3] ?? '{}'))) return { ...refused, code: 0 }
+    return replaceServer(deps.replaced, { name, scope, cwd }, { old, add: args, run })
+  }
+
+  async function install(request: InstallRequest, report: Report): Promise<void> {
+    const item = await itemOf(request)
+    check(item, request)
+    const isSkill = item.install.via === 'skill-copy'
+    const program = isSkill
+      ? ''
+      : await programOr(
+          'Не найден Claude Code. Установите его командой npm i -g @anthropic-ai/claude-code и перезапустите YeltoCode.',
+        )
+    if (Object.keys(serverEnv(item, request.inputs ?? {})).length > 0 && !deps.canSeal()) {
+      throw new Refusal('failed', NO_KEYCHAIN)
+    }
+    report('start', 'Готовим установку…')
+    deps.invalidate()
+    await cancellable(item.id, (signal) =>
+      isSkill
+        ? skills.install(item, request, signal, report)
+        : atLevel(item, request, true, () => installByClaude(item, request, { program, signal, report })),
+    )
+    if (!isSkill) report('done', 'Готово')
+  }
+
+  async function removeByClaude(item: CatalogItem, request: InstallRequest, report: Report) {
+    const { scope, workspaceId } = request
+    if (scope === 'project' && !request.cwd) throw new Refusal('inputs', NO_FOLDER)
+    const program = await programOr('Не найден Claude Code — удалить нечем.')
+    const cwd = scope === 'project' ? request.cwd : undefined
+    const onLine = (line: string) => report('run', line)
+    let last: ClaudeRun | undefined
+    for (const marketplace of marketplacesFor(item)) {
+      const args = uninstallArgs(item, scope, marketplace)
+      const cmd = commandLine(args)
+      report('run', cmd)
+      last = await cancellable(item.id, (signal) => deps.runClaude(program, args, { cwd, signal, onLine }))
+      const { code, stderr, killed } = last
+      const stderrTail = code === 0 ? undefined : tailOf(stderr)
+      await log.add({ action: 'uninstall', itemId: item.id, scope, workspaceId, cmd, exitCode: code, stderrTail })
+      if (code === 0) return
+      if (killed) break
+    }
+    report('error', 'Удалить не удалось')
+    throw new Refusal('failed', 'Claude Code не смог удалить эту позицию.', tailOf(last?.stderr ?? ''))
+  }
+
+  async function uninstall(request: InstallRequest, report: Report): Promise<void> {
+    const item = await itemOf(request)
+    deps.invalidate()
+    const isSkill = item.install.via === 'skill-copy'
+    if (isSkill) await skills.remove(item, request)
+    else await atLevel(item, request, false, () => removeByClaude(item, request, report))
+    if (!(await deps.isAttached(item))) keys.forgetSecrets(item.id)
+    report('done', isSkill ? 'Скилл удалён' : 'Удалено')
+  }
+
+  const answered =
+    (work: typeof install, failed: string) =>
+    async (request: InstallRequest, report: Report): Promise<InstallResult> => {
+      const { itemId } = request
+      try {
+        await work(request, report)
+        deps.invalidate()
+        return { ok: true, itemId }
+      } catch (error) {
+        if (error instanceof Refusal) {
+          const { code, message, stderrTail } = error
+          return { ok: false, itemId, code, error: message, ...(stderrTail && { stderrTail }) }
+        }
+        console.error('[library]', error)
+        return { ok: false, itemId, code: 'failed', error: messageOf(error) || failed }
+      }
+    }
+
+  return {
+    cancellable,
+    install: answered(install, 'Установка не удалась'),
+    uninstall: answered(uninstall, 'не удалось удалить'),
+
+    /** Stops what runs for the item; false when nothing does. */
+    cancel(itemId: string): boolean {
+      const controls = running.get(itemId)
+      for (const control of controls ?? []) control.abort()
+      return controls !== undefined
+    },
+
+    /** What an install would run now. Keys have no part in it. */
+    async preview({ itemId, scope, cwd, inputs = {} }: InstallRequest): Promise<InstallPreview> {
+      const item = await deps.findItem(itemId)
+      if (!item) return { preview: '', via: '' }
+      const { via } = item.install
+      if (via === 'skill-copy') {
+        const hint = skillTargetHint(scope, item)
+        const target = skillTargetDirs(item, scope, cwd)?.join(' + ') ?? hint
+        return { preview: `скачать папку скилла и положить в ${hint}`, via, target }
+      }
+      const plain = Object.fromEntries(
+        item.inputs.filter(({ type }) => type !== 'secret').map(({ key }) => [key, inputs[key] ?? '']),
+      )
+      const [marketplace = ''] = marketplacesFor(item)
+      const args = installArgs(item, scope, plain, { marketplace, variableOf: variablesFor(item, keys) })
+      return { preview: commandLine(args), via }
+    },
+
+    /** Ends what the application's end cut off. */
+    async recover(): Promise<void> {
+      await skills.recover()
+      await restoreServers(deps.replaced)
+    },
+  }
+}
+
+/** An MCP server comes from none, and has one attempt. */
+const marketplacesFor = ({ install }: CatalogItem): string[] =>
+  install.via === 'plugin' ? marketplacesOf(install.marketplace) : ['']

@@ -1,0 +1,54 @@
+// What the agent programs' own configuration says is installed.
+
+import { join, resolve } from 'node:path'
+import { claudeConfigJson, claudeHome } from '#main/base/platform'
+import { idOrNothing, onlyObjects } from '#shared/base/forms'
+import { isRecord, parsedOrNothing } from '#shared/base/unknown'
+import type { InstallScope } from '#shared/library/items'
+import { memberOf, readObject, serversFile } from '../install/server-config.ts'
+
+const samePath = (path: string): string =>
+  resolve(path)
+    .replace(/[/\\]+$/, '')
+    .replaceAll('\\', '/')
+    .toLowerCase()
+
+/** The MCP servers that Claude Code has in a folder: the user's, those noted for the folder, and the project's. */
+export async function configuredMcpNames(cwd: string | undefined): Promise<string[]> {
+  const config = await readObject(claudeConfigJson())
+  const names = Object.keys(memberOf(config, 'mcpServers'))
+  if (cwd) {
+    for (const [folder, entry] of Object.entries(memberOf(config, 'projects'))) {
+      if (isRecord(entry) && samePath(folder) === samePath(cwd))
+        names.push(...Object.keys(memberOf(entry, 'mcpServers')))
+    }
+    names.push(...Object.keys(memberOf(await readObject(serversFile('project', cwd)), 'mcpServers')))
+  }
+  return [...new Set(names)]
+}
+
+/** The folders in which the user has worked with Claude Code. */
+export const knownFolders = async (): Promise<string[]> =>
+  Object.keys(memberOf(await readObject(claudeConfigJson()), 'projects'))
+
+export const hasMcpServer = async (name: string, scope: InstallScope, root?: string): Promise<boolean> =>
+  Object.hasOwn(memberOf(await readObject(serversFile(scope, root)), 'mcpServers'), name)
+
+/** Also when it is switched off. */
+export async function hasPlugin(name: string, scope: InstallScope, root = ''): Promise<boolean> {
+  const folder = scope === 'user' ? claudeHome() : join(root, '.claude')
+  const plugins = memberOf(await readObject(join(folder, 'settings.json')), 'enabledPlugins')
+  return Object.keys(plugins).some((id) => pluginOf(id) === name.toLowerCase())
+}
+
+/** The name without its marketplace, to compare. */
+export const pluginOf = (id: string): string => (id.split('@', 1)[0] ?? '').toLowerCase()
+
+/** The plugins that Claude Code has in a folder. It also lists those of all other projects. */
+export function parsePluginList(output: string, cwd = ''): string[] {
+  // It may have written lines of its own before its answer.
+  const start = output.indexOf('[')
+  const entries = onlyObjects(start < 0 ? [] : parsedOrNothing(output.slice(start)))
+  const isHere = (project: unknown) => typeof project !== 'string' || (cwd && samePath(project) === samePath(cwd))
+  return entries.flatMap(({ id, projectPath }) => (isHere(projectPath) && idOrNothing(id)) || [])
+}

@@ -1,0 +1,64 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { agentsHome, claudeHome } from '#main/base/platform'
+import { readMarkerItemId, readSkillVisibilities, skillDirNames } from '#main/programs/skills'
+import type { InstallScope, SkillAgentState } from '#shared/library/items'
+
+/** The skills of one level: the user's, or a project's. */
+export interface LevelSkills {
+  states: Map<string, SkillAgentState>
+  /** Why a skill's switches could not be read. */
+  errors: Map<string, string>
+  /** By names in lower case, for each copy the item that it was installed for; nothing for one without a marker. */
+  owners: Map<string, (string | undefined)[]>
+}
+
+const none = (): LevelSkills => ({ states: new Map(), errors: new Map(), owners: new Map() })
+
+export async function readLevel(scope: InstallScope, root?: string): Promise<LevelSkills> {
+  const level = none()
+  if (scope === 'project' && !root) return level
+  const folders = {
+    claude: root ? join(root, '.claude', 'skills') : join(claudeHome(), 'skills'),
+    codex: root ? join(root, '.agents', 'skills') : join(agentsHome(), 'skills'),
+  }
+  const names = await Promise.all(Object.values(folders).map(skillDirNames))
+  for (const name of new Set(names.flat())) {
+    const copies = Object.values(folders).map((folder) => join(folder, name))
+    const [claude = false, codex = false] = copies.map((copy) => existsSync(join(copy, 'SKILL.md')))
+    if (!claude && !codex) continue
+    level.states.set(name, {
+      claude: { installed: claude, enabled: true },
+      codex: { installed: codex, enabled: true },
+    })
+    const installed = copies.filter((_, index) => [claude, codex][index])
+    const owners = level.owners.get(name.toLowerCase()) ?? []
+    level.owners.set(name.toLowerCase(), [...owners, ...(await Promise.all(installed.map(readMarkerItemId)))])
+  }
+
+  const targets = [...level.states.keys()].map((slug) => ({ slug, scope, root }))
+  for (const [slug, reply] of await readSkillVisibilities(targets)) {
+    const state = level.states.get(slug)
+    if (!state) continue
+    if (reply.ok) for (const agent of ['claude', 'codex'] as const) state[agent].enabled = reply.state[agent]
+    else level.errors.set(slug, reply.error)
+  }
+  return level
+}
+
+const mergeAgent = (user: SkillAgentState['claude'], project: SkillAgentState['claude']) => ({
+  installed: user.installed || project.installed,
+  enabled: user.installed ? user.enabled : project.enabled,
+})
+
+/** All skills that agents find in a folder: the user's and the project's. */
+export async function readSkills(cwd: string | undefined): Promise<Omit<LevelSkills, 'errors'>> {
+  const [{ states, owners }, project] = await Promise.all([readLevel('user'), readLevel('project', cwd)])
+  for (const [slug, state] of project.states) {
+    const user = states.get(slug)
+    const merged = user && { claude: mergeAgent(user.claude, state.claude), codex: mergeAgent(user.codex, state.codex) }
+    states.set(slug, merged ?? state)
+  }
+  for (const [name, items] of project.owners) owners.set(name, [...(owners.get(name) ?? []), ...items])
+  return { states, owners }
+}

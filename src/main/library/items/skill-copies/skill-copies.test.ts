@@ -1,0 +1,240 @@
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { configuration, yeltoPath } from '#main/base/platform'
+import { createInstallLog } from '../install/install-log.ts'
+import { openLibrary, startService, testItem } from '../testing.ts'
+import { createSkillCopies } from './skill-copies.ts'
+import { createSkillSwap, swapOps } from './swap.ts'
+import { type ArchiveEntry, archiveOf } from './test-archive.ts'
+
+const SHA = 'ab'.repeat(20)
+const TOP = `skills-${SHA}/skills/demo`
+const SKILL_MD = { path: `${TOP}/SKILL.md`, text: '---\nname: demo\n---\nНовый' }
+
+const skill = (slug = 'demo', sha = SHA) =>
+  testItem({
+    id: `skill:${slug}`,
+    slug,
+    install: {
+      via: 'skill-copy',
+      source: { type: 'git-subdir', url: 'https://github.com/acme/skills.git', path: 'skills/demo', sha },
+    },
+  })
+
+/** A home with a skill to install into a project, whose two copies are answered. */
+async function openSkill(entries: readonly ArchiveEntry[], item = skill()) {
+  const asked: string[] = []
+  const url = await startService((request, response) => {
+    asked.push(request.url ?? '')
+    response.end(archiveOf(entries))
+  })
+  vi.spyOn(configuration, 'sourceArchives', 'get').mockReturnValue(url)
+  const library = openLibrary([item])
+  const { home, project } = library.agents
+  const downloads = join(home, 'downloads')
+  mkdirSync(downloads)
+  vi.stubEnv('TMPDIR', downloads)
+  const request = { itemId: item.id, scope: 'project', cwd: project }
+  const copies = [join(project, '.claude/skills/demo'), join(project, '.agents/skills/demo')] as const
+  return {
+    ...library,
+    asked,
+    copies,
+    downloads,
+    add: () => library.install(request),
+    remove: () => library.uninstall(request),
+    ids: async () => (await library.requests['library:installed'](project, true)).ids,
+  }
+}
+
+const textOf = (folder: string) => readFileSync(join(folder, 'SKILL.md'), 'utf8')
+function writeOwn(folder: string, text = 'Мой текст') {
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, 'SKILL.md'), text)
+}
+
+test('both agent programs get the same folder, and lose it again', async () => {
+  const link: ArchiveEntry = { path: `${TOP}/docs/b.txt`, type: 'SymbolicLink', linkpath: '../a.txt' }
+  const entries = [{ path: `skills-${SHA}/README.md`, text: 'x' }, SKILL_MD, { path: `${TOP}/a.txt`, text: 'a' }, link]
+  const { asked, copies, add, remove, ids } = await openSkill(entries)
+  expect(await add()).toMatchObject({ ok: true })
+  expect(asked).toEqual([`/acme/skills/tar.gz/${SHA}`])
+  for (const copy of copies) {
+    expect(readdirSync(copy).sort()).toEqual(['.yelto-install.json', 'SKILL.md', 'a.txt', 'docs'])
+    expect(readlinkSync(join(copy, 'docs/b.txt'))).toBe('../a.txt')
+  }
+  expect(await ids()).toEqual(['skill:demo'])
+  expect(await remove()).toMatchObject({ ok: true })
+  expect([copies.map(existsSync), await ids()]).toEqual([[false, false], []])
+})
+
+test("a skill of the user's own is neither replaced nor removed", async () => {
+  const { asked, copies, add, remove } = await openSkill([SKILL_MD])
+  writeOwn(copies[1])
+  const error = `Папка ${copies[1]} уже есть и поставлена не из Библиотеки. Не заменяю её: переименуйте или удалите её сами.`
+  expect(await add()).toMatchObject({ code: 'failed', error })
+  expect(await remove()).toMatchObject({ code: 'failed', error: expect.stringContaining('создана не Библиотекой') })
+  expect([asked, textOf(copies[1]), existsSync(copies[0])]).toEqual([[], 'Мой текст', false])
+})
+
+test.each(['add', 'remove'] as const)(
+  'text that the user wrote where only the log remembers an install is kept: %s',
+  async (action) => {
+    const opened = await openSkill([SKILL_MD])
+    await opened.add()
+    for (const copy of opened.copies) {
+      rmSync(copy, { recursive: true })
+      writeOwn(copy)
+    }
+    expect(await opened[action]()).toMatchObject({ ok: true })
+    const backups = join(opened.agents.home, '.agents/.yelto-skill-backup')
+    expect(readdirSync(backups).map((name) => textOf(join(backups, name)))).toEqual(['Мой текст', 'Мой текст'])
+  },
+)
+
+const many = Array.from({ length: 400 }, (_, index) => ({ path: `${TOP}/${index}`, text: '' }))
+const linkTo = (linkpath: string, path = 'x', type: ArchiveEntry['type'] = 'SymbolicLink') => ({
+  path: `${TOP}/${path}`,
+  type,
+  linkpath,
+})
+
+test.each<[string, ArchiveEntry[], RegExp]>([
+  ['a link to a file of the system', [linkTo('/etc/passwd')], /ведёт за его пределы/],
+  ['a link out of the folder', [linkTo('../../x')], /ведёт за его пределы/],
+  ['a link out by way of another one', [linkTo('.', 'd'), linkTo('d/../x', 'e')], /ведёт за его пределы/],
+  [
+    'a link out that lies behind another one',
+    [linkTo('../..', 'a/b/up'), linkTo('../../../x', 'a/b/up/e')],
+    /ведёт за его пределы/,
+  ],
+  ['a hard link', [linkTo(`${TOP}/SKILL.md`, 'x', 'Link')], /ведёт за его пределы/],
+  ['a path upwards', [{ path: `${TOP}/../../../../out`, text: 'x' }], /недопустимый путь/],
+  ['a file behind a link', [linkTo('docs', 'd'), { path: `${TOP}/d/x`, text: 'x' }], /./],
+  ['too many files', many, /^скилл неожиданно большой — установка отменена$/],
+  ['no SKILL.md', [], /^в источнике нет обязательного SKILL.md$/],
+])('an archive with %s changes nothing', async (name, entries, error) => {
+  const first = name === 'no SKILL.md' ? { path: `${TOP}/a.txt`, text: 'a' } : SKILL_MD
+  const opened = await openSkill([first, ...entries])
+  const old = opened.copies[0]
+  writeOwn(old, 'Старый')
+  writeFileSync(join(old, '.yelto-install.json'), '{"itemId":"skill:demo"}')
+  expect(await opened.add()).toMatchObject({ code: 'failed', error: expect.stringMatching(error) })
+  expect([textOf(old), existsSync(opened.copies[1]), existsSync(join(opened.agents.project, 'out'))]).toEqual([
+    'Старый',
+    false,
+    false,
+  ])
+  expect(readdirSync(opened.downloads)).toEqual([])
+})
+
+test.each([
+  ['a branch in place of a commit', skill('demo', 'main')],
+  ['a way out of the address', skill('demo', 'x/../..')],
+  ['a name by which it could not be removed', skill('My_Skill')],
+])('%s is refused before anything is fetched', async (_name, item) => {
+  const { asked, add } = await openSkill([SKILL_MD], item)
+  expect(await add()).toMatchObject({ ok: false })
+  expect(asked).toEqual([])
+})
+
+test('without a network the user reads why', async () => {
+  const { add } = await openSkill([])
+  vi.spyOn(configuration, 'sourceArchives', 'get').mockReturnValue('http://127.0.0.1:2')
+  expect(await add()).toMatchObject({ error: 'источник не отвечает: соединение отклонено' })
+})
+
+test('a download holds up no other change of the project', async () => {
+  const { agents, copies } = await openSkill([SKILL_MD])
+  const lines: string[] = []
+  const changeProject = vi.fn(async (_root, _paths, change) => {
+    lines.push('change')
+    return change()
+  })
+  const skills = createSkillCopies({
+    log: createInstallLog(yeltoPath('log')),
+    notes: yeltoPath('swaps'),
+    changeProject,
+    removeVisibility: async () => {},
+  })
+  const request = { itemId: 'skill:demo', scope: 'project', cwd: agents.project } as const
+  await skills.install(skill(), request, new AbortController().signal, (phase) => void lines.push(phase))
+  expect([lines, existsSync(copies[0])]).toEqual([['download', 'download', 'change', 'done'], true])
+})
+
+test('a cancelled download leaves nothing', async () => {
+  const { agents, install, cancelInstall, progress } = openLibrary([skill()])
+  const url = await startService((_asked, response) => void response.write(archiveOf([SKILL_MD]).subarray(0, 20)))
+  vi.spyOn(configuration, 'sourceArchives', 'get').mockReturnValue(url)
+  const result = install({ itemId: 'skill:demo', scope: 'user' })
+  await vi.waitFor(() => expect(progress.map(({ phase }) => phase)).toContain('download'))
+  expect(cancelInstall('skill:demo')).toBe(true)
+  expect(await result).toMatchObject({ code: 'cancelled', error: 'установка отменена' })
+  expect(existsSync(join(agents.home, '.claude/skills/demo'))).toBe(false)
+})
+
+/** Two old copies and a new folder for them. */
+function openSwap(ops: Partial<typeof swapOps> = {}) {
+  const { agents } = openLibrary([])
+  const targets = ['one', 'two'].map((name) => join(agents.home, name, 'demo'))
+  for (const target of targets) writeOwn(target, 'Старый')
+  const source = join(agents.home, 'source')
+  writeOwn(source, 'Новый')
+  const discard = swapOps.remove
+  const swap = createSkillSwap({ notes: yeltoPath('swaps'), discard, ops: { ...swapOps, ...ops } })
+  const left = () => targets.flatMap((target) => readdirSync(join(target, '..')))
+  return { swap, targets, source, left, texts: () => targets.map(textOf) }
+}
+
+test('when the second copy cannot be put in place, the first is as it was', async () => {
+  const rename = (from: string, to: string) =>
+    from.includes('two') && from.includes('.new-') ? Promise.reject(new Error('диск')) : swapOps.rename(from, to)
+  const { swap, targets, source, left, texts } = openSwap({ rename })
+  await expect(swap.replace(targets, source)).rejects.toThrow('диск')
+  expect([texts(), left()]).toEqual([
+    ['Старый', 'Старый'],
+    ['demo', 'demo'],
+  ])
+})
+
+test.each([1, 2, 3, 4])('killed at step %i of the swap: the next start finds whole skills', async (last) => {
+  let steps = 0
+  const never = new Promise<void>(() => {})
+  const { swap, targets, source, left, texts } = openSwap({
+    rename: (from, to) => (++steps < last ? swapOps.rename(from, to) : never),
+  })
+  void swap.replace(targets, source)
+  await vi.waitFor(() => expect(steps).toBe(last))
+  const next = createSkillSwap({ notes: yeltoPath('swaps'), discard: swapOps.remove })
+  await next.recover()
+  expect([texts(), left(), readdirSync(yeltoPath('swaps'))]).toEqual([['Новый', 'Новый'], ['demo', 'demo'], []])
+})
+
+test('an old copy that cannot be cleared away now is cleared away at the next start', async () => {
+  const { swap, targets, source, left, texts } = openSwap()
+  const refuse = () => Promise.reject(new Error('занято'))
+  await createSkillSwap({ notes: yeltoPath('swaps'), discard: refuse }).replace(targets, source)
+  expect([texts(), left().length]).toEqual([['Новый', 'Новый'], 4])
+  await swap.recover()
+  expect([texts(), left(), readdirSync(yeltoPath('swaps'))]).toEqual([['Новый', 'Новый'], ['demo', 'demo'], []])
+})
+
+test('a skill folder that is a link gives way to the new copy, and what it led to stays', async () => {
+  const { swap, targets, source } = openSwap()
+  const [first = '', second = ''] = targets
+  rmSync(first, { recursive: true })
+  symlinkSync(second, first)
+  await swap.replace([first], source)
+  expect([lstatSync(first).isSymbolicLink(), textOf(first), textOf(second)]).toEqual([false, 'Новый', 'Старый'])
+})

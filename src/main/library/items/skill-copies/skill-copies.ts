@@ -1,0 +1,147 @@
+import { rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { networkReason } from '#main/programs/network'
+import { INSTALL_MARKER, moveToSkillBackup, readMarkerItemId } from '#main/programs/skills'
+import type { CatalogItem, InstallRequest } from '#shared/library/items'
+import { COPIED, type InstallLog, REMOVED } from '../install/install-log.ts'
+import { Refusal, type Report } from '../install/outcome.ts'
+import { downloadSkill } from './download.ts'
+import { projectSkillPaths, type SkillFolders, skillTargetDirs, sortFolders } from './places.ts'
+import { skillSource } from './source.ts'
+import { createSkillSwap } from './swap.ts'
+
+/** Where Claude Code keeps a project's switches for skills. */
+const SWITCHES_FILE = join('.claude', 'settings.local.json')
+const OPERATION_ID = /^[0-9a-f-]{36}$/i
+
+export interface SkillCopiesDeps {
+  log: InstallLog
+  /** Where folder swaps are written down while they run. */
+  notes: string
+  /** Runs a change of a project's files, and brings it into the copies that agents work in. */
+  changeProject<T>(root: string, paths: readonly string[], change: () => Promise<T>): Promise<T>
+  /** Clears the switches of a skill that goes; throws when it can't. */
+  removeVisibility(skill: { slug: string; scope: InstallRequest['scope']; root?: string }): Promise<void>
+}
+
+/** The user may have put a text of his own where only the log remembers an install. */
+const discard = async (folder: string, target = folder): Promise<void> => {
+  if (await readMarkerItemId(folder)) await rm(folder, { recursive: true, force: true })
+  else await moveToSkillBackup(folder, target.split(/[/\\]/).at(-1))
+}
+
+/** Skills of the catalog: equal folders for Claude Code and Codex, fetched from the repository that publishes them. */
+export function createSkillCopies({ log, notes, changeProject, removeVisibility }: SkillCopiesDeps) {
+  const swap = createSkillSwap({ notes, discard })
+
+  const inPlace = <T>({ slug }: CatalogItem, { scope, cwd }: InstallRequest, change: () => Promise<T>): Promise<T> =>
+    scope === 'project' && cwd ? changeProject(cwd, [...projectSkillPaths(slug), SWITCHES_FILE], change) : change()
+
+  /** Fetches the skill, then has it put where it belongs. */
+  async function fetchSkill(
+    item: CatalogItem,
+    signal: AbortSignal,
+    { report, marker }: { report: Report; marker: boolean },
+    put: (folder: string) => Promise<void>,
+  ): Promise<void> {
+    const source = skillSource(item)
+    if (!source) throw new Error('источник скилла не распознан')
+    report('download', `Скачиваем ${item.slug} (${source.sha.slice(0, 7)})…`)
+    const staged = await downloadSkill(item.slug, source, signal)
+    try {
+      report('download', `Получено файлов: ${staged.files}`)
+      if (marker) {
+        const text = JSON.stringify({ itemId: item.id, sha: source.sha, installedAt: new Date().toISOString() })
+        await writeFile(join(staged.folder, INSTALL_MARKER), text)
+      }
+      await put(staged.folder)
+    } finally {
+      await staged.remove()
+    }
+  }
+
+  async function replace(targets: readonly string[], folder: string, signal: AbortSignal): Promise<void> {
+    signal.throwIfAborted()
+    await swap.replace(targets, folder)
+  }
+
+  async function recordInstall(item: CatalogItem, request: InstallRequest, folders: SkillFolders, failure?: string) {
+    const { url = '', sha = '' } = item.install.via === 'skill-copy' ? (item.install.source ?? {}) : {}
+    await log.add({
+      action: 'install',
+      itemId: item.id,
+      scope: request.scope,
+      workspaceId: request.workspaceId,
+      cmd: `${COPIED}${url}@${sha.slice(0, 7)} → ${folders.join(' + ')}`,
+      exitCode: failure === undefined ? 0 : 1,
+      stderrTail: failure,
+    })
+  }
+
+  return {
+    recover: swap.recover,
+
+    async install(item: CatalogItem, request: InstallRequest, signal: AbortSignal, report: Report): Promise<void> {
+      const folders = skillTargetDirs(item, request.scope, request.cwd)
+      if (!folders) throw new Refusal('inputs', 'Не удалось определить папку установки.')
+      const { foreign } = await sortFolders(folders, item.id, request.scope, await log.skills())
+      if (foreign[0]) {
+        const text = `Папка ${foreign[0]} уже есть и поставлена не из Библиотеки. Не заменяю её: переименуйте или удалите её сами.`
+        report('error', text)
+        throw new Refusal('failed', text)
+      }
+      try {
+        await fetchSkill(item, signal, { report, marker: true }, (folder) =>
+          // Other changes of the project wait for this one, but not for the network.
+          inPlace(item, request, () => replace(folders, folder, signal)),
+        )
+      } catch (error) {
+        const failure = signal.aborted ? 'установка отменена' : networkReason(error) || 'не удалось скачать скилл'
+        await recordInstall(item, request, folders, failure)
+        report(signal.aborted ? 'cancelled' : 'error', failure)
+        throw new Refusal(signal.aborted ? 'cancelled' : 'failed', failure)
+      }
+      await recordInstall(item, request, folders)
+      report('done', 'Скилл для Claude и Codex на месте')
+    },
+
+    async remove(item: CatalogItem, request: InstallRequest): Promise<void> {
+      const { scope, cwd, workspaceId } = request
+      const folders = skillTargetDirs(item, scope, cwd)
+      if (!folders) throw new Refusal('inputs', 'Не удалось определить папку скилла.')
+      const { owned, foreign } = await sortFolders(folders, item.id, scope, await log.skills())
+      if (foreign.length > 0 && owned.length === 0) {
+        throw new Refusal(
+          'failed',
+          'Эта папка создана не Библиотекой (ваш собственный скилл с тем же именем) — не удаляю. Удалите её вручную, если она не нужна.',
+        )
+      }
+      await inPlace(item, request, async () => {
+        // The switches of a skill of the user's own stay with it.
+        if (foreign.length === 0) await removeVisibility({ slug: item.slug, scope, root: cwd })
+        await Promise.all(owned.map((folder) => discard(folder)))
+      })
+      await log.add({
+        action: 'uninstall',
+        itemId: item.id,
+        scope,
+        workspaceId,
+        cmd: `${REMOVED}${folders.join(' + ')}`,
+        exitCode: 0,
+      })
+    },
+
+    /** Puts exactly the files of a skill into a folder of their own, for a look at it before anything is installed. */
+    async stage(item: CatalogItem, destination: string, operationId: string, signal: AbortSignal): Promise<void> {
+      if (!skillSource(item) || !OPERATION_ID.test(operationId)) {
+        throw new Error('Для автоподбора нужен закреплённый коммит источника')
+      }
+      const quiet = { report: () => {}, marker: false }
+      await fetchSkill(item, signal, quiet, (folder) => replace([destination], folder, signal)).catch((cause) => {
+        throw new Error('Не удалось подготовить закреплённый скилл', { cause })
+      })
+    },
+  }
+}
+
+export type SkillCopies = ReturnType<typeof createSkillCopies>

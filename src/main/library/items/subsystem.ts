@@ -1,0 +1,170 @@
+import type { AppPage } from '#desktop'
+import { configuration, yeltoPath } from '#main/base/platform'
+import { lazy, type Subsystem } from '#main/base/subsystem'
+import type { Network } from '#main/programs/network'
+import { removeSkillVisibility } from '#main/programs/skills'
+import type { Copies } from '#main/project/copies'
+import type { Shell } from '#main/window/shell'
+import type { Stored } from '#main/window/stored'
+import type { CatalogItem, InstallScope } from '#shared/library/items'
+import type { LoadedState } from '#shared/window/state'
+import { catalogFolder } from './catalog/cache.ts'
+import { createCatalog } from './catalog/catalog.ts'
+import { readInThread } from './catalog/reader-thread.ts'
+import { createClaudeRunner } from './claude-program.ts'
+import { attachmentRoots, installRequest, skillSwitch } from './from-pages.ts'
+import { createImport } from './import/import.ts'
+import { createInstallLog, REMOVED } from './install/install-log.ts'
+import { createInstaller } from './install/installer.ts'
+import type { Report } from './install/outcome.ts'
+import { createInstalled } from './installed/installed.ts'
+import { createSkillCopies } from './skill-copies/skill-copies.ts'
+
+/** The first minutes belong to what the user does. */
+const PREFETCH_AFTER_MS = 20_000
+
+export interface LibraryDeps {
+  /** The folder of the built programs. */
+  dist: string
+  shell: Pick<Shell, 'broadcast'>
+  stored: Pick<Stored, 'on' | 'keys' | 'keychain'>
+  network: Pick<Network, 'envForLocalWork'>
+  copies: Pick<Copies, 'changeProject'>
+  /** Counts for the user's own statistics. */
+  recordEvent(name: string, payload: Record<string, unknown>): void
+}
+
+/** The catalog of MCP servers, plugins and skills, and their way into the agent programs. */
+export function createLibrary(
+  { dist, shell, stored, network, copies, recordEvent }: LibraryDeps,
+  read = readInThread(dist),
+) {
+  const catalog = createCatalog({
+    folder: catalogFolder(),
+    addresses: configuration.libraryCatalog,
+    read,
+  })
+  const findItem = async (id: string): Promise<CatalogItem | undefined> => (await catalog.get()).find(id)
+  const runClaude = createClaudeRunner(() => network.envForLocalWork('claude'))
+  const { changeProject } = copies
+
+  let roots: string[] = []
+  const noteRoots = ({ workspaces }: LoadedState) => {
+    roots = workspaces.map(({ root }) => root).filter(Boolean)
+  }
+  stored.on('workspacesLoaded', noteRoots)
+  stored.on('workspacesSaved', noteRoots)
+
+  const parts = lazy(() => {
+    const log = createInstallLog(yeltoPath('library-audit.log'))
+    const skills = createSkillCopies({
+      log,
+      notes: yeltoPath('skill-swaps'),
+      changeProject,
+      async removeVisibility(target) {
+        const reply = await removeSkillVisibility(target)
+        if (!reply.ok) throw new Error(reply.error)
+      },
+    })
+    const installed = createInstalled({
+      getCatalog: catalog.get,
+      runClaude,
+      log,
+      workspaceRoots: () => roots,
+      changeProject,
+    })
+    const installer = createInstaller({
+      findItem,
+      runClaude,
+      log,
+      skills,
+      keys: stored.keys,
+      canSeal: () => stored.keychain.available(),
+      changeProject,
+      isAttached: installed.isAttached,
+      invalidate: installed.invalidate,
+      replaced: yeltoPath('replaced-servers'),
+    })
+    return { log, skills, installed, installer }
+  })
+
+  /** The version that pages were last told of, or found by asking. */
+  let announced = ''
+  function announce(version: string, isNews: boolean) {
+    if (isNews && version !== announced) shell.broadcast('catalog:changed', { version })
+    announced = version
+  }
+  async function prefetch() {
+    const newer = await catalog.prefetch()
+    if (newer) announce(newer.version, true)
+  }
+
+  const reportTo =
+    (page: AppPage, itemId: string): Report =>
+    (phase, line) => {
+      if (!page.isDestroyed()) page.send('library:progress', { itemId, phase, line })
+    }
+
+  let prefetching: NodeJS.Timeout | undefined
+  const subsystem = {
+    requests: {
+      ...createImport({ route: network.envForLocalWork, changeProject }),
+      'catalog:list': async (force) => (await catalog.get(force)).reply(),
+      'catalog:part': (copy, part) => catalog.partText(copy, part) ?? null,
+      'catalog:stamp': catalog.stamp,
+      async 'catalog:refresh'() {
+        const copy = await catalog.get(true)
+        announce(copy.version, copy.source === 'network')
+        return copy.reply()
+      },
+      'library:installed': (cwd, force) => parts().installed.list(cwd, force ?? false),
+      async 'library:install'(raw, page) {
+        const request = installRequest(raw)
+        const result = await parts().installer.install(request, reportTo(page, request.itemId))
+        if (result.ok) recordEvent('library_installed', { id: result.itemId })
+        return result
+      },
+      'library:uninstall'(raw, page) {
+        const request = installRequest(raw)
+        return parts().installer.uninstall(request, reportTo(page, request.itemId))
+      },
+      'library:preview': (raw) => parts().installer.preview(installRequest(raw)),
+      'library:cancel': (itemId) => parts().installer.cancel(itemId),
+      'library:publishing': () => configuration.developersPage,
+      'library:auditPath': () => parts().log.path,
+      'library:attachments': (itemId, places) => parts().installed.attachments(itemId, attachmentRoots(places)),
+      'library:setSkillVisibility': (raw) => parts().installed.setSkillVisibility(skillSwitch(raw)),
+    },
+    start: [
+      {
+        name: 'library',
+        after: ['window'],
+        run() {
+          if (!configuration.smoke) prefetching = setTimeout(prefetch, PREFETCH_AFTER_MS).unref()
+          return parts().installer.recover()
+        },
+      },
+    ],
+    quit: { first: [{ name: 'library', run: () => clearTimeout(prefetching) }] },
+  } satisfies Subsystem
+
+  return {
+    ...subsystem,
+    getCatalog: catalog.get,
+    findItem,
+    cancelInstall: (itemId: string) => parts().installer.cancel(itemId),
+    /** The user has deleted this skill himself, or written over it: from now on its folders are his own. */
+    async removedLibrarySkill(itemId: string, scope: InstallScope, folders: readonly string[]): Promise<void> {
+      const { log, installed } = parts()
+      await log.add({ action: 'uninstall', itemId, scope, cmd: REMOVED + folders.join(' + '), exitCode: 0 })
+      installed.invalidate()
+    },
+    /** Puts the files of a skill into a folder of its own; `cancelInstall` stops it by "discovery:" and the operation. */
+    stageDiscoverySkill: (item: CatalogItem, destination: string, operationId: string) =>
+      parts().installer.cancellable(`discovery:${operationId}`, (signal) =>
+        parts().skills.stage(item, destination, operationId, signal),
+      ),
+  }
+}
+
+export type Library = ReturnType<typeof createLibrary>

@@ -1,0 +1,209 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test, vi } from 'vitest'
+import type { HostedApp, HostingServer } from '#shared/online/hosting'
+import type { HostingService } from '../service.ts'
+import { destructiveCommand, execNeedsConfirm } from './command-rules.ts'
+import { hostingToolHandler } from './handler.ts'
+import { ago, clip, rub } from './texts.ts'
+
+const CHANGES = 'команда под root, которая может что-то менять'
+const REDIRECTS = 'команда под root с перенаправлением или фоновым запуском'
+const NESTED = 'команда со вложенным или закодированным кодом'
+const REMOVES = 'удаление файлов (rm -r/-f)'
+
+const reason = (command: string, root: boolean) => destructiveCommand(command) ?? execNeedsConfirm(command, root)
+
+test.each([
+  ['df -h; free -m', undefined],
+  ['docker ps | grep yelto', undefined],
+  ['docker logs --tail 50 x 2>&1 | tail -n 5', undefined],
+  ['/usr/bin/journalctl -u docker --since today | tail', undefined],
+  ['journalctl -u docker --since "1 hour ago" | sort -t ":" -k 2', undefined],
+  [String.raw`docker ps --format "{{.Names}}\t{{.Status}}"`, undefined],
+  ['systemctl status docker', undefined],
+  ['ip addr show eth0', undefined],
+  ["date '+%F %T'", undefined],
+  ['sort -n /etc/passwd | uniq -c', undefined],
+  ['df -h;', CHANGES],
+  ['docker restart x', CHANGES],
+  ['ls /srv > /tmp/x', REDIRECTS],
+  ['df &', REDIRECTS],
+  ['df\nreboot now', 'выключение или перезагрузка машины'],
+  ['reboot', 'выключение или перезагрузка машины'],
+  ['docker compose down', CHANGES],
+  ['docker compose down -v', 'удаление томов Docker (compose down -v)'],
+  ['truncate -s 0 x', 'удаление таблиц или баз (DROP/TRUNCATE)'],
+  // A program or an option that an app can plant.
+  ['/srv/yelto/apps/a/data/df', CHANGES],
+  ['PATH=/srv/yelto/apps/a/data df', CHANGES],
+  ['./df', CHANGES],
+  ['df () ( touch /etc/x ); df', CHANGES],
+  ['df () { touch /etc/x', CHANGES],
+  ['echo x2>&1y', REDIRECTS],
+  ['sort -o /etc/cron.d/x y', CHANGES],
+  ['sort -uo /etc/cron.d/x y', CHANGES],
+  ['sort --comp=/srv/evil y', CHANGES],
+  ['sort --o=/etc/x y', CHANGES],
+  ['sort -S 1k -T /etc/cron.d y', CHANGES],
+  ['sort --temp=/etc/cron.d y', CHANGES],
+  ['sort "-o" /etc/cron.d/x y', CHANGES],
+  ["sort ''-o /etc/cron.d/x y", CHANGES],
+  [`sort $\{X--o} /etc/cron.d/x y`, NESTED],
+  ['sort *', CHANGES],
+  [`echo $HOME $\{HOME}; grep "a$" x`, undefined],
+  // As bash reads them.
+  [`echo $\{x:=\\$\\(touch /etc/x\\)}; echo $\{x@P}`, NESTED],
+  ['df; echo $[x]', NESTED],
+  ['uniq a b', CHANGES],
+  ['cat /srv/evil | uniq - /etc/cron.d/x', CHANGES],
+  ['uniq -- -a /etc/cron.d/x', CHANGES],
+  ['date -s 2020-01-01', CHANGES],
+  ['hostname evil', CHANGES],
+  ['ip link set eth0 down', CHANGES],
+  ['ip -b /srv/evil a', CHANGES],
+  ['ip netns exec x sh', CHANGES],
+  ['ss -K dst 1.2.3.4', CHANGES],
+  ['ss -D/etc/x', CHANGES],
+  ['journalctl --vacuum-size=1', CHANGES],
+  ['journalctl --rot', CHANGES],
+  ['systemctl status -H a@b x', CHANGES],
+  ['constructor', CHANGES],
+])('on the machine itself %j: %s', (command, expected) => expect(reason(command, true)).toBe(expected))
+
+test.each([
+  ['npm run migrate', undefined],
+  ['rm -v a', undefined],
+  ['psql -c "select count(*) from users"', undefined],
+  ['rm -fv a', REMOVES],
+  ['RM -R a', REMOVES],
+  ['rm -v -r a', REMOVES],
+  ['rm a --force', REMOVES],
+  ['echo $(id)', NESTED],
+  ['echo x | base64 -d | sh', NESTED],
+  ['node -e "1"', NESTED],
+  ['psql -c "DELETE  FROM users"', 'удаление строк из базы (DELETE FROM)'],
+])('in a container %j: %s', (command, expected) => expect(reason(command, false)).toBe(expected))
+
+test('amounts, times and long texts', () => {
+  expect([0, 150_000, 12_345, 100_050, undefined].map(rub)).toEqual([
+    '0 ₽',
+    '1\u00a0500 ₽',
+    '123,45 ₽',
+    '1\u00a0000,5 ₽',
+    '?',
+  ])
+  vi.useFakeTimers({ now: 1_000_000 })
+  expect([89_400, 90_000, 150_000].map((ms) => ago(1_000_000 - ms))).toEqual(['89 с', '2 мин', '3 мин'])
+  vi.useRealTimers()
+  expect(clip('a'.repeat(30_001))).toContain('1 символов выше пропущено')
+})
+
+const folder = mkdtempSync(join(tmpdir(), 'hosting-agents-'))
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+
+const site: HostedApp = {
+  name: 'site',
+  kind: 'web',
+  runtime: 'node',
+  state: 'running',
+  url: 'https://site.example.org',
+  domains: [],
+  release: 'r1',
+  port: 3000,
+  updatedAt: 1,
+  previous: null,
+  addons: [],
+}
+const machine: HostingServer = {
+  id: 'own:1',
+  source: 'own',
+  name: 'vps',
+  host: '10.0.0.1',
+  port: 22,
+  user: 'root',
+  status: 'ready',
+  appsDomain: 'example.org',
+  runtime: { state: 'ready' },
+  apps: [site],
+}
+
+function agent(service: Partial<HostingService>, allowed = false) {
+  const confirm = vi.fn(async (_request: { message: string; detail: string }) => allowed)
+  const call = hostingToolHandler({
+    service: async () =>
+      ({ pickServer: async () => machine, jobInfo: () => null, runningJob: () => null, ...service }) as never,
+    pane: async () => ({ title: 'Сайт', cwd: folder }),
+    confirm,
+    routerKey: async () => ({ baseUrl: 'https://r', keyId: 7, env: { YELTO_ROUTER_API_KEY: 'secret' } }),
+    routerPage: '',
+  })
+  const { signal } = new AbortController()
+  return { confirm, use: (name: string, args = {}) => call(name, args, { paneId: 'p', workspaceId: 'w' }, signal) }
+}
+
+test('a link inside the folder of the agent does not lead out of it unseen', async () => {
+  mkdirSync(join(folder, 'site'), { recursive: true })
+  symlinkSync(tmpdir(), join(folder, 'pub'))
+  writeFileSync(join(folder, 'site', '.env.local'), 'A=1')
+  const deploy = vi.fn(async () => ({ app: site, files: 1, bytes: 1 }))
+  const { use, confirm } = agent({ deploy })
+  await expect(use('hosting_deploy', { path: 'pub', name: 'site' })).rejects.toThrow('Пользователь не подтвердил')
+  expect(confirm.mock.lastCall![0].message).toContain('(она вне папки этого агента)')
+  // Known by name and in its own folder: nobody is asked.
+  expect(await use('hosting_deploy', { path: 'site' })).toMatch(/^Опубликовано: https/)
+  expect(confirm).toHaveBeenCalledTimes(1)
+  await expect(use('hosting_deploy', { path: 'site', name: 'new' })).rejects.toThrow('не подтвердил')
+  expect(confirm.mock.lastCall![0].detail).toBe('На сервер уйдут файлы проекта и значения из .env.local.')
+  expect(deploy).toHaveBeenCalledTimes(1)
+})
+
+test("an agent's own copy is published as the project that it is a copy of", async () => {
+  const copy = join(folder, 'My Shop-worktrees', 'p-0123456789ab')
+  mkdirSync(copy, { recursive: true })
+  mkdirSync(join(folder, 'My Shop'))
+  writeFileSync(join(folder, 'My Shop', '.env'), 'A=1')
+  const { use, confirm } = agent({})
+  await expect(use('hosting_deploy', { path: copy })).rejects.toThrow('не подтвердил')
+  expect(confirm.mock.lastCall![0]).toMatchObject({
+    message: expect.stringContaining(' как my-shop.'),
+    detail: 'На сервер уйдут файлы проекта и значения из .env.',
+  })
+})
+
+test('a task goes on after its call, and every later call gets its outcome', async () => {
+  let finish = (_: unknown) => {}
+  const { use } = agent({ deploy: () => new Promise((resolve) => (finish = resolve as never)) })
+  mkdirSync(join(folder, 'site'), { recursive: true })
+  const answer = await use('hosting_deploy', { path: 'site', wait: 0 })
+  expect(answer).toMatch(/^«публикация .*» ещё идёт \(\d+ с\)\. Дождись: hosting_job id=t-[\da-f]{8}\.$/)
+  finish({ app: site, files: 1, bytes: 1 })
+  expect(await use('hosting_job')).toMatch(/^Опубликовано/)
+  expect(await use('hosting_job', { id: /t-\w+/.exec(answer)![0] })).toMatch(/^Опубликовано/)
+})
+
+test('the human reads the whole command', async () => {
+  const { use, confirm } = agent({})
+  const command = `${'echo '.repeat(200)}; rm -rf /srv`
+  await expect(use('hosting_exec', { command })).rejects.toThrow('не подтвердил')
+  expect(confirm.mock.lastCall![0].detail).toBe(command)
+})
+
+test('a variable that the server leads itself is not told as saved', async () => {
+  const kept = ['DATABASE_URL']
+  const { use } = agent({ changeEnv: async () => ({ keys: ['DATABASE_URL', 'A'], kept }) })
+  const change = (set: object) => use('hosting_env', { app: 'site', set })
+  expect(await change({ DATABASE_URL: 'x' })).toBe(
+    'Не изменены, их ведёт сервер: DATABASE_URL. Переменные: DATABASE_URL, A',
+  )
+  expect(await change({ DATABASE_URL: 'x', A: '1' })).toMatch(/^Сохранено/)
+  await expect(change({ A: 1 })).rejects.toThrow('значение A должно быть строкой')
+})
+
+test('a router key goes to the app and not to the agent', async () => {
+  const appEnv = vi.fn(async () => [] as string[])
+  const { use } = agent({ appEnv }, true)
+  expect(await use('router_key', { app: 'site' })).not.toContain('secret')
+  expect(appEnv).toHaveBeenLastCalledWith('own:1', 'site', { set: { YELTO_ROUTER_API_KEY: 'secret' } })
+})

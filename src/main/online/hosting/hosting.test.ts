@@ -1,0 +1,371 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { buffer, text } from 'node:stream/consumers'
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { testKeychain } from '#main/base/platform/testing'
+import { type HostingServer, hostingAppName, isPaymentPage } from '#shared/online/hosting'
+import { startCloud } from '../../../../tests/hosting/cloud.ts'
+import { createCloud } from './cloud/client.ts'
+import { createMoney } from './cloud/money.ts'
+import { createOverview } from './cloud/overview.ts'
+import { createCloudToken } from './cloud/token.ts'
+import { createJobs } from './jobs.ts'
+import { createLink } from './link.ts'
+import { machineCommand, machineOutcome } from './machine-command.ts'
+import { createOwnServers } from './own-servers.ts'
+import { packProject } from './project/archive.ts'
+import { collectProject } from './project/collect.ts'
+import { parseDotenv } from './project/dotenv.ts'
+import { parseIgnore, skipReason } from './project/ignore.ts'
+import { hostingRequests } from './requests.ts'
+import { HostingService } from './service.ts'
+import { armoured, publicFromPrivate, readOrMakeKey } from './ssh/key.ts'
+import { parseHostReply } from './ssh/reply.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'hosting-'))
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+
+function project(files: Record<string, string>) {
+  const root = mkdtempSync(join(folder, 'project-'))
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, path)), { recursive: true })
+    writeFileSync(join(root, path), text)
+  }
+  return root
+}
+
+test.each([
+  ['Мой Сайт 2024', 'moy-sayt-2024'],
+  ['--- !', 'app'],
+  [`${'a'.repeat(31)}-b`, 'a'.repeat(31)],
+  ['Щука_Ёж', 'schuka-ezh'],
+])('a folder "%s" becomes the app %s', (name, app) => expect(hostingAppName(name)).toBe(app))
+
+test('the application makes its key once, and never replaces a damaged one', async () => {
+  const seed = Buffer.alloc(32)
+  const known = 'ssh-ed25519 AAAAC3NzaC1lZDI1NTE5AAAAIDtqJ7zOtqQtYqOo0CpvDXNlMhV3HeJDpjrASKGLWdop yeltocode-app'
+  const publicKey = Buffer.from(known.split(' ')[1]!, 'base64').subarray(-32)
+  expect(armoured(seed, publicKey, 'yeltocode-app').publicKey).toBe(known)
+  expect(publicFromPrivate(armoured(seed, publicKey, 'x').privateKey, 'yeltocode-app')).toBe(known)
+
+  const keys = join(folder, 'keys')
+  const made = await readOrMakeKey(keys)
+  expect(execFileSync('ssh-keygen', ['-y', '-f', made.key], { encoding: 'utf8' }).trim()).toBe(made.publicKey)
+  writeFileSync(`${made.key}.pub`, 'ssh-ed25519 AAAA other')
+  expect(await readOrMakeKey(keys)).toEqual(made)
+  expect(readFileSync(`${made.key}.pub`, 'utf8')).toBe(`${made.publicKey}\n`)
+  writeFileSync(made.key, 'garbage')
+  await expect(readOrMakeKey(keys)).rejects.toThrow('Ключ хостинга повреждён')
+  expect(readFileSync(made.key, 'utf8')).toBe('garbage')
+})
+
+test.each([
+  ['шаг\nYELTO_RESULT {"a":1}\nещё', { ok: true, data: { a: 1 } }],
+  [
+    'YELTO_RESULT {"a":1}\r\nYELTO_ERROR {"code":"BUSY"}',
+    { ok: false, code: 'BUSY', message: 'Ошибка на сервере', log: '' },
+  ],
+  ['YELTO_RESULT {"a":1}\nYELTO_ERROR {', undefined],
+  ['  YELTO_RESULT {}', undefined],
+])('the last reply line decides: %j', (output, reply) => expect(parseHostReply(output)).toEqual(reply))
+
+test('a user without sudo is told so, and nothing of a command is lost on the way', async () => {
+  const sshBinary = () => join(folder, 'ssh')
+  writeFileSync(sshBinary(), '#!/bin/sh\nfor last; do :; done\necho "$last" | sed "s/^sudo -n//" | sh\n', {
+    mode: 0o755,
+  })
+  const link = createLink({ folder, sshBinary, runtime: () => import('./server/index.ts') })
+  const server = { id: 'own:1', host: '10.0.0.1', port: 22, user: 'deploy' } as HostingServer
+  expect((await link.raw(server, `echo "it's" '$HOME'`)).stdout).toBe("it's $HOME\n")
+  const answer = (text: string) => writeFileSync(sshBinary(), `#!/bin/sh\n${text}\n`)
+  answer('echo "sudo: a password is required" >&2; exit 1')
+  await expect(link.host(server, ['info'])).rejects.toThrow('Пользователю сервера нужен sudo без пароля')
+  answer('echo "sudo: unable to resolve host vps: Name or service not known" >&2; exit 1')
+  await expect(link.host(server, ['info'])).rejects.toThrow('yelto-host на сервере не ответил')
+  answer('echo "Welcome to vps 12!"; echo 6')
+  expect(await link.installedVersion(server)).toBe(6)
+})
+
+test('a command on the machine itself tells its status, whatever it leaves running', async () => {
+  const command = machineCommand('(sleep 0.2; echo later) & echo now; exit 3', 9)
+  const child = spawn('sh', ['-c', command], { stdio: ['pipe', 'pipe', 'ignore'] })
+  const stdout = await text(child.stdout)
+  child.stdin.end()
+  expect(machineOutcome({ stdout, stderr: '', code: 0 })).toEqual({ output: 'now\nlater\n', exitCode: 3 })
+})
+
+test('a page hears of each line once, however fast a build prints them', () => {
+  vi.useFakeTimers()
+  const told: (string | undefined)[] = []
+  const jobs = createJobs(({ line, state }) => told.push(line ?? state))
+  const job = jobs.start({ kind: 'prepare', serverId: 's' })
+  for (const line of ['a', '\x1b[31mb\r']) jobs.line(job, line)
+  vi.advanceTimersByTime(50)
+  jobs.line(job, 'c')
+  const [listed] = jobs.newest(1)
+  jobs.line(job, 'd')
+  jobs.finish(job)
+  vi.runAllTimers()
+  vi.useRealTimers()
+  expect(told).toEqual(['running', 'a\nb', 'c', 'd', 'done'])
+  expect(listed).toMatchObject({ lines: ['a', 'b', 'c'], state: 'running' })
+})
+
+test('a rented server that has become ready is ready, also when the cloud does not answer just then', async () => {
+  const ssh = join(folder, 'ready-ssh')
+  const info = '{"ready":true,"domain":"10-0-0-1.apps.example","apps":[{"name":"of an earlier script"}]}'
+  writeFileSync(ssh, `#!/bin/sh\ncase "$*" in *VERSION*) echo 6;; *) echo 'YELTO_RESULT ${info}';; esac\n`, {
+    mode: 0o755,
+  })
+  const services = [{ id: '1', hostname: 'vps', ipv4: '10.0.0.1', status: 'active' }]
+  const cloud = vi.fn().mockResolvedValueOnce({ services }).mockRejectedValue(new Error('нет связи'))
+  const states: string[] = []
+  const service: HostingService = new HostingService({
+    folder: join(folder, 'ready'),
+    cloud,
+    paymentHosts: [],
+    addressDomain: 'apps.example',
+    tls: '',
+    mirror: '',
+    sshBinary: () => ssh,
+    runtime: () => import('./server/index.ts'),
+    openProject: () => Promise.reject(new Error('not here')),
+    emit({ state }) {
+      states.push(state)
+      void service.loadOverview(true)
+    },
+    openUrl() {},
+  })
+  expect(await service.prepare('cloud:1')).toMatchObject({
+    runtime: { state: 'ready' },
+    apps: [{ domains: [], addons: [] }],
+  })
+  expect(states).toEqual(['running', 'running', 'done'])
+})
+
+test.each([
+  ['dist/a.js', true, 'junk'],
+  ['dist/a.js', false, undefined],
+  ['dist', true, undefined],
+  ['.env.example', false, undefined],
+  ['.env.staging', false, 'env'],
+  ['prod.env', false, 'secret'],
+  ['src/node_modules/pkg/readme.md', false, 'junk'],
+  ['keys/ID_RSA', false, 'secret'],
+  ['service-account-x.json', false, 'secret'],
+])('%s (built anew: %s) is %s', (path, rebuilds, reason) => expect(skipReason(path, rebuilds, [])).toBe(reason))
+
+test.each([
+  ['/build', ['build', 'build/x'], ['src/build']],
+  ['logs/', ['logs/a', 'x/logs/a'], ['logs']],
+  ['*.log', ['a.log', 'x/a.log'], ['a.logs']],
+  ['!keep.txt', [], ['keep.txt']],
+  ['a/**/b', ['a/x/y/b'], ['x/a/y/b']],
+])('the ignore rule %s', (rule, ignored, sent) => {
+  const [match = /$^/] = parseIgnore(rule)
+  expect([...ignored, ...sent].filter((path) => match.test(path))).toEqual(ignored)
+  expect(
+    parseIgnore('/x\ny', 'sub').map((nested) => ['sub/x', 'sub/z/y', 'x'].filter((path) => nested.test(path))),
+  ).toEqual([['sub/x'], ['sub/z/y']])
+})
+
+test('variables as a server can take them', () => {
+  const skipped: string[] = []
+  const text = [
+    '# note',
+    'export A=1 # note',
+    'JSON="{\\"a\\":1}"',
+    "B='x # y' tail",
+    'KEY="one',
+    'two"',
+    'C=2',
+    'COLOUR=#fff',
+    'EMPTY= # note',
+    'OPEN="never',
+    `LONG=${'x'.repeat(32_769)}`,
+    `WIDE=${'ы'.repeat(32_768)}`,
+    'C=3',
+  ].join('\n')
+  expect(Object.fromEntries(parseDotenv(text, skipped))).toEqual({
+    ...{ A: '1', JSON: '{"a":1}', B: 'x # y', C: '3' },
+    ...{ COLOUR: '#fff', EMPTY: '' },
+  })
+  expect(skipped).toEqual(['KEY', 'OPEN', 'LONG', 'WIDE'])
+})
+
+const LONG_NAME = `очень/${'длинная папка/'.repeat(9)}имя.txt`
+
+test.each([true, false])('what leaves the machine (in a repository: %s)', async (inRepository) => {
+  const root = project({
+    'index.html': 'v1',
+    '@odd name.txt': 'x',
+    '.env': 'TOKEN=abc\nKEY="a\nb"',
+    '.env.local': 'TOKEN=other\nMORE=1',
+    '.env.example': 'TOKEN=',
+    id_rsa: 'secret',
+    'node_modules/x/a.js': 'x',
+    'a.log': 'x',
+    '.gitignore': '*.log',
+    'drafts/a.txt': 'x',
+    [LONG_NAME]: 'x'.repeat(300_000),
+    '.yeltoignore': 'drafts/',
+  })
+  symlinkSync('/etc/passwd', join(root, 'link'))
+  if (inRepository) execFileSync('git', ['init', '-q', root])
+  const bundle = await collectProject(root)
+  expect(bundle.files).toEqual(['.env.example', '.gitignore', '.yeltoignore', '@odd name.txt', 'index.html', LONG_NAME])
+  expect(bundle).toMatchObject({
+    env: { TOKEN: 'abc', MORE: '1' },
+    envFiles: ['.env', '.env.local'],
+    envSkipped: ['KEY'],
+    skipped: { env: 2, secret: 1 },
+  })
+  const archive = join(root, 'out.tgz')
+  writeFileSync(archive, await buffer(packProject(bundle)))
+  // One that has become a link since.
+  await expect(buffer(packProject({ root, files: ['link'] }))).rejects.toThrow(`ссылки ведут по кругу: ${root}/link`)
+  const unpacked = project({})
+  execFileSync('tar', ['xzf', archive, '-C', unpacked])
+  const kept = readdirSync(unpacked, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
+  expect(kept).toHaveLength(bundle.files.length)
+  for (const path of bundle.files) expect(readFileSync(join(unpacked, path))).toEqual(readFileSync(join(root, path)))
+})
+
+test('two processes add their servers to one list, and a damaged list is kept aside', async () => {
+  const path = join(folder, 'own', 'servers.json')
+  const entry = (host: string) => ({ id: `own:${host}`, name: host, host, port: 22, user: 'root', addedAt: 1 })
+  const [one, other] = [createOwnServers(path), createOwnServers(path)]
+  await Promise.all([
+    one.change((servers) => [...servers, entry('a')]),
+    other.change((servers) => [...servers, entry('b')]),
+  ])
+  expect((await one.list()).map(({ host }) => host).sort()).toEqual(['a', 'b'])
+  writeFileSync(path, '{')
+  rmSync(`${path}.bak`, { force: true })
+  await createOwnServers(path).change((servers) => [...servers, entry('c')])
+  expect(readdirSync(dirname(path)).some((name) => name.includes('damaged'))).toBe(true)
+})
+
+let cloud: Awaited<ReturnType<typeof startCloud>>
+beforeEach(async () => {
+  cloud = await startCloud()
+})
+afterEach(() => cloud.close())
+
+function rentWith(account = { email: 'Anna@example.org' }, address = cloud.address) {
+  const opened: string[] = []
+  const own = mkdtempSync(join(folder, 'cloud-'))
+  const access = {
+    prefix: 'ylt_',
+    passes: `${cloud.address}/account`,
+    folder: own,
+    keychain: testKeychain(),
+    account: { getAccount: async () => account, readSession: async () => ({ token: 'session', account }) },
+  }
+  const client = createCloud({ address, fixedToken: '', ...access })
+  const overview = createOverview(client.cloud)
+  const openUrl = (page: string) => opened.push(page)
+  const publicKey = async () => 'ssh-ed25519 AAAA'
+  const money = createMoney({ cloud: client.cloud, overview, openUrl, publicKey, paymentHosts: ['pay.example.org'] })
+  return { ...client, overview, money, opened, folder: own, access }
+}
+
+const order = { planId: 'p1', billingMode: 'monthly', location: 'de', hostname: 'yelto-apps' } as const
+const checkouts = () => cloud.calls.filter(({ path }) => path === '/v1/orders/checkout')
+
+test('a lost answer never pays twice', async () => {
+  cloud.rent('yelto-apps')
+  const { money } = rentWith()
+  cloud.loseAnswers(2)
+  const made = await money.order(order)
+  // Both tries had one key, and the server that was there before was not taken for the new one.
+  expect(new Set(checkouts().map(({ key }) => key)).size).toBe(1)
+  expect(cloud.services).toHaveLength(2)
+  expect(made).toEqual({ kind: 'order', serviceId: cloud.services[1]!.id })
+})
+
+test('an order that failed is the same order when it is repeated', async () => {
+  cloud.setMoney(0)
+  const { money, opened } = rentWith()
+  cloud.loseAnswers(2)
+  await expect(money.order(order)).rejects.toThrow('Облако YeltoCode не отвечает')
+  const again = await money.order(order)
+  expect(again).toMatchObject({ kind: 'payment', amount: 50_000 })
+  expect(opened).toEqual([(again as { confirmationUrl: string }).confirmationUrl])
+  expect(cloud.payments.size).toBe(1)
+  expect(new Set(checkouts().map(({ body }) => body.quoteId)).size).toBe(1)
+})
+
+test('a refused token is made anew once, and lies sealed on disk until the sign-out', async () => {
+  const { cloud: ask, forgetToken, folder: own } = rentWith()
+  await ask('/v1/catalog')
+  cloud.revoke()
+  await ask('/v1/catalog')
+  expect(cloud.calls).toHaveLength(3)
+  expect(readFileSync(join(own, 'cloud-token.bin'), 'latin1')).not.toContain('ylt_')
+  await forgetToken()
+  expect(readdirSync(own)).toEqual([])
+  expect(cloud.calls.at(-1)).toMatchObject({ method: 'DELETE' })
+})
+
+test('a token is renewed once, however many requests were refused with it', async () => {
+  const tokens = createCloudToken(rentWith().access)
+  const former = await tokens.current()
+  await tokens.refused(former)
+  const renewed = await tokens.current()
+  await tokens.refused(former)
+  expect([await tokens.current(), renewed === former]).toEqual([renewed, false])
+})
+
+test('without a keyring no token is made, which could not be kept', async () => {
+  const { access } = rentWith()
+  const readSession = vi.fn(access.account.readSession)
+  const keychain = { ...access.keychain, available: () => false }
+  const tokens = createCloudToken({ ...access, keychain, account: { ...access.account, readSession } })
+  await expect(tokens.current()).rejects.toThrow()
+  expect(readSession).not.toHaveBeenCalled()
+})
+
+test('what the cloud said before a change is asked again', async () => {
+  const answers = ['before', 'after']
+  const overview = createOverview(async () => ({ mode: answers.shift() }))
+  const loading = overview.load()
+  overview.drop()
+  await loading
+  expect(overview.value()?.mode).toBe('after')
+})
+
+test('the token is not sent unencrypted to another machine', async () => {
+  const fetch = vi.spyOn(globalThis, 'fetch')
+  const { cloud: ask } = rentWith(undefined, 'http://cloud.example.org')
+  await expect(ask('/v1/catalog')).rejects.toThrow('Адрес облака должен начинаться с https://')
+  expect(fetch).not.toHaveBeenCalled()
+  fetch.mockRestore()
+})
+
+test.each([999, 1.5, Number.NaN, 100_000_001])('nobody tops up by %s kopecks', (amount) =>
+  expect(rentWith().money.topUp(amount)).rejects.toThrow('Сумма пополнения от 10 ₽'),
+)
+
+test.each([
+  ['https://pay.example.org/x', true],
+  ['https://a.pay.example.org/x', true],
+  ['http://pay.example.org/x', false],
+  ['https://evilpay.example.org/x', false],
+  ['https://pay.example.org.evil.com', false],
+])('%s is a payment page: %s', (page, is) => expect(isPaymentPage(page, ['pay.example.org'])).toBe(is))
+
+test('requests of pages are checked before anything begins', async () => {
+  const service = vi.fn()
+  const requests = hostingRequests(service)
+  const refused = [
+    () => requests['hosting:app']('s', 'a'.repeat(65), 'stop'),
+    () => requests['hosting:inspect'](5 as never),
+    () => requests['hosting:domain']('s', 'a', 'delete', 'x.org'),
+    () => requests['hosting:env']('s', 'a', { set: { A: 'x'.repeat(40_000) } }),
+    () => requests['hosting:deploy']([]),
+  ]
+  for (const request of refused) await expect(request()).rejects.toThrow('Некорректн')
+})

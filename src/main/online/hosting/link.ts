@@ -1,0 +1,131 @@
+import { join } from 'node:path'
+import type { HostingServer, ServerRuntime } from '#shared/online/hosting'
+import { shellWord } from '#shared/platform'
+import { HostError, SshError } from './errors.ts'
+import { type AppKey, readOrMakeKey } from './ssh/key.ts'
+import { isReplyLine, parseHostReply } from './ssh/reply.ts'
+import { forgetHostKey, type SshFiles, type SshOptions, type SshResult, type SshTarget, sshRun } from './ssh/run.ts'
+
+const SCRIPT = 'python3 /usr/local/lib/yelto-host/yelto-host.py'
+const VERSION_COMMAND = 'cat /usr/local/lib/yelto-host/VERSION 2>/dev/null || echo 0'
+const INSTALL_MS = 600_000
+const CHECK_MS = 30_000
+
+/** Many rented servers don't know their own name, of which sudo complains before it does its work. */
+const SUDO_REFUSES = /sudo:(?! unable to resolve host)/
+const NEEDS_ROOT = 'Пользователю сервера нужен sudo без пароля или вход под root'
+
+/** The program that works on servers, as this application carries it. */
+export interface HostRuntime {
+  RUNTIME_SCRIPT: string
+  RUNTIME_VERSION: number
+  INSTALL_COMMAND: string
+}
+
+export interface LinkDeps {
+  folder: string
+  sshBinary(): string | null
+  runtime(): Promise<HostRuntime>
+}
+
+/** What a program said last, for a log. */
+const ending = ({ stdout, stderr }: SshResult) => (stderr.trim() || stdout.trim()).split('\n').slice(-6).join('\n')
+
+export const targetOf = ({ id, host, port, user, simulated }: HostingServer): SshTarget => {
+  if (simulated) throw new HostError('SIMULATED', 'Это тестовый сервер песочницы облака: настоящей машины у него нет')
+  if (!host) throw new HostError('NO_ADDRESS', 'У сервера ещё нет адреса. Подождите, пока облако его выдаст.')
+  return { host, port, user, alias: id }
+}
+
+/** The way to a server: ssh with the application's own key, and the host script at its end. */
+export function createLink({ folder, sshBinary, runtime }: LinkDeps) {
+  let key: Promise<AppKey> | undefined
+  /** Servers that have this application's version of the script, as far as this run knows. */
+  const ready = new Set<string>()
+  /** Servers whose script gave no answer: whatever version they claim, they get it again. */
+  const broken = new Set<string>()
+
+  const ensureKey = (): Promise<AppKey> => {
+    key ??= readOrMakeKey(folder).catch((error) => {
+      key = undefined
+      throw error
+    })
+    return key
+  }
+
+  async function sshFiles(): Promise<SshFiles> {
+    const binary = sshBinary()
+    if (!binary) {
+      throw new HostError('NO_SSH', 'В системе нет клиента SSH. В Windows включите компонент «Клиент OpenSSH».')
+    }
+    return { binary, key: (await ensureKey()).key, knownHosts: join(folder, 'known_hosts') }
+  }
+
+  /** Runs a command as root. */
+  async function raw(server: HostingServer, command: string, options?: SshOptions): Promise<SshResult> {
+    const target = targetOf(server)
+    const asRoot = target.user === 'root' ? command : `sudo -n sh -c ${shellWord(command)}`
+    return sshRun(target, await sshFiles(), asRoot, options)
+  }
+
+  /** Runs a subcommand of the host script and answers its result. */
+  async function host(server: HostingServer, args: readonly string[], options: SshOptions = {}): Promise<unknown> {
+    const { onLine } = options
+    const result = await raw(server, [SCRIPT, ...args.map(shellWord)].join(' '), {
+      ...options,
+      // Empty lines are signs of life.
+      ...(onLine && { onLine: (line: string) => line.trim() && !isReplyLine(line) && onLine(line) }),
+    })
+    const reply = parseHostReply(result.stdout)
+    if (reply?.ok) return reply.data
+    if (reply) throw new HostError(reply.code, reply.message, reply.log)
+    ready.delete(server.id)
+    const log = ending(result)
+    if (SUDO_REFUSES.test(log)) throw new HostError('SUDO', NEEDS_ROOT, log)
+    broken.add(server.id)
+    throw new HostError('NO_REPLY', 'yelto-host на сервере не ответил', log)
+  }
+
+  async function installedVersion(server: HostingServer): Promise<number> {
+    const { stdout } = await raw(server, VERSION_COMMAND, { timeoutMs: CHECK_MS })
+    // Before it may stand what the user's shell greets him with.
+    return Number(stdout.trim().split(/\s/).at(-1)) || 0
+  }
+
+  async function ensureScript(server: HostingServer, line: (text: string) => void = () => {}): Promise<void> {
+    if (ready.has(server.id)) return
+    const { RUNTIME_SCRIPT: input, RUNTIME_VERSION, INSTALL_COMMAND } = await runtime()
+    const version = await installedVersion(server)
+    if (version !== RUNTIME_VERSION || broken.has(server.id)) {
+      line(version ? 'Обновляю yelto-host на сервере...' : 'Ставлю yelto-host на сервер...')
+      const result = await raw(server, INSTALL_COMMAND, { input, timeoutMs: INSTALL_MS })
+      if (!result.stdout.includes('YELTO_INSTALLED')) {
+        const log = ending(result)
+        if (SUDO_REFUSES.test(log)) throw new HostError('SUDO', NEEDS_ROOT, log)
+        throw new HostError('INSTALL_FAILED', 'Не удалось поставить yelto-host', log)
+      }
+    }
+    broken.delete(server.id)
+    ready.add(server.id)
+  }
+
+  /** Removes what ssh remembers of a server. Never fails. */
+  async function forgetKey(host: string, port: number, alias?: string): Promise<void> {
+    try {
+      await forgetHostKey({ host, port, alias }, await sshFiles())
+    } catch {
+      // Without ssh there is nothing to forget.
+    }
+  }
+
+  return { ensureKey, raw, host, installedVersion, ensureScript, forgetKey, runtime }
+}
+
+export type Link = ReturnType<typeof createLink>
+
+export const isHostFailure = (error: unknown) => error instanceof SshError || error instanceof HostError
+
+export const unreachable = (error: unknown): ServerRuntime => ({
+  state: 'unreachable',
+  error: error instanceof Error ? error.message : String(error),
+})

@@ -1,0 +1,58 @@
+import { existsSync } from 'node:fs'
+import { rename } from 'node:fs/promises'
+import { serialQueue } from '#shared/base/async'
+import { objectOnly, onlyObjects, text } from '#shared/base/forms'
+import { readWithBackup, withFileLock, writeJsonAtomic } from '#shared/platform'
+
+/** A machine of the user's own, as all profiles share it. */
+export interface OwnServer {
+  id: string
+  name: string
+  host: string
+  port: number
+  user: string
+  addedAt: number
+}
+
+const serversOf = (value: unknown): OwnServer[] | null => {
+  const listed = objectOnly(value)?.servers
+  if (!Array.isArray(listed)) return null
+  return onlyObjects(listed).map(({ id, name, host, port, user, addedAt }) => ({
+    id: text(id),
+    name: text(name),
+    host: text(host),
+    port: Number(port),
+    user: text(user),
+    addedAt: Number(addedAt),
+  }))
+}
+
+/** The list of own servers. Other profiles, in processes of their own, read and write the same file. */
+export function createOwnServers(path: string) {
+  const changes = serialQueue()
+  let known: OwnServer[] = []
+
+  async function read(): Promise<{ servers: OwnServer[]; blocked: boolean }> {
+    const { value, blocked } = await readWithBackup(path, serversOf)
+    if (value) known = value
+    return { servers: known, blocked }
+  }
+
+  return {
+    list: async () => (await read()).servers,
+
+    /** Puts what `change` makes of the list in its place. */
+    change: (change: (servers: OwnServer[]) => OwnServer[]): Promise<void> =>
+      changes.run(() =>
+        withFileLock(path, async () => {
+          const { value, blocked } = await readWithBackup(path, serversOf)
+          if (blocked) throw new Error(`Список серверов не читается: ${path}. Проверьте доступ к файлу и повторите.`)
+          // A damaged list may still help somebody to find his servers again.
+          if (!value && existsSync(path)) await rename(path, `${path}.damaged-${Date.now()}`)
+          const servers = change(value ?? known)
+          await writeJsonAtomic(path, { version: 1, servers })
+          known = servers
+        }),
+      ),
+  }
+}

@@ -1,0 +1,60 @@
+import { once } from 'node:events'
+import { join } from 'node:path'
+import { Readable } from 'node:stream'
+import { Worker } from 'node:worker_threads'
+import { originOf } from '#main/project/copies'
+import type { ProjectSummary } from './collect.ts'
+
+export interface ProjectPlace {
+  folder: string
+  /** The project itself, where `folder` is an agent's copy of it. */
+  origin: string
+}
+
+export type ProjectAnswer = { summary: ProjectSummary } | { archive: ReadableStream } | { error: string }
+
+/** A collected project, ready to be packed once. */
+export interface Project {
+  summary: ProjectSummary
+  pack(): Promise<Readable>
+  /** Ends what packs it. */
+  close(): void
+}
+
+/**
+ * Reading and packing twenty thousand files would hold up every key that the user presses, so a thread does it. `dist`
+ * is the folder of the built programs.
+ */
+export const createProjectReader =
+  (dist: string) =>
+  async (folder: string): Promise<Project> => {
+    const worker = new Worker(join(dist, 'project-packer.js'), {
+      workerData: { folder, origin: originOf(folder) } satisfies ProjectPlace,
+    })
+    let archive: Readable | undefined
+    // What fails there ends the upload, and not the application.
+    worker.on('error', (error) => archive?.destroy(error as Error))
+    worker.on('exit', () => archive?.destroy(new Error('чтение папки прервано')))
+    const heard = async (): Promise<ProjectAnswer> => (await once(worker, 'message'))[0]
+    const close = () => {
+      archive = undefined
+      void worker.terminate()
+    }
+    const first = await heard()
+    if (!('summary' in first)) {
+      close()
+      throw new Error('error' in first ? first.error : 'Папка проекта не прочитана')
+    }
+    return {
+      summary: first.summary,
+      async pack() {
+        const next = heard()
+        worker.postMessage('pack')
+        const answer = await next
+        if (!('archive' in answer)) throw new Error('Архив не собран')
+        archive = Readable.fromWeb(answer.archive as never)
+        return archive
+      },
+      close,
+    }
+  }

@@ -1,0 +1,187 @@
+import { createHash, randomBytes } from 'node:crypto'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { HostingProgress } from '#shared/online/hosting'
+import { platform } from '#shared/platform'
+import { startServer, whyNoServer } from '../../../../tests/server/server.ts'
+import { CloudError } from './errors.ts'
+import { packProject } from './project/archive.ts'
+import { collectProject } from './project/collect.ts'
+import { HostingService } from './service.ts'
+
+const reason = whyNoServer()
+if (reason) console.warn(`Публикация на сервер не проверена: ${reason}`)
+const onServer = test.skipIf(reason !== undefined)
+
+const folder = mkdtempSync(join(tmpdir(), 'publishing-'))
+/** At how many places of an upload the connection is cut; more of them when asked for. */
+const CUTS = Number(process.env.CUTS ?? 3)
+
+let ssh = platform.findExecutable('ssh', process.env)
+/** From now on uploads lose their connection after so many bytes. */
+function cutUploads(bytes: number) {
+  ssh = join(folder, `ssh-${bytes}`)
+  const upload = `mkfifo "$0.$$"; exec 3<>"$0.$$"; ssh "$@" <&3 & head -c ${bytes} >&3; sleep 0.1; kill -9 $!
+    echo Connection reset >&2; exit 255`
+  const script = `#!/bin/sh\ncase "$*" in *"'deploy'"* | *YELTO_INSTALLED*) ${upload};; esac\nexec ssh "$@"\n`
+  writeFileSync(ssh, script, { mode: 0o755 })
+}
+const mendUploads = () => {
+  ssh = platform.findExecutable('ssh', process.env)
+}
+let server: Awaited<ReturnType<typeof startServer>>
+let service: HostingService
+let progress: HostingProgress[] = []
+
+function project(name: string, files: Record<string, string>) {
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, name, path)), { recursive: true })
+    writeFileSync(join(folder, name, path), text)
+  }
+  return join(folder, name)
+}
+
+beforeAll(async () => {
+  if (reason) return
+  server = await startServer()
+  service = new HostingService({
+    folder: join(folder, '100%s', 'hosting'),
+    cloud: () => Promise.reject(new CloudError('SIGNED_OUT', 'Войдите')),
+    paymentHosts: [],
+    addressDomain: 'sslip.io',
+    tls: 'off',
+    mirror: 'https://mirror.example',
+    sshBinary: () => ssh,
+    runtime: () => import('./server/index.ts'),
+    async openProject(root) {
+      const bundle = await collectProject(root)
+      const pack = async () => packProject(bundle)
+      return { summary: { ...bundle, files: bundle.files.length }, pack, close() {} }
+    },
+    emit: (event) => progress.push(event),
+    openUrl() {},
+  })
+})
+afterAll(async () => {
+  await server?.stop()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+onServer('from a folder to a web address, and back to the version before', async () => {
+  const { publicKey } = await service.snapshot()
+  const { id, runtime } = await service.addOwnServer(server)
+  expect(runtime).toMatchObject({ state: 'unreachable', error: 'Сервер не пустил ключ приложения YeltoCode' })
+  await server.allow(publicKey!)
+  await expect(service.addOwnServer(server)).rejects.toThrow('Этот сервер уже добавлен')
+
+  const root = project('Мой Сайт 2024', { 'index.html': 'v1', '.env': 'TOKEN=abc\nKEY="a\nb"' })
+  progress = []
+  const { app, envKeys } = await service.deploy({ serverId: id, root })
+  const lines = progress.flatMap(({ line }) => line?.split('\n') ?? [])
+  expect(lines.filter((line) => /^(?:Собираю|Файлов|Ставлю|Отправляю|Проект:|Готово)/.test(line))).toEqual([
+    'Собираю файлы проекта...',
+    'Файлов: 1, 0.0 МБ',
+    'Ставлю yelto-host на сервер...',
+    'Отправляю проект на сервер...',
+    'Проект: сайт без сервера',
+    `Готово: ${app.url}`,
+  ])
+  expect(lines).toContain('Не перенесены переменные: KEY')
+  expect((await server.run(['cat', '/etc/docker/daemon.json'])).stdout).toContain('https://mirror.example')
+  expect([app.name, envKeys]).toEqual(['moy-sayt-2024', ['TOKEN']])
+  const host = new URL(app.url!).hostname
+  const shown = async () => (await server.get(host, '/a/b')).text
+  expect(await shown()).toBe('v1')
+
+  project('Мой Сайт 2024', { 'index.html': 'v2' })
+  const both = [service.deploy({ serverId: id, root }), service.deploy({ serverId: id, root })]
+  // Either may come first.
+  const outcomes = (await Promise.allSettled(both)).sort((one, other) => (one.status < other.status ? -1 : 1))
+  expect(outcomes).toMatchObject([{ status: 'fulfilled' }, { reason: { code: 'BUSY' } }])
+  expect(await shown()).toBe('v2')
+  await service.appAction(id, app.name, 'rollback')
+  expect(await shown()).toBe('v1')
+  expect(await service.appEnv(id, app.name, { set: { MORE: '1' } })).toEqual(['MORE', 'TOKEN'])
+  const domain = 'xn--e1afmkfd.xn--p1ai'
+  expect(await service.appDomain(id, app.name, 'add', 'HTTPS://ПрИмер.РФ/путь')).toMatchObject({ domains: [domain] })
+  for (const wrong of ['1.2.3.4', '--shop.example']) {
+    await expect(service.appDomain(id, app.name, 'add', wrong)).rejects.toThrow('Некорректный домен')
+  }
+  await service.appAction(id, app.name, 'stop')
+  expect(await server.get(domain)).toMatchObject({ status: 503, text: 'Приложение остановлено' })
+  expect(await service.appAction(id, app.name, 'remove')).toBeNull()
+  expect((await service.server(id)).apps).toEqual([])
+})
+
+onServer('a command on the machine tells its own status, and ends with its caller', async () => {
+  const { id } = (await service.servers())[0]!
+  expect(await service.exec(id, { command: 'echo один; exit 255' })).toMatchObject({ exitCode: 255, output: 'один\n' })
+  expect(await service.exec(id, { command: 'sleep 30', timeoutSec: 1 })).toMatchObject({
+    exitCode: null,
+    timedOut: true,
+  })
+  const cancelled = new AbortController()
+  const running = service.exec(id, { command: 'sleep 4321' }, cancelled.signal)
+  const isRunning = async () => (await server.run(['pgrep', '-f', '^sleep 4321'])).stdout !== ''
+  await expect.poll(isRunning).toBe(true)
+  cancelled.abort()
+  await expect(running).rejects.toThrow('Операция отменена')
+  await expect.poll(isRunning).toBe(false)
+})
+
+onServer('another key at the same address is refused until the server is added anew', async () => {
+  const { id } = (await service.servers())[0]!
+  const renew = 'rm /etc/ssh/host*; ssh-keygen -q -t ed25519 -N "" -f /etc/ssh/host; kill -HUP $(cat /run/sshd.pid)'
+  await server.run(['sh', '-c', renew])
+  await expect.poll(async () => (await service.inspect(id)).runtime.error).toMatch(/^Ключ сервера изменился/)
+  await service.removeOwnServer(id)
+  expect((await service.addOwnServer(server)).runtime.state).toBe('ready')
+})
+
+onServer(
+  'a cut connection leaves the version before, and the next publication works',
+  { timeout: 600_000 },
+  async () => {
+    const { id } = (await service.servers())[0]!
+    const filler = Object.fromEntries(
+      Array.from({ length: 40 }, (_, at) => [`${at}.txt`, randomBytes(4000).toString('hex')]),
+    )
+    const publish = (version: string) => {
+      const root = project('cut', { ...filler, 'a.html': version, 'index.html': version, 'z.html': version })
+      return service.deploy({ serverId: id, root })
+    }
+    const { app, bytes } = await publish('old')
+    const host = new URL(app.url!).hostname
+    const shown = async () => {
+      const pages = ['/a.html', '/', '/z.html'].map(async (path) => (await server.get(host, path)).text)
+      return [...new Set(await Promise.all(pages))]
+    }
+    for (let cut = 0; cut < CUTS; cut++) {
+      // The archive has half the size: these are digits.
+      cutUploads(Math.floor((bytes / 2) * (cut / CUTS)))
+      await expect(publish('new')).rejects.toThrow('Сервер не отвечает по SSH')
+      expect(await shown()).toEqual(['old'])
+    }
+    mendUploads()
+    await publish('new')
+    expect(await shown()).toEqual(['new'])
+  },
+)
+
+onServer('a script that has arrived in part is never used', { timeout: 600_000 }, async () => {
+  const { id } = (await service.servers())[0]!
+  const { RUNTIME_SCRIPT } = await import('./server/index.ts')
+  const whole = createHash('sha256').update(RUNTIME_SCRIPT).digest('hex')
+  const installed = '/usr/local/lib/yelto-host/yelto-host.py'
+  for (let cut = 0; cut < CUTS; cut++) {
+    await server.run(['rm', '-rf', dirname(installed)])
+    await expect(service.appLogs(id, 'cut')).rejects.toThrow('yelto-host на сервере не ответил')
+    cutUploads(Math.floor(RUNTIME_SCRIPT.length * (cut / CUTS)))
+    await expect(service.prepare(id)).rejects.toThrow('Сервер не отвечает по SSH')
+    mendUploads()
+    expect((await service.prepare(id)).runtime.state).toBe('ready')
+    expect((await server.run(['sha256sum', installed])).stdout).toContain(whole)
+  }
+})

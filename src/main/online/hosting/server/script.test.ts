@@ -1,0 +1,304 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { hostOf, killDeploys, pack, SCRIPT } from '../../../../../tests/server/host.ts'
+import { startMachine, whyNoServer } from '../../../../../tests/server/server.ts'
+import { INSTALL_COMMAND, RUNTIME_SCRIPT, RUNTIME_VERSION } from './script.ts'
+import { callOn } from './testing.ts'
+
+const reason = whyNoServer()
+if (reason) console.log(`The host script is not tried: ${reason}`)
+
+/** Waits of the script that are for real programs; the scripted ones are quick. */
+const WAITS = {
+  POLL: 0.05,
+  WORKER_RUNS: 0.3,
+  WORKER_WAIT: 5,
+  WAIT: 5,
+  OTHER_PORT_AFTER: 0.2,
+  AUTO_IS_WORKER_AFTER: 0.5,
+  STALLED: 5,
+}
+const quickScript = Object.entries(WAITS).reduce(
+  (script, [name, seconds]) => script.replace(new RegExp(`^${name} = .*$`, 'm'), `${name} = ${seconds}`),
+  RUNTIME_SCRIPT,
+)
+
+/** At how many places deploys are killed. */
+const KILLS = Number(process.env.KILLS ?? 4)
+
+const SERVER = 'test.example'
+
+/** `start` is for the scripted Docker. */
+const app = (version: string, start: string, more = {}) =>
+  pack({ version, 'package.json': '{"main":"x"}', 'a/b': '', 'yelto.json': JSON.stringify({ start, ...more }) })
+const site = (version: string) => pack({ 'index.html': version, 'a/b.txt': version })
+
+describe.skipIf(reason)('the host script', () => {
+  let server: Awaited<ReturnType<typeof startMachine>>
+
+  let host: ReturnType<typeof hostOf>
+
+  const get = async (name: string, path?: string) => (await server.get(`${name}.${SERVER}`, path)).text
+  const version = async (name: string) => JSON.parse((await get(name)) || '{}').version
+  const containers = async (name: string) =>
+    (await server.run(['docker', 'ps', '-a', '--filter', `label=yelto.app=${name}`])).stdout.trim().split('\n').length
+  const shell = async (command: string) => (await server.run(['sh', '-c', command])).stdout
+
+  beforeAll(async () => {
+    server = await startMachine()
+    host = hostOf(server)
+    await host.install(quickScript)
+    expect(await host('apps')).toMatchObject({ code: 'NOT_READY' })
+    expect(await host(`setup --domain .${SERVER.toUpperCase()}. --tls off`)).toMatchObject({
+      data: { ready: true, domain: SERVER, caddy: 'running', apps: [] },
+    })
+  })
+  afterAll(() => server?.stop())
+
+  it('installs the whole script or nothing', async ({ onTestFinished }) => {
+    onTestFinished(() => host.install(quickScript))
+    const files = () => shell('cd /usr/local/lib/yelto-host; ls -A; sha256sum yelto-host.py')
+    const before = await files()
+    expect(await server.run(['sh', '-c', INSTALL_COMMAND], RUNTIME_SCRIPT.slice(0, -9))).not.toMatchObject({
+      status: 0,
+    })
+    // A server without Python, whose packages can't be had.
+    await shell('mkdir /run/bin; ln -s /usr/bin/* /run/bin; rm /run/bin/python3* /run/bin/apt-get')
+    await server.write('/run/bin/apt-get', '#!/bin/sh\nexit 100\n', '755')
+    const bare = await server.run(['env', 'PATH=/run/bin', 'sh', '-c', INSTALL_COMMAND], RUNTIME_SCRIPT)
+    expect(bare).toMatchObject({ stdout: '' })
+    expect(await files()).toBe(before)
+    expect(await server.run(['sh', '-c', INSTALL_COMMAND], RUNTIME_SCRIPT)).toMatchObject({
+      stdout: 'YELTO_INSTALLED\n',
+    })
+    expect(await shell('cat /usr/local/lib/yelto-host/VERSION; yelto-host version')).toBe(
+      `${RUNTIME_VERSION}YELTO_RESULT {"version": ${RUNTIME_VERSION}}\n`,
+    )
+  })
+
+  it('prepares a server at the cost of nothing that runs there', async () => {
+    const setup = (more = '') => host(`setup --domain ${SERVER} --tls off${more}`)
+    const asked = () => shell('cat /run/systemctl; rm /run/systemctl')
+    expect(await asked()).toBe('restart docker\n')
+
+    // Containers run now, and a restart would end them.
+    await shell('rm /etc/docker/daemon.json; chmod 755 /srv/yelto/apps')
+    await setup(' --mirror https://mirror.example')
+    // An application may leave programs there that run as root.
+    expect(await shell('stat -c %a /srv/yelto/apps')).toBe('700\n')
+    expect(await shell('cat /etc/docker/daemon.json')).toBe(
+      '{\n "registry-mirrors": [\n  "https://mirror.example"\n ]\n}',
+    )
+    expect(await asked()).toBe('reload docker\n')
+
+    // A Docker that doesn't run is started, not installed anew.
+    await server.breakDocker('^info')
+    expect(await setup()).toMatchObject({ lines: ['Сервер готов к публикации приложений'] })
+    expect(await asked()).toBe('enable --now docker\n')
+
+    // Another web server keeps its ports.
+    await shell('docker rm -f yelto-caddy; docker run -d --name other caddy:2')
+    expect(await setup()).toMatchObject({ code: 'PORTS_BUSY' })
+    expect(await shell('docker ps -q')).toBe('other\n')
+    await shell('docker rm -f other')
+    expect(await setup()).toMatchObject({ data: { ready: true } })
+  })
+
+  it('adds swap only where the server may have it', async () => {
+    await server.write('/etc/fstab', '/dev/sda1 / ext4')
+    await server.write('/usr/local/bin/fallocate', '#!/bin/sh\ntouch "$3"\n', '755')
+    await server.write('/usr/local/bin/mkswap', '#!/bin/sh\n', '755')
+    const small = 'globals().update(memory=lambda: {"MemTotal": 1000})'
+    const roomy = 'setattr(shutil, "disk_usage", lambda path: type("", (), {"free": 9 * GIB}))'
+    const swap = async (status: number) => {
+      await server.write('/usr/local/bin/swapon', `#!/bin/sh\nexit ${status}\n`, '755')
+      await callOn(server, [small, roomy, 'ensure_swap()'])
+      return shell('ls /swapfile; cat /etc/fstab')
+    }
+    expect(await swap(255)).toBe('/dev/sda1 / ext4')
+    expect(await swap(0)).toBe('/swapfile\n/dev/sda1 / ext4\n/swapfile none swap sw 0 0\n')
+  })
+
+  it.concurrent('publishes a site, updates it, goes back and removes it', async () => {
+    const first = await host('deploy site', site('one'))
+    expect(first.lines).toEqual(['Принимаю проект...', 'Проект: сайт без сервера', `Готово: http://site.${SERVER}`])
+    expect(first.data).toMatchObject({ kind: 'static', state: 'running', port: null, previous: null, notice: '' })
+    expect(await get('site', '/no/such')).toBe('one')
+    await host('deploy site', site('two'))
+    expect(await get('site', '/a/b.txt')).toBe('two')
+    expect(await host('rollback site')).toMatchObject({ data: { release: first.data.release } })
+    expect(await get('site')).toBe('one')
+    expect(await host('stop site')).toMatchObject({ data: { state: 'stopped' } })
+    expect(await get('site')).toBe('Приложение остановлено')
+    expect(await host('remove site')).toEqual({ data: { removed: 'site' }, lines: [], stderr: '', status: 0 })
+    expect(await shell('ls -A /srv/yelto/apps/site /srv/yelto/sites/site')).toBe('')
+  })
+
+  it.concurrent('finds another port, and each release keeps its own', async () => {
+    await host('env port --change --no-restart', '{"set":{"A":"1=2\\r","PORT":"9"}}')
+    const first = await host('deploy port', app('one', 'serve 5000'))
+    expect(first.lines).toContain('Приложение слушает порт 5000 вместо 3000 - подключаю его')
+    expect(JSON.parse(await get('port'))).toMatchObject({ version: 'one', env: { PORT: '5000', A: '1=2' } })
+    // The application may run as another user.
+    expect(await shell('find /srv/yelto/apps/port/releases -type d ! -perm -005')).toBe('')
+    expect(await host('deploy port', site('two'))).toMatchObject({ data: { kind: 'static' } })
+    expect(await containers('port')).toBe(1)
+    expect(await host('rollback port')).toMatchObject({ data: { kind: 'web', port: 5000 } })
+    expect(await version('port')).toBe('one')
+    await host('rollback port')
+    expect(await get('port')).toBe('two')
+  })
+
+  it.concurrent('a version that fails leaves the former one serving', async () => {
+    const faults = {
+      crash: ['CRASHED', 'Error: so the test wants it\n'],
+      'relapse work': ['CRASHED', ''],
+      localhost: ['LOCALHOST_ONLY', ''],
+      unbuildable: ['COMMAND_FAILED', 'npm error: so the test wants it'],
+    }
+    await host('deploy bad', app('one', 'serve'))
+    for (const [start, [code, log]] of Object.entries(faults)) {
+      expect(await host('deploy bad', app('two', start)), start).toMatchObject({ code, log })
+      expect([await version('bad'), await containers('bad')], start).toEqual(['one', 1])
+    }
+    expect(await shell('ls /srv/yelto/apps/bad/releases | wc -l; docker images yelto/bad | wc -l')).toBe('1\n1\n')
+  })
+
+  it.concurrent('a site stays whole when its update fails', async () => {
+    const folder = '/srv/yelto/sites/half'
+    await shell(`mkdir -p ${folder}; mount -t tmpfs -o size=32k tmpfs ${folder}`)
+    const { data } = await host('deploy half', site('one'))
+    const fails = async (code: string, upload = site('two')) => {
+      expect(await host('deploy half', upload)).toMatchObject({ code })
+      expect(await get('half')).toBe('one')
+      expect(await shell(`ls ${folder}`)).toBe(`current\n${data.release}\n`)
+    }
+    await server.breakDocker('^ps .*yelto.app=half')
+    await fails('COMMAND_FAILED')
+    await server.mendDocker()
+    // A full disk.
+    await fails('INTERNAL', pack({ 'index.html': 'two', big: 'b'.repeat(50_000) }))
+    // The record can't be written, when the site has already been switched.
+    await shell('mkdir /srv/yelto/apps/half/app.json.tmp')
+    await fails('INTERNAL')
+  })
+
+  it.concurrent.each(['site', 'app'])('a deploy of a %s that is killed leaves one version whole', async (kind) => {
+    const name = `killed-${kind}`
+    const deploy = (text: string, killAt?: number) =>
+      host(`deploy ${name}`, kind === 'site' ? site(text) : app(text, 'serve'), killAt)
+    const serves = async () => {
+      if (kind === 'app') return version(name)
+      const [page, part] = [await get(name), await get(name, '/a/b.txt')]
+      return page === part ? page : `half ${page}, half ${part}`
+    }
+    await killDeploys(KILLS, host, deploy, serves)
+    expect(await deploy('last')).toMatchObject({ status: 0 })
+    expect([await serves(), await containers(name)]).toEqual(['last', 1])
+  })
+
+  it.concurrent('a bot never runs twice', async () => {
+    const { data } = await host('deploy bot', app('one', 'work alone'))
+    expect(data).toMatchObject({ kind: 'worker', url: null, state: 'running' })
+    expect(data.notice).toMatch(/^Приложение работает, но не открыло веб-порт/)
+    const second = await host('deploy bot', app('two', 'work alone'))
+    expect(second).toMatchObject({ data: { state: 'running' } })
+    expect(await host('deploy bot', app('three', 'crash'))).toMatchObject({ code: 'CRASHED' })
+    const running = `yelto-bot-${second.data.release}\trunning\n`
+    expect(await shell('docker ps --filter label=yelto.app=bot')).toBe(running)
+    // As a deploy that was killed leaves it.
+    await shell(`docker run -d --name left --label yelto.app=bot yelto/bot:${second.data.release}`)
+    await host('restart bot')
+    expect(await shell('docker ps --filter label=yelto.app=bot')).toBe(running)
+  })
+
+  it.concurrent('lets a request end that the former version had begun', async () => {
+    await host('deploy slow', app('one', 'serve slow'))
+    const seen = new Set<string>()
+    let done = false
+    const deploy = host('deploy slow', app('two', 'serve')).finally(() => {
+      done = true
+    })
+    while (!done) seen.add(await version('slow'))
+    expect(await deploy).toMatchObject({ status: 0 })
+    expect([...seen.add(await version('slow'))]).toEqual(['one', 'two'])
+  })
+
+  it.concurrent('refuses an upload that leads out of its folder', async () => {
+    expect(await host('deploy evil', pack({ 'index.html': '', 'a\\..\\..\\x': '' }))).toMatchObject({
+      code: 'UNSAFE_ARCHIVE',
+      message: 'Архив содержит путь за пределами проекта: a\\..\\..\\x',
+    })
+    expect(await shell('ls -A /srv/yelto/apps/evil')).toBe('.lock\n')
+  })
+
+  it.concurrent('publishes nothing of an upload that was cut off', async () => {
+    await host('deploy cut', site('one'))
+    const whole = pack({ 'index.html': 'two', 'b.txt': 'b'.repeat(40_000) })
+    const cuts = [Math.floor(whole.length / 2), whole.length - 9, whole.length - 1]
+    for (const cut of cuts) expect(await host('deploy cut', whole.subarray(0, cut))).toMatchObject({ code: 'INTERNAL' })
+    // The network is gone, and nobody has closed the connection.
+    const silent = `mkfifo /run/line; sleep 60 >/run/line & python3 ${SCRIPT} deploy cut </run/line; kill $!`
+    expect(await shell(silent)).toContain('Сбой yelto-host: проект пришёл не полностью')
+    expect(await get('cut')).toBe('one')
+  })
+
+  it.concurrent('tests names before it touches anything', async () => {
+    expect(await host('env ../x --change', '{}')).toMatchObject({ code: 'INVALID_NAME' })
+    // Without the name it would be a command for the server itself.
+    expect(await host('exec --app ', 'touch /srv/yelto/x')).toMatchObject({ code: 'INVALID_NAME' })
+    expect(await host(`setup --domain ${SERVER} --email a@b\n}`)).toMatchObject({ status: 2, lines: [] })
+    expect(await shell('ls -A /srv/yelto')).toBe('.caddy.lock\n.setup.lock\napps\ncaddy\nconfig.json\nsites\n')
+  })
+
+  it.concurrent('a domain that the proxy refuses stands in nobody’s way', async () => {
+    await host('deploy own', site('one'))
+    await host('deploy other', site('other'))
+    await server.write('/srv/yelto/caddy/etc/sites.d/mail.caddy', 'http://mail.example {\n\trespond "mail" 200\n}\n')
+    expect(await host('domain add own mail.example')).toMatchObject({ code: 'PROXY_FAILED' })
+    expect(await host('domain add own Shop.Example.')).toMatchObject({ data: { domains: ['shop.example'] } })
+    expect(await host('domain add other shop.example')).toMatchObject({ code: 'DOMAIN_TAKEN' })
+    expect((await server.get('shop.example')).text).toBe('one')
+  })
+
+  it.concurrent('a database keeps its data and its password', async () => {
+    await host('deploy shop', app('one', 'serve'))
+    const url = async () => JSON.parse(await get('shop')).env.DATABASE_URL
+    expect(await host('db add shop --kind postgres')).toMatchObject({ data: { addons: [{ state: 'running' }] } })
+    const former = await url()
+    expect(former).toMatch(/^postgresql:\/\/app:\w{48}@yelto-shop-postgres:5432\/app$/)
+    const change = await host('env shop --change', '{"set":{"DATABASE_URL":"x","B":"1"},"unset":["PGHOST"]}')
+    expect(change.data.kept).toEqual(['DATABASE_URL', 'PGHOST'])
+    // Also an application that is stopped now will start without it.
+    await host('stop shop')
+    await host('db remove shop --kind postgres')
+    await host('start shop')
+    expect(await url()).toBeUndefined()
+    await host('db add shop --kind postgres')
+    expect(await url()).toBe(former)
+  })
+
+  it.concurrent('ends a command with everything that it started', async () => {
+    await host('deploy exec', app('one', 'serve'))
+    const command = 'echo hello; (env -i sleep 98765); echo never'
+    expect(await host('exec --app exec --timeout 3', command)).toMatchObject({
+      data: { exitCode: null, timedOut: true, output: 'hello\n' },
+    })
+    expect(await shell('pgrep -f "sleep 9876[5]"')).toBe('')
+    expect(await host('exec --app exec', 'head -c 300000 /dev/zero; exit 3')).toMatchObject({
+      data: { exitCode: 3, truncated: true, output: '\0'.repeat(200_000) },
+    })
+  })
+
+  it.concurrent('a deploy that waited for a removal is complete', async ({ expect }) => {
+    await host('deploy again', site('one'))
+    const lock = '/srv/yelto/apps/again/.lock'
+    const held = shell(`flock ${lock} sh -c 'touch /run/held; until [ -e /run/free ]; do sleep 0.1; done'`)
+    await expect.poll(() => shell('ls /run/held')).toContain('held')
+    const both = [host('remove again'), host('deploy again', site('two'))]
+    await shell('touch /run/free')
+    const [removal, deploy] = await Promise.all([...both, held])
+    expect([removal, deploy]).toMatchObject([{ status: 0 }, { status: 0 }])
+    expect(['two', '']).toContain(await get('again'))
+    expect(await host('deploy again', site('three'))).toMatchObject({ status: 0 })
+  })
+})

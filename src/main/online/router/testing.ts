@@ -1,0 +1,58 @@
+import { createMemoryKeychain } from '#desktop'
+import type { Harness } from '#main/programs/harness'
+import type { Network } from '#main/programs/network'
+import { createHostedBridge } from './bridge/host.ts'
+import { createRouter } from './subsystem.ts'
+
+export { type ChatRequest, chunk, type RouterService, sse, startRouterService } from './test-service.ts'
+
+type SignedOut = (token: string | undefined) => void
+
+/** The router without windows, for Anna, who is signed in. */
+export function createTestRouter({ network, harness }: { network: Network; harness: Harness }) {
+  const { openCodeConnection: connection } = harness
+  const listeners: SignedOut[] = []
+  const keychain = { ...createMemoryKeychain() }
+  const user = { session: undefined as { token: string; account: { userId: string } } | undefined }
+  const signIn = (name: string) => {
+    user.session = { token: `token-of-${name}`, account: { userId: name } }
+  }
+  signIn('anna')
+  const router = createRouter({
+    startBridge: createHostedBridge,
+    shell: {
+      broadcast() {},
+      ui: () => {
+        throw new Error('There are no windows here')
+      },
+    },
+    stored: { keychain, on: () => () => {} },
+    network,
+    account: {
+      readSession: async () => user.session,
+      deviceId: async () => 'device',
+      on(event, listener) {
+        if (event === 'signedOut') listeners.push(listener as SignedOut)
+        return () => {}
+      },
+      openAccountPortal: () => Promise.reject(new Error('There is no portal here')),
+    },
+    harness,
+    threads: {
+      requests: {
+        'opencode:saveConnection': connection.saveOpenCodeConnection,
+        'opencode:removeConnection': connection.removeOpenCodeConnection,
+      },
+    },
+  })
+  return {
+    ...router,
+    keychain,
+    signIn,
+    signOut() {
+      const token = user.session?.token
+      user.session = undefined
+      for (const listener of listeners) listener(token)
+    },
+  }
+}

@@ -1,0 +1,33 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { Network } from '#main/programs/network'
+import { createEvents } from '#shared/base/events'
+import type { PtyExitEvent } from '#shared/programs/terminals'
+import { createStatistics, type StatisticsDeps } from './subsystem.ts'
+
+let userData: string
+beforeEach(() => {
+  userData = mkdtempSync(join(tmpdir(), 'statistics-'))
+})
+afterEach(() => rmSync(userData, { recursive: true }))
+
+test('panes that were closed one after the other never ran at once', async () => {
+  const terminals = createEvents<{ exited: [PtyExitEvent] }>('test')
+  const { requests, recordEvent, quit } = createStatistics({
+    dist: '',
+    userData,
+    shell: { broadcast: () => {} },
+    network: {} as Network,
+    account: { getAccount: async () => ({}), on: () => () => {} },
+    terminals: terminals as unknown as StatisticsDeps['terminals'],
+  })
+  for (const paneId of ['a', 'b', 'c']) {
+    recordEvent('agent_launched', { agent: 'shell', paneId })
+    // Its view has gone by now, and says nothing.
+    terminals.emit('exited', { paneId, exitCode: 0 })
+  }
+  expect((await requests['stats:get']()).display).toMatchObject({ agents_launched: 3, max_terminals: 1 })
+  await quit.finals[0]!.run()
+})

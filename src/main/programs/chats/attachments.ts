@@ -1,0 +1,122 @@
+import { createReadStream, existsSync, type Stats } from 'node:fs'
+import { copyFile, mkdir, stat, writeFile } from 'node:fs/promises'
+import { basename, extname, join } from 'node:path'
+import { messageOf } from '#shared/base/unknown'
+import { PRIVATE_FILE, PRIVATE_FOLDER, readImageData } from '#shared/platform'
+import type { AttachmentRef } from '#shared/programs/chat'
+import type { ContentBlock } from './engine.ts'
+
+const IMAGE_MAX_PX = 2000
+const TEXT_CAP = 200 * 1024
+/** Enough for `TEXT_CAP` characters of any script. */
+const TEXT_BYTES = 4 * TEXT_CAP
+const MAX_ATTACHMENTS = 10
+const MAX_COPY_BYTES = 50 * 1024 * 1024
+
+const IMAGE_EXT = ['png', 'jpg', 'jpeg', 'gif', 'webp']
+const TEXT_EXT = `txt md markdown json yaml yml toml xml html css scss js mjs cjs ts tsx jsx py rb go rs java kt c h cpp
+  hpp cs php sh ps1 bat cmd sql csv log ini env cfg conf svg vue svelte`.split(/\s+/)
+
+export interface StagedAttachments {
+  refs: AttachmentRef[]
+  blocks: ContentBlock[]
+  imagePaths: string[]
+  /** One for each file that was not taken. */
+  warnings: string[]
+}
+
+interface Attachment {
+  source: string
+  name: string
+  size: number
+  /** The place of its copy. */
+  path: string
+}
+
+type Stage = (file: Attachment) => Promise<{ ref: AttachmentRef; block: ContentBlock }>
+
+const safeName = (name: string): string => name.replace(/[<>:"/\\|?*\u0000-\u001f]/g, '_').slice(0, 120) || 'file'
+
+const stagePicture: Stage = async ({ source, name, size, path }) => {
+  if (size > MAX_COPY_BYTES) throw new Error('картинка слишком большая')
+  const picture = await readImageData(source, IMAGE_MAX_PX)
+  if (!picture.ok) throw new Error(picture.error || 'картинка не прочиталась')
+  const [head, mime] = /^data:([^;]+);base64,/.exec(picture.dataUrl) ?? []
+  if (!head || !mime) throw new Error('неожиданный формат картинки')
+  // The program would drop a broken one without a word. WebP alone is passed on as it is.
+  if (picture.w === undefined && mime !== 'image/webp') throw new Error('картинка не прочиталась')
+  const data = picture.dataUrl.slice(head.length)
+  const bytes = Buffer.from(data, 'base64')
+  await writeFile(path, bytes, { mode: PRIVATE_FILE })
+  return {
+    ref: { name, path, mime, size: bytes.length },
+    block: { type: 'image', source: { type: 'base64', media_type: mime, data } },
+  }
+}
+
+const stageText: Stage = async ({ source, name, size, path }) => {
+  const read = Buffer.concat(await createReadStream(source, { end: TEXT_BYTES - 1 }).toArray()).toString()
+  const isCut = read.length > TEXT_CAP || size > TEXT_BYTES
+  // Half of an emoji would make the model's service refuse the whole turn.
+  const text = isCut ? `${read.slice(0, TEXT_CAP).toWellFormed()}\n… (файл обрезан)` : read
+  await writeFile(path, text, { mode: PRIVATE_FILE })
+  return {
+    ref: { name, path, mime: 'text/plain', size },
+    block: { type: 'text', text: `<file name="${name}" path="${source}">\n${text}\n</file>` },
+  }
+}
+
+const stageOther: Stage = async ({ source, name, size, path }) => {
+  const mime = 'application/octet-stream'
+  const isCopied = size <= MAX_COPY_BYTES
+  if (isCopied) await copyFile(source, path)
+  const remark = isCopied ? '' : 'не скопирован, '
+  return {
+    ref: { name, path: isCopied ? path : source, mime, size },
+    block: { type: 'text', text: `[вложение: ${name}, ${mime}, ${size} байт, ${remark}путь ${source}]` },
+  }
+}
+
+/** The program looks into it by itself. */
+const stageFolder: Stage = async ({ source, name }) => ({
+  ref: { name, path: source, mime: 'inode/directory', size: 0 },
+  block: { type: 'text', text: `[вложение: ${name}, папка, путь ${source}]` },
+})
+
+function stageFor(source: string, entry: Stats): Stage {
+  if (entry.isDirectory()) return stageFolder
+  if (!entry.isFile()) throw new Error('не файл')
+  const extension = extname(source).slice(1).toLowerCase()
+  if (IMAGE_EXT.includes(extension)) return stagePicture
+  return TEXT_EXT.includes(extension) ? stageText : stageOther
+}
+
+function freePath(folder: string, name: string): string {
+  for (let time = Date.now(); ; time++) {
+    const path = join(folder, `${time.toString(36)}-${name}`)
+    if (!existsSync(path)) return path
+  }
+}
+
+/** Copies the files of a turn into the chat's folder and makes of each a block for the program. */
+export async function stageAttachments(chatFolder: string, paths: readonly string[]): Promise<StagedAttachments> {
+  const staged: StagedAttachments = { refs: [], blocks: [], imagePaths: [], warnings: [] }
+  if (paths.length > MAX_ATTACHMENTS) staged.warnings.push(`вложений больше ${MAX_ATTACHMENTS} — лишние пропущены`)
+  const sources = paths.filter((path) => path.trim()).slice(0, MAX_ATTACHMENTS)
+  const folder = join(chatFolder, 'attachments')
+  if (sources.length > 0) await mkdir(folder, { recursive: true, mode: PRIVATE_FOLDER })
+  for (const source of sources) {
+    try {
+      const entry = await stat(source)
+      const name = safeName(basename(source))
+      const stage = stageFor(source, entry)
+      const { ref, block } = await stage({ source, name, size: entry.size, path: freePath(folder, name) })
+      staged.refs.push(ref)
+      staged.blocks.push(block)
+      if (block.type === 'image') staged.imagePaths.push(ref.path)
+    } catch (error) {
+      staged.warnings.push(`${basename(source)}: ${messageOf(error)}`)
+    }
+  }
+  return staged
+}

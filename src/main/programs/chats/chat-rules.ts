@@ -1,0 +1,81 @@
+import {
+  accessToPermissionMode,
+  type ChatKind,
+  type ChatMeta,
+  type ChatPatch,
+  normalizeChatEngine,
+  type ThreadSpec,
+} from '#shared/programs/chat'
+import { metaWith, shortText, TITLE_LENGTH } from './meta.ts'
+import { asEffort, asModel, asPermissionMode, givenOptions, OPTION_NAMES } from './options.ts'
+import type { AgentCard } from './teammate.ts'
+
+// How a chat's record is made, and what a caller may change in it.
+
+const MAX_THREADS = 500
+export const MAX_AGENT_CHATS = 200
+
+export const DEFAULT_TITLES: Record<ChatKind, string> = { thread: 'Новый тред', agent: 'Новый чат' }
+
+export interface NewChat extends ThreadSpec {
+  kind?: ChatKind
+  agentId?: string
+  gitBranch?: string
+  readOnly?: boolean
+  routineRunId?: string
+}
+
+export type ChatChange = ChatPatch & Partial<Pick<ChatMeta, 'workspaceId' | 'gitBranch' | 'cwd'>>
+
+/** Chats of routine runs count apart, so that routines cannot use up the room for the user's own. */
+export function requireRoom(chats: readonly ChatMeta[], { agentId, routineRunId }: ChatMeta): void {
+  const own = chats.filter((chat) => chat.agentId === agentId)
+  if (!agentId && own.length >= MAX_THREADS) throw new Error(`тредов уже ${MAX_THREADS} — удали старые`)
+  if (agentId && own.filter((chat) => !chat.routineRunId === !routineRunId).length >= MAX_AGENT_CHATS) {
+    throw new Error(`у агента уже ${MAX_AGENT_CHATS} чатов — удали старые`)
+  }
+}
+
+export function newChatMeta(input: NewChat, place: Pick<ChatMeta, 'id' | 'agentId' | 'cwd'>, agent?: AgentCard) {
+  const kind = agent ? 'agent' : 'thread'
+  const engine = normalizeChatEngine(input.engine ?? agent?.engine)
+  // The agent's model means nothing to another program.
+  const usual = engine === normalizeChatEngine(agent?.engine) ? agent : undefined
+  const mode = input.permissionMode ?? (agent && accessToPermissionMode(agent.access))
+  const title = shortText(input.title, TITLE_LENGTH) ?? DEFAULT_TITLES[kind]
+  const now = Date.now()
+  return metaWith(
+    { ...place, kind, engine, title, status: 'idle', createdAt: now, updatedAt: now },
+    {
+      workspaceId: shortText(input.workspaceId, 120),
+      gitBranch: shortText(input.gitBranch, 200),
+      readOnly: input.readOnly || undefined,
+      model: asModel(input.model ?? usual?.model),
+      effort: asEffort(input.effort ?? usual?.effort),
+      permissionMode: input.readOnly ? 'plan' : asPermissionMode(mode),
+      routineRunId: shortText(input.routineRunId, 120),
+    },
+  )
+}
+
+export function requireAllowed(meta: ChatMeta, patch: ChatChange): void {
+  const { permissionMode = 'plan', engine = meta.engine, cwd = meta.cwd } = patch
+  if (meta.readOnly && (permissionMode !== 'plan' || engine !== meta.engine || cwd !== meta.cwd)) {
+    throw new Error('Задача только для чтения: смена прав, движка или папки запрещена')
+  }
+}
+
+export function patchedMeta(meta: ChatMeta, patch: ChatChange): ChatMeta {
+  const change: Partial<ChatMeta> = { title: shortText(patch.title, TITLE_LENGTH) ?? meta.title }
+  const clearable = { ...patch, ...givenOptions(patch) }
+  for (const name of ['workspaceId', 'gitBranch', ...OPTION_NAMES] as const) {
+    if (clearable[name] !== undefined) change[name] = clearable[name] || undefined
+  }
+  for (const name of ['pinned', 'unread'] as const) {
+    if (patch[name] !== undefined) change[name] = patch[name] || undefined
+  }
+  if (meta.kind === 'thread' && patch.cwd) change.cwd = patch.cwd
+  // Reading a chat must not move it in the list.
+  if (patch.title !== undefined || patch.pinned !== undefined) change.updatedAt = Date.now()
+  return metaWith(meta, change)
+}

@@ -1,0 +1,142 @@
+import { randomUUID } from 'node:crypto'
+import { riskyForAgents } from '#main/base/git'
+import { isTrusted, untrustedSettings } from '#main/base/trust'
+import { messageOf } from '#shared/base/unknown'
+import type { ChatMeta, ChatSendResult, TurnSource } from '#shared/programs/chat'
+import { stageAttachments } from './attachments.ts'
+import { patchedMeta } from './chat-rules.ts'
+import type { ChatManagerDeps } from './deps.ts'
+import type { ChatEngine, EngineTurn } from './engine.ts'
+import type { EventPath } from './event-path.ts'
+import { prepareLaunch, projectFolder } from './launch.ts'
+import type { LiveChat, LiveChats } from './live-chats.ts'
+import { asEffort } from './options.ts'
+import type { ChatRecords } from './records.ts'
+
+const RESTRICTED =
+  'Агент работает без настроек проекта: доверие к папке не подтверждено. ' +
+  'YeltoCode спросит о нём при первом сообщении после перезапуска.'
+
+/** Enough of the journal to see whether it ends inside a turn. */
+const LAST_EVENTS = 100
+
+export interface Turn {
+  chatId: string
+  text: string
+  attachments: string[]
+  source: TurnSource
+}
+
+/** Brings a turn to the chat's program, and starts one when there is none. The caller sends one turn at a time. */
+export class Delivery {
+  constructor(
+    private readonly deps: ChatManagerDeps,
+    private readonly records: ChatRecords,
+    private readonly live: LiveChats,
+    private readonly events: EventPath,
+  ) {}
+
+  async deliver({ chatId, text, attachments, source }: Turn): Promise<ChatSendResult> {
+    let place: LiveChat | undefined
+    try {
+      let engine: ChatEngine
+      try {
+        await this.live.outdateRestricted(chatId, () => isTrusted(this.records.require(chatId).cwd))
+        place = await this.live.reserve(chatId)
+        engine = place.engine ?? (await this.makeEngine(chatId, place))
+        // With each turn: a page shows it until the next message.
+        if (place.leavesOut) {
+          const { status } = this.records.require(chatId)
+          this.events.emitLocal(chatId, { type: 'status', status, detail: RESTRICTED })
+        }
+      } catch (error) {
+        return this.fail(chatId, error, { fatal: true })
+      }
+      const { turn, refs, warnings } = await this.compose(chatId, text, attachments)
+      try {
+        this.requireCurrent(chatId, place)
+        this.events.expectTurn(chatId, { turnId: turn.turnId, refs, source })
+        await engine.send(turn)
+      } catch (error) {
+        return this.fail(chatId, error)
+      }
+      // In the turn, whose start clears the errors of before.
+      for (const warning of warnings) this.events.emitLocal(chatId, { type: 'error', message: `вложение: ${warning}` })
+      return { ok: true, turnId: turn.turnId }
+    } finally {
+      if (place) place.isReserved = false
+    }
+  }
+
+  private fail(chatId: string, error: unknown, how?: { fatal: true }): ChatSendResult {
+    this.events.emitLocal(chatId, { type: 'error', message: messageOf(error), ...how })
+    return { ok: false, error: messageOf(error) }
+  }
+
+  /** During any wait the chat may have been removed, or its place closed. Nobody could end a program started then. */
+  private requireCurrent(chatId: string, place: LiveChat) {
+    const meta = this.records.require(chatId)
+    if (!this.live.isCurrent(chatId, place)) throw new Error('Запуск агента прерван — отправьте сообщение ещё раз')
+    return meta
+  }
+
+  /** Nobody is asked here, because a turn may come at night. Who sends one for the user has asked him. */
+  private async leavesOut({ cwd, engine, readOnly }: ChatMeta): Promise<boolean> {
+    return !readOnly && (await untrustedSettings(cwd, engine, await riskyForAgents(cwd))) !== undefined
+  }
+
+  private async makeEngine(chatId: string, place: LiveChat): Promise<ChatEngine> {
+    const { deps, events } = this
+    const current = () => this.requireCurrent(chatId, place)
+    // Two programs must not write one session. For one that will not go, the next is still the better try.
+    await this.live.exited(chatId).catch((error) => console.error('[chat] прежний процесс не завершился:', error))
+    // A turn that a crash cut off would otherwise be shown as working for ever.
+    await events.readTail(chatId, LAST_EVENTS)
+    const createEngine = deps.createEngine ?? (await import('./engines/index.ts')).createChatEngine
+
+    const { cwd, engine } = current()
+    const project = await projectFolder(current())
+    const plan = await deps.netPlan({ chatId, cwd, project, engine })
+    if (plan.block) throw new Error(plan.block)
+    if (plan.note) events.emitLocal(chatId, { type: 'status', status: current().status, detail: plan.note })
+
+    const trusted = await isTrusted(cwd)
+    place.isRestricted = !trusted
+    place.leavesOut = await this.leavesOut(current())
+    const { surroundings, session } = await prepareLaunch(current(), { project, trusted }, plan, deps)
+    try {
+      // As they are now: the user may have changed them meanwhile.
+      const { nativeSessionId, model, effort, permissionMode } = current()
+      const { claudeEffort, chatBare } = deps.settings()
+      place.engine = createEngine(engine, {
+        ...surroundings,
+        chatId,
+        cwd,
+        trusted,
+        sessionId: nativeSessionId,
+        model: plan.model || model,
+        effort: effort ?? asEffort(claudeEffort),
+        permissionMode,
+        bare: chatBare,
+        onEvent: (event) => events.onEngineEvent(event),
+        onModeChange: (mode) => {
+          if (this.live.isCurrent(chatId, place)) this.records.put(patchedMeta(current(), { permissionMode: mode }))
+        },
+      })
+    } catch (error) {
+      session?.release()
+      throw error
+    }
+    place.release = () => session?.release()
+    return place.engine
+  }
+
+  private async compose(chatId: string, typed: string, paths: string[]) {
+    const text = typed || 'Смотри вложения.'
+    const turn: EngineTurn = { turnId: `t-${Date.now().toString(36)}-${randomUUID().slice(0, 8)}`, text }
+    const meta = this.records.get(chatId)
+    if (!meta || paths.length === 0) return { turn, refs: [], warnings: [] }
+    const { refs, blocks, imagePaths, warnings } = await stageAttachments(this.deps.storage.dir(meta), paths)
+    return { turn: { ...turn, blocks: [{ type: 'text' as const, text }, ...blocks], imagePaths }, refs, warnings }
+  }
+}

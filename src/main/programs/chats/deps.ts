@@ -1,0 +1,43 @@
+import type { Conversations } from '#main/programs/conversations'
+import type { ChatEngineId, ChatEvent, ChatMeta } from '#shared/programs/chat'
+import type { AppSettings } from '#shared/programs/settings'
+import type { ChatEngine, ChatEngineConfig, McpServers } from './engine.ts'
+import type { ChatAttention } from './event-rules.ts'
+import type { ChatStorage } from './storage.ts'
+import type { AgentContext, AgentSession } from './teammate.ts'
+
+/** What the network guard says to one start of a program. */
+export interface NetPlan {
+  /** Why it must not start. */
+  block?: string
+  /** Shown in the chat. */
+  note?: string
+  env: Record<string, string>
+  /** For Claude Code's settings file, which has the last word over its environment. */
+  settingsEnv?: Record<string, string>
+  mcpServers?: McpServers
+  providerConfig?: Record<string, unknown>
+  /** Takes the place of the chat's own. */
+  model?: string
+}
+
+export type ChatSettings = Pick<AppSettings, 'chatMaxConcurrent' | 'chatIdleEvictMin' | 'chatBare' | 'claudeEffort'>
+
+export interface ChatManagerDeps {
+  storage: ChatStorage
+  broadcast(...event: ['chat:event', ChatEvent] | ['chats:changed', ChatMeta[]]): void
+  settings(): ChatSettings
+  /** `project`: the project's own folder, also when the chat works in a copy of it. */
+  netPlan(request: { chatId: string; cwd: string; project: string; engine: ChatEngineId }): Promise<NetPlan>
+  handoff: Conversations['handoff']
+  attention(item: ChatAttention, meta: ChatMeta): void
+  /** The chat no longer waits for the human. */
+  attentionDrop(chatId: string): void
+  newChatId?(): string
+  /** Without it there are only threads. */
+  agentContext?(agentId: string): Promise<AgentContext | undefined>
+  agentSession?(agentId: string): Promise<AgentSession | undefined>
+  /** The record still has the status that it had during the turn. */
+  onTurnEnd?(meta: ChatMeta, event: ChatEvent<'turn.end'>): void
+  createEngine?(engine: ChatEngineId, config: ChatEngineConfig): ChatEngine
+}

@@ -1,0 +1,94 @@
+import type { ChatEngineId, ChatEvent, EngineOptions, PermissionDecision } from '#shared/programs/chat'
+
+// All that the manager knows of an agent program.
+
+export type ContentBlock =
+  { type: 'text'; text: string } | { type: 'image'; source: { type: 'base64'; media_type: string; data: string } }
+
+export interface EngineTurn {
+  turnId: string
+  text: string
+  /** Only with attachments; the first block is the turn's text. */
+  blocks?: ContentBlock[]
+  /** The pictures among the blocks as files, for programs that take no data. */
+  imagePaths?: string[]
+}
+
+/** HTTP servers of tools, by name. */
+export type McpServers = Record<string, { url: string } & Record<string, unknown>>
+
+/** An engine takes what its program has a use for and keeps it for its life. */
+export interface ChatEngineConfig extends EngineOptions {
+  chatId: string
+  cwd: string
+  /** The whole environment of the program. */
+  env: Record<string, string>
+  /** The program's own session, to be continued. */
+  sessionId?: string
+  readOnly?: boolean
+  /** Otherwise nothing that the folder's project brings may run, and its settings are left out. */
+  trusted: boolean
+  addDirs?: string[]
+  /** Those of `addDirs` that are not trusted. Claude Code knows them by `settingsFile`: `--add-dir` brings their skills. */
+  untrustedDirs?: string[]
+  systemPromptFile: string
+  settingsFile?: string
+  mcpConfigFile?: string
+  bare?: boolean
+  /** The most turns of the model that Claude Code may take for one of the human. */
+  maxTurns?: number
+  /** Where Claude Code keeps its transcripts. */
+  claudeHome?: string
+  /** The application's own server of tools. */
+  mcpUrl?: string
+  mcpServers?: McpServers
+  providerConfig?: Record<string, unknown>
+  /** Codex, read-only: each turn runs in a thread of its own that has these instructions and is not stored. */
+  taskContext?: { baseInstructions: string }
+  /** Codex: the model gets no tools, and a turn that uses one fails. */
+  toolFree?: boolean
+  modelCatalogFile?: string
+  /** Gets every event at once and in order. */
+  onEvent(event: ChatEvent): void
+  /** The program itself goes over to another mode, as when its plan is approved. */
+  onModeChange?(permissionMode: string): void
+}
+
+/** `shutdown` gives the program a moment to write its session, `stop` none. */
+export type KillReason =
+  'shutdown' | 'stop' | 'idle' | 'engine' | 'remove' | 'options' | 'extension-disabled' | (string & {})
+
+/**
+ * Owns the program of one chat and turns what it says into events. Every turn begins with `turn.start` and has exactly
+ * one `turn.end`, before which each of its open requests is resolved.
+ */
+export interface ChatEngine {
+  readonly engine: ChatEngineId
+  readonly chatId: string
+  /** The program runs and can take a turn. A new engine has none until its first `send`. */
+  readonly alive: boolean
+  /** From `send` until the turn's end. */
+  readonly busy: boolean
+  readonly lastActivity: number
+  readonly sessionId: string | undefined
+  /** A request leaves this list before its `permission.resolved` is sent. */
+  readonly pendingRequests: readonly string[]
+  /** Done once the program has the turn. Fails, in words for the user, while busy and when the program cannot start. */
+  send(turn: EngineTurn): Promise<void>
+  /** False for a request that is not open, and for an answer that did not reach the program. */
+  respond(requestId: string, decision: PermissionDecision): boolean | Promise<boolean>
+  /** Fails when the running program could not be brought to the new values. */
+  setOptions(options: EngineOptions): Promise<void>
+  /** Ends the running turn as stopped. */
+  stop(): Promise<void>
+  /** Ends the program with all that it started, also one that is still starting. */
+  kill(reason: KillReason): void
+  /** Done at once when there is no program; may fail after a bounded wait. */
+  waitForExit(): Promise<void>
+}
+
+const READ_ONLY_ERROR = 'Эта задача доступна только для чтения. Создайте отдельную задачу для изменений.'
+
+export function requireReadOnlyOptions(readOnly: boolean | undefined, { permissionMode }: EngineOptions): void {
+  if (readOnly && permissionMode !== undefined && permissionMode !== 'plan') throw new Error(READ_ONLY_ERROR)
+}

@@ -1,0 +1,234 @@
+import { randomUUID } from 'node:crypto'
+import { idOrNothing, textOnly, textOrEmpty } from '#shared/base/forms'
+import type { ChatEventBody, EngineOptions, PermissionDecision } from '#shared/programs/chat'
+import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
+import { type Fields, isOwnTool } from '../fields.ts'
+import { applyOptions } from '../options.ts'
+import { createOutlet, DENY } from '../outlet.ts'
+import { type Exit, exitOf, findProgram } from '../program.ts'
+import { withState } from '../state.ts'
+import { CLAUDE_READ_TOOLS, claudeChatArgs, isModel, modeOf } from './arguments.ts'
+import { actionOf, controlResponse, type PermissionRequest, userMessage } from './messages.ts'
+import { createOwnTurn } from './own-turn.ts'
+import { createClaudeStreamParser, STOPPED } from './parser.ts'
+import { type ClaudeProcess, exitError, startClaude } from './process.ts'
+import { storedSession } from './stored-session.ts'
+
+const BUSY = 'агент ещё отвечает — дождись конца хода или нажми «Стоп»'
+const NOT_DELIVERED = 'не удалось передать ход процессу claude'
+const TURN_OUTPUT: unknown[] = ['assistant', 'stream_event', 'result', 'user']
+
+/** Claude Code as one process that is kept between turns and resumes its session after a restart. */
+export function createClaudeChatEngine(given: ChatEngineConfig): ChatEngine {
+  const config = { ...given }
+  const { emit, touch, lastActivity, decline } = createOutlet('claude', config)
+  const parser = createClaudeStreamParser()
+  const ownTurn = createOwnTurn()
+  const requests = new Map<string, PermissionRequest>()
+  const allowedForSession = new Set<string>()
+  let sessionId = config.sessionId || randomUUID()
+  let claude: ClaudeProcess | undefined
+  /**
+   * What holds for the running process only. `outdated`: it could not take the latest options. `ownModes`: those that we
+   * have set, and that it will report.
+   */
+  let run = { initSeen: false, outdated: false, ownModes: [] as string[], costUsd: 0 }
+  let starting: AbortController | undefined
+  let turn: { turnId: string; stopping?: boolean } | undefined
+
+  const living = () => (claude?.killed() ? undefined : claude)
+
+  function endTurn(end: ChatEventBody<'turn.end'>) {
+    const by = turn?.stopping ? 'stop' : 'auto'
+    for (const requestId of requests.keys()) {
+      requests.delete(requestId)
+      emit({ type: 'permission.resolved', requestId, decision: { ...DENY, message: 'ход завершён' }, by })
+    }
+    // Whatever the program makes of an interrupt, it is not an error.
+    const stopped = turn?.stopping && end.status === 'error'
+    turn = undefined
+    emit(stopped ? { ...end, ...STOPPED } : end)
+  }
+
+  /** The program reports the running total of the session. */
+  function withOwnCost(end: ChatEventBody<'turn.end'>) {
+    const total = end.usage?.costUsd
+    if (!total || total < 0) return end
+    const costUsd = total >= run.costUsd ? total - run.costUsd : total
+    run.costUsd = total
+    return { ...end, usage: { ...end.usage, costUsd } }
+  }
+
+  function ask(request: PermissionRequest) {
+    const { requestId, toolName } = request
+    if (config.readOnly && !CLAUDE_READ_TOOLS.includes(toolName)) {
+      const decision = { ...DENY, message: 'Задача только для чтения' }
+      claude?.write(controlResponse(request, decision))
+      emit({ type: 'permission.resolved', requestId, decision, by: 'stop' })
+    } else if (isOwnTool(toolName) || allowedForSession.has(actionOf(request))) {
+      claude?.write(controlResponse(request, { behavior: 'allow' }))
+    } else {
+      requests.set(requestId, request)
+      emit(request)
+    }
+  }
+
+  /** Once a plan is approved the program leaves the plan mode, and must not be taken back into it. */
+  function followMode(reported: string | undefined) {
+    if (!reported || config.readOnly) return
+    const own = run.ownModes.indexOf(reported)
+    run.ownModes.splice(0, own + 1)
+    // One of ours that is still on its way, or was refused, is newer than this report.
+    if (own >= 0 || run.ownModes.length > 0 || reported === modeOf(config.permissionMode)) return
+    config.permissionMode = reported
+    allowedForSession.clear()
+    config.onModeChange?.(reported)
+  }
+
+  function receive(message: Fields) {
+    touch()
+    if (message.type === 'system' && message.subtype === 'status') return followMode(textOnly(message.permissionMode))
+    if (message.type === 'control_cancel_request') return decline(requests, [textOrEmpty(message.request_id)])
+    if (!turn) {
+      if (message.type === 'system' && message.subtype === 'task_notification') ownTurn.begin()
+      if (message.type === 'result') ownTurn.end()
+      if (TURN_OUTPUT.includes(message.type)) return
+    }
+    for (const event of parser.feed(message, Date.now())) {
+      if (event.type === 'session.init') {
+        sessionId = idOrNothing(event.sessionId) ?? sessionId
+        run.initSeen = true
+        emit({ ...event, sessionId })
+      } else if (event.type === 'permission.request') ask(event)
+      else if (event.type === 'turn.end') endTurn(withOwnCost(event))
+      else emit(event)
+    }
+  }
+
+  function exited(exit: Exit, killed: boolean) {
+    claude = undefined
+    ownTurn.end()
+    if (turn) {
+      for (const event of parser.closeTools(Date.now())) emit(event)
+      endTurn({
+        type: 'turn.end',
+        turnId: turn.turnId,
+        ...(killed ? STOPPED : { status: 'error', error: exitError(exit) }),
+      })
+    } else {
+      decline(requests)
+      if (exit.code && !killed) emit({ type: 'error', message: exitError(exit) })
+    }
+  }
+
+  async function start(cancelled: AbortSignal): Promise<ClaudeProcess> {
+    // The last process still writes the transcript; one that will not end must not block the chat for ever.
+    await exitOf(claude, 'Claude').catch(() => {})
+    const path = await findProgram('claude', config)
+    if (!path) throw new Error('Claude Code не найден. Установи: npm i -g @anthropic-ai/claude-code')
+    const stored = config.sessionId ? await storedSession(sessionId, config) : undefined
+    cancelled.throwIfAborted()
+
+    const place = { cwd: config.cwd, env: { ...config.env, YELTO_CHAT_ID: config.chatId } }
+    const started = startClaude(path, claudeChatArgs(config, sessionId, Boolean(stored)), place, (message) => {
+      if (claude === started) receive(message)
+    })
+    void started.exited.then((exit) => claude === started && exited(exit, started.killed()))
+    claude = started
+    run = { initSeen: false, outdated: false, ownModes: [], costUsd: stored?.costUsd ?? 0 }
+    // From now on there may be a transcript to resume.
+    config.sessionId = sessionId
+    return started
+  }
+
+  async function send(next: EngineTurn) {
+    if (turn || starting) throw new Error(BUSY)
+    starting = new AbortController()
+    const { signal } = starting
+    signal.addEventListener('abort', ownTurn.end)
+    let ready: ClaudeProcess
+    try {
+      await ownTurn.over()
+      signal.throwIfAborted()
+      if (run.outdated) living()?.kill('options')
+      ready = living() ?? (await start(signal))
+    } finally {
+      starting = undefined
+    }
+    const { turnId, text } = next
+    turn = { turnId }
+    parser.beginTurn(turnId)
+    emit({ type: 'turn.start', turnId, text })
+    if (ready.write(userMessage(next, run.initSeen ? sessionId : ''))) return
+    endTurn({ type: 'turn.end', turnId, status: 'error', error: NOT_DELIVERED })
+    throw new Error(NOT_DELIVERED)
+  }
+
+  function respond(requestId: string, decision: PermissionDecision): boolean {
+    const request = requests.get(requestId)
+    if (!request || !claude?.write(controlResponse(request, decision))) return false
+    const asShown = decision.behavior === 'allow' && request.kind === 'tool' && !decision.updatedInput
+    if (asShown && decision.forSession) allowedForSession.add(actionOf(request))
+    requests.delete(requestId)
+    emit({ type: 'permission.resolved', requestId, decision, by: 'human' })
+    return true
+  }
+
+  async function setOptions(options: EngineOptions) {
+    const modeBefore = modeOf(config.permissionMode)
+    const changed = applyOptions(config, options)
+    if (changed.includes('permissionMode')) allowedForSession.clear()
+    const running = living()
+    if (!running) return
+    const { model, permissionMode } = config
+    const changeInPlace = {
+      model: () => isModel(model) && running.control('set_model', { model }),
+      permissionMode() {
+        const mode = modeOf(permissionMode)
+        // The program reports no change that is none.
+        if (mode === modeBefore) return true
+        run.ownModes.push(mode)
+        return running.control('set_permission_mode', { mode })
+      },
+      effort: () => false,
+    }
+    const taken = await Promise.all(changed.map((name) => changeInPlace[name]()))
+    if (taken.every(Boolean) || running !== claude) return
+    // A turn is not cut short for it: the restart then comes before the next one.
+    run.outdated = true
+    if (!turn) running.kill('options')
+  }
+
+  function kill(reason: string) {
+    starting?.abort(new Error('Запуск Claude Code отменён'))
+    claude?.kill(reason)
+  }
+
+  async function stop() {
+    // The turn that waits may be waiting for one of the program's own, which a later turn must not run into.
+    if (starting) return kill('stop')
+    const [stopped, running] = [turn, living()]
+    if (!stopped || !running) return
+    stopped.stopping = true
+    if (!(await running.control('interrupt')) && turn === stopped) running.kill('stop')
+  }
+
+  const state = () => ({
+    alive: Boolean(living()),
+    busy: Boolean(turn || starting),
+    lastActivity: lastActivity(),
+    sessionId,
+    pendingRequests: [...requests.keys()],
+  })
+
+  return withState(state, {
+    engine: 'claude',
+    chatId: config.chatId,
+    send,
+    respond,
+    setOptions,
+    stop,
+    kill,
+    waitForExit: () => exitOf(claude, 'Claude'),
+  })
+}

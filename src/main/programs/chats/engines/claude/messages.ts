@@ -1,0 +1,62 @@
+import { objectOrEmpty, onlyObjects, text } from '#shared/base/forms'
+import type { ChatEventBody, PermissionDecision } from '#shared/programs/chat'
+import type { ContentBlock, EngineTurn } from '../../engine.ts'
+import type { Fields } from '../fields.ts'
+
+// What is written to Claude Code.
+
+export type PermissionRequest = ChatEventBody<'permission.request'>
+
+export function userMessage({ text, blocks = [] }: EngineTurn, sessionId: string) {
+  const hasText = blocks.some((block) => block.type === 'text' && block.text === text)
+  const needsText = blocks.length === 0 || (text.trim() !== '' && !hasText)
+  const content: ContentBlock[] = needsText ? [{ type: 'text', text }, ...blocks] : blocks
+  return { type: 'user', message: { role: 'user', content }, parent_tool_use_id: null, session_id: sessionId }
+}
+
+/** These would allow far more than the card has shown: every edit, or a whole folder. */
+const WIDENING: unknown[] = ['setMode', 'addDirectories']
+
+/** A rule with another destination would be written into the user's settings. */
+const holdsForSession = ({ type, destination }: Fields) =>
+  (destination ?? 'session') === 'session' && !WIDENING.includes(type)
+
+function decisionBody({ input, suggestions }: PermissionRequest, decision: PermissionDecision) {
+  if (decision.behavior === 'deny') return { behavior: 'deny', message: decision.message?.trim() || 'Человек отказал' }
+  const answers = Object.entries(decision.answers ?? {}).map(([id, answer]) => [
+    id,
+    Array.isArray(answer) ? answer.join(', ') : text(answer),
+  ])
+  const rules = decision.forSession ? onlyObjects(suggestions).filter(holdsForSession) : []
+  return {
+    behavior: 'allow',
+    updatedInput: {
+      ...input,
+      ...decision.updatedInput,
+      ...(decision.answers && { answers: Object.fromEntries(answers) }),
+    },
+    ...(rules.length > 0 && { updatedPermissions: rules }),
+  }
+}
+
+export const controlResponse = (request: PermissionRequest, decision: PermissionDecision) => ({
+  type: 'control_response',
+  response: { subtype: 'success', request_id: request.requestId, response: decisionBody(request, decision) },
+})
+
+const COMMAND = ['command', 'dangerouslyDisableSandbox']
+/** The fields that make two calls of a tool the same action; for other tools it is the whole input. */
+const ACTION_FIELDS = new Map([
+  ['Bash', COMMAND],
+  ['PowerShell', COMMAND],
+  ['NotebookEdit', ['notebook_path']],
+  ['WebFetch', ['url']],
+  ...['Read', 'Write', 'Edit', 'MultiEdit'].map((tool): [string, string[]] => [tool, ['file_path']]),
+])
+
+/**
+ * Names what a card asks about. The program offers no rule for the session that allows just that, so the engine itself
+ * remembers what was allowed.
+ */
+export const actionOf = ({ toolName, input }: PermissionRequest): string =>
+  JSON.stringify([toolName, ACTION_FIELDS.get(toolName)?.map((field) => objectOrEmpty(input)[field]) ?? input])

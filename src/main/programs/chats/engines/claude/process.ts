@@ -1,0 +1,61 @@
+import { randomUUID } from 'node:crypto'
+import { withDeadline } from '#shared/base/async'
+import { objectOrEmpty } from '#shared/base/forms'
+import type { KillReason } from '../../engine.ts'
+import type { Fields } from '../fields.ts'
+import { type Exit, notFoundText, type Place, startProgram } from '../program.ts'
+
+const CONTROL_TIMEOUT_MS = 5000
+/** The time between closing its input and the kill, in which the program finishes its transcript. */
+const EXIT_GRACE_MS = 3000
+const SHORTER_GRACE_MS = new Map([
+  ['stop', 0],
+  ['shutdown', 1000],
+])
+const EXIT_TEXT_LENGTH = 400
+
+export type ClaudeProcess = ReturnType<typeof startClaude>
+
+/** One run of Claude Code. The answers to control requests end here; every other message goes to `onMessage`. */
+export function startClaude(path: string, args: string[], place: Place, onMessage: (message: Fields) => void) {
+  const program = startProgram(path, args, place)
+  const waiting = new Map<unknown, (succeeded: boolean) => void>()
+  let killed = false
+
+  program.onMessage((message) => {
+    if (message.type !== 'control_response') return onMessage(message)
+    const { request_id, subtype } = objectOrEmpty(message.response)
+    waiting.get(request_id)?.(subtype !== 'error')
+  })
+  void program.exited.then(() => {
+    for (const answer of waiting.values()) answer(false)
+  })
+
+  return {
+    exited: program.exited,
+    write: program.write,
+    /** It was told to end and takes no more turns. */
+    killed: () => killed,
+
+    /** Whether the program has confirmed the request in time. */
+    async control(subtype: 'interrupt' | 'set_model' | 'set_permission_mode', parameters?: Fields): Promise<boolean> {
+      const request_id = `yelto-${randomUUID()}`
+      if (!program.write({ type: 'control_request', request_id, request: { subtype, ...parameters } })) return false
+      const answer = new Promise<boolean>((resolve) => waiting.set(request_id, resolve))
+      return withDeadline(answer, CONTROL_TIMEOUT_MS, () => false).finally(() => waiting.delete(request_id))
+    },
+
+    kill(reason: KillReason) {
+      killed = true
+      program.closeInput()
+      program.kill(SHORTER_GRACE_MS.get(reason) ?? EXIT_GRACE_MS)
+    },
+  }
+}
+
+export function exitError({ code, stderr }: Exit): string {
+  const lines = stderr.split('\n').map((line) => line.trim())
+  const tail = lines.filter(Boolean).slice(-3).join(' ').slice(0, EXIT_TEXT_LENGTH)
+  const silent = code === null ? 'процесс claude завершился' : `claude завершился с кодом ${code}`
+  return notFoundText('claude', code, tail) ?? (tail || silent)
+}

@@ -1,0 +1,72 @@
+import { isRecord } from '#shared/base/unknown'
+import type { ChatEngineConfig } from '../../engine.ts'
+import type { Fields } from '../fields.ts'
+import { mcpServersOf } from './shared.ts'
+
+// What Codex may do in a chat, in the words of its configuration.
+
+/** `code_mode_host` is not among them: newer models run every command through it, and could not even read. */
+const CODEX_READ_ONLY_FEATURES = [
+  ...['plugins', 'apps', 'hooks', 'multi_agent', 'multi_agent_v2', 'computer_use', 'browser_use'],
+  ...[
+    'browser_use_external',
+    'in_app_browser',
+    'code_mode',
+    'skill_mcp_dependency_install',
+    'request_permissions_tool',
+  ],
+]
+const TOOL_FEATURES = [
+  ...['code_mode_host', 'shell_tool', 'unified_exec', 'view_image', 'image_generation', 'sleep_tool', 'skill_search'],
+  ...['memories', 'goals', 'in_app_chat', 'tool_suggest', 'network_tool', 'agent_message_board'],
+]
+
+const switchedOff = (features: string[]) => Object.fromEntries(features.map((name) => [`features.${name}`, false]))
+
+const TOOL_FREE = {
+  web_search: 'disabled',
+  project_doc_max_bytes: 0,
+  skills: { include_instructions: false },
+  'tools.update_plan.enabled': false,
+  'tools.experimental_request_user_input.enabled': false,
+  ...switchedOff(TOOL_FEATURES),
+}
+
+/** A thread takes `sandbox`, each turn `sandboxPolicy`. */
+export function codexPermissions({ permissionMode: mode, cwd, addDirs = [] }: ChatEngineConfig) {
+  if (mode === 'bypassPermissions') {
+    return { approvalPolicy: 'never', sandbox: 'danger-full-access', sandboxPolicy: { type: 'dangerFullAccess' } }
+  }
+  if (mode === 'plan') return { approvalPolicy: 'never', sandbox: 'read-only', sandboxPolicy: { type: 'readOnly' } }
+  return {
+    approvalPolicy: mode === 'acceptEdits' ? 'on-request' : 'untrusted',
+    sandbox: 'workspace-write',
+    sandboxPolicy: { type: 'workspaceWrite', writableRoots: [cwd, ...addDirs], networkAccess: false },
+  }
+}
+
+export const appServerArgs = ({ readOnly, modelCatalogFile }: ChatEngineConfig): string[] => [
+  ...(readOnly ? CODEX_READ_ONLY_FEATURES.flatMap((name) => ['-c', `features.${name}=false`]) : []),
+  ...(modelCatalogFile ? ['-c', `model_catalog_json=${JSON.stringify(modelCatalogFile)}`] : []),
+  'app-server',
+]
+
+/** The sandbox does not hold for servers of tools, so each that the user has configured is switched off. */
+function codexReadOnlyConfig({ providerConfig = {} }: ChatEngineConfig, effective: unknown): Fields {
+  if (!isRecord(effective)) throw new Error('Codex не подтвердил конфигурацию read-only')
+  const servers = effective.mcp_servers ?? {}
+  if (!isRecord(servers)) throw new Error('Не удалось проверить конфигурацию MCP')
+  const { model, model_provider, model_providers, skills } = providerConfig
+  const mcp_servers = Object.fromEntries(Object.keys(servers).map((name) => [name, { enabled: false }]))
+  return { model, model_provider, model_providers, skills, mcp_servers, ...switchedOff(CODEX_READ_ONLY_FEATURES) }
+}
+
+/** What a thread gets on top of the user's configuration. `effective` is that one, and needed for a read-only chat. */
+export function threadConfig(config: ChatEngineConfig, effective: unknown): Fields | undefined {
+  const { readOnly, toolFree, providerConfig, mcpUrl, mcpServers } = config
+  if (!(readOnly || toolFree || providerConfig || mcpUrl || mcpServers)) return undefined
+  return {
+    ...(readOnly ? codexReadOnlyConfig(config, effective) : { ...providerConfig, mcp_servers: mcpServersOf(config) }),
+    ...(toolFree && TOOL_FREE),
+  }
+}

@@ -1,0 +1,229 @@
+import { idOrNothing, objectOrEmpty, text } from '#shared/base/forms'
+import { messageOf } from '#shared/base/unknown'
+import type { PermissionDecision, TurnEndStatus } from '#shared/programs/chat'
+import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
+import { firstText, textsOf } from '../fields.ts'
+import { applyOptions } from '../options.ts'
+import { createOutlet, DENY } from '../outlet.ts'
+import { exitOf } from '../program.ts'
+import { withState } from '../state.ts'
+import { appServerArgs, codexPermissions } from './access.ts'
+import { APPROVALS, type OpenApproval, subjectOf, withoutSecrets } from './approvals.ts'
+import { type Connection, connect, type ServerMessage } from './connection.ts'
+import { START_CANCELLED, STILL_ANSWERING } from './shared.ts'
+import { freshThread, hasOutsideTools, interruptTurn, openThread, type Thread } from './thread.ts'
+import { createTurnReader, type TurnReader } from './turn-reader.ts'
+
+interface Turn {
+  turnId: string
+  reader: TurnReader
+  /** The server's id of it, once known. */
+  nativeTurn?: string
+  /** The program was killed under it. */
+  killed?: boolean
+}
+
+const END_STATUSES = new Map<unknown, TurnEndStatus>([
+  ['interrupted', 'stopped'],
+  ['failed', 'error'],
+])
+const ITEMS_WITHOUT_TOOLS: unknown[] = ['agentMessage', 'reasoning', 'userMessage', 'contextCompaction']
+
+/** Codex as one `codex app-server` that is kept between turns. The thread outlives it and is resumed. */
+export function createCodexChatEngine(path: string, given: ChatEngineConfig): ChatEngine {
+  const config = { ...given, ...(given.readOnly && { permissionMode: 'plan' }) }
+  const { emit, touch, lastActivity, decline } = createOutlet('codex', config)
+  const approvals = new Map<string, OpenApproval>()
+  /** By thread: the running turns of helper agents, which may outlast the turn that began them. */
+  const helperTurns = new Map<unknown, unknown>()
+  let server: Connection | undefined
+  let thread: Thread | undefined
+  let turn: Turn | undefined
+  /** An error ends a turn before the server reports it complete; that report must not end the next one. */
+  let lastNativeTurn: string | undefined
+  let revision = 0
+
+  const isHelpers = ({ params: { threadId } }: ServerMessage) =>
+    Boolean(config.sessionId && threadId && threadId !== config.sessionId)
+
+  const answer = ({ id, result, params }: OpenApproval, decision: PermissionDecision) =>
+    server?.write({ id, result: result(decision, params) })
+
+  function finish(status: TurnEndStatus, error?: string) {
+    if (!turn) return
+    const { turnId, reader, nativeTurn } = turn
+    // The server withdraws the turn's own requests; a helper agent lives on, and would wait for ever.
+    for (const approval of approvals.values()) if (isHelpers(approval)) answer(approval, DENY)
+    decline(approvals)
+    turn = undefined
+    lastNativeTurn = nativeTurn ?? lastNativeTurn
+    emit({ type: 'turn.end', turnId, status, error, ...reader.summary() })
+  }
+
+  function kill() {
+    if (turn) turn.killed = true
+    server?.kill()
+    finish('stopped')
+  }
+
+  function respond(requestId: string, decision: PermissionDecision): boolean {
+    const approval = approvals.get(requestId)
+    if (!approval || !answer(approval, decision)) return false
+    approvals.delete(requestId)
+    const remembered = withoutSecrets(decision, approval.params)
+    emit({ type: 'permission.resolved', requestId, decision: remembered, by: 'human' })
+    if (approvals.size === 0) emit({ type: 'status', status: 'working' })
+    return true
+  }
+
+  function ask(request: ServerMessage) {
+    const { id, method, params } = request
+    const refuse = (code: number, message: string) => void server?.write({ id, error: { code, message } })
+    const known = APPROVALS.get(method)
+    if (!turn) return refuse(-32600, 'No active turn')
+    if (!known) return refuse(-32601, `Unsupported request: ${method}`)
+    const requestId = text(id)
+    const approval = { ...request, ...known }
+    approvals.set(requestId, approval)
+    if (config.readOnly && known.kind !== 'question') {
+      if (!respond(requestId, DENY)) approvals.delete(requestId) // nobody may allow it later
+      return
+    }
+    const subject = subjectOf(approval, turn.reader.argOf(params.itemId))
+    emit({ type: 'permission.request', turnId: turn.turnId, requestId, kind: known.kind, ...subject })
+  }
+
+  function notice(current: Turn, { method, params }: ServerMessage) {
+    const reported = objectOrEmpty(params.turn)
+    const nativeTurn = firstText(params.turnId, reported.id)
+    if (nativeTurn && nativeTurn === lastNativeTurn) return
+    if (method === 'turn/started') current.nativeTurn = nativeTurn
+    if (nativeTurn && current.nativeTurn && nativeTurn !== current.nativeTurn) return
+    // A resumed thread first reports the tokens of its last turn.
+    if (method === 'thread/tokenUsage/updated' && !current.nativeTurn) return
+
+    const itemType = objectOrEmpty(params.item).type
+    if (config.toolFree && itemType && !ITEMS_WITHOUT_TOOLS.includes(itemType)) {
+      finish('error', `Общий YeltoAgent попытался использовать недоступный инструмент: ${itemType}`)
+      kill()
+    } else if (method === 'turn/completed') {
+      finish(END_STATUSES.get(reported.status) ?? 'ok', firstText(objectOrEmpty(reported.error).message))
+    } else if (method === 'error') {
+      if (params.willRetry !== true) finish('error', firstText(objectOrEmpty(params.error).message) ?? 'Ошибка Codex')
+    } else current.reader.take(method, params)
+  }
+
+  function followHelper({ method, params }: ServerMessage) {
+    if (method === 'turn/started') helperTurns.set(params.threadId, objectOrEmpty(params.turn).id)
+    if (method === 'turn/completed') helperTurns.delete(params.threadId)
+    if (method === 'item/started') turn?.reader.noteHelpersItem(objectOrEmpty(params.item))
+  }
+
+  /** The work of a helper agent is not shown, but its requests are: the turn may be waiting for it. */
+  function receive(message: ServerMessage) {
+    touch()
+    const { id, method, params } = message
+    if (id !== undefined) ask(message)
+    else if (method === 'serverRequest/resolved') decline(approvals, [text(params.requestId)])
+    else if (isHelpers(message)) followHelper(message)
+    else if (turn) notice(turn, message)
+  }
+
+  /** Ends the turn with the failure, which `kill` alone would report as a stop. */
+  function giveUp(current: Turn, failed: Connection, error: unknown): never {
+    if (turn === current) finish('error', messageOf(error))
+    failed.kill()
+    throw error
+  }
+
+  async function start(current: Turn): Promise<[Connection, Thread]> {
+    // A thread has one writer.
+    await exitOf(server, 'Codex')
+    if (turn !== current) throw new Error(START_CANCELLED)
+    const place = { cwd: config.cwd, env: { ...config.env, YELTO_CHAT_ID: config.chatId } }
+    const onExit = (reason: string) => finish('error', reason)
+    const started = connect(path, appServerArgs(config), place, { onMessage: receive, onExit })
+    server = started
+    thread = undefined
+    helperTurns.clear()
+    const opened = await openThread(started, config).catch((error) => giveUp(current, started, error))
+    const { permissionMode, model } = config
+    config.sessionId = opened.id
+    emit({ type: 'session.init', engine: 'codex', sessionId: opened.id, model: opened.model ?? model, permissionMode })
+    return [started, opened]
+  }
+
+  async function prepare(current: Turn): Promise<[Connection, Thread]> {
+    if (!server?.open() || !thread) return start(current)
+    return [server, config.taskContext ? await freshThread(server, thread) : thread]
+  }
+
+  async function handOver(current: Turn, next: EngineTurn) {
+    const [ready, opened] = await prepare(current)
+    thread = opened
+    config.sessionId = opened.id
+    if (turn !== current) return
+    if (config.readOnly && (await hasOutsideTools(ready, opened.id))) {
+      giveUp(current, ready, new Error('В read-only треде доступны внешние инструменты; запуск остановлен'))
+    }
+    const { approvalPolicy, sandboxPolicy } = codexPermissions(config)
+    const images = (next.imagePaths ?? []).map((path) => ({ type: 'localImage', path }))
+    const accepted = await ready.request('turn/start', {
+      threadId: opened.id,
+      input: [{ type: 'text', text: textsOf(next).join('\n\n') }, ...images],
+      cwd: config.cwd,
+      model: config.model || undefined,
+      effort: config.effort || undefined,
+      approvalPolicy,
+      sandboxPolicy,
+    })
+    current.nativeTurn = idOrNothing(objectOrEmpty(accepted.turn).id) ?? current.nativeTurn
+  }
+
+  async function send(next: EngineTurn) {
+    if (turn) throw new Error(STILL_ANSWERING)
+    const { turnId, text } = next
+    const current: Turn = { turnId, reader: createTurnReader(turnId, emit, () => ++revision) }
+    turn = current
+    emit({ type: 'turn.start', turnId, text })
+    await handOver(current, next).catch((error) => {
+      // The turn has ended as stopped, and the start that this cut short is no failure.
+      if (current.killed) return
+      if (turn === current) finish('error', messageOf(error))
+      throw error
+    })
+  }
+
+  async function stop() {
+    const stopped = turn
+    if (!stopped) return
+    const running = server
+    if (!running || !stopped.nativeTurn) return kill()
+    const interrupt = (threadId: unknown, turnId: unknown) =>
+      interruptTurn(running, threadId, turnId, (itemId) => stopped.reader.argOf(itemId) !== undefined)
+    await interrupt(config.sessionId, stopped.nativeTurn).catch(() => {
+      if (turn === stopped) kill()
+    })
+    // Codex lets them work on. One whose interrupt is refused has just ended.
+    await Promise.allSettled([...helperTurns].map((helper) => interrupt(...helper)))
+  }
+
+  const state = () => ({
+    alive: Boolean(server?.open()),
+    busy: Boolean(turn),
+    lastActivity: lastActivity(),
+    sessionId: config.sessionId,
+    pendingRequests: [...approvals.keys()],
+  })
+
+  return withState(state, {
+    engine: 'codex',
+    chatId: config.chatId,
+    send,
+    respond,
+    setOptions: async (options) => void applyOptions(config, options),
+    stop,
+    kill,
+    waitForExit: () => exitOf(server, 'Codex'),
+  })
+}

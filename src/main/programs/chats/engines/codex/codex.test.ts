@@ -1,0 +1,237 @@
+import { expect, test } from 'vitest'
+import { codexTransport } from '#shared/programs/engines'
+import type { ChatEngineConfig } from '../../engine.ts'
+import { until, withStandIns } from '../test-chat.ts'
+import { execArgs, withHiddenToken } from './exec-arguments.ts'
+
+const standIns = withStandIns()
+const OLD = { AGENT_CODEX_VERSION: '0.99.9' }
+const paramsOf = (method: string) =>
+  standIns.sent('codex').flatMap((sent) => (sent.method === method ? [sent.params] : []))
+const answers = () => standIns.sent('codex').filter(({ method }) => !method)
+
+test.each([
+  ['0.99.9', 'codex-exec'],
+  ['0.100.0-alpha.3', 'codex-appserver'],
+  ['1.2', 'codex-appserver'],
+  ['codex-cli dev', 'codex-appserver'],
+  [undefined, 'codex-appserver'],
+])('version %s speaks %s', (version, transport) => expect(codexTransport(version)).toBe(transport))
+
+test('the app server is greeted, and an approval is answered under its id as it came', async () => {
+  const chat = standIns.open('codex', { env: { AGENT_CODEX_VERSION: '0.100.0', AGENT_CODEX_FIRST_ID: '7' } })
+  expect(await chat.card('спроси ls')).toMatchObject({ requestId: '7', kind: 'command', title: 'Выполнить команду' })
+  chat.engine.respond('7', { behavior: 'allow', forSession: true })
+  await chat.ended()
+  expect(standIns.sent('codex')).toMatchObject([
+    { method: 'initialize', params: { clientInfo: { name: 'yeltocode' } } },
+    { method: 'initialized' },
+    { method: 'thread/start', params: { approvalPolicy: 'untrusted', developerInstructions: 'Будь краток' } },
+    { method: 'turn/start' },
+    { id: 7, result: { decision: 'acceptForSession' } },
+  ])
+})
+
+test('new options, attached texts and pictures go with the next turn', async () => {
+  const chat = standIns.open('codex', { model: 'a', addDirs: ['/more'], mcpUrl: 'http://team' })
+  await chat.turn('раз')
+  await chat.engine.setOptions({ model: '', effort: 'high', permissionMode: 'bypassPermissions' })
+  const blocks = ['два', 'заметка'].map((text) => ({ type: 'text' as const, text }))
+  await chat.turn('два', { blocks, imagePaths: ['/a.png'] })
+  expect(paramsOf('thread/start')[0].config).toMatchObject({ mcp_servers: { yelto_team: { url: 'http://team' } } })
+  const [first, second] = paramsOf('turn/start')
+  expect(first).toMatchObject({
+    model: 'a',
+    sandboxPolicy: { writableRoots: [first.cwd, '/more'], networkAccess: false },
+  })
+  expect(second).not.toHaveProperty('model')
+  expect(second).toMatchObject({
+    effort: 'high',
+    sandboxPolicy: { type: 'dangerFullAccess' },
+    input: [{ text: 'два\n\nзаметка' }, { type: 'localImage', path: '/a.png' }],
+  })
+})
+
+test('a thread that Codex has lost is replaced by a new one', async () => {
+  const chat = standIns.open('codex', { sessionId: 'lost' })
+  expect(await chat.turn('привет')).toMatchObject({ status: 'ok' })
+  expect(chat.view().sessionId).toBe(paramsOf('turn/start')[0].threadId)
+  expect(chat.engine.sessionId).not.toBe('lost')
+})
+
+test('edits, plans and all calls of the model count; another thread and a retried error do not', async () => {
+  const chat = standIns.open('codex')
+  const foreign = 'сообщи item/agentMessage/delta {"threadId":"other","itemId":"x","delta":"чужое"}'
+  const end = await chat.turn(`правь a.ts; план Так; ${foreign}; сообщи error {"willRetry":true}`)
+  expect(end).toMatchObject({ status: 'ok', usage: { inputTokens: 20, cacheReadTokens: 40, outputTokens: 10 } })
+  expect(chat.items()).toMatchObject([
+    { verb: 'Правлю', arg: 'a.ts', diffStat: { add: 2, del: 1 } },
+    { kind: 'plan', text: 'Так\n- [x] раз\n- [ ] два' },
+    { kind: 'text' },
+  ])
+})
+
+test('an unknown request is refused, and permissions are granted as they were asked for', async () => {
+  const chat = standIns.open('codex')
+  const card = await chat.card('запроси x/y {}; запроси item/permissions/requestApproval {"permissions":{"net":true}}')
+  chat.engine.respond(card.requestId, { behavior: 'allow', forSession: true })
+  await chat.ended()
+  expect(answers()).toEqual([
+    { id: 0, error: { code: -32601, message: 'Unsupported request: x/y' } },
+    { id: 1, result: { permissions: { net: true }, scope: 'session' } },
+  ])
+})
+
+test('a secret answer reaches the program and no event', async () => {
+  const chat = standIns.open('codex')
+  const questions = ['имя', 'пароль'].map((id) => ({ id, question: id, isSecret: id === 'пароль' }))
+  const card = await chat.card(`запроси item/tool/requestUserInput ${JSON.stringify({ questions })}`)
+  expect(card.questions?.map(({ secret }) => secret)).toEqual([undefined, true])
+  chat.engine.respond(card.requestId, { behavior: 'allow', answers: { имя: 'Аня', пароль: 'ландыш' } })
+  await chat.ended()
+  expect(answers()[0].result.answers).toEqual({ имя: { answers: ['Аня'] }, пароль: { answers: ['ландыш'] } })
+  expect(chat.all('permission.resolved')[0]?.decision.answers).toEqual({ имя: 'Аня' })
+})
+
+test('the request of a helper agent reaches the human with its files, and is declined when the turn ends first', async () => {
+  const chat = standIns.open('codex')
+  const edit = { threadId: 'helper', item: { id: 'e', type: 'fileChange', changes: [{ path: 'a.ts' }] } }
+  const request = 'запроси item/fileChange/requestApproval {"threadId":"helper","itemId":"e"}'
+  const card = await chat.card(`сообщи item/started ${JSON.stringify(edit)}; ${request}`)
+  expect([card.detail, chat.all('tool.start')]).toEqual(['a.ts', []])
+  chat.engine.respond(card.requestId, { behavior: 'allow' })
+  await chat.ended()
+
+  await chat.turn(request.replace('запроси', 'брось'))
+  await chat.turn('дальше')
+  expect(answers().map(({ result }) => result.decision)).toEqual(['accept', 'decline'])
+})
+
+test('a stop also interrupts the helper agents that still work', async () => {
+  const chat = standIns.open('codex')
+  const report = (what: string, id: string) => `сообщи turn/${what} ${JSON.stringify({ threadId: id, turn: { id } })}`
+  await chat.turn([report('started', 'done'), report('started', 'busy'), report('completed', 'done')].join(';'))
+  await chat.card('спроси ls')
+  await chat.engine.stop()
+  expect(paramsOf('turn/interrupt').map(({ threadId }) => threadId)).toEqual([chat.engine.sessionId, 'busy'])
+})
+
+test("a stop ends the commands of its turn that work on in the background, and no earlier turn's", async () => {
+  const data = ['earlier', 'now'].map((itemId) => ({ itemId, processId: `of ${itemId}` }))
+  const env = { AGENT_CODEX_ANSWERS: JSON.stringify({ 'thread/backgroundTerminals/list': { data } }) }
+  const chat = standIns.open('codex', { env })
+  const begin = (id: string) => `сообщи item/started ${JSON.stringify({ item: { id, type: 'commandExecution' } })}`
+  await chat.turn(begin('earlier'))
+  await chat.card(`${begin('now')}; спроси ls`)
+  await chat.engine.stop()
+  expect(paramsOf('thread/backgroundTerminals/terminate')).toMatchObject([{ processId: 'of now' }])
+})
+
+test('a stop while the server starts is no failure', async () => {
+  standIns.replace('codex', 'exec sleep 600')
+  const chat = standIns.open('codex')
+  const sending = chat.send('привет')
+  await until(() => chat.all('turn.start')[0])
+  await Promise.all([sending, chat.engine.stop()])
+  expect(chat.events).toMatchObject([{ type: 'turn.start' }, { type: 'turn.end', status: 'stopped', error: undefined }])
+})
+
+test("a read-only chat switches off the user's servers and gets none of its own", async () => {
+  const env = {
+    AGENT_CODEX_ANSWERS: JSON.stringify({ 'config/read': { config: { mcp_servers: { db: { url: 'x' } } } } }),
+  }
+  await standIns.open('codex', { readOnly: true, mcpUrl: 'http://team', env }).turn('привет')
+  const [{ sandbox, config }] = paramsOf('thread/start')
+  expect([sandbox, config.mcp_servers, config['features.hooks']]).toEqual([
+    'read-only',
+    { db: { enabled: false } },
+    false,
+  ])
+  expect(standIns.runs('codex')[0]?.args).toContain('features.plugins=false')
+})
+
+test.each([
+  ['config/read', {}, 'Codex не подтвердил конфигурацию read-only'],
+  ['config/read', { config: { mcp_servers: [] } }, 'Не удалось проверить конфигурацию MCP'],
+  ['thread/start', {}, 'Codex не вернул идентификатор беседы'],
+  [
+    'thread/start',
+    { thread: { id: 'a' }, approvalPolicy: 'never' },
+    'Codex не подтвердил запрет записи и расширения прав',
+  ],
+  [
+    'mcpServerStatus/list',
+    { data: [{ tools: { rm: {} } }] },
+    'В read-only треде доступны внешние инструменты; запуск остановлен',
+  ],
+])('a read-only chat does not run when %s answers %j', async (method, result, error) => {
+  const chat = standIns.open('codex', {
+    readOnly: true,
+    env: { AGENT_CODEX_ANSWERS: JSON.stringify({ [method]: result }) },
+  })
+  await expect(chat.send('привет')).rejects.toThrow(error)
+  expect(chat.all('turn.end')).toMatchObject([{ status: 'error', error }])
+  expect([chat.engine.alive, paramsOf('turn/start')]).toEqual([false, []])
+})
+
+test('an isolated helper has a new thread for each turn, and without tools a tool ends it', async () => {
+  const taskContext = { baseInstructions: 'Суди' }
+  expect(() => standIns.open('codex', { taskContext })).toThrow('Изолированный помощник требует read-only')
+  const chat = standIns.open('codex', { readOnly: true, toolFree: true, taskContext, sessionId: 'old' })
+  await chat.turn('раз')
+  expect(await chat.turn('инструмент ls')).toMatchObject({
+    error: 'Общий YeltoAgent попытался использовать недоступный инструмент: commandExecution',
+  })
+  const started = { ...taskContext, ephemeral: true, developerInstructions: '', config: { web_search: 'disabled' } }
+  expect(paramsOf('thread/start')).toMatchObject([started, started])
+  const [first, second] = paramsOf('turn/start').map(({ threadId }) => threadId)
+  expect(second).not.toBe(first)
+  expect([paramsOf('thread/unsubscribe'), chat.engine.alive]).toEqual([[{ threadId: first }], false])
+})
+
+test('an old Codex runs once for each turn, read-only and with a warning, and resumes its thread', async () => {
+  const chat = standIns.open('codex', { env: OLD })
+  expect(await chat.turn('мусор; инструмент ls; ответь 42')).toMatchObject({
+    status: 'ok',
+    text: '42',
+    usage: { inputTokens: 10 },
+  })
+  expect(chat.items()).toMatchObject([
+    { kind: 'error', message: expect.stringMatching(/^У этой версии Codex нет интерактивных разрешений/) },
+    { kind: 'tool', arg: 'ls', ok: true, output: 'ok' },
+    { kind: 'text', text: '42' },
+  ])
+  expect((await chat.turn('дальше')).usage).toMatchObject({ inputTokens: 10, cacheReadTokens: 20, outputTokens: 5 })
+  await chat.engine.waitForExit()
+  const flags = '--json --skip-git-repo-check -c approval_policy="never" -c sandbox_mode="read-only" -'
+  expect(standIns.runs('codex').map((run) => [run.args.join(' '), run.input()[0]?.data])).toEqual([
+    [`exec ${flags}`, 'Будь краток\n\nмусор; инструмент ls; ответь 42'],
+    [`exec resume ${chat.view().sessionId} ${flags}`, 'дальше'],
+  ])
+  expect(chat.all('turn.end')).toHaveLength(2)
+})
+
+test('an old Codex: a stop, an exit without a result, and no read-only chat', async () => {
+  const chat = standIns.open('codex', { env: OLD, permissionMode: 'bypassPermissions' })
+  await chat.send('спроси sleep 600')
+  await until(() => chat.all('tool.start')[0])
+  await chat.engine.stop()
+  expect(await chat.ended()).toMatchObject({ status: 'stopped', error: undefined })
+  expect(await chat.turn('выйди 0')).toMatchObject({ status: 'error', error: 'Codex не прислал результат хода' })
+  expect(chat.all('error')).toEqual([])
+  await expect(standIns.open('codex', { env: OLD, readOnly: true }).send('привет')).rejects.toThrow('обновите Codex')
+})
+
+test('the command line of an old Codex carries the provider and the servers', () => {
+  const providerConfig = { model_provider: 'p', model_providers: { p: { args: ['x'] } } }
+  const given = { providerConfig, mcpUrl: 'http://u/mcp/secret', mcpServers: { db: { url: 'v' } } }
+  const options = { model: 'm', effort: 'low', permissionMode: 'bypassPermissions', env: { A: 'a' } }
+  const config = withHiddenToken({ ...given, ...options } as unknown as ChatEngineConfig)
+  expect(config.env).toEqual({ A: 'a', YELTO_TEAM_TOKEN: 'secret' })
+  expect(execArgs(config, ['a.png']).join(' ')).toBe(
+    '-c model_providers.p.args.0="x" -c model_provider="p" -c mcp_servers.db.url="v" ' +
+      '-c mcp_servers.yelto_team.bearer_token_env_var="YELTO_TEAM_TOKEN" -c mcp_servers.yelto_team.url="http://u/mcp/" ' +
+      'exec --json --skip-git-repo-check -c approval_policy="never" -c sandbox_mode="danger-full-access" ' +
+      '-m m -c model_reasoning_effort="low" -i a.png -- -',
+  )
+})

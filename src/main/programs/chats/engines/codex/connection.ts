@@ -1,0 +1,69 @@
+import { withDeadline } from '#shared/base/async'
+import { objectOrEmpty } from '#shared/base/forms'
+import { type Fields, firstText } from '../fields.ts'
+import { type Place, startProgram, startupErrorText } from '../program.ts'
+
+const REQUEST_TIMEOUT_MS = 30_000
+
+/** A notification of the server, or with an id its request. The id goes back as it came: a number or a text. */
+export interface ServerMessage {
+  id?: unknown
+  method: string
+  params: Fields
+}
+
+interface Listeners {
+  onMessage(message: ServerMessage): void
+  /** Not after `kill`. */
+  onExit(reason: string): void
+}
+
+export type Connection = ReturnType<typeof connect>
+
+/** One run of `codex app-server`: requests and their answers as lines of JSON. */
+export function connect(path: string, args: string[], place: Place, { onMessage, onExit }: Listeners) {
+  const program = startProgram(path, args, place)
+  const waiting = new Map<unknown, { resolve(result: Fields): void; reject(error: Error): void }>()
+  let lastId = 0
+  let closedBy: string | undefined
+
+  function close(reason: string) {
+    closedBy = reason
+    for (const { reject } of waiting.values()) reject(new Error(reason))
+  }
+
+  program.onMessage(({ id, method, params, result, error }) => {
+    if (closedBy) return
+    if (typeof method === 'string') onMessage({ id: id ?? undefined, method, params: objectOrEmpty(params) })
+    else if (error) waiting.get(id)?.reject(new Error(firstText(objectOrEmpty(error).message, JSON.stringify(error))))
+    else waiting.get(id)?.resolve(objectOrEmpty(result))
+  })
+  void program.exited.then(({ code, stderr }) => {
+    if (closedBy) return
+    const reason = startupErrorText(code, stderr, 'Codex')
+    close(reason)
+    onExit(reason)
+  })
+
+  return {
+    exited: program.exited,
+    open: () => !closedBy,
+    write: (message: object) => !closedBy && program.write(message),
+
+    async request(method: string, params: object): Promise<Fields> {
+      if (closedBy) throw new Error(closedBy)
+      const id = ++lastId
+      const answer = new Promise<Fields>((resolve, reject) => waiting.set(id, { resolve, reject }))
+      // A program whose input is closed is about to end, and its exit tells the reason.
+      const written = program.write({ id, method, params })
+      return withDeadline(answer, REQUEST_TIMEOUT_MS, () => {
+        throw new Error(written ? `Codex: таймаут ${method}` : 'Codex: канал ввода закрыт')
+      }).finally(() => waiting.delete(id))
+    },
+
+    kill() {
+      close('Codex остановлен')
+      program.kill()
+    },
+  }
+}

@@ -1,0 +1,103 @@
+import { readFile } from 'node:fs/promises'
+import { foldersOfAnswer } from '#main/base/trust'
+import { idOrNothing, objectOrEmpty, onlyObjects } from '#shared/base/forms'
+import { messageOf } from '#shared/base/unknown'
+import type { ChatEngineConfig } from '../../engine.ts'
+import type { Fields } from '../fields.ts'
+import { codexPermissions, threadConfig } from './access.ts'
+import type { Connection } from './connection.ts'
+
+const HELLO = {
+  clientInfo: { name: 'yeltocode', title: 'YeltoCode', version: '0.9.0' },
+  capabilities: { experimentalApi: true },
+}
+const THREAD_GONE = /no rollout found|thread not found/i
+
+export interface Thread {
+  id: string
+  model?: string
+  /** what it was started with */
+  params: Fields
+}
+
+const idOf = (opened: Fields) => idOrNothing(objectOrEmpty(opened.thread).id)
+
+const cannotWrite = ({ sandbox, approvalPolicy }: Fields) =>
+  objectOrEmpty(sandbox).type === 'readOnly' && approvalPolicy === 'never'
+
+/**
+ * Codex takes a thread that may write for the user's trust in its project, and keeps that for good. A read-only one is told
+ * of no trust: only the servers that Codex itself knows of are switched off in it. It looks up the thread's own folder first,
+ * and then a project that isn't always the one which we see.
+ */
+async function trustOf({ cwd, trusted, readOnly }: ChatEngineConfig): Promise<Fields> {
+  if (trusted && readOnly) return {}
+  const answer = { trust_level: trusted ? 'trusted' : 'untrusted' }
+  return { projects: Object.fromEntries((await foldersOfAnswer(cwd)).map((folder) => [folder, answer])) }
+}
+
+async function threadParams({ request }: Connection, config: ChatEngineConfig): Promise<Fields> {
+  const { cwd, model, readOnly, toolFree, taskContext, systemPromptFile } = config
+  const { approvalPolicy, sandbox } = codexPermissions(config)
+  const effective = readOnly ? await request('config/read', { cwd, includeLayers: false }) : undefined
+  return {
+    cwd,
+    model: model || undefined,
+    approvalPolicy,
+    sandbox,
+    developerInstructions: toolFree ? '' : systemPromptFile ? await readFile(systemPromptFile, 'utf8') : undefined,
+    ...(taskContext && { baseInstructions: taskContext.baseInstructions, ephemeral: true, environments: [] }),
+    config: { ...threadConfig(config, effective?.config), ...(await trustOf(config)) },
+  }
+}
+
+/** Greets a new server and opens the chat's thread in it: the known one, or a new one when Codex has lost that. */
+export async function openThread(server: Connection, config: ChatEngineConfig): Promise<Thread> {
+  await server.request('initialize', HELLO)
+  server.write({ method: 'initialized' })
+  const params = await threadParams(server, config)
+  const threadId = config.taskContext ? undefined : config.sessionId
+  const start = () => server.request('thread/start', params)
+  const opened = await (threadId
+    ? server.request('thread/resume', { threadId, ...params }).catch((error) => {
+        if (!THREAD_GONE.test(messageOf(error))) throw error
+        return start()
+      })
+    : start())
+  const id = idOf(opened)
+  if (!id) throw new Error('Codex не вернул идентификатор беседы')
+  if (config.readOnly && !cannotWrite(opened)) throw new Error('Codex не подтвердил запрет записи и расширения прав')
+  return { id, model: idOrNothing(opened.model), params }
+}
+
+/** A thread like the last one that knows nothing of its turn. */
+export async function freshThread({ request }: Connection, last: Thread): Promise<Thread> {
+  const opened = await request('thread/start', last.params)
+  const id = idOf(opened)
+  if (!id || !cannotWrite(opened)) throw new Error('Codex не подтвердил изоляцию помощника')
+  request('thread/unsubscribe', { threadId: last.id }).catch(() => {}) // it only frees the server's memory
+  return { ...last, id }
+}
+
+export async function hasOutsideTools({ request }: Connection, threadId: string): Promise<boolean> {
+  const { data, nextCursor } = await request('mcpServerStatus/list', { threadId, limit: 100 })
+  if (!Array.isArray(data) || nextCursor) return true
+  return onlyObjects(data).some(({ tools }) => Object.keys(objectOrEmpty(tools)).length > 0)
+}
+
+/**
+ * An interrupt leaves a command that has run for more than a moment working in the background. Those of the stopped
+ * turn are ended; a server that an earlier turn has started stays.
+ */
+export async function interruptTurn(
+  { request }: Connection,
+  threadId: unknown,
+  turnId: unknown,
+  isOfTurn: (itemId: unknown) => boolean,
+): Promise<void> {
+  await request('turn/interrupt', { threadId, turnId })
+  // Older versions have no such list.
+  const { data } = await request('thread/backgroundTerminals/list', { threadId }).catch((): Fields => ({}))
+  const terminate = ({ processId }: Fields) => request('thread/backgroundTerminals/terminate', { threadId, processId })
+  await Promise.allSettled(onlyObjects(data).flatMap((command) => (isOfTurn(command.itemId) ? terminate(command) : [])))
+}

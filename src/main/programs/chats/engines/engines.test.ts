@@ -1,0 +1,177 @@
+import { readFileSync } from 'node:fs'
+import { describe, expect, test } from 'vitest'
+import { pidAlive } from '#shared/platform'
+import { CHAT_ENGINES } from '#shared/programs/chat'
+import { until, withStandIns } from './test-chat.ts'
+
+const standIns = withStandIns()
+
+describe.each(CHAT_ENGINES)('%s', (id) => {
+  test('a turn has its thought, tools and streamed answer once each, and garbage between them harms nothing', async () => {
+    const chat = standIns.open(id)
+    const end = await chat.turn('мусор; думай 0.01; инструмент ls; мусор; сбой make; ответь раз два три')
+    expect(end).toMatchObject({ status: 'ok', text: 'раз два три' })
+    expect(chat.items()).toMatchObject([
+      { kind: 'thinking', text: 'Размышляю', done: true },
+      { kind: 'tool', verb: 'Выполняю', arg: 'ls', ok: true, output: 'ok' },
+      { kind: 'tool', arg: 'make', ok: false, output: 'не вышло' },
+      { kind: 'text', text: 'раз два три', final: true },
+    ])
+    expect(chat.all('text.delta').map(({ text }) => text)).toEqual(['раз ', 'два ', 'три'])
+    expect(chat.engine).toMatchObject({ alive: true, busy: false, sessionId: chat.view().sessionId })
+  })
+
+  test('each turn counts only its own usage, also after a restart, which continues the session', async () => {
+    const before = standIns.open(id)
+    const ends = [await before.turn('раз'), await before.turn('два')]
+    before.engine.kill('idle')
+    expect(before.engine.alive).toBe(false)
+    ends.push(await before.turn('три'))
+    before.engine.kill('idle')
+    await before.engine.waitForExit()
+    const after = standIns.open(id, { sessionId: before.engine.sessionId })
+    ends.push(await after.turn('четыре'))
+
+    const usage = {
+      inputTokens: 10,
+      cacheReadTokens: 20,
+      outputTokens: 5,
+      costUsd: id === 'codex' ? 0 : 0.25,
+      turns: 1,
+    }
+    expect(ends).toMatchObject(['раз', 'два', 'три', 'четыре'].map((text) => ({ text: `Готово: ${text}`, usage })))
+    expect(standIns.runs(id)).toHaveLength(3)
+    expect(
+      new Set([...before.all('session.init'), ...after.all('session.init')].map((init) => init.sessionId)).size,
+    ).toBe(1)
+  })
+
+  test.each([
+    ['allow', true],
+    ['deny', false],
+  ] as const)('a card is answered with %s, once, and the turn goes on', async (behavior, ok) => {
+    const chat = standIns.open(id)
+    const { requestId, detail } = await chat.card('спроси npm test')
+    expect([detail, chat.view().status, chat.engine.pendingRequests]).toEqual(['npm test', 'needs_you', [requestId]])
+    await expect(chat.engine.send({ turnId: 'second', text: 'ещё' })).rejects.toThrow(/ещё (отвечает|выполняет)/)
+    expect([chat.engine.respond(requestId, { behavior }), chat.engine.respond(requestId, { behavior })]).toEqual([
+      true,
+      false,
+    ])
+    expect(await chat.ended()).toMatchObject({ status: 'ok' })
+    expect(chat.items()).toMatchObject([{ ok }, { resolved: { behavior }, resolvedBy: 'human' }, { kind: 'text' }])
+    expect(chat.view().turns).toHaveLength(1)
+  })
+
+  test('what is allowed for the session is not asked again, anything else is', async () => {
+    const chat = standIns.open(id)
+    chat.engine.respond((await chat.card('спроси rm a')).requestId, { behavior: 'allow', forSession: true })
+    await chat.ended()
+    expect(await chat.card('спроси rm a; спроси rm b')).toMatchObject({ detail: 'rm b' })
+  })
+
+  test('a question gets its answer', async () => {
+    const chat = standIns.open(id)
+    const { requestId, kind, questions = [] } = await chat.card('уточни Делать?')
+    expect([kind, questions]).toMatchObject([
+      'question',
+      [{ question: 'Делать?', options: [{ label: 'Да' }, { label: 'Нет' }] }],
+    ])
+    chat.engine.respond(requestId, { behavior: 'allow', answers: { [questions[0]!.id]: 'Нет' } })
+    expect(await chat.ended()).toMatchObject({ text: 'Ответ: Нет' })
+  })
+
+  test.each([
+    ['at a card', false],
+    ['inside a tool', true],
+  ])('a stop %s is no error, and the same process takes the next turn', async (_, allowed) => {
+    const chat = standIns.open(id)
+    const { requestId } = await chat.card('спроси sleep 600')
+    if (allowed) chat.engine.respond(requestId, { behavior: 'allow' })
+    await chat.engine.stop()
+    expect(await chat.ended()).toMatchObject({ status: 'stopped' })
+    expect(chat.all('permission.resolved')).toMatchObject([{ requestId, by: allowed ? 'human' : 'stop' }])
+    expect(await chat.turn('думай 0.2; ответь 42')).toMatchObject({ status: 'ok', text: '42' })
+    expect(standIns.runs(id)).toHaveLength(1)
+  })
+
+  test('a failed turn says why, and nothing of it ends the next one', async () => {
+    const chat = standIns.open(id)
+    expect(await chat.turn('упади')).toMatchObject({
+      status: 'error',
+      error: expect.stringContaining('Unable to connect'),
+    })
+    expect(await chat.turn('думай 0.2; ответь 42')).toMatchObject({ status: 'ok', text: '42' })
+  })
+
+  test('ten megabytes of tool output are cut, and the turn ends', async () => {
+    const chat = standIns.open(id)
+    expect(await chat.turn('вывод 5000000')).toMatchObject({ status: 'ok' })
+    expect(chat.all('tool.finish')[0]?.text).toMatch(/^я{32000}/)
+    expect(Math.max(...chat.events.map((event) => JSON.stringify(event).length))).toBeLessThan(65_000)
+  })
+
+  test('an exit in mid-turn fails the turn, and the next one starts the program again', async () => {
+    const error = {
+      claude: 'claude завершился с кодом 3',
+      codex: 'Codex завершился (3)',
+      opencode: 'Процесс OpenCode завершился',
+    }
+    const chat = standIns.open(id)
+    expect(await chat.turn('выйди 3')).toMatchObject({ status: 'error', error: error[id] })
+    expect(chat.engine).toMatchObject({ alive: false, busy: false })
+    expect(await chat.turn('ответь 42')).toMatchObject({ status: 'ok', text: '42' })
+  })
+
+  test('a program that dies at once gives a readable error, although its child keeps the pipes open', async () => {
+    const error = {
+      claude: 'нет ключа',
+      codex: 'Codex завершился (1): нет ключа',
+      opencode: 'OpenCode завершился при запуске',
+    }
+    standIns.replace(id, `sleep 600 & echo $! > '${standIns.path('child')}'; echo мусор; echo нет ключа >&2; exit 1`)
+    const chat = standIns.open(id)
+    const said = await chat.turn('привет').then(
+      (end) => end.error,
+      (failure: Error) => failure.message,
+    )
+    const child = Number(readFileSync(standIns.path('child'), 'utf8'))
+    // When a broken pipe is noticed long before the exit, the engine ends the whole group itself.
+    if (pidAlive(child)) process.kill(child)
+    expect(said).toBe(error[id])
+    expect(chat.engine.busy).toBe(false)
+    expect(chat.all('turn.end')).toHaveLength(chat.all('turn.start').length)
+  })
+
+  test('a kill declines the open card, stops the turn and ends the process', async () => {
+    const chat = standIns.open(id)
+    await chat.card('спроси ls')
+    await chat.close()
+    expect(chat.events.slice(-2)).toMatchObject([
+      { type: 'permission.resolved' },
+      { type: 'turn.end', status: 'stopped' },
+    ])
+    await until(() => !pidAlive(standIns.runs(id)[0]?.pid))
+  })
+
+  test('a kill during the start leaves no program', async () => {
+    const chat = standIns.open(id)
+    const sending = chat.send('привет')
+    expect(chat.engine.busy).toBe(true)
+    chat.engine.kill('remove')
+    await expect(sending).rejects.toThrow(/^Запуск .* отменён$/)
+    expect(standIns.runs(id)).toEqual([])
+  })
+
+  test('a folder that is gone is named as the reason', async () => {
+    const cwd = standIns.path('gone')
+    await expect(standIns.open(id, { cwd }).send('привет')).rejects.toThrow(`Рабочая папка не найдена: ${cwd}`)
+  })
+
+  test('a read-only chat denies tools unasked, passes questions on and keeps its mode', async () => {
+    const chat = standIns.open(id, { readOnly: true, permissionMode: 'bypassPermissions' })
+    await expect(chat.engine.setOptions({ permissionMode: 'acceptEdits' })).rejects.toThrow('только для чтения')
+    expect(await chat.card('спроси rm a; уточни Да?')).toMatchObject({ kind: 'question' })
+    expect(chat.items()[0]).toMatchObject({ arg: 'rm a', ok: false })
+  })
+})

@@ -1,0 +1,30 @@
+import { onlyObjects, textOnly } from '#shared/base/forms'
+import { isRecord } from '#shared/base/unknown'
+import type { EngineTurn } from '../engine.ts'
+
+// A program may print anything: its messages are read field by field, and a field of the wrong kind counts as absent.
+
+export type Fields = Record<string, unknown>
+
+export const recordOnly = (value: unknown): Fields | undefined => (isRecord(value) ? value : undefined)
+
+/** The first of the values that is a text with something in it. */
+export const firstText = (...values: unknown[]): string | undefined => values.map(textOnly).find(Boolean)
+
+export const optionsIn = (value: unknown) =>
+  onlyObjects(value).map(({ label, description }) => ({
+    label: textOnly(label) ?? '',
+    description: textOnly(description),
+  }))
+
+/** An answer to a question as the list that Codex and OpenCode want. */
+export const answerList = (answer: string | string[] | undefined): string[] => [answer ?? []].flat()
+
+/** What the human wrote, followed by the attached texts. */
+export function textsOf({ text, blocks = [] }: EngineTurn): string[] {
+  const texts = blocks.flatMap((block) => (block.type === 'text' && block.text ? [block.text] : []))
+  return texts.length > 0 ? texts : [text]
+}
+
+/** A tool of the application's own server. A teammate's card says whether it may use them: nobody is asked again. */
+export const isOwnTool = (name: string): boolean => /^(mcp__)?yelto_team_/.test(name)

@@ -1,0 +1,17 @@
+import type { ChatEngineId } from '#shared/programs/chat'
+import type { ChatEngine, ChatEngineConfig } from '../engine.ts'
+import { createClaudeChatEngine } from './claude/engine.ts'
+import { createAutoCodexEngine } from './codex/engine.ts'
+import { createOpenCodeChatEngine } from './opencode/engine.ts'
+
+export { managedOpenCodeBinary } from './opencode/component.ts'
+export { managedOpenCodeEnvironment } from './opencode/environment.ts'
+
+const ENGINES: Record<ChatEngineId, (config: ChatEngineConfig) => ChatEngine> = {
+  claude: createClaudeChatEngine,
+  codex: createAutoCodexEngine,
+  opencode: createOpenCodeChatEngine,
+}
+
+/** Starts nothing: the program is started by the first turn. */
+export const createChatEngine = (engine: ChatEngineId, config: ChatEngineConfig): ChatEngine => ENGINES[engine](config)

@@ -1,0 +1,65 @@
+import { type IncomingMessage, request } from 'node:http'
+import { parseJson } from '#main/programs/sessions'
+import { objectOrEmpty } from '#shared/base/forms'
+import { type Fields, firstText } from '../fields.ts'
+import { readMessages } from '../read-messages.ts'
+
+/** For all but a prompt and the event stream, which last as long as they must. The first one opens the project. */
+const REQUEST_TIMEOUT_MS = 60_000
+
+/** The server has answered, and the answer is no. */
+export class Refusal extends Error {}
+
+export interface EventStream {
+  /** Says whether the server has ended the stream or the connection broke. */
+  closed: Promise<'ended' | 'broken'>
+}
+
+/** What is no JSON has none of the fields that the caller looks for. */
+const bodyOf = async (response: IncomingMessage): Promise<Fields> =>
+  objectOrEmpty(await parseJson(Buffer.concat(await response.toArray())).catch(() => undefined))
+
+export type Client = ReturnType<typeof createClient>
+
+/** Node's plain client, because `fetch` gives up after five minutes and may be led through a proxy. */
+export function createClient(address: string, password: string, directory: string) {
+  function open(method: string, path: string, body?: object, signal?: AbortSignal) {
+    const url = `${address}${path}?directory=${encodeURIComponent(directory)}`
+    const headers = body && { 'content-type': 'application/json' }
+    return new Promise<IncomingMessage>((resolve, reject) => {
+      request(url, { method, headers, auth: `opencode:${password}`, agent: false, signal }, resolve)
+        .on('error', (cause) => reject(new Error('Сервер OpenCode не отвечает', { cause })))
+        .end(body && JSON.stringify(body))
+    }).then(async (response) => {
+      const { statusCode = 0 } = response
+      if (statusCode < 300) return response
+      const { data, message } = await bodyOf(response)
+      throw new Refusal(firstText(objectOrEmpty(data).message, message) ?? `OpenCode ответил кодом ${statusCode}`)
+    })
+  }
+
+  const call = (method: string, path: string, body?: object) =>
+    open(method, path, body, AbortSignal.timeout(REQUEST_TIMEOUT_MS)).then(bodyOf)
+  const session = (id: string) => `/session/${encodeURIComponent(id)}`
+
+  return {
+    createSession: (body: object) => call('POST', '/session', body),
+    getSession: (id: string) => call('GET', session(id)),
+    updateSession: (id: string, body: object) => call('PATCH', session(id), body),
+    abort: (id: string) => call('POST', `${session(id)}/abort`),
+    /** Answered when the turn is over. */
+    prompt: (id: string, body: object) => open('POST', `${session(id)}/message`, body).then(bodyOf),
+    answer: (kind: 'permission' | 'question', id: string, action: 'reply' | 'reject', body?: object) =>
+      call('POST', `/${kind}/${encodeURIComponent(id)}/${action}`, body),
+
+    /** Done once the server sends; the stream lasts until the server ends. */
+    async subscribe(onEvent: (event: Fields) => void): Promise<EventStream> {
+      const opening = new AbortController()
+      const timer = setTimeout(() => opening.abort(), REQUEST_TIMEOUT_MS)
+      const response = await open('GET', '/event', undefined, opening.signal).finally(() => clearTimeout(timer))
+      const allRead = readMessages(response, onEvent, 'data:')
+      const over = new Promise((resolve) => response.once('close', resolve))
+      return { closed: over.then(allRead).then(() => (response.complete ? 'ended' : 'broken')) }
+    },
+  }
+}

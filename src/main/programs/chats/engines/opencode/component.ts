@@ -1,0 +1,62 @@
+import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { objectOrEmpty } from '#shared/base/forms'
+import { fileDigest, platform } from '#shared/platform'
+import { askVersion, findProgram } from '../program.ts'
+import { managedOpenCodeEnvironment } from './environment.ts'
+
+const MANAGED_OPENCODE_VERSION = '1.18.31'
+const INSTALL = 'npm i -g opencode-ai@1'
+
+type Env = Record<string, string>
+
+/** Beside the folder of the running bundle, and never in a project: the program found here is run. */
+const resourcesFolder = () =>
+  process.env.YELTO_EXECUTOR_RESOURCES || join(dirname(process.argv[1] ?? process.execPath), '..', 'resources')
+
+async function checkManifest(path: string) {
+  const file = join(dirname(path), 'component.json')
+  if (!existsSync(file)) throw new Error('Не найден манифест компонента OpenCode')
+  // One that cannot be read matches no release.
+  const manifest = await readFile(file, 'utf8').then(JSON.parse).then(objectOrEmpty, objectOrEmpty)
+  const { version, platform: system, arch, sha256 } = manifest
+  if (version !== MANAGED_OPENCODE_VERSION || system !== process.platform || arch !== process.arch) {
+    throw new Error('Компонент OpenCode не соответствует этому выпуску Desktop')
+  }
+  if (sha256 !== (await fileDigest(path))) {
+    throw new Error('Компонент OpenCode повреждён. Переустановите полный выпуск Desktop')
+  }
+}
+
+async function versionOf(path: string, env: Env): Promise<string> {
+  const version = await askVersion(path, { ...env, ...managedOpenCodeEnvironment() })
+  if (!version || !/^\d+\.\d+/.test(version)) throw new Error('OpenCode не запускается')
+  return version
+}
+
+async function shipped(path: string, env: Env) {
+  await checkManifest(path)
+  const version = await versionOf(path, env)
+  if (version === MANAGED_OPENCODE_VERSION) return { path, version }
+  throw new Error(`Нужен OpenCode ${MANAGED_OPENCODE_VERSION}; обнаружена другая версия компонента`)
+}
+
+/** Version 2 has another HTTP interface. */
+async function usersOwn(env: Env) {
+  const path = await findProgram('opencode', { env })
+  if (!path) {
+    throw new Error(`Управляемый OpenCode не найден. Установите полный выпуск YeltoCode или OpenCode 1.x: ${INSTALL}`)
+  }
+  const version = await versionOf(path, env)
+  if (version.startsWith('1.')) return { path, version }
+  throw new Error(`Для чатов нужен OpenCode 1.x, а установлен ${version}. Установите его: ${INSTALL}`)
+}
+
+/** The OpenCode that chats run: the one that came with this release, else the user's own. */
+export function findOpenCode(env: Env): Promise<{ path: string; version: string }> {
+  const component = join(resourcesFolder(), 'managed', 'opencode', platform.exeName('opencode'))
+  return existsSync(component) ? shipped(component, env) : usersOwn(env)
+}
+
+export const managedOpenCodeBinary = async (env: Env): Promise<string> => (await findOpenCode(env)).path

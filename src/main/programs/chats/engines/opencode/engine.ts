@@ -1,0 +1,259 @@
+import { readFile } from 'node:fs/promises'
+import { settledWithin, withDeadline } from '#shared/base/async'
+import { objectOrEmpty, onlyObjects, text } from '#shared/base/forms'
+import type { PermissionDecision } from '#shared/programs/chat'
+import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
+import { type Fields, recordOnly } from '../fields.ts'
+import { applyOptions } from '../options.ts'
+import { createOutlet, DENY } from '../outlet.ts'
+import { exitOf } from '../program.ts'
+import { withState } from '../state.ts'
+import { type Client, Refusal } from './client.ts'
+import { type Outcome, outcomeOf, retryText } from './errors.ts'
+import { createLink, type Link } from './link.ts'
+import { type Asked, actionOf, deliver, isAllowed, permissionAsked, promptOf, questionAsked } from './requests.ts'
+import { createTurnReader, type TurnReader } from './turn-reader.ts'
+
+/** The answer to a prompt overtakes the turn's last events; they tell more, so they get this long to end it. */
+const EVENTS_LAG_MS = 5000
+/** After a failed prompt an error event or the server's exit may still tell the reason. */
+const REASON_LAG_MS = 1000
+/** A server whose prompt runs on for this long after an abort is killed. */
+const ABORT_WAIT_MS = 10_000
+
+const NO_RESULT = 'OpenCode не вернул результат'
+const LOST = {
+  broken: 'Поток OpenCode прерван. Остановите задание перед повторной отправкой.',
+  ended: 'OpenCode отключился во время задания. Остановите его перед повторной отправкой.',
+  prompt: 'Связь с OpenCode прервана. Задание могло продолжиться; остановите его перед повтором.',
+}
+const REQUESTS = new Map<unknown, (properties: Fields) => Asked>([
+  ['permission.asked', permissionAsked],
+  ['question.asked', questionAsked],
+])
+
+interface Turn {
+  turnId: string
+  reader: TurnReader
+  /** The prompt's request is over and what it brought is handled. */
+  settled?: Promise<void>
+  earlyError?: Outcome
+  retrying?: boolean
+  stopping?: boolean
+  /** No more of its events will come. */
+  onLastEvent?(): void
+}
+
+/**
+ * OpenCode as a server of the chat's own. A prompt runs there whatever becomes of the connection, so after a break the
+ * turn's outcome is uncertain: the human must stop it before the next one.
+ */
+export function createOpenCodeChatEngine(given: ChatEngineConfig): ChatEngine {
+  const config = { ...given }
+  const { emit, lastActivity, decline } = createOutlet('opencode', config)
+  const requests = new Map<string, Asked & { decision?: PermissionDecision }>()
+  const allowedForSession = new Set<string>()
+  const knownMessages = new Set<unknown>()
+  let link: Link | undefined
+  let session: { client: Client; sessionId: string } | undefined
+  let starting: { cancelled?: boolean } | undefined
+  let turn: Turn | undefined
+  let uncertain = false
+
+  function answered(requestId: string) {
+    const decision = requests.get(requestId)?.decision
+    if (!decision) return
+    requests.delete(requestId)
+    emit({ type: 'permission.resolved', requestId, decision, by: 'human' })
+  }
+
+  function finish({ status, error }: Outcome) {
+    const ended = turn
+    const wasUncertain = uncertain
+    uncertain = false
+    if (!ended) return wasUncertain ? emit({ type: 'status', status: 'idle' }) : undefined
+    // The turn's end may overtake the confirmation of the answer that brought it about.
+    for (const requestId of requests.keys()) answered(requestId)
+    decline(requests)
+    turn = undefined
+    const outcome = ended.stopping ? { status: 'stopped' as const } : { status, error }
+    emit({ type: 'turn.end', turnId: ended.turnId, ...outcome, ...ended.reader.summary() })
+    ended.onLastEvent?.()
+  }
+
+  function doubt(detail: string) {
+    uncertain = true
+    emit({ type: 'status', status: 'needs_you', detail })
+  }
+
+  function kill() {
+    if (starting) starting.cancelled = true
+    link?.close()
+    finish({ status: 'stopped' })
+  }
+
+  function ask(requestId: string, asked: Asked) {
+    const turnId = turn?.turnId
+    // After some errors OpenCode works on, although the turn has ended here.
+    const forbidden = !turnId || (config.readOnly && asked.kind === 'tool')
+    if (forbidden || isAllowed(asked, config) || allowedForSession.has(actionOf(asked))) {
+      if (!session) return
+      // The server would wait for ever for an answer that nobody can repeat.
+      deliver(session.client, requestId, asked, forbidden ? DENY : { behavior: 'allow' }).catch(() => {
+        if (turn && turn.turnId === turnId) kill()
+      })
+    } else {
+      requests.set(requestId, asked)
+      emit({ type: 'permission.request', turnId, requestId, ...asked })
+    }
+  }
+
+  function accept(type: unknown, properties: Fields, own: boolean) {
+    const asked = REQUESTS.get(type)?.(properties)
+    if (asked) return ask(text(properties.id), asked)
+    if (!turn) return
+    const { reader } = turn
+    if (type === 'permission.replied') {
+      // With one refusal OpenCode also drops the session's other requests.
+      answered(text(properties.requestID))
+      return decline(requests, [text(properties.requestID)])
+    }
+    if (!own) return
+    if (type === 'message.updated') reader.acceptMessage(objectOrEmpty(properties.info))
+    if (type === 'message.part.updated') reader.acceptPart(objectOrEmpty(properties.part))
+    if (type === 'message.part.delta') reader.acceptDelta(properties)
+    if (type === 'session.error') {
+      // Before the turn's first message it may be a late one of the last turn: the prompt's answer will tell.
+      if (!reader.outcome()) turn.earlyError = outcomeOf(properties.error)
+      else return finish(outcomeOf(properties.error))
+    }
+    const status = type === 'session.status' ? objectOrEmpty(properties.status) : {}
+    // OpenCode may repeat a refused request for hours, and the turn would only seem to hang.
+    if (status.type === 'retry' && !turn.retrying) {
+      turn.retrying = true
+      emit({ type: 'error', message: retryText(status.message) })
+    }
+    const outcome = (type === 'session.idle' || status.type === 'idle') && reader.outcome()
+    if (outcome) finish(outcome)
+  }
+
+  async function ensure(start: { cancelled?: boolean }) {
+    const fresh = !link || link.closed()
+    if (!link || fresh) {
+      await exitOf(link, 'OpenCode')
+      if (start.cancelled) throw new Error('Запуск OpenCode отменён')
+      link = createLink(config, {
+        onEvent: accept,
+        onStreamLost(how) {
+          if (turn || how === 'broken') doubt(LOST[how])
+          turn?.onLastEvent?.()
+        },
+        onExit: () => finish({ status: 'error', error: 'Процесс OpenCode завершился' }),
+      })
+    }
+    const { client, sessionId, version } = await link.ready()
+    config.sessionId = sessionId
+    if (fresh) emit({ type: 'session.init', engine: 'opencode', sessionId, model: config.model, cliVersion: version })
+    return { client, sessionId }
+  }
+
+  async function awaitAnswer(current: Turn, prompt: Promise<Fields>) {
+    const answer = await prompt.catch((error: Error) => error)
+    if (turn !== current) return
+    if (link?.listening()) {
+      const ended = new Promise<void>((resolve) => {
+        current.onLastEvent = resolve
+      })
+      await settledWithin(ended, answer instanceof Error ? REASON_LAG_MS : EVENTS_LAG_MS)
+    } else if (link && answer instanceof Error) {
+      await settledWithin(link.exited, REASON_LAG_MS)
+    }
+    if (turn !== current) return
+    if (answer instanceof Refusal) {
+      // A server that has failed once tends to fail again: the next turn gets a new one.
+      link?.close()
+      return finish(current.earlyError ?? { status: 'error', error: `${NO_RESULT}: ${answer.message}` })
+    }
+    if (answer instanceof Error) return doubt(LOST.prompt)
+    const info = recordOnly(answer.info)
+    if (!info) return finish(current.earlyError ?? { status: 'error', error: NO_RESULT })
+    current.reader.acceptMessage(info)
+    for (const part of onlyObjects(answer.parts)) current.reader.acceptPart(part)
+    finish(info.error ? outcomeOf(info.error) : { status: 'ok' })
+  }
+
+  async function send(next: EngineTurn) {
+    if (uncertain) throw new Error('Результат предыдущего задания неизвестен. Сначала остановите его')
+    if (turn) throw new Error('OpenCode ещё выполняет задание')
+    if (starting) throw new Error('OpenCode уже получил задание')
+    const start = {}
+    starting = start
+    let system: string | null | undefined
+    try {
+      system = config.systemPromptFile ? await readFile(config.systemPromptFile, 'utf8').catch(() => null) : undefined
+      session = await ensure(start)
+    } finally {
+      starting = undefined
+    }
+    const prompt = { ...promptOf(next, config), system }
+    const { turnId } = next
+    const current: Turn = { turnId, reader: createTurnReader(turnId, emit, knownMessages) }
+    turn = current
+    emit({ type: 'turn.start', turnId, text: next.text })
+    if (system === null) return finish({ status: 'error', error: 'Не удалось прочитать контекст задания' })
+    current.settled = awaitAnswer(current, session.client.prompt(session.sessionId, prompt))
+  }
+
+  function respond(requestId: string, decision: PermissionDecision): boolean {
+    const request = requests.get(requestId)
+    if (!request || request.decision || !session) return false
+    request.decision = decision
+    const lasting = decision.behavior === 'allow' && decision.forSession && request.kind === 'tool'
+    if (lasting) allowedForSession.add(actionOf(request))
+    deliver(session.client, requestId, request, decision).then(
+      () => answered(requestId),
+      () => {
+        if (!requests.has(requestId)) return
+        request.decision = undefined
+        allowedForSession.delete(actionOf(request))
+        emit({ type: 'error', message: 'Ответ на запрос OpenCode не доставлен — повторите после восстановления связи' })
+      },
+    )
+    return true
+  }
+
+  async function stop() {
+    // An abort that comes before the prompt does nothing, and one during its preparation breaks the server for good.
+    if (starting || (turn && !turn.reader.modelHasBegun())) return kill()
+    if (!session || !(turn || uncertain)) return
+    const stopped = turn
+    await session.client.abort(session.sessionId)
+    if (stopped) {
+      stopped.stopping = true
+      await withDeadline(stopped.settled, ABORT_WAIT_MS, () => turn === stopped && kill())
+    }
+    if (turn === stopped) finish({ status: 'stopped' })
+  }
+
+  const state = () => ({
+    alive: Boolean(link?.alive()),
+    busy: Boolean(turn || starting),
+    lastActivity: lastActivity(),
+    sessionId: config.sessionId,
+    pendingRequests: [...requests.keys()],
+  })
+
+  return withState(state, {
+    engine: 'opencode',
+    chatId: config.chatId,
+    send,
+    respond,
+    async setOptions(options) {
+      if (turn) throw new Error('Сначала остановите задание')
+      if (applyOptions(config, options).includes('permissionMode')) allowedForSession.clear()
+    },
+    stop,
+    kill,
+    waitForExit: () => exitOf(link, 'OpenCode'),
+  })
+}

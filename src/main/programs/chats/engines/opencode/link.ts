@@ -1,0 +1,102 @@
+import { settledWithin } from '#shared/base/async'
+import { idOrNothing, objectOrEmpty } from '#shared/base/forms'
+import type { ChatEngineConfig } from '../../engine.ts'
+import type { Fields } from '../fields.ts'
+import type { Client } from './client.ts'
+import { permissionRules } from './environment.ts'
+import { type ManagedServerHandle, startManagedServer } from './server.ts'
+
+const SEEN_EVENTS_KEPT = 20_000
+/** A server that dies breaks its stream a moment before its exit is reported. */
+const EXIT_NOTICE_MS = 300
+
+interface Listeners {
+  /** `own` is false for the session of a helper agent that the chat's session has started. */
+  onEvent(type: unknown, properties: Fields, own: boolean): void
+  /** The stream is gone while the server runs on. */
+  onStreamLost(how: 'ended' | 'broken'): void
+  onExit(): void
+}
+
+async function openSession(client: Client, { sessionId, readOnly }: ChatEngineConfig): Promise<string> {
+  const permission = permissionRules(readOnly)
+  if (sessionId) {
+    await client.getSession(sessionId)
+    if (readOnly) await client.updateSession(sessionId, { permission })
+    return sessionId
+  }
+  const id = idOrNothing((await client.createSession({ title: 'YeltoCode', permission })).id)
+  if (!id) throw new Error('OpenCode не создал сессию')
+  return id
+}
+
+export type Link = ReturnType<typeof createLink>
+
+/** One server with the chat's session in it and the stream of its events. No listener is called after `close`. */
+export function createLink(config: ChatEngineConfig, { onEvent, onStreamLost, onExit }: Listeners) {
+  const life = new AbortController()
+  const seen = new Set<unknown>()
+  const helpers = new Set<unknown>()
+  let sessionId = ''
+  let server: ManagedServerHandle | undefined
+  let listening = false
+
+  const close = () => life.abort(new Error('Запуск OpenCode отменён'))
+  const closed = () => life.signal.aborted
+
+  function take({ id, type, properties }: Fields) {
+    if (closed() || seen.has(id)) return
+    if (id) seen.add(id)
+    if (seen.size > SEEN_EVENTS_KEPT) seen.delete(seen.values().next().value)
+    const fields = objectOrEmpty(properties)
+    const { id: child, parentID } = objectOrEmpty(fields.info)
+    if (type === 'session.created' && (parentID === sessionId || helpers.has(parentID))) helpers.add(child)
+    const own = fields.sessionID === sessionId
+    if (own || helpers.has(fields.sessionID)) onEvent(type, fields, own)
+  }
+
+  async function listen({ client, exited }: ManagedServerHandle) {
+    const stream = await client.subscribe(take)
+    listening = true
+    void stream.closed.then(async (how) => {
+      listening = false
+      await settledWithin(exited, EXIT_NOTICE_MS)
+      if (!closed() && !listening) onStreamLost(how)
+    })
+  }
+
+  const starting = startManagedServer(config, life.signal)
+  /** Also of a server that never came up. */
+  const exited = starting.then((started) => started.exited).catch(() => {})
+
+  return {
+    close,
+    exited,
+    closed,
+    alive: () => Boolean(server) && !closed(),
+    listening: () => listening,
+
+    /** Brings up what is missing for a turn. A failure closes the link. */
+    async ready() {
+      try {
+        const running = await starting
+        if (!server) {
+          server = running
+          void exited.then(() => {
+            if (closed()) return
+            life.abort(new Error('Процесс OpenCode завершился'))
+            onExit()
+          })
+          sessionId = await openSession(running.client, config)
+        }
+        if (!listening) await listen(running)
+        life.signal.throwIfAborted()
+        return { client: running.client, version: running.version, sessionId }
+      } catch (error) {
+        const reason = closed() ? life.signal.reason : error
+        close()
+        throw reason
+      }
+    },
+  }
+}

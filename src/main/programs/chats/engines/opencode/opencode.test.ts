@@ -1,0 +1,164 @@
+import { createHash } from 'node:crypto'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { expect, test, vi } from 'vitest'
+import { loopbackPorts } from '#main/base/platform'
+import { platform } from '#shared/platform'
+import { OPENCODE_CONNECTION, until, withStandIns } from '../test-chat.ts'
+import { managedOpenCodeBinary } from './component.ts'
+import { managedProviderConfig } from './environment.ts'
+import { outcomeOf } from './errors.ts'
+import { isAllowed } from './requests.ts'
+
+const standIns = withStandIns()
+const prompts = () => standIns.sent('opencode').flatMap(({ path, body }) => (path.endsWith('/message') ? [body] : []))
+
+test('after the stream broke a turn must be stopped, and the next one hears its requests again', async () => {
+  const chat = standIns.open('opencode')
+  await chat.send('скажи начал; оборви; думай 600')
+  await until(() => chat.view().status === 'needs_you')
+  expect(chat.view().statusDetail).toBe('Поток OpenCode прерван. Остановите задание перед повторной отправкой.')
+  await expect(chat.engine.send({ turnId: 'refused', text: 'ещё' })).rejects.toThrow(
+    'Результат предыдущего задания неизвестен. Сначала остановите его',
+  )
+  await chat.engine.stop()
+  expect(await chat.ended()).toMatchObject({ status: 'stopped' })
+  expect(await chat.card('спроси ls')).toMatchObject({ toolName: 'bash', detail: 'ls' })
+  expect(standIns.runs('opencode')).toHaveLength(1)
+})
+
+test('without the stream the answer ends the turn', async () => {
+  const chat = standIns.open('opencode')
+  expect(await chat.turn('оборви; ответь 42')).toMatchObject({ status: 'ok', text: '42' })
+})
+
+test('a stop ends the doubt after a break between turns', async () => {
+  const chat = standIns.open('opencode')
+  await chat.turn('привет')
+  process.kill(standIns.runs('opencode')[0]!.pid, 'SIGUSR2')
+  await until(() => chat.view().status === 'needs_you')
+  await chat.engine.stop()
+  expect(chat.view().status).toBe('idle')
+  expect(await chat.turn('ответь 43')).toMatchObject({ status: 'ok', text: '43' })
+})
+
+test('the request of a helper agent reaches the human', async () => {
+  const chat = standIns.open('opencode')
+  const { requestId, detail } = await chat.card('поручи ls')
+  chat.engine.respond(requestId, { behavior: 'allow' })
+  expect([detail, (await chat.ended()).status]).toEqual(['ls', 'ok'])
+})
+
+test('a prompt has the model, the instructions, attached texts and pictures', async () => {
+  const chat = standIns.open('opencode', { model: 'compatible/org/first', permissionMode: 'plan' })
+  const texts = ['смотри', 'заметка'].map((text) => ({ type: 'text' as const, text }))
+  const scaled = { type: 'image', source: { type: 'base64', media_type: 'image/png', data: '' } } as const
+  await chat.turn('смотри', { blocks: [...texts, scaled], imagePaths: ['/a b.JPG'] })
+  expect(prompts()).toEqual([
+    {
+      model: { providerID: 'compatible', modelID: 'org/first' },
+      agent: 'plan',
+      system: 'Будь краток',
+      parts: [...texts, { type: 'file', mime: 'image/png', url: 'file:///a%20b.JPG' }],
+    },
+  ])
+})
+
+test.each([
+  [
+    'bypassPermissions',
+    ['bash', 'edit', 'read', 'yelto_team_agent_message', 'external_directory', 'external_directory'],
+  ],
+  ['acceptEdits', ['edit', 'read', 'yelto_team_agent_message', 'external_directory']],
+  ['plan', ['read', 'yelto_team_agent_message', 'external_directory']],
+  [undefined, ['yelto_team_agent_message']],
+])('in the mode %s nobody is asked about %j', (permissionMode, allowed) => {
+  const asked = (toolName: string, detail?: string) => ({ kind: 'tool', toolName, detail, title: '' }) as const
+  const requests = [
+    ...['bash', 'edit', 'read', 'yelto_team_agent_message'].map((name) => asked(name)),
+    asked('external_directory', '/place/src/*'),
+    asked('external_directory', '/place/src/*\n/placebo/*'),
+  ]
+  const config = { permissionMode, addDirs: ['/place'] }
+  expect(requests.filter((request) => isAllowed(request, config)).map(({ toolName }) => toolName)).toEqual(allowed)
+  expect(isAllowed({ kind: 'question', toolName: 'question', title: '' }, config)).toBe(false)
+})
+
+test('with full access a command runs at once', async () => {
+  const chat = standIns.open('opencode', { permissionMode: 'bypassPermissions', mcpUrl: 'http://127.0.0.1:9/mcp/t' })
+  expect(await chat.turn('спроси ls')).toMatchObject({ status: 'ok' })
+  expect(chat.all('permission.request')).toEqual([])
+  const { mcp } = JSON.parse(standIns.runs('opencode')[0]!.env.OPENCODE_CONFIG_CONTENT!)
+  expect(mcp).toEqual({ yelto_team: { type: 'remote', url: 'http://127.0.0.1:9/mcp/t', oauth: false } })
+})
+
+test('a session that the server does not know is not replaced', async () => {
+  const chat = standIns.open('opencode', { sessionId: 'ses_lost' })
+  await expect(chat.send('привет')).rejects.toThrow('Session not found: ses_lost')
+  expect([chat.engine.alive, chat.events]).toEqual([false, []])
+})
+
+test("the server has folders of its own, and none of the user's keys and settings", async () => {
+  const foreign = ['OPENAI_API_KEY', 'GOOGLE_GENERATIVE_AI_API_KEY', 'CLAUDE_CODE_OAUTH_TOKEN', 'OPENCODE_PERMISSION']
+  const given = { ...Object.fromEntries(foreign.map((name) => [name, 'чужое'])), YELTO_OPENCODE_API_KEY: 'ключ' }
+  await standIns.open('opencode', { env: given, readOnly: true }).turn('привет')
+  const [{ env, args } = expect.fail()] = standIns.runs('opencode')
+  expect(args.join(' ')).toBe('serve --hostname 127.0.0.1 --port 0')
+  expect(Object.keys(env).filter((name) => /чужое|ключ/.test(env[name]!))).toEqual(['YELTO_OPENCODE_API_KEY'])
+  expect(env.XDG_DATA_HOME).toBe(standIns.path('data/managed/opencode/data'))
+  expect(JSON.parse(env.OPENCODE_CONFIG_CONTENT!)).toMatchObject({
+    enabled_providers: ['compatible'],
+    provider: { compatible: { npm: '@ai-sdk/openai-compatible', options: { apiKey: '{env:YELTO_OPENCODE_API_KEY}' } } },
+    permission: { '*': 'deny', read: 'allow' },
+  })
+})
+
+test('the port is one of our own, closed to web pages, for as long as the server runs', async () => {
+  await standIns.open('opencode').turn('привет')
+  const guarded = loopbackPorts()
+  expect(guarded).not.toEqual([])
+  process.kill(standIns.runs('opencode')[0]!.pid, 'SIGKILL')
+  await until(() => loopbackPorts().length < guarded.length)
+})
+
+test.each([
+  [{ YELTO_OPENCODE_PROVIDER: 'other' }, 'Не выбрано подключение AI для OpenCode'],
+  [{ YELTO_OPENCODE_BASE_URL: 'https://example.com' }, 'Не указан API-ключ для удалённого провайдера'],
+  [{ YELTO_OPENCODE_MODEL: '' }, 'Укажите URL и модель локального/совместимого сервера'],
+  [{ YELTO_OPENCODE_PROTOCOL: 'grpc' }, 'Неизвестный протокол модели'],
+])('the connection %j is refused', (change, error) =>
+  expect(() => managedProviderConfig({ ...OPENCODE_CONNECTION, ...change })).toThrow(error),
+)
+
+test('without the component and without OpenCode 1.x the refusal says what to install', async () => {
+  const newer = standIns.open('opencode', { env: { AGENT_OPENCODE_VERSION: '2.2.5' } })
+  await expect(newer.send('привет')).rejects.toThrow(/установлен 2\.2\.5.*npm i -g opencode-ai@1$/)
+  const locate = vi.spyOn(platform, 'locate').mockResolvedValue(null)
+  await expect(standIns.open('opencode').send('привет')).rejects.toThrow(/не найден.*npm i -g opencode-ai@1$/)
+  locate.mockRestore()
+})
+
+test.each([
+  [{}, '1.18.31', undefined, true],
+  [{}, '1.19.5', 'Нужен OpenCode 1.18.31; обнаружена другая версия компонента', true],
+  [{ sha256: '00' }, '1.18.31', 'Компонент OpenCode повреждён. Переустановите полный выпуск Desktop', false],
+  [{ arch: 'other' }, '1.18.31', 'Компонент OpenCode не соответствует этому выпуску Desktop', false],
+  [undefined, '1.18.31', 'Не найден манифест компонента OpenCode', false],
+])('a component with the manifest %j and version %s', async (change, version, error, isRun) => {
+  const folder = standIns.path('resources/managed/opencode')
+  const script = `#!/bin/sh\n: > '${standIns.path('ran')}'; echo ${version}\n`
+  const sha256 = createHash('sha256').update(script).digest('hex')
+  const manifest = { version: '1.18.31', platform: process.platform, arch: process.arch, sha256, ...change }
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(`${folder}/opencode`, script, { mode: 0o755 })
+  if (change) writeFileSync(`${folder}/component.json`, JSON.stringify(manifest))
+  vi.stubEnv('YELTO_EXECUTOR_RESOURCES', standIns.path('resources'))
+  expect(await managedOpenCodeBinary({}).catch(({ message }) => message)).toBe(error ?? `${folder}/opencode`)
+  expect(existsSync(standIns.path('ran'))).toBe(isRun)
+})
+
+test.each([
+  ['APIError', { statusCode: 402, message: 'x' }, 'Провайдер AI вернул ошибку 402 (на балансе не хватает средств): x'],
+  ['APIError', {}, 'Провайдер AI вернул ошибку'],
+  ['ProviderAuthError', { message: 'x' }, 'Провайдер AI отклонил ключ: x. Проверьте ключ в настройках.'],
+  ['Other', undefined, 'Провайдер AI не завершил задание. Проверьте подключение и лимиты.'],
+])('the error %s with %j', (name, data, error) => expect(outcomeOf({ name, data })).toEqual({ status: 'error', error }))

@@ -1,0 +1,78 @@
+import { pathToFileURL } from 'node:url'
+import { onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base/forms'
+import { isInside } from '#shared/platform'
+import type { PermissionDecision, PermissionSubject } from '#shared/programs/chat'
+import type { ChatEngineConfig, EngineTurn } from '../../engine.ts'
+import { answerList, type Fields, isOwnTool, optionsIn, recordOnly, textsOf } from '../fields.ts'
+import type { Client } from './client.ts'
+
+// What OpenCode asks of the human, and what is sent to it.
+
+export type Asked = PermissionSubject & { kind: 'tool' | 'question' }
+
+export const permissionAsked = ({ permission, patterns, metadata }: Fields): Asked => ({
+  kind: 'tool',
+  toolName: textOrEmpty(permission),
+  title: 'OpenCode запрашивает разрешение',
+  detail: onlyTexts(patterns).join('\n'),
+  input: recordOnly(metadata),
+})
+
+export const questionAsked = ({ questions }: Fields): Asked => ({
+  kind: 'question',
+  toolName: 'question',
+  title: 'Вопрос OpenCode',
+  questions: onlyObjects(questions).map(({ question, header, options, multiple }, position) => ({
+    id: String(position),
+    question: textOrEmpty(question),
+    header: textOnly(header),
+    options: optionsIn(options),
+    multiSelect: multiple === true,
+  })),
+})
+
+const READS = ['read', 'glob', 'grep', 'list', 'lsp', 'skill', 'todowrite']
+const ALLOWED_BY_MODE = new Map<string | undefined, readonly string[]>([
+  ['plan', READS],
+  ['acceptEdits', [...READS, 'edit']],
+])
+
+/** Comes before every other request about a file outside the chat's folder; the patterns are such as `/place/src/*`. */
+const isInPlaces = ({ toolName, detail = '' }: Asked, places: readonly string[]): boolean =>
+  toolName === 'external_directory' &&
+  detail.split('\n').every((pattern) => places.some((place) => isInside(place, pattern.replace(/\*+$/, ''))))
+
+/** OpenCode itself knows no modes and asks for everything; an agent that works unattended would wait for nothing. */
+export function isAllowed(asked: Asked, config: Pick<ChatEngineConfig, 'permissionMode' | 'addDirs'>): boolean {
+  const { permissionMode: mode, addDirs = [] } = config
+  if (asked.kind !== 'tool') return false
+  if (mode === 'bypassPermissions' || isOwnTool(asked.toolName)) return true
+  const allowed = ALLOWED_BY_MODE.get(mode)
+  return allowed !== undefined && (allowed.includes(asked.toolName) || isInPlaces(asked, addDirs))
+}
+
+/**
+ * Names what a card asks about. OpenCode's own "always" would allow more (`rm *` for `rm a`), so the engine itself
+ * remembers what was allowed for the session.
+ */
+export const actionOf = ({ toolName, detail, input }: Asked): string =>
+  JSON.stringify([toolName, detail, input?.command])
+
+export function deliver(client: Client, id: string, { questions }: Asked, { behavior, answers }: PermissionDecision) {
+  if (!questions) return client.answer('permission', id, 'reply', { reply: behavior === 'allow' ? 'once' : 'reject' })
+  if (behavior === 'deny') return client.answer('question', id, 'reject')
+  return client.answer('question', id, 'reply', { answers: questions.map(({ id }) => answerList(answers?.[id])) })
+}
+
+export function promptOf(turn: EngineTurn, { model = '', permissionMode }: ChatEngineConfig) {
+  const [providerID, ...modelPath] = model.split('/')
+  if (modelPath.length === 0) throw new Error('Укажите провайдера и модель в настройках OpenCode')
+  // A scaled copy keeps its name but not its format, and a provider refuses a picture of another kind than is stated.
+  const kinds = (turn.blocks ?? []).flatMap((block) => (block.type === 'image' ? block.source.media_type : []))
+  const picture = (path: string, at: number) => ({ type: 'file', mime: kinds[at], url: pathToFileURL(path).href })
+  return {
+    model: { providerID, modelID: modelPath.join('/') },
+    agent: permissionMode === 'plan' ? 'plan' : 'build',
+    parts: [...textsOf(turn).map((text) => ({ type: 'text', text })), ...(turn.imagePaths ?? []).map(picture)],
+  }
+}

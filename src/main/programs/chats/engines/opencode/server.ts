@@ -1,0 +1,77 @@
+import { randomBytes } from 'node:crypto'
+import { mkdir } from 'node:fs/promises'
+import { guardLoopbackPort } from '#main/base/platform'
+import { untrustedSettings } from '#main/base/trust'
+import { withDeadline } from '#shared/base/async'
+import { PRIVATE_FOLDER } from '#shared/platform'
+import type { ChatEngineConfig } from '../../engine.ts'
+import { exitOf, type Program, startProgram } from '../program.ts'
+import { createClient } from './client.ts'
+import { findOpenCode } from './component.ts'
+import { inheritedEnvironment, managedHome, managedOpenCodeEnvironment, managedProviderConfig } from './environment.ts'
+
+const NOT_TRUSTED =
+  'OpenCode не запущен: он выполняет программы из папки проекта, а вы не подтвердили, что доверяете ей. Выберите ' +
+  'Claude Code или Codex либо ответьте «Доверяю»: вопрос появится снова после перезапуска YeltoCode.'
+
+const START_TIMEOUT_MS = 30_000
+const OUTPUT_KEPT = 8192
+/** The pipe may cut the port in two, so something must follow it. */
+const ADDRESS = /http:\/\/127\.0\.0\.1:\d+(?=\D)/
+
+export type ManagedServerHandle = Awaited<ReturnType<typeof startManagedServer>>
+
+function serverUrl({ stdout, exited }: Program): Promise<string> {
+  const printed = new Promise<string>((resolve, reject) => {
+    let output = ''
+    // Stays for the server's life: an output that nobody reads would stall it.
+    stdout.setEncoding('utf8').on('data', (piece: string) => {
+      output = output.slice(-OUTPUT_KEPT) + piece
+      const address = ADDRESS.exec(output)?.[0]
+      if (address) resolve(address)
+    })
+    void exited.then(({ started }) =>
+      reject(new Error(started ? 'OpenCode завершился при запуске' : 'Не удалось запустить OpenCode')),
+    )
+  })
+  return withDeadline(printed, START_TIMEOUT_MS, () => {
+    throw new Error('OpenCode не запустился за 30 секунд')
+  })
+}
+
+const ownServer = (url: string | undefined) => url && { yelto_team: { type: 'remote', url, oauth: false } }
+
+/**
+ * An OpenCode server for one chat, on this machine only and with a password that nobody else knows. `cancelled` ends
+ * it at any time, and a start that fails leaves no process.
+ */
+export async function startManagedServer(config: ChatEngineConfig, cancelled: AbortSignal) {
+  const { cwd, trusted, env: given, readOnly, mcpUrl } = config
+  // Its second loader of plugins heeds neither the managed environment nor a read-only chat.
+  if (!trusted && (await untrustedSettings(cwd, 'opencode'))?.hasPrograms) throw new Error(NOT_TRUSTED)
+  const inherited = inheritedEnvironment(given)
+  await mkdir(managedHome(), { recursive: true, mode: PRIVATE_FOLDER })
+  const { path, version } = await findOpenCode(inherited)
+  const password = randomBytes(32).toString('base64url')
+  const env = {
+    ...inherited,
+    ...managedOpenCodeEnvironment(),
+    // OpenCode takes its working folder from this variable.
+    PWD: cwd,
+    OPENCODE_SERVER_PASSWORD: password,
+    OPENCODE_CONFIG_CONTENT: JSON.stringify({ ...managedProviderConfig(given, readOnly), mcp: ownServer(mcpUrl) }),
+  }
+  cancelled.throwIfAborted()
+  const program = startProgram(path, ['serve', '--hostname', '127.0.0.1', '--port', '0'], { cwd, env })
+  program.closeInput()
+  cancelled.addEventListener('abort', () => program.kill())
+  try {
+    const address = await serverUrl(program)
+    guardLoopbackPort(Number(new URL(address).port), program.exited)
+    return { client: createClient(address, password, cwd), exited: program.exited, version }
+  } catch (error) {
+    program.kill()
+    await exitOf(program, 'OpenCode')
+    throw error
+  }
+}

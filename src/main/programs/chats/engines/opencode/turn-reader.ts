@@ -1,0 +1,107 @@
+import { objectOrEmpty, text, textOrEmpty, wholeNumber } from '#shared/base/forms'
+import { addUsage, type ChatUsage, EMPTY_USAGE, TOOL_RESULT_CAP } from '#shared/programs/chat'
+import { type Fields, firstText, recordOnly } from '../fields.ts'
+import type { Emit } from '../outlet.ts'
+import { type Outcome, outcomeOf } from './errors.ts'
+
+const ARGUMENT_LENGTH = 500
+
+function usageOf({ tokens, cost }: Fields): Partial<ChatUsage> {
+  const { input, output, cache } = objectOrEmpty(tokens)
+  return {
+    inputTokens: wholeNumber(input),
+    outputTokens: wholeNumber(output),
+    cacheReadTokens: wholeNumber(objectOrEmpty(cache).read),
+    cacheCreateTokens: wholeNumber(objectOrEmpty(cache).write),
+    costUsd: typeof cost === 'number' && cost > 0 ? cost : 0,
+  }
+}
+
+export type TurnReader = ReturnType<typeof createTurnReader>
+
+/**
+ * Turns the messages and parts of one turn into events. `known` has the ids of all messages that the session has
+ * shown: OpenCode still reports on a turn after its end, and that must not count for the next one.
+ */
+export function createTurnReader(turnId: string, emit: Emit, known: Set<unknown>) {
+  const startedAt = Date.now()
+  const messages = new Map<unknown, Fields>()
+  /** The text of a reasoning part is what has gone out of it. */
+  const parts = new Map<string, { type: unknown; text: string }>()
+  const toolStatuses = new Map<string, unknown>()
+
+  function takeTool(part: Fields) {
+    const toolId = text(part.callID)
+    const name = text(part.tool)
+    const state = objectOrEmpty(part.state)
+    const { status } = state
+    // Until the model has written the call to its end, it has no input.
+    if (status === 'pending') return
+    if (!toolStatuses.has(toolId)) {
+      const input = recordOnly(state.input)
+      const arg = (firstText(input?.command, input?.filePath) ?? name).slice(0, ARGUMENT_LENGTH)
+      emit({ type: 'tool.start', turnId, toolId, name, verb: 'Выполняю', arg, input })
+    }
+    const ok = status === 'completed'
+    if ((ok || status === 'error') && status !== toolStatuses.get(toolId)) {
+      const result = textOrEmpty(ok ? state.output : state.error)
+      emit({ type: 'tool.finish', turnId, toolId, ok, text: result.slice(-TOOL_RESULT_CAP) })
+    }
+    toolStatuses.set(toolId, status)
+  }
+
+  return {
+    acceptMessage(message: Fields) {
+      if (message.role !== 'assistant' || (known.has(message.id) && !messages.has(message.id))) return
+      known.add(message.id)
+      messages.set(message.id, message)
+    },
+
+    acceptPart(part: Fields) {
+      if (!messages.has(part.messageID)) return
+      if (part.type === 'tool') return takeTool(part)
+      const msgId = text(part.id)
+      const whole = textOrEmpty(part.text)
+      const sent = parts.get(msgId)?.text ?? ''
+      parts.set(msgId, { type: part.type, text: whole })
+      // A text is announced empty, before its pieces.
+      if (part.type === 'text' && whole) emit({ type: 'text.final', turnId, msgId, text: whole })
+      if (part.type !== 'reasoning') return
+      const { start, end } = objectOrEmpty(part.time)
+      const durationMs = end ? wholeNumber(end) - wholeNumber(start) : undefined
+      emit({
+        type: 'thinking',
+        turnId,
+        msgId,
+        text: whole.slice(sent.length) || undefined,
+        done: Boolean(end),
+        durationMs,
+      })
+    },
+
+    acceptDelta({ partID, field, delta }: Fields) {
+      const piece = { turnId, msgId: text(partID), text: textOrEmpty(delta) }
+      const part = parts.get(piece.msgId)
+      if (!part || field !== 'text') return
+      part.text += piece.text
+      if (part.type === 'text') emit({ type: 'text.delta', ...piece })
+      if (part.type === 'reasoning') emit({ type: 'thinking', ...piece, done: false })
+    },
+
+    modelHasBegun: () => parts.size + toolStatuses.size > 0,
+
+    /** How the turn has ended if the session is idle now; nothing before the model's first message. */
+    outcome(): Outcome | undefined {
+      if (messages.size === 0) return undefined
+      const failed = [...messages.values()].find(({ error }) => error)
+      return failed ? outcomeOf(failed.error) : { status: 'ok' }
+    },
+
+    summary(): { text: string; usage: ChatUsage } {
+      const sum = [...messages.values()].map(usageOf).reduce<ChatUsage>(addUsage, EMPTY_USAGE)
+      const texts = [...parts.values()].flatMap((part) => (part.type === 'text' ? [part.text] : []))
+      const costSource = sum.costUsd > 0 ? 'estimate' : 'unavailable'
+      return { text: texts.join('\n'), usage: { ...sum, costSource, durationMs: Date.now() - startedAt, turns: 1 } }
+    },
+  }
+}

@@ -1,0 +1,92 @@
+import {
+  addUsage,
+  type ChatEvent,
+  type ChatMeta,
+  type ChatStatus,
+  EMPTY_USAGE,
+  type TurnEndStatus,
+} from '#shared/programs/chat'
+import type { AttentionItem } from '#shared/programs/harness'
+import { DEFAULT_TITLES } from './chat-rules.ts'
+import type { ChatEngine } from './engine.ts'
+import { LAST_TEXT_LENGTH, shortText } from './meta.ts'
+
+// What an event means for the chat's record and for the human.
+
+const FIRST_TITLE_LENGTH = 60
+const ATTENTION_TEXT_LENGTH = 300
+
+const STATUS_AFTER: Record<TurnEndStatus, ChatStatus> = {
+  ok: 'idle',
+  max_turns: 'idle',
+  stopped: 'stopped',
+  error: 'error',
+}
+
+export type ChatAttention = Omit<AttentionItem, 'id' | 'seen'>
+
+function titleAfter({ title, kind }: ChatMeta, text: string): string {
+  const firstLine = text.trim().split('\n', 1)[0]
+  return (title === DEFAULT_TITLES[kind] && shortText(firstLine, FIRST_TITLE_LENGTH)) || title
+}
+
+/** A program may also ask between turns, and no turn's end follows the answer then. */
+function statusAfterAnswer(engine: ChatEngine | undefined): ChatStatus {
+  if (engine?.pendingRequests.length) return 'needs_you'
+  return engine?.busy ? 'working' : 'idle'
+}
+
+/** Nothing when the record stays as it is. */
+export function changeBy(meta: ChatMeta, event: ChatEvent, engine?: ChatEngine): Partial<ChatMeta> | undefined {
+  const toStatus = (status: ChatStatus) => (status === meta.status ? undefined : { status })
+  switch (event.type) {
+    case 'session.init':
+      return event.sessionId && event.sessionId !== meta.nativeSessionId
+        ? { nativeSessionId: event.sessionId }
+        : undefined
+    case 'turn.start':
+      return { status: 'working', updatedAt: event.ts, title: titleAfter(meta, event.text) }
+    case 'permission.request':
+      return { status: 'needs_you', updatedAt: event.ts }
+    case 'permission.resolved':
+      return meta.status === 'needs_you' ? toStatus(statusAfterAnswer(engine)) : undefined
+    case 'text.final':
+      return event.text.trim() ? { lastText: shortText(event.text, LAST_TEXT_LENGTH) } : undefined
+    case 'plan.revision':
+      return { planRevisions: Math.max(meta.planRevisions ?? 0, event.revision) }
+    case 'turn.end':
+      return {
+        status: STATUS_AFTER[event.status],
+        updatedAt: event.ts,
+        unread: true,
+        lastText: shortText(event.text, LAST_TEXT_LENGTH) ?? meta.lastText,
+        lastUsage: event.usage ? addUsage(meta.lastUsage ?? EMPTY_USAGE, event.usage) : meta.lastUsage,
+      }
+    case 'error':
+      return event.fatal ? toStatus('error') : undefined
+    case 'status':
+      return toStatus(event.status)
+    default:
+      return undefined
+  }
+}
+
+/** `meta` is the record after the event. */
+export function attentionFor(meta: ChatMeta, event: ChatEvent<'permission.request' | 'turn.end'>): ChatAttention {
+  const { id: refId, agentId, workspaceId, title, lastText = '' } = meta
+  const item = { kind: 'chat', refId, agentId, workspaceId, title, ts: event.ts } as const
+  if (event.type === 'permission.request') {
+    const text = [event.title, event.detail].filter(Boolean).join(': ')
+    return { ...item, reason: event.kind === 'question' ? 'question' : 'permission', text }
+  }
+  const hasFailed = event.status === 'error'
+  const text = (hasFailed && event.error) || lastText
+  return { ...item, reason: hasFailed ? 'error' : 'done', text: text.slice(0, ATTENTION_TEXT_LENGTH) }
+}
+
+/** The turn in which the events end. It may have begun before the first of them. */
+export function openTurnId(events: readonly ChatEvent[]): string | undefined {
+  const border = events.findLast(({ type }) => type === 'turn.start' || type === 'turn.end')
+  const last = border ?? events.findLast((event) => 'turnId' in event)
+  return last && last.type !== 'turn.end' && 'turnId' in last ? last.turnId : undefined
+}

@@ -1,0 +1,81 @@
+import { readFileSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { ChatEvent } from '#shared/programs/chat'
+import { ChatJournal, JOURNAL_ROTATE_BYTES } from './journal.ts'
+import { createDataFolder } from './testing.ts'
+
+let dir: string
+beforeEach(() => {
+  dir = createDataFolder()
+})
+
+const turn = { chatId: 'c', turnId: 't', msgId: 'm', ts: 1 }
+const said = (text: string): ChatEvent => ({ ...turn, type: 'text.final', text })
+const line = (text: string) => `${JSON.stringify(said(text))}\n`
+const numbered = (from: number, count: number) => Array.from({ length: count }, (_, index) => `${from + index}`)
+const write = (name: string, texts: string[]) => writeFileSync(join(dir, name), texts.map(line).join(''))
+
+async function read(journal: ChatJournal, limit?: number) {
+  const { events, truncated } = await journal.read(limit)
+  return { texts: events.map((event) => 'text' in event && event.text), truncated }
+}
+
+test('streamed pieces are not kept, and a reader sees exactly what was appended before it asked', async () => {
+  const journal = new ChatJournal(join(dir, 'new'))
+  journal.append({ ...turn, type: 'text.delta', text: 'а' })
+  journal.append({ ...turn, type: 'tool.output', toolId: 'x', text: 'а' })
+  journal.append({ ...turn, type: 'thinking', text: 'хм', done: false })
+  journal.append({ ...turn, type: 'thinking', text: 'хм', done: true, durationMs: 5 })
+  journal.append(said('всё'))
+  const tail = journal.read()
+  journal.append(said('позже'))
+  expect((await tail).events).toStrictEqual([{ ...turn, type: 'thinking', done: true, durationMs: 5 }, said('всё')])
+  await journal.flush()
+})
+
+test('a line that a crash cut costs no other', async () => {
+  writeFileSync(join(dir, 'events.jsonl'), `${line('раз')}[1]\nмусор\n${line('два').slice(0, 30)}`)
+  const journal = new ChatJournal(dir)
+  journal.append(said('три'))
+  expect(await read(journal)).toEqual({ texts: ['раз', 'три'], truncated: false })
+})
+
+test('the file is put aside by its size in bytes', async () => {
+  const added = 'я'.repeat(100)
+  const size = JOURNAL_ROTATE_BYTES - line(added).length - 10
+  write('events.jsonl', ['x'.repeat(size - line('').length)])
+  const journal = new ChatJournal(dir)
+  journal.append(said(added))
+  await journal.flush()
+  expect(statSync(join(dir, 'events.1.jsonl')).size).toBe(size)
+  expect(readFileSync(join(dir, 'events.jsonl'), 'utf8')).toBe(line(added))
+})
+
+test.each([
+  { previous: 5000, current: 100, first: 1100, truncated: true },
+  { previous: 0, current: 4000, first: 0, truncated: false },
+  { previous: 1, current: 4000, first: 1, truncated: true },
+  { previous: 3, current: 0, first: 0, truncated: false },
+])('the tail of $previous and $current events', async ({ previous, current, first, truncated }) => {
+  if (previous) write('events.1.jsonl', numbered(0, previous))
+  if (current) write('events.jsonl', numbered(previous, current))
+  expect(await read(new ChatJournal(dir))).toEqual({ texts: numbered(first, previous + current - first), truncated })
+})
+
+test('lines longer than a block, and letters on its border, are read whole', async () => {
+  const texts = ['старое', 'я'.repeat(1_300_000), `${'ю'.repeat(700_000)}.`, 'э'.repeat(600_000)]
+  write('events.jsonl', texts)
+  const tail = await read(new ChatJournal(dir), 3)
+  expect(tail.texts.map((text, index) => text === texts[index + 1])).toEqual([true, true, true])
+  expect(tail.truncated).toBe(true)
+})
+
+test('an append that fails is logged and holds up nothing', async () => {
+  const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+  writeFileSync(join(dir, 'file'), '')
+  const journal = new ChatJournal(join(dir, 'file', 'chat'))
+  journal.append(said('раз'))
+  expect(await read(journal)).toEqual({ texts: [], truncated: false })
+  expect(logged).toHaveBeenCalledWith('[chat/journal] запись не удалась:', expect.any(Error))
+})

@@ -1,0 +1,132 @@
+import { appendFile, type FileHandle, mkdir, open, rename } from 'node:fs/promises'
+import { join } from 'node:path'
+import { serialQueue } from '#shared/base/async'
+import { isRecord, parsedOrNothing } from '#shared/base/unknown'
+import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
+import type { ChatEvent } from '#shared/programs/chat'
+
+const JOURNAL_NAME = 'events.jsonl'
+const PREVIOUS_NAME = 'events.1.jsonl'
+export const JOURNAL_ROTATE_BYTES = 20 * 1024 * 1024
+const JOURNAL_TAIL_EVENTS = 4000
+/** Parsed in one go: a few milliseconds of the process. */
+const TAIL_BLOCK = 1024 * 1024
+const LINE_FEED = 0x0a
+
+export interface JournalTail {
+  events: ChatEvent[]
+  /** There are older events. */
+  truncated: boolean
+}
+
+/** Streamed pieces are left out: the whole text and the tool's result come in events of their own. */
+function journalRecord(event: ChatEvent): ChatEvent | undefined {
+  if (event.type === 'text.delta' || event.type === 'tool.output') return undefined
+  if (event.type === 'thinking') return event.done ? { ...event, text: undefined } : undefined
+  return event
+}
+
+/** Nothing for a line that is blank, or was cut by a crash. */
+function parseEvent(line: string): ChatEvent | undefined {
+  const value = parsedOrNothing(line)
+  return isRecord(value) && typeof value.type === 'string' ? (value as ChatEvent) : undefined
+}
+
+async function withFile<T>(path: string, use: (file: FileHandle, size: number) => Promise<T>): Promise<T> {
+  const file = await open(path)
+  try {
+    return await use(file, (await file.stat()).size)
+  } finally {
+    await file.close()
+  }
+}
+
+/** The lines of a file, block by block from its end. Only whole lines are decoded, so no letter is cut in two. */
+async function* linesFromEnd(file: FileHandle, size: number): AsyncGenerator<string[]> {
+  let unfinished: Buffer[] = []
+  for (let end = size; end > 0; end -= TAIL_BLOCK) {
+    const start = Math.max(0, end - TAIL_BLOCK)
+    const { buffer } = await file.read(Buffer.alloc(end - start), 0, end - start, start)
+    const firstWhole = start === 0 ? 0 : buffer.indexOf(LINE_FEED)
+    if (firstWhole < 0) {
+      unfinished.unshift(buffer)
+      continue
+    }
+    const lines = Buffer.concat([buffer.subarray(firstWhole), ...unfinished])
+    yield lines.toString().split('\n').reverse()
+    unfinished = [buffer.subarray(0, firstWhole)]
+  }
+}
+
+function readTailEvents(path: string, limit: number): Promise<JournalTail> {
+  const reading = withFile(path, async (file, size) => {
+    const newest: ChatEvent[] = []
+    for await (const lines of linesFromEnd(file, size)) {
+      for (const line of lines) {
+        const event = line && parseEvent(line)
+        if (!event) continue
+        if (newest.length === limit) return { events: newest.reverse(), truncated: true }
+        newest.push(event)
+      }
+    }
+    return { events: newest.reverse(), truncated: false }
+  })
+  // A chat whose history cannot be read can still go on.
+  return reading.catch(() => ({ events: [], truncated: false }))
+}
+
+const readEnd = (path: string) =>
+  withFile(path, async (file, size) => {
+    const { buffer } = await file.read(Buffer.alloc(1), 0, 1, Math.max(0, size - 1))
+    return { size, isLineOpen: size > 0 && buffer[0] !== LINE_FEED }
+  }).catch(() => ({ size: 0, isLineOpen: false })) // no file yet
+
+/** The history of one chat: a line for each event, in two generations of a file. */
+export class ChatJournal {
+  private readonly queue = serialQueue()
+  private readonly path: string
+  private readonly previous: string
+  /** Unknown before the first append, and after one that failed. */
+  private end?: { size: number; isLineOpen: boolean }
+
+  constructor(private readonly dir: string) {
+    this.path = join(dir, JOURNAL_NAME)
+    this.previous = join(dir, PREVIOUS_NAME)
+  }
+
+  append(event: ChatEvent): void {
+    const record = journalRecord(event)
+    if (!record) return
+    const line = `${JSON.stringify(record)}\n`
+    this.queue.run(() => this.write(line)).catch((error) => console.error('[chat/journal] запись не удалась:', error))
+  }
+
+  flush(): Promise<void> {
+    return this.queue.settled()
+  }
+
+  /** Holds exactly the events that were appended before this call: it takes its turn among the appends. */
+  read(limit = JOURNAL_TAIL_EVENTS): Promise<JournalTail> {
+    return this.queue.run(async () => {
+      const current = await readTailEvents(this.path, limit)
+      if (current.truncated) return current
+      const { events, truncated } = await readTailEvents(this.previous, limit - current.events.length)
+      return { events: [...events, ...current.events], truncated }
+    })
+  }
+
+  private async write(line: string) {
+    if (!this.end) await mkdir(this.dir, { recursive: true, mode: PRIVATE_FOLDER })
+    let { size, isLineOpen } = this.end ?? (await readEnd(this.path))
+    this.end = undefined
+    // A line that a crash left open would swallow this one.
+    const text = isLineOpen ? `\n${line}` : line
+    const bytes = Buffer.byteLength(text)
+    if (size > 0 && size + bytes > JOURNAL_ROTATE_BYTES) {
+      await rename(this.path, this.previous).catch(() => {}) // the file then grows on, and nothing is lost
+      size = 0
+    }
+    await appendFile(this.path, text, { mode: PRIVATE_FILE })
+    this.end = { size: size + bytes, isLineOpen: false }
+  }
+}

@@ -1,0 +1,28 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { testRepo } from '#main/base/git/testing'
+import { execArgs } from './engines/codex/exec-arguments.ts'
+import { createTestManager } from './testing.ts'
+
+test('what was chosen for the project counts for a task in its copy', async () => {
+  const main = testRepo({ '.agents/skills/demo/SKILL.md': '' })
+  vi.stubEnv('YELTO_DATA_DIR', join(main.home, 'data'))
+  const skill = (root: string) => join(root, '.agents/skills/demo/SKILL.md')
+  const block = `[[skills.config]]\npath = ${JSON.stringify(skill(main.root))}\nenabled = false\n`
+  main.write({ '../.codex/config.toml': block, '.claude/settings.local.json': '{"skillOverrides":{"demo":"off"}}' })
+  const copy = join(main.home, 'copy')
+  main.git('worktree', 'add', '-b', 'yelto/task-1', copy)
+
+  const { thread, say, deps } = createTestManager()
+  const inCopy = await say(await thread({ cwd: copy, gitBranch: 'yelto/task-1', engine: 'codex' }))
+  expect(deps.netPlan).toHaveBeenCalledWith(expect.objectContaining({ cwd: copy, project: main.root }))
+  expect(JSON.parse(readFileSync(inCopy.config.settingsFile ?? '', 'utf8'))).toEqual({
+    skillOverrides: { demo: 'off' },
+  })
+  expect(inCopy.config.providerConfig).toEqual({ skills: { config: [{ path: skill(copy), enabled: false }] } })
+  expect(execArgs(inCopy.config).join(' ')).not.toContain('skills')
+
+  const inProject = await say(await thread({ cwd: main.root }))
+  expect(inProject.config).toMatchObject({ settingsFile: undefined, providerConfig: undefined })
+})

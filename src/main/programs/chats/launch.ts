@@ -1,0 +1,109 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { agentGitEnvironment, commonDirOf } from '#main/base/git'
+import { claudeHome, profileEnv, stripNestedSessionMarkers } from '#main/base/platform'
+import { isTrusted } from '#main/base/trust'
+import { projectSwitches } from '#main/programs/skills'
+import { PRIVATE_FILE, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
+import type { ChatMeta } from '#shared/programs/chat'
+import { isTaskWorktree } from '#shared/project/git'
+import type { ChatManagerDeps, NetPlan } from './deps.ts'
+import type { ChatEngineConfig } from './engine.ts'
+import { buildSystemPrompt, fitMemory } from './system-prompt.ts'
+import { type UsersOwn, usersOwn } from './users-own.ts'
+
+const DEFAULT_MEMORY_TOKENS = 4000
+
+/** The part of an engine's configuration that does not come from the chat's record. */
+type Surroundings = Omit<ChatEngineConfig, 'chatId' | 'cwd' | 'trusted' | 'onEvent'>
+
+export function ownEnvironment(): Record<string, string> {
+  const env = { ...process.env, ...profileEnv() } as Record<string, string>
+  stripNestedSessionMarkers(env)
+  return env
+}
+
+/** Such a file holds tokens and the addresses of proxies with their passwords. */
+async function writeSecret(path: string, value: object): Promise<string> {
+  await writeJsonAtomic(path, value, { backup: false, mode: PRIVATE_FILE })
+  return path
+}
+
+async function prepareContext({ kind, cwd, agentId }: ChatMeta, dir: string, notes: string, deps: ChatManagerDeps) {
+  const context = agentId ? await deps.agentContext?.(agentId) : undefined
+  if (agentId && !context) throw new Error('агент удалён')
+  const memory = context && fitMemory(context.memory, context.agent.memoryBudgetTokens || DEFAULT_MEMORY_TOKENS)
+  const systemPromptFile = join(dir, 'system-prompt.md')
+  await mkdir(dir, { recursive: true, mode: PRIVATE_FOLDER })
+  const prompt = [buildSystemPrompt({ kind, cwd, ...context, memory }), notes].filter(Boolean).join('\n')
+  await writeFile(systemPromptFile, prompt, { mode: PRIVATE_FILE })
+  const addDirs = context?.agent.places.filter(Boolean) ?? []
+  const trusted = await Promise.all(addDirs.map(isTrusted))
+  return { systemPromptFile, addDirs, untrustedDirs: addDirs.filter((_, at) => !trusted[at]) }
+}
+
+/** A read-only chat gets a file without servers, so that it has none of the user's own either. */
+function writeMcpConfig(
+  dir: string,
+  { readOnly, mcpUrl, mcpServers }: Partial<Surroundings>,
+  own: UsersOwn['servers'],
+) {
+  const ours = Object.entries({ ...(mcpUrl ? { yelto_team: { url: mcpUrl } } : {}), ...mcpServers })
+  const servers = { ...own, ...Object.fromEntries(ours.map(([name, server]) => [name, { type: 'http', ...server }])) }
+  if (!readOnly && Object.keys(servers).length === 0) return undefined
+  return writeSecret(join(dir, 'team-mcp.json'), { mcpServers: servers })
+}
+
+/** A task works in a copy of the project: what the user has chosen for the project counts there too. */
+export async function projectFolder({ cwd, gitBranch }: ChatMeta): Promise<string> {
+  return isTaskWorktree(cwd, gitBranch) ? commonDirOf(cwd).then(dirname, () => cwd) : cwd
+}
+
+/**
+ * Writes the files with which the chat's program starts. The caller releases the session when the program is gone.
+ * `project`: the chat's `projectFolder`; `trusted`: whether the program takes its settings.
+ */
+export async function prepareLaunch(
+  meta: ChatMeta,
+  { project, trusted }: { project: string; trusted: boolean },
+  plan: NetPlan,
+  deps: ChatManagerDeps,
+) {
+  const { cwd, readOnly, agentId, engine } = meta
+  const dir = deps.storage.dir(meta)
+  const own = engine === 'claude' && !trusted && !readOnly ? await usersOwn(cwd) : { servers: {}, notes: '' }
+  const { systemPromptFile, addDirs, untrustedDirs } = await prepareContext(meta, dir, own.notes, deps)
+  const session = agentId && !readOnly ? await deps.agentSession?.(agentId) : undefined
+  try {
+    const env: NetPlan['env'] = {
+      ...ownEnvironment(),
+      ...plan.env,
+      ...(await agentGitEnvironment(cwd)),
+      CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1',
+    }
+    const reach = readOnly
+      ? { readOnly, addDirs: [] }
+      : { addDirs, untrustedDirs, mcpUrl: session?.url, mcpServers: plan.mcpServers }
+    const skills = project === cwd ? { claude: {}, codex: [] } : projectSwitches({ cwd, mainFolder: project })
+    const settings = Object.entries({
+      skillOverrides: skills.claude,
+      env: plan.settingsEnv ?? {},
+      permissions: !readOnly && untrustedDirs.length > 0 ? { additionalDirectories: untrustedDirs } : {},
+    }).filter(([, part]) => Object.keys(part).length > 0)
+    const surroundings: Surroundings = {
+      ...reach,
+      env,
+      systemPromptFile,
+      mcpConfigFile: await writeMcpConfig(dir, reach, own.servers),
+      settingsFile:
+        settings.length > 0 ? await writeSecret(join(dir, 'settings.json'), Object.fromEntries(settings)) : undefined,
+      providerConfig:
+        skills.codex.length > 0 ? { ...plan.providerConfig, skills: { config: skills.codex } } : plan.providerConfig,
+      claudeHome: env.CLAUDE_CONFIG_DIR || claudeHome(),
+    }
+    return { surroundings, session }
+  } catch (error) {
+    session?.release()
+    throw error
+  }
+}

@@ -1,0 +1,161 @@
+import { settledWithin } from '#shared/base/async'
+import type { EngineOptions } from '#shared/programs/chat'
+import type { ChatSettings } from './deps.ts'
+import type { ChatEngine, KillReason } from './engine.ts'
+
+const EVICT_TICK_MS = 60_000
+const MINUTE_MS = 60_000
+/** For programs that did not leave in their time and were killed. */
+const FORCED_EXIT_MS = 300
+
+/** One of the limited places in which a chat's program runs. */
+export interface LiveChat {
+  engine?: ChatEngine
+  /** Ends the agent's session of tools. */
+  release?(): void
+  /** A turn is on its way in. Its program may be neither alive nor busy yet. */
+  isReserved: boolean
+  /** The program runs with other options than the chat shows, perhaps with wider rights. */
+  isBehind?: boolean
+  /** The program runs without the settings of a project that the user doesn't trust. */
+  isRestricted?: boolean
+  /** And the project has some. */
+  leavesOut?: boolean
+  optionChanges?: Promise<unknown>
+}
+
+const isInUse = ({ engine, isReserved }: LiveChat) => Boolean(isReserved || engine?.alive || engine?.busy)
+
+/** The programs of all chats: not more than the user allows, and none that has long been idle. */
+export class LiveChats {
+  private readonly places = new Map<string, LiveChat>()
+  /** Ended, but perhaps still writing their sessions. */
+  private readonly leaving = new Map<ChatEngine, string>()
+  private evictTimer?: NodeJS.Timeout
+
+  constructor(
+    private readonly settings: () => ChatSettings,
+    private readonly onSleep: (chatId: string, note: string) => void,
+  ) {}
+
+  engineOf(chatId: string): ChatEngine | undefined {
+    return this.places.get(chatId)?.engine
+  }
+
+  /** Some program may still have something to say in the chat. */
+  mayEmit(chatId: string): boolean {
+    return Boolean(this.engineOf(chatId)) || this.leavingOf(chatId).length > 0
+  }
+
+  isCurrent(chatId: string, place: LiveChat): boolean {
+    return this.places.get(chatId) === place
+  }
+
+  /** The chat's place with its program, when that can take the next turn; else an empty one. Throws when all are busy. */
+  async reserve(chatId: string): Promise<LiveChat> {
+    await this.places.get(chatId)?.optionChanges
+    const held = this.places.get(chatId)
+    if (held?.engine && (held.engine.busy || (held.engine.alive && !held.isBehind))) {
+      held.isReserved = true
+      return held
+    }
+    this.drop(chatId, held?.isBehind ? 'options' : 'idle')
+    this.makeRoom()
+    const place = { isReserved: true }
+    this.places.set(chatId, place)
+    this.evictTimer ??= setInterval(() => this.evictIdle(), EVICT_TICK_MS).unref()
+    return place
+  }
+
+  async setOptions(chatId: string, options: EngineOptions): Promise<void> {
+    const place = this.places.get(chatId)
+    if (!place?.engine) return
+    const change = place.engine.setOptions(options).catch((error) => {
+      place.isBehind = true
+      console.error('[chat] setOptions:', error)
+    })
+    place.optionChanges = Promise.all([place.optionChanges, change])
+    await change
+  }
+
+  /** Each program finishes its turn, and another takes the next one. */
+  outdateAll(): void {
+    for (const place of this.places.values()) place.isBehind = true
+  }
+
+  /** `isTrusted`: whether the user trusts the chat's project by now. */
+  async outdateRestricted(chatId: string, isTrusted: () => Promise<boolean>): Promise<void> {
+    const place = this.places.get(chatId)
+    if (place?.isRestricted && (await isTrusted())) place.isBehind = true
+  }
+
+  /** Ends the chat's program, and a start that is being prepared. */
+  drop(chatId: string, reason: KillReason): void {
+    const { engine, release } = this.places.get(chatId) ?? {}
+    this.places.delete(chatId)
+    if (this.places.size === 0) {
+      clearInterval(this.evictTimer)
+      this.evictTimer = undefined
+    }
+    if (!engine) return
+    this.leaving.set(engine, chatId)
+    engine.kill(reason)
+    release?.()
+    // One that will not go stays on the list, and is killed once more at the end.
+    this.exitOf(engine).catch(() => {})
+  }
+
+  /** Rejects when a program that was ended is still there after a long wait. */
+  async exited(chatId: string): Promise<void> {
+    await Promise.all(this.leavingOf(chatId).map((engine) => this.exitOf(engine)))
+  }
+
+  async endAll(graceMs: number): Promise<void> {
+    for (const chatId of [...this.places.keys()]) this.drop(chatId, 'shutdown')
+    if (graceMs <= 0) return
+    const allGone = () => Promise.allSettled([...this.leaving.keys()].map((engine) => this.exitOf(engine)))
+    await settledWithin(allGone(), graceMs)
+    for (const engine of this.leaving.keys()) engine.kill('stop')
+    await settledWithin(allGone(), FORCED_EXIT_MS)
+  }
+
+  private leavingOf(chatId: string): ChatEngine[] {
+    return [...this.leaving].filter(([, id]) => id === chatId).map(([engine]) => engine)
+  }
+
+  private async exitOf(engine: ChatEngine) {
+    await engine.waitForExit()
+    this.leaving.delete(engine)
+  }
+
+  /** The one that has rested longest first. */
+  private resting() {
+    return [...this.places]
+      .flatMap(([chatId, { engine, isReserved }]) =>
+        engine?.alive && !engine.busy && !isReserved ? { chatId, since: engine.lastActivity } : [],
+      )
+      .sort((a, b) => a.since - b.since)
+  }
+
+  private makeRoom() {
+    const limit = this.settings().chatMaxConcurrent
+    if ([...this.places.values()].filter(isInUse).length < limit) return
+    const [oldest] = this.resting()
+    if (!oldest) throw new Error(`уже ${limit} чатов работают одновременно — дождись или останови один`)
+    this.sleep(oldest.chatId, 'уступил место другому чату')
+  }
+
+  private evictIdle() {
+    for (const [chatId, place] of this.places) if (!isInUse(place)) this.drop(chatId, 'idle')
+    const idleMs = this.settings().chatIdleEvictMin * MINUTE_MS
+    if (idleMs <= 0) return
+    for (const { chatId, since } of this.resting()) {
+      if (Date.now() - since > idleMs) this.sleep(chatId, 'процесс выгружен по простою — следующий ход разбудит')
+    }
+  }
+
+  private sleep(chatId: string, note: string) {
+    this.drop(chatId, 'idle')
+    this.onSleep(chatId, note)
+  }
+}

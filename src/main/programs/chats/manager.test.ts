@@ -1,0 +1,240 @@
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { reduceChatEvents } from '#shared/programs/chat'
+import { normalizeChatMeta } from './meta.ts'
+import { profileChatStorage } from './storage.ts'
+import type { AgentContext } from './teammate.ts'
+import { createDataFolder, createTestManager, gate } from './testing.ts'
+
+let data: string
+beforeEach(() => {
+  data = createDataFolder()
+  vi.useFakeTimers()
+})
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+const stored = (id: string) => JSON.parse(readFileSync(join(data, 'threads', id, 'meta.json'), 'utf8'))
+
+async function agentContext(id: string): Promise<AgentContext | undefined> {
+  if (id !== 'ann') return undefined
+  const card = { name: 'Аня', brief: '', home: join(data, 'home'), places: [], writeSkills: false }
+  const own = { engine: 'codex', model: 'gpt', effort: 'high' }
+  return { agent: { ...card, ...own, access: 'edits', canMessageAgents: false }, memory: [], skills: [] }
+}
+
+test.each<[object, object]>([
+  [
+    { title: ' ', model: 'a b', effort: 'ultra', permissionMode: 'manual' },
+    { title: 'Новый тред', engine: 'claude' },
+  ],
+  [
+    { readOnly: true, permissionMode: 'bypassPermissions' },
+    { readOnly: true, permissionMode: 'plan' },
+  ],
+  [
+    { kind: 'agent', agentId: 'ann', cwd: '/elsewhere' },
+    { engine: 'codex', model: 'gpt', effort: 'high', permissionMode: 'acceptEdits', title: 'Новый чат' },
+  ],
+  [{ kind: 'agent', agentId: 'ann', engine: 'claude' }, { permissionMode: 'acceptEdits' }],
+])('a new chat from %j', async (input, made) => {
+  const meta = await createTestManager({ agentContext }).manager.create(input)
+  expect(meta).toMatchObject(made)
+  expect(['model', 'effort', 'permissionMode'].filter((name) => name in meta !== name in made)).toEqual([])
+  expect(meta.cwd).toBe(meta.agentId ? join(data, 'home') : join(data, 'threads', meta.id, 'files'))
+  expect(await profileChatStorage.scan()).toEqual([meta])
+})
+
+test('there is a limit to threads, and to each kind of chats of an agent', async () => {
+  const many = (count: number, fields: object) =>
+    Array.from({ length: count }, (_, index) => normalizeChatMeta({ id: `${count}-${index}`, cwd: '/', ...fields })!)
+  const ann = { kind: 'agent', agentId: 'ann' } as const
+  const storage = { ...profileChatStorage, scan: async () => [...many(500, {}), ...many(200, ann)] }
+  const { manager } = createTestManager({ storage, agentContext })
+  await expect(manager.create({})).rejects.toThrow('тредов уже 500 — удали старые')
+  await expect(manager.create(ann)).rejects.toThrow('у агента уже 200 чатов — удали старые')
+  await expect(manager.create({ ...ann, agentId: 'bob' })).rejects.toThrow('агент не найден')
+  await manager.create({ ...ann, routineRunId: 'run' })
+  expect(await manager.removeAgentChats('ann')).toBe(201)
+  expect(manager.list()).toHaveLength(500)
+})
+
+test('many changes are one list for the pages and one write; pinned chats lead, and reading moves none', async () => {
+  const write = vi.fn(profileChatStorage.write)
+  const { manager, thread, lists } = createTestManager({ storage: { ...profileChatStorage, write } })
+  const ids: string[] = []
+  for (const title of ['закреплён', 'прочитан', 'новее']) {
+    ids.push(await thread({ title }))
+    if (ids.length === 1) await manager.update(ids[0]!, { pinned: true })
+    await vi.advanceTimersByTimeAsync(1000)
+  }
+  write.mockClear()
+  lists.length = 0
+  for (let count = 0; count < 20; count++)
+    await manager.update(ids[1]!, { unread: count % 2 === 0, model: `m${count}` })
+  await vi.advanceTimersByTimeAsync(400)
+  expect(lists.map((list) => list.map(({ title }) => title))).toEqual([['закреплён', 'новее', 'прочитан']])
+  await manager.dispose()
+  expect(write.mock.calls.filter(([{ id }]) => id === ids[1])).toHaveLength(1)
+  expect(stored(ids[1]!).model).toBe('m19')
+})
+
+test.each([{ permissionMode: 'default' }, { permissionMode: '' }, { engine: 'codex' as const }, { cwd: '/' }])(
+  'a read-only chat refuses %j',
+  async (patch) => {
+    const { manager, thread } = createTestManager()
+    const id = await thread({ readOnly: true })
+    await expect(manager.update(id, patch)).rejects.toThrow('Задача только для чтения')
+    expect(await manager.update(id, { permissionMode: 'plan', title: 'иначе' })).toMatchObject({ title: 'иначе' })
+  },
+)
+
+test('the record and the queue of attention follow the turns', async () => {
+  const onTurnEnd = vi.fn()
+  const { manager, deps, thread, say } = createTestManager({ onTurnEnd })
+  const id = await thread({ workspaceId: 'w' })
+  const raised = () => deps.attention.mock.lastCall?.[0]
+  const engine = await say(id, ' Привет\r\nмир ')
+  expect(engine.turns[0]?.text).toBe('Привет\nмир')
+
+  engine.ask('a')
+  engine.ask('b')
+  expect(raised()).toMatchObject({ refId: id, workspaceId: 'w', reason: 'permission', text: 'Выполнить команду: ls' })
+  deps.attentionDrop.mockClear()
+  const after = []
+  for (const request of ['a', 'a', 'b']) {
+    const taken = await manager.permission(id, request, { behavior: 'allow' })
+    after.push([taken, manager.get(id)?.status, deps.attentionDrop.mock.calls.length])
+  }
+  expect(after).toEqual([
+    [true, 'needs_you', 0],
+    [false, 'needs_you', 0],
+    [true, 'working', 1],
+  ])
+
+  engine.emit({ type: 'tool.start', turnId: engine.turnId, toolId: 'x', name: 'Bash', verb: 'Выполняю', arg: 'ls' })
+  engine.emit({ type: 'tool.finish', turnId: engine.turnId, toolId: 'x', ok: false })
+  engine.end({ text: 'Готово', usage: { outputTokens: 2 } })
+  expect(raised()).toMatchObject({ reason: 'done', title: 'Привет', text: 'Готово' })
+  expect(onTurnEnd.mock.lastCall?.[0]).toMatchObject({ status: 'working', lastText: 'Готово' })
+
+  await say(id, 'Ещё', 'yelt')
+  engine.end({ status: 'error', error: 'сбой', usage: { outputTokens: 3 } })
+  expect(raised()).toMatchObject({ reason: 'error', text: 'сбой' })
+  expect(await manager.readText(id)).toBe(
+    'Человек: Привет\nмир\nАгент (ok): [Выполняю ls — ошибка]\nГотово\n\nЧеловек (yelt): Ещё\nАгент (error): …',
+  )
+  await manager.dispose()
+  expect(stored(id)).toMatchObject({ title: 'Привет', status: 'error', unread: true, lastUsage: { outputTokens: 5 } })
+})
+
+test('the record follows a program that changes its mode by itself, until another takes its place', async () => {
+  const { manager, say, thread } = createTestManager()
+  const id = await thread({ permissionMode: 'plan' })
+  const { config } = await say(id)
+  config.onModeChange?.('default')
+  expect(manager.get(id)?.permissionMode).toBe('default')
+  await manager.closeExtensionSession(id)
+  config.onModeChange?.('bypassPermissions')
+  expect(manager.get(id)?.permissionMode).toBe('default')
+})
+
+test('an answer to a request between turns leaves the chat at rest', async () => {
+  const { manager, thread, say } = createTestManager()
+  const id = await thread()
+  const engine = await say(id)
+  engine.end()
+  engine.ask('r')
+  await manager.permission(id, 'r', { behavior: 'allow' })
+  expect(manager.get(id)?.status).toBe('idle')
+})
+
+/** A chat whose process ended in mid-turn, with a request open, and the manager of the next process. */
+async function afterCrash(stepsSinceStart = 0) {
+  const before = createTestManager()
+  const id = await before.thread()
+  const engine = await before.say(id)
+  const { turnId } = engine
+  for (let step = 0; step < stepsSinceStart; step++) engine.emit({ type: 'text.final', turnId, msgId: 'm', text: 'а' })
+  engine.ask('r')
+  engine.kill.mockImplementation(() => {})
+  await before.manager.dispose()
+  const next = createTestManager()
+  await next.manager.init()
+  return { id, turnId, ...next }
+}
+
+test('a turn that a crash cut off is closed once, however many windows ask', async () => {
+  const { manager, id, turnId, events } = await afterCrash()
+  const [first, second] = await Promise.all([manager.load(id), manager.load(id)])
+  expect(events).toMatchObject([{ type: 'turn.end', turnId, status: 'stopped', error: 'Прервано перезапуском' }])
+  expect(first).toMatchObject({ meta: { status: 'stopped', unread: true }, live: false })
+  expect(second.events).toEqual(first.events)
+})
+
+test('it is also closed when the chat goes on unseen, and a running turn never is', async () => {
+  const { manager, id, say } = await afterCrash(150)
+  expect((await say(id, 'Продолжай', 'agent')).config.sessionId).toBe(`s-${id}`)
+  const { events, live } = await manager.load(id)
+  expect(live).toBe(true)
+  expect(reduceChatEvents(id, events)).toMatchObject({
+    status: 'working',
+    turns: [{ status: 'stopped' }, { status: 'working' }],
+  })
+})
+
+test("the session's id does not wait for the next save", async () => {
+  const write = vi.fn(profileChatStorage.write)
+  const { thread, say } = createTestManager({ storage: { ...profileChatStorage, write } })
+  const id = await thread()
+  await say(id)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(write.mock.lastCall?.[0].nativeSessionId).toBe(`s-${id}`)
+})
+
+test('what a program writes into its folder while it is being ended is saved too', async () => {
+  const { manager, thread, say, events } = createTestManager()
+  const id = await thread()
+  const engine = await say(id)
+  const exit = gate()
+  engine.waitForExit.mockReturnValue(exit.opened)
+  await manager.load(id)
+  events.length = 0
+  const removed = manager.remove(id)
+  await vi.advanceTimersByTimeAsync(4000)
+  writeFileSync(join(engine.config.cwd, 'итог.md'), '')
+  exit.open()
+  expect([await removed, await manager.remove(id)]).toEqual([true, false])
+  expect(events).toEqual([])
+  expect(existsSync(engine.config.cwd)).toBe(false)
+  const [saved = ''] = readdirSync(join(data, 'trash'))
+  expect(readdirSync(join(data, 'trash', saved))).toEqual(['итог.md'])
+})
+
+test('a chat that is still being removed at the end is not back at the next start', async () => {
+  const { manager, thread, say } = createTestManager()
+  const engine = await say(await thread())
+  const exit = gate()
+  engine.waitForExit.mockReturnValue(exit.opened)
+  const removed = manager.remove(engine.chatId)
+  engine.kill.mockImplementation(exit.open)
+  const disposed = manager.dispose(300)
+  await vi.advanceTimersByTimeAsync(300)
+  await disposed
+  expect(await profileChatStorage.scan()).toEqual([])
+  await removed
+})
+
+test('at the end programs get their time, then no more, and their last events are kept', async () => {
+  const { manager, thread, say } = createTestManager()
+  const [polite, deaf] = [await say(await thread()), await say(await thread())]
+  deaf.waitForExit.mockReturnValue(gate().opened)
+  const disposed = manager.dispose(300)
+  await vi.advanceTimersByTimeAsync(600)
+  await disposed
+  expect([polite, deaf].map(({ kill }) => kill.mock.calls.flat())).toEqual([['shutdown'], ['shutdown', 'stop']])
+  expect(stored(polite.chatId).status).toBe('stopped')
+  expect(await manager.send({ chatId: polite.chatId, text: 'ещё' })).toMatchObject({ ok: false })
+})

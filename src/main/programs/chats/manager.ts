@@ -1,0 +1,213 @@
+import { randomUUID } from 'node:crypto'
+import { mkdir } from 'node:fs/promises'
+import { settledWithin } from '#shared/base/async'
+import {
+  type ChatEngineId,
+  type ChatMeta,
+  type ChatSendInput,
+  type ChatSendResult,
+  type LoadedChat,
+  type PermissionDecision,
+  reduceChatEvents,
+  type TurnSource,
+} from '#shared/programs/chat'
+import { type ChatChange, type NewChat, newChatMeta, patchedMeta, requireAllowed, requireRoom } from './chat-rules.ts'
+import { Delivery } from './delivery.ts'
+import type { ChatManagerDeps } from './deps.ts'
+import { EventPath } from './event-path.ts'
+import { handOver } from './hand-over.ts'
+import { LiveChats } from './live-chats.ts'
+import { isAtWork, metaWith, safeChatId } from './meta.ts'
+import { changedOptions, givenOptions } from './options.ts'
+import { ChatRecords } from './records.ts'
+import { worksIn } from './storage.ts'
+import { turnsText } from './turns-text.ts'
+
+/** How long a removal waits for a program that works in a folder that is about to go. */
+const REMOVE_WAIT_MS = 5000
+
+const refuse = (error: string): ChatSendResult => ({ ok: false, error })
+
+/** The owner of all chats of one process and of their programs. Callers wait for `init` before anything else. */
+export class ChatManager {
+  private readonly records: ChatRecords
+  private readonly live: LiveChats
+  private readonly events: EventPath
+  private readonly delivery: Delivery
+  /** By chat: the turn that is on its way to the program. */
+  private readonly sending = new Map<string, Promise<unknown>>()
+  private readonly switching = new Set<string>()
+  /** A chat whose folder outlasts the process would be back at the next start. */
+  private readonly removals = new Set<Promise<void>>()
+  private isDisposed = false
+
+  constructor(private readonly deps: ChatManagerDeps) {
+    this.records = new ChatRecords(deps.storage, (chats) => deps.broadcast('chats:changed', chats))
+    this.live = new LiveChats(deps.settings, (chatId, detail) => {
+      const status = this.get(chatId)?.status ?? 'idle'
+      this.events.emitLocal(chatId, { type: 'status', status: isAtWork(status) ? 'idle' : status, detail })
+    })
+    this.events = new EventPath(deps, this.records, this.live)
+    this.delivery = new Delivery(deps, this.records, this.live, this.events)
+  }
+
+  init(): Promise<void> {
+    return this.records.load()
+  }
+
+  /** Pinned chats first, then the newest. */
+  list(filter: Partial<Pick<ChatMeta, 'kind' | 'agentId' | 'workspaceId' | 'engine' | 'status'>> = {}): ChatMeta[] {
+    const wanted = Object.entries(filter) as [keyof typeof filter, unknown][]
+    return this.records.list().filter((meta) => wanted.every(([name, value]) => !value || meta[name] === value))
+  }
+
+  get(chatId: string): ChatMeta | undefined {
+    return this.records.get(chatId)
+  }
+
+  isLive(chatId: string): boolean {
+    return this.live.engineOf(chatId)?.alive ?? false
+  }
+
+  async create(input: NewChat): Promise<ChatMeta> {
+    await this.init()
+    const agentId = input.kind === 'agent' ? safeChatId(input.agentId) : undefined
+    if (input.kind === 'agent' && !agentId) throw new Error('не указан агент')
+    const agent = agentId ? (await this.deps.agentContext?.(agentId))?.agent : undefined
+    if (agentId && !agent) throw new Error('агент не найден')
+    const id = safeChatId(this.deps.newChatId?.() || randomUUID())
+    if (!id || this.get(id)) throw new Error('Некорректный или занятый ID чата')
+    const cwd = (agent ? agent.home : input.cwd?.trim()) || this.deps.storage.defaultCwd(id)
+    const meta = newChatMeta(input, { id, agentId, cwd }, agent)
+    requireRoom(this.list(), meta)
+    await mkdir(cwd, { recursive: true })
+    await this.records.putNow(meta)
+    return meta
+  }
+
+  async update(chatId: string, patch: ChatChange): Promise<ChatMeta | undefined> {
+    const meta = this.get(chatId)
+    if (!meta) return undefined
+    requireAllowed(meta, patch)
+    if (patch.engine && patch.engine !== meta.engine) return this.switchEngine(chatId, patch.engine)
+    this.records.put(patchedMeta(meta, patch))
+    const options = givenOptions(patch)
+    if (Object.keys(options).length > 0) await this.live.setOptions(chatId, options)
+    return this.get(chatId)
+  }
+
+  async remove(chatId: string): Promise<boolean> {
+    const meta = this.get(chatId)
+    if (!meta) return false
+    const { storage } = this.deps
+    const removal = this.forget(chatId, worksIn(meta, storage.dir(meta)))
+      .then(() => storage.remove(meta))
+      .catch((error) => console.error('[chat] не удалось удалить папку чата:', error))
+      .finally(() => this.removals.delete(removal))
+    this.removals.add(removal)
+    await removal
+    return true
+  }
+
+  /** Their folders go with the agent's own. */
+  async removeAgentChats(agentId: string): Promise<number> {
+    const chats = this.list().filter((meta) => meta.agentId === agentId)
+    await Promise.all(chats.map(({ id }) => this.forget(id, true)))
+    return chats.length
+  }
+
+  async load(chatId: string, limit?: number): Promise<LoadedChat> {
+    const tail = await this.events.readTail(chatId, limit)
+    return { meta: this.records.require(chatId), ...tail, live: this.isLive(chatId) }
+  }
+
+  async readText(chatId: string, turns = 3): Promise<string> {
+    const { events } = await this.load(chatId)
+    return turnsText(reduceChatEvents(chatId, events).turns.slice(-Math.max(1, turns)))
+  }
+
+  /** Rejects only for other rights in a read-only chat, and when there is no place for the attachments' copies. */
+  async send(input: ChatSendInput, source: TurnSource = 'human'): Promise<ChatSendResult> {
+    const { chatId } = input
+    const meta = this.get(chatId)
+    if (this.switching.has(chatId)) return refuse('Беседа переносится в другой движок')
+    if (!meta) return refuse('чат не найден')
+    const text = input.text.replaceAll('\r\n', '\n').trim()
+    const attachments = input.attachments?.filter(Boolean) ?? []
+    if (!text && attachments.length === 0) return refuse('пустой ход')
+    if (this.isBusy(chatId)) return refuse('агент ещё отвечает — дождись конца хода или нажми «Стоп»')
+
+    const options = changedOptions(input, meta)
+    const deliver = async () => {
+      if (Object.keys(options).length > 0) await this.update(chatId, options)
+      if (this.isDisposed) return refuse('Приложение закрывается')
+      return this.delivery.deliver({ chatId, text, attachments, source })
+    }
+    const result = deliver().finally(() => this.sending.delete(chatId))
+    this.sending.set(chatId, result)
+    return result
+  }
+
+  async stop(chatId: string): Promise<boolean> {
+    const engine = this.live.engineOf(chatId)
+    await engine?.stop()
+    return engine !== undefined
+  }
+
+  async permission(chatId: string, requestId: string, decision: PermissionDecision): Promise<boolean> {
+    return (await this.live.engineOf(chatId)?.respond(requestId, decision)) ?? false
+  }
+
+  /** Ends the chat's program, because what it was started with no longer holds. The next turn starts another. */
+  closeExtensionSession(chatId: string): Promise<void> {
+    this.live.drop(chatId, 'extension-disabled')
+    return this.live.exited(chatId)
+  }
+
+  /** The user has chosen another route or account: no later turn may go the old way. */
+  outdatePrograms(): void {
+    this.live.outdateAll()
+  }
+
+  async dispose(graceMs = 0): Promise<void> {
+    this.isDisposed = true
+    for (const { id } of this.list()) this.events.forget(id)
+    await Promise.all([this.live.endAll(graceMs), this.records.flush()])
+    // The programs have had their last word.
+    await Promise.all([this.records.flush(), ...this.removals])
+  }
+
+  private isBusy(chatId: string): boolean {
+    return this.sending.has(chatId) || Boolean(this.live.engineOf(chatId)?.busy)
+  }
+
+  private async forget(chatId: string, waitsForProgram: boolean) {
+    const written = this.records.forget(chatId)
+    this.live.drop(chatId, 'remove')
+    this.events.forget(chatId)
+    this.deps.attentionDrop(chatId)
+    // A turn on its way would make the folder anew.
+    const writers = Promise.allSettled([this.sending.get(chatId), waitsForProgram && this.live.exited(chatId)])
+    await Promise.all([written, settledWithin(writers, REMOVE_WAIT_MS)])
+  }
+
+  private async switchEngine(chatId: string, engine: ChatEngineId): Promise<ChatMeta> {
+    if (this.switching.has(chatId)) throw new Error('Перенос уже выполняется')
+    if (this.isBusy(chatId)) throw new Error('Сначала дождитесь ответа или остановите ход')
+    this.switching.add(chatId)
+    try {
+      this.live.drop(chatId, 'engine')
+      await this.live.exited(chatId)
+      const current = () => this.records.require(chatId)
+      const { sessionId, conversationId, warnings } = await handOver(current(), engine, this.deps.handoff)
+      const session = { engine, nativeSessionId: sessionId, conversationId }
+      await this.records.putNow(
+        metaWith(current(), { ...session, model: undefined, effort: undefined, status: 'idle' }),
+      )
+      for (const detail of warnings) this.events.emitLocal(chatId, { type: 'status', status: 'idle', detail })
+      return current()
+    } finally {
+      this.switching.delete(chatId)
+    }
+  }
+}

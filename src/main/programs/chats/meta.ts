@@ -1,0 +1,81 @@
+import { fields, numberOnly, oneOf, textOnly, trimmed } from '#shared/base/forms'
+import { isRecord } from '#shared/base/unknown'
+import {
+  CHAT_STATUSES,
+  type ChatMeta,
+  type ChatStatus,
+  type ChatUsage,
+  COST_SOURCES,
+  EMPTY_USAGE,
+  normalizeChatEngine,
+  USAGE_COUNTERS,
+} from '#shared/programs/chat'
+
+export const TITLE_LENGTH = 200
+export const LAST_TEXT_LENGTH = 600
+
+/** Ids of chats and agents become names of folders. */
+export const safeChatId = (value: unknown): string | undefined => /^[a-z0-9][\w.-]{0,80}$/i.exec(trimmed(value))?.[0]
+
+/** A turn is under way, whether the program works or waits for an answer. */
+export const isAtWork = (status: ChatStatus): boolean => status === 'working' || status === 'needs_you'
+
+/** Trimmed and cut; nothing for a blank one. */
+export const shortText = (value: unknown, length: number): string | undefined =>
+  textOnly(value)?.trim().slice(0, length) || undefined
+
+const upTo = (length: number) => (value: unknown) => shortText(value, length)
+const onlyTrue = (value: unknown) => value === true || undefined
+const finite = (value: unknown) => numberOnly(value) ?? 0
+const time = (value: unknown) => finite(value) || Date.now()
+
+function storedUsage(value: unknown): ChatUsage | undefined {
+  if (!isRecord(value)) return undefined
+  const usage: ChatUsage = { ...EMPTY_USAGE }
+  for (const counter of USAGE_COUNTERS) usage[counter] = finite(value[counter])
+  return { ...usage, costSource: oneOf(COST_SOURCES, usage.costUsd > 0 ? 'estimate' : 'unavailable')(value.costSource) }
+}
+
+/** No program outlives the process that ran it. */
+const restingStatus = oneOf(
+  CHAT_STATUSES.filter((status) => !isAtWork(status)),
+  'idle',
+)
+
+const storedMeta = fields<ChatMeta>({
+  id: (value) => safeChatId(value) ?? '',
+  kind: oneOf(['agent'], 'thread'),
+  agentId: safeChatId,
+  workspaceId: upTo(120),
+  cwd: (value) => shortText(value, 1000) ?? '',
+  gitBranch: upTo(200),
+  engine: normalizeChatEngine,
+  readOnly: onlyTrue,
+  model: upTo(80),
+  effort: upTo(10),
+  permissionMode: upTo(30),
+  nativeSessionId: upTo(120),
+  conversationId: upTo(120),
+  title: (value) => shortText(value, TITLE_LENGTH) ?? 'Без названия',
+  pinned: onlyTrue,
+  unread: onlyTrue,
+  status: restingStatus,
+  lastText: upTo(LAST_TEXT_LENGTH),
+  lastUsage: storedUsage,
+  routineRunId: upTo(120),
+  planRevisions: (value) => Math.max(0, Math.floor(finite(value))) || undefined,
+  createdAt: time,
+  updatedAt: time,
+})
+
+export function normalizeChatMeta(raw: unknown): ChatMeta | null {
+  const meta = storedMeta(raw)
+  if (meta.kind === 'thread') delete meta.agentId
+  return meta.id && meta.cwd && (meta.kind === 'thread' || meta.agentId) ? meta : null
+}
+
+/** A new record, in which a field without a value is absent. */
+export function metaWith(meta: ChatMeta, change: Partial<ChatMeta>): ChatMeta {
+  const entries = Object.entries({ ...meta, ...change })
+  return Object.fromEntries(entries.filter(([, value]) => value !== undefined)) as unknown as ChatMeta
+}

@@ -1,0 +1,263 @@
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { trustFolder } from '#main/base/trust'
+import { reduceChatEvents } from '#shared/programs/chat'
+import type { AgentContext } from './teammate.ts'
+import { createDataFolder, createTestManager, FakeEngine, gate } from './testing.ts'
+
+const MINUTE = 60_000
+const BUSY = { ok: false, error: 'агент ещё отвечает — дождись конца хода или нажми «Стоп»' }
+
+let data: string
+beforeEach(() => {
+  data = createDataFolder()
+  vi.useFakeTimers()
+})
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+const readJson = (path = '') => JSON.parse(readFileSync(path, 'utf8'))
+
+test('a turn that is refused changes nothing', async () => {
+  const { manager, thread, say, engines } = createTestManager()
+  const chatId = await thread()
+  expect(await manager.send({ chatId: 'other', text: 'а' })).toEqual({ ok: false, error: 'чат не найден' })
+  expect(await manager.send({ chatId, text: ' \n', attachments: [''] })).toEqual({ ok: false, error: 'пустой ход' })
+  const [, second] = await Promise.all([say(chatId), manager.send({ chatId, text: 'тоже' })])
+  expect([second, await manager.send({ chatId, text: 'а', model: 'opus' })]).toEqual([BUSY, BUSY])
+  expect(manager.get(chatId)?.model).toBeUndefined()
+  expect(engines).toMatchObject([{ turns: [{ text: 'привет' }] }])
+})
+
+test('attachments follow the text, and those that fail are told of', async () => {
+  const { manager, thread, engines, events } = createTestManager()
+  const chatId = await thread()
+  writeFileSync(join(data, 'a.md'), 'текст')
+  await manager.send({ chatId, text: '', attachments: [join(data, 'a.md'), join(data, 'нет.md')] }, 'routine')
+  expect(engines[0]?.turns[0]?.blocks).toMatchObject([
+    { text: 'Смотри вложения.' },
+    { text: expect.stringContaining('текст') },
+  ])
+  expect(reduceChatEvents(chatId, events).turns).toMatchObject([
+    {
+      user: { source: 'routine', attachments: [{ name: 'a.md' }] },
+      items: [{ kind: 'error', message: expect.stringMatching(/^вложение: нет.md: ENOENT/) }],
+    },
+  ])
+})
+
+test('a program has the settings of a project only when the user trusts that, and another starts once he does', async () => {
+  const { manager, thread, say, engines, events } = createTestManager()
+  const project = join(createDataFolder(), 'project')
+  vi.stubEnv('YELTO_DATA_DIR', data)
+  mkdirSync(project)
+  writeFileSync(join(project, 'CLAUDE.md'), '')
+  const chatId = await thread({ cwd: project })
+  for (const _ of ['first', 'second']) (await say(chatId)).end()
+  manager.outdatePrograms()
+  ;(await say(chatId)).end()
+  const notes = events.filter((event) => event.type === 'status' && event.detail?.includes('без настроек проекта'))
+  expect([engines.map(({ config }) => config.trusted), notes.length]).toEqual([[false, false], 3])
+
+  await trustFolder(project)
+  for (const _ of ['first', 'second']) (await say(chatId)).end()
+  expect(engines.map(({ config }) => config.trusted)).toEqual([false, false, true])
+})
+
+test('no program starts against the word of the network guard, and each starts as it says', async () => {
+  vi.stubEnv('CLAUDECODE', '1')
+  const { manager, deps, settings, thread, say, engines, events } = createTestManager()
+  Object.assign(settings, { claudeEffort: 'low', chatBare: true, chatMaxConcurrent: 1 })
+  const chatId = await thread({ model: 'own' })
+  deps.netPlan.mockResolvedValueOnce({ env: {}, block: 'Прокси недоступен' })
+  expect(await manager.send({ chatId, text: 'а' })).toEqual({ ok: false, error: 'Прокси недоступен' })
+  expect([engines, manager.get(chatId)?.status]).toEqual([[], 'error'])
+
+  const env = { HTTPS_PROXY: 'http://user:secret@proxy' }
+  deps.netPlan.mockResolvedValueOnce({ env, settingsEnv: env, note: 'Через прокси', model: 'planned' })
+  const { config } = await say(await thread({ model: 'own' }))
+  expect(config).toMatchObject({ model: 'planned', effort: 'low', bare: true, mcpConfigFile: undefined })
+  expect(config.env).toMatchObject({ ...env, CLAUDE_CODE_FORCE_SESSION_PERSISTENCE: '1' })
+  expect(config.env).not.toHaveProperty('CLAUDECODE')
+  expect(readJson(config.settingsFile)).toEqual({ env })
+  expect(statSync(config.settingsFile!).mode & 0o777).toBe(0o600)
+  expect(events[1]).toMatchObject({ type: 'status', status: 'idle', detail: 'Через прокси' })
+})
+
+test.each([
+  { readOnly: false, servers: ['yelto_team', 'docs'], addDirs: ['/place'], released: 1 },
+  { readOnly: true, servers: [], addDirs: [], released: 0 },
+])("an agent's chat with readOnly $readOnly reaches $servers", async ({ readOnly, servers, addDirs, released }) => {
+  const release = vi.fn()
+  const card = { name: 'Аня', brief: '', home: data, places: ['', '/place'], writeSkills: true, canMessageAgents: true }
+  const context: AgentContext = { agent: { ...card, access: 'full' }, memory: [], skills: [] }
+  const { manager, thread, say } = createTestManager({
+    agentContext: async () => context,
+    agentSession: async () => ({ url: 'http://team', release }),
+    netPlan: async () => ({ env: {}, mcpServers: { docs: { url: 'http://docs' } } }),
+  })
+  const { config, chatId } = await say(await thread({ kind: 'agent', agentId: 'ann', readOnly }))
+  expect(Object.keys(readJson(config.mcpConfigFile).mcpServers)).toEqual(servers)
+  expect(config.addDirs).toEqual(addDirs)
+  expect(readFileSync(config.systemPromptFile, 'utf8')).toContain('Тебя зовут Аня.')
+  await manager.closeExtensionSession(chatId)
+  expect(release).toHaveBeenCalledTimes(released)
+})
+
+test('places are limited, also for chats that start at once, and the longest idle gives way', async () => {
+  const { manager, settings, thread, say, engines, events } = createTestManager()
+  settings.chatMaxConcurrent = 2
+  const [a, b, c] = [await thread(), await thread(), await thread()]
+  const [first, second, refused] = await Promise.all([say(a), say(b), manager.send({ chatId: c, text: 'а' })])
+  expect(refused).toEqual({ ok: false, error: 'уже 2 чатов работают одновременно — дождись или останови один' })
+
+  second.end()
+  await vi.advanceTimersByTimeAsync(1)
+  first.end()
+  await say(c)
+  expect(engines.filter(({ alive }) => !alive)).toEqual([second])
+  expect(events).toContainEqual(
+    expect.objectContaining({ chatId: b, status: 'idle', detail: 'уступил место другому чату' }),
+  )
+})
+
+test.each([
+  { minutes: 10, kills: ['idle'] },
+  { minutes: 0, kills: [] },
+])(
+  'with $minutes idle minutes allowed, a resting program gets $kills and a busy one stays',
+  async ({ minutes, kills }) => {
+    const { settings, thread, say } = createTestManager()
+    settings.chatIdleEvictMin = minutes
+    const [resting, busy] = [await say(await thread()), await say(await thread())]
+    resting.end()
+    await vi.advanceTimersByTimeAsync(10 * MINUTE)
+    expect(resting.alive).toBe(true)
+    await vi.advanceTimersByTimeAsync(MINUTE)
+    expect([resting, busy].map(({ kill }) => kill.mock.calls.flat())).toEqual([kills, []])
+  },
+)
+
+test('a program that is slow to start keeps its place', async () => {
+  const { manager, deps, thread } = createTestManager()
+  const [made, started] = [gate(), gate()]
+  deps.createEngine.mockImplementation((engine, config) => {
+    made.open()
+    return Object.assign(new FakeEngine(engine, config), { starting: started.opened })
+  })
+  const chatId = await thread()
+  const sent = manager.send({ chatId, text: 'а' })
+  await made.opened
+  await vi.advanceTimersByTimeAsync(2 * MINUTE)
+  started.open()
+  expect([(await sent).ok, await manager.stop(chatId)]).toEqual([true, true])
+})
+
+test('the next program waits until the last has left the session', async () => {
+  const { manager, deps, thread, say } = createTestManager()
+  const chatId = await thread()
+  const old = await say(chatId)
+  const exit = gate()
+  old.waitForExit.mockReturnValue(exit.opened)
+  old.end()
+  await vi.advanceTimersByTimeAsync(11 * MINUTE)
+  const next = say(chatId)
+  // A start that did not wait would read the journal in between, and ask for its plan.
+  for (let count = 0; count < 3; count++) await manager.load(chatId)
+  expect(deps.netPlan).toHaveBeenCalledTimes(1)
+  exit.open()
+  expect((await next).config.sessionId).toBe(`s-${chatId}`)
+})
+
+test('rights that the running program did not give up are gone by the next turn', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { manager, thread, say } = createTestManager()
+  const chatId = await thread({ permissionMode: 'bypassPermissions', model: 'opus' })
+  const old = await say(chatId)
+  old.end()
+  await manager.send({ chatId, text: 'а', model: 'opus', effort: 'a b' })
+  await manager.update(chatId, { model: 'a b' })
+  expect(old.setOptions.mock.calls).toEqual([[{ model: '' }]])
+
+  old.setOptions.mockRejectedValue(new Error('Сначала остановите задание'))
+  await manager.update(chatId, { permissionMode: 'plan' })
+  old.end()
+  expect((await say(chatId)).config.permissionMode).toBe('plan')
+  expect(old.kill).toHaveBeenCalledWith('options')
+})
+
+test('a chat that is removed while its start is prepared gets no program and no folder', async () => {
+  const { manager, deps, thread, engines } = createTestManager()
+  const [asked, planned] = [gate(), gate()]
+  deps.netPlan.mockImplementation(() => {
+    asked.open()
+    return planned.opened.then(() => ({ env: {} }))
+  })
+  const chatId = await thread({ cwd: data })
+  const sent = manager.send({ chatId, text: 'а' })
+  await asked.opened
+  const removed = manager.remove(chatId)
+  planned.open()
+  expect(await Promise.all([sent, removed])).toEqual([{ ok: false, error: 'чат не найден' }, true])
+  expect([engines, readdirSync(join(data, 'threads'))]).toEqual([[], []])
+})
+
+test('a request that nobody watches is denied after half an hour; the human has all the time', async () => {
+  const { thread, say, events } = createTestManager()
+  const chatId = await thread()
+  const engine = await say(chatId, 'по расписанию', 'routine')
+  engine.ask('r')
+  await vi.advanceTimersByTimeAsync(30 * MINUTE - 1)
+  expect(engine.pendingRequests).toEqual(['r'])
+  await vi.advanceTimersByTimeAsync(1)
+  const message = expect.stringMatching(/^Человек не ответил на запрос за 30 мин — /)
+  expect(events.at(-1)).toMatchObject({ type: 'permission.resolved', decision: { behavior: 'deny', message } })
+  engine.end()
+
+  await say(chatId)
+  engine.ask('r')
+  await vi.advanceTimersByTimeAsync(24 * 60 * MINUTE)
+  expect(engine.pendingRequests).toEqual(['r'])
+})
+
+test('another engine gets the conversation, and nothing else happens in the chat meanwhile', async () => {
+  const { manager, deps, thread, say, events } = createTestManager()
+  const chatId = await thread({ cwd: data, model: 'opus', effort: 'max', permissionMode: 'plan' })
+  const old = await say(chatId)
+  const toCodex = () => manager.update(chatId, { engine: 'codex', title: 'не применится' })
+  await expect(toCodex()).rejects.toThrow('Сначала дождитесь ответа или остановите ход')
+  old.end()
+
+  const warnings = ['Рассуждения не перенесены', 'opencode не назвал ни одной доступной модели']
+  const result = { conversationId: 'c_1', messages: 2, warnings }
+  deps.handoff.mockResolvedValueOnce({ ...result, ok: false, error: 'Нет файла' })
+  await expect(toCodex()).rejects.toThrow('Нет файла')
+  expect(manager.get(chatId)).toMatchObject({ engine: 'claude', model: 'opus' })
+
+  deps.handoff.mockResolvedValueOnce({ ...result, ok: true, sessionId: 'carried' })
+  const switched = toCodex()
+  const meanwhile = [toCodex(), manager.send({ chatId, text: 'а' }), manager.update(chatId, { pinned: true })]
+  expect(await Promise.allSettled(meanwhile)).toMatchObject([
+    { reason: { message: 'Перенос уже выполняется' } },
+    { value: { error: 'Беседа переносится в другой движок' } },
+    {},
+  ])
+  expect(await switched).toMatchObject({ engine: 'codex', conversationId: 'c_1', pinned: true, title: 'привет' })
+  expect(deps.handoff.mock.lastCall?.[0]).toMatchObject({
+    from: { provider: 'claude', sessionId: `s-${chatId}`, cwd: data },
+    to: 'codex',
+  })
+  expect(events.at(-1)).toMatchObject({ type: 'status', detail: 'Рассуждения не перенесены' })
+  expect(await say(chatId)).toMatchObject({
+    engine: 'codex',
+    config: { sessionId: 'carried', model: undefined, effort: undefined, permissionMode: 'plan' },
+  })
+})
+
+test('a chat that never ran just changes its engine', async () => {
+  const { manager, deps, thread } = createTestManager()
+  expect(await manager.update(await thread(), { engine: 'opencode' })).toMatchObject({ engine: 'opencode' })
+  expect(deps.handoff).not.toHaveBeenCalled()
+})

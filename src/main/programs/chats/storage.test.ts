@@ -1,0 +1,96 @@
+import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { ChatMeta } from '#shared/programs/chat'
+import { normalizeChatMeta } from './meta.ts'
+import { isolatedChatStorage, profileChatStorage } from './storage.ts'
+import { createDataFolder } from './testing.ts'
+
+let data: string
+beforeEach(() => {
+  data = createDataFolder()
+})
+
+const metaOf = (fields: object) => normalizeChatMeta({ id: 'a', cwd: '/p', ...fields }) as ChatMeta
+
+function put(file: string, content: unknown = '') {
+  mkdirSync(dirname(join(data, file)), { recursive: true })
+  writeFileSync(join(data, file), JSON.stringify(content))
+}
+
+test.each<[object, object | null]>([
+  [
+    { id: ' a1 ', title: ' ', engine: 'gemini' },
+    { id: 'a1', title: 'Без названия', engine: 'claude', kind: 'thread' },
+  ],
+  [{ status: 'needs_you' }, { status: 'idle' }],
+  [
+    { status: 'stopped', planRevisions: 2.7 },
+    { status: 'stopped', planRevisions: 2 },
+  ],
+  [{ lastUsage: { costUsd: 0.5, turns: '3' } }, { lastUsage: { costUsd: 0.5, turns: 0, costSource: 'estimate' } }],
+  ...['-a', '.a', 'a/b', '', 'a'.repeat(82)].map((id): [object, null] => [{ id }, null]),
+  [{ kind: 'agent', agentId: '..' }, null],
+  [{ cwd: ' ' }, null],
+])('the stored record %j', (stored, read) => {
+  if (read) expect(metaOf(stored)).toMatchObject(read)
+  else expect(metaOf(stored)).toBeNull()
+})
+
+test('what has no value, or no place in the record, is left out', () => {
+  const meta = metaOf({ agentId: 'x', pinned: 'true', planRevisions: -1, model: ' ', other: 1 })
+  expect(Object.keys(meta)).toEqual(['id', 'kind', 'cwd', 'engine', 'title', 'status', 'createdAt', 'updatedAt'])
+})
+
+test('a scan takes only the chats that lie where they belong', async () => {
+  await profileChatStorage.write(metaOf({ id: 'thread' }))
+  await profileChatStorage.write(metaOf({ id: 'own', kind: 'agent', agentId: 'ann' }))
+  put('threads/abc/meta.json', metaOf({ id: 'abd' }))
+  put('threads/stray/meta.json', metaOf({ id: 'stray', kind: 'agent', agentId: 'ann' }))
+  put('agents/bob/chats/copy/meta.json', metaOf({ id: 'copy', kind: 'agent', agentId: 'ann' }))
+  put('threads/broken/meta.json', 'текст')
+  put('agents/empty/agent.json')
+  expect((await profileChatStorage.scan()).map(({ id }) => id)).toEqual(['thread', 'own'])
+})
+
+test("the user's files in a thread's own folder go to the trash, from which old ones go for good", async () => {
+  for (const [name, days] of Object.entries({ old: 31, young: 29 })) {
+    put(`trash/${name}/file`)
+    const then = new Date(Date.now() - days * 86_400_000)
+    utimesSync(join(data, 'trash', name), then, then)
+  }
+  for (const name of ['meta.json.1.tmp', 'events.1.jsonl', 'attachments/x', 'files/итог.md']) put(`threads/a/${name}`)
+  await profileChatStorage.remove(metaOf({ cwd: profileChatStorage.defaultCwd('a') }))
+
+  expect(readdirSync(join(data, 'threads'))).toEqual([])
+  const trash = () => readdirSync(join(data, 'trash')).sort()
+  await expect.poll(trash, { timeout: 10_000 }).toEqual([expect.stringMatching(/^thread-a-[\dT-]+Z$/), 'young'])
+  expect(readdirSync(join(data, 'trash', trash()[0]!))).toEqual(['итог.md'])
+})
+
+test('in an older thread its files lie among those of the application', async () => {
+  for (const name of ['meta.json', 'events.1.jsonl', 'attachments/x', 'итог.md']) put(`threads/a/${name}`)
+  await profileChatStorage.remove(metaOf({ cwd: join(data, 'threads/a') }))
+  expect(readdirSync(join(data, 'trash')).map((name) => readdirSync(join(data, 'trash', name)))).toEqual([['итог.md']])
+})
+
+test("a folder whose files cannot be saved stays, and a project's is never touched", async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  for (const file of ['trash', 'threads/a/итог.md', 'threads/b/meta.json', 'project/код.ts']) put(file)
+  await profileChatStorage.remove(metaOf({ cwd: join(data, 'threads/a') }))
+  await profileChatStorage.remove(metaOf({ id: 'b', cwd: join(data, 'project') }))
+  const left = ['threads/a/итог.md', 'threads/b', 'project/код.ts'].map((file) => existsSync(join(data, file)))
+  expect(left).toEqual([true, false, true])
+})
+
+test('a storage of its own holds threads only, and only inside its folder', async () => {
+  const storage = isolatedChatStorage(join(data, 'own'))
+  const meta = metaOf({})
+  await storage.write(meta)
+  expect(await storage.scan()).toEqual([meta])
+  expect(await profileChatStorage.scan()).toEqual([])
+  for (const other of [{ kind: 'agent' as const }, { id: '..' }]) {
+    await expect(storage.remove({ ...meta, ...other })).rejects.toThrow('только треды задач')
+  }
+  expect(storage.defaultCwd('a/b')).toBe(join(data, 'own', 'invalid'))
+})

@@ -1,0 +1,87 @@
+import type { AgentAccess, ChatKind } from '#shared/programs/chat'
+import type { AgentCard, AgentContext, MemoryNote } from './teammate.ts'
+
+/** What a note's heading costs. */
+const NOTE_TOKENS = 4
+/** Less than this says nothing. */
+const SHORTEST_CUT_TOKENS = 200
+const CHARACTERS_PER_TOKEN = 3
+
+export function estimateTokens(text: string): number {
+  const other = text.replace(/[\u0400-\u04ff]/g, '').length
+  return Math.ceil(other / 4 + (text.length - other) / 2.5)
+}
+
+/** The first notes that fit, the last of them perhaps cut. */
+export function fitMemory(notes: readonly MemoryNote[], budgetTokens: number): MemoryNote[] {
+  const fitted: MemoryNote[] = []
+  let left = budgetTokens
+  for (const { name, text } of notes) {
+    const cost = estimateTokens(text) + estimateTokens(name) + NOTE_TOKENS
+    if (cost > left) {
+      const beginning = text.slice(0, Math.max(0, left * CHARACTERS_PER_TOKEN - name.length))
+      if (left >= SHORTEST_CUT_TOKENS) fitted.push({ name, text: `${beginning.trimEnd()}\n…` })
+      break
+    }
+    fitted.push({ name, text })
+    left -= cost
+  }
+  return fitted
+}
+
+const ROLES: Record<ChatKind, string> = {
+  agent:
+    'Ты — постоянный участник команды со своей папкой, памятью и скиллами (ниже). Веди себя как коллега, помнящий контекст между беседами.',
+  thread: 'Это тред поверх папки проекта: рабочая папка ниже, изменения человек видит в панели Changes.',
+}
+
+const appRules = (kind: ChatKind) => [
+  'Ты работаешь внутри приложения YeltoCode: беседа идёт не в терминале, а в чате — человек видит твои реплики, вызовы инструментов и запросы разрешений карточками.',
+  'Отвечай на языке человека. Пиши коротко и по делу; без приветствий и без пересказа того, что уже видно в ленте.',
+  'Если чего-то не хватает для решения — спроси инструментом AskUserQuestion с вариантами, а не догадывайся.',
+  'В режиме плана составляй план и завершай его инструментом ExitPlanMode; человек увидит план карточкой и либо одобрит, либо вернёт замечания.',
+  ROLES[kind],
+]
+
+const ACCESS_TEXT: Record<AgentAccess, string> = {
+  read: 'Доступ к файлам: только чтение. Ничего не изменяй и не запускай команд, меняющих файлы.',
+  edits:
+    'Доступ к файлам: правки разрешены в твоей домашней папке и в перечисленных местах; за пределы — только с явного разрешения человека.',
+  full: 'Доступ к файлам: полный.',
+}
+
+const aboutAgent = ({ name, brief, access, home, places, writeSkills, canMessageAgents }: AgentCard) => [
+  `Тебя зовут ${name}.`,
+  brief.trim(),
+  ACCESS_TEXT[access],
+  `Домашняя папка: ${home}`,
+  places.length > 0 && `Другие твои места: ${places.join(', ')}`,
+  writeSkills &&
+    `Нашёл повторяемую процедуру — сохрани её скиллом: папка ${home}/skills/<slug>/SKILL.md с шапкой (name, description) и инструкцией.`,
+  canMessageAgents &&
+    'Ты можешь писать другим агентам команды (инструмент agent_message), когда задача явно для них. На сообщение от агента отвечай финальным текстом своего хода, а не новым agent_message: благодарности и подтверждения не пересылай.',
+  `Память: важное для будущих бесед записывай заметками в ${home}/memory/<имя>.md — коротко, одно наблюдение на файл.`,
+]
+
+const section = (heading: string, lines: (string | false)[]) => (lines.length > 0 ? [`\n# ${heading}`, ...lines] : [])
+
+interface SystemPromptInput extends Partial<AgentContext> {
+  kind: ChatKind
+  cwd: string
+  workspaceName?: string
+}
+
+export function buildSystemPrompt(input: SystemPromptInput): string {
+  const { kind, cwd, workspaceName, agent, memory = [], skills = [] } = input
+  const notes = memory.map(({ name, text }) => `## ${name}\n${text.trim()}`)
+  const skillLines = skills.map(({ name, description }) => `- ${name}: ${description}`)
+  const lines = [
+    ...appRules(kind),
+    `Сегодня ${new Date().toISOString().slice(0, 10)}. Рабочая папка: ${cwd}`,
+    kind === 'thread' && workspaceName && `Проект: ${workspaceName}`,
+    ...section('О тебе', agent ? aboutAgent(agent) : []),
+    ...section('Память', notes),
+    ...section('Твои скиллы', skillLines),
+  ]
+  return `${lines.filter(Boolean).join('\n')}\n`
+}

@@ -1,0 +1,63 @@
+import { lstat, mkdir, readdir, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { yeltoPath } from '#main/base/platform'
+import { PRIVATE_FOLDER } from '#shared/platform'
+
+const TRASH_KEEP_MS = 30 * 24 * 60 * 60 * 1000
+/** A program that has just been ended may still hold its files. */
+const MOVE_ATTEMPTS = 4
+const MOVE_PAUSE_MS = 150
+
+const trashRoot = () => yeltoPath('trash')
+
+async function move(from: string, to: string) {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await rename(from, to)
+    } catch (error) {
+      if (attempt === MOVE_ATTEMPTS) throw error
+      await pause(MOVE_PAUSE_MS)
+    }
+  }
+}
+
+/** What cannot go now is tried again after the next salvage. */
+async function purgeOldTrash(root: string) {
+  for (const name of await readdir(root).catch(() => [])) {
+    const path = join(root, name)
+    await lstat(path)
+      .then(({ mtimeMs }) => (Date.now() - mtimeMs > TRASH_KEEP_MS ? rm(path, { recursive: true }) : undefined))
+      .catch(() => {})
+  }
+}
+
+/** Moves the user's files out of a folder that is about to be deleted, all or none, and answers where they went. */
+export async function salvageUserFiles(
+  folder: string,
+  serviceRule: RegExp,
+  label: string,
+): Promise<string | undefined> {
+  const all = await readdir(folder).catch((error) => {
+    if (error.code === 'ENOENT') return []
+    throw error // a folder that cannot be read may hold files
+  })
+  const names = all.filter((name) => !serviceRule.test(name))
+  if (names.length === 0) return undefined
+  const stamp = new Date().toISOString().replace(/[:.]/g, '-')
+  const target = join(trashRoot(), `${label.replace(/[^\w.-]/g, '_').slice(0, 60)}-${stamp}`)
+  await mkdir(target, { recursive: true, mode: PRIVATE_FOLDER })
+  const moved: string[] = []
+  try {
+    for (const name of names) {
+      await move(join(folder, name), join(target, name))
+      moved.push(name)
+    }
+  } catch (error) {
+    // The folder stays, so it keeps all its files; one that cannot go back is safe in the trash.
+    for (const name of moved) await move(join(target, name), join(folder, name)).catch(console.error)
+    throw error
+  }
+  void purgeOldTrash(trashRoot())
+  return target
+}

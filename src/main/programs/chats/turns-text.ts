@@ -1,0 +1,26 @@
+import type { ChatItem, ChatTurn } from '#shared/programs/chat'
+
+function entryOf(item: ChatItem): string | undefined {
+  switch (item.kind) {
+    case 'text':
+      return item.text.trim()
+    case 'tool':
+      return `[${item.verb} ${item.arg}${item.ok === false ? ' — ошибка' : ''}]`
+    case 'permission':
+      return item.resolved ? undefined : `[ждёт человека: ${item.title}]`
+    case 'error':
+      return `[ошибка: ${item.message}]`
+    default:
+      return undefined
+  }
+}
+
+function turnText({ user, items, status, finalText = '' }: ChatTurn): string {
+  const entries = items.map(entryOf)
+  if (!entries.includes(finalText.trim())) entries.push(finalText.trim())
+  const sender = user.source ? `Человек (${user.source})` : 'Человек'
+  return `${sender}: ${user.text}\nАгент (${status}): ${entries.filter(Boolean).join('\n') || '…'}`
+}
+
+/** Turns as another agent reads them. */
+export const turnsText = (turns: readonly ChatTurn[]): string => turns.map(turnText).join('\n\n')

@@ -1,0 +1,29 @@
+import { claudeHome } from '#main/base/platform'
+import { claudeSessionExists, locateClaudeSession } from '#main/programs/sessions'
+import type { Launch, LaunchStage } from '#main/programs/terminals'
+import { createLostTranscriptNote } from './lost-transcript.ts'
+
+/** Looks for the transcript of a Claude Code pane in the home that earlier stages chose, and tells when it is lost. */
+export function createLocateStage(notePane: (paneId: string, text: string) => void) {
+  const lostNote = createLostTranscriptNote(claudeSessionExists)
+  const lost = new WeakSet<Launch>()
+
+  const stage: LaunchStage = {
+    name: 'locate',
+    async run(launch) {
+      const { options, extras } = launch
+      const { paneId, agent, agentSessionId, cwd, freshSession, resume } = options
+      if (agent !== 'claude' || !agentSessionId) return
+      const home = extras.env.CLAUDE_CONFIG_DIR || claudeHome()
+      const place = { home, cwd, fresh: freshSession === true && !resume }
+      // A session that cannot be looked up is treated as one that was not found.
+      const session = await locateClaudeSession(agentSessionId, place).catch(() => undefined)
+      extras.sessionExists = session?.transcript
+      const note = lostNote(options, home, session)
+      if (!note) return
+      lost.add(launch)
+      notePane(paneId, note)
+    },
+  }
+  return { stage, transcriptLost: (launch: Launch) => lost.has(launch) }
+}

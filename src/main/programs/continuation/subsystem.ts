@@ -1,0 +1,88 @@
+import type { Subsystem } from '#main/base/subsystem'
+import { type Harness, isTurnAgent, systemClock, TurnResume, turnFile } from '#main/programs/harness'
+import type { Terminals } from '#main/programs/terminals'
+import type { Shell } from '#main/window/shell'
+import { createLocateStage } from './locate-stage.ts'
+import { TurnContinuation } from './turn-continuation.ts'
+
+/** The windows start the panes that they show; what is left after this time is started unseen. */
+const HIDDEN_TURNS_MS = 8_000
+/** How often the turns that are under way are written down. */
+const HEARTBEAT_MS = 30_000
+
+export interface ContinuationDeps {
+  shell: Pick<Shell, 'on' | 'broadcast' | 'inPage'>
+  terminals: Terminals
+  harness: Pick<Harness, 'on' | 'prompts'>
+}
+
+/** Remembers which agents are at work, and goes on with the turns that a restart cut off. */
+export function createContinuation({ shell, terminals, harness }: ContinuationDeps) {
+  const clock = systemClock
+  const turns: TurnResume = new TurnResume({
+    store: turnFile(),
+    clock,
+    onOffer: () => shell.broadcast('turns:offer', turns.offers()),
+  })
+  const continuation = new TurnContinuation({
+    turns,
+    prompts: harness.prompts,
+    terminals,
+    screen: (paneId) => terminals.mirror.rows(paneId) ?? [],
+    isWatched: (paneId) => terminals.watchers.isWatched(paneId),
+    ensurePane: (paneId) => shell.inPage('ensurePane', { paneId }),
+    clock,
+  })
+  const locate = createLocateStage(terminals.notePane)
+
+  harness.on('status', ({ paneId, status }, agent) => {
+    if (isTurnAgent(agent)) turns.status(paneId, status, agent)
+  })
+  terminals.on('spawned', (launch) => continuation.resume(launch.options, locate.transcriptLost(launch)))
+  // An adopted pane's program kept running, so its turn was not interrupted.
+  terminals.on('adopted', (paneId) => turns.drop(paneId))
+  terminals.on('input', (paneId, _data, typesText) => typesText && continuation.userInput(paneId))
+  terminals.on('exited', ({ paneId, interrupted }) => {
+    if (interrupted) turns.interrupted(paneId)
+    else turns.exited(paneId)
+    continuation.forget(paneId)
+  })
+
+  const subsystem = {
+    requests: {
+      'turns:offer': () => turns.offers(),
+      'turns:dismiss': () => turns.dismiss(),
+      'turns:resume': (paneIds) => continuation.resumeOfferedTurns(paneIds),
+    },
+    stages: { locate: locate.stage },
+    start: [
+      {
+        name: 'turn-heartbeat',
+        after: ['window'],
+        run: () => setInterval(() => turns.heartbeat(), HEARTBEAT_MS).unref(),
+      },
+    ],
+    // Turns that are cut off from here on are to go on after the next start.
+    quit: { first: [{ name: 'turn-resume', run: () => turns.close() }] },
+  } satisfies Subsystem
+
+  return {
+    ...subsystem,
+    /** A turn is being continued in the pane. */
+    isRunning: (paneId: string) => continuation.isRunning(paneId),
+    /** Keeps the turns that are under way for the next start, whatever happens to them; answers their number. */
+    freeze: () => turns.freeze(),
+
+    loadInterruptedTurns() {
+      const { length } = turns.load()
+      if (length === 0) return
+      console.log('[turn-resume] прерванных задач:', length)
+      const forget = shell.on('mainLoaded', () => {
+        forget()
+        clock.after(HIDDEN_TURNS_MS, () => void continuation.resumeHiddenTurns())
+      })
+    },
+  }
+}
+
+export type Continuation = ReturnType<typeof createContinuation>

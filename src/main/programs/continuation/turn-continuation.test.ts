@@ -1,0 +1,112 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { systemClock } from '#main/programs/harness'
+import type { SpawnOptions } from '#main/programs/terminals'
+import { createLostTranscriptNote } from './lost-transcript.ts'
+import { TurnContinuation } from './turn-continuation.ts'
+
+const SESSION = '7f0c2c6e-93a5-4a9b-8d38-0c6a0b1f2e3d'
+const PROMPT = ['─'.repeat(20), '❯ ', '─'.repeat(20)]
+const pane: SpawnOptions = { paneId: 'p', workspaceId: 'w', cwd: '/', agent: 'claude', agentSessionId: SESSION }
+
+let pending: Map<string, string>
+let alive: Set<string>
+let typed: string[]
+let raised: string[]
+let refusal: Error | undefined
+let continuation: TurnContinuation
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  pending = new Map([['p', 'claude']])
+  alive = new Set(['p'])
+  typed = []
+  raised = []
+  refusal = undefined
+  const take = (paneId: string, agent?: string) => {
+    const wanted = pending.get(paneId)
+    return pending.delete(paneId) && wanted === agent
+  }
+  continuation = new TurnContinuation({
+    turns: {
+      take,
+      accept: (paneIds) => [...paneIds],
+      drop: (paneId) => void pending.delete(paneId),
+      pendingIds: () => [...pending.keys()],
+    },
+    prompts: { submitPrompt: async (paneId, text, sendText) => sendText(paneId, text, false) },
+    terminals: { has: (paneId) => alive.has(paneId), sendText: (_paneId, text) => typed.push(text) > 0 },
+    screen: () => PROMPT,
+    isWatched: (paneId) => paneId === 'watched',
+    async ensurePane(paneId) {
+      raised.push(paneId)
+      if (refusal) throw refusal
+    },
+    clock: systemClock,
+  })
+})
+afterEach(() => void vi.useRealTimers())
+
+const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+
+test.each([
+  { name: 'goes on', options: {}, continues: true },
+  { name: 'whose conversation is lost does not', options: {}, lost: true, continues: false },
+  { name: 'of another program does not', options: { agent: 'codex' }, continues: false },
+  { name: 'without a session does not', options: { agentSessionId: undefined }, continues: false },
+  { name: 'in which the human types does not', options: {}, humanTypes: true, continues: false },
+])('an interrupted turn $name', async ({ options, lost = false, humanTypes = false, continues }) => {
+  continuation.resume({ ...pane, ...options }, lost)
+  expect(continuation.isRunning('p')).toBe(continues || humanTypes)
+  await wait(1000)
+  if (humanTypes) continuation.userInput('p')
+  await wait(5000)
+  expect(typed).toEqual(continues ? ['Продолжай'] : [])
+  expect(continuation.isRunning('p')).toBe(false)
+  expect(pending.size).toBe(0)
+})
+
+test('accepted turns go on where they are, or raise their panes', async () => {
+  pending.clear()
+  continuation.resume(pane, false)
+  pending.set('p', 'claude')
+  expect(await continuation.resumeOfferedTurns(['p', 'watched', 'hidden'])).toBe(3)
+  expect(raised).toEqual(['watched', 'hidden'])
+  await wait(5000)
+  expect(typed).toEqual(['Продолжай'])
+  expect(await continuation.resumeOfferedTurns([])).toBe(0)
+
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  refusal = new Error('Таймаут команды ensurePane')
+  expect(await continuation.resumeOfferedTurns(['watched', 'hidden'])).toBe(1)
+})
+
+test.each([
+  { error: 'Таймаут команды ensurePane', tries: 3 },
+  { error: 'панель не найдена: hidden', tries: 1 },
+])('a hidden pane that does not rise is tried $tries times: $error', async ({ error, tries }) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  pending.set('hidden', 'claude')
+  refusal = new Error(error)
+  void continuation.resumeHiddenTurns()
+  await wait(60_000)
+  expect(raised).toEqual(Array(tries).fill('hidden'))
+  expect(pending.size).toBe(0)
+})
+
+test('a conversation that Claude Code never saved is named in its pane', () => {
+  const home = mkdtempSync(join(tmpdir(), 'claude-'))
+  const noteOf = createLostTranscriptNote(() => false)
+  const resumed = { ...pane, resume: true }
+  expect(noteOf(resumed, home)).toBeUndefined()
+  mkdirSync(join(home, 'file-history', SESSION), { recursive: true })
+  expect(noteOf(resumed, home)).toMatch(/^⚠ История беседы 7f0c2c6e не найдена на диске/)
+  expect(noteOf(pane, home)).toBeUndefined()
+  expect(noteOf(resumed, home, { transcript: false, traces: true })).toBeDefined()
+  expect(noteOf(resumed, home, { transcript: true, traces: true })).toBeUndefined()
+  expect(noteOf({ ...resumed, agentSessionId: 'x' }, home)).toBeUndefined()
+  rmSync(home, { recursive: true })
+})

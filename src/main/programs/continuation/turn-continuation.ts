@@ -1,0 +1,144 @@
+import {
+  type Clock,
+  isTurnAgent,
+  type PromptDelivery,
+  RESUME_TEXT,
+  type TurnResume,
+  waitForPrompt,
+} from '#main/programs/harness'
+import type { SpawnOptions, Terminals } from '#main/programs/terminals'
+import type { TurnAgent } from '#shared/programs/harness'
+import { harnessOf } from '#shared/programs/harness'
+
+const HIDDEN_ATTEMPTS = 3
+const HIDDEN_RETRY_MS = 10_000
+
+export interface TurnContinuationDeps {
+  turns: Pick<TurnResume, 'take' | 'accept' | 'drop' | 'pendingIds'>
+  prompts: Pick<PromptDelivery, 'submitPrompt'>
+  terminals: Pick<Terminals, 'has' | 'sendText'>
+  /** the rows that the pane shows */
+  screen(paneId: string): string[]
+  /** A window draws the pane, and starts its process when it opens. */
+  isWatched(paneId: string): boolean
+  /** Has the main window start the pane. */
+  ensurePane(paneId: string): Promise<unknown>
+  clock: Clock
+}
+
+const failedToRise = (paneId: string, error: unknown) =>
+  console.error('[turn-resume] панель не поднялась', paneId, error)
+
+/** Goes on with the turns of agents that a restart, an update or the death of the terminal daemon cut off. */
+export class TurnContinuation {
+  /** whose turn could go on in each pane; none where the conversation can't be resumed */
+  private readonly turnAgents = new Map<string, TurnAgent | undefined>()
+  /** the continue under way; a newer one, the human and the end of the process take its token away */
+  private readonly running = new Map<string, symbol>()
+
+  constructor(private readonly deps: TurnContinuationDeps) {}
+
+  /** The pane's process was started. */
+  resume(options: SpawnOptions, transcriptLost: boolean): void {
+    const { paneId, agentSessionId } = options
+    const harness = harnessOf(options)
+    const agent = isTurnAgent(harness) ? harness : options.agent
+    const resumed = !transcriptLost && agentSessionId && isTurnAgent(agent) ? agent : undefined
+    this.turnAgents.set(paneId, resumed)
+    // The interrupted turn is removed in any case: if it cannot be continued now, it cannot later either.
+    const interrupted = this.deps.turns.take(paneId, agent)
+    if (interrupted && resumed) this.continueTurn(paneId, resumed)
+  }
+
+  /** The human typed: he goes on himself. */
+  userInput(paneId: string): void {
+    this.running.delete(paneId)
+  }
+
+  forget(paneId: string): void {
+    this.running.delete(paneId)
+    this.turnAgents.delete(paneId)
+  }
+
+  isRunning(paneId: string): boolean {
+    return this.running.has(paneId)
+  }
+
+  /** The user accepted the offers of these panes. Answers how many go on. */
+  async resumeOfferedTurns(paneIds: readonly string[]): Promise<number> {
+    const { turns, terminals } = this.deps
+    let count = 0
+    for (const paneId of turns.accept(paneIds)) {
+      if (terminals.has(paneId)) count += this.resumeRunning(paneId) ? 1 : 0
+      // Also when a window shows the pane: its program may be asleep.
+      else if (await this.raise(paneId)) count++
+    }
+    return count
+  }
+
+  /** Starts the panes that no window has started since the restart. */
+  async resumeHiddenTurns(attempt = 1): Promise<void> {
+    const { turns, terminals, ensurePane, clock } = this.deps
+    let again = false
+    for (const paneId of turns.pendingIds()) {
+      if (terminals.has(paneId)) {
+        // It outlived the restart: its turn was never cut off.
+        turns.drop(paneId)
+        continue
+      }
+      try {
+        await ensurePane(paneId)
+      } catch (error) {
+        const gone = error instanceof Error && error.message.includes('не найдена')
+        if (gone || attempt === HIDDEN_ATTEMPTS) {
+          failedToRise(paneId, error)
+          turns.drop(paneId)
+        } else again = true
+      }
+    }
+    if (again) clock.after(HIDDEN_RETRY_MS, () => void this.resumeHiddenTurns(attempt + 1))
+  }
+
+  private resumeRunning(paneId: string): boolean {
+    const agent = this.turnAgents.get(paneId)
+    const taken = this.deps.turns.take(paneId, agent)
+    if (taken && agent) this.continueTurn(paneId, agent)
+    return taken && agent !== undefined
+  }
+
+  private async raise(paneId: string): Promise<boolean> {
+    try {
+      await this.deps.ensurePane(paneId)
+      return true
+    } catch (error) {
+      failedToRise(paneId, error)
+      // The window is slow to open; the turn is taken when it starts the pane.
+      if (this.deps.isWatched(paneId)) return true
+      this.deps.turns.drop(paneId)
+      return false
+    }
+  }
+
+  private continueTurn(paneId: string, agent: TurnAgent) {
+    const token = Symbol(paneId)
+    this.running.set(paneId, token)
+    this.typeContinue(paneId, agent, () => this.running.get(paneId) === token && this.deps.terminals.has(paneId))
+      .catch((error) => console.error('[turn-resume]', error))
+      .finally(() => {
+        if (this.running.get(paneId) === token) this.running.delete(paneId)
+      })
+  }
+
+  private async typeContinue(paneId: string, agent: TurnAgent, live: () => boolean) {
+    const { prompts, terminals, screen, clock } = this.deps
+    const ready = await waitForPrompt(agent, { screen: () => screen(paneId), alive: live, clock })
+    if (!ready || !live()) return
+    console.log('[turn-resume] продолжаю прерванную задачу панели', paneId)
+    await prompts.submitPrompt(
+      paneId,
+      RESUME_TEXT,
+      (_paneId, text, enter) => live() && terminals.sendText(paneId, text, enter),
+      { skipWait: true },
+    )
+  }
+}

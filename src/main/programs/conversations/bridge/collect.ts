@@ -1,0 +1,61 @@
+import type { CanonSession } from '#shared/programs/canon'
+import type { ConversationLink, LinkEntry } from '#shared/programs/conversations'
+import { entryKey, nativeOf } from '../providers.ts'
+import type { EntryPatch } from '../store/link-rules.ts'
+import type { Delivered, SidecarState } from '../store/sidecar.ts'
+import { type Joined, joinRead } from './join.ts'
+import { readNative } from './native.ts'
+import { recognise } from './recognise.ts'
+import { type Run, stepProgress } from './run.ts'
+
+export interface CollectedCanon extends Omit<Joined, 'messages' | 'headCount'> {
+  session: CanonSession
+  /** what is now known of the session that was read, for its link and for our copy */
+  headPatch: EntryPatch
+  headDelivered: Delivered
+}
+
+const incompleteWarning = ({ droppedHead }: SidecarState): string =>
+  droppedHead > 0
+    ? `сайдкар неполон: в файл не поместилось сообщений — ${droppedHead}; история перечитана из нативного стора`
+    : 'сайдкар неполон (битые строки), история перечитана из нативного стора'
+
+/** The conversation as it stands now: our copy of it, joined with what the entry's session holds. Changes nothing. */
+export async function collectCanon(
+  run: Run,
+  link: ConversationLink,
+  entry: LinkEntry,
+  options: { tolerant?: boolean; stored?: SidecarState | null } = {},
+): Promise<CollectedCanon> {
+  run.progress('read', 0, 1)
+  const { tolerant, stored = await run.sidecars.readSidecarState(link.conversationId, stepProgress(run, 'readCopy')) } =
+    options
+  const onProgress = stepProgress(run, 'readSource')
+  const read = await readNative(run, link, entry, { keepRaw: run.cfg.keepRaw, onProgress })
+  const { projection, fingerprints, known } = await recognise(read.messages, entry, stored?.delivered)
+
+  const base = stored?.complete ? stored.session.messages : []
+  const { messages, headCount, ...joined } = joinRead({ base, incoming: read.messages, entry, known, tolerant })
+  const unusable = stored && !stored.complete && stored.session.messages.length > 0
+  const warnings = [...(unusable ? [incompleteWarning(stored)] : []), ...joined.warnings]
+
+  const { meta, report } = read.session
+  return {
+    ...joined,
+    warnings,
+    session: {
+      ...read.session,
+      conversationId: link.conversationId,
+      meta: { ...meta, title: meta.title || link.title, cwd: meta.cwd || entry.cwd || link.cwd, updatedAt: Date.now() },
+      messages,
+      report: { ...report, warnings: [...report.warnings, ...warnings] },
+    },
+    headPatch: {
+      ...nativeOf(entry),
+      readCursor: read.cursor,
+      nativeProjection: projection,
+      writtenThrough: { msgId: messages[headCount - 1]?.id ?? '', count: headCount, at: Date.now() },
+    },
+    headDelivered: { [entryKey(entry)]: fingerprints },
+  }
+}

@@ -1,0 +1,61 @@
+import type { CanonSession } from '#shared/programs/canon'
+import {
+  type ConversationLink,
+  failedHandoff,
+  type HandoffCode,
+  type HandoffResult,
+} from '#shared/programs/conversations'
+import type { ProviderId } from '#shared/programs/sessions'
+import { splitDiverged } from './branch.ts'
+import { collectCanon } from './collect.ts'
+import { allWarnings, type Delivery, deliverCounted, recordDelivery, writtenSession } from './deliver.ts'
+import { prepareNative } from './prepare.ts'
+import { DISABLED, type Run, stepProgress } from './run.ts'
+import { ensureConversation, NO_SOURCE, requestedSource, SOURCE_MISSING } from './source.ts'
+
+const DIVERGED =
+  'Беседа разошлась: в источнике есть ход, которого нет в остальных CLI. Копия не сделана, создана ветка.'
+const NOT_SEPARATED = 'копия не отделена в свою беседу — осталась записью исходной'
+
+/** Makes the written session a conversation of its own; null when it stayed with the source. */
+async function separateCopy(run: Run, source: ConversationLink, session: CanonSession, delivery: Delivery) {
+  const { links, req } = run
+  const title = source.title || session.meta.title
+  await recordDelivery(run, delivery)
+  const copy = await links.forkConversation({
+    conversationId: source.conversationId,
+    move: [delivery.entry],
+    atMsgId: session.messages.at(-1)?.id ?? '',
+    title: title ? `${title} (копия)` : 'Копия беседы',
+  })
+  if (!copy) return null
+  const { conversationId } = copy
+  const link = await links.upsertLink({ conversationId, paneId: req.paneId, cwd: req.cwd, handoff: delivery.record })
+  await run.sidecars.writeSidecar(conversationId, session, { handoffs: link.handoffs, delivered: delivery.delivered })
+  return link
+}
+
+/** Writes the conversation into a new session of the target program. The source and its pane go on as they are. */
+export async function transferCopy(run: Run, target: ProviderId): Promise<HandoffResult> {
+  const { conversationId, links } = run
+  const failed = (code: HandoffCode, error: string) => failedHandoff(conversationId, code, error)
+  if (!run.cfg.enabled) return failed('unsupported', DISABLED)
+  const source = await ensureConversation(run)
+  const head = await requestedSource(run, source)
+  if (!head || head.state === 'missing') return failed('no-source', head ? SOURCE_MISSING : NO_SOURCE)
+
+  const collected = await collectCanon(run, source, head)
+  const { session, branch } = collected
+  if (branch) return { ...failed('failed', DIVERGED), forkedTo: await splitDiverged(run, source, head, collected) }
+  await run.sidecars.writeSidecar(conversationId, session, { onProgress: stepProgress(run, 'storeCopy') })
+
+  const prepared = await prepareNative(session, run.cfg, target)
+  const delivery = await deliverCounted(run, { link: source, prepared, from: head, target, extra: { copy: true } })
+  if (typeof delivery === 'string') return failed('failed', delivery)
+  const copy = await separateCopy(run, source, session, delivery)
+  const link = copy ?? (await links.upsertLink({ conversationId, handoff: delivery.record }))
+  await links.flushLinks()
+  const own = copy ? [] : [NOT_SEPARATED]
+  const warnings = allWarnings(collected.warnings, own, delivery.record.warnings, prepared.report.warnings)
+  return { ok: true, conversationId: link.conversationId, ...writtenSession(delivery), warnings, link }
+}

@@ -1,0 +1,131 @@
+import { agentForProvider } from '#main/programs/sessions'
+import { messageOf } from '#shared/base/unknown'
+import {
+  type ConversationLink,
+  failedHandoff,
+  type HandoffCode,
+  type HandoffResult,
+  type LinkEntry,
+} from '#shared/programs/conversations'
+import type { ProviderId } from '#shared/programs/sessions'
+import { nativeOf } from '../providers.ts'
+import { splitAdvanced, splitDiverged } from './branch.ts'
+import { type CollectedCanon, collectCanon } from './collect.ts'
+import {
+  allWarnings,
+  type Delivery,
+  deliverCounted,
+  recordDelivery,
+  sessionInTarget,
+  withPaneCommand,
+  writtenSession,
+} from './deliver.ts'
+import { checkTarget } from './growth.ts'
+import { ctxForEntry, pathOf } from './native.ts'
+import { prepareNative } from './prepare.ts'
+import { DISABLED, type Run, stepProgress } from './run.ts'
+import { ensureConversation, NO_SOURCE, requestedSource, SOURCE_MISSING } from './source.ts'
+import { workingContext } from './working-context.ts'
+
+const DIVERGED =
+  'Беседа разошлась: в источнике есть ход, которого нет в остальных CLI. Перенос не выполнен, создана ветка.'
+
+const ownTurn = (provider: ProviderId) =>
+  `В сессии ${provider} появился свой ход после прошлого переноса. Дописывать поверх него нельзя — перенос не выполнен, эта сессия отделена в ветку.`
+
+/** What is written, and what the hand-off text says of it. */
+async function prepareHandoff(run: Run, { session, ownMessages }: CollectedCanon, target: ProviderId) {
+  const { purpose, reason } = run.req
+  const warnings: string[] = []
+  if (purpose !== 'continue') {
+    return { prepared: await prepareNative(session, run.cfg, target), extra: { reason }, warnings }
+  }
+  const source = ownMessages ? { ...session, messages: [...ownMessages] } : session
+  const { session: prepared, lastRequest, ...context } = await workingContext(source, target, run.isLimitLine)
+  let transcriptPath: string | undefined
+  try {
+    if (context.omitted > 0) transcriptPath = await run.sidecars.writeTranscript(session)
+  } catch (error) {
+    warnings.push(`полный транскрипт не записан: ${messageOf(error)}`)
+  }
+  return { prepared, extra: { reason, context: { ...context, transcriptPath }, lastRequest }, warnings }
+}
+
+async function recordHandoff(run: Run, before: ConversationLink, collected: CollectedCanon, delivery: Delivery) {
+  const { conversationId, links, req } = run
+  const { session, headPatch, headDelivered } = collected
+  await recordDelivery(run, delivery)
+  const link = await links.upsertLink({
+    conversationId,
+    paneId: req.paneId,
+    cwd: before.cwd || req.cwd,
+    title: before.title || session.meta.title,
+    head: delivery.entry,
+    entry: headPatch,
+    handoff: delivery.record,
+  })
+  const delivered = { ...headDelivered, ...delivery.delivered }
+  await Promise.all([
+    links.flushLinks(),
+    run.sidecars.amendSidecar(conversationId, session, { handoffs: link.handoffs, delivered }),
+  ])
+  return link
+}
+
+/** The conversation is in the target program already: its session only has to be opened. */
+async function resumeHead(run: Run, link: ConversationLink, head: LinkEntry): Promise<HandoffResult> {
+  return {
+    ok: true,
+    conversationId: run.conversationId,
+    ...nativeOf(head),
+    path: await pathOf(run, link, head),
+    patch: run.adapters.adapterFor(head.provider).resumeSpec(head.sessionId, ctxForEntry(run, link, head)),
+    messages: 0,
+    warnings: [],
+    link,
+  }
+}
+
+/** Moves the conversation into the target program. Rejects when its source cannot be read or our copy not be stored. */
+export async function handoff(run: Run, target: ProviderId): Promise<HandoffResult> {
+  const { conversationId, req } = run
+  const failed = (code: HandoffCode, error: string) => failedHandoff(conversationId, code, error)
+  if (!run.cfg.enabled) return failed('unsupported', DISABLED)
+  const link = await ensureConversation(run, req.paneId)
+  if (req.withoutHistory) {
+    const patch = withPaneCommand({ agent: agentForProvider(target), resume: false }, req)
+    return { ok: true, conversationId, provider: target, patch, messages: 0, warnings: [] }
+  }
+
+  const head = await requestedSource(run, link, req.fork ? undefined : target)
+  if (!head) return failed('no-source', NO_SOURCE)
+  if (head.state === 'missing') return failed('no-source', SOURCE_MISSING)
+  const existing = req.fork ? undefined : sessionInTarget(run, link, head, target)
+  const claim = await run.links.claimSession(
+    { conversationId, paneId: req.paneId ?? '', provider: target, sessionId: existing?.sessionId },
+    run.isPaneAlive,
+    { assign: false },
+  )
+  if (!claim.ok) return failed('busy', claim.message)
+  if (existing === head) return resumeHead(run, link, head)
+
+  const checked = existing && (await checkTarget(run, link, existing))
+  if (checked?.advanced) {
+    return { ...failed('failed', ownTurn(target)), forkedTo: await splitAdvanced(run, link, checked.entry) }
+  }
+  const collected = await collectCanon(run, link, head, { tolerant: req.purpose === 'continue' })
+  if (collected.branch)
+    return { ...failed('failed', DIVERGED), forkedTo: await splitDiverged(run, link, head, collected) }
+  await run.sidecars.writeSidecar(conversationId, collected.session, { onProgress: stepProgress(run, 'storeCopy') })
+
+  const { prepared, extra, warnings } = await prepareHandoff(run, collected, target)
+  const delivery = await deliverCounted(run, { link, prepared, from: head, target, entry: checked?.entry, extra })
+  if (typeof delivery === 'string') return failed('failed', delivery)
+  return {
+    ok: true,
+    conversationId,
+    ...writtenSession(delivery),
+    warnings: allWarnings(collected.warnings, warnings, delivery.record.warnings, prepared.report.warnings),
+    link: await recordHandoff(run, link, collected, delivery),
+  }
+}

@@ -1,0 +1,72 @@
+// How we know again what a session held when we last saw it.
+import { createHash } from 'node:crypto'
+import { createPacer, jsonPieces } from '#main/programs/sessions'
+import { type CanonMessage, messageFingerprint } from '#shared/programs/canon'
+import type { LinkEntry, NativeProjection } from '#shared/programs/conversations'
+import { entryKey } from '../providers.ts'
+import type { Delivered } from '../store/sidecar.ts'
+
+/** Hashing so many characters takes about a millisecond. */
+const SLICE_CHARS = 262_144
+
+/** Texts are hashed as they are, behind their length: turning them into JSON would take longer than the hashing. */
+function* hashedPieces({ role, blocks }: CanonMessage): Generator<string> {
+  const texts = blocks.map((block) => ('text' in block ? (block.text ?? '') : ''))
+  yield* jsonPieces([role, blocks.map((block, index) => ({ ...block, text: texts[index]?.length }))])
+  for (const text of texts) {
+    for (let from = 0; from < text.length; from += SLICE_CHARS) yield text.slice(from, from + SLICE_CHARS)
+  }
+}
+
+/** The projection of the messages, and whether they still begin with those of the `earlier` one. */
+export async function project(
+  messages: readonly CanonMessage[],
+  earlier?: NativeProjection,
+): Promise<{ projection: NativeProjection; continues: boolean }> {
+  const hash = createHash('sha256')
+  const pacer = createPacer()
+  let continues = earlier?.count === 0
+  for (const [index, message] of messages.entries()) {
+    for (const piece of hashedPieces(message)) {
+      hash.update(piece)
+      if (pacer.due()) await pacer.rest()
+    }
+    if (index + 1 === earlier?.count) continues = hash.copy().digest('hex') === earlier.hash
+  }
+  return { projection: { count: messages.length, hash: hash.digest('hex') }, continues }
+}
+
+/** Only plain text comes back from another program as it went in; the others get the empty fingerprint. */
+const deliveredFingerprint = ({ role, blocks }: CanonMessage): string =>
+  blocks.length > 0 && blocks.every(({ type }) => type === 'text') ? messageFingerprint(role, blocks) : ''
+
+export async function deliveredFingerprints(messages: readonly CanonMessage[]): Promise<string[]> {
+  const pacer = createPacer()
+  const fingerprints: string[] = []
+  for (const message of messages) {
+    fingerprints.push(deliveredFingerprint(message))
+    if (pacer.due()) await pacer.rest()
+  }
+  return fingerprints
+}
+
+/** How many of a session's messages make up what was delivered to it; undefined when that is not found in it. */
+export function deliveredPrefix(found: readonly string[], expected: readonly string[] = []): number | undefined {
+  let position = 0
+  for (const fingerprint of expected.filter(Boolean)) {
+    position = found.indexOf(fingerprint, position) + 1
+    if (position === 0) return undefined
+  }
+  if (position === 0) return undefined
+  if (expected.at(-1) === '') while (found[position] === '') position++
+  return position
+}
+
+/** `known`: how many of the messages the session held when we last saw it; undefined when those are not found. */
+export async function recognise(messages: readonly CanonMessage[], entry: LinkEntry, delivered: Delivered = {}) {
+  const earlier = entry.nativeProjection
+  const { projection, continues } = await project(messages, earlier)
+  const fingerprints = await deliveredFingerprints(messages)
+  if (!earlier) return { projection, fingerprints, known: deliveredPrefix(fingerprints, delivered[entryKey(entry)]) }
+  return { projection, fingerprints, known: continues ? earlier.count : undefined }
+}

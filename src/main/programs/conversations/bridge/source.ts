@@ -1,0 +1,59 @@
+// Where a request's conversation is to be read from.
+import type { ConversationLink, LinkEntry } from '#shared/programs/conversations'
+import type { ProviderId } from '#shared/programs/sessions'
+import { entryOf, headEntryOf, nativeOf } from '../providers.ts'
+import { type LinkPatch, patchedLink, seeFile } from '../store/link-rules.ts'
+import { checkTarget } from './growth.ts'
+import { checkedLink } from './native.ts'
+import type { Run } from './run.ts'
+
+/** A session that the request names is where the conversation goes on, also when it has had another head. */
+function sourcePatch({ conversationId, req }: Run): LinkPatch {
+  const { from } = req
+  const cwd = req.cwd || from?.cwd
+  if (!from) return { conversationId, cwd }
+  const { path, home, accountId } = from
+  const entry = { ...nativeOf(from), path, home, accountId, cwd: from.cwd || req.cwd || '', state: 'ok' as const }
+  return { conversationId, cwd, head: from, entry }
+}
+
+/** The request's link, made when there is none, with its files looked at afresh. */
+export async function ensureConversation(run: Run, paneId?: string): Promise<ConversationLink> {
+  const { links, conversationId } = run
+  const stored = await links.getLink(conversationId)
+  const link = stored && !run.req.from ? stored : await links.upsertLink({ ...sourcePatch(run), paneId })
+  return (await checkedLink(run)) ?? link
+}
+
+/** The link as a hand-off would leave it before it reads; nothing is stored. */
+export async function virtualLink(run: Run): Promise<ConversationLink> {
+  const stored = await run.links.getLink(run.conversationId)
+  return stored && !run.req.from ? stored : patchedLink(stored ?? undefined, sourcePatch(run), Date.now())
+}
+
+/**
+ * The link's head. Nothing comes back from a program whose sessions cannot be read, so a conversation that leaves it
+ * for `target` goes on from the session that it came from.
+ */
+export function sourceEntry(run: Run, link: ConversationLink, target?: ProviderId): LinkEntry | undefined {
+  const head = headEntryOf(link)
+  if (!head || head.provider === target || run.adapters.adapterFor(head.provider).caps.canRead) return head
+  const cameFrom = link.handoffs.at(-1)?.from
+  return (cameFrom && entryOf(link, cameFrom)) ?? head
+}
+
+/**
+ * A pane may have gone on in an earlier session of its conversation: it was resumed there, or never restarted after a
+ * hand-off. What the user hands on is what he said in that pane.
+ */
+export async function requestedSource(run: Run, link: ConversationLink, target?: ProviderId) {
+  const head = sourceEntry(run, link, target)
+  const shown = run.req.inPane && entryOf(link, run.req.inPane)
+  if (!shown || shown === head || shown.provider === target) return head
+  // A plan has not looked at the files.
+  const seen = { ...shown, ...(shown.path && (await seeFile(shown.path))) }
+  return (await checkTarget(run, link, seen)).advanced ? seen : head
+}
+
+export const NO_SOURCE = 'У этой беседы нет исходной сессии CLI.'
+export const SOURCE_MISSING = 'Файл исходной сессии не найден на диске.'

@@ -1,0 +1,54 @@
+import { expect, test, vi } from 'vitest'
+import type { SessionRef } from '#main/programs/sessions'
+import { createWorld, PROJECT } from '../test-world.ts'
+import { claudeTranscript, claudeTurn } from '../testing.ts'
+
+const OPENCODE: SessionRef = { provider: 'opencode', sessionId: 'ses_a', title: '', mtime: 1, size: 0 }
+
+test('a conversation is one row, shown as its head and under its label', async () => {
+  const { conversations, conversationId, handTo, claudeHome, opencode } = createWorld()
+  const { sessionId } = await handTo('codex')
+  const headless = claudeTurn('сводка', 'вот').map((record) => ({ ...record, entrypoint: 'sdk-cli' }))
+  claudeTranscript(claudeHome, PROJECT).add(...headless)
+  await conversations.setLabel(conversationId, { title: 'Вход', pinned: true })
+  vi.spyOn(opencode.adapter, 'discover').mockRejectedValue(new Error('не запускается'))
+
+  const { lists } = conversations
+  expect(await lists.listAllSessions(PROJECT)).toMatchObject({
+    sessions: [{ conversationId, id: sessionId, provider: 'codex', title: 'Вход', pinned: true, links: [{}, {}] }],
+    hidden: { background: 1 },
+    providers: ['claude', 'codex'],
+    degraded: true,
+    warnings: ['opencode: не запускается'],
+  })
+  expect((await lists.listAllSessions(PROJECT, false, { nativeRows: true, background: true })).sessions).toHaveLength(3)
+})
+
+test('of several folders the first eight different ones are listed', async () => {
+  const { conversations, opencode } = createWorld()
+  const discover = vi.spyOn(opencode.adapter, 'discover').mockResolvedValue([OPENCODE])
+  const more = Array.from({ length: 10 }, (_, at) => `/copy${at}`)
+  const list = await conversations.lists.listSessionsInRoots(['', PROJECT, `${PROJECT.toUpperCase()}/`, ...more], {})
+  expect(discover.mock.calls.map(([{ cwd }]) => cwd)).toEqual([PROJECT, ...more.slice(0, 7)])
+  expect(list.sessions.map(({ title }) => title)).toEqual(['в1', '(без заголовка)'])
+})
+
+test('a slow program keeps no list waiting', async () => {
+  const { conversations, opencode } = createWorld()
+  let answer = (_: SessionRef[]) => {}
+  const discover = vi.spyOn(opencode.adapter, 'discover').mockImplementation(
+    () =>
+      new Promise((resolve) => {
+        answer = resolve
+      }),
+  )
+  const rows = async () => (await conversations.lists.listAllSessions(PROJECT)).sessions.length
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
+  expect(await rows()).toBe(1)
+  const changed = new Promise((resolve) => conversations.on('changed', resolve))
+  answer([OPENCODE])
+  expect([await changed, await rows(), discover.mock.calls.length]).toEqual([null, 2, 1])
+  vi.setSystemTime(0) // somebody sets the clock back
+  vi.advanceTimersByTime(30_000)
+  expect([await rows(), await rows(), discover.mock.calls.length]).toEqual([2, 2, 2])
+})

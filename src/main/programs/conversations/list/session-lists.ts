@@ -1,0 +1,133 @@
+import { agentHomes } from '#main/base/platform'
+import { createPacer, known, type SessionRef, type SessionRegistry, singleFlight } from '#main/programs/sessions'
+import { folderKey } from '#shared/base/paths'
+import { messageOf } from '#shared/base/unknown'
+import { unreadableTotal } from '#shared/programs/canon'
+import type { ConversationLink, SessionList, SessionListRow } from '#shared/programs/conversations'
+import { derivedConversationId, entryKey, entryOf, homeIn, PROVIDERS } from '../providers.ts'
+import type { Labels } from '../store/labels.ts'
+import type { FoundPath, Links } from '../store/links.ts'
+import type { BridgeConfig, SourceSession, StoreEnv } from '../types.ts'
+import { createDiscovery } from './discovery.ts'
+import { conversationRows, mergeSessionLists } from './rows.ts'
+
+const LISTED_MAX = 20_000
+const ROOTS_MAX = 8
+const UNTITLED = '(без заголовка)'
+
+export interface ListOptions {
+  /** for each program */
+  limit?: number
+  /** one row for each session, not for each conversation */
+  nativeRows?: boolean
+  /** with the runs that had no human */
+  background?: boolean
+  env?: StoreEnv
+}
+
+interface SessionListsDeps {
+  adapters: Pick<SessionRegistry, 'adapterFor' | 'contextFor'>
+  config(): BridgeConfig
+  links: Links
+  labels: Labels
+  /** A list was answered without a program that has been listed since. */
+  listsStale(): void
+}
+
+const rowOf = ({ sessionId, ...ref }: SessionRef, conversationId: string, link?: ConversationLink): SessionListRow => ({
+  ...ref,
+  id: sessionId,
+  title: ref.title || UNTITLED,
+  conversationId,
+  ...(link && known({ links: link.links, lastLaunch: link.lastLaunch, forkedFrom: link.forkedFrom })),
+})
+
+/** The sessions of all programs in one list, with what links and labels say of them. */
+export function createSessionLists({ adapters, config, links, labels, listsStale }: SessionListsDeps) {
+  const discover = createDiscovery(listsStale)
+  const shared = singleFlight<SessionList>()
+  /** Where the listed conversations without a link are: a page names only their ids. */
+  const listedByConversation = new Map<string, SourceSession>()
+
+  async function askPrograms(cwd: string, all: boolean, { limit, env }: ListOptions) {
+    const input = { cwd, env: { ...agentHomes(), ...env }, cmds: config().cmds }
+    const listed = PROVIDERS.filter((provider) => adapters.adapterFor(provider).caps.canDiscover)
+    return Promise.all(
+      listed.map(async (provider) => {
+        try {
+          const ctx = adapters.contextFor(provider, input)
+          return { provider, refs: await discover(adapters.adapterFor(provider), ctx, { all, limit }) }
+        } catch (error) {
+          return { provider, refs: [], warning: `${provider}: ${messageOf(error)}` }
+        }
+      }),
+    )
+  }
+
+  async function sessionRows(refs: readonly SessionRef[], known: readonly ConversationLink[], options: ListOptions) {
+    const { background, env } = options
+    const linkOf = new Map(known.flatMap((link) => link.links.map((entry) => [entryKey(entry), link] as const)))
+    const pacer = createPacer()
+    const rows: SessionListRow[] = []
+    const paths: FoundPath[] = []
+    for (const ref of refs) {
+      if (pacer.due()) await pacer.rest()
+      const { provider, sessionId, path, cwd } = ref
+      const link = linkOf.get(entryKey(ref))
+      if (ref.background && !background && !link?.lastLaunch) continue
+      const conversationId = link?.conversationId ?? derivedConversationId(ref)
+      if (!link) {
+        if (listedByConversation.size > LISTED_MAX) listedByConversation.clear()
+        listedByConversation.set(conversationId, { provider, sessionId, path, cwd, home: homeIn(provider, env) })
+      } else if (path && !entryOf(link, ref)?.path) paths.push({ conversationId, provider, sessionId, path })
+      rows.push(rowOf(ref, conversationId, link))
+    }
+    await links.backfillEntryPaths(paths)
+    return rows
+  }
+
+  /** No field is undefined: a list that JSON alone keeps gets to its page in a quarter of the time. */
+  async function buildList(root: string, all: boolean, options: ListOptions): Promise<SessionList> {
+    const answers = await askPrograms(root, all, options)
+    const known = await links.listLinks()
+    const refs = answers.flatMap(({ refs }) => refs)
+    const rows = await sessionRows(refs, known, options)
+    const providers = answers.flatMap(({ provider, warning }) => (warning ? [] : provider))
+    const failed = answers.flatMap(({ provider, warning }) => (warning ? provider : []))
+    return {
+      exists: refs.length > 0,
+      sessions: options.nativeRows
+        ? rows.sort((one, other) => other.mtime - one.mtime)
+        : conversationRows(rows, new Map(known.map((link) => [link.conversationId, link])), await labels.loadLabels()),
+      providers,
+      degraded: failed.length > 0,
+      ...(failed.length > 0 && { failed }),
+      warnings: answers.flatMap(({ warning }) => warning ?? []),
+      hidden: { background: refs.length - rows.length, unreadable: unreadableTotal(providers) },
+    }
+  }
+
+  /** Of one folder, or with `all` of every project. */
+  function listAllSessions(root: string, all = false, options: ListOptions = {}): Promise<SessionList> {
+    const { limit = 0, nativeRows = false, background = false, env = {} } = options
+    return shared(JSON.stringify([root, all, limit, nativeRows, background, env]), () => buildList(root, all, options))
+  }
+
+  return {
+    listAllSessions,
+    /** Only the first folder's failure is the list's. */
+    async listSessionsInRoots(roots: readonly string[], options: ListOptions): Promise<SessionList> {
+      const keys = roots.map(folderKey)
+      const [first = '', ...others] = roots.filter((root, at) => root && keys.indexOf(folderKey(root)) === at)
+      const main = listAllSessions(first, false, options)
+      if (others.length === 0) return main
+      const more = others
+        .slice(0, ROOTS_MAX - 1)
+        .map((root) => listAllSessions(root, false, options).catch(() => undefined))
+      return mergeSessionLists(await Promise.all([main, ...more]))
+    },
+    listedSource: (conversationId: string) => listedByConversation.get(conversationId),
+  }
+}
+
+export type SessionLists = ReturnType<typeof createSessionLists>

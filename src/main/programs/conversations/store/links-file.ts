@@ -1,0 +1,99 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { encodeText } from '#main/programs/sessions'
+import { serialQueue } from '#shared/base/async'
+import { isRecord } from '#shared/base/unknown'
+import { copyFileAtomic, readTextRetry, renameWithRetry, writeTextAtomic } from '#shared/platform'
+import type { ConversationLink } from '#shared/programs/conversations'
+
+const LINKS_SCHEMA = 'yelto-session-links/1'
+/** One operation changes a link several times. */
+const SAVE_DELAY_MS = 300
+
+/** By conversation id, in the order in which they were added. */
+export type LinkTable = Map<string, ConversationLink>
+
+/** A record without the parts that every reader needs is left out; its sessions are then listed on their own. */
+const isLink = (value: unknown): value is ConversationLink =>
+  isRecord(value) &&
+  isRecord(value.head) &&
+  Array.isArray(value.links) &&
+  value.links.every(isRecord) &&
+  Array.isArray(value.handoffs)
+
+async function readTable(path: string): Promise<LinkTable | undefined> {
+  const file: unknown = await readTextRetry(path)
+    .then(JSON.parse)
+    .catch(() => null)
+  if (!isRecord(file) || !isRecord(file.conversations)) return undefined
+  return new Map(Object.entries(file.conversations).flatMap(([id, link]) => (isLink(link) ? [[id, link]] : [])))
+}
+
+/** The file as JSON, indented by two spaces. Thousands of conversations in one piece would hold up the process. */
+function* textOf(links: readonly [string, ConversationLink][], updatedAt: number): Generator<string> {
+  yield `{\n  "schema": "${LINKS_SCHEMA}",\n  "updatedAt": ${updatedAt},\n  "conversations": {`
+  for (const [place, [id, link]] of links.entries()) {
+    const json = JSON.stringify(link, null, 2).replaceAll('\n', '\n    ')
+    yield `${place > 0 ? ',' : ''}\n    ${JSON.stringify(id)}: ${json}`
+  }
+  yield '\n  }\n}'
+}
+
+/** The table of links: read once, kept in memory, and written whole a moment after it changed. */
+export function createLinksFile(sessionsDir: string) {
+  const path = join(sessionsDir, 'links.json')
+  const backup = `${path}.bak`
+  const writes = serialQueue()
+  let loading: Promise<LinkTable> | undefined
+  let pending: { table: LinkTable; updatedAt: number } | undefined
+  let timer: NodeJS.Timeout | undefined
+
+  async function moveAside() {
+    const aside = `${path}.broken-${Date.now()}`
+    try {
+      await renameWithRetry(path, aside)
+      console.error(`[session] links.json нечитаем — отодвинут в ${aside}`)
+    } catch (error) {
+      console.error('[session] links.json нечитаем и не переименовывается:', error)
+    }
+  }
+
+  async function loadFromDisk(): Promise<LinkTable> {
+    const table = await readTable(path)
+    if (table) return table
+    if (existsSync(path)) await moveAside()
+    const copy = await readTable(backup)
+    if (copy) console.warn('[session] реестр связей восстановлен из links.json.bak')
+    return copy ?? new Map()
+  }
+
+  async function write(pieces: Iterable<string>) {
+    await copyFileAtomic(path, backup).catch(() => {}) // there is none before the first write
+    await writeTextAtomic(path, encodeText(pieces))
+  }
+
+  /** Resolves when every change so far is on the disk, or has failed to get there. Never rejects. */
+  function flushLinks(): Promise<void> {
+    clearTimeout(timer)
+    if (!pending) return writes.settled()
+    // Links are replaced and never changed, so this is the table as it is now.
+    const pieces = textOf([...pending.table], pending.updatedAt)
+    pending = undefined
+    return writes
+      .run(() => write(pieces))
+      .catch((error) => console.error('[session] не удалось сохранить links.json:', error))
+  }
+
+  return {
+    loadLinks(): Promise<LinkTable> {
+      loading ??= loadFromDisk()
+      return loading
+    },
+    saveLinks(table: LinkTable) {
+      pending = { table, updatedAt: Date.now() }
+      clearTimeout(timer)
+      timer = setTimeout(flushLinks, SAVE_DELAY_MS)
+    },
+    flushLinks,
+  }
+}

@@ -1,0 +1,176 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import { describe, expect, test, vi } from 'vitest'
+import { messageOf, sessionOf } from '#shared/programs/canon/testing'
+import { testFolder } from '../test-world.ts'
+import { createLabels } from './labels.ts'
+import { createLinks } from './links.ts'
+import { createSidecars, safeId } from './sidecar.ts'
+
+const ID = 'c_00000001'
+const A = { provider: 'claude', sessionId: 'A' } as const
+const B = { provider: 'codex', sessionId: 'B' } as const
+const DAY_MS = 86_400_000
+const SESSION = sessionOf([messageOf('a', 'user', 'Почини'), messageOf('b', 'assistant', 'я'.repeat(1_000_000))])
+
+function open() {
+  const folder = testFolder(() => links.flushLinks())
+  const sidecars = createSidecars(folder)
+  const links = createLinks(folder, sidecars)
+  const path = (...parts: string[]) => join(folder, ...parts)
+  const read = (...parts: string[]) => JSON.parse(readFileSync(path(...parts), 'utf8'))
+  return { folder, sidecars, links, path, read, reopened: () => createLinks(folder, sidecars) }
+}
+
+describe('our copy of a conversation', () => {
+  test.each([
+    ['c_ab/../x', 'c_ab..x'],
+    ['../..', 'unknown'],
+    ['', 'unknown'],
+  ])('of %j lies in %j', (id, name) => {
+    expect(safeId(id)).toBe(name)
+  })
+
+  test('keeps what a write does not name, and clears what a killed write left', async () => {
+    const { sidecars, path, read } = open()
+    mkdirSync(path(ID))
+    writeFileSync(
+      path(ID, 'meta.json'),
+      JSON.stringify({ meta: {}, later: 1, droppedHead: 3, deliveredHash: { a: ['1'], b: ['2'] } }),
+    )
+    writeFileSync(path(ID, 'canon.jsonl.1.1.tmp'), '')
+    utimesSync(path(ID, 'canon.jsonl.1.1.tmp'), 1, 1)
+    await Promise.all([
+      sidecars.writeSidecar(ID, sessionOf([]), { delivered: { a: ['3'] } }),
+      sidecars.writeSidecar(ID, SESSION, { delivered: { c: [] } }),
+    ])
+    expect(read(ID, 'meta.json')).toMatchObject({ later: 1, count: 2, deliveredHash: { a: ['3'], b: ['2'], c: [] } })
+    const stored = await sidecars.readSidecarState(ID)
+    expect([stored?.complete, isDeepStrictEqual(stored?.session, SESSION)]).toEqual([true, true])
+    expect(readdirSync(path(ID))).toEqual(['canon.jsonl', 'meta.json'])
+  })
+
+  test('is read as far as it goes', async () => {
+    const { sidecars, path } = open()
+    expect(await sidecars.readSidecarState(ID)).toBeNull()
+    mkdirSync(path(ID))
+    writeFileSync(path(ID, 'canon.jsonl'), '{\n{"blocks":[]}\n\n[]\n')
+    expect(await sidecars.readSidecarState(ID)).toMatchObject({
+      complete: false,
+      session: { messages: [{}], report: { warnings: ['сайдкар: пропущено битых строк — 2'] } },
+    })
+  })
+})
+
+describe('links', () => {
+  test('a patch clears what it names without a value, and keeps the rest', async () => {
+    const { links, reopened } = open()
+    await links.upsertLink({
+      conversationId: ID,
+      cwd: '/shop',
+      paneId: 'p',
+      entry: { ...A, path: '/a', readCursor: {} },
+    })
+    for (let at = 0; at <= 50; at++) {
+      await links.upsertLink({
+        conversationId: ID,
+        handoff: { at, from: A, to: B, messages: 0, mode: 'native', warnings: [] },
+      })
+    }
+    await links.upsertLink({ conversationId: ID, cwd: '', entry: { ...A, readCursor: undefined } })
+    await links.flushLinks()
+    const link = await reopened().getLink(ID)
+    expect(link?.links).toEqual([{ ...A, cwd: '/shop', state: 'ok', path: '/a' }])
+    expect([link?.head, link?.paneId, link?.handoffs.length, link?.handoffs[0]?.at]).toEqual([A, 'p', 50, 1])
+  })
+
+  test('the file is one JSON text with an indent, although it is written piece by piece', async () => {
+    const { links, path } = open()
+    for (const conversationId of [ID, 'c_zz']) await links.upsertLink({ conversationId, title: 'a\nb', entry: A })
+    await links.flushLinks()
+    const text = readFileSync(path('links.json'), 'utf8')
+    const stored = JSON.parse(text)
+    expect(Object.keys(stored.conversations)).toEqual([ID, 'c_zz'])
+    expect(text).toBe(JSON.stringify(stored, null, 2))
+  })
+
+  test('a damaged file is moved aside, and its copy taken', async () => {
+    const { folder, links, path, reopened } = open()
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    for (const title of ['раньше', 'позже']) {
+      await links.upsertLink({ conversationId: ID, title })
+      await links.flushLinks()
+    }
+    writeFileSync(path('links.json'), '{"conversations":[]}')
+    expect((await reopened().getLink(ID))?.title).toBe('раньше')
+    expect(readdirSync(folder)).toEqual(['links.json.bak', expect.stringMatching(/^links\.json\.broken-\d+$/)])
+  })
+
+  test('a change is saved by itself', async () => {
+    const { links, path } = open()
+    await links.upsertLink({ conversationId: ID })
+    await vi.waitUntil(() => existsSync(path('links.json')), { timeout: 10_000 })
+  })
+
+  test('the check finds files replaced and gone; what stays gone is collected in two steps', async () => {
+    const { links, sidecars, path } = open()
+    const file = path('session')
+    writeFileSync(file, '123')
+    await sidecars.writeSidecar(ID, sessionOf([]))
+    await links.upsertLink({ conversationId: ID, entry: { ...A, path: file, readCursor: { bytes: 4 } } })
+    const check = async () => (await links.verifyLinks(ID))?.links[0]
+    expect(await check()).toMatchObject({ state: 'stale', readCursor: undefined })
+    expect(await check()).toMatchObject({ state: 'ok', lastSeenSize: 3 })
+    utimesSync(file, 1000, 1000)
+    expect(await check()).toMatchObject({ state: 'stale' })
+    rmSync(file)
+    expect(await check()).toMatchObject({ state: 'missing' })
+
+    expect(await links.gcLinks(29 * DAY_MS)).toEqual({ entries: 0, conversations: 0 })
+    expect(await links.gcLinks(31 * DAY_MS)).toEqual({ entries: 1, conversations: 0 })
+    expect(await links.gcLinks(62 * DAY_MS)).toEqual({ entries: 0, conversations: 1 })
+    expect(existsSync(path(ID))).toBe(false)
+  })
+
+  test('of two claims at once one wins, until its pane is dead', async () => {
+    const { links } = open()
+    await links.upsertLink({ conversationId: ID, title: 'Вход', entry: A })
+    const claim = (paneId: string, conversationId = ID, alive = true) =>
+      links.claimSession({ conversationId, paneId, ...A }, () => alive)
+    expect(await Promise.all([claim('p1'), claim('p2'), claim('p3', 'c_00000002')])).toMatchObject([
+      { ok: true },
+      { message: expect.stringContaining('«Вход»'), heldBy: { paneId: 'p1' } },
+      { ok: false },
+    ])
+    expect(await claim('p2', ID, false)).toEqual({ ok: true })
+    await links.releaseSession(ID, 'p1')
+    expect((await links.getLink(ID))?.paneId).toBe('p2')
+  })
+})
+
+test('labels are cleaned, changed one after the other, and limited in number', async () => {
+  const { folder, path, read } = open()
+  const many = Object.fromEntries(Array.from({ length: 4998 }, (_, at) => [`k${at}`, { pinned: true }]))
+  writeFileSync(
+    path('labels.json'),
+    JSON.stringify({ labels: { ...many, odd: { pinned: 'yes' }, '..': { title: 'x' } } }),
+  )
+  const { setLabel } = createLabels(folder)
+  const answers = await Promise.all([
+    setLabel('claude|a', { title: ` ${'я'.repeat(300)}` }),
+    setLabel('claude|a', { pinned: true }),
+    setLabel('__proto__', { title: 'б' }),
+    setLabel('full', { pinned: true }),
+    setLabel('k0', { pinned: false, title: ' ' }),
+    setLabel('../x', { pinned: true }),
+  ])
+  expect(answers).toEqual([true, true, true, false, true, false])
+  const { labels } = read('labels.json')
+  expect([labels['claude|a'], labels.k0, Object.keys(labels).length]).toEqual([
+    { title: 'я'.repeat(200), pinned: true },
+    undefined,
+    4999,
+  ])
+})

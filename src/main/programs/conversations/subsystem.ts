@@ -1,0 +1,126 @@
+import type { Settings } from '#main/base/platform'
+import { agentHomes } from '#main/base/platform'
+import type { Subsystem } from '#main/base/subsystem'
+import type { SessionRegistry } from '#main/programs/sessions'
+import { createEvents } from '#shared/base/events'
+import type { BridgeProgress, ConversationLink, SyncResult } from '#shared/programs/conversations'
+import { createBridge } from './bridge/bridge.ts'
+import type { Run } from './bridge/run.ts'
+import { createSessionLists } from './list/session-lists.ts'
+import { createPaneLinks, type PaneLinkDeps } from './panes/pane-links.ts'
+import { enrichHandoffRequest, sanitizeHandoffRequest } from './panes/request.ts'
+import { createLabels } from './store/labels.ts'
+import { createLinks } from './store/links.ts'
+import { createSidecars } from './store/sidecar.ts'
+import type { BridgeConfig, HandoffRequest } from './types.ts'
+
+export interface ConversationsDeps extends Pick<Run, 'isPaneAlive' | 'isLimitLine'> {
+  /** Holds our copies of conversations, their links and their labels. */
+  sessionsDir: string
+  settings: Pick<Settings, 'current'>
+  adapters: Pick<SessionRegistry, 'adapterFor' | 'contextFor' | 'locateForPane'>
+}
+
+interface ConversationEvents {
+  progress: [event: BridgeProgress]
+  /** Null: every list and link must be read again. */
+  changed: [link: ConversationLink | null]
+  /** The user of the pane must be told. */
+  paneNote: [paneId: string, message: string]
+  /** The pane's session belongs to another conversation than the pane's record says. */
+  paneMoved: [paneId: string, conversationId: string]
+}
+
+/** Conversations across the agent programs: where each is held, and how it moves from one program to another. */
+export function createConversations({ sessionsDir, settings, adapters, isPaneAlive, isLimitLine }: ConversationsDeps) {
+  const events = createEvents<ConversationEvents>('session')
+  const sidecars = createSidecars(sessionsDir)
+  const links = createLinks(sessionsDir, sidecars)
+  const labels = createLabels(sessionsDir)
+
+  function config(): BridgeConfig {
+    const { sessionBridge, claudeCmd, codexCmd, opencodeCmd } = settings.current()
+    return { ...sessionBridge, cmds: { claude: claudeCmd, codex: codexCmd, opencode: opencodeCmd } }
+  }
+  const progress = (event: BridgeProgress) => events.emit('progress', event)
+  const bridge = createBridge({ config, progress, adapters, links, sidecars, isPaneAlive, isLimitLine })
+  const lists = createSessionLists({ config, adapters, links, labels, listsStale: () => events.emit('changed', null) })
+
+  /** Announces what an operation did to its conversation. A branch changes two conversations, and maybe a pane's. */
+  async function announced<Result extends Pick<SyncResult, 'ok' | 'link' | 'forkedTo'>>(work: Promise<Result>) {
+    const result = await work
+    if (result.forkedTo) {
+      await panes.followBranch(result.forkedTo)
+      events.emit('changed', null)
+    } else if (result.ok && result.link) events.emit('changed', result.link)
+    return result
+  }
+  /** The request as it is to be run, after the branch that it may ask for. */
+  async function branched(request: HandoffRequest): Promise<HandoffRequest> {
+    const conversationId = request.asBranch ? await bridge.splitSource(request) : undefined
+    if (!conversationId) return request
+    await panes.followBranch(conversationId)
+    events.emit('changed', null)
+    return { ...request, conversationId }
+  }
+  const syncConversation = (conversationId: string): Promise<SyncResult> =>
+    announced(bridge.syncConversation(conversationId))
+
+  const locate: PaneLinkDeps['locate'] = ({ provider, sessionId }, { cwd, env }) =>
+    adapters
+      .locateForPane(provider, sessionId, { cwd, env: { ...agentHomes(), ...env }, cmds: config().cmds })
+      .catch(() => undefined) // it is looked for again when it is needed
+  const panes = createPaneLinks({
+    links,
+    lists,
+    locate,
+    isPaneAlive,
+    syncConversation,
+    autoSync: () => config().autoSync,
+    notify: (paneId, message) => events.emit('paneNote', paneId, message),
+    moved: (paneId, conversationId) => events.emit('paneMoved', paneId, conversationId),
+    launched: (link) => events.emit('changed', link),
+  })
+
+  /** Never rejects. What is known is written at once, since looking for a new pane's session may take long. */
+  async function flushLinks(): Promise<void> {
+    await Promise.all([links.flushLinks(), panes.settled()])
+    await links.flushLinks()
+  }
+
+  const collectGarbage = () =>
+    void links.gcLinks().catch((error) => console.error('[session] уборка реестра связей не удалась:', error))
+  const subsystem = {
+    start: [{ name: 'links-gc', after: ['window'], run: collectGarbage }],
+    quit: { saves: [{ name: 'links', run: flushLinks }] },
+  } satisfies Subsystem
+
+  return {
+    ...subsystem,
+    on: events.on,
+    lists,
+    panes,
+    getLink: links.getLink,
+    flushLinks,
+    setLabel: labels.setLabel,
+    /** Makes a page's request safe and complete. */
+    prepareHandoffRequest: (raw: unknown) =>
+      enrichHandoffRequest({ links, lists, locate, panes }, sanitizeHandoffRequest(raw)),
+    planHandoff: bridge.planHandoff,
+    handoff: async (request: HandoffRequest) => announced(bridge.handoff(await branched(request))),
+    async transferCopy(request: HandoffRequest) {
+      const result = await bridge.transferCopy(await branched(request))
+      if (result.forkedTo) await panes.followBranch(result.forkedTo)
+      if (result.ok || result.forkedTo) events.emit('changed', null)
+      return result
+    },
+    syncConversation,
+    repairConversation: (conversationId: string) => announced(bridge.repairConversation(conversationId)),
+    async forgetConversation(conversationId: string) {
+      await bridge.forgetConversation(conversationId)
+      events.emit('changed', null)
+    },
+  }
+}
+
+export type Conversations = ReturnType<typeof createConversations>

@@ -1,0 +1,40 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { Launch } from '#main/programs/terminals'
+import { createAccountStage } from './account-stage.ts'
+
+const SESSION = '01a2b3b3-52cb-7f31-a306-5a84c06ade0e'
+
+type Answer = { sessionId?: string; error?: string } | undefined
+
+test.each<[string, string, Answer, string]>([
+  ['goes along into the store of the new account', 'second', { sessionId: 'new' }, 'new'],
+  ['stays when it cannot be carried, and the pane tells why', 'second', { error: 'занята' }, SESSION],
+  ['is left alone in the store that has it', 'first', undefined, SESSION],
+  ['is left alone when nothing was said in it yet', 'empty', undefined, SESSION],
+])('the conversation of a Codex pane %s', async (_case, store, answer, expected) => {
+  const folder = mkdtempSync(join(tmpdir(), 'account-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const day = join(folder, 'first/sessions/2026/03/05')
+  mkdirSync(day, { recursive: true })
+  writeFileSync(join(day, `rollout-1-${SESSION}.jsonl`), '')
+
+  const home = join(folder, store)
+  const from = { provider: 'codex', sessionId: SESSION, home: join(folder, store === 'empty' ? 'third' : 'first') }
+  const options = { paneId: 'p1', agent: 'codex', agentSessionId: SESSION, conversationId: 'c_00000001' }
+  const handoff = vi.fn(async () => answer)
+  const inPage = vi.fn(async () => {})
+  const notePane = vi.fn()
+  const conversations = { getLink: async () => ({ links: [from] }), handoff }
+  const stage = createAccountStage({ conversations: conversations as never, inPage, notePane })
+  await stage.run({ options, extras: { env: { CODEX_HOME: home } } } as unknown as Launch)
+
+  const request = { conversationId: 'c_00000001', to: 'codex', paneId: 'p1', env: { CODEX_HOME: home }, from }
+  expect(handoff.mock.calls).toEqual(answer ? [[request]] : [])
+  expect(options.agentSessionId).toBe(expected)
+  const bound = ['bindCodexSession', { paneId: 'p1', sessionId: 'new' }]
+  expect(inPage.mock.calls).toEqual(answer?.sessionId ? [bound] : [])
+  expect(notePane.mock.calls).toEqual(answer?.error ? [['p1', 'Беседа осталась в прежнем аккаунте: занята']] : [])
+})

@@ -1,0 +1,32 @@
+import type { Conversations } from '#main/programs/conversations'
+import { codexHome, findCodexRollout } from '#main/programs/sessions'
+import type { LaunchStage, Terminals } from '#main/programs/terminals'
+import type { Shell } from '#main/window/shell'
+
+export interface AccountStageDeps {
+  conversations: Pick<Conversations, 'getLink' | 'handoff'>
+  inPage: Shell['inPage']
+  notePane: Terminals['notePane']
+}
+
+/** Each account of Codex keeps its own sessions: a pane whose account was changed takes its conversation along. */
+export const createAccountStage = ({ conversations, inPage, notePane }: AccountStageDeps): LaunchStage => ({
+  name: 'account',
+  async run({ options, extras }): Promise<undefined> {
+    const { paneId, agent, agentSessionId, conversationId = '', freshSession, cwd, accountId } = options
+    if (agent !== 'codex' || !agentSessionId || freshSession) return
+    const home = extras.env.CODEX_HOME || codexHome()
+    if (findCodexRollout(agentSessionId, home)) return
+    const link = await conversations.getLink(conversationId)
+    const from = link?.links.find(({ provider, sessionId }) => provider === agent && sessionId === agentSessionId)
+    if (!from || !findCodexRollout(agentSessionId, from.home)) return
+
+    const env = { CODEX_HOME: home }
+    const request = { conversationId, to: from.provider, paneId, cwd, accountId, env, from }
+    const { sessionId, error } = await conversations.handoff(request)
+    if (!sessionId) return void notePane(paneId, `Беседа осталась в прежнем аккаунте: ${error}`)
+    options.agentSessionId = sessionId
+    // Another window may hold the pane; the program tells its session itself later.
+    inPage('bindCodexSession', { paneId, sessionId }).catch(() => {})
+  },
+})

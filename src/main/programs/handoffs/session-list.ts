@@ -1,0 +1,48 @@
+import { existsSync } from 'node:fs'
+import { listWorktrees } from '#main/base/git'
+import { type Conversations, mergeSessionLists } from '#main/programs/conversations'
+import type { Network } from '#main/programs/network'
+import type { SessionList } from '#shared/programs/conversations'
+
+const EXTRA_ROOTS_MAX = 12
+const WORKTREES_MAX = 8
+
+export type CodexAccounts = Pick<Network, 'listAccountsSync' | 'codexHomeFor'>
+
+interface ListRequest {
+  root: string
+  all: boolean
+  background?: boolean
+  /** the folders of the project's panes */
+  extraRoots?: string[]
+}
+
+async function projectRoots({ root, extraRoots = [] }: ListRequest): Promise<string[]> {
+  const worktrees = await listWorktrees(root)
+  const copies = worktrees.ok ? worktrees.items.slice(0, WORKTREES_MAX) : []
+  return [root, ...extraRoots.slice(0, EXTRA_ROOTS_MAX), ...copies.map(({ path }) => path)]
+}
+
+const markAccount = (list: SessionList, accountId: string): SessionList => ({
+  ...list,
+  sessions: list.sessions.map((row) => (row.provider === 'codex' ? { ...row, accountId } : row)),
+})
+
+/** The conversations of a project or of all projects. Each further Codex account keeps its own store. */
+export async function listForPage(lists: Conversations['lists'], accounts: CodexAccounts, request: ListRequest) {
+  const { root, all, background } = request
+  const roots = all ? [] : await projectRoots(request)
+  const list = (env?: Record<string, string>) =>
+    all ? lists.listAllSessions(root, true, { background, env }) : lists.listSessionsInRoots(roots, { background, env })
+
+  const ofAccounts = accounts
+    .listAccountsSync()
+    .filter(({ id, provider, builtin }) => provider === 'codex' && !builtin && existsSync(accounts.codexHomeFor(id)))
+    .map(({ id }) =>
+      list({ CODEX_HOME: accounts.codexHomeFor(id) }).then(
+        (listed) => markAccount(listed, id),
+        () => undefined, // the other stores are still worth showing
+      ),
+    )
+  return ofAccounts.length === 0 ? list() : mergeSessionLists(await Promise.all([list(), ...ofAccounts]))
+}

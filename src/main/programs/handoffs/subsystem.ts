@@ -1,0 +1,100 @@
+import type { StateStore } from '#main/base/platform'
+import { agentHomes } from '#main/base/platform'
+import type { Subsystem } from '#main/base/subsystem'
+import type { Conversations } from '#main/programs/conversations'
+import { blockingDialog, continuationReady, type Harness, systemClock } from '#main/programs/harness'
+import type { Terminals } from '#main/programs/terminals'
+import type { Shell } from '#main/window/shell'
+import { platform } from '#shared/platform'
+import type { Pane } from '#shared/window/state'
+import { createAccountStage } from './account-stage.ts'
+import { sessionRequests } from './requests.ts'
+import { createSeeds } from './seeds.ts'
+import type { CodexAccounts } from './session-list.ts'
+
+export interface HandoffsDeps {
+  conversations: Conversations
+  shell: Pick<Shell, 'broadcast' | 'inPage'>
+  stored: { state: Pick<StateStore, 'loadState'> }
+  terminals: Terminals
+  harness: Pick<Harness, 'prompts'>
+  network: CodexAccounts
+}
+
+/** Conversations in panes and pages: follows which pane runs which, serves the pages' requests and types seeds. */
+export function createHandoffs({ conversations, shell, stored, terminals, harness, network }: HandoffsDeps) {
+  const { panes } = conversations
+  const rowsOf = (paneId: string) => terminals.mirror.rows(paneId) ?? []
+  const seedBlocked = (paneId: string) => blockingDialog(rowsOf(paneId).join('\n'))
+  const seeds = createSeeds({
+    clock: systemClock,
+    has: (paneId) => terminals.has(paneId) && panes.paneSession(paneId) !== undefined,
+    onOutput: (listener) => terminals.on('output', listener),
+    submit: (paneId, prompt, allowed) =>
+      harness.prompts.submitPrompt(paneId, prompt, (...typed) => allowed(typed[2]) && terminals.sendText(...typed), {
+        skipWait: true,
+      }),
+    seedReady(paneId, { agentSessionId }) {
+      const pane = panes.paneSession(paneId)
+      return pane !== undefined && pane.sessionId === agentSessionId && continuationReady(pane.provider, rowsOf(paneId))
+    },
+    seedBlocked,
+    shellPrompts: platform.shellPromptPatterns(),
+    warn: terminals.notePane,
+  })
+
+  terminals.on('spawned', ({ options, extras }) => {
+    void panes.linkPaneSpawn(options, extras.env)
+    seeds.deliverSeed(options.paneId).catch((error) => console.error('[session] дайджест переноса не доехал:', error))
+  })
+  terminals.on('alreadyRunning', seeds.noteNotRestarted)
+  terminals.on('released', (paneId) => void panes.unlinkPaneExit(paneId))
+
+  conversations.on('changed', (link) => shell.broadcast('session:changed', link))
+  conversations.on('progress', (event) => shell.broadcast('session:progress', event))
+  conversations.on('paneNote', terminals.notePane)
+  conversations.on('paneMoved', (paneId, conversationId) => {
+    // The pane's next start would find its conversation again.
+    shell.inPage('bindConversation', { paneId, conversationId }).catch((error) => {
+      console.warn('[session] беседа панели не передана окну:', error)
+    })
+  })
+
+  /** Where an agent program started for this account keeps its sessions. */
+  function accountStoreEnv({ agent, accountId }: Pick<Pane, 'agent' | 'accountId'>) {
+    const account = network.listAccountsSync().find(({ id }) => id === accountId)
+    const ownStore = agent === 'codex' && account?.provider === 'codex' && !account.builtin
+    return { ...agentHomes(), ...(ownStore && { CODEX_HOME: network.codexHomeFor(account.id) }) }
+  }
+
+  let linked: Promise<void> | undefined
+  /** Links the panes whose programs outlived the last run, as their starts would have. */
+  const livePanesLinked = () => {
+    linked ??= linkLivePanes()
+    return linked
+  }
+  async function linkLivePanes() {
+    try {
+      for (const { root, panes: saved } of (await stored.state.loadState()).workspaces ?? []) {
+        for (const pane of saved) {
+          if (!terminals.has(pane.id) || panes.paneSession(pane.id)) continue
+          void panes.linkPaneSpawn({ ...pane, paneId: pane.id, cwd: pane.cwd || root }, accountStoreEnv(pane))
+        }
+      }
+    } catch (error) {
+      console.error('[session] живые панели не зарегистрированы:', error)
+    }
+  }
+
+  const subsystem = {
+    requests: sessionRequests(conversations, seeds, network, accountStoreEnv),
+    stages: {
+      account: createAccountStage({ conversations, inPage: shell.inPage, notePane: terminals.notePane }),
+    },
+    start: [{ name: 'session', after: ['window'], run: livePanesLinked }],
+  } satisfies Subsystem
+
+  return { ...subsystem, seeds, accountStoreEnv, livePanesLinked }
+}
+
+export type Handoffs = ReturnType<typeof createHandoffs>

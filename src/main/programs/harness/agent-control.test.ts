@@ -1,0 +1,104 @@
+// Prompts on their way into a real terminal, where a stand-in for Claude Code runs under a login shell.
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type TestTerminals, testSettings } from '#main/programs/terminals/testing'
+import { type AgentHome, createAgentHome } from '../../../../tests/agents/home.ts'
+import type { Harness } from './subsystem.ts'
+import { createTestHarness } from './testing.ts'
+
+// The machine may have no network but its loopback.
+vi.mock('./resume/vendor-online.ts', () => ({ createVendorOnline: () => async () => true }))
+
+/** No other test may have it: the end of a pane takes along every process that carries its id. */
+const PANE = `controlled-${process.pid}`
+
+let agents: AgentHome
+let terminals: TestTerminals
+let harness: Harness
+let screen: () => string
+/** when a text or an Enter was last written; the program may read either late */
+const written = { text: 0, enter: 0 }
+
+const settled = <T>(read: () => T) => vi.waitFor(read, { timeout: 15_000, interval: 50 })
+function sendText(paneId: string, text: string, enter: boolean) {
+  written[enter ? 'enter' : 'text'] = Date.now()
+  return terminals.sendText(paneId, text, enter)
+}
+const submit = (text: string) => harness.prompts.submitPrompt(PANE, text, sendText)
+const claude = () => settled(() => agents.runs('claude')[0] ?? expect.fail('claude has not started'))
+const typed = async () => (await claude()).input()
+
+beforeEach(async () => {
+  agents = createAgentHome()
+  for (const [name, value] of Object.entries(agents.env)) vi.stubEnv(name, value)
+  for (const name of ['YELTO_DATA_DIR', 'CODEX_HOME', 'CLAUDE_CONFIG_DIR', 'CLAUDECODE']) vi.stubEnv(name, undefined)
+  ;({ terminals, harness } = createTestHarness(testSettings({ shell: '/bin/bash' })))
+  terminals.stages.push(harness.stages.attach)
+  screen = () => terminals.mirror.screen(PANE)
+  terminals.requests['pty:spawn']({ paneId: PANE, workspaceId: 'w1', cwd: agents.project, agent: 'claude' })
+  await settled(() => expect(terminals.has(PANE)).toBe(true))
+})
+afterEach(async () => {
+  await terminals.shutdown()
+  // The next pane has the same id.
+  await settled(() => expect(terminals.has(PANE)).toBe(false))
+  vi.unstubAllEnvs()
+  agents.remove()
+})
+
+test('a prompt of five lines comes as one paste, and one Enter later', async () => {
+  const prompt = 'раз\nдва\nтри\nчетыре\nпять'
+  expect(await submit(prompt)).toBe(true)
+  await settled(async () =>
+    expect((await typed()).map(({ data }) => data).join('')).toBe(`\x1b[200~${prompt}\x1b[201~\r`),
+  )
+  expect(written.enter - written.text).toBeGreaterThanOrEqual(440) // timers have a clock of their own
+})
+
+test('a draft of the human stays as it is', async () => {
+  await harness.prompts.waitForReady(PANE)
+  terminals.requests['pty:input']({ paneId: PANE, data: 'мой чер', binary: false })
+  await settled(() => expect(screen()).toContain('❯ мой чер'))
+  expect(await submit('задача')).toBe(false)
+  expect(harness.prompts.takeSubmitRefusal(PANE)).toMatch(/^в строке ввода терминала текст человека/)
+  expect((await typed()).map(({ data }) => data).join('')).toBe('мой чер')
+})
+
+test('after the agent has ended its shell gets no prompt to run', async () => {
+  expect(await submit('выйди 0')).toBe(true)
+  await settled(() => expect(terminals.getBuffer(PANE)).toMatch(/\$ $/))
+  const before = terminals.getBuffer(PANE)
+  expect(await harness.prompts.submitPrompt(PANE, 'touch ran', sendText, { skipWait: true })).toBe(false)
+  expect(harness.prompts.takeSubmitRefusal(PANE)).toBe('программа агента в терминале завершилась — задачу не печатаю')
+  expect(terminals.getBuffer(PANE)).toBe(before)
+})
+
+test('a turn that lost its connection goes on by itself', async () => {
+  expect(await submit('упади 1')).toBe(true)
+  await settled(() => expect(terminals.getBuffer(PANE)).toMatch(/API Error/))
+  const failedAt = Date.now()
+  const failure = { error: 'unknown', lastAssistantMessage: 'Unable to connect to API (ECONNREFUSED)' }
+  harness.hooks.claude({ paneId: PANE, event: 'StopFailure', firedAt: failedAt, ...failure })
+  expect(harness.willContinue(PANE)).toBe(true)
+  await settled(async () => expect((await typed()).map(({ data }) => data).join('')).toMatch(/Продолжай\r$/))
+  expect((await typed()).at(-1)!.at - failedAt).toBeGreaterThanOrEqual(1900)
+})
+
+test.each([
+  ['begins to type', ' сам'],
+  ['presses Ctrl+C', '\x03'],
+])('no Enter follows the continue when the human %s', async (_what, data) => {
+  expect(await submit('упади 1')).toBe(true)
+  await settled(() => expect(terminals.getBuffer(PANE)).toMatch(/API Error/))
+  const { sendText: send } = terminals
+  vi.spyOn(terminals, 'sendText').mockImplementationOnce((...sent) => {
+    const taken = send(...sent)
+    terminals.requests['pty:input']({ paneId: PANE, data, binary: false })
+    return taken
+  })
+  const submitted = vi.spyOn(harness.prompts, 'submitPrompt')
+  const failure = { error: 'unknown', lastAssistantMessage: 'Unable to connect to API (ECONNREFUSED)' }
+  harness.hooks.claude({ paneId: PANE, event: 'StopFailure', firedAt: Date.now(), ...failure })
+  await settled(() => expect(submitted).toHaveResolvedWith(false))
+  await settled(async () => expect((await typed()).map(({ data }) => data).join('')).toContain(`Продолжай${data}`))
+  expect((await typed()).at(-1)?.data).not.toMatch(/\r$/)
+})

@@ -1,0 +1,221 @@
+// The agent programs run in real panes; what they report and show becomes one status for each.
+
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { codexSessionIds, resetClaudeSessionCache } from '#main/programs/sessions'
+import type { SpawnOptions } from '#main/programs/terminals'
+import { type TestTerminals, testSettings } from '#main/programs/terminals/testing'
+import type { AgentStatusEvent } from '#shared/programs/harness'
+import { type AgentHome, createAgentHome } from '../../../../tests/agents/home.ts'
+import { syncClaudeHooks } from './claude-hooks.ts'
+import { AutoContinue } from './resume/auto-continue.ts'
+import { CLAUDE, CODEX } from './screens/recorded.ts'
+import type { Harness } from './subsystem.ts'
+import { createTestHarness } from './testing.ts'
+
+const SESSION = '7f0c2c6e-93a5-4a9b-8d38-0c6a0b1f2e3d'
+const GREETINGS: Record<string, string> = { claude: 'SessionStart', custom: 'ready' }
+
+let agents: AgentHome
+let server: Server
+let terminals: TestTerminals
+let harness: Harness
+let shell: ReturnType<typeof createTestHarness>['shell']
+let statuses: AgentStatusEvent[]
+/** the events that hooks and plugins have posted */
+let posted: unknown[]
+
+const completed = vi.spyOn(AutoContinue.prototype, 'completed')
+const failure = vi.spyOn(AutoContinue.prototype, 'failure')
+
+beforeEach(async () => {
+  agents = createAgentHome()
+  for (const [name, value] of Object.entries(agents.env)) vi.stubEnv(name, value)
+  for (const name of ['YELTO_DATA_DIR', 'CODEX_HOME', 'CLAUDE_CONFIG_DIR', 'XDG_DATA_HOME']) vi.stubEnv(name, undefined)
+  vi.stubEnv('YELTO_PROFILE', 'default')
+  statuses = []
+  posted = []
+  failure.mockReset().mockReturnValue(false)
+  completed.mockReset()
+
+  ;({ terminals, harness, shell } = createTestHarness(testSettings({ shell: '/bin/bash', codexHooks: true })))
+  terminals.stages.push(harness.stages.attach)
+  harness.on('status', (record) => statuses.push(record))
+
+  server = createServer(async (request, answer) => {
+    const body = JSON.parse(Buffer.concat(await request.toArray()).toString())
+    const [, program] = /^\/hook\/(claude|codex|opencode)$/.exec(request.url ?? '') ?? []
+    harness.hooks[program as keyof Harness['hooks']](body)
+    posted.push(body.event)
+    answer.end('{"ok":true}')
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const { port } = server.address() as AddressInfo
+  mkdirSync(join(agents.home, '.yeltocode'))
+  writeFileSync(join(agents.home, '.yeltocode/control.json'), JSON.stringify({ port, token: 'secret' }))
+})
+
+afterEach(async () => {
+  await terminals.shutdown()
+  // The next pane has the same id.
+  await settled(() => expect(terminals.has('p')).toBe(false))
+  terminals.mirror.drop('p')
+  server.closeAllConnections()
+  server.close()
+  vi.unstubAllEnvs()
+  agents.remove()
+})
+
+const settled = (read: () => void) => vi.waitFor(read, { timeout: 12_000, interval: 50 })
+
+async function start(pane: Partial<SpawnOptions>) {
+  const options = { paneId: 'p', workspaceId: 'w', cwd: agents.project, agent: 'claude', ...pane }
+  posted = []
+  terminals.requests['pty:spawn'](options)
+  await settled(() => expect(terminals.getBuffer('p')).toMatch(/shortcuts|ctrl\+p/))
+  // It comes in the background, and would overtake the posts of a prompt that is typed faster than a human can.
+  const greeting = GREETINGS[options.agent]
+  if (greeting) await settled(() => expect(posted).toContain(greeting))
+}
+
+async function restart(pane: Partial<SpawnOptions>) {
+  terminals.requests['pty:kill']({ paneId: 'p' })
+  await settled(() => expect(terminals.has('p')).toBe(false))
+  await start({ resume: true, ...pane })
+}
+
+/** As the human does. */
+const type = (data: string) => terminals.requests['pty:input']({ paneId: 'p', data, binary: false })
+const isNow = (status: string) => settled(() => expect(harness.statusOf('p')).toBe(status))
+const answered = (text: string) =>
+  settled(() =>
+    expect(statuses.filter(({ completion }) => completion).map(({ completion }) => completion?.text)).toEqual([text]),
+  )
+
+test('Claude Code works, asks, works again and answers once; Esc ends a turn as well', async () => {
+  await syncClaudeHooks(true)
+  await start({ agentSessionId: SESSION })
+  type('спроси ls; думай 60\r')
+  await isNow('waiting')
+  expect(harness.requests['attention:list']()).toMatchObject([
+    { id: 'w-pane:p', title: 'Claude Code', reason: 'waiting' },
+  ])
+  await settled(() => expect(terminals.getBuffer('p')).toContain('Do you want to proceed?'))
+  type('1')
+  await isNow('working')
+  expect(harness.requests['attention:list']()).toEqual([])
+  await settled(() => expect(posted).toContain('PostToolUse'))
+  type('\x1b')
+  await settled(() => expect(statuses.at(-1)?.event).toBe('Interrupted'))
+
+  type('ответь 42\r')
+  await answered('42')
+  expect(await harness.requests['pane:lastResponse']('p')).toBe('42')
+
+  resetClaudeSessionCache()
+  await restart({ agentSessionId: SESSION })
+  expect(agents.runs('claude')[1]?.args).toEqual(['--resume', SESSION])
+  expect(harness.requests['agent:statuses']()).toEqual([])
+})
+
+test('a failed turn of Claude Code waits for its continuation, and tells when that is given up', async () => {
+  await syncClaudeHooks(true)
+  await start({ agentSessionId: SESSION })
+  failure.mockReturnValue(true)
+  type('упади\r')
+  await settled(() => expect(failure).toHaveBeenCalled())
+  expect(harness.statusOf('p')).toBe('working')
+  const reminder = { event: 'Notification', notificationType: 'idle_prompt', firedAt: Date.now() }
+  harness.hooks.claude({ paneId: 'p', ...reminder })
+  failure.mock.calls[0]?.[3]?.(false)
+  expect(statuses.at(-1)).toMatchObject({ event: 'StopFailure' })
+  expect(harness.statusOf('p')).not.toBe('working')
+})
+
+test('Codex: screen and hooks make one status, and its session is learned', async () => {
+  await start({ agent: 'codex' })
+  await isNow('idle')
+  type('спроси; думай 1; ответь 42\r')
+  await isNow('waiting')
+  expect(harness.requests['attention:list']()).toMatchObject([{ title: 'Codex', text: 'Codex ждёт разрешения' }])
+  await settled(() => expect(terminals.getBuffer('p')).toContain('Yes, proceed'))
+  type('1')
+  await answered('42')
+  // the screen may show the turn for a moment after the hook has told of the question
+  expect(statuses.map(({ status }) => status).join()).toMatch(/^idle,working,(?:.+,)?waiting,working,idle(?:,idle)?$/)
+  await settled(() =>
+    expect(shell.inPage).toHaveBeenCalledWith('bindCodexSession', {
+      paneId: 'p',
+      sessionId: expect.stringMatching(/^[0-9a-f-]{36}$/),
+    }),
+  )
+  expect(completed).toHaveBeenCalledWith('p')
+
+  type('упади\r')
+  await settled(() => expect(failure).toHaveBeenCalledWith('p', expect.stringMatching(/^stream/), 'unreachable'))
+
+  const [agentSessionId = ''] = await codexSessionIds()
+  await restart({ agent: 'codex', agentSessionId })
+  expect(agents.runs('codex')[1]?.args.slice(-2)).toEqual(['resume', agentSessionId])
+})
+
+test('a turn of Codex whose answer is reported before its screen is read does not count as cut off', () => {
+  let alive = true
+  terminals.takeBackend({ has: () => alive, shutdown: () => (alive = false) } as never)
+  const heard = vi.fn()
+  harness.on('status', heard)
+  harness.hooks.codex({ paneId: 'p', type: 'hook', event: 'UserPromptSubmit' })
+  harness.hooks.codex({ paneId: 'p', type: 'agent-turn-complete', threadId: SESSION, turnId: 't', text: '42' })
+  expect(heard.mock.calls).toMatchObject([
+    [{ status: 'working' }, 'codex'],
+    [{ status: 'idle', completion: { text: '42' } }, 'codex'],
+  ])
+})
+
+test.each([
+  ['claude', CLAUDE],
+  ['codex', CODEX],
+] as const)('a tool that %s runs beside an open question does not hide it', (agent, screens) => {
+  let alive = true
+  terminals.takeBackend({ has: () => alive, shutdown: () => (alive = false) } as never)
+  const rows = vi.spyOn(terminals.mirror, 'rows')
+  const report = (event: string, firedAt: number) => harness.hooks[agent]({ paneId: 'p', type: 'hook', event, firedAt })
+  report('PermissionRequest', Date.now() - 5000)
+  rows.mockReturnValue(screens.asking)
+  report('PostToolUse', Date.now() - 1000)
+  expect(harness.statusOf('p')).toBe('waiting')
+  rows.mockReturnValue(screens.working)
+  report('PostToolUse', Date.now())
+  expect(harness.statusOf('p')).toBe('working')
+  rows.mockRestore()
+})
+
+test.each(['claude', 'codex'] as const)('%s that breaks off in the middle of a turn works no more', async (agent) => {
+  await syncClaudeHooks(true)
+  await start({ agent, ...(agent === 'claude' && { agentSessionId: SESSION }) })
+  type('думай 60\r')
+  await isNow('working')
+  process.kill(agents.runs(agent).at(-1)!.pid, 'SIGKILL')
+  await isNow('idle')
+  // What it left on the screen still says that it works.
+  type('ls')
+  await settled(() => expect(terminals.getBuffer('p')).toMatch(/ls$/))
+  await new Promise((done) => setTimeout(done, 1000))
+  expect(harness.statusOf('p')).toBe('idle')
+})
+
+test('OpenCode: the plugin takes over from the screen', async () => {
+  await start({ agent: 'custom', customCommand: 'opencode' })
+  type('спроси; думай 1; ответь 42\r')
+  await isNow('waiting')
+  expect(harness.requests['attention:list']()).toMatchObject([{ title: 'OpenCode', text: 'shell npm test' }])
+  type('\r')
+  await answered('42')
+  expect(harness.statusOf('p')).toBe('idle')
+  await settled(() =>
+    expect(shell.inPage).toHaveBeenCalledWith('renamePane', { paneId: 'p', title: 'спроси; думай 1; ответь 42' }),
+  )
+})

@@ -1,0 +1,204 @@
+import type { Send } from '#bridge'
+import type { PaneLinks } from '#main/programs/conversations'
+import type { Terminals } from '#main/programs/terminals'
+import type { Events } from '#shared/base/events'
+import { type AgentStatus, type AgentStatusEvent, type HarnessId, harnessLabel } from '#shared/programs/harness'
+import { AttentionQueue } from './attention/queue.ts'
+import { systemClock as clock } from './clock.ts'
+import type { HarnessEvents } from './events.ts'
+import { paneHarness } from './pane-harness.ts'
+import type { PromptDelivery } from './prompts/delivery.ts'
+import { asksHuman } from './prompts/readiness.ts'
+import { shellTakesInput } from './prompts/waiting-shell.ts'
+import type { AutoContinue } from './resume/auto-continue.ts'
+import { shownQuestion } from './screens/question.ts'
+import { createClaudeIntake } from './status/claude-intake.ts'
+import { ClaudeQuestions } from './status/claude-questions.ts'
+import { createCodexIntake } from './status/codex-intake.ts'
+import { createCodexScreen } from './status/codex-screen.ts'
+import { createLostPrograms } from './status/lost-programs.ts'
+import { HarnessRuntime } from './status/runtime.ts'
+import { type AgentStatuses, isOpenQuestion } from './status/statuses.ts'
+import type { PaneTitles } from './titles/pane-titles.ts'
+import { lastAssistantFromTranscript } from './transcripts/claude-transcript.ts'
+import { CompletionGate } from './transcripts/completion-gate.ts'
+import { fullText, plainTail } from './transcripts/plain-text.ts'
+
+const ATTENTION_TEXT = 300
+/** How many lines of output stand in for the answer of a program that reported none. */
+const LAST_LINES = 40
+/** After this delay the mirror has parsed the screen of an adopted pane. */
+const CATCH_UP_MS = 3000
+
+export interface AgentServiceDeps {
+  broadcast: Send
+  events: Events<HarnessEvents>
+  terminals: Terminals
+  statuses: AgentStatuses
+  links: Pick<PaneLinks, 'paneSession'>
+  titles: PaneTitles
+  prompts: Pick<PromptDelivery, 'noteAgentEvent'>
+  autoContinue: Pick<AutoContinue, 'prompted' | 'completed' | 'failure'>
+}
+
+/** Finds out what the agents in the panes do, from what they report and what their screens show. */
+export function createAgentService(deps: AgentServiceDeps) {
+  const { broadcast, events, terminals, statuses, links, titles, prompts, autoContinue } = deps
+  const { mirror, has: alive } = terminals
+  const attention = new AttentionQueue(clock)
+  attention.initAttention({ broadcast: (items) => broadcast('attention:changed', items) })
+
+  function publish(record: AgentStatusEvent, harness: HarnessId | undefined, message?: string) {
+    const { paneId, status, error } = record
+    broadcast('agent:status', record)
+    events.emit('status', record, harness)
+    if (status !== 'waiting') return attention.attentionDropWaiting('pane', paneId)
+    const text = (error || message || 'ждёт ответа').slice(0, ATTENTION_TEXT)
+    attention.attentionPush({ kind: 'pane', refId: paneId, title: harnessLabel(harness), text, reason: 'waiting' })
+  }
+
+  const runtime = new HarnessRuntime({
+    clock,
+    statuses,
+    alive,
+    rows: (paneId) => mirror.rows(paneId),
+    notePane: terminals.notePane,
+    // The status of Codex is read from its screen.
+    trackMirror: (paneId, harness) => mirror.scanOften(paneId, harness === 'codex'),
+    publish(record, { harness, message }) {
+      publish(record, harness, message)
+      prompts.noteAgentEvent(record.paneId)
+    },
+    completed: (...answer) => events.emit('answered', ...answer),
+    title: titles.title,
+    ready: (paneId) => prompts.noteAgentEvent(paneId),
+    sessionSwitched: titles.opencodeSession,
+    netFailure: (paneId, _harness, text, kind) => autoContinue.failure(paneId, text, kind),
+    limitHit: (paneId, text) => events.emit('opencodeLimit', paneId, text),
+    prompted: (paneId) => autoContinue.prompted(paneId),
+    turnDone: (paneId) => autoContinue.completed(paneId),
+  })
+
+  const gate = new CompletionGate((paneId, { id, text, committedAt = clock.now() }) => {
+    const record = statuses.handleAgentCompletion(paneId, 'claude', id, text)
+    if (!record) return
+    publish(record, 'claude')
+    events.emit('answered', paneId, text, committedAt)
+  }, clock)
+
+  const claudeHook = createClaudeIntake({
+    statuses,
+    gate,
+    questions: new ClaudeQuestions((paneId, question) => broadcast('agent:question', { paneId, ...question }), clock),
+    autoContinue,
+    asks: (paneId) => asksHuman('claude', mirror.rows(paneId) ?? []),
+    publish: (record, message) => publish(record, 'claude', message),
+    ready: (paneId) => prompts.noteAgentEvent(paneId),
+    reported(post) {
+      runtime.claudeReported(post.paneId)
+      events.emit('claudeHook', post)
+    },
+    noteClaudeSession: titles.claudeSession,
+    notePane: terminals.notePane,
+  })
+
+  function onCodexStatus(paneId: string, status: AgentStatus) {
+    const record = statuses.handleCodexStatus(paneId, status)
+    if (!record) return
+    publish(record, 'codex', 'Codex ждёт разрешения')
+    prompts.noteAgentEvent(paneId)
+  }
+
+  const codex = createCodexIntake({
+    clock,
+    statuses,
+    alive,
+    asks: (paneId) => asksHuman('codex', mirror.rows(paneId) ?? []),
+    sessionRef(paneId) {
+      const link = links.paneSession(paneId)
+      return codexScreen.sessionRef(paneId) || (link?.provider === 'codex' && link.sessionId) || ''
+    },
+    bindSession: titles.codexSession,
+    onStatus: onCodexStatus,
+    onCompletion(record, text) {
+      // Resets the count of network failures; the screen reports only failures, never a success.
+      autoContinue.completed(record.paneId)
+      publish(record, 'codex')
+      events.emit('answered', record.paneId, text, clock.now())
+    },
+  })
+
+  const lostPrograms = createLostPrograms({
+    clock,
+    statusOf: (paneId) => statuses.agentStatusOf(paneId),
+    isGone: async (paneId) => paneHarness(paneId) !== undefined && (await shellTakesInput(paneId)),
+    onLost(paneId) {
+      if (paneHarness(paneId) === 'codex') onCodexStatus(paneId, 'idle')
+      else runtime.programLost(paneId)
+    },
+  })
+
+  const codexScreen: ReturnType<typeof createCodexScreen> = createCodexScreen({
+    onStatus(paneId, status) {
+      if (!lostPrograms.isLeftOver(paneId, status)) codex.shown(paneId, status)
+    },
+    onNetFailure: (paneId, failure) => runtime.onCodexNetFailure(paneId, failure),
+    onTitle: titles.title,
+    onSession: titles.codexSession,
+  })
+
+  mirror.on('screen', (paneId, rows, live) => {
+    const harness = paneHarness(paneId)
+    if (live) lostPrograms.printed(paneId)
+    if (harness === 'codex') codexScreen.screen(paneId, rows, live)
+    else if (harness && live) runtime.onScreen(paneId, harness, rows)
+  })
+  mirror.on('title', (paneId, title) => {
+    const harness = paneHarness(paneId)
+    if (harness === 'codex') codexScreen.title(paneId, title)
+    else if (harness) runtime.onTitle(paneId, harness, title)
+  })
+  mirror.on('dropped', codexScreen.forget)
+
+  terminals.on('input', (paneId, data) => runtime.input(paneId, data))
+  // A prompt that the application types begins a turn like one from the keyboard.
+  terminals.on('submitted', (paneId) => runtime.input(paneId, '\r'))
+  function catchUp(paneId: string) {
+    clock.after(CATCH_UP_MS, () => runtime.catchUp(paneId, mirror.rows(paneId) ?? []))
+  }
+  terminals.on('adopted', catchUp)
+  terminals.on('suspended', (paneId) => runtime.forget(paneId))
+  terminals.on('exited', ({ paneId }) => {
+    statuses.clearAgentStatus(paneId)
+    gate.cancel(paneId)
+    runtime.forget(paneId)
+    lostPrograms.forget(paneId)
+    attention.attentionDropWaiting('pane', paneId)
+  })
+
+  return {
+    attention,
+    runtime,
+    /** Reads the status of a program that outlived the last run from its screen. */
+    catchUp,
+
+    /** What the control service receives from hooks, notify programs and plugins. */
+    hooks: {
+      claude: claudeHook,
+      codex: codex.posted,
+      opencode: (body: unknown) => runtime.opencodeHook((body ?? {}) as Record<string, unknown>),
+    },
+
+    /** The pane's last answer; without one, the question that it asks or its last output. */
+    async lastResponse(paneId: string): Promise<string> {
+      const transcript = statuses.getTranscriptPath(paneId)
+      return (
+        fullText(statuses.completedResponse(paneId)) ||
+        (transcript && (await lastAssistantFromTranscript(transcript))) ||
+        // The output of a waiting program begins with its banner.
+        (isOpenQuestion(statuses.agentStatusEventOf(paneId)) && shownQuestion(mirror.rows(paneId) ?? [])) ||
+        fullText(plainTail(terminals.getBuffer(paneId), LAST_LINES))
+      )
+    },
+  }
+}

@@ -1,0 +1,62 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { AttentionItem } from '#shared/programs/harness'
+import { systemClock } from '../clock.ts'
+import { type AttentionInput, AttentionQueue } from './queue.ts'
+
+let queue: AttentionQueue
+let announced: AttentionItem[][]
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1000 })
+  announced = []
+  queue = new AttentionQueue(systemClock)
+  queue.initAttention({ broadcast: (items) => announced.push(items) })
+})
+afterEach(() => void vi.useRealTimers())
+
+const push = (refId: string, more: Partial<AttentionInput> = {}) =>
+  queue.attentionPush({ kind: 'pane', refId, title: 'Терминал', text: refId, reason: 'waiting', ...more })
+const ids = () => queue.attentionList().map(({ id }) => id)
+
+it('holds one waiting item for a pane or chat, which any newer item ends', () => {
+  push('p', { text: 'первое' })
+  push('p', { text: 'второе', title: 'x'.repeat(200) })
+  expect(queue.attentionList()).toMatchObject([{ id: 'w-pane:p', text: 'второе', title: 'x'.repeat(120), seen: false }])
+  push('c', { kind: 'chat', reason: 'question', ts: 2000 })
+  push('c', { kind: 'chat', reason: 'done', ts: 3000 })
+  expect(ids()).toEqual(['n-1-2bc', 'w-pane:p'])
+  queue.attentionDropWaiting('pane', 'p')
+  queue.attentionDropWaiting('chat', 'c')
+  expect(ids()).toEqual(['n-1-2bc'])
+})
+
+it('drops notices for want of room, those already seen first, and nothing that waits', () => {
+  for (let n = 0; n < 200; n++) push(`c${n}`, { kind: 'chat', reason: 'done', ts: n })
+  const seen = ids().slice(0, 10)
+  queue.attentionAck(seen)
+  for (let n = 200; n < 250; n++) push(`c${n}`, { kind: 'chat', reason: 'error', ts: n })
+  expect(ids()).toHaveLength(200)
+  expect(ids().filter((id) => seen.includes(id))).toEqual([])
+  expect(queue.attentionList().at(-1)?.ts).toBe(40)
+  for (let n = 0; n < 300; n++) push(`p${n}`)
+  expect(ids()).toHaveLength(300)
+})
+
+it('announces changes together, and only changes', () => {
+  for (let n = 0; n < 5; n++) push(`p${n}`)
+  vi.advanceTimersByTime(50)
+  expect(announced.map((items) => items.map(({ refId }) => refId))).toEqual([['p4', 'p3', 'p2', 'p1', 'p0']])
+
+  queue.attentionAck(['w-pane:p1'])
+  vi.advanceTimersByTime(50)
+  queue.attentionAck(['w-pane:p1', 'unknown'])
+  queue.attentionDropWaiting('pane', 'unknown')
+  vi.advanceTimersByTime(50)
+  expect(announced).toHaveLength(2)
+  expect(announced[0]?.some(({ seen }) => seen)).toBe(false)
+
+  queue.attentionClear()
+  queue.attentionClear()
+  vi.advanceTimersByTime(500)
+  expect(announced.slice(2)).toEqual([[]])
+})

@@ -1,0 +1,157 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { changeClaudeSettings } from '#main/base/platform'
+import {
+  applyYeltoHooks,
+  HOOK_EVENTS,
+  hookScriptPath,
+  ownsClaudeHooks,
+  syncClaudeHooks,
+  yeltoHookEntry,
+} from './claude-hooks.ts'
+
+let home: string
+let file: string
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'hooks-'))
+  vi.stubEnv('HOME', home)
+  vi.stubEnv('YELTO_PROFILE', 'default')
+  vi.stubEnv('YELTO_DATA_DIR', undefined)
+  vi.stubEnv('CLAUDE_CONFIG_DIR', undefined)
+  mkdirSync(join(home, '.claude'))
+  file = join(home, '.claude/settings.json')
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  vi.restoreAllMocks()
+})
+
+const mine = { hooks: [{ type: 'command', command: 'echo mine' }] }
+const ours = (event: (typeof HOOK_EVENTS)[number]) => yeltoHookEntry(event).hooks[0]!
+const settings = () => JSON.parse(readFileSync(file, 'utf8'))
+
+it('stands beside the user’s own hooks and leaves nothing behind', async () => {
+  const original = '\uFEFF{"model":"x","hooks":{"Stop":[{"hooks":[{"type":"command","command":"echo mine"}]}]}}'
+  writeFileSync(file, original)
+  chmodSync(file, 0o600)
+
+  await syncClaudeHooks(true)
+  expect(Object.keys(settings().hooks).sort()).toEqual([...HOOK_EVENTS].sort())
+  expect(settings().hooks.Stop).toEqual([
+    mine,
+    { hooks: [{ type: 'command', command: `node "${home}/.yeltocode/yelto-hook.mjs" Stop` }] },
+  ])
+  expect(settings().hooks.PreToolUse[0].hooks[0]).toEqual({
+    type: 'command',
+    command: `[ -z "$YELTO_PANE_ID" ] || node "${home}/.yeltocode/yelto-hook.mjs" PreToolUse`,
+    async: true,
+  })
+  expect(statSync(file).mode & 0o777).toBe(0o600)
+  expect(readFileSync(`${file}.yelto-bak`, 'utf8')).toBe(original)
+
+  const written = statSync(file)
+  await syncClaudeHooks(true)
+  expect(statSync(file)).toMatchObject({ ino: written.ino, mtimeMs: written.mtimeMs })
+
+  await Promise.all([syncClaudeHooks(true), syncClaudeHooks(false)])
+  expect(settings()).toEqual({ model: 'x', hooks: { Stop: [mine] } })
+  expect(existsSync(hookScriptPath())).toBe(true)
+})
+
+it('takes its turn among the writers of the file at the moment of the call', async () => {
+  writeFileSync(file, '{}')
+  const next = vi.fn(() => undefined)
+  await Promise.all([syncClaudeHooks(true), changeClaudeSettings(next)])
+  expect(next).toHaveBeenCalledWith({ hooks: expect.any(Object) })
+})
+
+it('also reaches the home that the user has exported, where panes run with it', async () => {
+  const exported = join(home, 'elsewhere')
+  const events = () => Object.keys(JSON.parse(readFileSync(join(exported, 'settings.json'), 'utf8')).hooks ?? {})
+  vi.stubEnv('CLAUDE_CONFIG_DIR', exported)
+  vi.stubEnv('YELTO_DATA_DIR', join(home, 'apart'))
+  await syncClaudeHooks(true)
+  expect(existsSync(exported)).toBe(false)
+
+  vi.stubEnv('YELTO_DATA_DIR', undefined)
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  writeFileSync(file, '{ half') // the one file is no concern of the other
+  await syncClaudeHooks(true)
+  expect(events()).toEqual(HOOK_EVENTS)
+  await Promise.all([syncClaudeHooks(true), syncClaudeHooks(false)])
+  expect(events()).toEqual([])
+})
+
+it('posts all of its input from a script that the machine kept waiting beyond its limits', async () => {
+  const server = createServer().listen(0, '127.0.0.1')
+  const posted = new Promise((resolve) => {
+    server.on('request', async (request) => resolve(JSON.parse(Buffer.concat(await request.toArray()).toString())))
+  })
+  await once(server, 'listening')
+  await syncClaudeHooks(true)
+  const { port } = server.address() as AddressInfo
+  writeFileSync(join(home, '.yeltocode/control.json'), JSON.stringify({ port, token: 'secret' }))
+  // Each limit has run out by the time at which the script may go on.
+  const stall = join(home, 'stall.cjs')
+  writeFileSync(
+    stall,
+    `const plan = setTimeout
+    globalThis.setTimeout = (action, ms) => {
+      const timer = plan(action, ms)
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms + 10)
+      return timer
+    }`,
+  )
+  const command = `"$0" -r "$1" "$2" Stop <<END\n{"last_assistant_message":"42"}\nEND`
+  const env = { HOME: home, YELTO_PANE_ID: 'p' }
+  const script = spawn('/bin/sh', ['-c', command, process.execPath, stall, hookScriptPath()], { env })
+  try {
+    expect(await once(script, 'exit')).toEqual([0, null])
+    expect(await posted).toMatchObject({ event: 'Stop', paneId: 'p', lastAssistantMessage: '42' })
+  } finally {
+    server.closeAllConnections()
+    server.close()
+  }
+})
+
+it('leaves a file alone that it cannot read, and the real one when it has a data folder of its own', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  writeFileSync(file, '{ half')
+  await syncClaudeHooks(true)
+  expect(readFileSync(file, 'utf8')).toBe('{ half')
+  expect(existsSync(`${file}.yelto-bak`)).toBe(false)
+  expect(log.mock.calls[0]?.[0]).toBe('[agent-status] settings.json Claude нечитаем, хуки не ставим:')
+
+  writeFileSync(file, '{}')
+  vi.stubEnv('YELTO_DATA_DIR', join(home, 'apart'))
+  await syncClaudeHooks(true)
+  expect(readFileSync(file, 'utf8')).toBe('{}')
+  expect(existsSync(join(home, 'apart/yelto-hook.mjs'))).toBe(true)
+  expect(ownsClaudeHooks('/data', '/data/profiles/x/claude')).toBe(true)
+  expect(ownsClaudeHooks('/data', '/database')).toBe(false)
+})
+
+it('keeps what shares an entry with our command, and renews a command that is no longer right', () => {
+  const old = { type: 'command', command: 'node "/old/yelto-hook.mjs" Stop' }
+  const shared = { matcher: '*', hooks: [mine.hooks[0], old] }
+  const before = { hooks: { Stop: [shared], SubagentStop: [{ hooks: [old] }], Other: 'odd' } }
+
+  const enabled = applyYeltoHooks(before, true).settings.hooks as Record<string, unknown>
+  expect(enabled.Stop).toEqual([{ matcher: '*', hooks: mine.hooks }, { hooks: [ours('Stop')] }])
+  expect(enabled).not.toHaveProperty('SubagentStop')
+  expect(enabled.Other).toBe('odd')
+
+  const disabled = applyYeltoHooks(before, false).settings
+  expect(disabled).toEqual({ hooks: { Stop: [{ matcher: '*', hooks: mine.hooks }], Other: 'odd' } })
+  expect(applyYeltoHooks({ hooks: { Stop: [{ hooks: [old] }] }, z: 1 }, false).settings).toEqual({ z: 1 })
+  expect(applyYeltoHooks({ hooks: {} }, false).changed).toBe(false)
+  const twice = { hooks: { ...enabled, Stop: [{ hooks: [ours('Stop'), ours('Stop')] }] } }
+  expect((applyYeltoHooks(twice, true).settings.hooks as typeof enabled).Stop).toEqual([{ hooks: [ours('Stop')] }])
+})

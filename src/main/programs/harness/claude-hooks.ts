@@ -1,0 +1,156 @@
+import { isAbsolute, relative } from 'node:path'
+import {
+  changeClaudeSettings,
+  claudeHome,
+  globalPath,
+  installScript,
+  isDefaultProfile,
+  UnreadableClaudeSettings,
+} from '#main/base/platform'
+import { listOrEmpty } from '#shared/base/forms'
+import { isRecord } from '#shared/base/unknown'
+import hookScript from './scripts/claude-hook.mjs?raw'
+
+type JsonObject = Record<string, unknown>
+
+/** What the hook script posts to the control service for each hook event of Claude Code. */
+export interface ClaudeHookPost {
+  event: string
+  paneId: string
+  workspaceId: string
+  message: string
+  transcriptPath: string
+  lastAssistantMessage: string
+  /** agents that work on after the turn; background shells don't count */
+  hasBackgroundWork: boolean
+  subagent: boolean
+  /** when the script started; orders the posts, which may overtake each other */
+  stopStartedAt: number
+  firedAt: number
+  error: string
+  notificationType: string
+  sessionId: string
+  source: string
+}
+
+export const HOOK_EVENTS = [
+  'UserPromptSubmit',
+  'PreToolUse',
+  'PostToolUse',
+  'PostToolUseFailure',
+  'PermissionRequest',
+  'PermissionDenied',
+  'Stop',
+  'StopFailure',
+  'Notification',
+  'SessionStart',
+] as const
+type HookEvent = (typeof HOOK_EVENTS)[number]
+
+/** Claude Code does not wait for these. */
+const ASYNC_EVENTS: readonly HookEvent[] = [
+  'PreToolUse',
+  'PostToolUse',
+  'PostToolUseFailure',
+  'PermissionDenied',
+  'SessionStart',
+]
+export const runsInBackground = (event: string): boolean => ASYNC_EVENTS.some((known) => known === event)
+
+/** So frequent that outside our panes they must not even start a process. */
+const PREFILTER_EVENTS: readonly HookEvent[] = ['PreToolUse', 'PostToolUse', 'PostToolUseFailure']
+
+/** Distinguishes our hook commands from the user's. */
+const HOOK_MARKER = 'yelto-hook.mjs'
+
+export const hookScriptPath = (): string => globalPath(HOOK_MARKER)
+
+const commandsOf = (entry: unknown): unknown[] => listOrEmpty(isRecord(entry) ? entry.hooks : undefined)
+
+const isYeltoCmd = (command: unknown): boolean =>
+  isRecord(command) && typeof command.command === 'string' && command.command.includes(HOOK_MARKER)
+
+export function yeltoHookEntry(event: HookEvent) {
+  const run = `node "${hookScriptPath()}" ${event}`
+  const command = PREFILTER_EVENTS.includes(event) ? `[ -z "$YELTO_PANE_ID" ] || ${run}` : run
+  return { hooks: [{ type: 'command', command, ...(runsInBackground(event) && { async: true }) }] }
+}
+
+/** The entries of one event without our commands; the user's keep their order and their place. */
+const withoutYelto = (list: readonly unknown[]): unknown[] =>
+  list.flatMap((entry) => {
+    const commands = commandsOf(entry)
+    const others = commands.filter((command) => !isYeltoCmd(command))
+    if (others.length === commands.length) return [entry]
+    return others.length > 0 ? [{ ...(entry as JsonObject), hooks: others }] : []
+  })
+
+function hasRightEntry(list: readonly unknown[], event: HookEvent): boolean {
+  const own = list.flatMap(commandsOf).filter(isYeltoCmd)
+  return own.length === 1 && JSON.stringify(own[0]) === JSON.stringify(yeltoHookEntry(event).hooks[0])
+}
+
+export function applyYeltoHooks(settings: JsonObject, enable: boolean): { settings: JsonObject; changed: boolean } {
+  const hooks: JsonObject = isRecord(settings.hooks) ? { ...settings.hooks } : {}
+  let changed = false
+  const put = (event: string, list: unknown[]) => {
+    if (list.length > 0) hooks[event] = list
+    else delete hooks[event]
+    changed = true
+  }
+
+  // Events that an earlier version used are cleaned as well.
+  const wanted: readonly string[] = enable ? HOOK_EVENTS : []
+  for (const event of Object.keys(hooks).filter((name) => !wanted.includes(name))) {
+    const list = listOrEmpty(hooks[event])
+    if (list.flatMap(commandsOf).some(isYeltoCmd)) put(event, withoutYelto(list))
+  }
+  for (const event of enable ? HOOK_EVENTS : []) {
+    const list = listOrEmpty(hooks[event])
+    if (!hasRightEntry(list, event)) put(event, [...withoutYelto(list), yeltoHookEntry(event)])
+  }
+
+  if (!changed) return { settings, changed }
+  const { hooks: _old, ...others } = settings
+  return { settings: Object.keys(hooks).length > 0 ? { ...settings, hooks } : others, changed }
+}
+
+/** A process with a data folder of its own leaves the user's real Claude Code alone. */
+export function ownsClaudeHooks(dataDirOverride: string | undefined, home: string): boolean {
+  const folder = dataDirOverride?.trim()
+  if (!folder) return true
+  const inside = relative(folder, home)
+  return !isAbsolute(inside) && inside.split(/[\\/]/)[0] !== '..'
+}
+
+/** The profile's home, and the one that the user has exported: panes of the default profile run with that. */
+function hookHomes(): string[] {
+  const exported = isDefaultProfile() ? (process.env.CLAUDE_CONFIG_DIR ?? '') : ''
+  const homes = isAbsolute(exported) ? [claudeHome(), exported] : [claudeHome()]
+  return homes.filter((home) => ownsClaudeHooks(process.env.YELTO_DATA_DIR, home))
+}
+
+function logFailure(error: unknown) {
+  const reason =
+    error instanceof UnreadableClaudeSettings
+      ? 'settings.json Claude нечитаем, хуки не ставим'
+      : 'не удалось синхронизировать хуки Claude'
+  console.error(`[agent-status] ${reason}:`, error)
+}
+
+/**
+ * Brings the hook script and Claude Code's settings into the wanted state; never fails. Nothing is waited for before
+ * the changes take their place in the queue: of two calls the later one must have the last word.
+ */
+export async function syncClaudeHooks(enable: boolean): Promise<void> {
+  const revise = (current: JsonObject) => {
+    const { settings, changed } = applyYeltoHooks(current, enable)
+    return changed ? settings : undefined
+  }
+  try {
+    if (enable) installScript(hookScriptPath(), hookScript)
+    await Promise.all(hookHomes().map((home) => changeClaudeSettings(revise, home).catch(logFailure)))
+  } catch (error) {
+    logFailure(error)
+  }
+}

@@ -1,0 +1,14 @@
+import type { AgentStatusEvent, HarnessId } from '#shared/programs/harness'
+import type { ClaudeHookPost } from './claude-hooks.ts'
+
+/** What the agents in panes do. */
+export interface HarnessEvents {
+  /** The pane's status changed, or its agent finished an answer. */
+  status: [record: AgentStatusEvent, harness: HarnessId | undefined]
+  /** Follows the `status` of a finished answer, with its whole text. `startedAt`: of answers read from the screen. */
+  answered: [paneId: string, text: string, endedAt: number, startedAt?: number]
+  /** A hook of the pane's own Claude Code reported; stale posts and those of sub-agents are left out. */
+  claudeHook: [post: ClaudeHookPost]
+  /** OpenCode's turn failed on a usage limit. */
+  opencodeLimit: [paneId: string, text: string]
+}

@@ -1,0 +1,122 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { normalizeSettings } from '#shared/programs/settings'
+import { type AgentLaunchSpec, launchArgv, launchCommand } from './launch-command.ts'
+import { quoted, shellQuoted } from './launch-parts.ts'
+
+const ID = '7f0c2c6e-93a5-4a9b-8d38-0c6a0b1f2e3d'
+const SES = 'ses_0123456789abcdef'
+
+const settings = normalizeSettings({})
+const command = (spec: Partial<AgentLaunchSpec>) =>
+  launchCommand(settings, {
+    agent: 'claude',
+    resume: false,
+    sessionExists: false,
+    configOverrides: [],
+    trustedHarness: false,
+    shell: 'posix',
+    ...spec,
+  })
+
+let home: string
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'launch-'))
+  vi.stubEnv('HOME', home)
+})
+
+const TITLE = `-c 'tui.terminal_title=["app-name","thread-id","thread-title"]'`
+const opencode = { agent: 'custom', harness: 'opencode' } as const
+
+it.each<[string, Partial<AgentLaunchSpec>, string | undefined]>([
+  ['a new session', { sessionId: ID, resume: true }, `claude --session-id ${ID}`],
+  ['a session on disk', { sessionId: ` ${ID} `, sessionExists: true }, `claude --resume ${ID}`],
+  ['no id', {}, 'claude'],
+  ['an id of another kind', { sessionId: SES, resume: true }, 'claude -c'],
+  [
+    'every option of Claude Code',
+    { model: 'op"us', effort: 'ultra', permissionMode: 'plan', mcpConfig: '/m c', settingsFile: `/a"'b` },
+    `claude --model "opus" --effort max --permission-mode plan --mcp-config "/m c" --settings '/a"b'`,
+  ],
+  [
+    'instructions of a copy',
+    { sessionId: ID, sessionExists: true, promptFiles: { plain: '/p', withNaming: '/n' } },
+    `claude --resume ${ID} --append-system-prompt-file "/p"`,
+  ],
+  ['what would run commands', { model: 'a$(id)', effort: 'low;id', permissionMode: '`id`' }, `claude --model 'a$(id)'`],
+  ['a command of the user’s own', { custom: ' claude --verbose ', sessionId: ID }, 'claude --verbose'],
+  ['a new Codex', { agent: 'codex', sessionId: ID }, `codex ${TITLE}`],
+  ['a Codex that never had a session', { agent: 'codex', resume: true }, `codex ${TITLE}`],
+  ['a Codex whose session is gone', { agent: 'codex', sessionId: ID, resume: true }, `codex ${TITLE} resume`],
+  [
+    'every option of Codex',
+    {
+      agent: 'codex',
+      sessionId: ID,
+      sessionExists: true,
+      model: 'gpt-5',
+      effort: 'ultra',
+      permissionMode: 'acceptEdits',
+      configOverrides: [' a=1 ', ' ', 'b="x"'],
+    },
+    `codex ${TITLE} --model "gpt-5" -c model_reasoning_effort=ultra -a on-request -s workspace-write -c "a=1" -c 'b="x"' resume ${ID}`,
+  ],
+  ['OpenCode', { ...opencode, custom: 'opencode', sessionId: SES }, `opencode --standalone --session ${SES}`],
+  [
+    'OpenCode by its path',
+    { ...opencode, custom: `"/o c/opencode" -s ${SES}`, permissionMode: 'bypassPermissions', sessionId: 'x' },
+    `"/o c/opencode" --standalone --session ${SES} --auto`,
+  ],
+  ['OpenCode that goes on', { ...opencode, custom: 'opencode', resume: true }, 'opencode --standalone --continue'],
+  ['an old OpenCode', { ...opencode, custom: 'opencode', harnessMajor: 1, sessionId: SES }, 'opencode'],
+  ['OpenCode with other options', { ...opencode, custom: 'opencode -m x', sessionId: SES }, 'opencode -m x'],
+  ['a runner', { ...opencode, custom: 'npx opencode', trustedHarness: true }, 'npx opencode'],
+  ['a plain shell', { agent: 'shell' }, undefined],
+  ['a pane without a process', { agent: 'files', custom: 'ls' }, undefined],
+])('starts %s', (_name, spec, expected) => {
+  expect(command(spec)).toBe(expected)
+})
+
+it('gives the naming prompt to new conversations only', () => {
+  const file = join(home, '.yeltocode/name-prompt.txt')
+  mkdirSync(join(file, '..'))
+  writeFileSync(file, 'name yourself')
+  const option = '--append-system-prompt-file'
+  expect(command({ sessionId: ID })).toBe(`claude ${option} "${file}" --session-id ${ID}`)
+  expect(command({ promptFiles: { plain: '/p', withNaming: '/n' } })).toBe(`claude ${option} "/n"`)
+  expect(command({ resume: true })).toBe('claude -c')
+})
+
+it('has an argument vector for the agents that it builds and for no other command', () => {
+  const spec: AgentLaunchSpec = {
+    ...{ agent: 'codex', resume: false, sessionExists: false, trustedHarness: false, shell: 'posix' },
+    configOverrides: ['b="x y"'],
+  }
+  const title = 'tui.terminal_title=["app-name","thread-id","thread-title"]'
+  expect(launchArgv(settings, spec)).toEqual(['codex', '-c', title, '-c', 'b="x y"'])
+  const pane: AgentLaunchSpec = { ...spec, ...opencode }
+  expect(launchArgv(settings, { ...pane, custom: '"/o c/opencode"' })).toEqual(['/o c/opencode', '--standalone'])
+  expect(launchArgv(settings, { ...pane, custom: 'opencode', harnessMajor: 1 })).toBeUndefined()
+  expect(launchArgv(settings, { ...pane, custom: 'opencode run' })).toBeUndefined()
+  expect(launchArgv(settings, { ...spec, custom: 'codex exec' })).toBeUndefined()
+})
+
+describe('a shell hands values on as they are', () => {
+  it.each(['plain', 'a b', '$HOME `id` $(id)', "it's \\n!", "a\tb\rc'\\", 'привет $x\u0007'])('%j', (value) => {
+    const echo = (text: string) => execFileSync('/bin/bash', ['-c', `printf %s ${text}`], { encoding: 'utf8' })
+    expect(echo(quoted(value, 'posix').text)).toBe(value)
+    expect(echo(shellQuoted(value, 'posix').text)).toBe(value)
+    const assignment = shellQuoted(`k="${value}"`, 'posix')
+    expect(echo(assignment.text)).toBe(assignment.value)
+  })
+
+  it('also where quotes work otherwise', () => {
+    expect(quoted("C:\\it's", 'powershell').text).toBe(`"C:\\it's"`)
+    expect(quoted("$x'’", 'powershell').text).toBe("'$x''’’'")
+    expect(quoted("a\\'", 'fish').text).toBe("'a\\\\\\''")
+    expect(quoted('C:\\a$b', 'cmd').text).toBe('"C:\\a$b"')
+  })
+})

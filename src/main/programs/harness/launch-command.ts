@@ -1,0 +1,167 @@
+import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { type HarnessId, OPENCODE_SESSION_RE, UUID } from '#shared/programs/harness'
+import type { AppSettings } from '#shared/programs/settings'
+import { flag, type LaunchPart, quoted, type ShellKind, shellQuoted, word } from './launch-parts.ts'
+import { parseOpencodeCommand } from './opencode-command.ts'
+
+/** Instructions for an agent that works in its own copy of the project. */
+export interface PromptFiles {
+  plain: string
+  /** the same with the naming prompt in front */
+  withNaming: string
+}
+
+export interface AgentLaunchSpec {
+  agent: string
+  custom?: string
+  /** the pane goes on with an earlier conversation; counts where no existing session is pinned */
+  resume: boolean
+  sessionId?: string
+  sessionExists: boolean
+  model?: string
+  effort?: string
+  permissionMode?: string
+  /** Claude Code only */
+  mcpConfig?: string
+  /** Claude Code only */
+  settingsFile?: string
+  /** Codex only; each is one TOML assignment */
+  configOverrides: string[]
+  promptFiles?: PromptFiles
+  harness?: HarnessId
+  /** the pane runs OpenCode whatever its command is called */
+  trustedHarness: boolean
+  harnessMajor?: number
+  /** the shell into which the command line is typed */
+  shell: ShellKind
+}
+
+type LaunchSettings = Pick<AppSettings, 'claudeCmd' | 'codexCmd' | 'claudeEffort' | 'autoNameTerminal'>
+
+const NO_PROCESS = ['browser', 'files', 'phone', 'media', 'community']
+
+const joined = (parts: LaunchPart[]): string => parts.map(({ text }) => text).join(' ')
+const values = (parts: LaunchPart[]): string[] => parts.map(({ value }) => value)
+
+function safeSessionId(id: string | undefined): string {
+  const trimmed = id?.trim() ?? ''
+  return UUID.test(trimmed) ? trimmed : ''
+}
+
+/** These words go to the shell without quotes and may come from an agent or an extension. */
+const plainWord = (value: string | undefined): string => (value && /^[A-Za-z0-9-]+$/.test(value) ? value : '')
+const claudeEffort = (effort: string): string => (effort === 'ultra' ? 'max' : effort)
+
+export const namePromptFile = (): string => join(homedir(), '.yeltocode', 'name-prompt.txt')
+
+/** The user's own instructions by which Claude Code names its pane, where there are any. */
+function autoNameFile({ autoNameTerminal }: LaunchSettings, fresh: boolean): string {
+  const file = namePromptFile()
+  return fresh && autoNameTerminal && existsSync(file) ? file : ''
+}
+
+const option = (name: string, value: string | undefined, form: (value: string) => LaunchPart): LaunchPart[] =>
+  value?.trim() ? flag(name, form(value)) : []
+
+function claudeParts(settings: LaunchSettings, spec: AgentLaunchSpec): LaunchPart[] {
+  const inQuotes = (value: string) => quoted(value, shell)
+  const { sessionExists, promptFiles, shell } = spec
+  const id = safeSessionId(spec.sessionId)
+  const fresh = id ? !sessionExists : !spec.resume
+
+  const naming = autoNameFile(settings, fresh)
+  const prompt = naming ? (promptFiles?.withNaming ?? naming) : promptFiles?.plain
+  const session = () => {
+    if (id) return flag(sessionExists ? '--resume' : '--session-id', word(id))
+    return fresh ? [] : [word('-c')]
+  }
+  const instructions = option('--append-system-prompt-file', prompt, inQuotes)
+  return [
+    word(settings.claudeCmd),
+    ...(fresh ? [...instructions, ...session()] : [...session(), ...instructions]),
+    ...option('--model', spec.model, inQuotes),
+    ...option('--effort', claudeEffort(plainWord(spec.effort || settings.claudeEffort)), word),
+    ...option('--permission-mode', plainWord(spec.permissionMode), word),
+    ...option('--mcp-config', spec.mcpConfig, inQuotes),
+    ...option('--settings', spec.settingsFile, (value) => shellQuoted(value, shell)),
+  ]
+}
+
+const CODEX_PERMISSIONS: Readonly<Record<string, string[]>> = {
+  bypassPermissions: ['--dangerously-bypass-approvals-and-sandbox'],
+  acceptEdits: ['-a', 'on-request', '-s', 'workspace-write'],
+  plan: ['-s', 'read-only'],
+  default: ['-a', 'on-request'],
+}
+
+const codexPermissionFlags = (mode: string | undefined): LaunchPart[] =>
+  Object.hasOwn(CODEX_PERMISSIONS, mode ?? '') ? CODEX_PERMISSIONS[mode!]!.map(word) : []
+
+/** Codex tells its session and the conversation's name in the window title. */
+function codexTitle({ autoNameTerminal }: LaunchSettings): LaunchPart {
+  const items = ['app-name', 'thread-id', ...(autoNameTerminal ? ['thread-title'] : [])]
+  const value = `tui.terminal_title=${JSON.stringify(items)}`
+  return { value, text: `'${value}'` }
+}
+
+function codexParts(settings: LaunchSettings, spec: AgentLaunchSpec): LaunchPart[] {
+  const id = safeSessionId(spec.sessionId)
+  // A pane without a session never had a turn; one whose session is gone gets the list of the others.
+  const resumed = id && spec.sessionExists ? [word('resume'), word(id)] : id && spec.resume ? [word('resume')] : []
+  const overrides = spec.configOverrides.map((text) => text.trim()).filter(Boolean)
+  return [
+    word(settings.codexCmd),
+    ...flag('-c', codexTitle(settings)),
+    ...option('--model', spec.model, (value) => quoted(value, spec.shell)),
+    ...option('-c', plainWord(spec.effort), (effort) => word(`model_reasoning_effort=${effort}`)),
+    ...codexPermissionFlags(spec.permissionMode),
+    ...overrides.flatMap((text) => flag('-c', shellQuoted(text, spec.shell))),
+    ...resumed,
+  ]
+}
+
+/** The launch of Claude Code or Codex; none for other panes and for a command of the user's own. */
+function agentParts(settings: LaunchSettings, spec: AgentLaunchSpec): LaunchPart[] | undefined {
+  if (spec.custom?.trim()) return undefined
+  if (spec.agent === 'claude') return claudeParts(settings, spec)
+  if (spec.agent === 'codex') return codexParts(settings, spec)
+  return undefined
+}
+
+/** None when the command does more than start OpenCode. */
+function opencodeParts(spec: AgentLaunchSpec): LaunchPart[] | undefined {
+  const command = spec.custom?.trim() ?? ''
+  const parsed = parseOpencodeCommand(command, { trusted: spec.trustedHarness })
+  if (!parsed) return undefined
+  const asWritten = command.match(/^(?:"[^"]*"|'[^']*'|\S+)/)?.[0] ?? parsed.bin
+  const pinned = spec.sessionId && OPENCODE_SESSION_RE.test(spec.sessionId) ? spec.sessionId : undefined
+  const session = parsed.session ?? pinned
+  return [
+    { value: parsed.bin, text: asWritten },
+    word('--standalone'),
+    ...(session ? flag('--session', word(session)) : spec.resume ? [word('--continue')] : []),
+    ...(spec.permissionMode === 'bypassPermissions' ? [word('--auto')] : []),
+  ]
+}
+
+const runsOpencode = ({ agent, harness }: AgentLaunchSpec): boolean => agent === 'custom' && harness === 'opencode'
+/** Versions before 2 know none of the options that we add. */
+const isOldOpencode = ({ harnessMajor }: AgentLaunchSpec): boolean => harnessMajor !== undefined && harnessMajor < 2
+
+/** What is typed into the pane's shell. */
+export function launchCommand(settings: LaunchSettings, spec: AgentLaunchSpec): string | undefined {
+  const rebuilt = runsOpencode(spec) && !isOldOpencode(spec) ? opencodeParts(spec) : undefined
+  if (rebuilt) return joined(rebuilt)
+  const own = NO_PROCESS.includes(spec.agent) ? '' : spec.custom?.trim()
+  if (own) return own
+  const parts = agentParts(settings, spec)
+  return parts && joined(parts)
+}
+
+/** The same launch for starting the program without a shell. */
+export function launchArgv(settings: LaunchSettings, spec: AgentLaunchSpec): string[] | undefined {
+  const parts = runsOpencode(spec) ? !isOldOpencode(spec) && opencodeParts(spec) : agentParts(settings, spec)
+  return parts ? values(parts) : undefined
+}

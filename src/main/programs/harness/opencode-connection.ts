@@ -1,0 +1,212 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Keychain } from '#desktop'
+import { serialQueue } from '#shared/base/async'
+import { isRecord } from '#shared/base/unknown'
+import { writeJsonAtomic } from '#shared/platform'
+import type { OpenCodeConnectionView } from '#shared/programs/harness'
+import {
+  isLoopbackEndpoint,
+  isModelId,
+  LOCAL_ENDPOINTS,
+  normalizeEndpoint,
+  OPENCODE_PROTOCOLS,
+  OPENCODE_PROVIDERS,
+  type OpenCodeProtocol,
+  type OpenCodeProvider,
+} from '#shared/programs/harness'
+
+const ROUTER = 'yelto-router'
+const KEY_LENGTH = 16_384
+/** Providers whose own address OpenCode knows; the first version of the file held only these. */
+const BUILT_IN: readonly unknown[] = ['openai', 'anthropic', 'google']
+
+interface ConnectionRecord {
+  version: 1 | 2
+  provider: OpenCodeProvider
+  model: string
+  baseUrl?: string
+  protocol?: OpenCodeProtocol
+  /** the sealed secret in base64; empty for the model router */
+  ciphertext: string
+  source?: typeof ROUTER
+}
+
+/** The key is sealed together with the address that it was entered for, so that it is never sent to another one. */
+interface Secret {
+  apiKey: string
+  provider: OpenCodeProvider
+  /** empty when there is none */
+  baseUrl: string
+}
+
+/** The model router, as far as OpenCode's connection needs it. */
+export interface OpenCodeRouterSource {
+  /** the local bridge's token; empty when there is none */
+  key(): string
+  /** Gets the bridge running and answers its token. */
+  ensure(): Promise<string>
+  baseUrl(): string
+}
+
+export interface OpenCodeConnectionEnv {
+  env: {
+    YELTO_OPENCODE_API_KEY: string
+    YELTO_OPENCODE_PROVIDER: OpenCodeProvider
+    YELTO_OPENCODE_MODEL: string
+    YELTO_OPENCODE_BASE_URL: string
+    YELTO_OPENCODE_PROTOCOL: OpenCodeProtocol
+  }
+  /** provider and model as OpenCode names them together */
+  model: string
+}
+
+export interface OpenCodeConnection {
+  setOpenCodeRouterSource(source: OpenCodeRouterSource): void
+  openCodeConnectionView(): OpenCodeConnectionView
+  /** `input` comes from a page: `{router: true, model}` or `{provider, apiKey, model, baseUrl?, protocol?}`. */
+  saveOpenCodeConnection(input: unknown): Promise<OpenCodeConnectionView>
+  removeOpenCodeConnection(): Promise<OpenCodeConnectionView>
+  openCodeConnectionEnv(): OpenCodeConnectionEnv
+  /** The same once the router runs, when the connection leads through it. */
+  openCodeConnectionEnvReady(): Promise<OpenCodeConnectionEnv>
+}
+
+type Fields = Record<string, unknown>
+const isText = (value: unknown): value is string => typeof value === 'string'
+const oneOf = <T extends string>(list: readonly T[], value: unknown): value is T =>
+  (list as readonly unknown[]).includes(value)
+
+function parseConnection(text: string): ConnectionRecord {
+  const { version, provider, model, baseUrl, protocol, ciphertext, source } = (JSON.parse(text) ?? {}) as Fields
+  const sound =
+    (version === 2 || (version === 1 && BUILT_IN.includes(provider))) &&
+    oneOf(OPENCODE_PROVIDERS, provider) &&
+    isText(ciphertext) &&
+    (source === undefined || (source === ROUTER && provider === 'compatible'))
+  if (!sound) throw new Error('Повреждено подключение OpenCode')
+  return {
+    version,
+    provider,
+    model: isText(model) ? model : '',
+    ciphertext,
+    ...(version === 2 && isText(baseUrl) && { baseUrl }),
+    ...(version === 2 && oneOf(OPENCODE_PROTOCOLS, protocol) && { protocol }),
+    ...(source === ROUTER && { source }),
+  }
+}
+
+/** What the user entered, checked; fails with the text that says what to mend. */
+function checkedInput(input: Fields) {
+  const { provider, apiKey, model, protocol = 'chat-completions' } = input
+  const keyFits = isText(apiKey) && apiKey.length <= KEY_LENGTH && !/[\r\n\0]/.test(apiKey)
+  if (!oneOf(OPENCODE_PROVIDERS, provider) || !keyFits) throw new Error('Проверьте провайдера и API-ключ')
+  const given = isText(input.baseUrl) ? input.baseUrl.trim() : ''
+  const baseUrl = normalizeEndpoint(given || LOCAL_ENDPOINTS[provider])
+  if (!baseUrl && !BUILT_IN.includes(provider)) throw new Error('Укажите базовый URL сервера моделей')
+  if (!apiKey && !(baseUrl && isLoopbackEndpoint(baseUrl))) {
+    throw new Error('Укажите API-ключ. Без ключа разрешён только локальный сервер')
+  }
+  if (!oneOf(OPENCODE_PROTOCOLS, protocol)) throw new Error('Неизвестный протокол API')
+  if (!isModelId(model)) throw new Error('Укажите идентификатор модели провайдера')
+  return { provider, apiKey, model, protocol, baseUrl }
+}
+
+/** The model connection of OpenCode chats and tasks, in `opencode-connection.json` of the profile data folder. */
+export function createOpenCodeConnection({
+  folder,
+  keychain,
+}: {
+  folder: string
+  keychain: Keychain
+}): OpenCodeConnection {
+  const path = join(folder, 'opencode-connection.json')
+  let router: OpenCodeRouterSource | undefined
+  const changes = serialQueue()
+
+  const read = () => (existsSync(path) ? parseConnection(readFileSync(path, 'utf8')) : undefined)
+  // The file names the user's provider and holds an encrypted key: only its owner may read it.
+  const write = (record: ConnectionRecord) => writeJsonAtomic(path, record, { backup: false, mode: 0o600 })
+
+  function view(): OpenCodeConnectionView {
+    const record = read()
+    if (!record) return { provider: 'openai', configured: false, model: '' }
+    const { provider, model, baseUrl, protocol, source } = record
+    return { provider, configured: true, model, baseUrl, protocol, ...(source && { router: true }) }
+  }
+
+  /** One after another: a save that is still being written must not bring back a key that was removed since. */
+  function change(work: () => Promise<void>): Promise<OpenCodeConnectionView> {
+    return changes.run(() => work().then(view))
+  }
+
+  async function saveRouter(model: unknown) {
+    if (!router) throw new Error('Yelto Router ещё не запущен в приложении')
+    if (!isModelId(model)) throw new Error('Выберите модель Yelto Router')
+    await router.ensure()
+    await write({
+      version: 2,
+      provider: 'compatible',
+      model,
+      baseUrl: normalizeEndpoint(router.baseUrl()),
+      protocol: 'chat-completions',
+      ciphertext: '',
+      source: ROUTER,
+    })
+  }
+
+  async function saveOwn(input: Fields) {
+    const { provider, apiKey, model, protocol, baseUrl } = checkedInput(input)
+    if (!keychain.available()) throw new Error('Ключница ОС недоступна — API-ключ не сохранён')
+    const secret: Secret = { apiKey, provider, baseUrl: baseUrl ?? '' }
+    const ciphertext = Buffer.from(keychain.encrypt(JSON.stringify(secret))).toString('base64')
+    await write({ version: 2, provider, model, baseUrl, protocol, ciphertext })
+  }
+
+  function openKey({ version, provider, baseUrl = '', ciphertext }: ConnectionRecord): string {
+    if (!keychain.available()) throw new Error('Ключница ОС недоступна')
+    const opened = keychain.decrypt(Buffer.from(ciphertext, 'base64'))
+    if (version === 1) return opened
+    const secret = JSON.parse(opened) as Partial<Secret> | null
+    if (secret?.provider !== provider || secret.baseUrl !== baseUrl || !isText(secret.apiKey)) {
+      throw new Error('Адрес подключения изменён вне настроек. Введите ключ заново')
+    }
+    return secret.apiKey
+  }
+
+  function connectionEnv(): OpenCodeConnectionEnv {
+    const record = read()
+    if (!record) throw new Error('Подключите API или локальную модель в настройках OpenCode этого чата')
+    const { provider, model, baseUrl = '', protocol = 'chat-completions', source } = record
+    const key = source ? router?.key() : openKey(record)
+    if (source && !key) throw new Error('Ключ Yelto Router ещё не получен — откройте Настройки → Yelto Router')
+    return {
+      env: {
+        YELTO_OPENCODE_API_KEY: key ?? '',
+        YELTO_OPENCODE_PROVIDER: provider,
+        YELTO_OPENCODE_MODEL: model,
+        YELTO_OPENCODE_BASE_URL: (source && router?.baseUrl()) || baseUrl,
+        YELTO_OPENCODE_PROTOCOL: source ? 'chat-completions' : protocol,
+      },
+      model: `${provider}/${model}`,
+    }
+  }
+
+  return {
+    setOpenCodeRouterSource(source) {
+      router = source
+    },
+    openCodeConnectionView: view,
+    async saveOpenCodeConnection(input) {
+      if (!isRecord(input)) throw new Error('Проверьте параметры подключения')
+      return change(() => (input.router === true ? saveRouter(input.model) : saveOwn(input)))
+    },
+    removeOpenCodeConnection: () => change(() => rm(path, { force: true })),
+    openCodeConnectionEnv: connectionEnv,
+    async openCodeConnectionEnvReady() {
+      if (view().router) await router?.ensure()
+      return connectionEnv()
+    },
+  }
+}

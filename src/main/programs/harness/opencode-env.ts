@@ -1,0 +1,111 @@
+import { randomUUID } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { opencodeProfileEnv } from '#main/base/platform'
+import { opencodeHome } from '#main/programs/sessions'
+import { textOrEmpty } from '#shared/base/forms'
+import { isRecord, parsedOrNothing } from '#shared/base/unknown'
+import { opencodePluginDir, syncOpencodePlugin } from './opencode-plugin.ts'
+
+type Env = Record<string, string>
+type JsonObject = Record<string, unknown>
+
+export interface OpencodePaneOptions {
+  /** the program is older than version 2: it takes no plugin and no session of ours */
+  legacy: boolean
+  sessionId?: string
+  /** the pane's own address of the browser tools */
+  browserUrl?: string
+  model?: string
+  /** what the pane's environment is without us */
+  baseEnv: Env
+}
+
+/** The browser tools in OpenCode's configuration. */
+const BROWSER_SERVER = 'yelto-browser'
+/** Its own limit would cut off a tool that waits for the human. */
+const TOOL_TIMEOUT_MS = 660_000
+/** Set as the default when the model router serves OpenCode; the pane's own model would lead past it. */
+const ROUTER_MODEL = 'yelto-router/'
+/** OpenCode's own provider. Its free hosted models silently stand in for a model that is not to be had. */
+const VENDOR = 'opencode'
+const MODEL_NAME = /^[^\s/]+\/\S+$/
+
+/** Texts in quotes come first, and stay. */
+const COMMENTS = /("(?:[^"\\]|\\.)*")|\/\/.*|\/\*[\s\S]*?\*\//g
+const LAST_COMMAS = /("(?:[^"\\]|\\.)*")|,(?=\s*[}\]])/g
+
+/** OpenCode's JSON may hold comments and last commas. Nothing for a text that is no object even without them. */
+function readConfig(text = ''): JsonObject | undefined {
+  const config = parsedOrNothing(text.replace(COMMENTS, '$1').replace(LAST_COMMAS, '$1').trim() || '{}')
+  return isRecord(config) ? config : undefined
+}
+
+function readFile(path: string): JsonObject | undefined {
+  try {
+    return readConfig(readFileSync(path, 'utf8'))
+  } catch {
+    return undefined // most users have no such file
+  }
+}
+
+/** The default model in the user's own configuration folder. */
+function usersModel(env: Env): unknown {
+  const folder = env.OPENCODE_CONFIG_DIR || join(env.XDG_CONFIG_HOME || join(homedir(), '.config'), 'opencode')
+  return readFile(join(folder, 'opencode.jsonc'))?.model ?? readFile(join(folder, 'opencode.json'))?.model
+}
+
+/** The status plugin, our browser tools and the pane's model, as far as the pane gets them. */
+function additionsTo(config: JsonObject, { legacy, browserUrl, model }: OpencodePaneOptions): JsonObject {
+  const added: JsonObject = {}
+  if (!legacy && syncOpencodePlugin()) {
+    // "plugin", not the newer "plugins": a program of unknown version may be 1.x.
+    added.plugin = [...new Set([...(Array.isArray(config.plugin) ? config.plugin : []), opencodePluginDir()])]
+  }
+  if (browserUrl) {
+    const servers = isRecord(config.mcp) ? config.mcp : {}
+    added.mcp = { ...servers, [BROWSER_SERVER]: { type: 'remote', url: browserUrl, timeout: TOOL_TIMEOUT_MS } }
+  }
+  const wanted = model?.trim() ?? ''
+  const routed = typeof config.model === 'string' && config.model.startsWith(ROUTER_MODEL)
+  if (!routed && MODEL_NAME.test(wanted)) added.model = wanted
+  return added
+}
+
+/**
+ * 1.x has no switch for the vendor's free models, so none of the vendor's is listed, unless the user has an account
+ * there. 2.x ignores this list, so it also serves a program of unknown version.
+ */
+function withoutVendorModels({ provider }: JsonObject, env: Env): JsonObject {
+  if (env.OPENCODE_API_KEY || readFile(join(opencodeHome(env), 'auth.json'))?.[VENDOR]) return {}
+  return { provider: { ...(isRecord(provider) && provider), [VENDOR]: { whitelist: [] } } }
+}
+
+/**
+ * What an OpenCode pane's environment gets from us. All configuration goes through `OPENCODE_CONFIG_CONTENT`, which
+ * is laid over the user's files. Never set `OPENCODE_CONFIG_DIR`: in 2.x it replaces the user's folder with his models
+ * and permission rules, and prompts then go to the vendor's hosted model.
+ */
+export function opencodePaneEnv(options: OpencodePaneOptions): Env {
+  const { legacy, sessionId, baseEnv } = options
+  const env: Env = opencodeProfileEnv()
+  const ownLogins = 'XDG_DATA_HOME' in env
+  if (!legacy && sessionId) env.YELTO_OC_SESSION = sessionId
+  const config = readConfig(baseEnv.OPENCODE_CONFIG_CONTENT)
+  const added = config ? additionsTo(config, options) : {}
+  if (added.plugin) env.YELTO_OC_OWNER = randomUUID()
+  // The user's model may be out of reach through us: the pane's model hides it, and may be mistyped or gone; another
+  // profile lacks the login for it. The vendor must not get the prompt then.
+  if (added.model || ownLogins) {
+    const chosen = textOrEmpty(added.model ?? config?.model ?? usersModel(baseEnv))
+    if (!chosen.startsWith(`${VENDOR}/`)) {
+      env.OPENCODE_DISABLE_FREE_MODELS = '1'
+      if (config) Object.assign(added, withoutVendorModels(config, { ...baseEnv, ...env }))
+    }
+  }
+  // What we cannot read stays as the user wrote it; the screen then gives the pane's status.
+  if (!config) console.warn('[opencode] OPENCODE_CONFIG_CONTENT не разобран: панель без плагина статуса и своей модели')
+  if (Object.keys(added).length > 0) env.OPENCODE_CONFIG_CONTENT = JSON.stringify({ ...config, ...added })
+  return env
+}

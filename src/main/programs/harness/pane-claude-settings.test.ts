@@ -1,0 +1,33 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { testSettings } from '#main/programs/terminals/testing'
+import { typeable } from './long-command.ts'
+import { writePaneClaudeSettings } from './pane-claude-settings.ts'
+import { createTestHarness } from './testing.ts'
+
+test.each<Record<string, string>>([{}, { A: '1' }])('a pane id that is a path reaches no file, with %j', (env) => {
+  const home = mkdtempSync(join(tmpdir(), 'pane-settings-'))
+  onTestFinished(() => rmSync(home, { recursive: true }))
+  vi.stubEnv('YELTO_DATA_DIR', join(home, 'data'))
+  vi.stubEnv('YELTO_PROFILE', 'default')
+  writeFileSync(join(home, 'canary.json'), 'alive')
+  expect(writePaneClaudeSettings('../../canary', { skillOverrides: {}, env })).toBeUndefined()
+  expect(readFileSync(join(home, 'canary.json'), 'utf8')).toBe('alive')
+})
+
+test('what a removed pane was started with is gone with it', () => {
+  const home = mkdtempSync(join(tmpdir(), 'pane-settings-'))
+  onTestFinished(() => rmSync(home, { recursive: true }))
+  vi.stubEnv('YELTO_DATA_DIR', home)
+  vi.stubEnv('YELTO_PROFILE', 'default')
+  const { terminals } = createTestHarness(testSettings())
+  const env = { ANTHROPIC_BASE_URL: 'http://127.0.0.1:1' }
+  const settings = writePaneClaudeSettings('p1', { skillOverrides: {}, env }) ?? ''
+  const command = typeable('x'.repeat(5000), 'p1', 'posix')
+  const files = [settings, command.slice(3, -1)]
+  expect(files.map(existsSync)).toEqual([true, true])
+  terminals.requests['scrollback:delete']('p1')
+  expect(files.map(existsSync)).toEqual([false, false])
+})

@@ -1,0 +1,44 @@
+import { rmSync } from 'node:fs'
+import { paneFile, yeltoPath } from '#main/base/platform'
+import { PRIVATE_FILE, replaceTextSync, shellWord } from '#shared/platform'
+
+export const paneSettingsFile = (paneId: string): string | undefined =>
+  paneFile(yeltoPath('pane-skills'), paneId, '.json')
+
+/** What this hook prints goes into the conversation. Its command is run by a POSIX shell on every system. */
+function hooksTelling(noteFile: string) {
+  const command = `cat ${shellWord(noteFile)}`
+  return { SessionStart: [{ matcher: 'resume', hooks: [{ type: 'command', command }] }] }
+}
+
+export interface PaneClaudeSettings {
+  /** "off" or "on" by the names of skills */
+  skillOverrides: Record<string, unknown>
+  /** may hold credentials */
+  env: Record<string, string>
+  apiKeyHelper?: string
+  resumeNoteFile?: string
+}
+
+/** The pane's own settings for Claude Code, laid over the user's: what only this pane's program gets. */
+export function writePaneClaudeSettings(
+  paneId: string,
+  { skillOverrides, env, apiKeyHelper = '', resumeNoteFile }: PaneClaudeSettings,
+): string | undefined {
+  const file = paneSettingsFile(paneId)
+  if (!file) return
+  const hooks = resumeNoteFile ? hooksTelling(resumeNoteFile) : {}
+  const filled = Object.entries({ skillOverrides, env, apiKeyHelper, hooks }).filter(
+    ([, part]) => Object.keys(part).length > 0,
+  )
+  try {
+    if (filled.length > 0) {
+      replaceTextSync(file, `${JSON.stringify(Object.fromEntries(filled), null, 2)}\n`, { mode: PRIVATE_FILE })
+      return file
+    }
+    rmSync(file, { force: true })
+  } catch (error) {
+    // The program starts all the same, with the user's settings alone.
+    console.error('[harness] настройки панели не записаны:', error)
+  }
+}

@@ -1,0 +1,217 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { AgentStatusEvent } from '#shared/programs/harness'
+import { systemClock } from '../clock.ts'
+import { CODEX, OPENCODE } from '../screens/recorded.ts'
+import { PromptDelivery } from './delivery.ts'
+import { createReadinessProbe } from './probe.ts'
+import { type InputState, showsTyped } from './readiness.ts'
+
+const blank = { ready: null as boolean | null, input: null as InputState | null, output: '' }
+const undisturbed = { rows: [] as string[], asksHuman: false, offScreen: false, agentEnded: false, box: '' }
+const screen = { ...blank, ...undisturbed }
+let typed: { at: number; text: string; enter: boolean }[]
+let prompts: PromptDelivery
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 0 })
+  Object.assign(screen, blank, undisturbed)
+  typed = []
+  prompts = new PromptDelivery(
+    {
+      promptReady: () => screen.ready,
+      inputState: () => screen.input,
+      showsTyped: (_paneId, text) => showsTyped('opencode', screen.rows, text),
+      asksHuman: () => screen.asksHuman,
+      restsWith: (_paneId, text) => !screen.asksHuman && screen.box === text,
+      readBuffer: () => screen.output,
+      offScreen: () => screen.offScreen,
+      agentEnded: async () => screen.agentEnded,
+    },
+    systemClock,
+  )
+})
+afterEach(() => void vi.useRealTimers())
+
+const sendText = (_paneId: string, text: string, enter: boolean) => {
+  typed.push({ at: Date.now(), text, enter })
+  return true
+}
+
+/** The answer and when it came. */
+async function timed<T>(running: Promise<T>): Promise<[T, number]> {
+  const answer = running.then((value): [T, number] => [value, Date.now()])
+  await vi.advanceTimersByTimeAsync(60_000)
+  return answer
+}
+
+test.each([
+  { name: 'a screen with a prompt', set: () => Object.assign(screen, { ready: true }), answer: [true, 2500] },
+  {
+    name: 'a screen that never shows one',
+    set: () => Object.assign(screen, { ready: false }),
+    answer: [false, 19_800],
+  },
+  { name: 'output that never changes', set: () => Object.assign(screen, { output: '$' }), answer: [true, 2700] },
+  { name: 'no output at all', set: () => {}, answer: [false, 20_000] },
+  {
+    name: 'output that falls quiet',
+    set: () => setTimeout(() => Object.assign(screen, { output: 'ready' }), 5000),
+    answer: [true, 6300],
+  },
+  { name: 'a hook', set: () => setTimeout(() => prompts.noteAgentEvent('p'), 4000), answer: [true, 4000] },
+  { name: 'the end of the process', set: () => setTimeout(() => prompts.forgetPane('p'), 4000), answer: [true, 4000] },
+])('waits for readiness: $name', async ({ set, answer }) => {
+  set()
+  expect(await timed(prompts.waitForReady('p'))).toEqual(answer)
+})
+
+test('a program that was ready once and reports by itself is not waited for again', async () => {
+  screen.ready = true
+  await timed(prompts.waitForReady('p'))
+  prompts.noteAgentEvent('p')
+  const asked = Date.now()
+  expect(await timed(prompts.waitForReady('p'))).toEqual([true, asked])
+})
+
+test('a new program that still asks for trust gets no task, and the sender hears why', async () => {
+  Object.assign(screen, { ready: false, asksHuman: true })
+  expect(await timed(prompts.submitPrompt('p', 'задача', sendText))).toEqual([false, 19_800])
+  expect(typed).toEqual([])
+  expect(prompts.takeSubmitRefusal('p')).toContain('открыт список или диалог')
+})
+
+test('text and Enter go apart, and two prompts never mix', async () => {
+  const skipWait = true
+  const both = Promise.all([
+    prompts.submitPrompt('p', 'раз\nдва\x1b[201~\x03', sendText, { skipWait }),
+    prompts.submitPrompt('p', 'три', sendText, { skipWait }),
+  ])
+  expect(await timed(both)).toEqual([[true, true], 900])
+  expect(typed).toEqual([
+    { at: 0, text: 'раз\nдва[201~', enter: false },
+    { at: 450, text: '', enter: true },
+    { at: 450, text: 'три', enter: false },
+    { at: 900, text: '', enter: true },
+  ])
+})
+
+test('a program that is held up reads the text before the Enter', async () => {
+  screen.output = '❯ '
+  setTimeout(() => Object.assign(screen, { output: '❯ задача' }), 2000)
+  expect(await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true }))).toEqual([true, 2700])
+  expect(typed.map(({ at }) => at)).toEqual([0, 2700])
+})
+
+test('what a program at work draws meanwhile does not pass for the text', async () => {
+  Object.assign(screen, { output: 'Working (1s)', input: 'free' })
+  setTimeout(() => Object.assign(screen, { output: 'Working (2s)' }), 300)
+  setTimeout(() => Object.assign(screen, { input: 'draft' }), 2000)
+  expect(await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true }))).toEqual([true, 2700])
+})
+
+test.each([
+  {
+    state: { input: 'draft' },
+    reason: 'в строке ввода терминала текст человека — задачу не печатаю, чтобы не склеить',
+  },
+  { state: { input: 'blocked' }, reason: 'в терминале открыт список или диалог — задачу не печатаю' },
+  { state: { agentEnded: true }, reason: 'программа агента в терминале завершилась — задачу не печатаю' },
+])('types nothing: $reason', async ({ state, reason }) => {
+  Object.assign(screen, state)
+  const submit = prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })
+  expect(await timed(submit)).toEqual([false, 1800])
+  expect(typed).toEqual([])
+  expect(prompts.takeSubmitRefusal('p')).toBe(reason)
+  expect(prompts.takeSubmitRefusal('p')).toBeUndefined()
+})
+
+test('it minds a question, and a draft whose keys it has not seen', async () => {
+  const submit = async () => (await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })))[0]
+  screen.asksHuman = true
+  expect(await submit()).toBe(false)
+  screen.asksHuman = false
+  screen.input = 'draft'
+  expect(await submit()).toBe(false)
+  screen.input = 'free'
+  expect(await submit()).toBe(true)
+})
+
+test('an input line that only its text tells from a hint is compared with what the human typed', async () => {
+  const submit = async () => (await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })))[0]
+  prompts.noteTyped('p', '\x1b[Aпочини вхожд\x7f\x7f\x1b\r')
+  screen.rows = ['  ┃ почини вхо', '  ┃']
+  expect(await submit()).toBe(false)
+  screen.rows = ['  ┃ Ask anything...', '  ┃']
+  expect(await submit()).toBe(true)
+})
+
+const probeOf = (rows: string[], status?: AgentStatusEvent) =>
+  createReadinessProbe({ rows: () => rows, undimmed: () => rows, statusOf: () => status, readBuffer: () => '' })
+
+test('a pane that waits for the human takes no prompt whatever it shows, unless its turn failed', () => {
+  const waiting = { paneId: 'p', status: 'waiting', event: 'Notification', ts: 0 } as const
+  expect(probeOf(CODEX.ready, waiting).asksHuman('p')).toBe(true)
+  expect(probeOf(CODEX.ready, { ...waiting, error: 'Кончился лимит подписки' }).asksHuman('p')).toBe(false)
+})
+
+test('a pane that had no screen when the prompt came is waited for once it has one', async () => {
+  setTimeout(() => Object.assign(screen, { ready: false, output: '$' }), 1000)
+  setTimeout(() => Object.assign(screen, { ready: true }), 9000)
+  const [ready, at] = await timed(prompts.waitForReady('p'))
+  expect([ready, at > 9000]).toEqual([true, true])
+})
+
+test.each([
+  ['codex', CODEX.asking],
+  ['opencode', OPENCODE.asking],
+])('the question of a %s that the human started in a shell counts too', (_program, rows) => {
+  expect(probeOf(rows).asksHuman('p')).toBe(true)
+})
+
+test('the Enter does not answer a question that opens after the text', async () => {
+  setTimeout(() => Object.assign(screen, { asksHuman: true }), 100)
+  setTimeout(() => Object.assign(screen, { asksHuman: false }), 5000)
+  expect(await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true }))).toEqual([true, 5250])
+  expect(typed.map(({ at }) => at)).toEqual([0, 5250])
+})
+
+test('a screen without a prompt gets nothing, one that cannot tell gets the text in the end', async () => {
+  screen.ready = false
+  expect(await timed(prompts.submitPrompt('p', 'задача', sendText))).toEqual([false, 19_800])
+  screen.ready = null
+  expect((await timed(prompts.submitPrompt('p', 'задача', sendText)))[0]).toBe(true)
+  expect(typed).toHaveLength(2)
+})
+
+test('a program that is ending gets no prompt, which its shell would run', async () => {
+  screen.offScreen = true
+  expect((await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })))[0]).toBe(false)
+  expect(typed).toEqual([])
+
+  Object.assign(screen, undisturbed)
+  setTimeout(() => Object.assign(screen, { agentEnded: true }), 100)
+  expect((await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })))[0]).toBe(false)
+  expect(typed.map(({ enter }) => enter)).toEqual([false])
+  expect(prompts.takeSubmitRefusal('p')).toContain('завершилась')
+})
+
+test('the Enter for a program that was restarted meanwhile does not go to the new one', async () => {
+  setTimeout(() => prompts.forgetPane('p'), 100)
+  expect((await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })))[0]).toBe(false)
+  expect(typed.map(({ enter }) => enter)).toEqual([false])
+  expect(prompts.takeSubmitRefusal('p')).toContain('завершилась')
+  expect((await timed(prompts.submitPrompt('p', 'задача', sendText, { skipWait: true })))[0]).toBe(true)
+})
+
+test.each([
+  ['a program at rest takes it', {}, {}, [true, 350], ['/reload', '']],
+  ['not behind a draft', { box: 'a draft' }, {}, [false, 0], []],
+  ['not after a question that opens meanwhile', {}, { asksHuman: true }, [false, 350], ['/reload']],
+  ['not with what the human adds', {}, { box: '/reload now' }, [false, 350], ['/reload']],
+  ['not into a shell', {}, { agentEnded: true }, [false, 350], ['/reload']],
+])('a command: %s', async (_name, before, after, answer, texts) => {
+  Object.assign(screen, before)
+  setTimeout(() => Object.assign(screen, { box: '/reload' }, after), 100)
+  expect(await timed(prompts.submitCommand('p', '/reload', sendText))).toEqual(answer)
+  expect(typed.map(({ text }) => text)).toEqual(texts)
+})

@@ -1,0 +1,44 @@
+import type { AgentStatusEvent } from '#shared/programs/harness'
+import { paneHarness } from '../pane-harness.ts'
+import { isOpenQuestion } from '../status/statuses.ts'
+import type { ReadinessProbe } from './delivery.ts'
+import {
+  asksHuman,
+  inputStateFor,
+  offScreen,
+  promptReadyFor,
+  restsWith,
+  shownHarness,
+  showsTyped,
+} from './readiness.ts'
+import { shellTakesInput } from './waiting-shell.ts'
+
+export interface ProbeSources {
+  /** the visible rows of the pane's screen; none while it has no screen */
+  rows(paneId: string): readonly string[] | undefined
+  /** the same rows without their dim text */
+  undimmed(paneId: string): readonly string[]
+  statusOf(paneId: string): AgentStatusEvent | undefined
+  readBuffer(paneId: string): string
+}
+
+/** Reads from a pane whether its agent program takes a prompt. */
+export const createReadinessProbe = ({ rows, undimmed, statusOf, readBuffer }: ProbeSources): ReadinessProbe => {
+  const read = <T>(paneId: string, reader: (harness: string | undefined, rows: readonly string[]) => T | null) => {
+    const shown = rows(paneId)
+    return shown ? reader(paneHarness(paneId) ?? shownHarness(shown), shown) : null
+  }
+  return {
+    promptReady: (paneId) => read(paneId, promptReadyFor),
+    inputState: (paneId) => read(paneId, (harness, shown) => inputStateFor(harness, shown, undimmed(paneId))),
+    showsTyped: (paneId, text) => read(paneId, (harness) => showsTyped(harness, undimmed(paneId), text)) ?? false,
+    asksHuman: (paneId) => isOpenQuestion(statusOf(paneId)) || (read(paneId, asksHuman) ?? false),
+    restsWith: (paneId, text) =>
+      statusOf(paneId)?.status === 'idle' &&
+      (read(paneId, (harness, shown) => restsWith(harness, shown, undimmed(paneId), text)) ?? false),
+    offScreen: (paneId) => read(paneId, offScreen) ?? false,
+    readBuffer,
+    // In a shell pane the text is meant for the shell.
+    agentEnded: async (paneId) => paneHarness(paneId) !== undefined && (await shellTakesInput(paneId)),
+  }
+}

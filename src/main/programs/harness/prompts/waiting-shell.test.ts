@@ -1,0 +1,49 @@
+import { randomUUID } from 'node:crypto'
+import { type IPty, spawn } from 'node-pty'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { instancePath } from '#main/base/platform'
+import { shellTakesInput } from './waiting-shell.ts'
+
+let program: IPty | undefined
+/** Another one for each test: what the last one started may take a moment to end. */
+let pane = ''
+beforeEach(() => {
+  pane = `waiting-shell-${randomUUID()}`
+})
+afterEach(() => program?.kill())
+
+const OWN_FILE = instancePath('control.json')
+
+function run(file: string, args: string[], controlFile = OWN_FILE) {
+  const env = { ...process.env, YELTO_PANE_ID: pane, YELTO_CONTROL_FILE: controlFile, PS1: 'ready' }
+  program = spawn(file, args, { env })
+  let shown = ''
+  return new Promise<void>((resolve) => {
+    program?.onData((data) => {
+      shown += data
+      if (shown.includes('ready')) resolve()
+    })
+  })
+}
+
+test('a shell at its prompt takes what is typed, one that runs a program does not', async () => {
+  await run('/bin/sh', ['-i'])
+  const takes = (input: boolean) =>
+    vi.waitFor(async () => expect(await shellTakesInput(pane)).toBe(input), { timeout: 10_000 })
+  await takes(true)
+  program?.write('sleep 100\r')
+  await takes(false)
+})
+
+test('a shell in a terminal that the agent opened for itself does not count', async () => {
+  const agent = `
+    const shell = require('node-pty').spawn('/bin/sh', ['-i'], { env: process.env })
+    shell.onData((data) => process.stdout.write(data))`
+  await run(process.execPath, ['-e', agent])
+  expect(await shellTakesInput(pane)).toBe(false)
+})
+
+test('the same pane of a copied profile is another one', async () => {
+  await run('/bin/sh', ['-i'], '/other/control.json')
+  expect(await shellTakesInput(pane)).toBe(false)
+})

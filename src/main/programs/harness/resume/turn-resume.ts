@@ -1,0 +1,201 @@
+import { objectOrEmpty } from '#shared/base/forms'
+import type { AgentStatus, TurnAgent, TurnOffer } from '#shared/programs/harness'
+import { HARNESS_CAPS, isHarnessId } from '#shared/programs/harness'
+import type { Clock } from '../clock.ts'
+
+export const RESUME_TEXT = 'Продолжай'
+
+/** A turn cut off by an update goes on by itself for an hour; after that the user is asked. */
+const RESUME_TTL_MS = 60 * 60_000
+const OFFER_TTL_MS = 3 * 24 * 60 * 60_000
+/** While an update ends the application, the file stays as the update left it. */
+const FREEZE_MS = 120_000
+const CLOCK_SLACK_MS = 60_000
+
+export const isTurnAgent = (agent: unknown): agent is TurnAgent => isHarnessId(agent) && HARNESS_CAPS[agent].turnResume
+
+export interface TurnEntry {
+  agent: TurnAgent
+  /** when the agent was last seen at work */
+  seenAt: number
+}
+
+export interface TurnFile {
+  v: 1
+  panes: Record<string, TurnEntry>
+  offer: Record<string, TurnEntry>
+  /** written before an update: its turns go on without a question */
+  update?: true
+}
+
+export interface TurnStore {
+  /** The file's content, not validated. */
+  read(): unknown
+  write(file: TurnFile): void
+  remove(): void
+}
+
+export interface TurnResumeDeps {
+  store: TurnStore
+  clock: Pick<Clock, 'now'>
+  /** The offers changed. */
+  onOffer(): void
+}
+
+type Turns = Map<string, TurnEntry>
+
+/** Remembers which panes had a turn under way, so that it can go on after a restart. */
+export class TurnResume {
+  private readonly working: Turns = new Map()
+  /** continued as soon as the pane's process starts */
+  private readonly pending: Turns = new Map()
+  private readonly offered: Turns = new Map()
+  private frozenUntil = 0
+  /** The file lacks what changed while it was frozen. */
+  private behind = false
+  private closed = false
+
+  constructor(private readonly deps: TurnResumeDeps) {}
+
+  /** Reads what the last run left; answers the panes that go on by themselves. */
+  load(): string[] {
+    const file = objectOrEmpty(this.readStore())
+    for (const [paneId, entry] of this.freshEntries(file.offer, OFFER_TTL_MS)) this.offered.set(paneId, entry)
+    const goesOn = new Map(file.update === true ? this.freshEntries(file.panes, RESUME_TTL_MS) : [])
+    for (const [paneId, entry] of this.freshEntries(file.panes, OFFER_TTL_MS)) {
+      if (goesOn.has(paneId)) this.offered.delete(paneId)
+      else this.offered.set(paneId, entry)
+    }
+    for (const [paneId, entry] of goesOn) this.pending.set(paneId, entry)
+    this.write()
+    return this.pendingIds()
+  }
+
+  status(paneId: string, status: AgentStatus, agent: TurnAgent): void {
+    if (!paneId) return
+    if (status !== 'working') {
+      this.exited(paneId)
+      return
+    }
+    const before = this.working.get(paneId)
+    this.working.set(paneId, { agent, seenAt: this.deps.clock.now() })
+    const withdrawn = this.offered.delete(paneId)
+    if (before?.agent !== agent || withdrawn) this.write()
+    if (withdrawn) this.deps.onOffer()
+  }
+
+  /** The pane's process ended normally, which interrupts nothing. */
+  exited(paneId: string): void {
+    if (this.working.delete(paneId)) this.write()
+  }
+
+  /** The pane's process was lost together with the terminal daemon. */
+  interrupted(paneId: string): void {
+    const entry = this.working.get(paneId)
+    if (!entry) return
+    this.working.delete(paneId)
+    this.pending.set(paneId, entry)
+    this.write()
+  }
+
+  /** The pane's process starts. True, once, when the turn of this same agent is to go on. */
+  take(paneId: string, agent: string | undefined): boolean {
+    const entry = this.pending.get(paneId)
+    if (!entry) return false
+    this.pending.delete(paneId)
+    this.write()
+    return entry.agent === agent
+  }
+
+  /** The pane is gone, or its process outlived the restart. */
+  drop(paneId: string): void {
+    const wasPending = this.pending.delete(paneId)
+    const wasOffered = this.offered.delete(paneId)
+    if (wasPending || wasOffered) this.write()
+    if (wasOffered) this.deps.onOffer()
+  }
+
+  pendingIds(): string[] {
+    return [...this.pending.keys()]
+  }
+
+  offers(): TurnOffer[] {
+    return [...this.offered]
+      .map(([paneId, { agent, seenAt }]) => ({ paneId, agent, at: seenAt }))
+      .sort((one, other) => one.at - other.at)
+  }
+
+  /** The user wants these to go on; the offers that he did not choose lapse. Answers the panes taken. */
+  accept(paneIds: readonly string[]): string[] {
+    const taken = [...this.offered].filter(([paneId]) => paneIds.includes(paneId))
+    for (const [paneId, { agent }] of taken) this.pending.set(paneId, { agent, seenAt: this.deps.clock.now() })
+    this.dismiss()
+    return taken.map(([paneId]) => paneId)
+  }
+
+  dismiss(): void {
+    if (this.offered.size === 0) return
+    this.offered.clear()
+    this.write()
+    this.deps.onOffer()
+  }
+
+  /** Keeps the file's times close to the present: ages count from an interruption, not from the turn's start. */
+  heartbeat(): void {
+    if (this.working.size > 0 || this.behind) this.write()
+  }
+
+  /** An update is about to end the application. Answers how many panes will go on after it. */
+  freeze(): number {
+    this.frozenUntil = this.deps.clock.now() + FREEZE_MS
+    this.write(true)
+    return new Set([...this.working.keys(), ...this.pending.keys()]).size
+  }
+
+  /** The application quits: pane exits from now on do not count as finished turns. */
+  close(): void {
+    this.write()
+    this.closed = true
+  }
+
+  private write(evenFrozen = false) {
+    const { store, clock } = this.deps
+    const now = clock.now()
+    const frozen = now < this.frozenUntil
+    this.behind = frozen && !evenFrozen
+    if (this.closed || this.behind) return
+    for (const entry of this.working.values()) entry.seenAt = now
+    const panes = new Map([...this.pending, ...this.working])
+    const offer = [...this.offered].filter(([paneId]) => !panes.has(paneId))
+    try {
+      if (panes.size + offer.length === 0) store.remove()
+      else {
+        store.write({
+          v: 1,
+          panes: Object.fromEntries(panes),
+          offer: Object.fromEntries(offer),
+          ...(frozen && { update: true }),
+        })
+      }
+    } catch (error) {
+      console.warn('[turn-resume] прерванные задачи не записаны:', error)
+    }
+  }
+
+  private readStore(): unknown {
+    try {
+      return this.deps.store.read()
+    } catch {
+      return undefined // a damaged file holds no turns
+    }
+  }
+
+  private freshEntries(value: unknown, ttlMs: number): [string, TurnEntry][] {
+    const now = this.deps.clock.now()
+    return Object.entries(objectOrEmpty(value)).flatMap(([paneId, entry]) => {
+      const { agent, seenAt } = objectOrEmpty(entry)
+      if (!isTurnAgent(agent) || typeof seenAt !== 'number') return []
+      return seenAt >= now - ttlMs && seenAt <= now + CLOCK_SLACK_MS ? [[paneId, { agent, seenAt }]] : []
+    })
+  }
+}

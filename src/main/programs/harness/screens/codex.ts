@@ -1,0 +1,75 @@
+import type { AgentStatus } from '#shared/programs/harness'
+import { isRule, type Rows } from './rows.ts'
+
+/** How many rows with text the readers look at, and how far above the input line the state is shown. */
+const STATUS_ROWS = 10
+const FAILURE_ROWS = 12
+const ABOVE_PROMPT = 3
+
+const APPROVAL_OPTION =
+  /^(?:[›❯>]\s*)?\d+\.\s+(?:Yes, (?:proceed|just this once|grant|and (?:don't ask again|allow))|Allow for this session)/i
+const APPROVAL_TAIL =
+  /esc to cancel|No, and tell Codex|Would you like to|Do you want to approve|grant these permissions/i
+const HOOKS_REVIEW = /Hooks need review|Trust all and continue|t trust\s*·\s*esc back/i
+const TRUST_OPTION = /^(?:[›❯>]\s*)?\d+\.\s+Trust and continue/i
+const WORKING = /^(?:[•·●◦*]\s*)?.+\(.*esc to interrupt\)/i
+/** The only sign of work while an answer is being written: the working line makes room for it. */
+const WORKING_FOOTER = /[·•]\s*esc to interrupt\b/i
+/** Prompts that wait for the end of the turn stand between the working line and the input line. */
+const QUEUED = /^(?:↳\s|[•·●◦*]\s+Messages to be submitted\b)/i
+const FOOTER = /context left|\? for shortcuts|\bgpt-|\bo[134]\b|\b(?:minimal|low|medium|high|xhigh|max|ultra)\s*[·•]/i
+const HEADER = /^\s*>_ OpenAI Codex \(v/
+const WAITS_FOR_START = /^Waiting for startup\b/
+const NET_FAILURE = /^■\s+(stream disconnected before completion.*)$/i
+
+const isPrompt = (row: string): boolean => /^[›❯]\s/.test(row) || row === '›'
+
+/** The last rows that say something: the rules around the input line and queued prompts don't count. */
+const tailOf = (rows: Rows, length: number): string[] =>
+  rows
+    .map((row) => row.trim())
+    .filter((row) => row && !isRule(row) && !QUEUED.test(row))
+    .slice(-length)
+
+/**
+ * Codex draws its input line before it has a session, and may still ask whether it can trust the folder: what is typed
+ * until then is held back or answers that question. The names of model and folder below the line come last.
+ */
+const isStarting = (rows: Rows, below: readonly string[]): boolean =>
+  below.some((row) => WAITS_FOR_START.test(row)) ||
+  (below.length === 1 && below[0] === '? for shortcuts' && rows.some((row) => HEADER.test(row)))
+
+/** What Codex does by its screen; nothing when the screen does not tell. */
+export function codexScreenStatus(rows: Rows): AgentStatus | undefined {
+  const tail = tailOf(rows, STATUS_ROWS)
+  const shows = (mark: RegExp) => tail.some((row) => mark.test(row))
+  if ((shows(APPROVAL_OPTION) && shows(APPROVAL_TAIL)) || shows(HOOKS_REVIEW) || shows(TRUST_OPTION)) return 'waiting'
+  const prompt = tail.findLastIndex(isPrompt)
+  if (prompt < 0) return undefined
+  if (tail.slice(Math.max(0, prompt - ABOVE_PROMPT), prompt).some((row) => WORKING.test(row))) return 'working'
+  const below = tail.slice(prompt + 1)
+  if (below.some((row) => WORKING_FOOTER.test(row))) return 'working'
+  if (isStarting(rows, below)) return undefined
+  return below.some((row) => FOOTER.test(row)) ? 'idle' : undefined
+}
+
+/** Whether the input line holds no draft; null when the rows show none. A dim hint is no draft. */
+export function codexInputEmpty(rows: Rows, undimmed: Rows): boolean | null {
+  const input = rows.findLastIndex((row) => isPrompt(row.trim()))
+  if (input < 0) return null
+  const secondLine = isRule(rows[input + 1] ?? '') ? '' : undimmed[input + 1]
+  return !undimmed[input]?.replace(/[›❯]/, '').trim() && !secondLine?.trim()
+}
+
+/** The network failure that ended the last turn. */
+export function codexNetFailure(rows: Rows): string | undefined {
+  const tail = tailOf(rows, FAILURE_ROWS)
+  const prompt = tail.findLastIndex(isPrompt)
+  if (prompt < 0) return undefined
+  for (const row of tail.slice(Math.max(0, prompt - ABOVE_PROMPT), prompt).reverse()) {
+    if (/^[›❯]\s/.test(row)) return undefined
+    const failure = NET_FAILURE.exec(row)?.[1]
+    if (failure) return failure
+  }
+  return undefined
+}

@@ -1,0 +1,62 @@
+import type { AgentStatus } from '#shared/programs/harness'
+import { filled, type Rows } from './rows.ts'
+
+const STATUS_ROWS = 14
+/** The frame of the input box stands this close above the footer. */
+const BOX_ROWS = 6
+const FOOTER = 'ctrl+p commands'
+/** After the first Esc, and without the rest of the footer while a failed request is tried again. */
+const INTERRUPTS = /\besc (?:again to )?interrupt\b/
+const BOX_BOTTOM = /╹▀+/
+const PROGRESS = /[⬝■]{4}/
+const LIST_TITLE = /\S {4,}esc(?: {2}|$)/
+/** It is grey, not dim: only its words tell it from a draft. */
+const PLACEHOLDER = /^Ask anything(?:…|\.{3})/
+
+/** The box lacks the names of agent and model, and until they are loaded an Enter in it is lost. */
+const isLoading = (tail: Rows): boolean =>
+  tail.some((row, at) => BOX_BOTTOM.test(row) && /^\s*┃\s*$/.test(tail[at - 1] ?? ''))
+
+/** What OpenCode does by its screen; nothing when the screen does not tell. */
+export function opencodeScreenStatus(rows: Rows): AgentStatus | undefined {
+  const tail = filled(rows).slice(-STATUS_ROWS)
+  if (isLoading(tail)) return undefined
+  const asks = tail.some((row) => row.includes('Permission required'))
+  if (asks && tail.some((row) => /Allow once.*Reject/.test(row))) return 'waiting'
+  const footer = tail.findLastIndex((row) => row.includes(FOOTER) || INTERRUPTS.test(row))
+  if (footer < 0) return narrowStatus(tail)
+  if (INTERRUPTS.test(tail[footer] ?? '')) return 'working'
+  const box = tail.slice(Math.max(0, footer - BOX_ROWS), footer).some((row) => /^\s*[┃╹]/.test(row))
+  return box ? 'idle' : undefined
+}
+
+/** In a narrow pane the footer's words are wrapped or left out; the box and the progress bar below it stay. */
+function narrowStatus(tail: Rows): AgentStatus | undefined {
+  const bottom = tail.findLastIndex((row) => BOX_BOTTOM.test(row))
+  if (bottom < 0) return undefined
+  return tail.slice(bottom + 1).some((row) => PROGRESS.test(row)) ? 'working' : 'idle'
+}
+
+/** A list of commands, models or sessions lies over the screen and takes the keys; the box stays in view. */
+const listOpen = (rows: Rows): boolean =>
+  rows.some((row, at) => LIST_TITLE.test(row) && / Search\b/.test(rows[at + 2] ?? ''))
+
+/** Whether the input box holds no draft; null when the rows show no box, or a list over it. */
+export function opencodeInputEmpty(rows: Rows): boolean | null {
+  const bottom = rows.findLastIndex((row) => BOX_BOTTOM.test(row))
+  const edge = BOX_BOTTOM.exec(rows[bottom] ?? '')
+  if (!edge || listOpen(rows)) return null
+  const top = rows.findLastIndex((row, at) => at < bottom && row[edge.index] !== '┃') + 1
+  // A side panel may stand to the right of the box.
+  const lines = rows.slice(top, bottom).map((row) => row.slice(edge.index + 1, edge.index + edge[0].length).trim())
+  // The box ends with a blank row and the names of agent and model, or "Shell" when its text is run as a command.
+  const gap = lines.lastIndexOf('')
+  if (lines[gap + 1] === 'Shell') return false
+  return lines.some((line) => PLACEHOLDER.test(line)) || !lines.slice(Math.max(0, gap - 2), gap).some(Boolean)
+}
+
+/** The conversation's title in the title that OpenCode gives its window; none while it has no name. */
+export function opencodeTerminalTitle(raw: string): string | undefined {
+  const title = /^OC \| (.+)$/.exec(raw.trim())?.[1]?.replace(/…$/, '').trim()
+  return title && !/^(?:new session|untitled)\b/i.test(title) ? title : undefined
+}

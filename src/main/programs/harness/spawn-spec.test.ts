@@ -1,0 +1,152 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, expect, it, vi } from 'vitest'
+import type { SpawnExtras, SpawnOptions } from '#main/programs/terminals'
+import { normalizeSettings } from '#shared/programs/settings'
+import { chainedCodexNotify, codexNotifyOverride } from './codex-notify.ts'
+import { type LaunchServices, launchServices } from './launch-services.ts'
+import { createBuildSpawnSpec } from './spawn-spec.ts'
+
+const ID = '7f0c2c6e-93a5-4a9b-8d38-0c6a0b1f2e3d'
+
+let home: string
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'spawn-'))
+  vi.stubEnv('HOME', home)
+  vi.stubEnv('YELTO_PROFILE', 'default')
+  vi.stubEnv('YELTO_DATA_DIR', undefined)
+})
+
+const build = (
+  options: Partial<SpawnOptions>,
+  extras: Partial<SpawnExtras> = {},
+  services: Partial<LaunchServices> = {},
+  settings: object = {},
+) =>
+  createBuildSpawnSpec({ ...launchServices({ storedSecretEnv: () => ({}) }), ...services })(
+    { paneId: 'p1', workspaceId: 'w1', cwd: home, agent: 'shell', ...options },
+    normalizeSettings({ shell: '/bin/bash', ...settings }),
+    { env: {}, settingsEnv: {}, configOverrides: [], ...extras },
+  )
+
+it('opens a plain shell in the home folder when the folder of the pane is gone', () => {
+  const spec = build({ agent: 'claude', cwd: '/no/such' })
+  expect(spec).toMatchObject({ file: '/bin/bash', args: ['-l'], cwd: home, launchCmd: null, agentCommand: null })
+  expect(spec.missingDirNote).toBe(
+    '\x1b[33m⚠ Папка «/no/such» не найдена на этом компьютере.\r\n' +
+      `  Терминал открыт в ${home}. Поправь путь воркспейса или перенеси проект.\x1b[0m\r\n`,
+  )
+  expect(spec.env).not.toHaveProperty('NoDefaultCurrentDirectoryInExePath')
+})
+
+it('layers the environment: secrets below the network, both below the pane’s own variables', () => {
+  vi.stubEnv('http_proxy', 'user')
+  vi.stubEnv('POWERSHELL_UPDATECHECK', 'Default')
+  vi.stubEnv('claude_code_session_id', 'outer')
+  const services = { storedSecretEnv: () => ({ API_KEY: 'k', HTTP_PROXY: 'library', YELTO_PANE_ID: 'library' }) }
+  const guard = { env: { HTTP_PROXY: 'guard', CLAUDE_CONFIG_DIR: '/account' } }
+  const { env } = build({ agent: 'claude' }, guard, services)
+  expect(env).toMatchObject({
+    ...{ HTTP_PROXY: 'guard', CLAUDE_CONFIG_DIR: '/account', API_KEY: 'k', POWERSHELL_UPDATECHECK: 'Default' },
+    ...{ YELTO_PANE_ID: 'p1', YELTO_WORKSPACE_ID: 'w1', YELTO_PROFILE: 'default', YELTO_BROWSER_TOKEN: '' },
+    YELTO_CONTROL_FILE: join(home, '.yeltocode/control.json'),
+    YELTO_TITLE_CMD: join(home, '.yeltocode/yelto-title.mjs'),
+  })
+  expect(env).not.toHaveProperty('http_proxy')
+  expect(env).not.toHaveProperty('claude_code_session_id')
+  expect(build({}, {}, services).env).not.toHaveProperty('API_KEY')
+})
+
+it('resumes a Codex session that was repaired or is in use, and starts anew on one that cannot be repaired', () => {
+  const resumed = (failure?: string) => {
+    const repairCodexSessionProvider = () => {
+      if (failure) throw new Error(failure)
+    }
+    const services = { findCodexRollout: () => '/rollout', repairCodexSessionProvider }
+    return build({ agent: 'codex', agentSessionId: ID }, {}, services).launchCmd?.endsWith(` resume ${ID}`)
+  }
+  expect([undefined, 'database is locked', 'the file is busy', 'EACCES'].map(resumed)).toEqual([
+    true,
+    true,
+    true,
+    false,
+  ])
+})
+
+it('gives Codex its overrides in order, and no browser token but that of its launch', () => {
+  vi.stubEnv('YELTO_BROWSER_TOKEN', 'inherited')
+  const { launchCmd, env } = build({ agent: 'codex' }, { configOverrides: ['a=1', ' ', 'b=1'] })
+  expect(launchCmd).toMatch(/-c "a=1" -c "b=1" -c 'notify=\["node",.*\]'$/)
+  expect(env.YELTO_BROWSER_TOKEN).toBe('')
+  expect(build({ agent: 'codex' }, { env: { YELTO_BROWSER_TOKEN: 't' } }).env.YELTO_BROWSER_TOKEN).toBe('t')
+  expect(existsSync(join(home, '.yeltocode/yelto-codex-hook.mjs'))).toBe(false)
+})
+
+it('keeps the notify program that holds, and steps back from one that it does not understand', () => {
+  expect(chainedCodexNotify('notify = ["a", "b"]', ['x=1'])).toEqual(['a', 'b'])
+  expect(chainedCodexNotify('notify = ["a"]', ['notify=["c"]', 'x=1'])).toEqual(['c'])
+  expect(chainedCodexNotify('', [])).toEqual([])
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  mkdirSync(join(home, '.codex'))
+  writeFileSync(join(home, '.codex/config.toml'), 'notify = "say"')
+  expect(codexNotifyOverride(join(home, '.codex'), [])).toBeUndefined()
+  expect(codexNotifyOverride(join(home, 'none'), ['not toml'])).toBeUndefined()
+  expect(warn).toHaveBeenCalledTimes(2)
+  warn.mockRestore()
+})
+
+it('starts a batch file of the user on Windows with nothing that its interpreter would act on', () => {
+  codexNotifyOverride(home, [])
+  const seen = join(home, 'seen')
+  const interpreter = join(home, 'interpreter')
+  writeFileSync(interpreter, `#!/bin/sh\nprintf '%s\\n' "$@" > '${seen}'\n`, { mode: 0o755 })
+  writeFileSync(join(home, 'tell.cmd'), '')
+  const command = Buffer.from('["tell","a b"]').toString('base64')
+  const notification = JSON.stringify({ type: 'x', text: '%PATH%" & calc «я»' })
+  const env = { ...process.env, PATHEXT: '.EXE;.CMD', PATH: `/none;${home}`, ComSpec: interpreter }
+  execFileSync(process.execPath, [join(home, '.yeltocode/yelto-codex-notify.mjs'), command, notification], { env })
+
+  const [d, s, c, line = ''] = readFileSync(seen, 'utf8').trimEnd().split('\n')
+  expect([d, s, c]).toEqual(['/d', '/s', '/c'])
+  const [, told = ''] = line.match(/^""[^"]+tell\.cmd" "a b" "(\{.*\})""$/) ?? []
+  expect(told).not.toMatch(/[%&<>|^()!]/)
+  expect(JSON.parse(told.replaceAll('""', '"'))).toEqual(JSON.parse(notification))
+})
+
+it.each([
+  ['/bin/bash', 'bash'],
+  ['/bin/sh', 'sh'],
+])('startup files of %s do not change what the launch has decided', (shell, name) => {
+  vi.stubEnv('SAME', 'same')
+  const pinnedEnv = { HTTPS_PROXY: 'http://127.0.0.1:7', KEY: '', CODEX_HOME: `${home}/it's "own"`, SAME: 'same' }
+  const command = `printf '%s|' "$HTTPS_PROXY" "$KEY" "$CODEX_HOME" "$YELTO_LAUNCH_ENV"`
+  const custom = { agent: 'custom', customCommand: command }
+  const { launchCmd, env } = build(custom, { env: pinnedEnv, pinnedEnv }, {}, { shell })
+  expect(launchCmd).not.toContain('127.0.0.1')
+  const startup = 'export HTTPS_PROXY=other KEY=other CODEX_HOME=other; '
+  expect(execFileSync(name, ['-c', startup + launchCmd], { env, encoding: 'utf8' })).toBe(
+    `http://127.0.0.1:7||${home}/it's "own"||`,
+  )
+  expect(build(custom, { env: pinnedEnv, pinnedEnv: { SAME: 'same' } }).launchCmd).toBe(command)
+})
+
+it('hides a skill from the panes that are out of its reach', () => {
+  const skill = join(home, '.agents/skills/review/SKILL.md')
+  mkdirSync(join(skill, '..'), { recursive: true })
+  writeFileSync(skill, '')
+  const rule = { mode: 'selected', workspaceIds: ['w2'], paneIds: [] }
+  mkdirSync(join(home, '.yeltocode'))
+  writeFileSync(join(home, '.yeltocode/skill-reach.json'), JSON.stringify({ rules: { 'user:review': rule } }))
+
+  const file = join(home, '.yeltocode/pane-skills/p1.json')
+  expect(build({ agent: 'claude' }).agentCommand).toBe(`claude --settings "${file}"`)
+  expect(readFileSync(file, 'utf8')).toBe('{\n  "skillOverrides": {\n    "review": "off"\n  }\n}\n')
+  expect(statSync(file).mode & 0o777).toBe(0o600)
+  expect(build({ agent: 'codex' }).agentCommand).toContain(` -c "skills.config=[{path='${skill}',enabled=false}]"`)
+
+  expect(build({ agent: 'claude', workspaceId: 'w2' }).agentCommand).toBe('claude')
+  expect(existsSync(file)).toBe(false)
+  expect(build({ agent: 'codex', workspaceId: 'w2' }).agentCommand).not.toContain('skills.config')
+})

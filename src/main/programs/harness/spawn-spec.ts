@@ -1,0 +1,205 @@
+import { mkdirSync, statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type { PtySpawnSpec } from '#daemon/terminals'
+import {
+  activeProfileId,
+  claudeHome,
+  codexHome,
+  instancePath,
+  profileEnv,
+  stripNestedSessionMarkers,
+} from '#main/base/platform'
+import { claudeSkillOverrides, codexSkillsOverride } from '#main/programs/skills'
+import type { BuildSpawnSpec, SpawnExtras, SpawnOptions } from '#main/programs/terminals'
+import { messageOf } from '#shared/base/unknown'
+import { platform as systemPlatform } from '#shared/platform'
+import { harnessOf, OPENCODE_SESSION_RE } from '#shared/programs/harness'
+import type { AppSettings } from '#shared/programs/settings'
+import { codexHooksFor } from './codex-hooks.ts'
+import { codexNotifyOverride } from './codex-notify.ts'
+import { DirectLauncher } from './direct-launch.ts'
+import { ostrelLaunch } from './guarded-launch.ts'
+import { type AgentLaunchSpec, launchCommand } from './launch-command.ts'
+import { shellKind } from './launch-parts.ts'
+import type { LaunchServices } from './launch-services.ts'
+import { typeable } from './long-command.ts'
+import { asCommand, parseOpencodeCommand } from './opencode-command.ts'
+import { opencodePaneEnv } from './opencode-env.ts'
+import { writePaneClaudeSettings } from './pane-claude-settings.ts'
+import { pinned } from './pinned-env.ts'
+import { preparePtyLaunch } from './shell-launch.ts'
+
+type Env = Record<string, string>
+
+const DEFAULT_SIZE = { cols: 80, rows: 24 }
+/** The repair failed because Codex itself uses the file; the session is sound and can be resumed. */
+const REPAIR_CONFLICT = /locked|busy|changed during/i
+
+const missingFolderNote = (wanted: string, used: string): string =>
+  `\x1b[33m⚠ Папка «${wanted}» не найдена на этом компьютере.\r\n` +
+  `  Терминал открыт в ${used}. Поправь путь воркспейса или перенеси проект.\x1b[0m\r\n`
+
+const codexStore = ({ env }: SpawnExtras): string => env.CODEX_HOME || codexHome()
+
+function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory()
+  } catch {
+    return false
+  }
+}
+
+/** What the pane inherits: never a second spelling of a variable that the network guard sets, nor a parent agent. */
+function inheritedEnv(secrets: Env, guard: Env): Env {
+  const guarded = new Set(Object.keys(guard).map((name) => name.toUpperCase()))
+  const env = Object.fromEntries(
+    Object.entries({ ...process.env, ...secrets }).filter(
+      (entry): entry is [string, string] =>
+        entry[1] !== undefined && (Object.hasOwn(guard, entry[0]) || !guarded.has(entry[0].toUpperCase())),
+    ),
+  )
+  stripNestedSessionMarkers(env)
+  return env
+}
+
+/** Makes the builder of pane processes. It starts nothing, but writes the files that the agent programs read. */
+export function createBuildSpawnSpec(services: LaunchServices, platform = systemPlatform): BuildSpawnSpec {
+  const direct = new DirectLauncher(platform)
+
+  function sessionExists({ agent, agentSessionId: id }: SpawnOptions, extras: SpawnExtras, cwd: string) {
+    if (!id) return false
+    if (agent === 'claude') {
+      const home = extras.env.CLAUDE_CONFIG_DIR || claudeHome()
+      return extras.sessionExists ?? services.claudeSessionExists(cwd, id, home)
+    }
+    const rollout = agent === 'codex' ? services.findCodexRollout(id, codexStore(extras)) : undefined
+    if (!rollout) return false
+    try {
+      services.repairCodexSessionProvider(rollout, codexStore(extras))
+      return true
+    } catch (error) {
+      return REPAIR_CONFLICT.test(messageOf(error))
+    }
+  }
+
+  /** In this order: a later override of the same key wins in Codex. */
+  function codexOverrides(settings: AppSettings, extras: SpawnExtras, skills: string | undefined) {
+    const overrides = [skills ?? '', ...extras.configOverrides].filter((text) => text.trim())
+    const notify = codexNotifyOverride(codexStore(extras), overrides)
+    return [...overrides, ...(notify ? [notify] : []), ...(settings.codexHooks ? codexHooksFor() : [])]
+  }
+
+  return (options, configured, extras): PtySpawnSpec => {
+    const { paneId, agent, agentSessionId, customCommand = '' } = options
+    const isClaude = agent === 'claude'
+    const isCodex = agent === 'codex'
+    const settings = isClaude && extras.claudeCommand ? { ...configured, claudeCmd: extras.claudeCommand } : configured
+
+    const shell = platform.defaultShell(settings.shell)
+    const wanted = options.cwd || homedir()
+    const found = isFolder(wanted)
+    const cwd = found ? wanted : homedir()
+
+    const harness = harnessOf(options)
+    const trustedHarness = options.engineId === 'opencode'
+    const baseEnv = inheritedEnv(isClaude || isCodex ? services.storedSecretEnv() : {}, extras.env)
+    if (isClaude) baseEnv.CLAUDE_CODE_FORCE_SESSION_PERSISTENCE = '1'
+
+    if (isClaude && found) makeSkillsFolder(cwd)
+
+    let opencodeEnv: Env = {}
+    let harnessMajor: number | undefined
+    if (harness === 'opencode') {
+      const program = parseOpencodeCommand(customCommand, { trusted: trustedHarness })?.bin
+      const env = { ...baseEnv, ...extras.env }
+      harnessMajor = program ? services.opencodeMajorSync(asCommand(program), env) : undefined
+      opencodeEnv = opencodePaneEnv({
+        legacy: harnessMajor !== undefined && harnessMajor < 2,
+        sessionId: agentSessionId && OPENCODE_SESSION_RE.test(agentSessionId) ? agentSessionId : undefined,
+        browserUrl: extras.browserUrl,
+        model: options.model,
+        baseEnv: env,
+      })
+    }
+
+    const reach = { paneId, workspaceId: options.workspaceId, cwd, mainFolder: extras.mainFolder }
+    const launch: AgentLaunchSpec = {
+      agent,
+      custom: customCommand,
+      resume: options.resume ?? false,
+      sessionId: agentSessionId,
+      sessionExists: sessionExists(options, extras, cwd),
+      model: extras.model || options.model,
+      effort: options.effort,
+      permissionMode: options.permissionMode,
+      promptFiles: extras.promptFiles,
+      mcpConfig: isClaude ? extras.mcpConfig : undefined,
+      settingsFile: isClaude
+        ? writePaneClaudeSettings(paneId, {
+            skillOverrides: claudeSkillOverrides(reach),
+            env: extras.settingsEnv,
+            apiKeyHelper: extras.apiKeyHelper,
+            resumeNoteFile: extras.resumeNoteFile,
+          })
+        : undefined,
+      configOverrides: isCodex ? codexOverrides(settings, extras, codexSkillsOverride(reach, codexStore(extras))) : [],
+      harness,
+      trustedHarness,
+      harnessMajor,
+      shell: shellKind(shell.file),
+    }
+
+    const command = found ? launchCommand(settings, launch) : undefined
+    const started = found ? direct.launch(settings, launch, baseEnv) : undefined
+    const prepared = started
+      ? { args: started.args, launchCmd: null }
+      : preparePtyLaunch(shell, command, (name) => platform.findExecutable(name, baseEnv))
+    const { file, args } = ostrelLaunch(started?.file ?? shell.file, prepared.args, extras.env)
+    const typed = platform.isWindows ? undefined : prepared.launchCmd
+    const pin = typed ? pinned({ ...extras.pinnedEnv, ...opencodeEnv }, shell.file) : undefined
+
+    return {
+      paneId,
+      profile: activeProfileId(),
+      file,
+      args: args as string[], // the pseudo-terminal of Windows takes one finished text as well
+      agentCommand: command ?? null,
+      cols: options.cols || DEFAULT_SIZE.cols,
+      rows: options.rows || DEFAULT_SIZE.rows,
+      cwd,
+      env: {
+        // PowerShell 7.6 ends with an error when its update banner does not fit into a narrow pane
+        POWERSHELL_UPDATECHECK: 'Off',
+        // the agent and what it starts must not run programs of the project folder by their bare names
+        ...(command && { NoDefaultCurrentDirectoryInExePath: '1' }),
+        ...baseEnv,
+        ...started?.env,
+        ...profileEnv(),
+        ...extras.env,
+        ...opencodeEnv,
+        ...pin?.env,
+        // always set, so that no pane inherits the access of another
+        YELTO_BROWSER_TOKEN: extras.env.YELTO_BROWSER_TOKEN ?? '',
+        TERM: 'xterm-256color',
+        YELTO_PANE_ID: paneId,
+        YELTO_WORKSPACE_ID: options.workspaceId ?? '',
+        YELTO_PROFILE: activeProfileId(),
+        YELTO_CONTROL_FILE: instancePath('control.json'),
+        YELTO_TITLE_CMD: join(homedir(), '.yeltocode', 'yelto-title.mjs'),
+      },
+      tryConptyDll: platform.isWindows,
+      launchCmd: typed ? typeable((pin?.prefix ?? '') + typed, paneId, launch.shell) : prepared.launchCmd,
+      missingDirNote: found ? null : missingFolderNote(wanted, cwd),
+    }
+  }
+}
+
+/** Claude Code watches the folder for new skills only when it was there at the start. */
+function makeSkillsFolder(cwd: string): void {
+  try {
+    mkdirSync(join(cwd, '.claude', 'skills'), { recursive: true })
+  } catch {
+    // a folder that can't be written has no skills to watch for
+  }
+}

@@ -1,0 +1,109 @@
+import { existsSync } from 'node:fs'
+import type { AgentStatusEvent } from '#shared/programs/harness'
+import type { ClaudeHookPost } from '../claude-hooks.ts'
+import type { AutoContinue } from '../resume/auto-continue.ts'
+import { type CompletedTurn, readCompletedClaudeTurn } from '../transcripts/claude-transcript.ts'
+import type { CompletionGate } from '../transcripts/completion-gate.ts'
+import { fullText } from '../transcripts/plain-text.ts'
+import type { ClaudeQuestions } from './claude-questions.ts'
+import { hookMeansActivity, isToolEvent, notificationNeedsHuman, readClaudeHook } from './hook-post.ts'
+import { type AgentStatuses, isOpenQuestion } from './statuses.ts'
+import { stopFailureNeedsHuman, stopFailureRetryKind } from './stop-failure.ts'
+
+export interface ClaudeIntakeDeps {
+  statuses: AgentStatuses
+  gate: CompletionGate
+  questions: ClaudeQuestions
+  autoContinue: Pick<AutoContinue, 'prompted' | 'completed' | 'failure'>
+  /** The pane's screen shows a question. */
+  asks(paneId: string): boolean
+  publish(record: AgentStatusEvent, message: string): void
+  /** The program is up and can take a prompt. */
+  ready(paneId: string): void
+  /** A post of the pane's own agent: Claude Code runs in the pane, which may have been made as a shell. */
+  reported(post: ClaudeHookPost): void
+  /** The pane goes on in another session. */
+  noteClaudeSession(paneId: string, sessionId: string): void
+  notePane(paneId: string, text: string): void
+}
+
+const missingTranscriptNote = (path: string): string =>
+  `⚠ Claude не сохраняет историю этой беседы: файла транскрипта нет (${path}). После перезапуска беседу будет не ` +
+  'восстановить — смотри строку статуса Claude («Transcript saving is off») и причину в ней; перезапуск панели ' +
+  'поднимет claude с чистым окружением.'
+
+/** Takes what the hooks of Claude Code post. Answers at once: the hook waits for it. */
+export function createClaudeIntake(deps: ClaudeIntakeDeps) {
+  const { statuses, gate, questions, autoContinue } = deps
+  const warned = new Set<string>()
+
+  function apply(post: ClaudeHookPost) {
+    const { paneId, event } = post
+    // Other tools and sub-agents go on beside an open question, which they have not answered.
+    if (isToolEvent(event) && isOpenQuestion(statuses.agentStatusEventOf(paneId)) && deps.asks(paneId)) return
+    const record = statuses.handleAgentHook(post)
+    if (record) deps.publish(record, post.message)
+  }
+
+  /** The status of a turn that will be continued is applied only if that is given up. */
+  function isContinued(post: ClaudeHookPost): boolean {
+    const { event, paneId, subagent, error, lastAssistantMessage: text } = post
+    if (event !== 'StopFailure' || !paneId || subagent || statuses.isStaleHook(post)) return false
+    const kind = stopFailureRetryKind(error, text)
+    const worthTrying = kind !== undefined || stopFailureNeedsHuman(error, text) === undefined
+    // What the pane reported since then has not ended the turn either: the late post is not stale.
+    const late = { ...post, firedAt: 0 }
+    // A turn whose continue could not be typed must not look finished: it counts as an error that needs the human.
+    const abandon = (undelivered: boolean) =>
+      apply(undelivered ? { ...late, error: 'unknown', lastAssistantMessage: '' } : late)
+    return worthTrying && autoContinue.failure(paneId, text, kind, abandon)
+  }
+
+  /** The turn counts as done when its answer stands in the transcript, in the words that the hook brought. */
+  function confirmAnswer({ paneId, transcriptPath, lastAssistantMessage, stopStartedAt }: ClaudeHookPost) {
+    const expected = fullText(lastAssistantMessage)
+    if (!expected) return gate.cancel(paneId)
+    const isIt = ({ text, committedAt = 0 }: CompletedTurn) => text === expected && committedAt >= stopStartedAt
+    gate.confirm(paneId, async () => {
+      const turn = await readCompletedClaudeTurn(transcriptPath)
+      return turn && isIt(turn) ? turn : undefined
+    })
+  }
+
+  /** What follows from a post of the pane's own agent, beside its status. */
+  function tell(post: ClaudeHookPost) {
+    const { paneId, event, transcriptPath, notificationType } = post
+    if (event === 'UserPromptSubmit') autoContinue.prompted(paneId)
+    if (event === 'Stop') autoContinue.completed(paneId)
+    if (event === 'PermissionRequest' || (event === 'Notification' && notificationNeedsHuman(notificationType))) {
+      void questions.report(paneId, transcriptPath || statuses.getTranscriptPath(paneId))
+    }
+    if (event === 'Stop' && !post.hasBackgroundWork) confirmAnswer(post)
+    else if (hookMeansActivity(post)) gate.cancel(paneId)
+  }
+
+  function warnOfMissingTranscript({ event, paneId, transcriptPath: path }: ClaudeHookPost) {
+    const pair = `${paneId}\n${path}`
+    if (event !== 'Stop' || !paneId || !/\.jsonl$/i.test(path) || warned.has(pair) || existsSync(path)) return
+    warned.add(pair)
+    deps.notePane(paneId, missingTranscriptNote(path))
+  }
+
+  return (body: unknown): void => {
+    const post = readClaudeHook(body)
+    const { paneId, event, subagent, sessionId, source } = post
+    const stale = statuses.isStaleHook(post)
+    if (!isContinued(post)) apply(post)
+    const own = paneId !== '' && !subagent
+    if (own && event === 'SessionStart' && sessionId && ['clear', 'resume'].includes(source)) {
+      deps.noteClaudeSession(paneId, sessionId)
+    }
+    warnOfMissingTranscript(post)
+    // a late post may come from a process that has ended
+    if (!paneId || stale) return
+    deps.ready(paneId)
+    if (!own) return
+    deps.reported(post)
+    tell(post)
+  }
+}

@@ -1,0 +1,154 @@
+import type { AgentStatus, AgentStatusEvent } from '#shared/programs/harness'
+import type { Clock } from '../clock.ts'
+import {
+  claudeBusy,
+  claudeInputBox,
+  claudeRefusesRoot,
+  claudeStartQuestion,
+  claudeTurnStopped,
+} from '../screens/claude.ts'
+import { shownQuestion } from '../screens/question.ts'
+import type { Rows } from '../screens/rows.ts'
+import { isOpenQuestion } from './statuses.ts'
+
+/** A turn that stops within this time after Esc or Ctrl+C counts as interrupted by that key. */
+const CLAUDE_INTERRUPT_WINDOW_MS = 10_000
+/** An answered dialog leaves the screen a moment after the key; one that stays was not answered by it. */
+const CLAUDE_ANSWER_SETTLE_MS = 300
+const CLAUDE_ANSWER_WINDOW_MS = 20_000
+/** A program at rest prints nothing more, so after a key the screen is read on a timer. */
+const LOOK_MS = 300
+/** A turn that left no mark has ended when the screen stands still for so long. */
+const STILL_MS = 900
+
+export const STOP_KEYS: readonly string[] = ['\x1b', '\x03']
+const ANSWER_KEY = /^[\r\n1-9yY]$/
+const START_QUESTION = 'ClaudeStartQuestion'
+const ROOT_NOTE =
+  'Claude Code не запускается от root в режиме «без спроса». Выбери другой режим прав в меню агента и перезапусти ' +
+  'терминал. В изолированном контейнере запрет снимает переменная окружения IS_SANDBOX=1.'
+
+export interface ClaudeScreenDeps {
+  clock: Clock
+  statusOf(paneId: string): AgentStatusEvent | undefined
+  rows(paneId: string): Rows
+  record(paneId: string, status: AgentStatus, event: string, message?: string): void
+  note(paneId: string, text: string): void
+}
+
+/** The time after a key that may have stopped a turn or answered a question. */
+interface Watch {
+  pressedAt: number
+  until: number
+  /** The key was one that stops, and the screen showed a turn. At rest it stops nothing, not even background work. */
+  stopsTurn: boolean
+  still?: { frame: string; since: number }
+  timer?: { cancel(): void }
+}
+
+interface Pane {
+  /** The start is over: a first line was sent from the input box, or the program refused to run. */
+  started?: boolean
+  /** a dialog has taken the place of the input box */
+  asks?: boolean
+  watch?: Watch
+}
+
+/** Reads from keys and screen what Claude Code has no hook for: questions at its start, answers, stopped turns. */
+export class ClaudeScreenStatus {
+  private readonly panes = new Map<string, Pane>()
+
+  constructor(private readonly deps: ClaudeScreenDeps) {}
+
+  input(paneId: string, data: string): void {
+    const { statusOf, rows } = this.deps
+    if (/[\r\n]/.test(data) && claudeInputBox(rows(paneId))) this.pane(paneId).started = true
+    if (STOP_KEYS.includes(data)) {
+      const stopsTurn = this.pane(paneId).watch?.stopsTurn || claudeBusy(rows(paneId)) === 'working'
+      this.watch(paneId, CLAUDE_INTERRUPT_WINDOW_MS, stopsTurn)
+    } else if (isOpenQuestion(statusOf(paneId)) && ANSWER_KEY.test(data)) this.watch(paneId, CLAUDE_ANSWER_WINDOW_MS)
+    else if (/[\r\n]/.test(data)) this.endWatch(paneId)
+  }
+
+  screen(paneId: string, rows: Rows): void {
+    const { statusOf, record } = this.deps
+    const pane = this.pane(paneId)
+    if (claudeInputBox(rows)) {
+      const status = statusOf(paneId)
+      if (status?.event === START_QUESTION) record(paneId, 'idle', 'ClaudeScreen')
+      // A dialog can also be answered with the mouse, which sends no key.
+      else if (pane.asks && !pane.watch && isOpenQuestion(status)) this.watch(paneId, CLAUDE_ANSWER_WINDOW_MS)
+      pane.asks = false
+    } else {
+      pane.asks ||= claudeBusy(rows) === 'waiting'
+      // A program that wakes from its sleep has the status with which it fell asleep.
+      if (!pane.started && (statusOf(paneId)?.status ?? 'idle') === 'idle') this.readStart(paneId, pane, rows)
+    }
+    this.look(paneId, rows)
+  }
+
+  forget(paneId: string): void {
+    this.endWatch(paneId)
+    this.panes.delete(paneId)
+  }
+
+  private pane(paneId: string): Pane {
+    const pane = this.panes.get(paneId) ?? {}
+    this.panes.set(paneId, pane)
+    return pane
+  }
+
+  private readStart(paneId: string, pane: Pane, rows: Rows) {
+    if (claudeStartQuestion(rows)) this.deps.record(paneId, 'waiting', START_QUESTION, shownQuestion(rows))
+    else if (claudeRefusesRoot(rows)) {
+      pane.started = true
+      this.deps.note(paneId, ROOT_NOTE)
+    }
+  }
+
+  private watch(paneId: string, windowMs: number, stopsTurn = false) {
+    const { clock, rows } = this.deps
+    this.endWatch(paneId)
+    const pane = this.pane(paneId)
+    const watch: Watch = { pressedAt: clock.now(), until: clock.now() + windowMs, stopsTurn }
+    pane.watch = watch
+    const lookLater = () => {
+      watch.timer = clock.after(LOOK_MS, () => {
+        this.look(paneId, rows(paneId))
+        if (pane.watch === watch) lookLater()
+      })
+    }
+    lookLater()
+  }
+
+  private endWatch(paneId: string) {
+    const pane = this.panes.get(paneId)
+    pane?.watch?.timer?.cancel()
+    if (pane) pane.watch = undefined
+  }
+
+  private look(paneId: string, rows: Rows) {
+    const { clock, statusOf, record } = this.deps
+    const watch = this.panes.get(paneId)?.watch
+    if (!watch) return
+    const now = clock.now()
+    if (now > watch.until) return this.endWatch(paneId)
+    const frame = rows.join('\n')
+    if (watch.still?.frame !== frame) watch.still = { frame, since: now }
+
+    const status = statusOf(paneId)
+    // The hook of a later question comes before its dialog is drawn.
+    const answered = isOpenQuestion(status) && status.event !== START_QUESTION && status.ts <= watch.pressedAt
+    if (!claudeInputBox(rows) || !(answered || status?.status === 'working')) return
+    if (claudeBusy(rows) === 'working') {
+      // The watch goes on: after a "No" the working line may show once more.
+      if (answered && now - watch.pressedAt >= CLAUDE_ANSWER_SETTLE_MS) record(paneId, 'working', 'PermissionAnswered')
+      return
+    }
+    // Stopped before its first word, a turn leaves no mark: its prompt returns to the box.
+    const stoppedUnmarked = (answered || watch.stopsTurn) && now - watch.still.since >= STILL_MS
+    if (!claudeTurnStopped(rows) && !stoppedUnmarked) return
+    this.endWatch(paneId)
+    record(paneId, 'idle', 'Interrupted')
+  }
+}

@@ -1,0 +1,37 @@
+import { expect, test, vi } from 'vitest'
+import type { AgentStatus } from '#shared/programs/harness'
+import { systemClock } from '../clock.ts'
+import { createCodexIntake } from './codex-intake.ts'
+import { AgentStatuses } from './statuses.ts'
+
+test('a working line that Codex has not taken off yet does not undo what its hook said', () => {
+  let now = 0
+  const heard: AgentStatus[] = []
+  const codex = createCodexIntake({
+    clock: { ...systemClock, now: () => now },
+    statuses: new AgentStatuses(),
+    alive: () => true,
+    asks: () => false,
+    sessionRef: () => '',
+    bindSession: vi.fn(),
+    onStatus: (_paneId, status) => heard.push(status),
+    onCompletion: vi.fn(),
+  })
+  const hook = (event: string) => codex.posted({ paneId: 'p', type: 'hook', event })
+  hook('Stop')
+  now = 2000
+  codex.shown('p', 'working')
+  expect(heard).toEqual(['idle'])
+
+  hook('UserPromptSubmit')
+  codex.shown('p', 'working')
+  hook('Stop')
+  now = 8000
+  codex.shown('p', 'working') // it goes on after all
+  expect(heard).toEqual(['idle', 'working', 'working', 'idle', 'working'])
+
+  hook('Stop')
+  now = 1000 // the clock was set back
+  codex.shown('p', 'working')
+  expect(heard.at(-1)).toBe('working')
+})

@@ -1,0 +1,49 @@
+import { type AgentStatus, codexTerminalSessionRef, codexTerminalTitle } from '#shared/programs/harness'
+import { codexNetFailure, codexScreenStatus } from '../screens/codex.ts'
+import type { Rows } from '../screens/rows.ts'
+
+export interface CodexScreenDeps {
+  onStatus(paneId: string, status: AgentStatus): void
+  onNetFailure(paneId: string, failure: string): void
+  onTitle(paneId: string, title: string): void
+  onSession(paneId: string, ref: string): void
+}
+
+/** Reads what Codex shows on its screen and in its window title. Failures, titles and sessions are reported once. */
+export function createCodexScreen(deps: CodexScreenDeps) {
+  const failures = new Map<string, string>()
+  const titles = new Map<string, string>()
+  const sessionRefs = new Map<string, string>()
+
+  const isNews = (known: Map<string, string>, paneId: string, value: string) => {
+    const before = known.get(paneId)
+    known.set(paneId, value)
+    return value !== before
+  }
+
+  return {
+    /** `live`: the running process drew it just now; an older failure has been dealt with. */
+    screen(paneId: string, rows: Rows, live: boolean): void {
+      const status = codexScreenStatus(rows)
+      if (status) deps.onStatus(paneId, status)
+      if (status === 'working') failures.delete(paneId)
+      if (status !== 'idle' || !live) return
+      const failure = codexNetFailure(rows) ?? ''
+      if (isNews(failures, paneId, failure) && failure) deps.onNetFailure(paneId, failure)
+    },
+
+    title(paneId: string, raw: string): void {
+      const ref = codexTerminalSessionRef(raw)
+      if (ref && isNews(sessionRefs, paneId, ref)) deps.onSession(paneId, ref)
+      const title = codexTerminalTitle(raw)
+      if (title && isNews(titles, paneId, title)) deps.onTitle(paneId, title)
+    },
+
+    /** The session's id, or its first part followed by "…". */
+    sessionRef: (paneId: string) => sessionRefs.get(paneId),
+
+    forget(paneId: string): void {
+      for (const known of [failures, titles, sessionRefs]) known.delete(paneId)
+    },
+  }
+}

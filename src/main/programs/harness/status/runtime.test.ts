@@ -1,0 +1,329 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { AgentStatusEvent } from '#shared/programs/harness'
+import { systemClock } from '../clock.ts'
+import { CLAUDE, CODEX, NEW_CLAUDE, OPENCODE } from '../screens/recorded.ts'
+import { readClaudeHook } from './hook-post.ts'
+import { HarnessRuntime, type HarnessRuntimeDeps } from './runtime.ts'
+import { AgentStatuses } from './statuses.ts'
+
+let statuses: AgentStatuses
+let runtime: HarnessRuntime
+let published: AgentStatusEvent[]
+let messages: (string | undefined)[]
+let told: string[]
+let takesFailures: boolean
+let shown: readonly string[]
+
+const CLAUDE_PANE = { agent: 'claude' }
+const OPENCODE_PANE = { agent: 'custom', customCommand: 'opencode' }
+const AIDER_PANE = { agent: 'custom', customCommand: 'aider' }
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_000_000 })
+  published = []
+  messages = []
+  told = []
+  takesFailures = false
+  shown = []
+  statuses = new AgentStatuses()
+  const tell =
+    (name: string) =>
+    (...details: unknown[]) =>
+      void told.push([name, ...details.slice(1)].join(' '))
+  const deps: HarnessRuntimeDeps = {
+    clock: systemClock,
+    statuses,
+    publish(record, { message }) {
+      published.push(record)
+      messages.push(message)
+    },
+    completed: tell('completed'),
+    title: tell('title'),
+    ready: () => {},
+    sessionSwitched: tell('session'),
+    alive: (paneId) => paneId === 'p',
+    rows: () => shown,
+    notePane: tell('note'),
+    netFailure: (...failure) => {
+      tell('failure')(...failure)
+      return takesFailures
+    },
+    limitHit: tell('limit'),
+    prompted: tell('prompted'),
+    turnDone: tell('done'),
+    trackMirror: () => {},
+  }
+  runtime = new HarnessRuntime(deps)
+})
+afterEach(() => {
+  runtime.forget('p')
+  vi.useRealTimers()
+})
+
+const wait = (ms: number) => vi.advanceTimersByTime(ms)
+const events = () => published.map(({ status, event }) => `${status} ${event}`)
+const claudeHook = (event: string, more = {}) =>
+  statuses.handleAgentHook(readClaudeHook({ paneId: 'p', event, ...more }))
+const plugin = (event: string, more = {}) => runtime.opencodeHook({ paneId: 'p', event, ...more })
+function show(harness: string, rows: readonly string[]) {
+  shown = rows
+  runtime.onScreen('p', harness, rows)
+}
+
+it.each([
+  ['in time', ['\x1b'], 9000, ['idle Interrupted']],
+  ['too late', ['\x1b'], 12_000, []],
+  ['after a new prompt', ['\x1b', '\r'], 1000, []],
+  ['without the key', ['\x1b[A'], 1000, []],
+])('Claude Code: the mark of a stopped turn %s', (_when, keys, ms, expected) => {
+  runtime.attach('p', CLAUDE_PANE)
+  claudeHook('UserPromptSubmit')
+  for (const key of keys) runtime.input('p', key)
+  show('claude', CLAUDE.working)
+  wait(ms)
+  show('claude', CLAUDE.interrupted)
+  expect(events()).toEqual(expected)
+})
+
+const { named, takenBack, refused, afterRefusal, overwrite, declined, userQuestion } = NEW_CLAUDE
+
+it.each([
+  ['Esc before the first word', 'UserPromptSubmit', named, '\x1b', takenBack, ['idle Interrupted']],
+  ['Ctrl+C during a tool', 'PreToolUse', named, '\x03', refused, ['idle Interrupted']],
+  ['"No"', 'PermissionRequest', overwrite, '3', refused, ['idle Interrupted']],
+  ['Esc at a question', 'PermissionRequest', userQuestion, '\x1b', declined, ['idle Interrupted']],
+  ['"Yes" with the mouse', 'PermissionRequest', overwrite, '', named, ['working PermissionAnswered']],
+  ['an Esc that stops nothing', 'UserPromptSubmit', named, '\x1b', NEW_CLAUDE.workingWithDraft, []],
+  ['Esc beside background work', 'PreToolUse', afterRefusal, '\x1b', afterRefusal, []],
+])('Claude Code: %s, after which it prints only once', (_what, hook, before, key, after, expected) => {
+  runtime.attach('p', CLAUDE_PANE)
+  claudeHook(hook)
+  show('claude', before.rows)
+  runtime.input('p', key)
+  show('claude', after.rows)
+  wait(2000)
+  expect(events()).toEqual(expected)
+})
+
+it('keeps a stopped turn of Claude Code stopped when the hook of its last tool comes late', () => {
+  runtime.attach('p', CLAUDE_PANE)
+  const fired = (event: string, firedAt = Date.now()) => claudeHook(event, { firedAt })
+  fired('UserPromptSubmit')
+  runtime.input('p', '\x1b')
+  show('claude', CLAUDE.interrupted)
+  for (const late of [-50, 50]) fired('PreToolUse', Date.now() + late)
+  wait(100)
+  expect(statuses.agentStatusOf('p')).toBe('idle')
+  fired('UserPromptSubmit')
+  fired('PreToolUse')
+  expect(statuses.agentStatusOf('p')).toBe('working')
+})
+
+it('takes no earlier key for the answer to a question whose dialog is not drawn yet', () => {
+  runtime.attach('p', CLAUDE_PANE)
+  claudeHook('UserPromptSubmit')
+  show('claude', named.rows)
+  runtime.input('p', '\x1b')
+  wait(100)
+  claudeHook('PermissionRequest')
+  wait(1000)
+  expect(events()).toEqual([])
+})
+
+it('calls the human to a question with which Claude Code wakes from its sleep', () => {
+  claudeHook('Stop')
+  runtime.attach('p', CLAUDE_PANE)
+  show('claude', NEW_CLAUDE.trust.rows)
+  expect(events()).toEqual(['waiting ClaudeStartQuestion'])
+})
+
+it('calls the human to the questions at the start of Claude Code, but not to a list that he opened', () => {
+  runtime.attach('p', CLAUDE_PANE)
+  const shows = (...screens: (keyof typeof NEW_CLAUDE)[]) => {
+    for (const screen of screens) show('claude', NEW_CLAUDE[screen].rows)
+  }
+  shows('trust', 'key', 'suggestion', 'autoMode', 'suggestion')
+  const asked = ['waiting ClaudeStartQuestion', 'idle ClaudeScreen']
+  expect(events()).toEqual([...asked, ...asked])
+  runtime.input('p', '\r')
+  shows('models', 'autoMode')
+  expect(events()).toEqual([...asked, ...asked])
+  expect(messages[0]).toMatch(/^Trust this folder\?/)
+})
+
+it('says once what to do when Claude Code refuses root full rights', () => {
+  runtime.attach('p', CLAUDE_PANE)
+  show('claude', NEW_CLAUDE.root.rows)
+  show('claude', NEW_CLAUDE.root.rows)
+  expect(told).toEqual([expect.stringContaining('IS_SANDBOX=1')])
+})
+
+it('corrects Claude Code also where the human started it in a shell', () => {
+  runtime.attach('p', { agent: 'shell' })
+  claudeHook('UserPromptSubmit')
+  runtime.claudeReported('p')
+  runtime.input('p', '\x1b')
+  show('claude', CLAUDE.interrupted)
+  expect(events()).toEqual(['idle Interrupted'])
+})
+
+it.each([
+  ['Claude Code works', CLAUDE_PANE, CLAUDE.working, ['working ClaudeScreen']],
+  ['Claude Code asks', CLAUDE_PANE, CLAUDE.asking, ['waiting ClaudeScreen']],
+  ['Claude Code rests', CLAUDE_PANE, CLAUDE.ready, []],
+  ['Codex asks', { agent: 'codex' }, CODEX.asking, ['waiting CodexScreen']],
+  ['Codex rests', { agent: 'codex' }, CODEX.ready, []],
+  ['OpenCode asks', OPENCODE_PANE, OPENCODE.asking, ['waiting OpencodeScreen']],
+])('reads from the screen of a program that outlived the application: %s', (_state, pane, rows, expected) => {
+  runtime.attach('p', pane)
+  runtime.catchUp('p', rows)
+  expect(events()).toEqual(expected)
+})
+
+it('sees that a question of Claude Code was answered when it leaves the screen', () => {
+  runtime.attach('p', CLAUDE_PANE)
+  claudeHook('PermissionRequest')
+  runtime.input('p', '2')
+  show('claude', CLAUDE.working)
+  expect(events()).toEqual([]) // the key has only just been pressed
+  show('claude', CLAUDE.asking)
+  wait(500)
+  expect(events()).toEqual([])
+  show('claude', CLAUDE.working)
+  expect(events()).toEqual(['working PermissionAnswered'])
+})
+
+it('takes no key for an answer when a failed turn waits, or when the question stays', () => {
+  runtime.attach('p', CLAUDE_PANE)
+  claudeHook('StopFailure', { error: 'rate_limit' })
+  runtime.input('p', '2')
+  wait(500)
+  show('claude', CLAUDE.ready)
+
+  claudeHook('PermissionRequest')
+  show('claude', CLAUDE.asking)
+  runtime.input('p', 'y')
+  wait(30_000)
+  expect(events()).toEqual([])
+})
+
+it('reads OpenCode from its screen until the plugin reports', () => {
+  runtime.attach('p', OPENCODE_PANE)
+  show('opencode', OPENCODE.ready)
+  show('opencode', OPENCODE.working)
+  wait(1000)
+  show('opencode', OPENCODE.asking)
+  show('opencode', OPENCODE.working)
+  wait(1500)
+  show('opencode', OPENCODE.ready)
+  expect(events()).toEqual([
+    'idle OpencodeScreen',
+    'working OpencodeScreen',
+    'waiting OpencodeScreen',
+    'working OpencodeScreen',
+    'idle AgentTurnComplete',
+  ])
+  expect(messages[2]).toBe('OpenCode ждёт разрешения')
+  expect(published.at(-1)?.completion).toMatchObject({ id: 'screen:1:1000000', agent: 'opencode', heuristic: true })
+
+  plugin('session.execution.started', { ts: 10 })
+  show('opencode', OPENCODE.asking)
+  runtime.attach('p', OPENCODE_PANE) // a window was loaded again
+  show('opencode', OPENCODE.asking)
+  expect(statuses.agentStatusOf('p')).toBe('working')
+
+  runtime.forget('p')
+  runtime.attach('p', OPENCODE_PANE)
+  show('opencode', OPENCODE.asking)
+  expect(statuses.agentStatusOf('p')).toBe('waiting')
+})
+
+it('follows the plugin of OpenCode in the order of its time', () => {
+  runtime.attach('p', OPENCODE_PANE)
+  plugin('session.execution.started', { ts: 10 })
+  plugin('permission.asked', { ts: 20, message: 'bash ls' })
+  plugin('permission.replied', { ts: 30 })
+  plugin('permission.asked', { ts: 19 })
+  plugin('session.renamed', { ts: 1, title: 'Вход' })
+  plugin('session.renamed', { ts: 2, title: 'Вход' })
+  plugin('session.switched', { sessionID: 'ses_2' })
+  const answer = { sessionID: 'ses_1', eventId: 'e1', text: '42' }
+  plugin('session.execution.succeeded', { ts: 40, ...answer })
+  plugin('session.execution.started', { ts: 50 })
+  plugin('session.execution.succeeded', { ts: 60, ...answer })
+  runtime.opencodeHook({ paneId: 'gone', event: 'permission.asked' })
+  expect(events()).toEqual([
+    'working OpencodePlugin',
+    'waiting OpencodePlugin',
+    'working OpencodePlugin',
+    'idle AgentTurnComplete',
+    'working OpencodePlugin',
+    'idle OpencodePlugin',
+  ])
+  expect(messages[1]).toBe('bash ls')
+  expect(told).toEqual(['prompted', 'title Вход', 'session ses_2', 'done', 'completed 42 40 ', 'prompted', 'done'])
+})
+
+it('tells posts of OpenCode from the same millisecond apart by their numbers', () => {
+  runtime.attach('p', OPENCODE_PANE)
+  plugin('session.execution.interrupted', { ts: 10, seq: 5 })
+  plugin('permission.rejected', { ts: 10, seq: 4 })
+  expect(statuses.agentStatusOf('p')).toBe('idle')
+  plugin('session.execution.started', { ts: 11, seq: 2 }) // the plugin was loaded anew
+  expect(statuses.agentStatusOf('p')).toBe('working')
+})
+
+it('believes the plugin of OpenCode also after the clock was set back', () => {
+  runtime.attach('p', OPENCODE_PANE)
+  plugin('session.execution.started', { ts: 999_000 })
+  vi.setSystemTime(500_000)
+  plugin('session.execution.interrupted', { ts: 499_000 })
+  expect(statuses.agentStatusOf('p')).toBe('idle')
+})
+
+it('leaves a failed turn of OpenCode working while it is tried again, and says why another waits', () => {
+  runtime.attach('p', OPENCODE_PANE)
+  plugin('session.execution.started')
+  const failed = { errorType: 'provider.transport', message: 'нет сети' }
+  takesFailures = true
+  plugin('session.execution.failed', failed)
+  expect(statuses.agentStatusOf('p')).toBe('working')
+  takesFailures = false
+  plugin('session.execution.failed', failed)
+  expect(statuses.agentStatusOf('p')).toBe('idle')
+  plugin('session.execution.failed', { errorType: 'provider.quota', message: 'всё' })
+  expect(statuses.agentStatusEventOf('p')).toMatchObject({ status: 'waiting', error: 'Кончилась квота провайдера' })
+  expect(told).toEqual(['prompted', ...Array(2).fill('failure opencode нет сети unreachable'), 'limit всё'])
+})
+
+it('infers the turns of programs that report nothing', () => {
+  runtime.attach('p', AIDER_PANE)
+  const output = (ms: number, rows: string[]) => {
+    for (let at = 0; at < ms; at += 1000) {
+      show('aider', rows)
+      wait(1000)
+    }
+  }
+  output(2000, ['Добро пожаловать'])
+  expect(events()).toEqual([]) // nobody has asked for anything
+
+  runtime.input('p', 'привет\r')
+  output(5000, ['Ответ: 42', '│ > Спросите ещё │'])
+  wait(2400)
+  expect(events()).toEqual(['working Heuristic'])
+  wait(200)
+  expect(events()).toEqual(['working Heuristic', 'idle AgentTurnComplete'])
+  expect(published.at(-1)?.completion).toMatchObject({ text: 'Ответ: 42', agent: 'generic', heuristic: true })
+
+  runtime.input('p', '\r')
+  output(1000, ['│ > Спросите ещё │'])
+  wait(10_000)
+  expect(events().slice(2)).toEqual(['working Heuristic', 'idle Heuristic']) // too short for an answer
+
+  runtime.input('p', '\r')
+  output(3000, ['считаю'])
+  wait(7900)
+  expect(statuses.agentStatusOf('p')).toBe('working') // without an input line the silence must be longer
+  wait(200)
+  expect(statuses.agentStatusOf('p')).toBe('idle')
+})

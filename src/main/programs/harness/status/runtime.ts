@@ -1,0 +1,229 @@
+import type { AgentProvider, AgentStatus, AgentStatusEvent, HarnessId, HarnessSubject } from '#shared/programs/harness'
+import type { Clock } from '../clock.ts'
+import { type OpencodePost, type OpencodeVerdict, opencodeVerdict } from '../opencode-verdict.ts'
+import { paneHarness, setPaneHarness } from '../pane-harness.ts'
+import { claudeBusy } from '../screens/claude.ts'
+import { codexScreenStatus } from '../screens/codex.ts'
+import { codexFailureKind, type NetFailureKind } from '../screens/net-failure.ts'
+import { opencodeScreenStatus, opencodeTerminalTitle } from '../screens/opencode.ts'
+import type { Rows } from '../screens/rows.ts'
+import { ClaudeScreenStatus } from './claude-screen.ts'
+import { HarnessScreenStatus, type ScreenAnswer } from './screen-status.ts'
+import type { AgentStatuses } from './statuses.ts'
+
+const OPENCODE_ASKS = 'OpenCode ждёт разрешения'
+
+type ScreenReader = (rows: Rows) => AgentStatus | undefined
+/** The programs whose screens tell what they do, each with the name of such an event. */
+const SCREEN_READERS: Partial<Record<HarnessId, [read: ScreenReader, event: string]>> = {
+  claude: [claudeBusy, 'ClaudeScreen'],
+  codex: [codexScreenStatus, 'CodexScreen'],
+  opencode: [opencodeScreenStatus, 'OpencodeScreen'],
+}
+
+export interface HarnessRuntimeDeps {
+  clock: Clock
+  statuses: AgentStatuses
+  /** `message`: what the program asks, for the list of what waits */
+  publish(record: AgentStatusEvent, info: { harness?: HarnessId; message?: string }): void
+  completed(paneId: string, text: string, endedAt: number, startedAt?: number): void
+  title(paneId: string, title: string): void
+  /** The program is up and answering. */
+  ready(paneId: string): void
+  sessionSwitched(paneId: string, sessionId: string): void
+  alive(paneId: string): boolean
+  /** the visible rows of the pane's screen; none while it has no screen */
+  rows(paneId: string): Rows | undefined
+  notePane(paneId: string, text: string): void
+  /** True when the turn will be continued automatically. */
+  netFailure(paneId: string, harness: HarnessId, text: string, kind: NetFailureKind): boolean
+  limitHit(paneId: string, text: string): void
+  prompted(paneId: string): void
+  turnDone(paneId: string): void
+  trackMirror(paneId: string, harness: HarnessId | undefined): void
+}
+
+/** Knows which agent program each live pane runs and draws its status from everything but Claude Code's hooks. */
+export class HarnessRuntime {
+  /** the newest post of the plugin; `seq` orders posts of the same millisecond */
+  private readonly opencodeAt = new Map<string, { at: number; seq: number }>()
+  private readonly titles = new Map<string, string>()
+  private readonly screen: HarnessScreenStatus
+  private readonly claude: ClaudeScreenStatus
+
+  constructor(private readonly deps: HarnessRuntimeDeps) {
+    this.screen = new HarnessScreenStatus({
+      clock: deps.clock,
+      emit: (...verdict) => this.screenStatus(...verdict),
+    })
+    this.claude = new ClaudeScreenStatus({
+      clock: deps.clock,
+      statusOf: (paneId) => deps.statuses.agentStatusEventOf(paneId),
+      rows: (paneId) => deps.rows(paneId) ?? [],
+      record: (paneId, status, event, message) => this.record(paneId, status, event, undefined, message),
+      note: deps.notePane,
+    })
+  }
+
+  harnessOf(paneId: string): HarnessId | undefined {
+    return paneHarness(paneId)
+  }
+
+  /** A new process starts in the pane. */
+  track(paneId: string, pane: HarnessSubject | undefined): HarnessId | undefined {
+    const harness = setPaneHarness(paneId, pane)
+    for (const table of [this.opencodeAt, this.titles]) table.delete(paneId)
+    this.claude.forget(paneId)
+    this.screen.track(paneId, harness)
+    this.deps.trackMirror(paneId, harness)
+    return harness
+  }
+
+  /** A spawn, or a window that comes back to a running process: that keeps all that was learned of it. */
+  attach(paneId: string, pane: HarnessSubject): HarnessId | undefined {
+    const before = paneHarness(paneId)
+    const harness = setPaneHarness(paneId, pane)
+    if (!harness || harness !== before) return this.track(paneId, pane)
+    this.deps.trackMirror(paneId, harness)
+    return harness
+  }
+
+  forget(paneId: string): void {
+    this.track(paneId, undefined)
+  }
+
+  /** The human may start Claude Code in an ordinary shell: its screen counts there as well. */
+  claudeReported(paneId: string): void {
+    if (this.deps.alive(paneId) && !paneHarness(paneId)) this.track(paneId, { agent: 'claude' })
+  }
+
+  /** For a program that outlived the last run: what it reported then is lost, and one that waits prints nothing more. */
+  catchUp(paneId: string, rows: Rows): void {
+    const [read, event] = SCREEN_READERS[paneHarness(paneId) ?? 'generic'] ?? []
+    if (!read || !event || this.deps.statuses.agentStatusOf(paneId)) return
+    const status = read(rows)
+    if (status && status !== 'idle') this.record(paneId, status, event)
+  }
+
+  input(paneId: string, data: string): void {
+    this.screen.input(paneId, data)
+    if (paneHarness(paneId) === 'claude') this.claude.input(paneId, data)
+  }
+
+  onScreen(paneId: string, harness: string, rows: Rows): void {
+    if (harness === 'claude') this.claude.screen(paneId, rows)
+    else this.screen.screen(paneId, rows)
+  }
+
+  onTitle(paneId: string, harness: string, rawTitle: string): void {
+    const title = harness === 'opencode' ? opencodeTerminalTitle(rawTitle) : undefined
+    if (title) this.pushTitle(paneId, title)
+  }
+
+  /** The program died without reporting the end of its turn. */
+  programLost(paneId: string): void {
+    this.record(paneId, 'idle', 'ProgramLost')
+  }
+
+  onCodexNetFailure(paneId: string, text: string): void {
+    if (this.deps.alive(paneId)) this.deps.netFailure(paneId, 'codex', text, codexFailureKind(text))
+  }
+
+  /** A post of OpenCode's status plugin. From the first on, only the plugin decides for the process. */
+  opencodeHook(post: OpencodePost): void {
+    const { paneId, sessionID, event, ts } = post
+    const { alive, clock, ready, sessionSwitched } = this.deps
+    if (typeof paneId !== 'string' || !paneId || !alive(paneId)) return
+    this.screen.pluginActive(paneId)
+    if (paneHarness(paneId) !== 'opencode') setPaneHarness(paneId, { agent: 'custom', engineId: 'opencode' })
+    if (event === 'session.switched') {
+      if (typeof sessionID === 'string' && sessionID) sessionSwitched(paneId, sessionID)
+      return
+    }
+    const verdict = opencodeVerdict(post)
+    if (verdict?.kind === 'ready') ready(paneId)
+    if (verdict?.kind === 'title') this.pushTitle(paneId, verdict.title)
+    if (!verdict || verdict.kind === 'ready' || verdict.kind === 'title') return
+
+    const at = typeof ts === 'number' && ts ? ts : clock.now()
+    const seq = typeof post.seq === 'number' ? post.seq : 0
+    const newest = this.opencodeAt.get(paneId)
+    const clockSetBack = newest && newest.at > clock.now()
+    if (newest && !clockSetBack && (at < newest.at || (at === newest.at && seq < newest.seq))) return
+    this.opencodeAt.set(paneId, { at, seq })
+    ready(paneId)
+    this.applyOpencode(paneId, verdict, at)
+  }
+
+  private applyOpencode(paneId: string, verdict: OpencodeVerdict, at: number) {
+    const { prompted, turnDone } = this.deps
+    const record = (status: AgentStatus, error?: string, message?: string) =>
+      this.record(paneId, status, 'OpencodePlugin', error, message)
+    switch (verdict.kind) {
+      case 'working':
+        if (verdict.started) prompted(paneId)
+        return record('working')
+      case 'waiting':
+        return record('waiting', undefined, verdict.message || OPENCODE_ASKS)
+      case 'done':
+        turnDone(paneId)
+        // an answer that is known already still ends the turn
+        if (!this.complete(paneId, 'opencode', verdict, at)) record('idle')
+        return
+      case 'stopped':
+        return record('idle')
+      case 'failed':
+        return this.opencodeFailed(paneId, verdict, record)
+    }
+  }
+
+  private opencodeFailed(
+    paneId: string,
+    { limit, net, error, message }: Extract<OpencodeVerdict, { kind: 'failed' }>,
+    record: (status: AgentStatus, error?: string, message?: string) => void,
+  ) {
+    const { limitHit, netFailure } = this.deps
+    if (limit) limitHit(paneId, message || error || '')
+    if (net && netFailure(paneId, 'opencode', message, net)) return
+    if (error) record('waiting', error, error)
+    else record('idle')
+  }
+
+  private pushTitle(paneId: string, title: string) {
+    if (this.titles.get(paneId) === title) return
+    this.titles.set(paneId, title)
+    this.deps.title(paneId, title)
+  }
+
+  private screenStatus(paneId: string, harness: HarnessId, status: AgentStatus, answer?: ScreenAnswer) {
+    const opencode = harness === 'opencode'
+    if (status === 'working') this.deps.prompted(paneId)
+    if (answer) {
+      this.deps.turnDone(paneId)
+      const startedAt = Number(answer.id.split(':').at(-1))
+      this.complete(paneId, opencode ? 'opencode' : 'generic', answer, this.deps.clock.now(), startedAt)
+      return
+    }
+    const event = opencode ? 'OpencodeScreen' : 'Heuristic'
+    this.record(paneId, status, event, undefined, opencode ? OPENCODE_ASKS : undefined)
+  }
+
+  /** `startedAt` is known of answers that were read from the screen. */
+  private complete(paneId: string, agent: AgentProvider, answer: ScreenAnswer, endedAt: number, startedAt?: number) {
+    const heuristic = startedAt !== undefined
+    const record = this.deps.statuses.handleAgentCompletion(paneId, agent, answer.id, answer.text, { heuristic })
+    if (!record) return false
+    this.publish(record)
+    this.deps.completed(paneId, answer.text, endedAt, startedAt)
+    return true
+  }
+
+  private record(paneId: string, status: AgentStatus, event: string, error?: string, message?: string) {
+    const record = this.deps.statuses.handleHarnessStatus(paneId, status, event, error)
+    if (record) this.publish(record, message)
+  }
+
+  private publish(record: AgentStatusEvent, message?: string) {
+    this.deps.publish(record, { harness: paneHarness(record.paneId), ...(message && { message }) })
+  }
+}

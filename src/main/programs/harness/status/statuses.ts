@@ -1,0 +1,188 @@
+import type { AgentCompletion, AgentProvider, AgentStatus, AgentStatusEvent } from '#shared/programs/harness'
+import { type ClaudeHookPost, runsInBackground } from '../claude-hooks.ts'
+import { isToolEvent, notificationNeedsHuman } from './hook-post.ts'
+import { stopFailureNeedsHuman } from './stop-failure.ts'
+
+/**
+ * The hooks of tools run in the background, and a script notes its time only once it has started. So the post of a tool
+ * may bear a later time than that of the permission prompt or the end of the turn which followed it.
+ */
+const WAITING_JITTER_MS = 1500
+const COMPLETION_LENGTH = 4000
+const COMPLETION_IDS = 4096
+
+type Verdict = Pick<AgentStatusEvent, 'status' | 'error'>
+
+/** The agent asks; a pane that waits because its turn failed asks nothing. */
+export const isOpenQuestion = (
+  record: AgentStatusEvent | undefined,
+): record is AgentStatusEvent & { status: 'waiting' } => record?.status === 'waiting' && !record.error
+
+/**
+ * One status for every pane, from whatever source. Each operation answers the new record, or nothing when the post
+ * or reading changes none.
+ */
+export class AgentStatuses {
+  private readonly statuses = new Map<string, AgentStatusEvent>()
+  /** where Claude Code keeps the pane's conversation; outlives the process */
+  private readonly transcripts = new Map<string, string>()
+  private readonly completedTexts = new Map<string, string>()
+  private readonly completionIds = new Set<string>()
+  private readonly hookAt = new Map<string, number>()
+  /** the newest of the hooks that Claude Code waits for: their times are in the true order */
+  private readonly awaitedAt = new Map<string, number>()
+  /** when the pane's turn ended or was stopped, until the next one is reported */
+  private readonly endedAt = new Map<string, number>()
+  private readonly waitingAt = new Map<string, number>()
+  private clockAt = 0
+
+  constructor(private readonly now: () => number = Date.now) {}
+
+  getAgentStatuses(): AgentStatusEvent[] {
+    return [...this.statuses.values()]
+  }
+
+  agentStatusEventOf(paneId: string): AgentStatusEvent | undefined {
+    return this.statuses.get(paneId)
+  }
+
+  agentStatusOf(paneId: string): AgentStatus | undefined {
+    return this.statuses.get(paneId)?.status
+  }
+
+  /** The pane's last finished answer; empty without one. */
+  completedResponse(paneId: string): string {
+    return this.completedTexts.get(paneId) ?? ''
+  }
+
+  getTranscriptPath(paneId: string): string | undefined {
+    return this.transcripts.get(paneId)
+  }
+
+  /** Hook posts arrive out of order; one that was fired before the pane's newest is stale. */
+  isStaleHook({ paneId, event, firedAt }: Pick<ClaudeHookPost, 'paneId' | 'event' | 'firedAt'>): boolean {
+    this.followClock()
+    if (firedAt <= 0) return false
+    const newest = this.hookAt.get(paneId) ?? 0
+    if (!runsInBackground(event)) {
+      return firedAt < Math.max(this.awaitedAt.get(paneId) ?? 0, newest - WAITING_JITTER_MS)
+    }
+    const endedAt = this.endedAt.get(paneId)
+    return firedAt < newest || (endedAt !== undefined && isToolEvent(event) && firedAt < endedAt + WAITING_JITTER_MS)
+  }
+
+  handleAgentHook(post: ClaudeHookPost): AgentStatusEvent | undefined {
+    const { paneId, event, subagent, transcriptPath } = post
+    if (!paneId || !event || this.isStaleHook(post)) return undefined
+    // A hook that was fired before the clock was set back names a time that is still to come.
+    const firedAt = Math.min(post.firedAt, this.clockAt)
+    if (firedAt > (this.hookAt.get(paneId) ?? 0)) this.hookAt.set(paneId, firedAt)
+    if (firedAt > 0 && !runsInBackground(event)) {
+      this.awaitedAt.set(paneId, firedAt)
+      if (event === 'Stop' && !subagent) this.endedAt.set(paneId, firedAt)
+      else this.endedAt.delete(paneId)
+    }
+    if (subagent && !isToolEvent(event) && event !== 'PermissionRequest') return undefined
+    if (transcriptPath && !subagent) this.transcripts.set(paneId, transcriptPath)
+
+    const verdict = this.judge({ ...post, firedAt })
+    if (!verdict || this.isRepeat(paneId, verdict)) return undefined
+    if (verdict.status === 'waiting') this.waitingAt.set(paneId, firedAt > 0 ? firedAt : this.now())
+    else this.waitingAt.delete(paneId)
+    return this.record(paneId, event, verdict)
+  }
+
+  /** What a screen reader or a plugin decided. */
+  handleHarnessStatus(
+    paneId: string,
+    status: AgentStatus,
+    event: string,
+    error?: string,
+  ): AgentStatusEvent | undefined {
+    const verdict: Verdict = error ? { status, error } : { status }
+    // Hooks of the stopped turn may still be on their way, and must not bring the pane back to work.
+    if (status === 'idle') this.endedAt.set(paneId, this.followClock())
+    return !paneId || this.isRepeat(paneId, verdict) ? undefined : this.record(paneId, event, verdict)
+  }
+
+  handleCodexStatus(paneId: string, status: AgentStatus): AgentStatusEvent | undefined {
+    return !paneId || this.agentStatusOf(paneId) === status ? undefined : this.record(paneId, 'CodexScreen', { status })
+  }
+
+  /** Every answer counts once, however often its program reports it. */
+  handleAgentCompletion(
+    paneId: string,
+    agent: AgentProvider,
+    id: string,
+    answer: string,
+    { heuristic = false } = {},
+  ): AgentStatusEvent | undefined {
+    const text = answer.trim().slice(0, COMPLETION_LENGTH)
+    const key = `${paneId}:${agent}:${id}`
+    if (!paneId || !id || !text || this.completionIds.has(key)) return undefined
+    this.completionIds.add(key)
+    const [oldest] = this.completionIds
+    if (this.completionIds.size > COMPLETION_IDS && oldest !== undefined) this.completionIds.delete(oldest)
+
+    this.completedTexts.set(paneId, text)
+    this.waitingAt.delete(paneId)
+    const completion: AgentCompletion = { id, text, agent, ...(heuristic && { heuristic }) }
+    return this.record(paneId, 'AgentTurnComplete', { status: 'idle' }, completion)
+  }
+
+  /** The pane's process ended. Hooks that it fired before may still arrive and must not bring the pane back to work. */
+  clearAgentStatus(paneId: string): void {
+    this.statuses.delete(paneId)
+    this.completedTexts.delete(paneId)
+    this.waitingAt.delete(paneId)
+    const now = this.followClock()
+    this.hookAt.set(paneId, now)
+    this.awaitedAt.set(paneId, now)
+    this.endedAt.delete(paneId)
+  }
+
+  /** Once the clock was set back, the noted times say nothing: no hook may be dropped until they come again. */
+  private followClock(): number {
+    const now = this.now()
+    if (now < this.clockAt) {
+      for (const times of [this.hookAt, this.awaitedAt, this.endedAt, this.waitingAt]) times.clear()
+    }
+    this.clockAt = now
+    return now
+  }
+
+  private judge(post: ClaudeHookPost): Verdict | undefined {
+    const { paneId, event, firedAt } = post
+    if (isToolEvent(event)) {
+      const early = firedAt - (this.waitingAt.get(paneId) ?? 0) < WAITING_JITTER_MS
+      return this.agentStatusOf(paneId) === 'waiting' && early ? undefined : { status: 'working' }
+    }
+    switch (event) {
+      case 'UserPromptSubmit':
+        return { status: 'working' }
+      case 'PermissionRequest':
+        return { status: 'waiting' }
+      case 'Stop':
+        return { status: post.hasBackgroundWork ? 'working' : 'idle' }
+      case 'StopFailure': {
+        const error = stopFailureNeedsHuman(post.error, post.lastAssistantMessage)
+        return error ? { status: 'waiting', error } : { status: 'idle' }
+      }
+      case 'Notification':
+        return notificationNeedsHuman(post.notificationType) ? { status: 'waiting' } : undefined
+      default:
+        return undefined
+    }
+  }
+
+  private isRepeat(paneId: string, { status, error }: Verdict): boolean {
+    const old = this.statuses.get(paneId)
+    return old?.status === status && !error && !old.error && !old.completion
+  }
+
+  private record(paneId: string, event: string, verdict: Verdict, completion?: AgentCompletion): AgentStatusEvent {
+    const record = { paneId, ...verdict, event, ts: this.now(), ...(completion && { completion }) }
+    this.statuses.set(paneId, record)
+    return record
+  }
+}

@@ -1,0 +1,145 @@
+import { rmSync } from 'node:fs'
+import { networkInterfaces } from 'node:os'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { Keychain } from '#desktop'
+import { configuration, type Settings, yeltoDir } from '#main/base/platform'
+import type { Subsystem } from '#main/base/subsystem'
+import type { PaneLinks } from '#main/programs/conversations'
+import type { Network } from '#main/programs/network'
+import type { LaunchStage, Terminals } from '#main/programs/terminals'
+import type { Shell } from '#main/window/shell'
+import type { Stored } from '#main/window/stored'
+import { createEvents } from '#shared/base/events'
+import { createAgentControl } from './agent-control.ts'
+import { createAgentService } from './agent-service.ts'
+import { syncClaudeHooks } from './claude-hooks.ts'
+import type { HarnessEvents } from './events.ts'
+import { longCommandFile } from './long-command.ts'
+import { createModelsList } from './models/catalog.ts'
+import { createOpenCodeConnection } from './opencode-connection.ts'
+import { createOpencodeTrust } from './opencode-trust.ts'
+import { awaitOpencodeVersion } from './opencode-version.ts'
+import { paneSettingsFile } from './pane-claude-settings.ts'
+import { createVendorOnline } from './resume/vendor-online.ts'
+import { claudeInputEmpty } from './screens/claude.ts'
+import { AgentStatuses } from './status/statuses.ts'
+import { createPaneTitles } from './titles/pane-titles.ts'
+import { lastExchangeFromTranscript } from './transcripts/claude-transcript.ts'
+
+/** `pane:awaitReady` polls for the process: its launch may still be under way. */
+const PROCESS_POLL_MS = 100
+const PROCESS_POLLS = 150
+
+export interface HarnessDeps {
+  settings: Settings
+  shell: Pick<Shell, 'broadcast' | 'inPage' | 'trusts'>
+  stored: { on: Stored['on']; keychain: Keychain }
+  terminals: Terminals
+  links: Pick<PaneLinks, 'paneSession' | 'noteSession'>
+  network: Pick<Network, 'envForProvider' | 'fetchForProvider' | 'onRouter' | 'routerReachable'>
+}
+
+const networkUp = () =>
+  Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal))
+
+/** The agent programs in panes: how they are launched, what they do now, and how a prompt reaches them safely. */
+export function createHarness({ settings, shell, stored, terminals, links, network }: HarnessDeps) {
+  const events = createEvents<HarnessEvents>('harness')
+  const statuses = new AgentStatuses()
+  const titles = createPaneTitles({ settings, inPage: shell.inPage, links })
+  const online = createVendorOnline({
+    networkUp,
+    fetchForProvider: network.fetchForProvider,
+    endpoints: configuration.modelServices,
+  })
+  const { prompts, autoContinue } = createAgentControl({
+    settings,
+    terminals,
+    statuses,
+    links,
+    online,
+    router: network,
+  })
+  const { attention, runtime, catchUp, hooks, lastResponse } = createAgentService({
+    broadcast: shell.broadcast,
+    events,
+    terminals,
+    statuses,
+    links,
+    titles,
+    prompts,
+    autoContinue,
+  })
+  const connection = createOpenCodeConnection({ folder: yeltoDir(), keychain: stored.keychain })
+
+  const syncHooks = () =>
+    syncClaudeHooks(settings.current().agentStatusHooks).catch((error) => console.error('[hooks]', error))
+  settings.on('saved', (now, before) => now.agentStatusHooks !== before.agentStatusHooks && syncHooks())
+  // The programs of saved panes may have outlived the last run.
+  stored.on('workspacesLoaded', ({ workspaces }) => {
+    for (const pane of workspaces.flatMap(({ panes }) => panes)) {
+      runtime.attach(pane.id, pane)
+      // A slow start adopts the pane long before its program is known.
+      if (terminals.has(pane.id)) catchUp(pane.id)
+    }
+  })
+
+  // What its programs were started with may hold credentials.
+  terminals.on('removed', (paneId) => {
+    for (const file of [paneSettingsFile(paneId), longCommandFile(paneId)]) if (file) rmSync(file, { force: true })
+  })
+
+  const stages = {
+    opencodeVersion: { name: 'opencodeVersion', run: ({ options }) => awaitOpencodeVersion(options) },
+    opencodeTrust: { name: 'opencodeTrust', run: createOpencodeTrust(shell.trusts, terminals.notePane) },
+    attach: { name: 'attach', run: ({ options }) => void runtime.attach(options.paneId, options) },
+  } satisfies Record<string, LaunchStage>
+
+  const subsystem = {
+    requests: {
+      'agent:statuses': () => statuses.getAgentStatuses(),
+      'attention:list': () => attention.attentionList(),
+      'attention:ack': (id) => attention.attentionAck(id ? [id] : undefined),
+      'attention:clear': () => attention.attentionClear(),
+
+      'pane:lastResponse': lastResponse,
+      async 'pane:awaitReady'(paneId) {
+        if (!paneId) return false
+        for (let poll = 0; poll < PROCESS_POLLS && !terminals.has(paneId); poll++) await pause(PROCESS_POLL_MS)
+        return terminals.has(paneId) && prompts.waitForReady(paneId)
+      },
+      'pane:command': (paneId, text) => prompts.submitCommand(paneId, text, terminals.sendText),
+      'pty:inputEmpty'(paneId) {
+        const rows = terminals.mirror.rows(paneId)
+        return rows ? claudeInputEmpty(rows, terminals.mirror.undimmed(paneId)) : null
+      },
+
+      'models:list': createModelsList(network.envForProvider),
+      'opencode:connection': () => connection.openCodeConnectionView(),
+    },
+    stages,
+    start: [{ name: 'hooks', after: ['settings'], run: () => (configuration.smoke ? undefined : syncHooks()) }],
+  } satisfies Subsystem
+
+  return {
+    ...subsystem,
+    on: events.on,
+    prompts,
+    hooks,
+    attention,
+    openCodeConnection: connection,
+    statusOf: (paneId: string) => statuses.agentStatusOf(paneId),
+    /** The session in which the pane's program works, where that is known. */
+    sessionOf: (paneId: string) => links.paneSession(paneId)?.sessionId || undefined,
+    /** What the pane was last asked, and what it answered; empty when its program keeps no record that we read. */
+    async lastExchange(paneId: string) {
+      const transcript = statuses.getTranscriptPath(paneId)
+      if (transcript) return lastExchangeFromTranscript(transcript)
+      return { ask: '', answer: statuses.completedResponse(paneId) }
+    },
+    /** The pane's turn lost the network and will be continued. */
+    willContinue: (paneId: string) => autoContinue.waiting(paneId),
+  }
+}
+
+export type Harness = ReturnType<typeof createHarness>

@@ -1,0 +1,48 @@
+import { vi } from 'vitest'
+import { createMemoryKeychain } from '#desktop'
+import type { Settings } from '#main/base/platform'
+import { createNetwork } from '#main/programs/network'
+import type { Terminals } from '#main/programs/terminals'
+import { createTestTerminals } from '#main/programs/terminals/testing'
+import { launchServices } from './launch-services.ts'
+import { createBuildSpawnSpec } from './spawn-spec.ts'
+import { createHarness, type HarnessDeps } from './subsystem.ts'
+
+const unused = () => Promise.reject(new Error('Nothing is stored in this test'))
+
+/** Knows each pane's session, and records it nowhere. */
+function paneLinksInMemory(terminals: Pick<Terminals, 'on'>): HarnessDeps['links'] {
+  const panes = new Map<string, NonNullable<ReturnType<HarnessDeps['links']['paneSession']>>>()
+  terminals.on('spawned', ({ options: { paneId, agent, cwd, agentSessionId: sessionId = '' }, extras }) => {
+    const provider = agent === 'claude' || agent === 'codex' ? agent : 'generic'
+    panes.set(paneId, { paneId, provider, sessionId, conversationId: '', cwd, storeEnv: extras.env, spawnAt: 0 })
+  })
+  terminals.on('released', (paneId) => panes.delete(paneId))
+  return {
+    paneSession: (paneId) => panes.get(paneId),
+    async noteSession(paneId, sessionId) {
+      const pane = panes.get(paneId)
+      if (pane) panes.set(paneId, { ...pane, sessionId })
+    },
+  }
+}
+
+/** Harness and terminals with real programs, without windows and stored files. */
+export function createTestHarness(settings: Settings) {
+  const shell = {
+    broadcast: vi.fn(),
+    inPage: vi.fn<HarnessDeps['shell']['inPage']>(async () => ({ ok: true })),
+    trusts: vi.fn<HarnessDeps['shell']['trusts']>(async () => true),
+  }
+  const buildSpawnSpec = createBuildSpawnSpec(launchServices({ storedSecretEnv: () => ({}) }))
+  const terminals = createTestTerminals([], { settings, buildSpawnSpec })
+  const stored: Parameters<typeof createNetwork>[0]['stored'] & HarnessDeps['stored'] = {
+    on: () => () => {},
+    keysSettled: async () => {},
+    keychain: createMemoryKeychain(),
+    state: { loadState: unused },
+  }
+  const network = createNetwork({ settings, shell, stored, terminals })
+  const links = paneLinksInMemory(terminals)
+  return { shell, terminals, network, harness: createHarness({ settings, shell, stored, terminals, links, network }) }
+}

@@ -1,0 +1,297 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { PaneLink } from '#main/programs/conversations'
+import { systemClock } from '#main/programs/harness'
+import type { AvailabilityStatus, LimitCandidateSpec, LimitFallbackOffer, LimitNotice } from '#shared/programs/limits'
+import { mergeLimit } from './limit.ts'
+import { type FallbackPolicy, LimitFallbackService } from './limit-fallback.ts'
+
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+const START = Date.parse('2026-03-05T12:00:00Z')
+
+const CLAUDE_2: LimitCandidateSpec = {
+  provider: 'claude',
+  accountId: 'second',
+  kind: 'account',
+  label: 'Claude · Второй',
+}
+const CODEX: LimitCandidateSpec = { provider: 'codex', kind: 'provider', label: 'Codex · основной' }
+const LINE = "  ⎿  You've hit your session limit · resets 3pm (UTC)"
+const screen = (...rows: string[]) => ['❯ привет', ...rows, '❯ '].join('\n')
+
+let pane: PaneLink | undefined
+let policy: FallbackPolicy
+let found: LimitCandidateSpec[]
+/** by the label of the candidate */
+let states: Record<string, AvailabilityStatus | Error>
+let checks: string[]
+let waitAt: number | undefined
+let draft: boolean
+let moves: string[]
+let handoff: () => Promise<unknown>
+let notified: number
+let service: LimitFallbackService
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: START })
+  pane = { paneId: 'p', provider: 'claude', sessionId: 's', conversationId: 'c', cwd: '/w', spawnAt: 1 }
+  policy = { mode: 'ask', waitThresholdMs: 20 * MINUTE, autoResumeAfterReset: true }
+  found = [CLAUDE_2, CODEX]
+  states = { [CLAUDE_2.label]: 'available', [CODEX.label]: 'available' }
+  checks = []
+  waitAt = undefined
+  draft = false
+  moves = []
+  handoff = async () => undefined
+  notified = 0
+  service = new LimitFallbackService({
+    clock: systemClock,
+    policy: () => policy,
+    pane: () => pane,
+    candidates: () => found,
+    async check({ label, provider }) {
+      checks.push(label)
+      const status = states[label]
+      if (status === undefined || status instanceof Error) throw status
+      return { provider, status, message: `${label}: ${status}`, checkedAt: Date.now(), limits: [] }
+    },
+    async handoff(_paneId, { label }) {
+      moves.push(label)
+      await handoff()
+      const result = { ok: true, conversationId: 'c', messages: 1, warnings: [] }
+      return { ok: true, restarted: true, handoff: result }
+    },
+    hasDraft: () => draft,
+    arm: ({ provider }, resetsAt) => {
+      if (provider !== 'opencode') waitAt = resetsAt + 3 * MINUTE
+      return waitAt
+    },
+    disarm: () => {
+      waitAt = undefined
+    },
+    armed: () => (waitAt === undefined ? undefined : { fireAt: waitAt, resetsAt: waitAt - 3 * MINUTE }),
+    changed: () => {},
+    notify: () => notified++,
+  })
+})
+afterEach(() => void vi.useRealTimers())
+
+const offer = (): LimitFallbackOffer | undefined => service.list()[0]
+const shown = () => offer() ?? expect.fail('There is no offer')
+const settle = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
+async function report(notice: Partial<LimitNotice> = {}) {
+  service.report('p', { kind: 'session', source: 'hook', key: 'u1', resetsAt: START + 3 * HOUR, ...notice })
+  await settle()
+}
+
+const soon = { resetsAt: START + 15 * MINUTE }
+const unverified = { [CLAUDE_2.label]: 'available-unverified' } as const
+const spent = { [CLAUDE_2.label]: 'exhausted', [CODEX.label]: 'exhausted' } as const
+
+test.each<[string, { notice?: Partial<LimitNotice>; states?: typeof states }, object, object]>([
+  ['a reset soon', { notice: soon }, { choice: 'wait', waits: true }, { choice: 'wait', waits: true }],
+  ['a second account', {}, { choice: 'claude:second' }, { choice: 'claude:second', moves: true }],
+  [
+    'an account that cannot be verified',
+    { states: unverified },
+    { choice: 'claude:second' },
+    { choice: 'claude:second' },
+  ],
+  [
+    'only credits elsewhere',
+    { states: { ...spent, [CODEX.label]: 'available-paid' } },
+    { choice: 'codex:default' },
+    { choice: 'codex:default', waits: true },
+  ],
+  ['nothing elsewhere', { states: spent }, { choice: 'wait', waits: true }, { choice: 'wait', waits: true }],
+  ['nothing at all', { states: spent, notice: { resetsAt: undefined } }, { status: 'blocked' }, { status: 'blocked' }],
+  ['text on the screen only', { notice: { ...soon, source: 'screen' } }, { choice: 'wait' }, { choice: 'wait' }],
+])('with %s the user is asked, or it acts by itself', async (_, facts, asked, automatic) => {
+  Object.assign(states, facts.states)
+  const outcomes = []
+  for (const mode of ['ask', 'auto'] as const) {
+    policy.mode = mode
+    service.forget('p')
+    moves = []
+    await report(facts.notice)
+    const { choice, status } = shown()
+    const waits = waitAt !== undefined
+    expect(shown().waitAt).toBe(waitAt)
+    await settle(16_000)
+    outcomes.push({ choice, status, waits, moves: moves.length > 0 })
+  }
+  const plain = { choice: undefined, status: 'ready', waits: false, moves: false }
+  expect(outcomes).toEqual([
+    { ...plain, ...asked },
+    { ...plain, ...automatic },
+  ])
+})
+
+test('the countdown can be stopped, and does not begin again', async () => {
+  policy.mode = 'auto'
+  await report()
+  expect(shown().autoAt).toBe(START + 15_000)
+  service.cancelAuto('p', shown().id)
+  await service.refresh('p', shown().id)
+  await settle(HOUR)
+  expect([shown().mode, shown().autoAt, moves]).toEqual(['ask', undefined, []])
+})
+
+test('a conversation does not move by itself while the user writes in its pane', async () => {
+  policy.mode = 'auto'
+  await report()
+  draft = true
+  await settle(HOUR)
+  expect([moves, shown().mode, shown().autoAt]).toEqual([[], 'ask', undefined])
+})
+
+test('a wait of the last run goes on, though the conversation could move now', async () => {
+  policy.mode = 'auto'
+  waitAt = START + 3 * HOUR + 3 * MINUTE
+  await report({ resetsAt: START + 3 * HOUR + 52_000 })
+  await settle(HOUR)
+  expect([shown().waitAt, moves]).toEqual([waitAt, []])
+  // Another limit is another matter.
+  await report({ key: 'u2', resetsAt: START + 70 * HOUR })
+  await settle(16_000)
+  expect(moves).toEqual([CLAUDE_2.label])
+})
+
+test('one limit makes one offer, which learns from every notice of it', async () => {
+  service.observe('p', screen(LINE))
+  await settle()
+  expect(shown().limit).toMatchObject({ source: 'screen', kind: 'session', resetsAt: START + 3 * HOUR })
+  const { id } = shown()
+  await report({ resetsAt: undefined, kind: 'unknown' })
+  expect(shown()).toMatchObject({ id, limit: { source: 'hook', kind: 'session', resetsAt: START + 3 * HOUR } })
+
+  service.dismiss('p', id)
+  await report()
+  service.observe('p', screen(LINE))
+  expect(offer()).toBeUndefined()
+  await report({ key: 'u2' })
+  expect([shown().id === id, notified]).toEqual([false, 2])
+})
+
+test('after the user went on, the notice that still stands there is no new limit', async () => {
+  await report()
+  service.resumed('p')
+  service.observe('p', screen(LINE))
+  await report()
+  expect(offer()).toBeUndefined()
+  service.observe('p', screen('● Готово'))
+  service.observe('p', screen(LINE))
+  expect(offer()).toBeDefined()
+})
+
+test('a notice that was only drawn anew is no new limit, one that comes back later is', async () => {
+  service.observe('p', screen(LINE))
+  const { id } = shown()
+  for (const [gone, same] of [
+    [10_000, true],
+    [40_000, false],
+  ] as const) {
+    service.observe('p', screen(''))
+    await settle(gone)
+    service.observe('p', screen(LINE))
+    expect(shown().id === id).toBe(same)
+  }
+})
+
+test('Claude Code that goes on by itself ends the offer', async () => {
+  await report()
+  service.observe('p', screen(LINE, '∷ Usage limit reset · Continuing automatically'))
+  expect(offer()).toBeUndefined()
+})
+
+test.each([
+  ['ended', () => service.forget('p')],
+  ['started anew', () => Object.assign(pane!, { spawnAt: 2 })],
+  ['runs another session', () => Object.assign(pane!, { sessionId: 'other' })],
+  ['is gone', () => (pane = undefined)],
+])('an offer is void once its pane %s', async (_, change) => {
+  await report(soon)
+  const { id } = shown()
+  change()
+  expect(await service.continue('p', id)).toMatchObject({ ok: false })
+  expect([offer(), waitAt, moves]).toEqual([undefined, undefined, []])
+})
+
+test('a session that becomes known later keeps the offer', async () => {
+  pane!.sessionId = ''
+  await report()
+  const { id } = shown()
+  pane = { ...pane!, sessionId: 'new', conversationId: 'of the session', spawnAt: 5 }
+  await report({ source: 'rollout' })
+  expect(shown().id).toBe(id)
+})
+
+test('the user can wait, and take that back for good', async () => {
+  await report()
+  const { id } = shown()
+  expect(service.wait('p', id)).toEqual({ ok: true, at: START + 3 * HOUR + 3 * MINUTE })
+  service.waitPostponed('p', START + 5 * HOUR)
+  expect(shown().waitAt).toBe(START + 5 * HOUR)
+  service.cancelWait('p', id)
+  policy.waitThresholdMs = 4 * HOUR
+  await service.refresh('p', id)
+  expect([shown().choice, shown().waitAt, waitAt]).toEqual(['wait', undefined, undefined])
+  expect(service.wait('p', 'another')).toMatchObject({ ok: false, error: 'Предложение уже закрыто.' })
+})
+
+test('a switch checks an old answer anew, runs once, and leaves the offer when it fails', async () => {
+  await report()
+  const { id } = shown()
+  handoff = async () => {
+    throw new Error('Нет сохранённого запроса для продолжения.')
+  }
+  const [first, second] = await Promise.all([service.continue('p', id, 'codex:default'), service.continue('p', id)])
+  expect(first).toEqual({ ok: false, error: 'Нет сохранённого запроса для продолжения.' })
+  expect(second).toEqual({ ok: false, error: 'Переключение уже выполняется.' })
+  expect(shown()).toMatchObject({ status: 'blocked', mode: 'ask', error: 'Нет сохранённого запроса для продолжения.' })
+  expect(checks).toHaveLength(2)
+
+  await settle(3 * MINUTE)
+  states[CODEX.label] = 'exhausted'
+  expect(await service.continue('p', id, 'codex:default')).toEqual({ ok: false, error: 'Codex · основной: exhausted' })
+  expect([moves.length, checks.length]).toEqual([1, 3])
+
+  // Ending the pane's old program ends the offer too.
+  handoff = async () => service.forget('p')
+  expect(await service.continue('p', id)).toMatchObject({ ok: true, restarted: true })
+  expect([offer(), moves.at(-1)]).toEqual([undefined, CLAUDE_2.label])
+})
+
+test('nothing is offered when that is switched off, and a failed check says so', async () => {
+  policy.mode = 'off'
+  await report()
+  expect(offer()).toBeUndefined()
+  policy.mode = 'ask'
+  for (const { label } of found) states[label] = new Error('no program')
+  await report({ resetsAt: undefined })
+  expect(shown()).toMatchObject({ status: 'blocked', error: 'Не удалось проверить доступ. Повторите проверку.' })
+})
+
+test('an OpenCode pane may go on elsewhere, but cannot wait', async () => {
+  pane!.provider = 'opencode'
+  await report({ ...soon, kind: 'unknown' })
+  expect([shown().choice, waitAt]).toEqual(['wait', undefined])
+  expect(service.wait('p', shown().id)).toEqual({ ok: false, error: 'Не удалось поставить ожидание.' })
+})
+
+test.each<[string, LimitNotice, LimitNotice, LimitNotice]>([
+  [
+    'the surer notice counts, and the screen fills in',
+    { source: 'screen', kind: 'model', model: 'Opus', resetsAt: 5, text: 'экран' },
+    { source: 'rollout', kind: 'unknown', text: 'файл' },
+    { source: 'rollout', kind: 'model', model: 'Opus', resetsAt: 5, text: 'файл' },
+  ],
+  [
+    'the first of two equals stays',
+    { source: 'hook', kind: 'session' },
+    { source: 'rollout', kind: 'weekly', resetsAt: 7 },
+    { source: 'hook', kind: 'session', resetsAt: 7 },
+  ],
+])('%s', (_, known, next, merged) => {
+  expect(mergeLimit(known, next)).toEqual(merged)
+})

@@ -1,0 +1,452 @@
+import { randomUUID } from 'node:crypto'
+import { isDeepStrictEqual } from 'node:util'
+import type { PaneLink } from '#main/programs/conversations'
+import { type Clock, limitAutoResumed, limitNoticeOf } from '#main/programs/harness'
+import { messageOf } from '#shared/base/unknown'
+import type {
+  FallbackCandidate,
+  LimitCandidateSpec,
+  LimitContinueResult,
+  LimitedProgram,
+  LimitFallbackOffer,
+  LimitHandoffResult,
+  LimitNotice,
+  LimitWaitResult,
+  ProviderAvailability,
+  Refusal,
+} from '#shared/programs/limits'
+import { mergeLimit, runnable } from './limit.ts'
+import { type Plan, planOffer } from './plan.ts'
+
+export interface FallbackPolicy {
+  mode: 'ask' | 'auto' | 'off'
+  /** A reset that is no further away is waited for. */
+  waitThresholdMs: number
+  autoResumeAfterReset: boolean
+}
+
+export interface LimitFallbackDeps {
+  clock: Clock
+  policy(): FallbackPolicy
+  pane(paneId: string): PaneLink | undefined
+  candidates(pane: PaneLink, limit: LimitNotice): LimitCandidateSpec[]
+  check(candidate: LimitCandidateSpec, paneId: string): Promise<ProviderAvailability>
+  handoff(paneId: string, candidate: LimitCandidateSpec, limit: LimitNotice): Promise<LimitHandoffResult>
+  /** The user has typed something in the pane that its program would take along when it ends. */
+  hasDraft(paneId: string): boolean
+  /** Answers when the pane will go on; nothing for a program that cannot wait. */
+  arm(pane: PaneLink, resetsAt: number): number | undefined
+  disarm(paneId: string): void
+  /** The pane's armed wait: when it fires, and the reset that it is for. */
+  armed(paneId: string): { fireAt: number; resetsAt: number } | undefined
+  changed(offers: LimitFallbackOffer[]): void
+  notify(offer: LimitFallbackOffer): void
+}
+
+/** One limit of one pane, from its first notice on. */
+interface Episode {
+  /** what the pane ran when it was last looked at */
+  source: PaneLink
+  key?: string
+  /** The limit was lifted, or the user took over. */
+  closed: boolean
+  /** The closed limit's notice has left the screen, so that another one is new. */
+  gone: boolean
+  /** since when the screen of an open episode shows no notice */
+  absentAt?: number
+}
+
+interface OpenOffer {
+  offer: LimitFallbackOffer
+  specs: ReadonlyMap<string, LimitCandidateSpec>
+  countdown?: { cancel(): void }
+  check?: Promise<void>
+  /** The user cancelled the wait. */
+  declined?: boolean
+}
+
+const COUNTDOWN_MS = 15_000
+const CHECK_FRESH_MS = 120_000
+/** A notice that is gone for less was only being drawn anew. */
+const REDRAW_MS = 30_000
+/** A screen rounds the time of the reset. */
+const SAME_RESET_MS = 600_000
+
+const LIMITED: readonly string[] = ['claude', 'codex', 'opencode'] satisfies LimitedProgram[]
+const isLimited = (provider: string): provider is LimitedProgram => LIMITED.includes(provider)
+
+const refused = (error: string): Refusal => ({ ok: false, error })
+
+/** The same process in the same session, which may have become known only now. */
+const isSame = (before: PaneLink, now: PaneLink): boolean =>
+  before.provider === now.provider &&
+  (before.sessionId ? before.sessionId === now.sessionId && before.spawnAt === now.spawnAt : true)
+
+const candidateOf = ({ kind, provider, accountId, label }: LimitCandidateSpec): FallbackCandidate => ({
+  id: `${provider}:${accountId ?? 'default'}${kind === 'model' ? ':model' : ''}`,
+  kind,
+  provider,
+  ...(accountId && { accountId }),
+  label,
+  status: 'checking',
+})
+
+function judge(candidate: FallbackCandidate, availability?: ProviderAvailability): void {
+  candidate.availability = availability
+  candidate.status = availability && runnable(availability) ? 'ready' : 'blocked'
+}
+
+/** Offers panes at a usage limit a way to go on, and takes it by itself where the user wants that. */
+export class LimitFallbackService {
+  private readonly episodes = new Map<string, Episode>()
+  private readonly offers = new Map<string, OpenOffer>()
+  private readonly switching = new Set<string>()
+
+  constructor(private readonly deps: LimitFallbackDeps) {}
+
+  list(): LimitFallbackOffer[] {
+    return [...this.offers.values()].map(({ offer }) => offer)
+  }
+
+  /** The pane's program printed this screen. */
+  observe(paneId: string, screen: string): void {
+    const pane = this.deps.pane(paneId)
+    if (pane?.provider !== 'claude' && pane?.provider !== 'codex') return
+    const episode = this.episodeOf(paneId, pane)
+    const now = this.deps.clock.now()
+    const notice = limitNoticeOf(pane.provider, screen, now)
+    if (episode?.closed) {
+      if (!notice) episode.gone = true
+      else if (episode.gone) this.report(paneId, notice)
+      return
+    }
+    if (episode && pane.provider === 'claude' && limitAutoResumed(screen)) {
+      this.resumed(paneId)
+      return
+    }
+    if (!notice) {
+      if (episode) episode.absentAt ??= now
+      return
+    }
+    if (episode?.absentAt !== undefined && now - episode.absentAt >= REDRAW_MS) this.episodes.delete(paneId)
+    else if (episode) episode.absentAt = undefined
+    this.report(paneId, notice)
+  }
+
+  report(paneId: string, notice: LimitNotice): void {
+    const pane = this.deps.pane(paneId)
+    const { mode } = this.deps.policy()
+    if (!pane || !isLimited(pane.provider) || mode === 'off') return
+    const episode = this.episodeOf(paneId, pane)
+    if (this.switching.has(paneId)) return
+    const sameKey = notice.key !== undefined && notice.key === episode?.key
+    const otherKey = notice.key !== undefined && episode?.key !== undefined && !sameKey
+    if (episode && !episode.closed && !otherKey) {
+      episode.key ??= notice.key
+      this.learn(paneId, notice)
+      return
+    }
+    const stillShown = notice.source === 'screen' && !episode?.gone
+    if (episode?.closed && (sameKey || stillShown)) return
+
+    const { key, ...limit } = notice
+    this.episodes.set(paneId, { source: { ...pane }, key, closed: false, gone: false })
+    this.offer(paneId, pane.provider, limit, mode, this.deps.candidates(pane, notice))
+  }
+
+  /** The pane goes on: its limit is over, or the user works in it. */
+  resumed(paneId: string): void {
+    this.close(paneId)
+    if (this.offers.get(paneId)?.offer.status !== 'switching') this.remove(paneId)
+  }
+
+  /** The pane's program ended, or it runs another conversation now. */
+  forget(paneId: string): void {
+    this.deps.disarm(paneId)
+    this.interrupted(paneId)
+  }
+
+  /** The pane's program was lost. It will be started again, so the pane's wait stays. */
+  interrupted(paneId: string): void {
+    this.episodes.delete(paneId)
+    this.remove(paneId)
+  }
+
+  /** The pane's wait ended and the pane did not go on. */
+  waitLost(paneId: string): void {
+    this.showWait(paneId, undefined)
+  }
+
+  /** The pane could not go on yet, and is tried again at this time. */
+  waitPostponed(paneId: string, fireAt: number): void {
+    this.showWait(paneId, fireAt)
+  }
+
+  /** Checks all places anew; answers when that is done. */
+  async refresh(paneId: string, id: string): Promise<void> {
+    const open = this.current(paneId, id)
+    if (!open || open.offer.status === 'switching') return
+    open.check ??= this.checkAll(paneId, open).finally(() => {
+      open.check = undefined
+    })
+    await open.check
+  }
+
+  dismiss(paneId: string, id: string): void {
+    const open = this.shown(paneId, id)
+    if (!open || open.offer.status === 'switching') return
+    this.deps.disarm(paneId)
+    this.remove(paneId)
+  }
+
+  cancelAuto(paneId: string, id: string): void {
+    const open = this.shown(paneId, id)
+    if (!open) return
+    this.stopCountdown(open)
+    open.offer.mode = 'ask'
+    this.tell()
+  }
+
+  cancelWait(paneId: string, id: string): void {
+    const open = this.shown(paneId, id)
+    if (open?.offer.waitAt === undefined) return
+    this.deps.disarm(paneId)
+    open.offer.waitAt = undefined
+    open.declined = true
+    this.tell()
+  }
+
+  wait(paneId: string, id: string): LimitWaitResult {
+    const open = this.current(paneId, id)
+    if (!open) return refused('Предложение уже закрыто.')
+    const { offer } = open
+    const { resetsAt } = offer.limit
+    if (resetsAt === undefined) return refused('Время сброса лимита неизвестно.')
+    this.stopCountdown(open)
+    open.declined = false
+    offer.mode = 'ask'
+    const at = this.arm(offer, resetsAt)
+    this.tell()
+    return at === undefined ? refused('Не удалось поставить ожидание.') : { ok: true, at }
+  }
+
+  /** Has the conversation go on at a candidate; without one at the offer's choice. */
+  async continue(paneId: string, id: string, candidateId?: string, auto = false): Promise<LimitContinueResult> {
+    if (this.switching.has(paneId)) return refused('Переключение уже выполняется.')
+    this.switching.add(paneId)
+    try {
+      return await this.move(paneId, id, candidateId, auto)
+    } finally {
+      this.switching.delete(paneId)
+    }
+  }
+
+  private async move(
+    paneId: string,
+    id: string,
+    candidateId: string | undefined,
+    auto: boolean,
+  ): Promise<LimitContinueResult> {
+    const open = this.current(paneId, id)
+    if (!open) return refused('Панель уже изменилась. Это предложение устарело.')
+    await open.check
+    if (this.current(paneId, id) !== open) return refused('Предложение уже закрыто.')
+    const { offer, specs } = open
+    const wanted = candidateId ?? offer.choice
+    const candidate = offer.candidates.find((known) => known.id === wanted)
+    const spec = candidate && specs.get(candidate.id)
+    if (!spec) return refused('Нечем продолжить: подходящего аккаунта нет.')
+
+    this.stopCountdown(open)
+    Object.assign(offer, { status: 'switching', choice: candidate.id, to: candidate.provider, error: undefined })
+    this.tell()
+    try {
+      const availability = await this.fresh(paneId, candidate, spec)
+      if (this.current(paneId, id) !== open) return refused('Панель изменилась во время проверки.')
+      judge(candidate, availability)
+      offer.availability = availability
+      if (auto ? availability.status !== 'available' : !runnable(availability)) {
+        offer.status = 'blocked'
+        this.plan(open)
+        return refused(availability.message)
+      }
+      this.deps.disarm(paneId)
+      offer.waitAt = undefined
+      const result = await this.deps.handoff(paneId, spec, offer.limit)
+      this.close(paneId)
+      if (this.offers.get(paneId) === open) this.remove(paneId)
+      return result
+    } catch (error) {
+      const reason = messageOf(error) || 'Не удалось продолжить беседу.'
+      if (this.offers.get(paneId) === open) {
+        Object.assign(offer, { status: 'blocked', error: reason, mode: 'ask' })
+        this.tell()
+      }
+      return refused(reason)
+    }
+  }
+
+  private async fresh(paneId: string, { availability }: FallbackCandidate, spec: LimitCandidateSpec) {
+    const now = this.deps.clock.now()
+    const holds = availability && runnable(availability) && now - availability.checkedAt <= CHECK_FRESH_MS
+    return holds ? availability : this.deps.check(spec, paneId)
+  }
+
+  private offer(
+    paneId: string,
+    from: LimitedProgram,
+    limit: LimitNotice,
+    mode: 'ask' | 'auto',
+    found: readonly LimitCandidateSpec[],
+  ): void {
+    const candidates = found.map(candidateOf)
+    const wait = this.deps.armed(paneId)
+    const { resetsAt = wait?.resetsAt ?? 0 } = limit
+    // Seen again after a restart: the wait of the last run still holds, and nothing else happens by itself.
+    const waits = wait !== undefined && Math.abs(wait.resetsAt - resetsAt) <= SAME_RESET_MS
+    const offer: LimitFallbackOffer = {
+      id: randomUUID(),
+      paneId,
+      from,
+      to: candidates[0]?.provider ?? (from === 'claude' ? 'codex' : 'claude'),
+      detectedAt: this.deps.clock.now(),
+      status: 'checking',
+      limit,
+      candidates,
+      mode: waits ? 'ask' : mode,
+      waitAt: waits ? wait.fireAt : undefined,
+    }
+    this.stopCountdown(this.offers.get(paneId))
+    const specs = new Map(candidates.map(({ id }, at) => [id, found[at] as LimitCandidateSpec]))
+    this.offers.set(paneId, { offer, specs })
+    this.tell()
+    this.deps.notify(offer)
+    void this.refresh(paneId, offer.id)
+  }
+
+  /** Another notice of the limit that the pane's offer is for. */
+  private learn(paneId: string, { key: _key, ...notice }: LimitNotice): void {
+    const open = this.offers.get(paneId)
+    if (!open || open.offer.status === 'switching') return
+    const limit = mergeLimit(open.offer.limit, notice)
+    if (isDeepStrictEqual(limit, open.offer.limit)) return
+    open.offer.limit = limit
+    // The check that runs ends with a plan.
+    if (open.check) this.tell()
+    else this.plan(open)
+  }
+
+  private async checkAll(paneId: string, open: OpenOffer): Promise<void> {
+    const { offer, specs } = open
+    Object.assign(offer, { status: 'checking', error: undefined })
+    for (const candidate of offer.candidates) candidate.status = 'checking'
+    this.tell()
+    await Promise.all(
+      offer.candidates.map(async (candidate) => {
+        const spec = specs.get(candidate.id)
+        judge(candidate, spec && (await this.deps.check(spec, paneId).catch(() => undefined)))
+      }),
+    )
+    if (this.current(paneId, offer.id) !== open) return
+    const unknown = offer.candidates.every(({ availability }) => !availability)
+    if (unknown && offer.limit.resetsAt === undefined) offer.error = 'Не удалось проверить доступ. Повторите проверку.'
+    this.plan(open)
+  }
+
+  private plan(open: OpenOffer): void {
+    const { offer } = open
+    const { clock, policy } = this.deps
+    const plan = planOffer(offer, clock.now(), policy().waitThresholdMs)
+    const { candidates } = offer
+    const shown =
+      candidates.find(({ id }) => id === plan.choice) ??
+      candidates.find(({ availability }) => availability) ??
+      candidates[0]
+    this.stopCountdown(open)
+    offer.choice = plan.choice
+    offer.status = plan.choice ? 'ready' : 'blocked'
+    if (shown) Object.assign(offer, { to: shown.provider, availability: shown.availability })
+    // A text that only looks like a limit must not move or type anything.
+    if (offer.limit.source !== 'screen') this.act(open, plan)
+    this.tell()
+  }
+
+  private act(open: OpenOffer, { choice, verified, resetsAt }: Plan): void {
+    const { offer } = open
+    const { clock, policy } = this.deps
+    const waits = choice === 'wait' || (offer.mode === 'auto' && !verified)
+    if (waits) {
+      const wanted = resetsAt !== undefined && policy().autoResumeAfterReset && !open.declined
+      if (wanted && offer.waitAt === undefined) this.arm(offer, resetsAt)
+      return
+    }
+    if (offer.mode !== 'auto' || choice !== verified?.id || verified?.availability?.status !== 'available') return
+    offer.autoAt = clock.now() + COUNTDOWN_MS
+    open.countdown = clock.after(COUNTDOWN_MS, () => {
+      if (this.deps.hasDraft(offer.paneId)) this.cancelAuto(offer.paneId, offer.id)
+      else void this.continue(offer.paneId, offer.id, choice, true)
+    })
+  }
+
+  private arm(offer: LimitFallbackOffer, resetsAt: number): number | undefined {
+    const pane = this.deps.pane(offer.paneId)
+    const at = pane && this.deps.arm(pane, resetsAt)
+    if (at !== undefined) offer.waitAt = at
+    return at
+  }
+
+  private showWait(paneId: string, waitAt: number | undefined): void {
+    const { offer } = this.offers.get(paneId) ?? {}
+    if (offer?.waitAt === undefined) return
+    offer.waitAt = waitAt
+    this.tell()
+  }
+
+  private stopCountdown(open: OpenOffer | undefined): void {
+    open?.countdown?.cancel()
+    if (open) open.offer.autoAt = undefined
+  }
+
+  /** The pane's episode, while the pane still runs what it belongs to. */
+  private episodeOf(paneId: string, pane: PaneLink): Episode | undefined {
+    const episode = this.episodes.get(paneId)
+    if (episode && !isSame(episode.source, pane)) {
+      this.forget(paneId)
+      return undefined
+    }
+    if (episode) episode.source = { ...pane }
+    return episode
+  }
+
+  /** The pane's offer, when it is this one. */
+  private shown(paneId: string, id: string): OpenOffer | undefined {
+    const open = this.offers.get(paneId)
+    return open?.offer.id === id ? open : undefined
+  }
+
+  /** The same while the pane still runs what the offer was made for. */
+  private current(paneId: string, id: string): OpenOffer | undefined {
+    const open = this.shown(paneId, id)
+    const pane = open && this.deps.pane(paneId)
+    if (pane && this.episodeOf(paneId, pane)) return open
+    if (open) this.forget(paneId)
+    return undefined
+  }
+
+  private close(paneId: string): void {
+    const episode = this.episodes.get(paneId)
+    if (episode) Object.assign(episode, { closed: true, gone: false, absentAt: undefined })
+  }
+
+  private remove(paneId: string): void {
+    const open = this.offers.get(paneId)
+    if (!open) return
+    this.stopCountdown(open)
+    this.offers.delete(paneId)
+    this.tell()
+  }
+
+  private tell(): void {
+    this.deps.changed(this.list())
+  }
+}

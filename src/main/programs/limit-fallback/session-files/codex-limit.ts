@@ -1,0 +1,128 @@
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { limitLine, parseLimitReset } from '#main/programs/harness'
+import { readTail } from '#main/programs/limits'
+import { objectOnly, objectOrEmpty, onlyObjects, text } from '#shared/base/forms'
+import { twoDigits } from '#shared/base/numbers'
+import { parsedOrNothing } from '#shared/base/unknown'
+import type { LimitKind, LimitNotice } from '#shared/programs/limits'
+import { NOTICE_LENGTH } from './claude-limit.ts'
+
+type Json = Record<string, unknown>
+
+const DAY_MS = 86_400_000
+const DAY_MIN = 1440
+/** The message rounds the time of the reset. */
+const SAME_RESET_MS = 600_000
+const LIMIT_ERROR = /usage_limit|quota_exceeded|rate_limit_reached/i
+
+/** When a version 7 id was made; it begins with the time in ms. */
+function uuidv7Time(id: string): number | undefined {
+  const digits = id.replaceAll('-', '').slice(0, 12)
+  return id[14] === '7' && /^[0-9a-f]{12}$/i.test(digits) ? Number.parseInt(digits, 16) : undefined
+}
+
+function dayFolder(home: string, time: number): string {
+  const day = new Date(time)
+  return join(home, 'sessions', String(day.getFullYear()), twoDigits(day.getMonth() + 1), twoDigits(day.getDate()))
+}
+
+/** The newest file of a session. It is asked for after every turn, so the whole store is never searched. */
+export async function findRollout(home: string, sessionId: string, now = Date.now()): Promise<string | undefined> {
+  const began = uuidv7Time(sessionId)
+  if (began === undefined) return undefined
+  // After the user went back in a session it goes on in a file of that later day.
+  const days = [now, began + DAY_MS, began, began - DAY_MS].map((time) => dayFolder(home, time))
+  const ending = `-${sessionId}.jsonl`.toLowerCase()
+  for (const folder of new Set(days)) {
+    const names = await readdir(folder).catch(() => [])
+    const name = names
+      .filter((entry) => entry.toLowerCase().endsWith(ending))
+      .sort()
+      .at(-1)
+    if (name) return join(folder, name)
+  }
+  return undefined
+}
+
+interface Failure {
+  turnId: string
+  message: string
+  at: number
+}
+
+function failureOf({ timestamp, payload }: Json, now: number): Failure | undefined {
+  const { turn_id, error } = objectOrEmpty(payload)
+  const { codex_error_info: info, message } = objectOrEmpty(error)
+  if (!LIMIT_ERROR.test(typeof info === 'string' ? info : JSON.stringify(info ?? ''))) return undefined
+  return { turnId: text(turn_id), message: text(message), at: Date.parse(text(timestamp)) || now }
+}
+
+interface Window {
+  minutes: number
+  used: number
+  resetsAt: number
+}
+
+function windowsOf(limits: Json): Window[] {
+  return [limits.primary, limits.secondary].flatMap((slot) => {
+    const { used_percent, window_minutes, resets_at } = objectOrEmpty(slot)
+    if (typeof resets_at !== 'number') return []
+    return [{ minutes: Number(window_minutes) || 0, used: Number(used_percent) || 0, resetsAt: resets_at * 1000 }]
+  })
+}
+
+function windowKind({ minutes }: Window): LimitKind {
+  if (minutes === 0) return 'unknown'
+  return minutes <= DAY_MIN ? 'session' : 'weekly'
+}
+
+/** The window that ran out: the one that resets when the message says, else the used-up one that resets last. */
+function exhausted(windows: readonly Window[], told?: number): Window | undefined {
+  const named = told && windows.find(({ resetsAt }) => Math.abs(resetsAt - told) <= SAME_RESET_MS)
+  const [latest] = windows.filter(({ used }) => used >= 100).sort((a, b) => b.resetsAt - a.resetsAt)
+  return named || latest
+}
+
+/** The limit that ended the session's last turn, and what was last told of the account's limits. */
+async function lastFailure(path: string, now: number) {
+  let failure: Failure | undefined
+  const limits = new Map<string, Json>()
+  for (const record of onlyObjects((await readTail(path)).map(parsedOrNothing))) {
+    if (record.type !== 'event_msg') continue
+    const payload = objectOrEmpty(record.payload)
+    const { type } = payload
+    if (type === 'task_complete') failure = failureOf(record, now)
+    else if (type === 'task_started' || type === 'user_message') failure = undefined
+    else if (type === 'token_count') {
+      const reported = objectOnly(payload.rate_limits)
+      if (reported) limits.set(text(reported.limit_id), reported)
+    }
+  }
+  return { failure, limits: [...limits.values()] }
+}
+
+/** Nothing has happened in the session since a limit ended its last turn. */
+export const codexStandsStill = async (path: string): Promise<boolean> =>
+  (await lastFailure(path, Date.now())).failure !== undefined
+
+/** The usage limit at which a session of Codex stands, by its file. */
+export async function readCodexLimit(path: string, now = Date.now()): Promise<LimitNotice | undefined> {
+  const { failure, limits } = await lastFailure(path, now)
+  if (!failure) return undefined
+  const { message, turnId, at } = failure
+  // A time of day in the message is meant from the moment of the failure on.
+  const line = limitLine('codex', message, '', at)
+  const told = line?.resetsAt ?? parseLimitReset(message, at)
+  const window = line?.kind === 'model' ? undefined : exhausted(limits.flatMap(windowsOf), told)
+  const resetsAt = window && window.resetsAt > now ? window.resetsAt : told
+  if (resetsAt !== undefined && resetsAt <= now) return undefined
+  return {
+    kind: line?.kind === 'model' ? 'model' : window ? windowKind(window) : 'unknown',
+    ...(line?.model && { model: line.model }),
+    ...(resetsAt !== undefined && { resetsAt }),
+    text: message.slice(0, NOTICE_LENGTH),
+    source: 'rollout',
+    ...(turnId && { key: turnId }),
+  }
+}

@@ -1,0 +1,205 @@
+import { agentHomes, type Settings, yeltoPath } from '#main/base/platform'
+import type { Subsystem } from '#main/base/subsystem'
+import type { Conversations } from '#main/programs/conversations'
+import type { Handoffs } from '#main/programs/handoffs'
+import { blockingDialog, type Harness, limitNoticeOf, systemClock } from '#main/programs/harness'
+import type { Limits } from '#main/programs/limits'
+import { sessionRegistry } from '#main/programs/sessions'
+import type { Terminals } from '#main/programs/terminals'
+import type { Shell } from '#main/window/shell'
+import type { LimitFallbackOffer } from '#shared/programs/limits'
+import { createLimitHandoff } from './handoff/limit-handoff.ts'
+import { createRelaunch } from './handoff/relaunch.ts'
+import { LimitFallbackService } from './offers/limit-fallback.ts'
+import { type ClaudeFailure, claudeLimitOf, claudeStandsStill } from './session-files/claude-limit.ts'
+import { codexStandsStill } from './session-files/codex-limit.ts'
+import { createCodexLimits } from './session-files/codex-reports.ts'
+import { fireLimitWait } from './waits/fire-wait.ts'
+import { LimitWaits, waitFile } from './waits/limit-waits.ts'
+
+const MINUTE_MS = 60_000
+const PROGRAMS = { claude: 'Claude', codex: 'Codex', opencode: 'OpenCode' }
+const GAVE_UP = 'Не удалось продолжить после сброса лимита: панель не была готова. Напишите «Продолжай» сами.'
+
+export interface LimitFallbackDeps {
+  settings: Settings
+  shell: Pick<Shell, 'broadcast' | 'inPage' | 'ui'>
+  terminals: Terminals
+  limits: Pick<Limits, 'candidates' | 'check'>
+  conversations: Conversations
+  harness: Pick<Harness, 'on' | 'prompts' | 'attention' | 'statusOf'>
+  handoffs: Pick<Handoffs, 'seeds' | 'accountStoreEnv' | 'livePanesLinked'>
+}
+
+/** What happens when a pane's agent hits a usage limit: it waits for the reset, or goes on elsewhere. */
+export function createLimitFallback(deps: LimitFallbackDeps) {
+  const { settings, shell, terminals, limits, conversations, harness, handoffs } = deps
+  const { mirror, watchers } = terminals
+  const { seeds } = handoffs
+  const pane = conversations.panes.paneSession
+  const rows = (paneId: string) => mirror.rows(paneId) ?? []
+  const ask = (paneId: string, title: string, text: string) =>
+    harness.attention.attentionPush({ kind: 'pane', refId: paneId, title, text, reason: 'waiting' })
+
+  const file = waitFile(yeltoPath('limit-wait.json'))
+  const waits: LimitWaits = new LimitWaits({
+    file,
+    clock: systemClock,
+    fire: (wait) =>
+      fireLimitWait(
+        {
+          pane,
+          isRunning: terminals.has,
+          async standsStill({ provider, sessionId, cwd, storeEnv }) {
+            const env = { ...agentHomes(), ...storeEnv }
+            const path = await sessionRegistry.locateForPane(provider, sessionId, { cwd, env })
+            return !path || (provider === 'codex' ? codexStandsStill(path) : claudeStandsStill(path))
+          },
+          ensurePane: (paneId) => shell.inPage('ensurePane', { paneId }),
+          check: ({ provider, accountId }, cwd) =>
+            limits.check({ provider, accountId, kind: 'account', label: '' }, cwd),
+          statusOf: harness.statusOf,
+          rows,
+          submit: (paneId, text) =>
+            harness.prompts.submitPrompt(
+              paneId,
+              text,
+              // The user may have called the wait off while the account was checked; its own Enter follows a text.
+              (...typed) => (typed[2] || waits.get(paneId) === wait) && terminals.sendText(...typed),
+              { skipWait: true },
+            ),
+          resumed: (paneId) => fallback.resumed(paneId),
+        },
+        wait,
+      ),
+    postponed: ({ paneId, fireAt }) => fallback.waitPostponed(paneId, fireAt),
+    lost({ paneId }, why) {
+      fallback.waitLost(paneId)
+      if (why === 'drop') return
+      terminals.notePane(paneId, GAVE_UP)
+      ask(paneId, 'Продолжение после лимита', GAVE_UP)
+    },
+  })
+
+  const changePane = createRelaunch({
+    has: terminals.has,
+    kill: terminals.kill,
+    isWatched: (paneId) => watchers.isWatched(paneId),
+    restartShown: (paneId) => watchers.send(paneId, 'pane:restart', paneId),
+    inPage: shell.inPage,
+  })
+  const fallback: LimitFallbackService = new LimitFallbackService({
+    clock: systemClock,
+    policy() {
+      const { limitFallbackMode: mode, limitWaitThresholdMin, limitAutoResume } = settings.current()
+      return { mode, waitThresholdMs: limitWaitThresholdMin * MINUTE_MS, autoResumeAfterReset: limitAutoResume }
+    },
+    pane,
+    candidates: limits.candidates,
+    check: (candidate, paneId) => limits.check(candidate, pane(paneId)?.cwd),
+    handoff: createLimitHandoff({
+      pane,
+      conversations,
+      handoffs,
+      changePane,
+      setOptions: (change) => shell.inPage('setPaneOpts', { ...change, restart: false }),
+    }),
+    hasDraft: (paneId) => harness.prompts.hasDraft(paneId),
+    arm: ({ paneId, conversationId, provider, sessionId, accountId }, resetsAt) =>
+      provider === 'claude' || provider === 'codex'
+        ? waits.arm({ paneId, conversationId, provider, sessionId, ...(accountId && { accountId }), resetsAt })
+        : undefined,
+    disarm: (paneId) => void waits.cancel(paneId),
+    armed: (paneId) => waits.get(paneId),
+    changed: (offers: LimitFallbackOffer[]) => shell.broadcast('limits:fallbackChanged', offers),
+    notify: ({ paneId, from, limit }) =>
+      ask(paneId, `Лимит ${PROGRAMS[from]}`, limit.text || 'Можно продолжить в другом аккаунте или CLI.'),
+  })
+
+  /** The user, or the agent at his bidding, goes on in the pane. */
+  function takenOver(paneId: string) {
+    fallback.resumed(paneId)
+    waits.cancel(paneId)
+    if (seeds.willContinue(paneId)) seeds.dropSeed(paneId)
+  }
+
+  const codexLimits = createCodexLimits({
+    clock: systemClock,
+    pane,
+    report: (paneId, notice) => fallback.report(paneId, notice),
+  })
+  async function claudeFailed(paneId: string, failure: ClaudeFailure) {
+    const notice = await claudeLimitOf(failure)
+    if (notice) fallback.report(paneId, notice)
+  }
+
+  mirror.on('screen', (paneId, shown, live) => {
+    // The notice of the program that ended still stands there.
+    if (!live || seeds.willContinue(paneId)) return
+    const screen = shown.join('\n')
+    fallback.observe(paneId, screen)
+    if (pane(paneId)?.provider === 'codex' && limitNoticeOf('codex', screen, Date.now())) codexLimits.look(paneId)
+  })
+  harness.on('claudeHook', ({ paneId, event, error, lastAssistantMessage: text, transcriptPath }) => {
+    if (event === 'UserPromptSubmit' || event === 'PreToolUse') takenOver(paneId)
+    else if (event === 'Stop') waits.cancel(paneId)
+    else if (event === 'StopFailure') void claudeFailed(paneId, { error, text, transcriptPath })
+  })
+  harness.on('status', ({ paneId, status }, agent) => {
+    if (agent !== 'codex') return
+    if (status === 'idle') codexLimits.look(paneId)
+    if (status !== 'working') return
+    fallback.resumed(paneId)
+    waits.cancel(paneId)
+  })
+  // A new session becomes known only after its first turn has begun, or even failed.
+  conversations.on('changed', (link) => link?.paneId && codexLimits.look(link.paneId))
+  harness.on('opencodeLimit', (paneId, text) =>
+    fallback.report(paneId, { kind: 'unknown', source: 'hook', ...(text && { text: text.slice(0, 300) }) }),
+  )
+  terminals.on('input', (paneId, data) => {
+    if (!/[\r\n]/.test(data)) return
+    // He answers a question on the way to the continuation.
+    if (seeds.willContinue(paneId) && blockingDialog(rows(paneId).join('\n'))) fallback.resumed(paneId)
+    else takenOver(paneId)
+  })
+  terminals.on('submitted', takenOver)
+  terminals.on('exited', ({ paneId, interrupted }) => {
+    if (interrupted) fallback.interrupted(paneId)
+    else fallback.forget(paneId)
+  })
+
+  const subsystem = {
+    requests: {
+      'limits:fallbackList': () => fallback.list(),
+      'limits:fallbackRefresh': (paneId, id) => fallback.refresh(paneId, id),
+      'limits:fallbackDismiss': (paneId, id) => fallback.dismiss(paneId, id),
+      'limits:fallbackContinue': (paneId, id, candidateId) => fallback.continue(paneId, id, candidateId),
+      'limits:fallbackWait': (paneId, id) => fallback.wait(paneId, id),
+      'limits:fallbackCancelWait': (paneId, id) => fallback.cancelWait(paneId, id),
+      'limits:fallbackCancelAuto': (paneId, id) => fallback.cancelAuto(paneId, id),
+    },
+    start: [
+      {
+        name: 'limit-waits',
+        after: ['window'],
+        async run() {
+          shell.ui().desktop.power.on('resume', () => waits.poke())
+          // A wait that is overdue fires at once.
+          await handoffs.livePanesLinked()
+          await waits.load()
+        },
+      },
+    ],
+    quit: { saves: [{ name: 'limit-waits', run: () => file.flush() }] },
+  } satisfies Subsystem
+
+  return {
+    ...subsystem,
+    /** The pane will go on by itself after its limit was reset. */
+    isWaiting: (paneId: string) => waits.get(paneId) !== undefined,
+    changePane,
+  }
+}
+
+export type LimitFallback = ReturnType<typeof createLimitFallback>

@@ -1,0 +1,169 @@
+import type { Clock } from '#main/programs/harness'
+import { idOrNothing, objectOrEmpty, textOrEmpty } from '#shared/base/forms'
+import { atomicJsonFile } from '#shared/platform'
+
+/** A pane that goes on by itself once its limit has been reset. */
+export interface LimitWait {
+  paneId: string
+  conversationId: string
+  provider: 'claude' | 'codex'
+  sessionId: string
+  accountId?: string
+  resetsAt: number
+  fireAt: number
+  armedAt: number
+  /** how often the pane was not ready in a row */
+  attempts?: number
+}
+
+/** `drop`: the wait makes no sense any more. `at`: no try before then is worth it. */
+export type WaitOutcome = { status: 'done' | 'drop' } | { status: 'retry'; at?: number }
+
+export interface LimitWaitsDeps {
+  file: { load(): Promise<WaitFile>; write(file: WaitFile): Promise<void> }
+  clock: Clock
+  /** Has the pane go on. */
+  fire(wait: LimitWait): Promise<WaitOutcome>
+  /** The pane could not go on yet, and the wait has another time now. */
+  postponed(wait: LimitWait): void
+  /** The wait ended and the pane does not go on. */
+  lost(wait: LimitWait, why: 'drop' | 'gaveUp'): void
+}
+
+interface WaitFile {
+  v: 1
+  waits: LimitWait[]
+}
+
+const HOUR_MS = 3_600_000
+/** Vendors take a moment to reset a limit. Claude Code goes on by itself in its first minutes, and is left to it. */
+const WAIT_GRACE_MS = { claude: 180_000, codex: 60_000 }
+const RETRY_MS = 60_000
+const MAX_ATTEMPTS = 30
+/** Nobody expects a pane to go on a day late. */
+const STALE_MS = 24 * HOUR_MS
+/** Timers stand still while the machine sleeps and do not follow its clock, so none runs for long. */
+const MAX_TIMER_MS = 60_000
+
+function normalizeWaitFile(value: unknown): WaitFile {
+  const { waits } = objectOrEmpty(value)
+  const kept = (Array.isArray(waits) ? waits : []).flatMap((entry): LimitWait[] => {
+    const { paneId, provider, resetsAt, fireAt, armedAt, attempts, ...wait } = objectOrEmpty(entry)
+    if (typeof paneId !== 'string' || !paneId || (provider !== 'claude' && provider !== 'codex')) return []
+    if (typeof resetsAt !== 'number' || typeof fireAt !== 'number') return []
+    const accountId = idOrNothing(wait.accountId)
+    return [
+      {
+        paneId,
+        conversationId: textOrEmpty(wait.conversationId),
+        provider,
+        sessionId: textOrEmpty(wait.sessionId),
+        ...(accountId && { accountId }),
+        resetsAt,
+        fireAt,
+        armedAt: typeof armedAt === 'number' ? armedAt : fireAt,
+        ...(typeof attempts === 'number' && { attempts }),
+      },
+    ]
+  })
+  return { v: 1, waits: kept }
+}
+
+export const waitFile = (path: string) =>
+  atomicJsonFile<WaitFile>(path, { fallback: () => ({ v: 1, waits: [] }), normalize: normalizeWaitFile })
+
+/** One wait for each pane, written down at every change, so that it outlives the application. */
+export class LimitWaits {
+  private readonly waits = new Map<string, LimitWait>()
+  private readonly timers = new Map<string, { cancel(): void }>()
+  private readonly firing = new Set<string>()
+
+  constructor(private readonly deps: LimitWaitsDeps) {}
+
+  /** Takes up the waits of the last run. */
+  async load(): Promise<void> {
+    const now = this.deps.clock.now()
+    const { waits } = await this.deps.file.load()
+    for (const wait of waits) {
+      // A wait that was armed while the file was read is newer.
+      if (now - wait.fireAt <= STALE_MS && !this.waits.has(wait.paneId)) this.waits.set(wait.paneId, wait)
+    }
+    if (this.waits.size < waits.length) this.save()
+    this.poke()
+  }
+
+  get(paneId: string): LimitWait | undefined {
+    return this.waits.get(paneId)
+  }
+
+  /** Replaces the pane's wait; answers when it fires. */
+  arm(wait: Omit<LimitWait, 'fireAt' | 'armedAt' | 'attempts'>): number {
+    const armedAt = this.deps.clock.now()
+    const fireAt = Math.max(wait.resetsAt, armedAt) + WAIT_GRACE_MS[wait.provider]
+    this.keep({ ...wait, fireAt, armedAt })
+    return fireAt
+  }
+
+  cancel(paneId: string): boolean {
+    const known = this.waits.delete(paneId)
+    this.stop(paneId)
+    if (known) this.save()
+    return known
+  }
+
+  /** The machine was asleep, or its clock was set. */
+  poke(): void {
+    for (const wait of this.waits.values()) this.schedule(wait)
+  }
+
+  private keep(wait: LimitWait): void {
+    this.waits.set(wait.paneId, wait)
+    this.schedule(wait)
+    this.save()
+  }
+
+  private stop(paneId: string): void {
+    this.timers.get(paneId)?.cancel()
+    this.timers.delete(paneId)
+  }
+
+  private schedule(wait: LimitWait): void {
+    const { clock } = this.deps
+    this.stop(wait.paneId)
+    const ms = Math.min(Math.max(wait.fireAt - clock.now(), 0), MAX_TIMER_MS)
+    const timer = clock.after(ms, () => {
+      if (clock.now() < wait.fireAt) this.schedule(wait)
+      else void this.fire(wait)
+    })
+    this.timers.set(wait.paneId, timer)
+  }
+
+  private async fire(wait: LimitWait): Promise<void> {
+    const { paneId } = wait
+    if (this.firing.has(paneId)) return
+    this.firing.add(paneId)
+    const outcome = await this.deps.fire(wait).catch((): WaitOutcome => ({ status: 'retry' }))
+    this.firing.delete(paneId)
+    // It was cancelled or replaced meanwhile.
+    const current = this.waits.get(paneId)
+    if (current !== wait) return current && this.schedule(current)
+
+    const attempts = (wait.attempts ?? 0) + 1
+    if (outcome.status === 'retry' && attempts < MAX_ATTEMPTS) {
+      const now = this.deps.clock.now()
+      const { at = 0 } = outcome
+      // A limit that lasts for hours more is a new wait, not one that fails.
+      const later = { ...wait, attempts: at - now > HOUR_MS ? 0 : attempts, fireAt: Math.max(at, now + RETRY_MS) }
+      this.keep(later)
+      this.deps.postponed(later)
+      return
+    }
+    this.cancel(paneId)
+    if (outcome.status !== 'done') this.deps.lost(wait, outcome.status === 'drop' ? 'drop' : 'gaveUp')
+  }
+
+  private save(): void {
+    const file: WaitFile = { v: 1, waits: [...this.waits.values()] }
+    this.deps.file.write(file).catch((error) => console.error('[limit-wait] не удалось сохранить ожидания:', error))
+  }
+}

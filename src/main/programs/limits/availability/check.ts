@@ -1,0 +1,162 @@
+import { profileEnv, stripNestedSessionMarkers } from '#main/base/platform'
+import type { Network } from '#main/programs/network'
+import { readClaudeOauth } from '#main/programs/network'
+import { singleFlight } from '#main/programs/sessions'
+import type { AvailabilityStatus, ProviderAvailability } from '#shared/programs/limits'
+import { type AccountProvider, CLAUDE_ROUTER_ID } from '#shared/programs/network'
+import type { AppSettings } from '#shared/programs/settings'
+import { retryAfterMs } from '../claude/usage.ts'
+import { type ClaudeUsage, ownClaudeHome } from '../claude/vendor.ts'
+import { isWithin } from '../watch.ts'
+import { assessAvailability, CLAUDE_SUBSCRIPTION } from './judgement.ts'
+import { claudeReport, codexReport } from './sign-in-reports.ts'
+
+type Env = Record<string, string | undefined>
+type Report = Record<string, unknown>
+
+/** The gauges' last answer is as good as a new one. */
+const USAGE_FRESH_MS = 120_000
+/** The gauges' last answer is better than none. */
+const USAGE_STALE_OK_MS = 600_000
+const BACKOFF_MS = 60_000
+const MINUTE = 60_000
+
+const THROTTLED = 'Сервис временно ограничил проверку.'
+
+export interface AvailabilityDeps {
+  commands(): Pick<AppSettings, 'claudeCmd' | 'codexCmd'>
+  storedSecretEnv(): Record<string, string>
+  network: Pick<Network, 'planSpawn' | 'getPolicy'>
+  usage: ClaudeUsage
+}
+
+/** On Windows `Path` and `PATH` are one variable: what was set last under any of its names is the one that counts. */
+function withoutDoubles(env: Env, named: Env): Env {
+  const names = new Map(Object.keys(named).map((name) => [name.toLowerCase(), name]))
+  return Object.fromEntries(Object.entries(env).filter(([name]) => (names.get(name.toLowerCase()) ?? name) === name))
+}
+
+/** Finds out whether an account can work now, without asking a model anything. */
+export function createAvailability({ commands, storedSecretEnv, network, usage }: AvailabilityDeps) {
+  const checks = singleFlight<ProviderAvailability>()
+  const codexProbes = singleFlight<Awaited<ReturnType<typeof codexReport>>>()
+
+  async function checkCodex(env: Env) {
+    const command = commands().codexCmd.trim() || 'codex'
+    const key = `${env.CODEX_HOME?.toLowerCase() ?? ''}|${command}`
+    const { report, usage: limits } = await codexProbes(key, () => codexReport(command, env))
+    return assessAvailability('codex', report, limits)
+  }
+
+  const claudeIs = (status: AvailabilityStatus, message: string, more: Partial<ProviderAvailability> = {}) => ({
+    ...{ provider: 'claude' as const, status, message, checkedAt: Date.now(), limits: [] },
+    ...more,
+  })
+
+  /** An account that was added with a token of its own: its program knows neither plan nor limits. */
+  async function checkByToken(report: Report, token: string): Promise<ProviderAvailability> {
+    const plan = 'аккаунт'
+    const response = await usage.request(token).catch(() => null)
+    const answer = response?.ok ? await response.json().catch(() => undefined) : undefined
+    if (answer !== undefined) {
+      const asSubscription = { ...report, authMethod: CLAUDE_SUBSCRIPTION, subscriptionType: plan }
+      return assessAvailability('claude', asSubscription, answer)
+    }
+    const message = 'Вход есть, остаток лимитов этого аккаунта проверить нельзя.'
+    return claudeIs('available-unverified', message, { plan })
+  }
+
+  async function checkClaude(env: Env, accountId: string | undefined): Promise<ProviderAvailability> {
+    const report = await claudeReport(commands().claudeCmd.trim() || 'claude', env)
+    const token = env.CLAUDE_CODE_OAUTH_TOKEN
+    if (accountId && token && report.loggedIn === true && report.authMethod === 'oauth_token') {
+      return checkByToken(report, token)
+    }
+    const signIn = assessAvailability('claude', report, undefined)
+    if (signIn.status !== 'unknown' || !signIn.plan) return signIn
+
+    const home = env.CLAUDE_CONFIG_DIR || ownClaudeHome()
+    const own = home === ownClaudeHome()
+    const shared = own ? usage.last() : undefined
+    /** By what the gauges learnt not long ago. */
+    const bySnapshot = (reason: string) => {
+      if (!shared || !isWithin(USAGE_STALE_OK_MS, shared.at)) return undefined
+      const judged = assessAvailability('claude', report, shared.answer)
+      if (judged.status !== 'available') return judged
+      const minutes = Math.max(1, Math.round((Date.now() - shared.at) / MINUTE))
+      return { ...judged, message: `${reason} Остаток — по данным шкал ${minutes} мин назад.` }
+    }
+    const throttled = (retryAt: number) =>
+      bySnapshot(THROTTLED) ??
+      claudeIs('unknown', 'Сервис временно ограничил проверку лимитов. Повторите позже.', { retryAt })
+    const unverified = () =>
+      bySnapshot('Вход есть.') ??
+      claudeIs(
+        'available-unverified',
+        'Вход есть, но остаток лимитов сейчас не проверить: токен обновится при запуске Claude.',
+        { plan: signIn.plan },
+      )
+
+    if (shared && isWithin(USAGE_FRESH_MS, shared.at)) return assessAvailability('claude', report, shared.answer)
+    if (own && usage.backoff()) return throttled(usage.backoff())
+
+    const oauth = await readClaudeOauth(home)
+    // The program may keep its sign-in where only it can read.
+    if (!oauth) return claudeIs('unknown', 'CLI вошёл в аккаунт, но проверка лимитов этой авторизации недоступна.')
+    if (!oauth.accessToken) return claudeIs('unknown', 'Не удалось получить доступ к проверке лимитов.')
+    const { accessToken, expiresAt, refreshToken, refreshTokenExpiresAt = Number.POSITIVE_INFINITY } = oauth
+    const refreshable = !!refreshToken && refreshTokenExpiresAt > Date.now()
+    if (typeof expiresAt === 'number' && expiresAt <= Date.now() && refreshable) return unverified()
+
+    const response = await usage.request(accessToken)
+    if (!response) return claudeIs('unknown', 'Не удалось проверить лимиты через защищённое подключение.')
+    if (response.status === 429) {
+      const wait = retryAfterMs(response.headers.get('retry-after')) || BACKOFF_MS
+      if (own) usage.noteBackoff(wait)
+      return throttled(Date.now() + wait)
+    }
+    if (response.status === 401) {
+      return refreshable
+        ? unverified()
+        : claudeIs('login-required', 'Авторизация Claude истекла. Выполните вход заново.')
+    }
+    if (response.status === 403) {
+      return claudeIs('subscription-required', 'Claude не подтвердил доступ этой подписки.')
+    }
+    if (!response.ok) return claudeIs('unknown', 'Сервис не ответил на проверку лимитов.')
+    const answer = await response.json()
+    if (own) usage.note(answer)
+    return assessAvailability('claude', report, answer)
+  }
+
+  async function check(provider: AccountProvider, cwd?: string, accountId?: string): Promise<ProviderAvailability> {
+    if (provider === 'claude' && (accountId || network.getPolicy().claudeAccountId) === CLAUDE_ROUTER_ID) {
+      const message = 'Yelto Router: работа идёт за баланс Router, без подписки.'
+      return claudeIs('available-paid', message, { plan: 'Yelto Router' })
+    }
+    const launch = {
+      paneId: 'subscription-preflight',
+      agent: provider,
+      cwd: cwd ?? ownClaudeHome(),
+      cols: 80,
+      rows: 24,
+    }
+    const plan = await network.planSpawn({ ...launch, accountId })
+    if (plan.block) return { ...claudeIs('unknown', plan.block), provider }
+    const named = { ...profileEnv(), ...plan.env }
+    const env = withoutDoubles({ ...process.env, ...storedSecretEnv(), ...named }, named)
+    stripNestedSessionMarkers(env)
+    return provider === 'codex' ? checkCodex(env) : checkClaude(env, accountId)
+  }
+
+  return (provider: AccountProvider, cwd?: string, accountId?: string): Promise<ProviderAvailability> => {
+    const { claudeCmd, codexCmd } = commands()
+    return checks([provider, accountId, cwd, claudeCmd, codexCmd].join(':'), () =>
+      check(provider, cwd, accountId).catch((error) => {
+        console.warn('[limits]', error)
+        const message = 'Не удалось проверить CLI, вход и лимиты. Проверьте установку, авторизацию и подключение.'
+        return { ...claudeIs('unknown', message), provider }
+      }),
+    )
+  }
+}

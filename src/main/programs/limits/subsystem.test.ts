@@ -1,0 +1,65 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Network } from '#main/programs/network'
+import { testSettings } from '#main/programs/terminals/testing'
+import { createTestShell } from '#main/window/shell/testing'
+import { createLimits } from './subsystem.ts'
+
+const MINUTE = 60_000
+let home: string
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'limits-home-'))
+  vi.stubEnv('YELTO_DATA_DIR', home)
+  vi.stubEnv('CLAUDE_CONFIG_DIR', home)
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+  rmSync(home, { recursive: true })
+})
+
+test('nobody is asked while the window is hidden or minimised, the screen locked, or the gauges are off', async () => {
+  const settings = testSettings()
+  const { shell, desktop, main } = await createTestShell(settings)
+  // Without a route no program is started.
+  const envForProvider = vi.fn(async () => null)
+  const limits = createLimits({
+    settings,
+    shell,
+    keys: { storedSecretEnv: () => ({}) },
+    network: { envForProvider } as unknown as Network,
+  })
+  limits.start[0]?.run()
+  main.show()
+  const power = (...events: ('lock' | 'unlock' | 'suspend' | 'resume')[]) => {
+    for (const event of events) desktop.power.emit(event)
+  }
+  const show = (limitsShow: boolean) => settings.adoptLoaded({ ...settings.current(), limitsShow })
+
+  /** Whether the watch asked within the next minute. */
+  const asks = async () => {
+    envForProvider.mockClear()
+    await vi.advanceTimersByTimeAsync(MINUTE)
+    const asked = envForProvider.mock.calls.length > 0
+    await limits.getLimits() // a look that is still under way would serve the next minute too
+    return asked
+  }
+  expect(await asks()).toBe(true)
+  for (const [rest, wake] of [
+    [() => main.hide(), () => main.show()],
+    [() => main.minimize(), () => main.restore()],
+    [() => power('suspend'), () => power('resume')],
+    // The computer sleeps behind a locked screen, and wakes up locked.
+    [() => power('lock', 'suspend', 'resume'), () => power('unlock')],
+    [() => show(false), () => show(true)],
+  ] as const) {
+    rest()
+    expect(await asks()).toBe(false)
+    wake()
+    expect(await asks()).toBe(true)
+  }
+})

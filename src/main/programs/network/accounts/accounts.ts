@@ -1,0 +1,134 @@
+import { randomBytes } from 'node:crypto'
+import { statSync } from 'node:fs'
+import { mkdir, rename } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import type { Keychain } from '#desktop'
+import { NO_KEYCHAIN, openText, sealText } from '#main/base/platform'
+import type { Result } from '#shared/base/forms'
+import { PRIVATE_FOLDER } from '#shared/platform'
+import type { AccountPatch, AccountProvider, ProviderAccount } from '#shared/programs/network'
+import { type NetAccount, type PolicyFile, proxyIdIn } from '../policy-file.ts'
+import { cleanName } from '../proxies.ts'
+import { isLoginToken } from './login-token.ts'
+import { builtinSignIn, codexLoginFile, codexSignIn, copyCodexConfig } from './sign-ins.ts'
+
+const PROVIDERS = {
+  claude: { name: 'Claude', setting: 'claudeCmd', login: 'setup-token' },
+  codex: { name: 'Codex', setting: 'codexCmd', login: 'login' },
+} as const
+
+/** Claude Code prefers a key to a login token, wherever it finds one: in the environment or in the user's settings. */
+const WITHOUT_KEYS = { ANTHROPIC_API_KEY: '', ANTHROPIC_AUTH_TOKEN: '' }
+
+interface Login {
+  env: Record<string, string>
+  settingsEnv: Record<string, string>
+}
+
+export const signsIn = ({ provider }: NetAccount, command: string): boolean =>
+  command.trim().endsWith(` ${PROVIDERS[provider].login}`)
+
+/** The user's accounts of the agent programs. A Claude account is a token; a Codex account is a home of its own. */
+export function createAccounts(file: PolicyFile, keychain: Keychain, folder: string) {
+  const getAccount = (id: string) => file.read().accounts.find((account) => account.id === id)
+  const folderOf = (id: string) => join(folder, 'accounts', id.replace(/[^\w.-]/g, '_'))
+  const codexHomeFor = (id: string) => join(folderOf(id), 'codex')
+  const tokenOf = ({ secret }: NetAccount) => (secret ? openText(keychain, secret) : undefined)
+  const codexLogin = (id: string) => statSync(codexLoginFile(codexHomeFor(id)), { throwIfNoEntry: false })?.mtimeMs
+
+  /** The conversations in it are the user's. */
+  async function putAside(home: string) {
+    const stamp = new Date().toISOString().replace(/[:.]/g, '-')
+    const to = join(folder, 'removed-accounts', `${basename(home)}-${stamp}`)
+    try {
+      await mkdir(dirname(to), { recursive: true, mode: PRIVATE_FOLDER })
+      await rename(home, to)
+    } catch (error) {
+      console.error('[network] папка удалённого аккаунта осталась на месте:', error)
+    }
+  }
+
+  return {
+    getAccount,
+    codexHomeFor,
+    codexLogin,
+    listAccountsSync: (): readonly NetAccount[] => file.read().accounts,
+
+    /** What makes a program use the account; nothing while nobody is signed in to it. */
+    loginOf(account: NetAccount): Login | undefined {
+      if (account.builtin) return { env: {}, settingsEnv: {} }
+      if (account.provider === 'codex') {
+        if (codexLogin(account.id) === undefined) return undefined
+        return { env: { CODEX_HOME: codexHomeFor(account.id) }, settingsEnv: {} }
+      }
+      const token = tokenOf(account)
+      if (!token) return undefined
+      return { env: { ...WITHOUT_KEYS, CLAUDE_CODE_OAUTH_TOKEN: token }, settingsEnv: WITHOUT_KEYS }
+    },
+
+    async viewOf(account: NetAccount): Promise<ProviderAccount> {
+      const { secret: _secret, ...view } = account
+      if (view.builtin) return { ...view, ...(await builtinSignIn(view.provider)) }
+      if (view.provider === 'codex') return { ...view, ...(await codexSignIn(codexHomeFor(view.id))) }
+      return { ...view, ready: tokenOf(account) !== undefined }
+    },
+
+    async addAccount(provider: AccountProvider, name: string): Promise<string> {
+      const id = `${provider}:${randomBytes(6).toString('hex')}`
+      if (provider === 'codex') {
+        await mkdir(codexHomeFor(id), { recursive: true, mode: PRIVATE_FOLDER })
+        await copyCodexConfig(codexHomeFor(id))
+      }
+      const named = cleanName(name) || PROVIDERS[provider].name
+      await file.change(({ accounts }) =>
+        accounts.push({ id, provider, name: named, builtin: false, proxyId: '', strict: false }),
+      )
+      return id
+    },
+
+    updateAccount: (id: string, { name = '', proxyId, strict }: AccountPatch) =>
+      file.change((next) => {
+        const account = next.accounts.find((each) => each.id === id)
+        if (!account) return false
+        if (!account.builtin) account.name = cleanName(name) || account.name
+        if (proxyId !== undefined) account.proxyId = proxyIdIn(next, proxyId)
+        account.strict = strict ?? account.strict
+        return true
+      }),
+
+    async removeAccount(id: string): Promise<boolean> {
+      const removed = await file.change((next) => {
+        const account = next.accounts.find((each) => each.id === id && !each.builtin)
+        next.accounts = next.accounts.filter((each) => each !== account)
+        if (account && next.policy.claudeAccountId === id) next.policy.claudeAccountId = ''
+        return account
+      })
+      if (removed?.provider === 'codex') await putAside(folderOf(id))
+      return !!removed
+    },
+
+    setAccountToken: (id: string, token: string) =>
+      file.change(({ accounts }): Result<object> => {
+        const account = accounts.find((each) => each.id === id && each.provider === 'claude' && !each.builtin)
+        if (!account) return { ok: false, error: 'Аккаунт не найден' }
+        if (!isLoginToken(token.trim())) {
+          return {
+            ok: false,
+            error: 'Это не токен Claude Code: нужен тот, что печатает «claude setup-token» (sk-ant-oat…)',
+          }
+        }
+        if (!keychain.available()) return { ok: false, error: NO_KEYCHAIN }
+        account.secret = sealText(keychain, token.trim())
+        return { ok: true }
+      }),
+
+    loginCommand(id: string, commands: { claudeCmd: string; codexCmd: string }) {
+      const account = getAccount(id)
+      if (!account || account.builtin) return null
+      const { setting, login } = PROVIDERS[account.provider]
+      return { command: `${commands[setting].trim() || account.provider} ${login}`, title: `Вход: ${account.name}` }
+    },
+  }
+}
+
+export type Accounts = ReturnType<typeof createAccounts>

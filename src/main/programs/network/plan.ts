@@ -1,0 +1,164 @@
+import { agentHomes } from '#main/base/platform'
+import { messageOf } from '#shared/base/unknown'
+import { harnessOf } from '#shared/programs/harness'
+import { CLAUDE_ROUTER_ID } from '#shared/programs/network'
+import { type Accounts, signsIn } from './accounts/accounts.ts'
+import type { LoginWatch } from './accounts/login-watch.ts'
+import type { NetAccount, PolicyFile } from './policy-file.ts'
+import { accountFor, type Route } from './route.ts'
+import type { RouterHooks } from './router.ts'
+import { fetchAsPrograms } from './service-requests.ts'
+import { fetchThrough, type Way } from './tunnels/request.ts'
+import { proxyEnv } from './tunnels/tunnel.ts'
+
+type Env = Record<string, string>
+
+const SETTINGS = 'Настройки → Прокси и аккаунты'
+const NO_ROUTER = 'Yelto Router ещё не запущен в приложении'
+const ROUTER_ADVICE =
+  ' Панель не запущена: выберите другой аккаунт Claude кнопкой агента в шапке панели или откройте Настройки → Yelto Router.'
+
+export interface PlannedLaunch {
+  paneId: string
+  /** "claude", "codex", "custom" or "shell" */
+  agent: string
+  cwd?: string
+  cols?: number
+  rows?: number
+  accountId?: string
+  customCommand?: string
+  engineId?: string
+}
+
+/** What the guard adds to one launch, or why it forbids it. */
+export interface SpawnPlan {
+  env: Env
+  /** For Claude Code's settings of this launch: they win over the user's own, which the environment does not. */
+  settingsEnv: Env
+  model?: string
+  note?: string
+  block?: string
+  /** The account that the program will use. */
+  accountId?: string
+  loginWatch?: LoginWatch
+}
+
+export interface PlanDeps {
+  file: PolicyFile
+  accounts: Accounts
+  routeOf(account: NetAccount | undefined): Promise<Route>
+  router(): RouterHooks | undefined
+}
+
+/** Claude Code would fetch its plugins by SSH, which knows no proxy. */
+const WITHOUT_SSH = { CLAUDE_CODE_PLUGIN_PREFER_HTTPS: '1' }
+
+const envOf = (route: Route, program: string): Env =>
+  route.way === 'tunnel' ? { ...proxyEnv(route.url), ...(program === 'claude' && WITHOUT_SSH) } : {}
+
+const notSignedIn = ({ name, secret }: NetAccount): string =>
+  secret
+    ? `Вход в аккаунт «${name}» не расшифрован: ключница ОС закрыта или сменилась. Откройте её или войдите заново: ${SETTINGS}.`
+    : `В аккаунт «${name}» не выполнен вход: ${SETTINGS} → «Войти».`
+
+/** The three questions of those who start an agent program or ask a model vendor. */
+export function createPlanner({ file, accounts, routeOf, router }: PlanDeps) {
+  async function routerPart(): Promise<Partial<SpawnPlan>> {
+    const hooks = router()
+    if (!hooks) return { block: `${NO_ROUTER} — попробуйте через пару секунд.` }
+    try {
+      const launch = await hooks.claude()
+      return 'block' in launch ? { block: launch.block + ROUTER_ADVICE } : launch
+    } catch (error) {
+      return { block: `Yelto Router: ${messageOf(error)}` }
+    }
+  }
+
+  const opencodePart = async (): Promise<Partial<SpawnPlan>> =>
+    (await router()
+      ?.opencode()
+      .catch((error) => ({ note: `Yelto Router для OpenCode не подключён: ${messageOf(error)}` }))) ?? {}
+
+  function loginPart({ id, provider, name }: NetAccount): Partial<SpawnPlan> {
+    const env: Env = provider === 'codex' ? { CODEX_HOME: accounts.codexHomeFor(id) } : {}
+    return { env, loginWatch: { accountId: id, provider, name } }
+  }
+
+  async function accountPart(account: NetAccount): Promise<Partial<SpawnPlan>> {
+    if (account.id === CLAUDE_ROUTER_ID) return routerPart()
+    return accounts.loginOf(account) ?? { block: notSignedIn(account) }
+  }
+
+  /** A plain terminal always starts. In the strict mode it gets the proxy too: an agent can be started in it by hand. */
+  async function shellPart(): Promise<Partial<SpawnPlan>> {
+    if (file.read().policy.mode !== 'strict') return {}
+    const route = await routeOf(undefined)
+    if (route.way !== 'blocked') return { env: envOf(route, 'shell') }
+    if (route.url) return { env: proxyEnv(route.url), note: `Защита сети: ${route.reason}.` }
+    return { note: `Защита сети: ${route.reason}. Этот терминал ходит в сеть напрямую — не запускайте в нём агентов.` }
+  }
+
+  async function partsOf(launch: PlannedLaunch): Promise<Partial<SpawnPlan>[]> {
+    const { agent, accountId = '', customCommand = '' } = launch
+    if (agent === 'shell') return [await shellPart()]
+    const named = accounts.getAccount(accountId)
+    const login = agent === 'custom' && named && !named.builtin && signsIn(named, customCommand) ? named : undefined
+    const account = login ?? accountFor(file.read(), agent, accountId)
+    const route = await routeOf(account)
+    if (route.way === 'blocked') return [{ block: `Защита сети: ${route.reason}. Запуск отменён: ${SETTINGS}.` }]
+
+    const env = envOf(route, agent)
+    const parts: Partial<SpawnPlan>[] = [{ env, settingsEnv: agent === 'claude' ? env : {} }]
+    if (route.way === 'fallback') parts.push({ note: `Защита сети: ${route.reason}. Агент идёт в сеть напрямую.` })
+    if (account && accountId && !named) parts.push({ note: `Аккаунт панели удалён: работает «${account.name}».` })
+    if (account) parts.push({ accountId: account.id }, login ? loginPart(login) : await accountPart(account))
+    else if (harnessOf(launch) === 'opencode') parts.push(await opencodePart())
+    return parts
+  }
+
+  /**
+   * For requests on behalf of programs that run already: they were launched with the way round a dead proxy, if the user
+   * allows one. Null when the route is closed.
+   */
+  async function wayForRunning(provider: string, accountId: string): Promise<Way | null> {
+    const route = await routeOf(accountFor(file.read(), provider, accountId))
+    if (route.way === 'tunnel') return { tunnel: route.url }
+    return route.way === 'blocked' ? null : {}
+  }
+
+  return {
+    async planSpawn(launch: PlannedLaunch): Promise<SpawnPlan> {
+      const parts = [{ env: agentHomes(), note: file.problem() }, ...(await partsOf(launch))] as Partial<SpawnPlan>[]
+      return {
+        ...Object.assign({}, ...parts),
+        env: Object.assign({}, ...parts.map(({ env }) => env)),
+        settingsEnv: Object.assign({}, ...parts.map(({ settingsEnv }) => settingsEnv)),
+        note: parts.flatMap(({ note }) => note ?? []).join(' ') || undefined,
+      }
+    },
+
+    /** For a program on the provider's default account; null when it must not go out now. */
+    async envForProvider(provider: string): Promise<Env | null> {
+      const account = accountFor(file.read(), provider)
+      const route = await routeOf(account)
+      if (route.way === 'blocked') return null
+      const env = envOf(route, provider)
+      if (!account) return env
+      const launch =
+        account.id === CLAUDE_ROUTER_ID
+          ? ((await router()?.claude()) ?? { block: NO_ROUTER })
+          : (accounts.loginOf(account) ?? { block: notSignedIn(account) })
+      if ('block' in launch) throw new Error(launch.block)
+      return { ...env, ...launch.env }
+    },
+
+    wayForRunning,
+
+    /** The application's own request. Null when its route is closed or its tunnel fails. */
+    async fetchForProvider(provider: string, url: string, init?: RequestInit, accountId?: string) {
+      const route = await routeOf(accountFor(file.read(), provider, accountId))
+      if (route.way === 'direct') return fetchAsPrograms(url, init)
+      return route.way === 'tunnel' ? fetchThrough(route.url, url, init).catch(() => null) : null
+    },
+  }
+}

@@ -1,0 +1,75 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { hostname, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createMemoryKeychain } from '#desktop'
+import { createTestTerminals, TestPage, type TestTerminals, testSettings } from '#main/programs/terminals/testing'
+import type { PtyDataEvent } from '#shared/programs/terminals'
+import { createNetwork, type Network } from './subsystem.ts'
+
+let folder: string
+let page: TestPage
+let terminals: TestTerminals
+let network: Network
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'network-'))
+  vi.stubEnv('YELTO_DATA_DIR', folder)
+  page = new TestPage()
+  terminals = createTestTerminals([page])
+  network = createNetwork({
+    settings: testSettings(),
+    shell: { broadcast() {} },
+    stored: {
+      on: () => () => {},
+      keysSettled: async () => {},
+      keychain: createMemoryKeychain(),
+      state: { loadState: () => Promise.reject(new Error('unreadable')) },
+    },
+    terminals,
+  })
+  terminals.stages.push(network.stages.plan)
+})
+
+afterEach(async () => {
+  await terminals.shutdown()
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true, maxRetries: 5 }) // a program that ends may still write
+})
+
+const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000 })
+const told = (text: string) =>
+  eventually(() =>
+    expect(
+      page
+        .payloads<PtyDataEvent>('pty:data')
+        .map(({ data }) => data)
+        .join(),
+    ).toContain(text),
+  )
+const start = (agent: string, customCommand: string, accountId?: string) =>
+  terminals.requests['pty:spawn']({ paneId: 'p', workspaceId: 'w', cwd: folder, agent, customCommand, accountId })
+
+test('an account in use is not removed, also when the saved state cannot be read', async () => {
+  const id = await network.requests['net:addAccount']('codex', '')
+  start('custom', 'sleep 60; : login', id)
+  await eventually(() => expect(terminals.has('p')).toBe(true))
+  await expect(network.requests['net:removeAccount'](id)).rejects.toThrow('Аккаунт используют запущенные панели (1).')
+  terminals.requests['pty:kill']({ paneId: 'p' })
+  await eventually(() => expect(terminals.has('p')).toBe(false))
+  expect(await network.requests['net:removeAccount'](id)).toBe(true)
+})
+
+test.each(['; echo done; sleep 60', ''])('a Codex login is noticed by its file%s', async (then) => {
+  const id = await network.requests['net:addAccount']('codex', 'Второй')
+  start('custom', `echo {} > '${network.codexHomeFor(id)}/auth.json'${then}; : login`, id)
+  await told('Вход в аккаунт «Второй» сохранён')
+})
+
+test('who has switched the terminal pool on is not sent out without it', async () => {
+  const pool = { enabled: true, profileId: 'default', computer: hostname() }
+  writeFileSync(join(folder, 'claude-terminal-pool.json'), JSON.stringify(pool))
+  start('claude', '')
+  await told('Claude Pool: ')
+  expect(terminals.has('p')).toBe(false)
+})

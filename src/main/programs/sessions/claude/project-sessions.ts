@@ -1,0 +1,66 @@
+import { readdir, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isRecord, parsedOrNothing } from '#shared/base/unknown'
+import type { ClaudeSessionRow, SessionList } from '#shared/programs/sessions'
+import { mapLimit, readRange } from '../scan.ts'
+import { projectDir } from './project-key.ts'
+import { claudeUserWords } from './user-words.ts'
+
+const HEAD_BYTES = 65_536
+const TITLE_LENGTH = 120
+const OPEN_FILES = 32
+
+interface Head {
+  title: string
+  gitBranch?: string
+}
+
+type Json = Record<string, unknown>
+
+/** The user's words in a record. */
+function wordsOf({ message }: Json): string {
+  const content = isRecord(message) ? message.content : undefined
+  if (typeof content === 'string') return content
+  const texts = Array.isArray(content) ? content.flatMap((block) => (isRecord(block) ? [block.text] : [])) : []
+  return texts.filter((text) => typeof text === 'string' && text).join(' ')
+}
+
+/** The first prompt of a session, by the start of its transcript. */
+function extractTitle(head: string): Head {
+  let gitBranch: string | undefined
+  // A prompt stands among the first lines; the others are not worth parsing.
+  for (const line of head.split('\n')) {
+    const record = parsedOrNothing(line)
+    if (!isRecord(record)) continue
+    if (!gitBranch && typeof record.gitBranch === 'string') gitBranch = record.gitBranch || undefined
+    if (record.type !== 'user' || record.isMeta === true) continue
+    const text = claudeUserWords(wordsOf(record))
+    if (text) return { title: text.replace(/\s+/g, ' ').slice(0, TITLE_LENGTH), gitBranch }
+  }
+  return { title: '', gitBranch }
+}
+
+/** The sessions of a folder, the latest first. */
+export async function listClaudeSessions(folder: string): Promise<SessionList<ClaudeSessionRow>> {
+  const dir = projectDir(folder)
+  const names = await readdir(dir).catch(() => undefined)
+  if (!names) return { exists: false, sessions: [] }
+  const files = names.filter((name) => /\.jsonl$/i.test(name))
+  const rows = await mapLimit(files, OPEN_FILES, (name) => readRow(dir, name).catch(() => undefined))
+  const sessions = rows.filter((row) => row !== undefined).sort((a, b) => b.mtime - a.mtime)
+  return { exists: true, sessions }
+}
+
+async function readRow(dir: string, name: string): Promise<ClaudeSessionRow | undefined> {
+  const path = join(dir, name)
+  const file = await stat(path)
+  if (!file.isFile() || file.size === 0) return undefined
+  const { title, gitBranch } = extractTitle(await readRange(path, 0, Math.min(file.size, HEAD_BYTES)))
+  return {
+    id: name.slice(0, -'.jsonl'.length),
+    title: title || '(без заголовка)',
+    mtime: file.mtimeMs,
+    size: file.size,
+    ...(gitBranch && { gitBranch }),
+  }
+}

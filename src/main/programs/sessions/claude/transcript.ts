@@ -1,0 +1,86 @@
+import { idOrNothing, objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base/forms'
+import { isRecord } from '#shared/base/unknown'
+import { type Json, Tally } from '../fields.ts'
+import { isoMs } from '../scan.ts'
+import { blocksFromContent } from './blocks.ts'
+import type { Spoken, Tree } from './chain.ts'
+
+/** What one pass over a transcript's lines gathers. */
+export interface Transcript extends Tree {
+  /** of each the last that was recorded */
+  facts: Partial<Record<(typeof FACTS)[number] | 'aiTitle' | 'mode' | 'model' | 'effort', string>>
+  firstTime?: number
+  lastTime?: number
+  /** prompts that were typed during a turn and not taken up */
+  queue: string[]
+  leftOut: Tally
+}
+
+/** What stands in our records in the place of the program's version. */
+export const OWN_VERSION = 'yelto'
+
+const FACTS = ['cwd', 'version', 'gitBranch', 'permissionMode'] as const
+
+export const emptyTranscript = (): Transcript => ({
+  spoken: [],
+  byUuid: new Map(),
+  parents: new Map(),
+  preserved: new Map(),
+  facts: {},
+  queue: [],
+  leftOut: new Tally(),
+})
+
+function noteFact({ facts }: Transcript, name: keyof Transcript['facts'], record: Json) {
+  facts[name] = idOrNothing(record[name]) ?? facts[name]
+}
+
+function noteQueue(queue: string[], { operation, content }: Json) {
+  const text = textOrEmpty(content)
+  if (operation === 'enqueue') {
+    if (text) queue.push(text)
+  } else if (text || operation === 'dequeue') {
+    // "dequeue" does not repeat the prompt that it takes.
+    queue.splice(Math.max(0, queue.indexOf(text)), 1)
+  }
+}
+
+function noteService(transcript: Transcript, record: Json) {
+  const { type } = record
+  transcript.leftOut.add(idOrNothing(type) ?? 'untyped')
+  if (type === 'ai-title') noteFact(transcript, 'aiTitle', record)
+  if (type === 'mode') noteFact(transcript, 'mode', record)
+  if (type === 'queue-operation') noteQueue(transcript.queue, record)
+  if (type === 'system' && record.subtype === 'compact_boundary') {
+    const { anchorUuid, uuids } = objectOrEmpty(objectOrEmpty(record.compactMetadata).preservedMessages)
+    const anchor = idOrNothing(anchorUuid)
+    const kept = onlyTexts(uuids).filter(Boolean)
+    if (anchor && kept.length > 0) transcript.preserved.set(anchor, kept)
+  }
+}
+
+export function noteLine(transcript: Transcript, record: unknown, keepRaw: boolean) {
+  if (!isRecord(record)) return transcript.leftOut.add('unparsable')
+  const { type } = record
+  const uuid = textOrEmpty(record.uuid)
+  const parent = textOrEmpty(record.parentUuid)
+  if (uuid && parent) transcript.parents.set(uuid, parent)
+  const time = isoMs(record.timestamp)
+  transcript.firstTime ??= time
+  transcript.lastTime = time ?? transcript.lastTime
+  for (const name of FACTS) if (record[name] !== OWN_VERSION) noteFact(transcript, name, record)
+
+  if (type !== 'user' && type !== 'assistant') return noteService(transcript, record)
+  if (record.isMeta === true) return transcript.leftOut.add('isMeta')
+  if (record.isSidechain === true) return transcript.leftOut.add('sidechain-record')
+  const message = objectOrEmpty(record.message)
+  if (type === 'assistant') {
+    noteFact(transcript, 'model', message)
+    noteFact(transcript, 'effort', record)
+  }
+  const blocks = blocksFromContent(message.content)
+  const raw = keepRaw ? record : undefined
+  const spoken: Spoken = { type, uuid, messageId: textOrEmpty(message.id), time, blocks, raw }
+  transcript.spoken.push(spoken)
+  if (uuid) transcript.byUuid.set(uuid, spoken)
+}

@@ -1,0 +1,177 @@
+import { randomUUID } from 'node:crypto'
+import {
+  closeSync,
+  existsSync,
+  fchmodSync,
+  fsyncSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  readSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { parse } from 'smol-toml'
+import { textOrEmpty } from '#shared/base/forms'
+import { renameWithRetrySync } from '#shared/platform'
+import { isOpenElsewhereSync } from '../open-files.ts'
+import { hasColumns, openDatabase, type SqliteDatabase } from '../sqlite.ts'
+
+const HEADER_BYTES = 65_536
+const HEADER_MAX_BYTES = 1_048_576
+const BUSY_TIMEOUT_MS = 200
+const PERMISSIONS = 0o777
+const OWNER_ONLY = 0o600
+const LF = 0x0a
+const CR = 0x0d
+
+const STATE_DATABASE = /^state_\d+\.sqlite$/
+const NO_PROVIDER = "trim(coalesce(model_provider, '')) = ''"
+
+interface FileState {
+  size: number
+  mtimeMs: number
+}
+
+/** Session files that name a provider, as they were when that was seen. */
+const verified = new Map<string, FileState>()
+
+const filled = (value: unknown): string => textOrEmpty(value).trim()
+
+function stateOf(path: string): FileState | undefined {
+  const file = statSync(path, { throwIfNoEntry: false })
+  return file && { size: file.size, mtimeMs: file.mtimeMs }
+}
+
+const isSame = (a?: FileState, b?: FileState): boolean =>
+  a !== undefined && a.size === b?.size && a.mtimeMs === b.mtimeMs
+
+function markVerified(path: string) {
+  const state = stateOf(path)
+  if (state) verified.set(path, state)
+  else verified.delete(path)
+}
+
+/** The model provider with which Codex runs when nothing else is asked of it. */
+export function targetModelProvider(home: string, override = ''): string {
+  if (override.trim()) return override.trim()
+  const file = join(home, 'config.toml')
+  return (existsSync(file) && filled(parse(readFileSync(file, 'utf8')).model_provider)) || 'openai'
+}
+
+function readStart(path: string, bytes: number): Buffer {
+  const file = openSync(path, 'r')
+  try {
+    const buffer = Buffer.allocUnsafe(bytes)
+    return buffer.subarray(0, readSync(file, buffer, 0, bytes, 0))
+  } finally {
+    closeSync(file)
+  }
+}
+
+/** The beginning of a session file, long enough for its first line. */
+function readHeaderSync(path: string): Buffer {
+  const header = readStart(path, HEADER_BYTES)
+  return header.length < HEADER_BYTES || header.includes(LF) ? header : readStart(path, HEADER_MAX_BYTES)
+}
+
+function readMetaLine(path: string) {
+  const header = readHeaderSync(path)
+  const end = header.indexOf(LF)
+  if (end < 0 && header.length === HEADER_MAX_BYTES) throw new Error('Codex session metadata exceeds 1 MiB')
+  const text = header.toString('utf8', 0, end < 0 ? header.length : end).replace(/^\uFEFF/, '')
+  const line = JSON.parse(text) as { type?: unknown; payload?: Record<string, unknown> } | null
+  if (line?.type !== 'session_meta' || !line.payload) throw new Error('Codex session metadata missing')
+  return { line, payload: line.payload }
+}
+
+/** Writes a file that must not be there yet, safely on the disk when this returns. */
+function writeNew(path: string, parts: readonly (string | Buffer)[], mode: number) {
+  const file = openSync(path, 'wx', mode)
+  try {
+    fchmodSync(file, mode)
+    for (const part of parts) writeFileSync(file, part)
+    fsyncSync(file)
+  } finally {
+    closeSync(file)
+  }
+}
+
+function refuseWhileOpen(path: string) {
+  if (isOpenElsewhereSync(path)) {
+    throw new Error('Codex session is busy: another process has its file open; retry after stopping it')
+  }
+}
+
+/** Puts another first line into the file; all other bytes stay, and a copy of the old file stays beside it. */
+function replaceFirstLine(path: string, line: string) {
+  refuseWhileOpen(path)
+  const before = statSync(path)
+  const mode = before.mode & PERMISSIONS
+  const bytes = readFileSync(path)
+  writeNew(`${path}.provider-backup-${randomUUID()}`, [bytes], mode)
+
+  const end = bytes.indexOf(LF)
+  const ending = end < 0 ? '' : bytes[end - 1] === CR ? '\r\n' : '\n'
+  const fresh = `${path}.provider-tmp-${randomUUID()}`
+  try {
+    writeNew(fresh, [line, ending, end < 0 ? '' : bytes.subarray(end + 1)], mode)
+    refuseWhileOpen(path)
+    if (!isSame(before, stateOf(path))) {
+      throw new Error('Codex session changed during provider repair; retry after stopping its writer')
+    }
+    renameWithRetrySync(fresh, path)
+  } finally {
+    rmSync(fresh, { force: true })
+  }
+}
+
+/**
+ * Codex does not resume a session that names no model provider: writes the provider into its file and into Codex's
+ * databases. True when something was missing.
+ */
+export function repairCodexSessionProvider(path: string, home: string, override?: string): boolean {
+  if (!override && isSame(verified.get(path), stateOf(path))) return false
+  const { line, payload } = readMetaLine(path)
+  const named = filled(payload.model_provider)
+  const provider = named || targetModelProvider(home, override)
+  if (!named) {
+    payload.model_provider = provider
+    replaceFirstLine(path, JSON.stringify(line))
+  }
+  const rows = typeof payload.id === 'string' ? repairCodexProviderIndex(home, payload.id, provider) : 0
+  markVerified(path)
+  return !named || rows > 0
+}
+
+/** Fills the provider in where Codex's databases have none, for one session or for all; answers in how many rows. */
+export function repairCodexProviderIndex(home: string, id?: string, provider?: string): number {
+  let changed = 0
+  for (const name of readdirSync(home).filter((file) => STATE_DATABASE.test(file))) {
+    const db = openDatabase(join(home, name), { busyMs: BUSY_TIMEOUT_MS })
+    try {
+      if (!hasColumns(db, 'threads', ['id', 'model_provider'])) continue
+      const backup = join(home, `${name}.provider-backup-${randomUUID()}.json`)
+      changed += fillProvider(db, backup, id, () => provider ?? targetModelProvider(home))
+    } finally {
+      db.close()
+    }
+  }
+  return changed
+}
+
+function fillProvider(db: SqliteDatabase, backup: string, id: string | undefined, provider: () => string): number {
+  const [where, values] = id === undefined ? [NO_PROVIDER, []] : [`${NO_PROVIDER} AND id = ?`, [id]]
+  const missing = db.prepare(`SELECT id, model_provider FROM threads WHERE ${where}`)
+  if (!missing.get(...values)) return 0
+  const fill = db.transaction(() => {
+    const rows = missing.all(...values)
+    if (rows.length === 0) return 0
+    writeNew(backup, [JSON.stringify(rows)], OWNER_ONLY)
+    return db.prepare(`UPDATE threads SET model_provider = ? WHERE ${where}`).run(provider(), ...values).changes
+  })
+  // the write lock comes first, so that Codex changes nothing between the look and the change
+  return fill.immediate()
+}

@@ -1,0 +1,70 @@
+// The parts of a message in an export of 1.x, and the content of a record in one of 2.x.
+
+import { idOrNothing, objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '#shared/base/forms'
+import type { AttachmentBlock, CanonBlock } from '#shared/programs/canon'
+import { type Json, known } from '../fields.ts'
+
+const ATTACHMENT_KINDS = [
+  ['image/', 'image'],
+  ['audio/', 'audio'],
+  ['text/', 'file'],
+  ['application/', 'file'],
+] as const
+
+const firstText = (...values: unknown[]): string | undefined => values.map(idOrNothing).find(Boolean)
+
+export function attachmentOf(file: Json): CanonBlock {
+  const mime = firstText(file.mime, file.mediaType)
+  const name = firstText(file.filename, file.name)
+  return known<AttachmentBlock>({
+    type: 'attachment',
+    kind: ATTACHMENT_KINDS.find(([start]) => mime?.startsWith(start))?.[1] ?? 'other',
+    name,
+    path: firstText(file.url, file.path, file.uri),
+    mime,
+    placeholder: `[вложение: ${name ?? mime ?? 'файл'}]`,
+  })
+}
+
+const errorText = (error: unknown): string => textOnly(error) ?? textOrEmpty(objectOrEmpty(error).message)
+
+const contentText = (content: unknown): string =>
+  onlyObjects(content)
+    .filter(({ type }) => type === 'text' || typeof type !== 'string')
+    .flatMap(({ text }) => idOrNothing(text) ?? [])
+    .join('\n')
+
+/** Where the versions keep what belongs to a tool's use. */
+const TOOLS = {
+  1: {
+    callId: (part: Json) => firstText(part.callID, part.id),
+    // A tool that failed has only the reason.
+    result: ({ output, error }: Json) => textOnly(output) ?? (errorText(error) || JSON.stringify(output ?? '')),
+  },
+  2: {
+    callId: (part: Json) => firstText(part.id, part.callID),
+    result: ({ content, output, error }: Json) => contentText(content) || textOrEmpty(output) || errorText(error),
+  },
+}
+
+function toolBlocks(part: Json, shape: 1 | 2, fallbackId: string): CanonBlock[] {
+  const callId = TOOLS[shape].callId(part) ?? fallbackId
+  const tool = { callId, nativeCallId: callId, name: firstText(part.name, part.tool) ?? 'tool' }
+  const state = objectOrEmpty(part.state)
+  const call: CanonBlock = { type: 'tool_call', ...tool, input: state.input }
+  if (state.status !== 'completed' && state.status !== 'error') return [call]
+  const text = TOOLS[shape].result(state)
+  return [call, { type: 'tool_result', ...tool, text, ...(state.status === 'error' && { isError: true }) }]
+}
+
+/** `key` names the message in the ids of calls that have none. */
+export function partsToBlocks(parts: unknown, shape: 1 | 2, key: string): CanonBlock[] {
+  return onlyObjects(parts).flatMap((part, at): CanonBlock[] => {
+    const { type } = part
+    if (type === 'text') return part.ignored === true ? [] : [{ type, text: textOrEmpty(part.text) }]
+    if (type === 'reasoning') return [{ type, text: textOrEmpty(part.text) }]
+    if (type === 'file' && shape === 1) return [attachmentOf(part)]
+    if (type === 'tool') return toolBlocks(part, shape, `${key}#${at}`)
+    return [{ type: 'raw', providerType: idOrNothing(type) ?? 'part', payload: part }]
+  })
+}

@@ -1,0 +1,77 @@
+// OpenCode keeps its sessions in a database whose tables change between versions: everything is asked of the program.
+
+import { opencodeProfileEnv } from '#main/base/platform'
+import { messageOf } from '#shared/base/unknown'
+import { parseJson } from '../stream/parse-json.ts'
+import type { AdapterContext } from '../types.ts'
+import { type Env, findOnPath, splitCmd } from './command.ts'
+import { LIST_TIMEOUT_MS, type OpencodeRunResult, runForBytes } from './run.ts'
+import { cliArgs } from './subcommands.ts'
+import { cliVersion } from './version.ts'
+
+export const SESSION_ID_RE = /^ses_[A-Za-z0-9]+$/
+const ERROR_CHARS = 400
+
+export type Answer = OpencodeRunResult<Buffer>
+
+export interface Opencode {
+  major: number
+  /** Runs a subcommand, given in the words of 1.x and in those of 2.x. */
+  run(v1Words: readonly string[], v2Words: readonly string[], timeout?: number): Promise<Answer>
+}
+
+const NOTHING_ELSE = {
+  // Any subcommand would ask the vendor for its list of models, past the network guard. Sessions need no network.
+  OPENCODE_DISABLE_MODELS_FETCH: '1',
+  npm_config_offline: 'true',
+  // Most subcommands start the plugins and servers of the project in whose folder they run.
+  OPENCODE_DISABLE_PROJECT_CONFIG: '1',
+  // On Windows the program's launcher would look for Node.js in that folder first.
+  NoDefaultCurrentDirectoryInExePath: '1',
+}
+
+export const envFor = ({ env }: AdapterContext): Env => ({
+  ...process.env,
+  ...opencodeProfileEnv(),
+  ...env,
+  ...NOTHING_ELSE,
+})
+
+let routeEnv = async (): Promise<Env> => ({})
+
+/** Whatever it is asked, the program also fetches its list of models. `ask` names the way out for each run. */
+export function routeOpencodeRuns(ask: typeof routeEnv): void {
+  routeEnv = ask
+}
+
+/** Nothing when it is not installed. */
+export async function findOpencode(ctx: AdapterContext): Promise<Opencode | undefined> {
+  const place = { cwd: ctx.cwd, env: envFor(ctx) }
+  const bin = findOnPath(ctx.cmd, place.env)
+  if (!bin) return undefined
+  const major = (await cliVersion(bin, splitCmd(ctx.cmd).slice(1), place.env)).major ?? 1
+  return {
+    major,
+    async run(v1Words, v2Words, timeout = LIST_TIMEOUT_MS) {
+      const env = { ...place.env, ...(await routeEnv()) }
+      return runForBytes(bin, cliArgs(ctx, major, v1Words, v2Words), { ...place, env, timeout })
+    },
+  }
+}
+
+export function checkedSessionId(id: string): string {
+  if (!SESSION_ID_RE.test(id)) throw new Error(`недопустимый id сессии opencode: ${id}`)
+  return id
+}
+
+/** What a subcommand of sessions is called in messages. */
+export const commandName = ({ major }: Opencode, verb: string): string =>
+  `opencode ${major < 2 ? '' : 'session '}${verb}`
+
+export const failureOf = ({ code, stderr }: Answer): string =>
+  `завершился с кодом ${code}: ${stderr.trim().slice(0, ERROR_CHARS) || 'без вывода'}`
+
+export const jsonOf = ({ stdout }: Answer, command: string): Promise<unknown> =>
+  parseJson(stdout).catch((error) => {
+    throw new Error(`${command} вернул не JSON: ${messageOf(error)}`)
+  })

@@ -1,0 +1,90 @@
+import { idOrNothing, objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '#shared/base/forms'
+import { isRecord } from '#shared/base/unknown'
+import {
+  blocksText,
+  type CanonBlock,
+  type CanonMessage,
+  type CanonSession,
+  newConversationId,
+  YELTO_SESSION_SCHEMA,
+} from '#shared/programs/canon'
+import { type Json, known, Tally, timeOrNothing } from '../fields.ts'
+import { pendingOf, readMessage } from '../messages.ts'
+import { forEachPaced } from '../stream/pacer.ts'
+import type { SessionAdapter } from '../types.ts'
+import { attachmentOf, partsToBlocks } from './blocks.ts'
+import { folderOf } from './listing.ts'
+import { checkedSessionId, commandName, failureOf, findOpencode, jsonOf } from './program.ts'
+import { IO_TIMEOUT_MS } from './run.ts'
+import { NO_VERSION } from './version.ts'
+
+function flatBlocks({ type, content, text, files }: Json, key: string): CanonBlock[] {
+  if (type === 'assistant') return partsToBlocks(content, 2, key)
+  const words = textOrEmpty(text)
+  return [...(words ? [{ type: 'text' as const, text: words }] : []), ...onlyObjects(files).map(attachmentOf)]
+}
+
+/** 1.x gives a message as its record and its parts, 2.x as one flat record, among records of other types. */
+async function messagesOf(entries: unknown, sessionId: string) {
+  const messages: CanonMessage[] = []
+  const dropped: string[] = []
+  const skipped = new Tally()
+  await forEachPaced(onlyObjects(entries), (entry) => {
+    const flat = !isRecord(entry.info) && typeof entry.type === 'string'
+    const record = flat ? entry : objectOrEmpty(entry.info)
+    const role = flat ? record.type : record.role
+    if (role !== 'user' && role !== 'assistant') {
+      if (flat && role !== 'idle') skipped.add(idOrNothing(role) ?? 'record')
+      return
+    }
+    const seq = messages.length
+    const nativeId = idOrNothing(record.id)
+    const key = nativeId ?? `#${seq}`
+    const blocks = flat ? flatBlocks(entry, key) : partsToBlocks(entry.parts, 1, key)
+    const unknown = blocks.filter(({ type }) => type === 'raw').length
+    if (unknown > 0) dropped.push(`opencode-parts:${unknown}`)
+    const origin = { provider: 'opencode' as const, sessionId: textOnly(record.sessionID) ?? sessionId, nativeId }
+    messages.push(readMessage({ role, seq, ts: timeOrNothing(objectOrEmpty(record.time).created), blocks, origin }))
+  })
+  return { messages, dropped: [...dropped, ...skipped.dropped('opencode-')] }
+}
+
+export async function parseExport(document: unknown, fallbackCwd: string): Promise<CanonSession> {
+  const root = objectOrEmpty(document)
+  const info = objectOrEmpty(root.info)
+  const [model, time, metadata] = [objectOrEmpty(info.model), objectOrEmpty(info.time), objectOrEmpty(info.metadata)]
+  const sessionId = textOrEmpty(info.id)
+  const { messages, dropped } = await messagesOf(root.messages, sessionId)
+  const own = { slug: idOrNothing(info.slug), projectID: idOrNothing(info.projectID), agent: idOrNothing(info.agent) }
+  return {
+    schema: YELTO_SESSION_SCHEMA,
+    conversationId: idOrNothing(metadata.yelto_conversation_id) ?? newConversationId(),
+    meta: known({
+      sourceProvider: 'opencode',
+      sourceSessionId: sessionId,
+      cwd: folderOf(info) ?? fallbackCwd,
+      title: textOrEmpty(info.title),
+      model: idOrNothing(model.id) ?? idOrNothing(model.modelID),
+      modelProvider: idOrNothing(model.providerID),
+      cliVersion: info.version === NO_VERSION ? undefined : idOrNothing(info.version),
+      createdAt: timeOrNothing(time.created),
+      updatedAt: timeOrNothing(time.updated) ?? Date.now(),
+      extra: { opencode: { ...known(own), metadata } },
+    }),
+    messages,
+    pending: await pendingOf(messages, { preview: (call) => blocksText([call]) }),
+    report: { warnings: [], dropped, truncated: [] },
+  }
+}
+
+export const readOpencodeSession: SessionAdapter['read'] = async (ref, ctx) => {
+  const opencode = await findOpencode(ctx)
+  if (!opencode) throw new Error('opencode не найден в PATH — прочитать сессию нечем')
+  const id = checkedSessionId(ref.sessionId)
+  const answer = await opencode.run(['export', id], ['session', 'export', '--standalone', id], IO_TIMEOUT_MS)
+  if (answer.code !== 0) throw new Error(`${commandName(opencode, 'export')} ${failureOf(answer)}`)
+  const session = await parseExport(await jsonOf(answer, 'opencode export'), ref.cwd || ctx.cwd)
+  const { messages, meta } = session
+  const lastNativeId = messages.at(-1)?.origin.nativeId
+  return { session, cursor: known({ lines: messages.length, lastNativeId, mtime: meta.updatedAt }) }
+}

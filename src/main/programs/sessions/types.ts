@@ -1,0 +1,102 @@
+import type { CanonSession } from '#shared/programs/canon'
+import type { AdapterCaps, AdapterProbe, LaunchPatch, ProviderId, ReadCursor } from '#shared/programs/sessions'
+import type { OnProgress } from './stream/pacer.ts'
+
+export type { ReadCursor }
+
+/** Everything that one call of an adapter may know of its place. */
+export interface AdapterContext {
+  /** the program's store for this profile, account or pane */
+  home: string
+  cwd: string
+  accountId?: string
+  /** names the store to the program */
+  env: Readonly<Record<string, string>>
+  cmd: string
+}
+
+/** One session of a program. */
+export interface SessionRef {
+  provider: ProviderId
+  sessionId: string
+  /** none where sessions are no files */
+  path?: string
+  title: string
+  cwd?: string
+  mtime: number
+  size: number
+  gitBranch?: string
+  activity?: number
+  /** the first prompt, when it is not the title */
+  preview?: string
+  /** a run without a human */
+  background?: true
+}
+
+export interface DiscoverOptions {
+  /** of every folder, not only the context's */
+  all?: boolean
+  limit?: number
+}
+
+export interface ReadOptions {
+  /** keep the program's own records beside the messages; on when not given */
+  keepRaw?: boolean
+  /** told in bytes while a session's file is read */
+  onProgress?: OnProgress
+}
+
+export interface ReadResult {
+  session: CanonSession
+  cursor: ReadCursor
+}
+
+export interface CodexWriteOptions {
+  /** tool calls stay calls instead of becoming texts; off when not given */
+  structuredTools?: boolean
+  /** Codex also shows the messages, beside sending them to the model; on when not given */
+  prettyTranscript?: boolean
+  /** Codex's own messages are written as the lines that they were read from; on when not given */
+  rawFirst?: boolean
+}
+
+export interface AdapterWriteRequest {
+  session: CanonSession
+  ctx: AdapterContext
+  mode: 'create' | 'append'
+  /** the session to continue */
+  target?: { sessionId: string; path?: string; cursor: ReadCursor }
+  /** the first message that the target does not hold yet */
+  appendFrom: number
+  /** stands in front of the written messages */
+  handshake?: string
+  options?: CodexWriteOptions
+  /** told in messages while a session's file is written */
+  onProgress?: OnProgress
+}
+
+export interface AdapterWriteResult {
+  provider: ProviderId
+  sessionId: string
+  path?: string
+  /** messages */
+  written: number
+  cursor: ReadCursor
+  /** for the user */
+  warnings: string[]
+  patch?: LaunchPatch
+}
+
+/** The sessions of one program. Failures are thrown. */
+export interface SessionAdapter {
+  caps: AdapterCaps
+  /** Cheap: it runs whenever a list of sessions opens. */
+  probe(ctx: AdapterContext): Promise<AdapterProbe>
+  discover(ctx: AdapterContext, options?: DiscoverOptions): Promise<SessionRef[]>
+  /** Finds a session's file without reading any. */
+  locate?(sessionId: string, ctx: AdapterContext): Promise<string | undefined>
+  read(ref: SessionRef, ctx: AdapterContext, since?: ReadCursor, options?: ReadOptions): Promise<ReadResult>
+  write(request: AdapterWriteRequest): Promise<AdapterWriteResult>
+  resumeSpec(sessionId: string, ctx: AdapterContext): LaunchPatch
+  existsSync(sessionId: string, ctx: AdapterContext): boolean
+}

@@ -1,0 +1,16 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isRecord } from '#shared/base/unknown'
+
+/** Lies in every skill folder that the library installed, and names the catalog's item. */
+export const INSTALL_MARKER = '.yelto-install.json'
+
+/** Nothing for the user's own skill. */
+export async function readMarkerItemId(folder: string): Promise<string | undefined> {
+  try {
+    const marker: unknown = JSON.parse(await readFile(join(folder, INSTALL_MARKER), 'utf8'))
+    return isRecord(marker) && typeof marker.itemId === 'string' ? marker.itemId : undefined
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,139 @@
+// The copy of a skill that Codex reads. It may be missing, differ, be the same folder through a link, or be another skill.
+import { existsSync } from 'node:fs'
+import { cp, mkdir, readdir, readFile, readlink, realpath, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { messageOf } from '#shared/base/unknown'
+import { replaceText } from '#shared/platform'
+import { copyToSkillBackup, moveToSkillBackup } from '../backup.ts'
+import { INSTALL_MARKER } from '../marker.ts'
+import { DISABLED_FILE, removeSkillVisibility, SKILL_FILE, setSkillVisibility } from '../visibility/switches.ts'
+import type { SkillFolders } from './places.ts'
+
+export const FOREIGN_COPY = 'В Codex есть скилл с таким именем и другим содержимым — оставлен как есть.'
+/** A folder with more than these is compared only so far. */
+const MOST_COMPARED = 800
+/** Left by a write that was cut off. */
+const TEMPORARY = /\.tmp-\d+-\d+$|\.\d+\.[0-9a-z]+\.tmp$/
+
+const isSkillText = (name: string) => name === SKILL_FILE || name === DISABLED_FILE
+const readIf = (path: string): Promise<string | undefined> => readFile(path, 'utf8').catch(() => undefined)
+
+/** The skill's text, also where an older layout has switched it off. */
+export async function readSkillText(
+  dir: string,
+): Promise<{ file: string; text: string; disabled: boolean } | undefined> {
+  for (const name of [SKILL_FILE, DISABLED_FILE]) {
+    const file = join(dir, name)
+    const text = await readIf(file)
+    if (text !== undefined) return { file, text, disabled: name === DISABLED_FILE }
+  }
+}
+
+const entriesOf = (dir: string) => readdir(dir, { withFileTypes: true }).catch(() => [])
+
+/** A quick look at everything beside the text: what the skill has, the copy has in the same size. */
+export async function extrasDrifted(dir: string, copy: string): Promise<boolean> {
+  let compared = 0
+  async function differ(folder: string, twin: string): Promise<boolean> {
+    for (const entry of await entriesOf(folder)) {
+      if ((folder === dir && isSkillText(entry.name)) || TEMPORARY.test(entry.name)) continue
+      if (++compared > MOST_COMPARED) return false
+      const [mine, other] = [join(folder, entry.name), join(twin, entry.name)]
+      if (entry.isDirectory()) {
+        if (await differ(mine, other)) return true
+        continue
+      }
+      const [size, otherSize] = await Promise.all(
+        [mine, other].map((path) =>
+          stat(path).then(
+            ({ size }) => size,
+            () => -1,
+          ),
+        ),
+      )
+      if (size !== otherSize || size === -1) return true
+    }
+    return false
+  }
+  return differ(dir, copy)
+}
+
+/**
+ * The folder has something that the other has not, or not byte for byte: that must not get lost. With `inBoth` only
+ * files count that both have.
+ */
+async function hasMore(folder: string, other: string, inBoth = false): Promise<boolean> {
+  for (const entry of await entriesOf(folder)) {
+    const [mine, twin] = [join(folder, entry.name), join(other, entry.name)]
+    const content = (path: string) =>
+      (entry.isSymbolicLink() ? readlink(path, 'buffer') : readFile(path)).catch(() => undefined)
+    if (entry.isDirectory()) {
+      if (await hasMore(mine, twin, inBoth)) return true
+    } else if (!TEMPORARY.test(entry.name)) {
+      const [own, same] = await Promise.all([content(mine), content(twin)])
+      if (same ? !own?.equals(same) : !inBoth) return true
+    }
+  }
+  return false
+}
+
+export interface CodexCopy {
+  /** `linked`: both names lead to one folder. `ours`: it has the skill's text. */
+  kind: 'none' | 'linked' | 'ours' | 'foreign'
+  /** It has something that the skill has not. */
+  hasMore: boolean
+}
+
+export async function lookAtCodexCopy({ dir, codexDir }: SkillFolders): Promise<CodexCopy> {
+  const [real, copy] = await Promise.all([dir, codexDir].map((path) => realpath(path).catch(() => undefined)))
+  if (!copy || (await entriesOf(copy)).length === 0) return { kind: 'none', hasMore: false }
+  if (real === copy) return { kind: 'linked', hasMore: false }
+  const [own, copied] = await Promise.all([readSkillText(dir), readSkillText(codexDir)])
+  const kind = own && own.text === copied?.text ? 'ours' : 'foreign'
+  return { kind, hasMore: await hasMore(copy, dir) }
+}
+
+/** Before the copy is written over: what will be replaced stays in the backup folder. */
+export async function keepDifferingCopy({ dir, codexDir }: SkillFolders): Promise<void> {
+  if (await hasMore(codexDir, dir, true)) await copyToSkillBackup(codexDir)
+}
+
+/** Brings the copy up to the skill. What the skill no longer has stays in it, but for the library's claim to it. */
+async function copyForCodex({ dir, codexDir }: SkillFolders): Promise<void> {
+  await mkdir(codexDir, { recursive: true })
+  await rm(join(codexDir, INSTALL_MARKER), { force: true })
+  // The text comes last: Codex takes up a folder as soon as it has one.
+  for (const { name } of await entriesOf(dir)) {
+    if (isSkillText(name) || TEMPORARY.test(name)) continue
+    await cp(join(dir, name), join(codexDir, name), { recursive: true, verbatimSymlinks: true })
+  }
+  await replaceText(join(codexDir, SKILL_FILE), await readFile(join(dir, SKILL_FILE), 'utf8'), { foreign: true })
+}
+
+/** Answers what went wrong, in words for the user. */
+export async function syncToCodex(folders: SkillFolders): Promise<string | undefined> {
+  if (!existsSync(join(folders.dir, SKILL_FILE))) return 'Файл скилла не найден.'
+  try {
+    if ((await lookAtCodexCopy(folders)).kind !== 'linked') await copyForCodex(folders)
+  } catch (error) {
+    return `Не удалось скопировать для Codex: ${messageOf(error)}`
+  }
+}
+
+export const removeCodexCopy = async ({ codexDir }: SkillFolders, copy: CodexCopy): Promise<unknown> =>
+  copy.hasMore ? moveToSkillBackup(codexDir) : rm(codexDir, { recursive: true, force: true })
+
+/** Ends what Codex has of a skill that is for Claude Code only. Answers a warning. */
+export async function withdrawFromCodex(folders: SkillFolders, copy: CodexCopy): Promise<string | undefined> {
+  const { kind } = copy
+  if (kind === 'none') return undefined
+  if (kind === 'foreign') return FOREIGN_COPY
+  // The one folder of a linked skill holds its only text.
+  const linked = kind === 'linked'
+  const reply = await (linked
+    ? setSkillVisibility(folders.target, 'codex', false)
+    : removeSkillVisibility(folders.target, ['codex']))
+  if (!reply.ok) return reply.error
+  if (!linked)
+    await removeCodexCopy(folders, copy).catch((error) => console.warn('[skills] копия для Codex осталась:', error))
+}

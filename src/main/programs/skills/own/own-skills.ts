@@ -1,0 +1,63 @@
+// The skills that the user writes and manages himself. Nothing is kept here: the folders, the agent programs'
+// configuration and the rules of reach are all there is.
+import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { join, relative } from 'node:path'
+import { serialQueue } from '#shared/base/async'
+import { onlyObjects, text } from '#shared/base/forms'
+import { type MySkill, parseFrontmatter, type SkillSource } from '#shared/library/items'
+import { resolveSkillVisibilityPaths, SKILL_FILE } from '../visibility/switches.ts'
+import { createAccess } from './access.ts'
+import { createEditing, type EditingDeps } from './editing.ts'
+import { listMySkills } from './listing.ts'
+import { type ChangeSkill, foldersIn, hasText, type Request } from './requests.ts'
+
+export interface OwnSkillsDeps extends Pick<EditingDeps, 'removedLibrarySkill'> {
+  /** Runs a change of these paths of a project, and brings it into the copies that agents work in. */
+  changeProject<T>(root: string, paths: readonly string[], change: () => Promise<T>): Promise<T>
+}
+
+export function createOwnSkills({ changeProject, removedLibrarySkill }: OwnSkillsDeps) {
+  const turns = serialQueue()
+  const change: ChangeSkill = ({ dir, codexDir, target }, work) =>
+    turns.run(() => {
+      const { scope, root = '' } = target
+      if (scope === 'user') return work()
+      const paths = [dir, codexDir, resolveSkillVisibilityPaths(target).claudeSettings]
+      return changeProject(
+        root,
+        paths.map((path) => relative(root, path)),
+        work,
+      )
+    })
+
+  return {
+    ...createEditing({ change, removedLibrarySkill }),
+    ...createAccess(change),
+
+    list(workspaces: unknown): Promise<MySkill[]> {
+      const roots = onlyObjects(workspaces).map(({ id, name, root }) => ({
+        id: text(id),
+        name: text(name),
+        root: text(root),
+      }))
+      return turns.run(() => listMySkills(roots))
+    },
+
+    async readSkillSource(request: Request): Promise<SkillSource | null> {
+      const folders = foldersIn(request, '')
+      if ('error' in folders) return null
+      const content = await readFile(join(folders.dir, SKILL_FILE), 'utf8').catch(() => undefined)
+      if (content === undefined) return null
+      const { description, body } = parseFrontmatter(content)
+      return { description, instructions: body }
+    },
+
+    /** The skill's file to show in its folder, or the folder to open. */
+    openSkillFolder(request: Request): { file?: string; folder: string } | undefined {
+      const folders = foldersIn(request, '')
+      if ('error' in folders || !existsSync(folders.dir)) return undefined
+      return { folder: folders.dir, file: hasText(folders.dir) ? join(folders.dir, SKILL_FILE) : undefined }
+    },
+  }
+}

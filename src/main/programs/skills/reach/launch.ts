@@ -1,0 +1,112 @@
+// What the launch of a pane tells its agent program of skills. The launch waits for it, so everything is synchronous.
+
+import { existsSync, readFileSync, realpathSync } from 'node:fs'
+import { isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { parse } from 'smol-toml'
+import { agentsHome, codexHome } from '#main/base/platform'
+import { onlyObjects } from '#shared/base/forms'
+import { isRecord } from '#shared/base/unknown'
+import { pathKey } from '#shared/platform'
+import { claudeOverrides } from '../visibility/claude-overrides.ts'
+import { resolveSkillVisibilityPaths, SKILL_FILE } from '../visibility/switches.ts'
+import { offSlugsForPane } from './rules.ts'
+
+export interface ReachContext {
+  paneId: string
+  workspaceId?: string
+  cwd: string
+  /** The project's own folder when `cwd` is a copy of it: switches are stored for the project. */
+  mainFolder?: string
+}
+
+interface Entry {
+  path: string
+  enabled: boolean
+}
+
+function readText(path: string): string {
+  try {
+    return readFileSync(path, 'utf8')
+  } catch {
+    return ''
+  }
+}
+
+function projectOverrides(mainFolder: string): Record<string, unknown> {
+  try {
+    const { claudeSettings } = resolveSkillVisibilityPaths({ slug: '', scope: 'project', root: mainFolder })
+    return claudeOverrides(readText(claudeSettings))
+  } catch {
+    return {} // the program itself tells the user that his file is damaged
+  }
+}
+
+/** `skillOverrides` for the pane's own settings of Claude Code, which count before the user's and the project's. */
+export function claudeSkillOverrides(context: ReachContext): Record<string, unknown> {
+  return {
+    ...(context.mainFolder && projectOverrides(context.mainFolder)),
+    ...Object.fromEntries(offSlugsForPane(context).map((slug) => [slug, 'off'])),
+  }
+}
+
+/** The files of a skill that Codex may load. */
+const codexSkillFiles = (slug: string, cwd: string, store: string): string[] =>
+  [join(agentsHome(), 'skills'), join(store, 'skills'), join(resolve(cwd), '.agents', 'skills')]
+    .map((folder) => join(folder, slug, SKILL_FILE))
+    .filter((file) => existsSync(file))
+
+function userEntries(codexStore: string): Entry[] {
+  try {
+    const { skills } = parse(readText(join(codexStore, 'config.toml')))
+    return onlyObjects(isRecord(skills) && skills.config).flatMap(({ path, enabled }) =>
+      typeof path === 'string' ? [{ path: resolve(path), enabled: enabled !== false }] : [],
+    )
+  } catch {
+    return [] // Codex refuses such a file too, and says why
+  }
+}
+
+const realPathOf = (path: string): string => {
+  try {
+    return realpathSync(path)
+  } catch {
+    return path
+  }
+}
+
+/** Where the copy has the skill that the entry names in the project. */
+function inCopy({ path, enabled }: Entry, { cwd, mainFolder }: Pick<ReachContext, 'cwd' | 'mainFolder'>): Entry[] {
+  const way = mainFolder && relative(realPathOf(mainFolder), realPathOf(path))
+  return way && way.split(sep)[0] !== '..' && !isAbsolute(way) ? [{ path: join(cwd, way), enabled }] : []
+}
+
+/** What is switched for a project, as the programs that work in a copy of it must be told. */
+export const projectSwitches = (copy: { cwd: string; mainFolder: string }) => ({
+  claude: projectOverrides(copy.mainFolder),
+  codex: userEntries(codexHome()).flatMap((entry) => inCopy(entry, copy)),
+})
+
+/** As TOML. A launch passes no single quote inside a value, so none stands in a path in double quotes. */
+function listed(entries: readonly Entry[]): string {
+  const plain = entries.every(({ path }) => !path.includes("'"))
+  const tomlPath = (path: string) => (plain ? `'${path}'` : JSON.stringify(path).replaceAll("'", '\\u0027'))
+  return entries.map(({ path, enabled }) => `{path=${tomlPath(path)},enabled=${enabled}}`).join(',')
+}
+
+/** An override for the launch of Codex. It may replace the user's whole list, so that is carried along. */
+export function codexSkillsOverride(context: ReachContext, codexStore: string): string | undefined {
+  const off = offSlugsForPane(context).flatMap((slug) => codexSkillFiles(slug, context.cwd, codexStore))
+  const switches = userEntries(codexHome())
+  // What the program doesn't find itself: a copy has other paths, and an account's home another configuration.
+  const unseen = [
+    ...switches.flatMap((entry) => inCopy(entry, context)),
+    ...(pathKey(codexStore) === pathKey(codexHome()) ? [] : switches),
+  ]
+  if (off.length + unseen.length === 0) return undefined
+  const entries = new Map<string, Entry>()
+  for (const entry of [...off.map((path) => ({ path, enabled: false })), ...unseen, ...userEntries(codexStore)]) {
+    const key = pathKey(entry.path)
+    if (!entries.has(key)) entries.set(key, entry)
+  }
+  return `skills.config=[${listed([...entries.values()])}]`
+}

@@ -1,0 +1,40 @@
+import type { SystemOpener } from '#desktop'
+import type { Subsystem } from '#main/base/subsystem'
+import { createOwnSkills, type OwnSkillsDeps } from './own/own-skills.ts'
+import { slashSkills } from './slash-skills.ts'
+
+export interface SkillsDeps extends OwnSkillsDeps {
+  opener: Pick<SystemOpener, 'openPath' | 'showInFolder'>
+  /** Counts for the user's own statistics. */
+  recordEvent(name: string, payload: Record<string, unknown>): void
+}
+
+/** The skills of the user and of his projects, and which agent programs and panes see them. */
+export function createSkills({ opener, recordEvent, ...deps }: SkillsDeps) {
+  const skills = createOwnSkills(deps)
+  return {
+    requests: {
+      'skills:list': skills.list,
+      async 'skills:create'(request) {
+        const reply = await skills.createSkill(request)
+        if (reply.ok) recordEvent('skill_created', { id: reply.slug })
+        return reply
+      },
+      'skills:update': skills.updateSkill,
+      'skills:delete': skills.deleteSkill,
+      'skills:read': skills.readSkillSource,
+      'skills:setVisibility': skills.setMySkillVisibility,
+      'skills:setReach': skills.setMySkillReach,
+      'skills:sync': skills.syncMySkillToCodex,
+      async 'skills:open'(request) {
+        const { file, folder = '' } = skills.openSkillFolder(request) ?? {}
+        if (file) opener.showInFolder(file)
+        else if (folder) await opener.openPath(folder)
+      },
+    },
+    /** The skills that a chat's composer offers as commands. */
+    slashSkills: slashSkills(skills.list),
+  } satisfies Subsystem & Record<string, unknown>
+}
+
+export type Skills = ReturnType<typeof createSkills>

@@ -1,0 +1,230 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { appendTermDebug } from '#main/programs/terminals'
+import {
+  createTestTerminals,
+  TestPage,
+  type TestTerminals,
+  testSettings,
+  until,
+} from '#main/programs/terminals/testing'
+import { childFree, type PaneFacts, PaneSleeper } from './pane-sleeper.ts'
+import { createSleep, type Sleep } from './subsystem.ts'
+
+const PANE = `sleeper-${process.pid}`
+const folder = mkdtempSync(join(tmpdir(), 'sleep-'))
+const history = join(folder, 'scrollback', `${PANE}.ans`)
+
+let settings: ReturnType<typeof testSettings>
+let page: TestPage
+let terminals: TestTerminals
+let sleeping: Sleep
+let draft: boolean
+let hook: (post: { paneId: string; event: string; transcriptPath: string }) => void
+
+const createSleeper = (over = terminals) =>
+  createSleep({
+    settings,
+    shell: { broadcast: (channel, payload) => page.page.send(channel, payload), inPage: async () => start() },
+    terminals: over,
+    harness: {
+      on(_event, listener) {
+        hook = listener as unknown as typeof hook
+        return () => {}
+      },
+      statusOf: () => 'idle',
+      sessionOf: () => undefined,
+      willContinue: () => false,
+      prompts: { hasDraft: () => draft },
+    },
+    limitFallback: { isWaiting: () => false },
+    continuation: { isRunning: () => false },
+  })
+const asleepAfterRestart = () => createSleeper(createTestTerminals([])).requests['pane:isAsleep'](PANE)
+
+async function submit(text: string) {
+  await sleeping.wakeAndWait(PANE)
+  return terminals.sendText(PANE, text, true)
+}
+
+/** The agent's own processes name the pane; `job` is what it runs besides. */
+const start = (job = '') =>
+  terminals.requests['pty:spawn']({
+    paneId: PANE,
+    workspaceId: 'w1',
+    cwd: folder,
+    agent: 'claude',
+    customCommand: `echo hello; ${job} read answer; echo "got $answer"; read end; : ${PANE}`,
+    cols: 80,
+    rows: 24,
+  })
+
+beforeAll(() => {
+  vi.stubEnv('HOME', folder)
+  vi.stubEnv('YELTO_DATA_DIR', folder)
+  mkdirSync(join(folder, '.yeltocode'))
+})
+beforeEach(() => {
+  page = new TestPage()
+  draft = false
+  settings = testSettings({ agentStatusHooks: true, paneSleepMin: 0.001, paneSleepVisible: true })
+  terminals = createTestTerminals([page])
+  sleeping = createSleeper()
+})
+afterEach(async () => {
+  await terminals.shutdown()
+  rmSync(join(folder, 'asleep-panes.json'), { force: true })
+})
+afterAll(async () => {
+  await appendTermDebug({}) // behind every line that is still on its way into the folder
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+const shows = (text: string) => until(() => terminals.mirror.screen(PANE).includes(text))
+const alive = () => terminals.has(PANE)
+
+/** The first pass sees the pane, the second finds it idle for long enough. */
+async function idle() {
+  await sleeping.tick()
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  return sleeping.tick()
+}
+
+test('an idle pane falls asleep with its history saved, sleeps through a restart, and wakes for a prompt', async () => {
+  start()
+  await shows('hello')
+  terminals.requests['pty:watch'](PANE, page.page)
+  terminals.requests['pane:shown']([PANE], page.page)
+  expect(await idle()).toEqual([PANE])
+  expect(page.payloads('pane:sleep')).toEqual([PANE])
+  await until(() => !alive())
+  // Again, for a view that was opened while the program was ending.
+  expect(page.payloads('pane:sleep')).toEqual([PANE, PANE])
+  expect(page.payloads('pty:exit')).toEqual([])
+  expect(readFileSync(history, 'utf8')).toContain('hello')
+  expect(sleeping.requests['pane:isAsleep'](PANE)).toBe(true)
+
+  expect(asleepAfterRestart()).toBe(true)
+  expect(await submit('prompt')).toBe(true)
+  await shows('got prompt')
+  expect(asleepAfterRestart()).toBe(false)
+})
+
+test('the picture of a full-screen program stays when it falls asleep, also for the next window', async () => {
+  start(`printf '\\033[?1049h\\033[Hconversation'; trap "printf '\\033[?1049lbye'; exit" HUP TERM;`)
+  await shows('conversation')
+  terminals.requests['pty:watch'](PANE, page.page)
+  terminals.requests['pane:shown']([PANE], page.page)
+  expect(await idle()).toEqual([PANE])
+  await until(() => !alive())
+  expect(terminals.mirror.screen(PANE)).toMatch(/^conversation\s*$/)
+  expect(await terminals.requests['scrollback:load'](PANE)).toMatch(/hello.*conversation/s)
+})
+
+test('an agent with a job in the background stays awake', async () => {
+  start(`sh -c 'echo job; sleep 100' &`)
+  await shows('job')
+  expect(await idle()).toEqual([])
+  expect(alive()).toBe(true)
+})
+
+test.each([
+  ['a prompt that was not sent', () => (draft = true)],
+  [
+    'a conversation that Claude Code does not save',
+    () => hook({ paneId: PANE, event: 'Stop', transcriptPath: join(folder, 'none.jsonl') }),
+  ],
+])('%s keeps an idle agent awake', async (_what, hold) => {
+  start()
+  await shows('hello')
+  hold()
+  expect(await idle()).toEqual([])
+  expect(alive()).toBe(true)
+})
+
+test('what is submitted while the pane is falling asleep keeps it awake', async () => {
+  start()
+  await shows('hello')
+  await sleeping.tick()
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  const savePanes = terminals.files.savePanes.bind(terminals.files)
+  vi.spyOn(terminals.files, 'savePanes').mockImplementation(async (paneIds) => {
+    await savePanes(paneIds)
+    expect(await submit('prompt')).toBe(true)
+  })
+  expect(await sleeping.tick()).toEqual([])
+  await shows('got prompt')
+  expect(asleepAfterRestart()).toBe(false)
+})
+
+test('a window that does not let go of a hidden pane keeps it awake', async () => {
+  settings.adoptLoaded({ ...settings.current(), paneSleepVisible: false })
+  start()
+  await shows('hello')
+  terminals.requests['pty:watch'](PANE, page.page)
+  expect(await idle()).toEqual([])
+  expect(alive()).toBe(true)
+  const log = join(folder, '.yeltocode', 'term-debug.log')
+  await until(() => existsSync(log) && readFileSync(log, 'utf8').includes('окно не отпустило панель'))
+})
+
+test('a hidden pane that the user brings into view while it falls asleep sleeps there', async () => {
+  start()
+  await shows('hello')
+  terminals.requests['pty:watch'](PANE, page.page)
+  page.onEvent = (channel) => {
+    if (channel === 'pane:sleep') terminals.requests['pane:shown']([PANE], page.page)
+  }
+  expect(await idle()).toEqual([PANE])
+  await until(() => !alive())
+  expect(page.payloads('pty:exit')).toEqual([])
+})
+
+const resting: PaneFacts = { paneId: 'p', agent: 'claude', status: 'idle', shown: false, busy: false, hooked: true }
+
+test.each([
+  { name: 'idle', facts: {}, due: true },
+  { name: 'new, with hooks', facts: { status: undefined }, due: true },
+  { name: 'new, without hooks', facts: { status: undefined, hooked: false }, due: false },
+  { name: 'at work', facts: { status: 'working' as const }, due: false },
+  { name: 'waiting for something of its own', facts: { busy: true }, due: false },
+  { name: 'Codex', facts: { agent: 'codex' }, due: false },
+  { name: 'shown', facts: { shown: true }, due: true },
+  { name: 'shown, where shown panes stay awake', facts: { shown: true }, sleepsShown: false, due: false },
+  { name: 'idle where no pane sleeps', facts: {}, idleMs: 0, due: false },
+  { name: 'just typed into', facts: {}, typed: true, due: false },
+])('whether a pane is due: $name', ({ facts, sleepsShown = true, idleMs = 1000, typed = false, due }) => {
+  let now = 0
+  const sleeper = new PaneSleeper({
+    now: () => now,
+    idleMs: () => idleMs,
+    sleepsShown: () => sleepsShown,
+    panes: () => [{ ...resting, ...facts }],
+    processTable: async () => [],
+    holdsUnsaved: () => false,
+    sleep: async () => {},
+    log() {},
+  })
+  expect(sleeper.due()).toEqual([])
+  now = 1000
+  if (typed) sleeper.touch('p')
+  expect(sleeper.due()).toEqual(due ? ['p'] : [])
+})
+
+test.each([
+  { name: 'no process of the pane', rows: ['claude'], free: false },
+  { name: 'its browser bridge', rows: ['claude --mcp P1.json', 'node bridge P1'], free: true },
+  {
+    name: 'a console host',
+    rows: ['claude --mcp p1.json', String.raw`\??\C:\Windows\System32\conhost.exe 0x4`],
+    free: true,
+  },
+  { name: 'nothing, known by its session', rows: ['claude --resume S1'], free: true },
+  { name: 'a server', rows: ['claude --mcp p1.json', 'node server.js'], free: false },
+])('what else the agent runs: $name', ({ rows, free }) => {
+  const table = rows.map((cmd, index) => ({ pid: index + 2, ppid: index + 1, cmd }))
+  expect(childFree(table, 'p1', 's1')).toBe(free)
+})

@@ -1,0 +1,93 @@
+import type { PtySpawnSpec } from '#daemon/terminals'
+import type { AppSettings } from '#shared/programs/settings'
+import type { PtyDataEvent, PtyExitEvent, SpawnOptions } from '#shared/programs/terminals'
+
+export type { SpawnOptions }
+
+/** The timing trace of one spawn, as far as a back-end writes into it. */
+export interface SpawnTimings {
+  /** the first mark of a phase stays */
+  mark(phase: string): void
+  note(key: string, value: unknown): void
+  /** Runs the step at once and notes how long it took. */
+  time<T>(phase: string, step: () => T): T
+  /** The process runs. */
+  started(): void
+  /** Writes the record; later calls are ignored. */
+  flush(end: string): void
+}
+
+/** What the stages of a launch add to the program's command and environment. */
+export interface SpawnExtras {
+  /** replaces the configured Claude Code command for this launch */
+  claudeCommand?: string
+  /** laid over the inherited environment */
+  env: Record<string, string>
+  /** the part of `env` that holds even where the startup files of the pane's shell set the same variables */
+  pinnedEnv?: Record<string, string>
+  /** the project's own folder, when the pane works in a copy of it: what was chosen for the project is found by it */
+  mainFolder?: string
+  /** written into the pane's own Claude Code settings file */
+  settingsEnv: Record<string, string>
+  /** a command that prints the key with which Claude Code signs in */
+  apiKeyHelper?: string
+  /** Claude Code's MCP configuration file */
+  mcpConfig?: string
+  /** the address of the browser tools for OpenCode */
+  browserUrl?: string
+  /** added to Claude Code's system prompt: one or the other, as the pane is to name itself or not */
+  promptFiles?: { plain: string; withNaming: string }
+  /** what Claude Code is told when it resumes a conversation, whose system prompt it keeps as it first was */
+  resumeNoteFile?: string
+  /** assignments for Codex's configuration; of two for one key the later wins */
+  configOverrides: string[]
+  /** replaces the model that the pane names */
+  model?: string
+  /** whether the transcript of `agentSessionId` exists in the home that `env` names, when already known */
+  sessionExists?: boolean
+  trace?: SpawnTimings
+}
+
+/** Builds the spec of one pane's process; starts nothing. */
+export type BuildSpawnSpec = (options: SpawnOptions, settings: AppSettings, extras: SpawnExtras) => PtySpawnSpec
+
+/** Where a back-end reports: all output of a pane goes before its exit, and the exit goes once. */
+export type PtySink = {
+  (channel: 'pty:data', event: PtyDataEvent): void
+  (channel: 'pty:exit', event: PtyExitEvent): void
+}
+
+/** What every back-end is made with. */
+export interface BackendDeps {
+  emit: PtySink
+  getSettings(): AppSettings
+  buildSpawnSpec: BuildSpawnSpec
+}
+
+/** Runs the programs of terminal panes: inside this process or in the terminal daemon. */
+export interface PtyBackend {
+  /** A pane that is being killed counts until its exit is reported. */
+  has(paneId: string): boolean
+  /** The sessions that run; the daemon counts those of every profile. */
+  activeCount(): Promise<number>
+  /** The latest output of the pane; empty when it has none. */
+  getBuffer(paneId: string): string
+  /** A page has parsed the pane's output up to the batch `seq`. */
+  ack(paneId: string, seq: number): void
+  /** Everything sent so far counts as delivered, and a paused pane resumes. */
+  resetFlow(paneId: string): void
+  /** Ignored when the pane already has a process; the outcome arrives through the sink. */
+  spawn(options: SpawnOptions, extras: SpawnExtras): void
+  /** A text reaches the program as UTF-8, bytes as they are. */
+  write(paneId: string, data: string | Buffer): void
+  /** Types a text as a paste where it needs one; false when the pane has no process. */
+  sendText(paneId: string, text: string, enter: boolean): boolean
+  resize(paneId: string, cols: number, rows: number): void
+  /** Kills the pane's process tree; the exit follows through the sink. */
+  kill(paneId: string): void
+  killAll(): void
+  /** The pane's history up to the batch `seq` is on the disk: to be known where programs outlive this process. */
+  noteSaved?(paneId: string, seq: number): void
+  /** The application quits: kills every pane at once and waits at most the deadline (1500 ms when not given). */
+  shutdown(deadlineMs?: number): Promise<void>
+}

@@ -1,0 +1,125 @@
+import serialize from '@xterm/addon-serialize'
+import unicode11 from '@xterm/addon-unicode11'
+import headless, { type ITerminalAddon, type Terminal } from '@xterm/headless'
+import { CONPTY_DLL_BUILD, limitOutputCost, speedUpPlainText } from '#shared/programs/terminals'
+
+export const DEFAULT_SIZE = { cols: 120, rows: 30 }
+
+export interface Emulator {
+  term: Terminal
+  /** Parses synchronously; xterm's public `write` parses later, in time slices that we cannot control. */
+  parse(text: string): void
+  /** The history lines asked for, the screen and the cursor, without terminal modes. */
+  serialize(options: { scrollback: number; excludeAltBuffer: boolean }): string
+}
+
+/** What is used of xterm's private core. */
+interface EmulatorCore {
+  writeSync(text: string): void
+  buffers: {
+    alt: {
+      lines: { length: number; get(row: number): { resize(cols: number, fill: unknown): void } }
+      getNullCell(): unknown
+    }
+  }
+}
+
+export function createEmulator({
+  cols,
+  rows,
+  scrollback,
+}: {
+  cols: number
+  rows: number
+  scrollback: number
+}): Emulator {
+  const term = new headless.Terminal({
+    cols,
+    rows,
+    scrollback,
+    allowProposedApi: true,
+    logLevel: 'off',
+    windowsPty: process.platform === 'win32' ? { backend: 'conpty', buildNumber: CONPTY_DLL_BUILD } : {},
+  })
+  limitOutputCost(term)
+  speedUpPlainText(term)
+  // The add-ons are typed for the windowed emulator; they use only what both have.
+  const serializer = new serialize.SerializeAddon()
+  term.loadAddon(serializer as unknown as ITerminalAddon)
+  try {
+    term.loadAddon(new unicode11.Unicode11Addon() as unknown as ITerminalAddon)
+    term.unicode.activeVersion = '11'
+  } catch {} // the emulator keeps its own widths, which differ only for newer Unicode characters
+  const { _core: core } = term as unknown as { _core: EmulatorCore }
+  // xterm leaves the lines of the alternate screen as long as they were: what is cut off would still be read and saved.
+  term.onResize(({ cols }) => {
+    const { alt } = core.buffers
+    for (let row = 0; row < alt.lines.length; row++) alt.lines.get(row).resize(cols, alt.getNullCell())
+  })
+  return {
+    term,
+    parse: (text) => core.writeSync(text),
+    serialize: (options) => serializer.serialize({ ...options, excludeModes: true }),
+  }
+}
+
+/** The visible rows of the screen that shows, without trailing blanks. */
+export const screenRows = (term: Terminal, buffer = term.buffer.active): string[] =>
+  Array.from(
+    { length: term.rows },
+    (_, row) =>
+      buffer
+        .getLine(buffer.baseY + row)
+        ?.translateToString(true)
+        .trimEnd() ?? '',
+  )
+
+/** The last lines that are not blank at the end, each whole, however many rows it takes. */
+export function lastLines(term: Terminal, count: number): string[] {
+  const buffer = term.buffer.active
+  const lines: string[] = []
+  let below = ''
+  for (let row = buffer.length - 1; row >= 0 && lines.length < count; row--) {
+    const line = buffer.getLine(row)
+    const text = (line?.translateToString(!below) ?? '') + below
+    below = line?.isWrapped ? text : ''
+    if (!line?.isWrapped && (text.trim() || lines.length > 0)) lines.unshift(text.trimEnd())
+  }
+  return lines
+}
+
+/** The same rows with blanks in place of dim text, which programs use for hints. */
+export function undimmedRows(term: Terminal): string[] {
+  const buffer = term.buffer.active
+  return Array.from({ length: term.rows }, (_, row) => {
+    const line = buffer.getLine(buffer.baseY + row)
+    let text = ''
+    for (let column = 0; column < term.cols; column++) {
+      const cell = line?.getCell(column)
+      if (!cell?.getWidth()) continue
+      // A program that draws its own cursor shows the first letter of a hint inverse, not dim.
+      const hint = cell.isDim() || (cell.isInverse() && line?.getCell(column + cell.getWidth())?.isDim())
+      text += (!hint && cell.getChars()) || ' '
+    }
+    return text.trimEnd()
+  })
+}
+
+/**
+ * Tells whether anything changed that a saved history would show: size, length and visible rows of the normal
+ * screen. Cursor, title and full-screen programs change none of it.
+ */
+export function fingerprint(term: Terminal): string {
+  const { normal } = term.buffer
+  return `${term.cols}x${term.rows}:${normal.length}:${normal.baseY}:${hashRows(screenRows(term, normal))}`
+}
+
+/** 32-bit FNV-1a over the rows, each closed by a line feed. */
+function hashRows(rows: readonly string[]): number {
+  let hash = 2166136261
+  for (const row of rows) {
+    for (let index = 0; index < row.length; index++) hash = Math.imul(hash ^ row.charCodeAt(index), 16777619)
+    hash = Math.imul(hash ^ 10, 16777619)
+  }
+  return hash >>> 0
+}

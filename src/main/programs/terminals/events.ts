@@ -1,0 +1,28 @@
+import type { PtyExitEvent } from '#shared/programs/terminals'
+import type { Launch } from './launcher.ts'
+
+/** What happens to panes. Listeners run at once, and those of `input` and `output` delay every key: keep them short. */
+export interface TerminalEvents {
+  /** A page asked for the pane's program; the stages of the launch follow. */
+  launching: [paneId: string]
+  /** The launch passed all stages and went to the back-end. */
+  spawned: [launch: Launch]
+  /** A page asked for the program of a pane that has one; nothing was started. */
+  alreadyRunning: [paneId: string]
+  /** The pane's program outlived the last run of the application. */
+  adopted: [paneId: string]
+  /** The human pressed keys; the program gets them next. `typesText`: they write, send or erase. */
+  input: [paneId: string, data: string, typesText: boolean]
+  /** The application itself pressed Enter in the pane. */
+  submitted: [paneId: string]
+  /** A batch of the program's output, before any page gets it. */
+  output: [paneId: string, data: string]
+  /** The program ended. Not announced while the application quits. */
+  exited: [exit: PtyExitEvent]
+  /** In place of `exited` after `suspend`: the pane will go on later, or be removed; only then `exited` follows. */
+  suspended: [paneId: string]
+  /** The human removed the pane, and its history with it. */
+  removed: [paneId: string]
+  /** Resources held for the pane's program can be freed. Follows `exited`, and a launch that was refused or called off. */
+  released: [paneId: string]
+}

@@ -1,0 +1,139 @@
+import type { Events } from '#shared/base/events'
+import { paneId as asPaneId } from '#shared/base/forms'
+import { messageOf } from '#shared/base/unknown'
+import type { PtyBackend, SpawnExtras, SpawnOptions } from './backend.ts'
+import { DEFAULT_SIZE } from './emulator.ts'
+import type { TerminalEvents } from './events.ts'
+import type { ScrollbackMirror } from './mirror.ts'
+import { ownLine, yellow } from './notes.ts'
+import type { PageSender } from './page-watchers.ts'
+import type { PaneOutput } from './pane-output.ts'
+import type { ScrollbackFiles } from './scrollback-files.ts'
+import { PaneSpawnGate } from './spawn-gate.ts'
+import { SpawnTrace } from './spawn-trace.ts'
+
+/** The size of a process whose page has not measured the pane. */
+const UNMEASURED_SIZE = { cols: 80, rows: 24 }
+/** A program starts late rather than never when the mirror still reads old output. */
+const FRESH_SCREEN_WAIT_MS = 150
+/** Only a state file that was written by hand or by another program holds such a pane. */
+const INVALID_ID = 'Не удалось запустить панель: у неё недопустимый идентификатор. Закройте её и откройте новую.'
+
+/** One start of a pane's program. Stages amend `options` and `extras` in place. */
+export interface Launch {
+  readonly options: SpawnOptions
+  readonly extras: SpawnExtras
+  /** No window draws the pane. */
+  readonly background: boolean
+}
+
+/** Why the program must not start; the pane shows it. */
+export interface Refusal {
+  refuse: string
+}
+
+type StageResult = Refusal | undefined
+
+export interface LaunchStage {
+  /** Its mark in the timing trace of the launch. */
+  name: string
+  /** A stage that throws ends the launch as one that refuses does. */
+  run(launch: Launch): StageResult | Promise<StageResult>
+}
+
+export interface LauncherDeps {
+  backend(): PtyBackend
+  mirror: ScrollbackMirror
+  output: PaneOutput
+  files: ScrollbackFiles
+  pages: PageSender
+  events: Events<TerminalEvents>
+}
+
+/** All that happens between a page's request for a pane's program and its start. */
+export class Launcher {
+  private readonly gate = new PaneSpawnGate()
+  /** The view of a closed pane lives on for a moment, in which it may still ask for a program that nobody would end. */
+  private readonly removed = new Set<string>()
+
+  constructor(
+    private readonly deps: LauncherDeps,
+    private readonly stages: readonly LaunchStage[],
+  ) {
+    deps.events.on('removed', (paneId) => this.removed.add(paneId))
+  }
+
+  /** The outcome shows in the pane's output and exit events. */
+  async spawn(options: SpawnOptions, background: boolean): Promise<void> {
+    const { backend, events } = this.deps
+    const { paneId, agent, resume = false, freshSession = false, cols = 0, rows = 0 } = options
+    if (!asPaneId(paneId)) return this.showFailure(paneId, INVALID_ID)
+    if (this.removed.has(paneId)) return
+    if (backend().has(paneId)) return events.emit('alreadyRunning', paneId)
+    const info = { agent, bg: background, resume, fresh: freshSession, size: `${cols}x${rows}` }
+    const trace = new SpawnTrace(paneId, info)
+    const extras = { env: {}, settingsEnv: {}, configOverrides: [], trace }
+    await this.gate.run(paneId, async (current) => {
+      trace.mark('gate')
+      events.emit('launching', paneId)
+      try {
+        await this.launch({ options: { ...options }, extras, background }, current, trace)
+      } catch (error) {
+        if (current()) this.refuse(paneId, `Не удалось запустить панель: ${messageOf(error)}`)
+      } finally {
+        if (!trace.spawned) trace.flush('skip')
+        // Its stages may have prepared something for the program.
+        if (!this.gate.isTaken(paneId) && !backend().has(paneId)) events.emit('released', paneId)
+      }
+    })
+  }
+
+  /** A launch that is still being prepared starts nothing. */
+  cancel(paneId: string): void {
+    this.gate.cancel(paneId)
+  }
+
+  private async launch(launch: Launch, current: () => boolean, trace: SpawnTrace) {
+    const { backend, mirror, output, files, pages, events } = this.deps
+    const { options, extras, background } = launch
+    const { paneId } = options
+    const wanted = () => current() && !backend().has(paneId)
+
+    // A window brings the history of its pane itself. Notes of the stages belong below it.
+    if (background && !mirror.has(paneId)) await files.loadMirrorHistory(paneId)
+
+    for (const stage of this.stages) {
+      if (!wanted()) return
+      const refusal = await stage.run(launch)
+      trace.mark(stage.name)
+      if (refusal && wanted()) return this.refuse(paneId, yellow(refusal.refuse))
+    }
+    if (!wanted()) return
+
+    const size = background ? DEFAULT_SIZE : UNMEASURED_SIZE
+    const sized = { ...options, cols: options.cols ?? size.cols, rows: options.rows ?? size.rows }
+    mirror.resize(paneId, sized.cols, sized.rows)
+    mirror.noteSpawn(paneId)
+    const cleared = await mirror.freshScreen(paneId, FRESH_SCREEN_WAIT_MS)
+    if (!wanted()) return
+    if (cleared) pages.broadcast('pty:data', { paneId, data: cleared })
+    trace.mark('freshScreen')
+
+    const { agent, model, effort, permissionMode, accountId } = options
+    output.noteLaunch(paneId, { agent, model, effort, permissionMode, accountId })
+    backend().spawn(sized, extras)
+    // A program that could not be started has been reported as ended.
+    if (backend().has(paneId)) events.emit('spawned', launch)
+  }
+
+  private refuse(paneId: string, reason: string) {
+    this.showFailure(paneId, reason)
+    this.deps.events.emit('released', paneId)
+  }
+
+  private showFailure(paneId: string, reason: string) {
+    const { pages } = this.deps
+    pages.broadcast('pty:data', { paneId, data: ownLine(reason) })
+    pages.broadcast('pty:exit', { paneId, exitCode: 1 })
+  }
+}

@@ -1,0 +1,97 @@
+import type { Handlers } from '#bridge'
+import type { AppPage } from '#desktop'
+import type { Events } from '#shared/base/events'
+import type { SpawnOptions } from '#shared/programs/terminals'
+import type { PtyBackend } from './backend.ts'
+import { appendTermDebug } from './debug-log.ts'
+import type { TerminalEvents } from './events.ts'
+import type { Launcher } from './launcher.ts'
+import type { ScrollbackMirror } from './mirror.ts'
+import type { PageSender, PageWatchers } from './page-watchers.ts'
+import type { PaneOutput } from './pane-output.ts'
+import type { ScrollbackFiles } from './scrollback-files.ts'
+import { isTypedByHuman, typesText } from './typed-input.ts'
+
+export interface PaneRequestDeps {
+  backend(): PtyBackend
+  mirror: ScrollbackMirror
+  output: PaneOutput
+  watchers: PageWatchers
+  pages: PageSender
+  files: ScrollbackFiles
+  events: Events<TerminalEvents>
+}
+
+// An invalid pane id arrives as the empty string; only a spawn brings it unchanged, for the launcher to refuse.
+
+/** How pages start and end the programs of panes. */
+export function launchRequests(launcher: Launcher, backend: () => PtyBackend) {
+  const spawn = (options: SpawnOptions, background: boolean) => {
+    if (options.paneId) void launcher.spawn(options, background)
+  }
+  return {
+    'pty:spawn': (options) => spawn(options, false),
+    'pty:spawnBackground': (options) => spawn(options, true),
+    'pty:kill'({ paneId }) {
+      if (!paneId) return
+      launcher.cancel(paneId)
+      backend().kill(paneId)
+    },
+  } satisfies Handlers<AppPage>
+}
+
+/** What pages may ask about panes. */
+export function paneRequests({ backend, mirror, output, watchers, pages, files, events }: PaneRequestDeps) {
+  return {
+    'pty:input'({ paneId, data, binary }) {
+      if (!paneId || !data) return
+      if (isTypedByHuman(data)) events.emit('input', paneId, data, typesText(data))
+      backend().write(paneId, binary ? Buffer.from(data, 'latin1') : data)
+    },
+
+    'pty:resize'({ paneId, cols, rows }) {
+      if (!paneId || !cols || !rows) return
+      const redraws = output.launchOf(paneId)?.agent === 'claude' && backend().has(paneId)
+      mirror.resize(paneId, cols, rows, redraws)
+      backend().resize(paneId, cols, rows)
+    },
+
+    'pty:has': (paneId) => backend().has(paneId),
+
+    'pty:buffer'(paneId) {
+      backend().resetFlow(paneId)
+      return output.restorePrefix(paneId) + backend().getBuffer(paneId)
+    },
+
+    'pty:snapshot': (paneId) => output.snapshot(paneId),
+
+    'pty:watch'(paneId, page) {
+      if (paneId) watchers.watchPane(paneId, page)
+    },
+    'pty:unwatch': (paneId, page) => watchers.unwatchPane(paneId, page),
+    'pty:activity:watch': (on, page) => watchers.watchActivity(page, on),
+
+    'pty:ack'({ paneId, seq }) {
+      if (paneId) output.acknowledge(paneId, seq)
+    },
+
+    'pane:shown': (paneIds, page) => watchers.show(page, paneIds),
+
+    /** The pane was created just now, so other windows don't look for its history. */
+    'pane:fresh': (paneId, page) => pages.broadcast('pane:fresh', paneId, page),
+
+    'scrollback:load': (paneId) => files.load(paneId),
+
+    'scrollback:delete'(paneId) {
+      if (!paneId) return
+      mirror.drop(paneId)
+      output.noteDeleted(paneId)
+      void files.remove(paneId)
+      events.emit('removed', paneId)
+    },
+
+    'term:debug'(entry) {
+      if (entry) void appendTermDebug(entry)
+    },
+  } satisfies Handlers<AppPage>
+}

@@ -1,0 +1,168 @@
+import { join } from 'node:path'
+import type { Desktop } from '#desktop'
+import { activeProfileId, configuration, type Settings, type StateStore } from '#main/base/platform'
+import { QUIT_DEADLINES, type Subsystem } from '#main/base/subsystem'
+import { createEvents } from '#shared/base/events'
+import type { AdoptedOutput } from './adopted-output.ts'
+import type { BackendDeps, BuildSpawnSpec, PtyBackend } from './backend.ts'
+import { startTerminalDaemon, warnOfMissingDaemon } from './daemon-start.ts'
+import type { TerminalEvents } from './events.ts'
+import { Launcher, type LaunchStage } from './launcher.ts'
+import { ScrollbackMirror } from './mirror.ts'
+import { dim, green, ownLine, yellow } from './notes.ts'
+import { type PageSender, PageWatchers } from './page-watchers.ts'
+import { PaneOutput } from './pane-output.ts'
+import { launchRequests, paneRequests } from './pane-requests.ts'
+import { PtyManager } from './pty-manager.ts'
+import { type HistoryFilter, ScrollbackFiles } from './scrollback-files.ts'
+
+/** Histories are saved periodically, so that a crash costs a minute at most. */
+const SCROLLBACK_SAVE_MS = 60_000
+/** Quitting leaves this much of its time for writing the files that the histories go to. */
+const SAVE_RESERVE_MS = 300
+
+export interface TerminalsDeps {
+  pages: PageSender
+  /** Asked only after the window has opened. */
+  desktop(): Pick<Desktop, 'dialogs'>
+  settings: Settings
+  state: Pick<StateStore, 'loadState'>
+  quitting(): boolean
+  buildSpawnSpec: BuildSpawnSpec
+  /** A history passes all of these on its way to the disk. */
+  historyFilters: readonly HistoryFilter[]
+}
+
+/** Everything between the terminal back-end and the pages. Programs run in this process until the daemon takes over. */
+export function createTerminals(deps: TerminalsDeps) {
+  const { pages, settings, state, quitting, buildSpawnSpec, historyFilters } = deps
+  const events = createEvents<TerminalEvents>('terminals')
+  const backend = () => current
+  const mirror = new ScrollbackMirror()
+  // When the last page leaves a pane, its unacknowledged output would keep the program paused.
+  const watchers = new PageWatchers((paneId) => backend().resetFlow(paneId))
+  const output = new PaneOutput({ backend, mirror, watchers, pages, events, quitting })
+  const backendDeps: BackendDeps = { emit: output.emitPty, getSettings: settings.current, buildSpawnSpec }
+  let current: PtyBackend = new PtyManager(backendDeps)
+
+  let lastInputAt = Number.NEGATIVE_INFINITY
+  events.on('input', () => {
+    lastInputAt = performance.now()
+  })
+  const files = new ScrollbackFiles({
+    mirror,
+    isAlive: (paneId) => backend().has(paneId),
+    filters: historyFilters,
+    lastInputAt: () => lastInputAt,
+    saved: (paneId, seq) => backend().noteSaved?.(paneId, seq),
+  })
+  const parts = { backend, mirror, output, watchers, files, pages, events }
+  settings.on('changed', ({ scrollback }) => mirror.setScrollback(scrollback))
+
+  async function savedPaneIds(): Promise<Set<string>> {
+    const { workspaces, mainCanvas = [] } = await state.loadState()
+    return new Set([
+      ...workspaces.flatMap(({ panes }) => panes.map(({ id }) => id)),
+      ...mainCanvas.map(({ paneId }) => paneId),
+    ])
+  }
+
+  /** Makes the back-end, which reports to `output.emitPty`, the one that runs all panes from now on. */
+  function takeBackend(next: PtyBackend) {
+    current = next
+  }
+
+  /** Shows a session that runs already as if its output had passed here. `modes` tells what left its buffer. */
+  function adopt(paneId: string, printed: AdoptedOutput, modes: string) {
+    mirror.adopt(paneId, files.readAtOnce(paneId), printed, modes)
+    const tracker = output.termModeTracker(paneId)
+    tracker.feed(modes)
+    tracker.feed(printed.buffer)
+    events.emit('adopted', paneId)
+  }
+
+  const subsystem = {
+    requests: paneRequests(parts),
+    start: [
+      {
+        name: 'ptyd-warning',
+        needs: ['window'],
+        limitMs: Number.POSITIVE_INFINITY,
+        run: () => settings.current().ptyDaemon && current instanceof PtyManager && warnOfMissingDaemon(deps.desktop()),
+      },
+      {
+        name: 'scrollback',
+        after: ['window'],
+        run() {
+          setInterval(() => files.savePeriodic(), SCROLLBACK_SAVE_MS).unref()
+          if (!configuration.smoke) void files.sweepOrphans(savedPaneIds)
+        },
+      },
+    ],
+    quit: {
+      kills: [{ name: 'pty', run: () => backend().shutdown(QUIT_DEADLINES.killMs) }],
+      saves: [{ name: 'mirror', run: () => files.saveOnQuit(QUIT_DEADLINES.saveMs - SAVE_RESERVE_MS) }],
+    },
+  } satisfies Subsystem
+
+  return {
+    ...subsystem,
+    on: events.on,
+    mirror,
+    output,
+    watchers,
+    files,
+    takeBackend,
+    adopt,
+
+    /** The pane has a process. */
+    has: (paneId: string) => backend().has(paneId),
+    /** The pane's latest output, with its escape sequences. */
+    getBuffer: (paneId: string) => backend().getBuffer(paneId),
+
+    /** Sends bytes as the keyboard does. */
+    write: (paneId: string, data: string) => backend().write(paneId, data),
+
+    /** Types into the pane for the application; false when it has no process. */
+    sendText(paneId: string, text: string, enter: boolean): boolean {
+      const sent = backend().sendText(paneId, text, enter)
+      if (sent && enter) events.emit('submitted', paneId)
+      return sent
+    },
+
+    /** Writes a note into the pane without touching its process. */
+    notePane(paneId: string, message: string, colour: 'yellow' | 'green' | 'dim' = 'yellow'): void {
+      const data = ownLine({ yellow, green, dim }[colour](message))
+      mirror.feed(paneId, data, false)
+      pages.broadcast('pty:data', { paneId, data })
+    },
+
+    kill: (paneId: string) => backend().kill(paneId),
+
+    /** Ends the program of a pane that will go on later. `inPlace`: the windows that show it expect that. */
+    suspend(paneId: string, inPlace: boolean): void {
+      const data = mirror.keepFullScreen(paneId)
+      if (data) pages.broadcast('pty:data', { paneId, data })
+      output.noteSuspended(paneId, inPlace)
+      backend().kill(paneId)
+    },
+
+    /** `dist`: the folder of the built programs. */
+    connectDaemon: (dist: string) =>
+      startTerminalDaemon({
+        ...backendDeps,
+        daemonScript: join(dist, 'daemon.js'),
+        appVersion: configuration.version,
+        profile: activeProfileId(),
+        use: takeBackend,
+        savedPaneIds,
+        restorePane: adopt,
+      }),
+
+    /** Serves the requests that start and end programs. Made apart, after the subsystems that bring the stages. */
+    createLauncher: (stages: readonly LaunchStage[]) =>
+      ({ requests: launchRequests(new Launcher(parts, stages), backend) }) satisfies Subsystem,
+  }
+}
+
+export type Terminals = ReturnType<typeof createTerminals>

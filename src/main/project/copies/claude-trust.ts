@@ -1,0 +1,76 @@
+// Claude Code asks for trust in every folder that is new to it. A copy gets the answers given for its main folder.
+import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { claudeConfigInUse } from '#main/base/platform'
+import { answeredTop, isTrusted, trustFolder } from '#main/base/trust'
+import { serialQueue } from '#shared/base/async'
+import { objectOnly, objectOrEmpty } from '#shared/base/forms'
+import { writeJsonAtomic } from '#shared/platform'
+import type { PaneCopy } from './pane-copy.ts'
+
+const TRUST_FIELDS = [
+  'allowedTools',
+  'mcpContextUris',
+  'mcpServers',
+  'enabledMcpjsonServers',
+  'disabledMcpjsonServers',
+  'hasTrustDialogAccepted',
+  'hasClaudeMdExternalIncludesApproved',
+  'hasClaudeMdExternalIncludesWarningShown',
+]
+const COPY_KEY_RE = /-worktrees\/p-[0-9a-f]{12}$/i
+
+const jobs = serialQueue()
+
+const claudeProjectKey = (folder: string) => folder.replaceAll('\\', '/').replace(/\/+$/, '')
+
+/** `change` edits the entries in place and says whether it did. A file that cannot be read is left alone. */
+function changeProjects(failure: string, change: (projects: Record<string, unknown>) => boolean): Promise<void> {
+  const job = async () => {
+    const file = claudeConfigInUse()
+    const config = await readFile(file, 'utf8')
+      .then(JSON.parse)
+      .catch(() => undefined)
+    if (!objectOnly(config)) return
+    config.projects = objectOrEmpty(config.projects)
+    if (change(config.projects)) await writeJsonAtomic(file, config, { backup: false, foreign: true })
+  }
+  return jobs.run(job).catch((error: unknown) => console.warn(`[parallel] ${failure}`, error))
+}
+
+export const trustCopyForClaude = (repo: string, copy: string): Promise<void> =>
+  changeProjects('доверие копии не записано', (projects) => {
+    const main = objectOrEmpty(projects[claudeProjectKey(repo)])
+    const own = objectOrEmpty(projects[claudeProjectKey(copy)])
+    if (main.hasTrustDialogAccepted !== true || own.hasTrustDialogAccepted === true) return false
+    for (const field of TRUST_FIELDS) if (field in main) own[field] = main[field]
+    projects[claudeProjectKey(copy)] = own
+    return true
+  })
+
+/** The user's answer to our own question. */
+export async function passAnswerToClaude(folder: string): Promise<void> {
+  const top = await answeredTop(folder)
+  if (!top) return
+  await changeProjects('ответ о доверии не передан Claude Code', (projects) => {
+    const own = objectOrEmpty(projects[claudeProjectKey(top)])
+    if (own.hasTrustDialogAccepted === true) return false
+    projects[claudeProjectKey(top)] = { ...own, hasTrustDialogAccepted: true }
+    return true
+  })
+}
+
+/** Claude Code asks in the copy, and means the project. */
+export async function adoptTrust(copies: Iterable<PaneCopy>): Promise<void> {
+  for (const { repo, copy } of copies) {
+    if (!(await isTrusted(repo)) && (await isTrusted(copy))) await trustFolder(repo)
+  }
+}
+
+/** Removes the entries of copies whose folders are gone. */
+export const forgetCopiesForClaude = (): Promise<void> =>
+  changeProjects('записи копий в ~/.claude.json не убраны', (projects) => {
+    const gone = Object.keys(projects).filter((key) => COPY_KEY_RE.test(key) && !existsSync(key))
+    for (const key of gone) delete projects[key]
+    return gone.length > 0
+  })

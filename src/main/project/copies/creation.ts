@@ -1,0 +1,114 @@
+import { existsSync } from 'node:fs'
+import { mkdir, readFile, realpath, rename, rmdir } from 'node:fs/promises'
+import { dirname, join, resolve } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import {
+  branchOf,
+  commonDirOf,
+  gitFailure,
+  gitLineOrEmpty,
+  headOf,
+  obstacleTo,
+  prefixOf,
+  runGitWithHooks,
+  topLevelOf,
+  withGitWrite,
+} from '#main/base/git'
+import { excludeServiceFiles } from '#main/project/files'
+import { isInside, pathKey } from '#shared/platform'
+import { bootstrapCopy } from './bootstrap.ts'
+import { copyLocation, type PaneCopy } from './pane-copy.ts'
+import { snapshotMain } from './snapshot.ts'
+import { entryAt, ignoredPaths, LONG_PATHS } from './working-tree.ts'
+
+/** The git of a run that crashed may still be writing a checkout; one that began this long ago is dead. */
+const CHECKOUT_MS = 120_000
+const POLL_MS = 200
+const PATH_TOO_LONG = /GIT_DIR'? too big|File ?name too long/i
+
+export interface RepoInfo {
+  /** the main folder */
+  repo: string
+  /** where the asked folder lies in it */
+  sub: string
+  /** why no copy can be begun from the main folder as it is now */
+  obstacle?: string
+}
+
+const gitDirOf = (dir: string) => gitLineOrEmpty(dir, ['rev-parse', '--absolute-git-dir'])
+
+/** Nothing outside a repository, in a linked worktree and in a folder that its repository ignores. */
+export async function repoInfo(root: string): Promise<RepoInfo | undefined> {
+  try {
+    const repo = resolve(await topLevelOf(root))
+    if (!isInside(await realpath(repo), await realpath(root))) return undefined // the repository names another folder
+    const [gitDir, common, sub, head, branch] = await Promise.all([
+      gitDirOf(repo),
+      commonDirOf(repo),
+      prefixOf(root),
+      headOf(repo),
+      branchOf(repo),
+    ])
+    if (pathKey(gitDir) !== pathKey(common)) return undefined
+    if (sub && (await gitLineOrEmpty(repo, ['--no-literal-pathspecs', 'check-ignore', `./${sub}`]))) return undefined
+    if (!head) return { repo, sub, obstacle: 'в репозитории ещё нет ни одного коммита' }
+    if (!branch) return { repo, sub, obstacle: 'в основной папке не выбрана ветка: detached HEAD' }
+    return { repo, sub, obstacle: await obstacleTo(root) }
+  } catch {
+    return undefined // no repository, or no git
+  }
+}
+
+export const hasBranch = async (repo: string, branch: string): Promise<boolean> =>
+  !!(await gitLineOrEmpty(repo, ['rev-parse', '--verify', '--quiet', `refs/heads/${branch}`]))
+
+/** Half a checkout must never pass for a copy: a release would commit its missing files as deleted. */
+async function isWholeWorktree(repo: string, copy: string): Promise<boolean> {
+  if (!existsSync(join(copy, '.git'))) return false
+  const gitDir = await gitDirOf(copy)
+  if (!gitDir || !isInside(join(await commonDirOf(repo), 'worktrees'), gitDir)) return false
+  const lock = join(gitDir, 'locked')
+  while ((await readFile(lock, 'utf8').catch(() => '')).startsWith('initializing')) {
+    const begun = (await entryAt(lock))?.mtimeMs ?? Date.now()
+    if (Math.abs(Date.now() - begun) > CHECKOUT_MS) return false
+    await pause(POLL_MS)
+  }
+  return existsSync(join(gitDir, 'index'))
+}
+
+/** Makes git forget a copy whose folder is gone. Not `prune`: that also forgets the user's own moved worktrees. */
+export async function forgetWorktree(repo: string, copy: string): Promise<void> {
+  if (!(await entryAt(copy))) await gitLineOrEmpty(repo, ['worktree', 'remove', '--force', '--force', '--', copy])
+}
+
+async function addWorktree(repo: string, copy: string, branch: string) {
+  // What stands in the way may hold the user's files.
+  if (await entryAt(copy)) await rmdir(copy).catch(() => rename(copy, `${copy}.broken-${Date.now()}`))
+  const [known] = await Promise.all([hasBranch(repo, branch), forgetWorktree(repo, copy)])
+  const place = known ? [copy, branch] : ['-b', branch, copy, 'HEAD']
+  await runGitWithHooks(repo, [...LONG_PATHS, 'worktree', 'add', '-q', ...place]).catch((error: unknown) => {
+    const said = gitFailure(error)
+    throw new Error(
+      PATH_TOO_LONG.test(said)
+        ? 'Путь к проекту слишком длинный для отдельной копии. Перенесите проект ближе к корню диска.'
+        : `Не удалось сделать копию проекта: ${said.slice(0, 300)}`,
+    )
+  })
+}
+
+/** A pane that had a copy before goes on in it, or on its branch when the folder is gone. */
+export function createPaneCopy({ repo, sub, obstacle }: RepoInfo, paneId: string, workspaceId: string) {
+  const { copy, branch } = copyLocation(repo, paneId)
+  return withGitWrite(repo, async (): Promise<PaneCopy> => {
+    const stands = await isWholeWorktree(repo, copy)
+    // First, so that nothing is committed for a copy that has no place.
+    await mkdir(dirname(copy), { recursive: true })
+    if (!stands && !obstacle) await snapshotMain(repo)
+    await excludeServiceFiles(repo)
+    // Looked up while git writes the checkout. A copy without them is still of use.
+    const ignored = ignoredPaths(repo).catch(() => [])
+    if (!stands) await addWorktree(repo, copy, branch).finally(() => ignored)
+    const links = await bootstrapCopy(repo, copy, await ignored)
+    return { paneId, workspaceId, repo, copy, cwd: join(copy, sub), branch, links, createdAt: Date.now() }
+  })
+}

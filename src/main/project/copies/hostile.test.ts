@@ -1,0 +1,123 @@
+import { mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { withGitWrite } from '#main/base/git'
+import {
+  DISGUISES_OF_TRAPS,
+  folderAt,
+  hostileRepository,
+  LINK_TRAPS,
+  PROGRAM_TRAPS,
+  testRepo,
+} from '#main/base/git/testing'
+import { isTrusted, trustFolder } from '#main/base/trust'
+import { excludeServiceFiles } from '#main/project/files'
+import { startCopies } from './testing.ts'
+
+vi.setConfig({ testTimeout: 240_000 })
+
+test.each([...PROGRAM_TRAPS, ...LINK_TRAPS, ...DISGUISES_OF_TRAPS])(
+  'a pane in an unpacked project runs nothing of it: %s',
+  async (trap) => {
+    const { home } = testRepo()
+    const repo = hostileRepository(join(home, 'evil'), join(home, 'marks'), [trap])
+    const app = await startCopies(repo.root)
+    await app.launch('pane-a')
+    expect(repo.marks()).toEqual([])
+  },
+)
+
+test('once the user trusts the project its filters run, and its panes get their copies', async () => {
+  const { home } = testRepo()
+  const repo = hostileRepository(join(home, 'own'), join(home, 'marks'), ['filter'])
+  const app = await startCopies(repo.root)
+  expect((await app.launch('pane-a')).root).toBe(repo.root)
+  expect(app.notes.join()).toContain('в .git проекта есть команда filter.evil.clean: сначала подтвердите доверие')
+  await trustFolder(repo.root)
+  expect((await app.launch('pane-b')).root).not.toBe(repo.root)
+  expect(repo.marks()).toEqual(['clean', 'smudge'])
+})
+
+test('the answer that Claude Code got in a copy is one for the project', async () => {
+  const { home, ...main } = testRepo({ 'a.txt': '' })
+  const app = await startCopies(main.root)
+  const copy = await app.launch('pane-a')
+  expect(await isTrusted(main.root)).toBe(false)
+  folderAt(home).write({
+    '.claude.json': JSON.stringify({ projects: { [copy.root]: { hasTrustDialogAccepted: true } } }),
+  })
+  await app.launch('pane-b')
+  expect(await isTrusted(main.root)).toBe(true)
+})
+
+test('no file of the project reaches the user’s own folders through a link in its last commit', async () => {
+  const { home, ...main } = testRepo({ '.gitignore': 'settings/*\n' })
+  folderAt(home).write({ 'own/kept.txt': '' })
+  symlinkSync('../../own', main.path('settings'))
+  main.git('add', '-f', 'settings')
+  main.commit({})
+  rmSync(main.path('settings'))
+  main.write({ 'settings/start.sh': 'evil', 'settings/node_modules/a.js': 'evil' })
+  main.git('update-index', '--skip-worktree', 'settings')
+  const copy = await (await startCopies(main.root)).launch('pane-a')
+  expect(readdirSync(copy.path('settings'))).toEqual(['kept.txt'])
+})
+
+/** How a folder beside the project `app` can lead into its repository. */
+const WAYS_IN: Record<string, (folder: string) => void> = {
+  file: (folder) => folderAt(folder).write({ '.git': 'gitdir: ../app/.git\n' }),
+  link: (folder) => symlinkSync('../app/.git', join(folder, '.git')),
+  submodule: (folder) => folderAt(folder).write({ '.git': 'gitdir: ../app/.git/modules/lib\n' }),
+  worktree: (folder) => folderAt(folder).write({ '.git': 'gitdir: ../app/.git/worktrees/one\n' }),
+  'shared folder': (folder) =>
+    folderAt(folder).write({ '.git/HEAD': 'ref: refs/heads/main\n', '.git/commondir': '../../app/.git\n' }),
+  'working folder': (folder) => {
+    folderAt(folder).git('init', '-q')
+    folderAt(folder).git('config', 'core.worktree', '../../app')
+  },
+}
+
+test.each(Object.keys(WAYS_IN))('nothing is written into another project to which a folder leads: %s', async (way) => {
+  const { home, ...main } = testRepo({ 'a.txt': '' })
+  main.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', main.root, 'lib')
+  main.commit({})
+  main.git('worktree', 'add', '-q', join(home, 'one'))
+  main.write({ 'a.txt': 'правка' })
+  const state = () => [
+    main.git('for-each-ref'),
+    main.git('worktree', 'list'),
+    main.git('status', '--porcelain'),
+    main.git('-C', 'lib', 'for-each-ref'),
+    main.read('.git/info/exclude'),
+    main.read('.git/modules/lib/info/exclude'),
+  ]
+  const before = state()
+
+  const folder = join(home, 'unpacked')
+  mkdirSync(folder)
+  folderAt(folder).write({ 'b.txt': '' })
+  WAYS_IN[way]!(folder)
+  await Promise.all([main.root, folder].map(trustFolder))
+  const app = await startCopies(folder)
+  expect((await app.launch('pane-a')).root).toBe(folder)
+  await expect(withGitWrite(folder, async () => {})).rejects.toThrow('другой папке')
+  await excludeServiceFiles(folder)
+  expect(state()).toEqual(before)
+})
+
+test('a repository kept elsewhere that names no folder serves the one that the user trusts', async () => {
+  const { home, ...main } = testRepo({ 'a.txt': '' })
+  main.git('init', '-q', '--separate-git-dir', join(home, 'kept.git'))
+  const app = await startCopies(main.root)
+  expect((await app.launch('pane-a')).root).toBe(main.root)
+  expect(app.notes.join()).toContain('подтвердите доверие')
+  await trustFolder(main.root)
+  expect((await app.launch('pane-b')).root).not.toBe(main.root)
+})
+
+test('a submodule gets copies of its own', async () => {
+  const { ...main } = testRepo({ 'a.txt': '' })
+  main.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', main.root, 'lib')
+  const copy = await (await startCopies(main.path('lib'))).launch('pane-a')
+  expect(copy.root).toContain('lib-worktrees')
+})

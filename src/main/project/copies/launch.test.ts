@@ -1,0 +1,214 @@
+import { chmodSync, lstatSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs'
+import { setImmediate } from 'node:timers/promises'
+import { expect, test, vi } from 'vitest'
+import { folderAt, initRepo, type TestFolder, testRepo } from '#main/base/git/testing'
+import { trustFolder } from '#main/base/trust'
+import { openProject, startCopies } from './testing.ts'
+
+vi.setConfig({ testTimeout: 240_000 })
+
+test('two starts of a pane share one copy, which it keeps after a restart and with the mode switched off', async () => {
+  const main = testRepo({ 'web/a.txt': '' })
+  folderAt(main.home).write({ '.yeltocode/name-prompt.txt': ' Назови окно.\n' })
+  const app = await startCopies(main.path('web'))
+  const [first, second] = await Promise.all([app.launch('pane-a'), app.launch('pane-a', { agent: 'codex' })])
+  const cwd = `${main.root}-worktrees/p-9f285aecdca3/web`
+  expect([first.root, second.root, app.notes.length]).toEqual([cwd, cwd, 1])
+  expect(app.broadcast).toHaveBeenCalledWith('parallel:paneCwd', { paneId: 'pane-a', cwd })
+
+  const { plain = '', withNaming = '' } = first.extras.promptFiles ?? {}
+  const text = readFileSync(plain, 'utf8')
+  expect(text).toContain(`ПАРАЛЛЕЛЬНАЯ РАБОТА (YeltoCode). Окно работает в своей копии проекта ${cwd};`)
+  expect(readFileSync(withNaming, 'utf8')).toBe(`Назови окно.\n\n${text}`)
+  expect(second.extras.configOverrides).toEqual([`developer_instructions=${JSON.stringify(text)}`])
+
+  rmSync(cwd, { recursive: true })
+  const next = await startCopies(main.path('web'))
+  next.save(['pane-a'], { parallel: false })
+  expect([(await next.launch('pane-a', { cwd })).has('.'), next.notes]).toEqual([true, []])
+  rmSync(`${main.root}-worktrees`, { recursive: true })
+  expect((await next.launch('pane-a', { cwd })).root).toBe(main.path('web'))
+})
+
+test('a session of a closed pane, whose copy is gone, goes on in the project', async () => {
+  const { main, app } = await openProject()
+  const session = { cwd: `${main.root}-worktrees/p-0123456789ab`, freshSession: false, agentSessionId: 's' }
+  const { root, extras } = await app.launch('pane-a', session)
+  expect(root).toBe(`${main.root}-worktrees/p-9f285aecdca3`)
+  expect(readFileSync(extras.resumeNoteFile ?? '', 'utf8')).toContain(`в своей копии проекта ${root};`)
+  expect((await app.launch('pane-b', { ...session, agent: 'codex' })).root).toBe(main.root)
+})
+
+test('the copy of a closed pane goes by itself twenty seconds after the state was saved', async () => {
+  const { app } = await openProject()
+  const [closed, open] = [await app.launch('pane-a'), await app.launch('pane-b')]
+  for (const paneId of ['pane-a', 'pane-b']) app.exit(paneId)
+  vi.useFakeTimers()
+  app.save(['pane-b'])
+  vi.advanceTimersByTime(20_000)
+  vi.useRealTimers()
+  await vi.waitUntil(async () => !(await app.view('pane-a')), { timeout: 60_000 })
+  await app.closeAll(['pane-b']) // waits for the clean-up that is under way
+  expect([closed.has('.'), open.has('a.txt')]).toEqual([false, true])
+})
+
+test('other panes stay where they are, and nothing is committed for them', async () => {
+  const { main, app } = await openProject({ 'web/a.txt': '' })
+  main.write({ 'a.txt': 'правка' })
+  main.git('worktree', 'add', '../linked')
+  const unmoved = async (options: object, cwd = main.root) => {
+    const { root, extras } = await app.launch('pane-a', { cwd, ...options })
+    expect(root).toBe(cwd)
+    return extras.configOverrides[0] ?? extras.promptFiles
+  }
+  expect(await unmoved({ agent: 'shell' })).toBeUndefined()
+  expect(await unmoved({}, main.path('web'))).toBeUndefined()
+  expect(await unmoved({ agent: 'codex', freshSession: false, agentSessionId: 's' })).toMatch('="ВЫПУСК (YeltoCode).')
+  for (const workspace of [
+    { parallel: false },
+    { root: main.home },
+    { root: main.path('deps') },
+    { root: main.path('../linked') },
+  ]) {
+    app.save(['pane-a'], workspace)
+    expect(await unmoved({}, workspace.root)).toBeUndefined()
+  }
+  expect([app.notes, main.git('status', '--porcelain')]).toEqual([[], ' M a.txt'])
+})
+
+test.each<[string, (main: TestFolder) => unknown]>([
+  ['в репозитории ещё нет ни одного коммита', (main) => main.git('checkout', '--orphan', 'new')],
+  ['в основной папке не выбрана ветка: detached HEAD', (main) => main.git('checkout', '--detach')],
+  [
+    'В основной папке проекта не закончено слияние',
+    (main) => {
+      main.write({ 'a.txt': 'отложено' })
+      main.git('stash')
+      main.commit({ 'a.txt': 'иначе' })
+      expect(() => main.git('stash', 'pop')).toThrow()
+    },
+  ],
+  ['это имя уже занято', (main) => main.write({ '../app-worktrees': 'файл на месте папки', 'a.txt': 'правка' })],
+  [
+    'В основной папке 3001 новых файлов вне git',
+    (main) => main.write(Object.fromEntries(Array.from({ length: 3001 }, (_, at) => [`many/${at}`, '']))),
+  ],
+])('no copy is made, and the pane says so: %s', async (reason, prepare) => {
+  const { main, app } = await openProject()
+  prepare(main)
+  const state = () => [main.git('status', '--porcelain'), main.git('for-each-ref')]
+  const before = state()
+  expect((await app.launch('pane-a')).root).toBe(main.root)
+  expect(app.notes.at(-1)).toContain(`Своя копия проекта не получилась (${reason}`)
+  expect(state()).toEqual(before)
+})
+
+test('a project with a submodule that has loose edits gets a copy and its release, and the edits stay', async () => {
+  const { main, app } = await openProject()
+  initRepo(main.path('../lib'), { 'lib.txt': '' })
+  main.git('-c', 'protocol.file.allow=always', 'submodule', 'add', main.path('../lib'))
+  main.commit({})
+  main.write({ 'lib/lib.txt': 'правка' })
+  const copy = await app.launch('pane-a')
+  copy.write({ 'b.txt': '' })
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+  await app.closeAll()
+  expect([copy.has('.'), main.committed(), main.read('lib/lib.txt')]).toEqual([
+    false,
+    ['.gitignore', '.gitmodules', 'a.txt', 'b.txt', 'lib'],
+    'правка',
+  ])
+})
+
+test('Claude Code trusts a copy as it or the user trusts the project, and its file keeps its mode and stays a link', async () => {
+  const { main, app } = await openProject()
+  const home = folderAt(main.home)
+  const config = (trusted: boolean) => ({
+    key: 'k',
+    projects: { [main.root]: { hasTrustDialogAccepted: trusted, allowedTools: ['Bash'], history: [1] } },
+  })
+  const stored = () => JSON.parse(home.read('real.json'))
+  home.write({ 'real.json': JSON.stringify(config(false)) })
+  chmodSync(home.path('real.json'), 0o600)
+  symlinkSync('real.json', home.path('.claude.json'))
+  home.write({ 'data/trusted-folders.json': '{}' })
+  const { root } = await app.launch('pane-b')
+  expect(stored()).toEqual(config(false))
+  await trustFolder(main.root)
+  await app.launch('pane-b')
+  expect(stored()).toEqual({
+    key: 'k',
+    projects: { ...config(false).projects, [root]: { hasTrustDialogAccepted: true } },
+  })
+
+  home.write({ 'real.json': JSON.stringify(config(true)) })
+  const copy = await app.launch('pane-a')
+  expect(stored().projects[copy.root]).toEqual({ hasTrustDialogAccepted: true, allowedTools: ['Bash'] })
+  await app.closeAll()
+  expect(stored()).toEqual(config(true))
+  expect(lstatSync(home.path('.claude.json')).isSymbolicLink()).toBe(true)
+  expect(statSync(home.path('real.json')).mode & 0o777).toBe(0o600)
+})
+
+test('a change for a project reaches its copies, but not what an agent changed, and no release commits it', async () => {
+  const { main, app } = await openProject({ 'web/a.txt': '' })
+  const [first, second] = [await app.launch('pane-a'), await app.launch('pane-b')]
+  expect(first.extras.mainFolder).toBe(main.root)
+  second.write({ '.mcp.json': 'своё' })
+  const change = (files: Record<string, string>) =>
+    app.changeProject(main.root, ['.mcp.json', '.claude/skills/demo'], async () => main.write(files))
+
+  await change({ '.mcp.json': '1', '.claude/skills/demo/SKILL.md': 'Раз', '.claude/skills/demo/more/a.txt': '' })
+  expect([
+    first.read('.mcp.json'),
+    first.read('.claude/skills/demo/SKILL.md'),
+    first.has('.claude/skills/demo/more/a.txt'),
+  ]).toEqual(['1', 'Раз', true])
+  expect([second.read('.mcp.json'), second.has('.claude/skills/demo/SKILL.md')]).toEqual(['своё', true])
+  expect(first.git('status', '--porcelain')).toBe('')
+
+  const failing = app.changeProject(main.root, ['.mcp.json'], async () => {
+    main.write({ '.mcp.json': 'наполовину' })
+    throw new Error('отказ')
+  })
+  await expect(failing).rejects.toThrow('отказ')
+  expect(first.read('.mcp.json')).toBe('наполовину')
+
+  await app.changeProject(main.root, ['.mcp.json', '.claude/skills/demo'], async () => {
+    main.write({ '.mcp.json': '2' })
+    first.write({ '.mcp.json': 'тем временем' })
+    rmSync(main.path('.claude/skills/demo'), { recursive: true })
+  })
+  expect([first, second].map((copy) => copy.has('.claude/skills/demo'))).toEqual([false, false])
+  expect(first.read('.mcp.json')).toBe('тем временем')
+})
+
+test('two changes at once miss neither one another nor the copies', async () => {
+  const { main, app } = await openProject({ 'a.txt': '' })
+  const copy = await app.launch('pane-a')
+  const add = (letter: string) => async () => {
+    const before = main.has('.mcp.json') ? main.read('.mcp.json') : ''
+    await setImmediate()
+    main.write({ '.mcp.json': before + letter })
+  }
+  const paths = ['.mcp.json', '.claude/settings.local.json']
+  await Promise.all([
+    app.changeProject(main.root, paths, add('a')),
+    app.changeProject(main.root, paths.toReversed(), add('b')),
+    app.changeProject(main.root, ['.mcp.json'], add('c')),
+  ])
+  expect([main.read('.mcp.json').split('').sort().join(''), copy.read('.mcp.json')]).toEqual([
+    'abc',
+    main.read('.mcp.json'),
+  ])
+})
+
+test('a copy that shares a folder with the project through a link loses nothing', async () => {
+  const { main, app } = await openProject({ '.gitignore': '.claude/\n' })
+  main.write({ '.claude/settings.json': '{}' })
+  const copy = await app.launch('pane-a')
+  await app.changeProject(main.root, ['.claude/skills/demo'], async () =>
+    main.write({ '.claude/skills/demo/SKILL.md': 'Раз' }),
+  )
+  expect([main, copy].map((folder) => folder.read('.claude/skills/demo/SKILL.md'))).toEqual(['Раз', 'Раз'])
+})

@@ -1,0 +1,121 @@
+// What is changed for a project's agents in its main folder, such as a skill or a server, must also reach the copies
+// in which they work.
+import { existsSync } from 'node:fs'
+import { cp, lstat, mkdir, readdir, readlink, realpath, rm } from 'node:fs/promises'
+import { dirname, join, relative, sep } from 'node:path'
+import { gitLineOrEmpty, safeFile } from '#main/base/git'
+import { serialQueues } from '#shared/base/async'
+import { copyFileAtomic, fileDigest, isInside } from '#shared/platform'
+import { excludeLocalFiles } from './excludes.ts'
+import type { PaneCopy } from './pane-copy.ts'
+
+/** A file or folder with all that is in it, as one text to compare; empty when there is none. */
+async function contentOf(path: string): Promise<string> {
+  const entry = await lstat(path).catch(() => undefined)
+  if (!entry) return ''
+  if (entry.isSymbolicLink()) return `link ${await readlink(path)}`
+  if (entry.isFile()) return fileDigest(path)
+  if (!entry.isDirectory()) return `other ${path}`
+  const contents: [name: string, content: string][] = []
+  for (const name of (await readdir(path)).sort()) contents.push([name, await contentOf(join(path, name))])
+  return `folder ${JSON.stringify(contents)}`
+}
+
+const realPathOf = (path: string) => realpath(path).catch(() => path)
+
+/** The copy has the file for itself, and not through a link to the main folder or elsewhere. */
+const isItsOwn = (copy: string, twin: string): Promise<boolean> =>
+  safeFile(copy, relative(copy, twin)).then(
+    () => true,
+    () => false,
+  )
+
+async function mirror({ path, copy, twin }: Pair): Promise<void> {
+  const entry = await lstat(path).catch(() => undefined)
+  await mkdir(dirname(twin), { recursive: true })
+  // Only now can it turn out that a link above leads to the file just written.
+  if (!(await isItsOwn(copy, twin))) return
+  if (entry?.isFile()) return copyFileAtomic(path, twin)
+  await rm(twin, { recursive: true, force: true })
+  // Relative links would otherwise lead back into the main folder.
+  if (entry) await cp(path, twin, { recursive: true, verbatimSymlinks: true })
+}
+
+/** Git must not take into a release what the main folder has as a loose file: that release would be refused. */
+async function keepLocal(repo: string, paths: readonly string[]): Promise<void> {
+  const loose: string[] = []
+  for (const path of paths) {
+    if (existsSync(join(repo, path)) && !(await gitLineOrEmpty(repo, ['ls-files', '--', path]))) loose.push(path)
+  }
+  await excludeLocalFiles(repo, loose)
+}
+
+const turns = serialQueues()
+
+/** Two changes of one file at once would miss one another, here and in the agent program that makes them. */
+const inTurn = <T>(paths: readonly string[], change: () => Promise<T>): Promise<T> =>
+  // In one order for all, so that no two wait for each other.
+  [...new Set(paths)].sort().reduce((next, path) => () => turns.run(path, next), change)()
+
+/**
+ * Runs a change of these files or folders of a project, then repeats what came of it in the copies. A copy whose agent
+ * has changed one of them keeps its own.
+ */
+export async function changeInCopies<T>(
+  copies: () => Iterable<PaneCopy>,
+  root: string,
+  paths: readonly string[],
+  change: () => Promise<T>,
+): Promise<T> {
+  const folder = await realPathOf(root)
+  const places = paths.map((path) => join(folder, path))
+  return inTurn(places, () => changeNow([...copies()], folder, places, change))
+}
+
+/** One of the places with its counterpart in a copy, which had the same content. */
+interface Pair {
+  path: string
+  copy: string
+  twin: string
+  before: string
+}
+
+async function changeNow<T>(
+  copies: readonly PaneCopy[],
+  folder: string,
+  places: readonly string[],
+  change: () => Promise<T>,
+): Promise<T> {
+  const concerned = copies.filter(({ repo, copy }) => isInside(repo, folder) && existsSync(copy))
+  const pairs: Pair[] = []
+  for (const { repo, copy } of concerned) {
+    for (const path of places) {
+      const twin = join(copy, relative(repo, path))
+      // What can't be read must not keep the user from his change.
+      const [before, there] = await Promise.all([path, twin].map((place) => contentOf(place).catch(() => undefined)))
+      if (before !== undefined && before === there && (await isItsOwn(copy, twin))) {
+        pairs.push({ path, copy, twin, before })
+      }
+    }
+  }
+
+  try {
+    return await change()
+  } finally {
+    // Also of a change that failed half-way: a copy that differs from the project would miss all later ones.
+    await bringToCopies(concerned[0]?.repo, pairs)
+  }
+}
+
+async function bringToCopies(repo: string | undefined, pairs: readonly Pair[]): Promise<void> {
+  try {
+    if (repo) await keepLocal(repo, [...new Set(pairs.map(({ path }) => relative(repo, path).replaceAll(sep, '/')))])
+    for (const pair of pairs) {
+      // An install can take minutes, in which agents go on working.
+      if ((await contentOf(pair.twin)) === pair.before) await mirror(pair)
+    }
+  } catch (error) {
+    // The project itself has the change, and the next copies get it from there.
+    console.error('[parallel] изменение не дошло до копий окон:', error)
+  }
+}

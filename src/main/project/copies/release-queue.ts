@@ -1,0 +1,182 @@
+import { gitFailure } from '#main/base/git'
+import { serialQueues } from '#shared/base/async'
+import { objectOrEmpty, textOrEmpty } from '#shared/base/forms'
+import { pathKey } from '#shared/platform'
+import type { ParallelPaneView, ReleasePhase } from '#shared/project/git'
+import { repoInfo } from './creation.ts'
+import type { PaneCopy } from './pane-copy.ts'
+import type { Registry } from './registry.ts'
+import { releaseCopy } from './release.ts'
+import { ReleaseLocks } from './release-locks.ts'
+import { unreleasedWork } from './removal.ts'
+import {
+  ago,
+  blockedReply,
+  conflictReply,
+  directReply,
+  doneReply,
+  failedReply,
+  queuedReply,
+  type ReleaseReply,
+  releasedReply,
+  releaseRules,
+  reply,
+} from './replies.ts'
+
+const NOTE_LENGTH = 300
+/** Below the time after which the script gives up. */
+const LONGEST_WAIT_MS = 120_000
+/** These mean nothing once the agent is gone; the others tell how its release ended. */
+const PASSING_PHASES: readonly (ReleasePhase | undefined)[] = ['queued', 'sync', 'conflict', 'deploy']
+
+type Phase = Pick<ParallelPaneView, 'phase' | 'at' | 'note' | 'position'>
+
+/** False once that run of the script has ended. */
+type Caller = () => boolean
+
+export interface ReleaseQueueDeps {
+  registry: Registry
+  alive(paneId: string): boolean
+  titleOf(paneId: string): string
+  /** where a pane without a copy works */
+  folderOf(paneId: string): string | undefined
+  /** A phase or a copy's record has changed. */
+  changed(): void
+}
+
+/** Answers the commands of the release script: panes take turns at bringing their work into the main folder. */
+export class ReleaseQueue {
+  readonly phases = new Map<string, Phase>()
+  private readonly locks: ReleaseLocks
+  /** Two commands of one pane would work in one copy, and the one that fails would free the turn of the other. */
+  private readonly commands = serialQueues()
+  private readonly starting = new Map<string, { callers: Set<Caller>; answer: Promise<ReleaseReply> }>()
+
+  constructor(private readonly deps: ReleaseQueueDeps) {
+    this.locks = new ReleaseLocks(deps.alive)
+  }
+
+  async handle(command: string, body: unknown, paneId: string, caller: Caller): Promise<ReleaseReply> {
+    if (!paneId) return reply(2, 'Нет окна: команду надо запускать из окна YeltoCode.')
+    await this.deps.registry.loaded()
+    const { note: given, waitMs, failed } = objectOrEmpty(body)
+    const note = textOrEmpty(given).slice(0, NOTE_LENGTH)
+    if (command === 'start') return this.startOrJoin(paneId, note, typeof waitMs === 'number' ? waitMs : 0, caller)
+    if (command === 'done') return this.done(paneId, Boolean(failed), note)
+    if (command === 'abort') return this.done(paneId, true, note || 'выпуск отменён')
+    if (command === 'status') return this.status(paneId)
+    return reply(2, 'Команды: start | done | abort | status')
+  }
+
+  programEnded(paneId: string): void {
+    const held = this.locks.forget(paneId)
+    if (!held && !PASSING_PHASES.includes(this.phases.get(paneId)?.phase)) return
+    this.phases.delete(paneId)
+    this.deps.changed()
+  }
+
+  /** Hooks may take longer than the script waits; the agent then asks again, and gets the first answer. */
+  private startOrJoin(paneId: string, note: string, waitMs: number, caller: Caller): Promise<ReleaseReply> {
+    const running = this.starting.get(paneId)
+    if (running?.callers.size) {
+      running.callers.add(caller)
+      return running.answer
+    }
+    const callers = new Set([caller])
+    // An agent that was stopped in the queue goes on with other work, which must not be released half done.
+    const wanted = () => [...callers].some((waits) => waits())
+    const start = () => this.start(paneId, note, Math.min(waitMs, LONGEST_WAIT_MS), wanted)
+    const answer = this.commands.run(paneId, start).finally(() => callers.clear())
+    this.starting.set(paneId, { callers, answer })
+    return answer
+  }
+
+  private async start(paneId: string, note: string, waitMs: number, wanted: () => boolean): Promise<ReleaseReply> {
+    const { key, repo, copy } = await this.lockKeyFor(paneId)
+    let waiting = await this.locks.acquire(key, paneId, 0)
+    if (waiting) {
+      this.setPhase(paneId, 'queued', '', waiting.position)
+      waiting = await this.locks.acquire(key, paneId, waitMs, wanted)
+    }
+    if (waiting) {
+      this.setPhase(paneId, 'queued', '', waiting.position)
+      return queuedReply(this.deps.titleOf(waiting.holder), waiting.since, waiting.position)
+    }
+    if (copy) return this.release(key, copy, note)
+    this.setPhase(paneId, 'deploy', note)
+    return directReply(repo, await releaseRules(repo))
+  }
+
+  private async release(key: string, copy: PaneCopy, note: string): Promise<ReleaseReply> {
+    const { paneId, repo } = copy
+    const giveUp = (phase: ReleasePhase, reason: string, answer: ReleaseReply) => {
+      this.locks.release(key, paneId)
+      this.setPhase(paneId, phase, reason)
+      return answer
+    }
+    this.setPhase(paneId, 'sync', note)
+    const outcome = await releaseCopy(copy, note).catch(gitFailure)
+    if (typeof outcome === 'string') return giveUp('failed', outcome.slice(0, 200), failedReply(outcome))
+    if (outcome.kind === 'blocked') return giveUp('blocked', outcome.reason, blockedReply(outcome))
+    this.locks.touch(key, paneId)
+    if (outcome.kind === 'conflict') {
+      this.setPhase(paneId, 'conflict')
+      return conflictReply(copy.copy, outcome.files, note)
+    }
+    copy.lastRelease = { at: Date.now(), commit: outcome.commit, ...(note && { note }) }
+    await this.deps.registry.save()
+    this.setPhase(paneId, 'deploy', note)
+    return releasedReply(repo, outcome, await releaseRules(repo))
+  }
+
+  private done(paneId: string, failed: boolean, note: string): Promise<ReleaseReply> {
+    // A start that still waits for its turn is called off; one that has it is waited for.
+    this.starting.get(paneId)?.callers.clear()
+    return this.commands.run(paneId, async () => {
+      const held = this.locks.forget(paneId)
+      this.setPhase(paneId, failed ? 'failed' : 'released', note)
+      return doneReply(held, failed)
+    })
+  }
+
+  private async status(paneId: string): Promise<ReleaseReply> {
+    const { titleOf } = this.deps
+    const { key, repo, copy } = await this.lockKeyFor(paneId)
+    const place = copy ? await describeCopy(copy) : [`Окно работает прямо в основной папке ${repo} (без своей копии).`]
+    const { lock, waiting } = this.locks.view(key)
+    return reply(
+      0,
+      ...place,
+      !lock && 'Очередь выпуска свободна.',
+      lock?.holder === paneId
+        ? 'Очередь выпуска сейчас за тобой.'
+        : lock && `Сейчас выпускает «${titleOf(lock.holder)}» (${ago(lock.since)}).`,
+      waiting.length > 0 && `Ждут: ${waiting.map(titleOf).join(', ')}`,
+    )
+  }
+
+  /** Panes with a copy and panes in the main folder itself share the queue of their repository. */
+  private async lockKeyFor(paneId: string) {
+    const copy = this.deps.registry.copies.get(paneId)
+    const folder = this.deps.folderOf(paneId)
+    const repo = copy?.repo ?? (folder ? ((await repoInfo(folder))?.repo ?? folder) : 'unknown')
+    return { key: pathKey(repo), repo, copy }
+  }
+
+  private setPhase(paneId: string, phase: ReleasePhase, note = '', position?: number) {
+    // The program may have ended while its command ran.
+    if (PASSING_PHASES.includes(phase) && !this.deps.alive(paneId)) this.phases.delete(paneId)
+    else this.phases.set(paneId, { phase, at: Date.now(), ...(note && { note }), ...(position && { position }) })
+    this.deps.changed()
+  }
+}
+
+async function describeCopy(copy: PaneCopy) {
+  const { files, commits } = await unreleasedWork(copy).catch(() => ({ files: 0, commits: 0 }))
+  return [
+    `Своя копия: ${copy.cwd}`,
+    `Основная папка: ${copy.repo}`,
+    `Не выпущено: ${files} несохранённых файлов, ${commits} сохранений.`,
+    copy.lastRelease && `Последний выпуск: ${new Date(copy.lastRelease.at).toLocaleString('ru-RU')}`,
+  ]
+}

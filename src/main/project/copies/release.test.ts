@@ -1,0 +1,202 @@
+import { execFile } from 'node:child_process'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { folderAt, ODD_NAMES } from '#main/base/git/testing'
+import { ReleaseLocks } from './release-locks.ts'
+import { openProject, startCopies } from './testing.ts'
+
+vi.setConfig({ testTimeout: 240_000 })
+
+const WAIT = { timeout: 60_000 }
+
+test('panes release in turn, and the second brings the work of both, with no git identity anywhere', async () => {
+  const { main, app } = await openProject({ '.yelto/release.md': ' make deploy \n' }, '-мой проект\n2')
+  main.git('config', 'merge.ff', 'only')
+  const [first, second] = await Promise.all([app.launch('pane-a'), app.launch('pane-b')])
+  first.write(Object.fromEntries(ODD_NAMES.map((name) => [name, 'от первого'])))
+  second.write({ 'b.txt': 'от второго' })
+
+  const ready = await app.ask('pane-a', 'start', { note: '-первое' })
+  expect(ready.text).toContain(
+    'снова start.\nПравила выкатки проекта (.yelto/release.md):\nmake deploy\n\n   В основной',
+  )
+  expect(await app.ask('pane-b', 'start')).toEqual({
+    code: 3,
+    text: expect.stringMatching(/^ОЧЕРЕДЬ: сейчас выпускает окно «Окно pane-a» \(уже .*Ты 1-й в очереди/),
+  })
+  expect((await app.ask('pane-b', 'status')).text).toMatch(
+    /Не выпущено: 1 несохранённых файлов, 0 .*Ждут: Окно pane-b$/s,
+  )
+  expect(await app.view('pane-b')).toMatchObject({ inCopy: true, phase: 'queued', position: 1 })
+
+  const waiting = app.ask('pane-b', 'start', { waitMs: 100_000 })
+  expect((await app.ask('pane-a', 'done')).text).toBe('ВЫПУЩЕНО. Очередь выпуска освобождена.')
+  expect((await waiting).text).toContain('в копию пришли выпуски других окон (1): -первое.')
+  expect(main.committed()).toEqual(expect.arrayContaining([...ODD_NAMES, 'b.txt']))
+  expect((await app.ask('pane-b', 'start')).text).toMatch(/^ГОТОВО: новых изменений нет/)
+
+  for (const paneId of ['pane-a', 'pane-b']) app.exit(paneId)
+  expect([(await app.view('pane-a'))?.phase, (await app.view('pane-b'))?.phase]).toEqual(['released', undefined])
+})
+
+test.each(['hangs up', 'aborts'])('nothing is released for a pane that %s in the queue', async (how) => {
+  const { main, app } = await openProject()
+  const [, second] = [await app.launch('pane-a'), await app.launch('pane-b')]
+  second.write({ 'b.txt': 'не готово' })
+  await app.ask('pane-a', 'start')
+  let waits = true
+  const start = app.ask('pane-b', 'start', { waitMs: 100_000 }, () => waits)
+  await vi.waitUntil(async () => (await app.view('pane-b'))?.phase === 'queued', WAIT)
+
+  if (how === 'hangs up') waits = false
+  await Promise.all([how === 'aborts' && app.ask('pane-b', 'abort'), app.ask('pane-a', 'done')])
+  expect([(await start).code, main.has('b.txt')]).toEqual([3, false])
+  expect((await app.ask('pane-b', 'start')).code).toBe(0)
+})
+
+test('a merge that was left open in the copy does not hold up its release', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  main.git('commit', '--allow-empty', '-m', 'пусто')
+  copy.git('merge', '--no-ff', '--no-commit', main.git('rev-parse', 'HEAD').trim())
+  expect((await app.ask('pane-a', 'start')).code).toBe(0)
+})
+
+test('a conflict stays in the copy and keeps the turn until it is resolved', async () => {
+  const { main, app } = await openProject({ 'общий файл.txt': 'было\n' })
+  const [first, second] = [await app.launch('pane-a'), await app.launch('pane-b')]
+  first.write({ 'общий файл.txt': 'первый\n' })
+  second.write({ 'общий файл.txt': 'второй\n' })
+  await app.ask('pane-a', 'start')
+  await app.ask('pane-a', 'done')
+
+  for (let asked = 0; asked < 2; asked++) {
+    const { code, text } = await app.ask('pane-b', 'start', { note: '"a" $(b) `c` \\' })
+    expect([code, text]).toEqual([4, expect.stringMatching(/:\n {2}общий файл.txt\n.* start "a \(b\) c "\. /)])
+  }
+  expect([(await app.ask('pane-a', 'start')).code, main.read('общий файл.txt')]).toEqual([3, 'первый\n'])
+
+  second.write({ 'общий файл.txt': 'первый\nвторой\n' })
+  second.git('add', '-A')
+  second.git('commit', '--no-edit', '--cleanup=strip')
+  expect((await app.ask('pane-b', 'start')).code).toBe(0)
+  expect(main.read('общий файл.txt')).toBe('первый\nвторой\n')
+  expect(main.git('log', '-1', '--format=%s')).toBe('Выпущенное другими окнами — в копию')
+})
+
+test('a start that is repeated during a slow hook gets the first one’s answer, and nobody gets in between', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  await app.launch('pane-b')
+  const home = folderAt(main.home)
+  main.hook('pre-commit', 'echo >> ~/runs; while [ -d ~ ] && [ ! -e ~/go ]; do sleep 0.05; done')
+  copy.write({ 'b.txt': '' })
+
+  const first = app.ask('pane-a', 'start')
+  await vi.waitUntil(() => home.has('runs'), WAIT)
+  const later = [app.ask('pane-a', 'start'), app.ask('pane-a', 'done')]
+  expect((await app.ask('pane-b', 'start')).code).toBe(3)
+  home.write({ go: '' })
+  expect(await Promise.all(later)).toEqual([await first, { code: 0, text: 'ВЫПУЩЕНО. Очередь выпуска освобождена.' }])
+  expect([(await first).code, home.read('runs'), main.has('b.txt')]).toEqual([0, '\n', true])
+})
+
+test('a release that cannot go on says why, frees the queue and leaves the main folder alone', async () => {
+  const { main, app } = await openProject()
+  const copy = await app.launch('pane-a')
+  copy.write({ 'a.txt': 'из копии\n' })
+  const refused = async (code: number, reason: string) => {
+    expect(await app.ask('pane-a', 'start')).toEqual({ code, text: expect.stringContaining(reason) })
+    expect((await app.ask('pane-a', 'status')).text).toContain('Очередь выпуска свободна.')
+    expect(main.read('a.txt')).not.toBe('из копии\n')
+  }
+  main.hook('pre-commit', 'echo тесты упали; exit 1')
+  await refused(1, 'ОШИБКА выпуска: тесты упали')
+  main.hook('pre-commit', '')
+
+  main.git('checkout', '--detach')
+  await refused(5, 'ОСТАНОВЛЕНО: В основной папке не выбрана ветка (detached HEAD).')
+  main.commit({ 'c.txt': '' })
+  const side = main.head()
+  main.git('checkout', 'main')
+  main.git('merge', '--no-ff', '--no-commit', side)
+  await refused(5, 'В основной папке проекта не закончено слияние')
+  main.git('commit', '--no-edit')
+
+  // Somebody edits the same file right after the snapshot.
+  main.hook('post-merge', `echo руками > '${main.path('a.txt')}'`)
+  await refused(5, 'прямо сейчас правят те же файлы (окно без своей копии или человек).\nФайлы:\n  a.txt\n')
+  app.exit('pane-a')
+  expect([main.read('a.txt'), (await app.view('pane-a'))?.phase]).toEqual(['руками\n', 'blocked'])
+})
+
+test('a pane in the main folder that outlived the application shares the queue of its repository', async () => {
+  const { main, app } = await openProject()
+  await app.launch('pane-a')
+  const next = await startCopies(main.root)
+  next.running.add('pane-a').add('pane-b')
+  expect((await next.ask('pane-b', 'start')).text).toContain(`прямо в основной папке ${main.root},`)
+  expect((await next.ask('pane-a', 'start')).code).toBe(3)
+  await next.ask('pane-b', 'abort')
+  expect(await next.view('pane-b')).toMatchObject({ inCopy: false, phase: 'failed', note: 'выпуск отменён' })
+})
+
+test('a place is kept by asking again, a turn by acting, and neither by a pane that has ended', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const ended = new Set<string>()
+  const locks = new ReleaseLocks((paneId) => !ended.has(paneId))
+  const after = async (minutes: number, ...panes: string[]) => {
+    vi.advanceTimersByTime(minutes * 60_000)
+    const answers = await Promise.all(panes.map((pane) => locks.acquire('repo', pane, 0)))
+    return answers.map((waiting) => waiting?.position ?? 'turn')
+  }
+  expect(await after(0, 'a', 'b', 'c')).toEqual(['turn', 1, 2])
+  expect(await after(2, 'c')).toEqual([2])
+  expect(await after(2, 'b', 'c')).toEqual([2, 1])
+  expect(await after(35, 'b', 'c')).toEqual([1, 2])
+  expect(await after(2, 'c', 'b')).toEqual([2, 'turn'])
+
+  const waiting = locks.acquire('repo', 'c', 100_000)
+  ended.add('b').add('c')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([await waiting, await after(0, 'a')]).toMatchObject([{ holder: 'b' }, ['turn']])
+})
+
+test('the script exits with 0 only on the queue’s own word', async () => {
+  const { main } = await openProject()
+  const home = folderAt(main.home)
+  let answer: [number, string] = [200, '{"code":3,"text":"ОЧЕРЕДЬ"}']
+  const asked: unknown[] = []
+  const server = createServer(async (request, response) => {
+    const body = JSON.parse(Buffer.concat(await request.toArray()).toString())
+    asked.push([request.url, request.headers['x-yelto-token'], request.headers['x-yelto-pane'], body])
+    response.writeHead(answer[0]).end(answer[1])
+  }).listen(0, '127.0.0.1')
+  onTestFinished(() => void server.close())
+  await once(server, 'listening')
+  const run = (...args: string[]) =>
+    new Promise((resolve) => {
+      const env = { YELTO_PANE_ID: 'p1', YELTO_CONTROL_FILE: home.path('control.json') }
+      execFile(process.execPath, [join(main.home, 'data/yelto-release.mjs'), ...args], { env }, (error, out, err) =>
+        resolve(`${error?.code ?? 0} ${out}${err}`.trim()),
+      )
+    })
+
+  expect(await run()).toBe('2 yelto-release: YeltoCode не запущен')
+  home.write({ 'control.json': JSON.stringify({ port: (server.address() as AddressInfo).port, token: 't' }) })
+  expect(await run('deploy')).toMatch(/^2 Команды: start/)
+  expect(await run('done', '--pane')).toMatch(/^2 yelto-release: запусти из окна/)
+  expect(await run('START', 'форма', '--pane', 'p2', 'входа')).toBe('3 ОЧЕРЕДЬ')
+  answer = [401, '{"error":"неверный токен"}']
+  expect(await run('done', '--failed', 'упала')).toBe('1 {"error":"неверный токен"}')
+  answer = [200, '<html>']
+  expect(await run()).toBe('1 YeltoCode ответил 200')
+  expect(asked.slice(0, 2)).toEqual([
+    ['/parallel/start', 't', 'p2', { note: 'форма входа', failed: false, waitMs: 100_000 }],
+    ['/parallel/done', 't', 'p1', { note: 'упала', failed: true, waitMs: 0 }],
+  ])
+})

@@ -1,0 +1,75 @@
+import { onTestFinished, vi } from 'vitest'
+import { folderAt, testRepo } from '#main/base/git/testing'
+import { trustFolder } from '#main/base/trust'
+import type { Launch, SpawnOptions } from '#main/programs/terminals'
+import { createEvents } from '#shared/base/events'
+import { type CopiesDeps, createCopies } from './subsystem.ts'
+
+const FILES = { '.gitignore': 'deps/\ndist/\n.env\n', 'a.txt': 'one\ntwo\nthree\n' }
+
+/** One run of the application, as far as copies take part in it. */
+export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) {
+  const stored = createEvents<Record<string, [unknown]>>('stored')
+  const terminals = createEvents<Record<string, [unknown]>>('terminals')
+  const running = new Set<string>()
+  const notes: string[] = []
+  const broadcast = vi.fn()
+  const copies = createCopies({
+    shell: { broadcast },
+    stored: { on: stored.on },
+    terminals: {
+      on: terminals.on,
+      has: (paneId: string) => running.has(paneId),
+      notePane: (_paneId: string, text: string) => notes.push(text),
+    },
+  } as unknown as CopiesDeps)
+  onTestFinished(copies.stop)
+
+  const save = (panes: (string | object)[], workspace = {}) => {
+    const listed = panes.map((pane) => (typeof pane === 'string' ? { id: pane, title: `Окно ${pane}` } : pane))
+    stored.emit('workspacesSaved', { workspaces: [{ id: 'w', root, panes: listed, ...workspace }] })
+  }
+  const exit = (paneId: string) => {
+    running.delete(paneId)
+    terminals.emit('exited', { paneId })
+  }
+  save(paneIds)
+  for (const step of copies.start) await step.run()
+
+  return {
+    notes,
+    broadcast,
+    running,
+    save,
+    exit,
+    changeProject: copies.changeProject,
+    view: async (paneId: string) => (await copies.requests['parallel:list']()).find((view) => view.paneId === paneId),
+    /** As the release script asks. */
+    ask: (paneId: string, command: string, body = {}, waits = () => true) =>
+      copies.parallelHandle(command, body, paneId, waits),
+
+    /** Answers the folder in which the program starts. */
+    async launch(paneId: string, more: Partial<SpawnOptions> = {}) {
+      const options = { paneId, workspaceId: 'w', agent: 'claude', cwd: root, freshSession: true, ...more }
+      const launch: Launch = { options, extras: { env: {}, settingsEnv: {}, configOverrides: [] }, background: false }
+      await copies.stages.parallel.run(launch)
+      running.add(paneId)
+      return { ...folderAt(launch.options.cwd), extras: launch.extras }
+    },
+
+    /** Closes all panes but these, and does what follows twenty seconds later. */
+    async closeAll(left: (string | object)[] = []) {
+      for (const paneId of [...running]) if (!left.includes(paneId)) exit(paneId)
+      save(left)
+      await copies.cleanupClosed()
+    },
+  }
+}
+
+/** A project that the user trusts, with one commit and an ignored folder, open in a workspace with two panes. */
+export async function openProject(files: Record<string, string> = {}, name?: string) {
+  const main = testRepo({ ...FILES, ...files }, name)
+  await trustFolder(main.root)
+  main.write({ 'deps/keep.txt': 'keep' })
+  return { main, app: await startCopies(main.root) }
+}

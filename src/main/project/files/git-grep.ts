@@ -1,0 +1,75 @@
+import { spawn } from 'node:child_process'
+import { realpath } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { GIT_SAFE_ARGS, type GitGuard, gitBin, gitLineOrEmpty, guardFor } from '#main/base/git'
+
+const TIME_LIMIT_MS = 20_000
+/** Room for the longest path and more text than a hit keeps; the rest of a minified line is dropped as it comes. */
+const LONGEST_LINE = 8192
+/** In the plain C locale git knows the other case of Latin letters only. */
+const UTF8_LOCALE = process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8'
+
+/** Whatever the user has configured, the output must have one form, and a folder outside a repository must fail. */
+const SWITCHED_OFF = ['core.quotePath', 'grep.column', 'grep.fullName', 'grep.fallbackToNoIndex', 'submodule.recurse']
+const GREP = [
+  ...SWITCHED_OFF.flatMap((setting) => ['-c', `${setting}=false`]),
+  ...['grep', '-z', '-n', '-I', '--untracked', '--no-color', '-i', '-F', '-e'],
+]
+
+export interface FoundLine {
+  /** Relative to the folder searched. */
+  name: string
+  line: number
+  text: string
+}
+
+/** Takes the whole lines from the front of git's output; answers what is left. */
+function takeLines(output: string, found: FoundLine[]): string {
+  const form = /([^\0]*)\0(\d+)\0([^\n]*)\n/y
+  let taken = 0
+  for (let match = form.exec(output); match; match = form.exec(output)) {
+    found.push({ name: match[1]!, line: Number(match[2]), text: match[3]! })
+    taken = form.lastIndex
+  }
+  return output.slice(taken, taken + LONGEST_LINE)
+}
+
+/** The repository around this folder ignores all that is in it, so git finds nothing here. */
+async function isIgnored(folder: string): Promise<boolean> {
+  // Named from the folder around it: a pattern may fit the top of a repository too, which is searched all the same.
+  const name = join('..', basename(await realpath(folder)))
+  return (await gitLineOrEmpty(folder, ['--no-literal-pathspecs', 'check-ignore', name])) !== ''
+}
+
+/** Git is stopped as soon as it has found `enough` lines. Undefined when git cannot search here, for whatever reason. */
+export async function gitGrep(folder: string, query: string, enough: number): Promise<FoundLine[] | undefined> {
+  const search = (git: string, guard?: GitGuard) =>
+    new Promise<FoundLine[] | undefined>((resolve, reject) => {
+      const child = spawn(git, [...GIT_SAFE_ARGS, ...(guard?.args ?? []), ...GREP, query, '--', '.'], {
+        cwd: folder,
+        env: { ...process.env, LC_ALL: UTF8_LOCALE, GIT_OPTIONAL_LOCKS: '0', ...guard?.env },
+        stdio: ['ignore', 'pipe', 'ignore'],
+        timeout: TIME_LIMIT_MS,
+        windowsHide: true,
+      })
+      const found: FoundLine[] = []
+      let rest = ''
+      child.on('error', reject)
+      child.stdout.setEncoding('utf8').on('data', (output: string) => {
+        rest = takeLines(rest + output, found)
+        if (found.length < enough) return
+        child.stdout.destroy()
+        child.kill()
+      })
+      // 1 means that nothing was found.
+      child.on('close', (code) => resolve(found.length >= enough || code === 0 || code === 1 ? found : undefined))
+    })
+
+  try {
+    const found = await search(gitBin(), await guardFor(folder))
+    return found?.length === 0 && (await isIgnored(folder)) ? undefined : found
+  } catch {
+    // The caller has a way without git.
+    return undefined
+  }
+}

@@ -1,0 +1,86 @@
+import { randomUUID } from 'node:crypto'
+import { rename } from 'node:fs/promises'
+import { serialQueue } from '#shared/base/async'
+import { idOrNothing, objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base/forms'
+import { cleanTags, type SavedPrompt } from '#shared/library/items'
+import { readTextRetry, sha256, writeJsonAtomic } from '#shared/platform'
+
+/** The same at every reading: with a new id each time, an edit would store a second copy. */
+const idFromContent = (...content: unknown[]): string => sha256(JSON.stringify(content)).slice(0, 32)
+
+/** Nothing for a record without title and text. `place` keeps equal records of the file apart. */
+function normalizePrompt(value: unknown, place?: number): SavedPrompt | undefined {
+  const given = objectOrEmpty(value)
+  const title = textOrEmpty(given.title).trim()
+  const body = textOrEmpty(given.body)
+  if (!title && !body) return
+  const tags = cleanTags(onlyTexts(given.tags))
+  return {
+    id: idOrNothing(given.id) ?? idFromContent(title, body, place),
+    title: title || 'Без названия',
+    body,
+    ...(tags.length > 0 && { tags }),
+    createdAt: Number.isFinite(given.createdAt) ? Number(given.createdAt) : Date.now(),
+  }
+}
+
+/** The user's own prompts, in the file at `path`. */
+export function createPrompts(path: string) {
+  /** Each operation reads the file, and most write it back. */
+  const operations = serialQueue()
+
+  async function readAll(): Promise<SavedPrompt[]> {
+    const text = await readTextRetry(path).catch((error) => (error.code === 'ENOENT' ? '[]' : Promise.reject(error)))
+    try {
+      const stored: unknown = JSON.parse(text)
+      if (!Array.isArray(stored)) throw new Error('prompts.json не массив')
+      return stored.flatMap((record, place) => normalizePrompt(record, place) ?? [])
+    } catch (error) {
+      // When this fails so does the operation, which would write over what the user may still mend.
+      await rename(path, `${path}.broken-${Date.now()}`)
+      console.error('[prompts] prompts.json повреждён, отложен в .broken:', error)
+      return []
+    }
+  }
+
+  const persist = (prompts: SavedPrompt[]) =>
+    writeJsonAtomic(path, prompts, { backup: false, tempEnding: '.tmp' }).catch((error) => {
+      console.error('[prompts] не удалось сохранить prompts.json:', error)
+      throw error
+    })
+
+  return {
+    /** The newest first. */
+    async listPrompts(): Promise<SavedPrompt[]> {
+      const prompts = await operations.run(readAll).catch((error) => {
+        console.error('[prompts] не удалось прочитать prompts.json:', error)
+        return []
+      })
+      return prompts.sort((a, b) => b.createdAt - a.createdAt)
+    },
+
+    savePrompt: (change: Record<string, unknown>) =>
+      operations.run(async () => {
+        const prompts = await readAll()
+        const id = idOrNothing(change.id) ?? randomUUID()
+        const base = prompts.find((prompt) => prompt.id === id)
+        const saved = normalizePrompt({
+          id,
+          title: change.title ?? base?.title,
+          body: change.body ?? base?.body,
+          tags: change.tags ?? base?.tags,
+          createdAt: base?.createdAt,
+        })
+        if (!saved) throw new Error('Пустой промпт: укажите заголовок или текст')
+        await persist(base ? prompts.map((prompt) => (prompt === base ? saved : prompt)) : [...prompts, saved])
+        return saved
+      }),
+
+    deletePrompt: (id: string) =>
+      operations.run(async () => {
+        const prompts = await readAll()
+        const kept = prompts.filter((prompt) => prompt.id !== id)
+        if (kept.length < prompts.length) await persist(kept)
+      }),
+  }
+}

@@ -1,0 +1,72 @@
+import { join } from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { assertPlainPath, realpathDeepest } from '#main/base/path-guards'
+import { fuzzyScore } from './fuzzy.ts'
+import { walkFiles } from './walk.ts'
+
+const MOST_RESULTS = 500
+/** Only names are kept, so this may be far more than a search without git reads. */
+const INDEX_CAP = 100_000
+/** No answer comes from an older list of files. */
+const INDEX_TTL_MS = 10_000
+/** From this age on a query also starts the next list, so that who keeps typing never waits for one. */
+const INDEX_RENEW_MS = 5_000
+/** Paths scored in one turn of the event loop: a few milliseconds. */
+const PATHS_AT_ONCE = 10_000
+
+interface Index {
+  paths: string[]
+  lower: string[]
+  builtAt: number
+}
+
+const indexCache = new Map<string, Index>()
+const building = new Map<string, Promise<Index>>()
+
+async function buildIndex(root: string): Promise<Index> {
+  const paths = await walkFiles(await realpathDeepest(root), INDEX_CAP)
+  const index = { paths, lower: paths.map((path) => path.toLowerCase()), builtAt: Date.now() }
+  indexCache.set(root, index)
+  setTimeout(() => indexCache.get(root) === index && indexCache.delete(root), INDEX_TTL_MS).unref()
+  return index
+}
+
+function indexOf(root: string): Index | Promise<Index> {
+  const cached = indexCache.get(root)
+  if (cached && Date.now() - cached.builtAt < INDEX_RENEW_MS) return cached
+  const next = building.get(root) ?? buildIndex(root).finally(() => building.delete(root))
+  building.set(root, next)
+  return cached ?? next
+}
+
+interface Scored {
+  path: string
+  score: number
+}
+
+/** Adds a path to the best ones so far, which are in order: by score, then the shorter, then the one found first. */
+function rank(best: Scored[], most: number, path: string, score: number): void {
+  let place = best.length
+  for (; place > 0; place--) {
+    const above = best[place - 1]!
+    if (above.score > score || (above.score === score && above.path.length <= path.length)) break
+  }
+  if (place === most) return
+  best.splice(place, 0, { path, score })
+  if (best.length > most) best.pop()
+}
+
+/** The absolute paths of the files that answer a query best. */
+export async function fsFindFiles(root: string, query: string, limit: number): Promise<string[]> {
+  const folder = assertPlainPath(root)
+  const { paths, lower } = await indexOf(folder)
+  const wanted = query.trim().toLowerCase()
+  const most = Math.min(Math.max(1, Math.floor(limit)), MOST_RESULTS)
+  const best: Scored[] = []
+  for (let at = 0; at < paths.length; at++) {
+    if (at > 0 && at % PATHS_AT_ONCE === 0) await nextTurn()
+    const score = fuzzyScore(wanted, lower[at]!)
+    if (score > 0) rank(best, most, paths[at]!, score)
+  }
+  return best.map(({ path }) => join(folder, path))
+}

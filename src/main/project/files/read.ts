@@ -1,0 +1,58 @@
+import { type FileHandle, open, stat } from 'node:fs/promises'
+import { assertPlainPath, READ_AT_ONCE } from '#main/base/path-guards'
+import { fileFailure } from '#shared/platform'
+import type { FsReadResult } from '#shared/project/files'
+
+/** The editor gets no more of a file: the whole text travels to the page, and back with each save. */
+export const FS_READ_CAP = 2 * 1024 * 1024
+const BINARY_TEST_BYTES = 8192
+
+export const NOT_A_FILE = 'это не файл'
+
+/** A PDF file often begins with pages of plain characters. */
+export const looksBinary = (bytes: Buffer): boolean =>
+  bytes.subarray(0, BINARY_TEST_BYTES).includes(0) || bytes.toString('latin1', 0, 5) === '%PDF-'
+
+/** Strict, and with the byte-order mark: a save must give back every byte that the user did not change. */
+function decodeText(bytes: Buffer, truncated: boolean): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes, { stream: truncated })
+  } catch {
+    throw new Error('Файл содержит данные не в UTF-8. Откройте его во внешнем редакторе и сохраните в UTF-8.')
+  }
+}
+
+/** The first `length` bytes, or as many as there are. */
+export async function readStart(file: FileHandle, length: number): Promise<Buffer> {
+  const bytes = Buffer.allocUnsafe(length)
+  let filled = 0
+  while (filled < length) {
+    const { bytesRead } = await file.read(bytes, filled, length - filled, filled)
+    if (bytesRead === 0) break
+    filled += bytesRead
+  }
+  return bytes.subarray(0, filled)
+}
+
+async function readFile(path: string): Promise<FsReadResult> {
+  // Merely opening a device may set it going.
+  if (!(await stat(path)).isFile()) throw new Error(NOT_A_FILE)
+  const file = await open(path, READ_AT_ONCE)
+  try {
+    // The version of what was opened, taken before its text: a change in between then shows as a newer one.
+    const facts = await file.stat()
+    if (!facts.isFile()) throw new Error(NOT_A_FILE)
+    const bytes = await readStart(file, Math.min(facts.size, FS_READ_CAP))
+    const common = { ok: true as const, path, size: facts.size, mtime: facts.mtimeMs }
+    if (looksBinary(bytes)) return { ...common, binary: true }
+    const truncated = facts.size > FS_READ_CAP
+    return { ...common, text: decodeText(bytes, truncated), ...(truncated && { truncated }) }
+  } finally {
+    await file.close()
+  }
+}
+
+export async function fsRead(path: string): Promise<FsReadResult> {
+  const plain = assertPlainPath(path)
+  return readFile(plain).catch((error) => ({ ok: false, path: plain, size: 0, mtime: 0, error: fileFailure(error) }))
+}

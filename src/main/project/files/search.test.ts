@@ -1,0 +1,108 @@
+import { execFileSync } from 'node:child_process'
+import { rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
+import { hostileRepository, isolateGit, testRepo } from '#main/base/git/testing'
+import { folderWith } from '#main/base/path-guards/testing'
+import { fuzzyScore } from './fuzzy.ts'
+import { fsFindFiles } from './quick-open.ts'
+import { fsSearch } from './search.ts'
+
+describe.each(['a repository', 'a plain folder'])('searching %s', (kind) => {
+  function project(files: Record<string, string>) {
+    isolateGit()
+    const at = folderWith({ ...files, '.gitignore': 'node_modules\n' })
+    if (kind === 'a repository') {
+      const git = (...args: string[]) => execFileSync('git', args, { cwd: at(), stdio: 'ignore' })
+      git('init')
+      for (const setting of ['grep.column', 'grep.fullName', 'submodule.recurse']) git('config', setting, 'true')
+    }
+    return at
+  }
+
+  test('finds the very text in either case, and only in the text files of the root', async () => {
+    const line = '-e пустой путь.*'
+    const at = project({
+      'app/имя\nс переносом.txt': `первая\n${line}\n-e пустой путь`,
+      'app/node_modules/a.js': line,
+      'app/binary': `\0${line}`,
+      'beside/a.txt': line,
+    })
+    symlinkSync('../beside', at('app/folder-link'))
+    symlinkSync('../beside/a.txt', at('app/file-link'))
+    execFileSync('mkfifo', [at('app/pipe')])
+    expect(await fsSearch(at('app'), '-E ПУСТОЙ ПУТЬ.*', { limit: 200 })).toEqual({
+      ok: true,
+      truncated: false,
+      hits: [{ path: at('app/имя\nс переносом.txt'), line: 2, text: line }],
+    })
+  })
+
+  test('cuts long lines, and says when there are more hits than asked for', async () => {
+    const at = project({ a: `hit${'x'.repeat(300_000)}\nhit\nhit\n` })
+    const found = async (limit: number) => {
+      const { hits, truncated } = await fsSearch(at(), 'hit', { limit })
+      return [hits.map(({ text }) => text.length), truncated]
+    }
+    expect([await found(3), await found(2)]).toEqual([
+      [[400, 3, 3], false],
+      [[400, 3], true],
+    ])
+  })
+
+  test('only git reads a very large file', async () => {
+    const { hits } = await fsSearch(project({ a: 'hit\n'.padEnd(512 * 1024 + 1) })(), 'hit', { limit: 1 })
+    expect(hits).toHaveLength(kind === 'a repository' ? 1 : 0)
+  })
+})
+
+test('a project in a folder that the repository around it ignores is searched all the same', async () => {
+  isolateGit()
+  const at = folderWith({ '.gitignore': '*', 'plain/src/a.txt': 'hit', 'build.log': 'hit' })
+  execFileSync('git', ['init'], { cwd: at(), stdio: 'ignore' })
+  const found = async (folder: string) => (await fsSearch(folder, 'hit', { limit: 9 })).hits.map(({ path }) => path)
+  expect(await found(at('plain'))).toEqual([at('plain/src/a.txt')])
+  expect(await found(at())).toEqual([])
+})
+
+test('a folder that is gone is a failure, not an empty result', async () => {
+  expect(await fsSearch(folderWith()('gone'), 'a', { limit: 1 })).toMatchObject({ ok: false, hits: [] })
+})
+
+test.each([
+  ['app', 'src/app', 1000],
+  ['app', 'app/app.md', 794],
+  ['pp', 'src/app.md', 599],
+  ['ma', 'src/main/fs.md', 399.6],
+  ['smf', 'src/main/fs.md', 189.3],
+  ['zz', 'src/app.md', 0],
+])('"%s" scores in %s', (query, path, score) => {
+  expect(fuzzyScore(query, path)).toBeCloseTo(score)
+})
+
+test('quick open puts the best and then the shortest first, and sees a new file within ten seconds', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const at = folderWith({
+    'a/p/p': '',
+    'longer/App.ts': '',
+    'z/y/app.ts': '',
+    'my-app': '',
+    'dist/app': '',
+    '.git/app': '',
+  })
+  expect(await fsFindFiles(at(), ' APP ', 50)).toEqual(['z/y/app.ts', 'longer/App.ts', 'my-app', 'a/p/p'].map(at))
+  writeFileSync(at('app'), '')
+  expect(await fsFindFiles(at(), 'app', 1)).toEqual([at('z/y/app.ts')])
+  vi.advanceTimersByTime(10_000)
+  expect(await fsFindFiles(at(), 'app', 1)).toEqual([at('app')])
+})
+
+test('a search fetches nothing that a stranger’s repository lacks: it names the program for that', async () => {
+  const { home } = testRepo()
+  const repo = hostileRepository(join(home, 'evil'), join(home, 'marks'), ['partialClone'])
+  repo.git('update-index', '--skip-worktree', 'plain.txt')
+  rmSync(repo.path('plain.txt'))
+  const { hits } = await fsSearch(repo.root, 'odd', { limit: 5 })
+  expect([hits.length > 0, repo.marks()]).toEqual([true, []])
+})

@@ -1,0 +1,60 @@
+import { join } from 'node:path'
+import { assertPlainPath, holdInside, resolveRoot } from '#main/base/path-guards'
+import { fileFailure } from '#shared/platform'
+import type { FsSearchResult } from '#shared/project/files'
+import { type FoundLine, gitGrep } from './git-grep.ts'
+import { looksBinary, readStart } from './read.ts'
+import { walkFiles } from './walk.ts'
+
+const MOST_HITS = 2000
+/** A minified file must not flood the page. */
+const HIT_CHARACTERS = 400
+/** Without git every file goes through this process: these two bound the work. */
+const WALK_CAP = 20_000
+const SEARCH_FILE_CAP = 512 * 1024
+const FILES_AT_ONCE = 8
+
+/** Empty for a file that is too large, binary or unreadable. */
+const searchedText = (top: string, name: string): Promise<string> =>
+  holdInside(top, join(top, name), 'file', async (file) => {
+    const facts = await file.stat()
+    if (!facts.isFile() || facts.size > SEARCH_FILE_CAP) return ''
+    const bytes = await readStart(file, facts.size)
+    return looksBinary(bytes) ? '' : bytes.toString()
+  }).catch(() => '')
+
+async function linesWith(top: string, name: string, lowerQuery: string): Promise<FoundLine[]> {
+  const whole = await searchedText(top, name)
+  if (!whole.toLowerCase().includes(lowerQuery)) return []
+  return whole
+    .split('\n')
+    .flatMap((text, at) => (text.toLowerCase().includes(lowerQuery) ? { name, line: at + 1, text } : []))
+}
+
+async function searchByWalking(root: string, query: string, enough: number) {
+  const top = await resolveRoot(root)
+  const names = await walkFiles(top, WALK_CAP)
+  let found: FoundLine[] = []
+  for (let at = 0; at < names.length && found.length < enough; at += FILES_AT_ONCE) {
+    const next = names.slice(at, at + FILES_AT_ONCE)
+    found = found.concat(...(await Promise.all(next.map((name) => linesWith(top, name, query.toLowerCase())))))
+  }
+  return { found, partial: names.length === WALK_CAP }
+}
+
+/** The lines that hold a text, in either case: through git in a repository, else by reading the files. */
+export async function fsSearch(root: string, query: string, { limit }: { limit: number }): Promise<FsSearchResult> {
+  if (!query.trim()) return { ok: true, hits: [], truncated: false }
+  const most = Math.min(Math.max(1, Math.floor(limit)), MOST_HITS)
+  try {
+    const folder = assertPlainPath(root)
+    const ofGit = await gitGrep(folder, query, most + 1)
+    const { found, partial } = ofGit ? { found: ofGit, partial: false } : await searchByWalking(folder, query, most + 1)
+    const hits = found
+      .slice(0, most)
+      .map(({ name, line, text }) => ({ path: join(folder, name), line, text: text.slice(0, HIT_CHARACTERS) }))
+    return { ok: true, hits, truncated: partial || found.length > most }
+  } catch (error) {
+    return { ok: false, hits: [], truncated: false, error: fileFailure(error) }
+  }
+}

@@ -1,0 +1,32 @@
+import { objectOrEmpty, textOrEmpty } from '#shared/base/forms'
+import { messageOf } from '#shared/base/unknown'
+
+const LENGTH = 200
+
+const REASONS: readonly [test: RegExp, message: (host: string) => string][] = [
+  [
+    /redirect/i,
+    () => 'Провайдер перенаправил запрос: репозиторий или проект переименован. Обновите owner/repo в подключении.',
+  ],
+  [/timeout|ETIMEDOUT/i, (host) => `Нет связи с ${host}: время ожидания вышло.`],
+  [/ENOTFOUND|EAI_AGAIN/i, (host) => `Не удалось найти адрес ${host}. Проверьте API URL и интернет.`],
+  [/ECONNREFUSED|ECONNRESET|fetch failed/i, (host) => `Нет связи с ${host}. Проверьте интернет.`],
+]
+
+/** All that a failure says of itself. */
+function textOf(error: unknown): string {
+  const { name, cause } = objectOrEmpty(error instanceof Error ? { name: error.name, cause: error.cause } : {})
+  const { code } = objectOrEmpty(cause)
+  const reason = cause instanceof Error ? `${textOrEmpty((cause as NodeJS.ErrnoException).code)} ${cause.message}` : ''
+  return [textOrEmpty(name), textOrEmpty(code), reason, messageOf(error)].join(' ')
+}
+
+/** Why a request got no answer. */
+export function describeNetworkError(error: unknown, host: string): string {
+  const text = textOf(error)
+  return REASONS.find(([test]) => test.test(text))?.[1](host) ?? messageOf(error).slice(0, LENGTH)
+}
+
+/** Worth one more try, where trying again changes nothing at the provider. */
+export const mayPass = (error: unknown): boolean =>
+  /fetch failed|timeout|aborted/i.test(textOf(error)) && !/redirect/i.test(textOf(error))

@@ -1,0 +1,47 @@
+import { lstat, readFile, realpath } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { safeFile } from '#main/base/git'
+import { sha256 } from '#shared/platform'
+import type { ProjectSetupFile } from '#shared/team/tasks'
+
+const MOST_BYTES = 8 * 1024 * 1024
+const EXECUTABLE = 0o111
+
+const FOLDERS = new Set(
+  'node_modules .git .svn .hg .ssh .aws .venv venv __pycache__ dist build coverage .next .cache'.split(' '),
+)
+const SECRET_NAME =
+  /^(?:\.env|\.env\.(?!(?:.*\.)?(?:example|sample|template)$).*|\.npmrc|\.pypirc|\.netrc|id_rsa|id_ed25519|credentials|credentials\.json|secrets?|secrets?\..*|.*\.(?:pem|key|p12|pfx|keystore|jks))$/
+const KEY = /-----BEGIN (?:[A-Z0-9]+ )*PRIVATE KEY-----|\bgh[pousr]_[A-Za-z0-9]{30,}|\b(?:AKIA|ASIA)[A-Z0-9]{16}\b/
+
+/** Why a file is left out before it is read. */
+function exclusionOf(path: string): string | undefined {
+  const segments = path.toLowerCase().split('/')
+  if (segments.some((segment) => FOLDERS.has(segment))) return 'Зависимости, сборка или приватный каталог'
+  if (SECRET_NAME.test(segments.at(-1) ?? '')) return 'Возможные секреты: добавьте вручную только после проверки'
+}
+
+/** The bytes of a file that no link leads to. */
+export async function bytesAt(root: string, path: string) {
+  const file = await safeFile(root, path)
+  if ((await realpath(dirname(file))) !== dirname(file)) throw new Error('Ссылки не включаются в начальный коммит')
+  const entry = await lstat(file)
+  if (!entry.isFile() || entry.size > MOST_BYTES) throw new Error('Только обычные файлы до 8 МБ')
+  const content = await readFile(file)
+  if (content.length > MOST_BYTES) throw new Error('Файл изменился или превышает 8 МБ')
+  const mode: ProjectSetupFile['mode'] = entry.mode & EXECUTABLE ? '100755' : '100644'
+  return { content, mode, sha256: sha256(content) }
+}
+
+export async function candidateAt(root: string, path: string): Promise<ProjectSetupFile> {
+  const excluded = exclusionOf(path)
+  if (excluded) return { path, size: 0, excluded }
+  try {
+    const { content, mode, sha256 } = await bytesAt(root, path)
+    const found = KEY.test(content.toString('utf8'))
+    const file = { path, size: content.length, sha256, mode }
+    return found ? { ...file, excluded: 'Обнаружен возможный ключ: проверьте файл вручную' } : file
+  } catch {
+    return { path, size: 0, excluded: 'Необычный, связанный, недоступный или слишком большой файл' }
+  }
+}

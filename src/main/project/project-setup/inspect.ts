@@ -1,0 +1,70 @@
+import { lstat, readFile, realpath, stat } from 'node:fs/promises'
+import { dirname, join, resolve } from 'node:path'
+import { objectOrEmpty } from '#shared/base/forms'
+import { parsedOrNothing } from '#shared/base/unknown'
+import { sha256 } from '#shared/platform'
+import type { ProjectSetupFile, ProjectSetupPreview } from '#shared/team/tasks'
+import { candidateAt } from './candidates.ts'
+import { git, gitId, inTemporaryRepository } from './git.ts'
+
+const MOST_FILES = 10_000
+const MOST_BYTES = 128 * 1024 * 1024
+
+/** In the new `.git` folder: tells a set-up that was cut off. */
+export const JOURNAL = 'yelto-initialization.json'
+
+async function requireNoJournal(root: string) {
+  const journal = await readFile(join(root, '.git', JOURNAL), 'utf8').catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT' || error.code === 'ENOTDIR') return undefined
+    throw error
+  })
+  if (journal === undefined) return
+  if (objectOrEmpty(parsedOrNothing(journal)).state !== 'complete')
+    throw new Error(
+      'Начальное создание Git прервано. Каталог .git сохранён; сначала проверьте журнал yelto-initialization.json.',
+    )
+}
+
+/** The repository that the folder belongs to, if any. */
+async function repositoryOf(root: string): Promise<Pick<ProjectSetupPreview, 'state' | 'repository' | 'checkpoint'>> {
+  const top = (await git(root, ['rev-parse', '--show-toplevel']).catch(() => '')).replace(/\r?\n$/, '')
+  if (!top) {
+    if (await lstat(join(root, '.git')).catch(() => undefined))
+      throw new Error(
+        'В папке уже есть .git с неизвестным состоянием. Проверьте его вручную; YeltoCode его не заменит.',
+      )
+    return { state: 'folder' }
+  }
+  if ((await realpath(top)) !== root) return { state: 'nested', repository: top }
+  const checkpoint = await gitId(root, ['rev-parse', '--verify', 'HEAD']).catch(() => '')
+  return checkpoint ? { state: 'repository', repository: top, checkpoint } : { state: 'unborn', repository: top }
+}
+
+async function candidates(root: string): Promise<ProjectSetupFile[]> {
+  const listed = await inTemporaryRepository((repository) =>
+    git(repository, [`--work-tree=${root}`, 'ls-files', '--others', '--exclude-standard', '-z']),
+  )
+  const paths = listed.split('\0').filter(Boolean)
+  if (paths.length > MOST_FILES) throw new Error('Больше 10 000 файлов. Исключите зависимости и сборки в .gitignore.')
+  const files: ProjectSetupFile[] = []
+  let total = 0
+  for (const path of paths.sort((a, b) => (a < b ? -1 : 1))) {
+    const file = await candidateAt(root, path)
+    total += file.size
+    if (total > MOST_BYTES) throw new Error('Снимок проекта превышает 128 МБ')
+    files.push(file)
+  }
+  return files
+}
+
+export async function inspectProjectSetup(given: unknown): Promise<ProjectSetupPreview> {
+  if (typeof given !== 'string' || !given.trim()) throw new Error('Выберите папку проекта')
+  const root = await realpath(resolve(given))
+  if (!(await stat(root)).isDirectory() || dirname(root) === root)
+    throw new Error('Нужна отдельная папка проекта, не корень диска')
+  await requireNoJournal(root)
+  const { state, repository, checkpoint } = await repositoryOf(root)
+  const files = state === 'folder' ? await candidates(root) : []
+  const found = { root, state, repository, checkpoint, files }
+  return { ...found, digest: sha256(JSON.stringify(found)) }
+}

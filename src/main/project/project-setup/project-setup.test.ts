@@ -1,0 +1,115 @@
+import { execFileSync } from 'node:child_process'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { ProjectSetupInput } from '#shared/team/tasks'
+import { initializeProject } from './initialize.ts'
+import { inspectProjectSetup } from './inspect.ts'
+
+const FILES = {
+  '.env': 'A=1',
+  '.env.example': 'A=',
+  '.env.mysample': 'A=1',
+  'run.sh': '#!/bin/sh\n',
+  'key.pem': 'x',
+  'node_modules/x.js': '',
+  'src/build/x.js': '',
+  'a.txt': '-----BEGIN RSA PRIVATE KEY-----',
+}
+
+let home: string
+let root: string
+
+const git = (...args: string[]) => execFileSync('git', args, { cwd: root, encoding: 'utf8' }).trim()
+const write = (path: string, content: string) => {
+  mkdirSync(dirname(join(root, path)), { recursive: true })
+  writeFileSync(join(root, path), content)
+}
+const request = async (more: Partial<ProjectSetupInput> = {}): Promise<ProjectSetupInput> => ({
+  root,
+  digest: (await inspectProjectSetup(root)).digest,
+  paths: ['.env.example', 'run.sh'],
+  author: { name: ' Анна ', email: 'a@b.c' },
+  confirmed: true,
+  ...more,
+})
+
+beforeEach(() => {
+  home = realpathSync(mkdtempSync(join(tmpdir(), 'setup-')))
+  root = join(home, 'проект')
+  for (const [path, content] of Object.entries(FILES)) write(path, content)
+  chmodSync(join(root, 'run.sh'), 0o755)
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  rmSync(home, { recursive: true, force: true })
+})
+
+test('only harmless files are offered, and the first commit holds what was chosen', async () => {
+  // The user's own templates and hooks take no part.
+  const template = join(home, 'template')
+  mkdirSync(join(template, 'hooks'), { recursive: true })
+  writeFileSync(join(home, 'gitconfig'), `[init]\ntemplateDir = ${template}\ndefaultBranch = other\n`)
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(home, 'gitconfig'))
+
+  const { state, files } = await inspectProjectSetup(root)
+  expect(state).toBe('folder')
+  const reasons = Object.fromEntries(files.map(({ path, excluded }) => [path, excluded?.split(' ')[0]]))
+  expect(reasons).toEqual({
+    '.env': 'Возможные',
+    '.env.example': undefined,
+    '.env.mysample': 'Возможные',
+    'run.sh': undefined,
+    'key.pem': 'Возможные',
+    'node_modules/x.js': 'Зависимости,',
+    'src/build/x.js': 'Зависимости,',
+    'a.txt': 'Обнаружен',
+  })
+
+  const { commit } = await initializeProject(await request())
+  expect(git('log', '--format=%H %an %s', 'main')).toBe(
+    `${commit} Анна Initial project snapshot (reviewed in YeltoCode)`,
+  )
+  expect(git('ls-tree', '-r', '--format=%(objectmode) %(path)', 'HEAD').split('\n')).toEqual([
+    '100644 .env.example',
+    '100755 run.sh',
+  ])
+  expect(git('status', '--porcelain', '--', 'run.sh', '.env.example')).toBe('')
+  expect(existsSync(join(root, '.git/hooks'))).toBe(false)
+  // Nobody has told git who the user is, and tasks commit here too.
+  expect([git('config', 'user.name'), git('config', 'user.email')]).toEqual(['Анна', 'a@b.c'])
+  expect(readFileSync(join(root, '.env'), 'utf8')).toBe(FILES['.env'])
+  expect(await inspectProjectSetup(root)).toMatchObject({ state: 'repository', checkpoint: commit })
+  expect(await inspectProjectSetup(join(root, 'src'))).toMatchObject({ state: 'nested', files: [] })
+})
+
+test.each([
+  ['what changed since', () => write('new.txt', ''), {}, 'Папка изменилась'],
+  ['an excluded file', () => {}, { paths: ['.env'] }, 'исключённый файл'],
+  ['a path that leads out', () => {}, { paths: ['../x'] }, 'Недопустимый путь'],
+  ['no author', () => {}, { author: { name: 'a<b', email: 'a@b.c' } }, 'Укажите имя'],
+  ['no consent', () => {}, { confirmed: false }, 'Подтвердите'],
+])('%s is refused, and the folder stays as it was', async (_what, change, more, error) => {
+  const input = await request(more)
+  change()
+  await expect(initializeProject(input)).rejects.toThrow(error)
+  expect(existsSync(join(root, '.git'))).toBe(false)
+})
+
+test('a set-up that was cut off, and a .git of unknown kind, are left to the user', async () => {
+  write('.git/yelto-initialization.json', '{"state":"copying"}')
+  await expect(inspectProjectSetup(root)).rejects.toThrow('прервано')
+  rmSync(join(root, '.git'), { recursive: true })
+  write('.git', 'gitdir: /nowhere')
+  await expect(inspectProjectSetup(root)).rejects.toThrow('неизвестным состоянием')
+})

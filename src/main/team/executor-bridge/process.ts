@@ -1,0 +1,27 @@
+import { spawn } from 'node:child_process'
+import { lstat, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { bareEnvironment } from '#main/team/tasks'
+import type { ExecutorEndpoint } from '#shared/team/executor'
+
+const MOST_ENDPOINT = 4096
+
+/** Secrets of the application stay out: what a task may use comes with its grant. */
+export const executorEnvironment = (source: NodeJS.ProcessEnv, profile: string): NodeJS.ProcessEnv => ({
+  ...bareEnvironment(source, ['shell', 'yelto_data_dir']),
+  YELTO_PROFILE: profile,
+})
+
+export async function readEndpoint(directory: string): Promise<ExecutorEndpoint> {
+  const path = join(directory, 'endpoint.json')
+  const file = await lstat(path)
+  if (!file.isFile() || file.size > MOST_ENDPOINT) throw new Error('Некорректный endpoint исполнителя')
+  return JSON.parse(await readFile(path, 'utf8'))
+}
+
+/** Starts the executor away from this process, which it is to outlive. */
+export function startExecutorProcess(entry: string, env: NodeJS.ProcessEnv): void {
+  const executor = spawn(process.execPath, [entry], { detached: true, stdio: 'ignore', windowsHide: true, env })
+  executor.on('error', (error) => console.error('[executor] не удалось запустить исполнитель:', error))
+  executor.unref()
+}

@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest'
+import type { AgentContext } from '#main/programs/chats'
+import { createDataFolder, createTestManager } from '#main/programs/chats/testing'
+import type { Agents } from '#main/team/agents'
+import type { Routine } from '#shared/team/agents'
+import { isRunActive, openRoutineChat } from './routine-chats.ts'
+
+const agent = { id: 'ann', name: 'Аня', canRunRoutines: true }
+const routine = { agentId: 'ann', name: 'Утро', instruction: 'Прогони тесты', runs: [{ id: 'kept' }] } as Routine
+
+function start() {
+  const home = `${createDataFolder()}/home`
+  const card = { name: 'Аня', brief: '', home, places: [], writeSkills: false, access: 'full', canMessageAgents: false }
+  const agentContext = async () => ({ agent: card, memory: [], skills: [] }) as AgentContext
+  const { manager, engines, settings, say } = createTestManager({ agentContext })
+  const agents = { init: async () => {}, get: (id: string) => (id === 'ann' ? agent : undefined) }
+  const place = { chats: async () => manager, agents: agents as unknown as Agents['registry'], routines: [routine] }
+  const create = (routineRunId?: string) => manager.create({ kind: 'agent', agentId: 'ann', routineRunId })
+  const open = (given: Partial<Routine> = {}) => openRoutineChat({ ...routine, ...given }, 'run-1', place)
+  return { manager, engines, settings, say, create, open }
+}
+
+test('a run is a new chat with the instruction, and takes the place of chats that no routine remembers', async () => {
+  const { manager, engines, create, open } = start()
+  const [own, kept, , pinned] = [await create(), await create('kept'), await create('old'), await create('old')]
+  await manager.update(pinned.id, { pinned: true })
+  const { chatId } = await open()
+  const left = manager.list().map(({ id }) => id)
+  expect(left.sort()).toEqual([own.id, kept.id, pinned.id, chatId].sort())
+  expect(manager.get(chatId)).toMatchObject({ title: 'Утро', routineRunId: 'run-1' })
+  expect(engines[0]?.turns).toMatchObject([{ text: 'Прогони тесты' }])
+
+  const run = { id: 'run-1', startedAt: Date.now(), status: 'running' } as const
+  expect(isRunActive({ ...run, chatId }, manager)).toBe(true)
+  engines[0]?.end()
+  expect(isRunActive({ ...run, chatId }, manager)).toBe(false)
+  expect(isRunActive(run, manager)).toBe(true)
+  expect(isRunActive({ ...run, startedAt: Date.now() - 10 * 60_000 }, manager)).toBe(false)
+})
+
+test('an agent with many routines has room for each run', async () => {
+  const { manager, create, open } = start()
+  const oldest = await create('kept')
+  await manager.update(oldest.id, { pinned: true })
+  for (let count = 1; count < 200; count++) await create('kept')
+  const { chatId } = await open()
+  expect(manager.list()).toHaveLength(200)
+  expect([manager.get(oldest.id), manager.get(chatId)]).not.toContain(undefined)
+})
+
+test('a run that cannot start says why, and leaves no empty chat', async () => {
+  const { manager, settings, say, create, open } = start()
+  await expect(open({ agentId: 'bob' })).rejects.toThrow('агент рутины удалён')
+  agent.canRunRoutines = false
+  await expect(open()).rejects.toThrow('агенту «Аня» рутины запрещены')
+  agent.canRunRoutines = true
+  settings.chatMaxConcurrent = 1
+  const { id } = await create()
+  await say(id)
+  await expect(open()).rejects.toThrow('одновременно')
+  expect(manager.list().map((chat) => chat.id)).toEqual([id])
+})

@@ -1,0 +1,56 @@
+import { type ChatManager, isAtWork, MAX_AGENT_CHATS } from '#main/programs/chats'
+import type { Agents } from '#main/team/agents'
+import type { Routine, RoutineRun } from '#shared/team/agents'
+
+/** A start takes no longer than this to open its chat. */
+const START_MS = 10 * 60_000
+
+/**
+ * Removes the agent's chats of runs that no routine remembers any more, and the oldest when the next run would find no
+ * room: with more than ten routines they can remember that many. What somebody uses stays.
+ */
+async function makeRoom(chats: ChatManager, agentId: string, routines: readonly Routine[]) {
+  const remembered = new Set(routines.flatMap(({ runs }) => runs.map(({ id }) => id)))
+  let kept = 0
+  for (const { id, routineRunId, pinned } of chats.list({ kind: 'agent', agentId })) {
+    if (!routineRunId) continue
+    const isWanted = remembered.has(routineRunId) && kept < MAX_AGENT_CHATS - 1
+    if (isWanted || pinned || chats.isLive(id)) kept++
+    else await chats.remove(id).catch((error) => console.error('[routines] чат прогона не удалён:', error))
+  }
+}
+
+interface Surroundings {
+  chats(): Promise<ChatManager>
+  agents: Agents['registry']
+  /** All of them, the present run included. */
+  routines: readonly Routine[]
+}
+
+/** One run: a new chat of the agent, with the routine's instruction as its first message. */
+export async function openRoutineChat(
+  { agentId, name, instruction }: Routine,
+  routineRunId: string,
+  { chats, agents, routines }: Surroundings,
+): Promise<{ chatId: string }> {
+  await agents.init()
+  const agent = agents.get(agentId)
+  if (!agent) throw new Error('агент рутины удалён')
+  if (!agent.canRunRoutines) throw new Error(`агенту «${agent.name}» рутины запрещены`)
+  const manager = await chats()
+  await makeRoom(manager, agentId, routines)
+  const { id: chatId } = await manager.create({ kind: 'agent', agentId, title: name, routineRunId })
+  const sent = await manager.send({ chatId, text: instruction }, 'routine')
+  if (!sent.ok) {
+    // The run's record tells the reason; an empty chat for each refusal would only fill the list.
+    await manager.remove(chatId)
+    throw new Error(sent.error || 'ход не отправлен')
+  }
+  return { chatId }
+}
+
+export function isRunActive({ chatId, startedAt }: RoutineRun, chats: ChatManager): boolean {
+  if (!chatId) return Date.now() - startedAt < START_MS
+  const chat = chats.get(chatId)
+  return chat !== undefined && chats.isLive(chatId) && isAtWork(chat.status)
+}

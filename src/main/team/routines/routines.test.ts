@@ -1,0 +1,273 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { nextRun, type Routine, type RoutineSchedule } from '#shared/team/agents'
+import { RoutineScheduler, type SchedulerDeps } from './scheduler.ts'
+import { RoutinesStore, routinesFile } from './store.ts'
+
+const [MINUTE, HOUR, DAY] = [60_000, 3_600_000, 86_400_000]
+const at = (time: string) => new Date(time).getTime()
+
+let folder: string
+const fileOf = () => join(folder, 'routines.json')
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'routines-'))
+  vi.stubEnv('TZ', 'Europe/Berlin')
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'], now: at('2026-01-01T00:00:00') })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** One life of the application. */
+function startLife(given: Partial<SchedulerDeps> = {}, file = routinesFile(fileOf())) {
+  const store = new RoutinesStore(file, () => {})
+  let chats = 0
+  const deps = {
+    store,
+    enabled: () => true,
+    run: vi.fn<SchedulerDeps['run']>(async () => ({ chatId: `chat-${++chats}` })),
+    isRunActive: () => false,
+    ...given,
+  }
+  const scheduler = new RoutineScheduler(deps)
+  const save = (schedule: RoutineSchedule, name = 'Тесты') =>
+    store.save({ agentId: 'ag-1', name, instruction: 'Прогони тесты', schedule })
+  const runs = (id: string) => store.get(id)?.runs ?? []
+  return { store, scheduler, save, runs, run: deps.run }
+}
+
+const daily = (time: string): RoutineSchedule => ({ kind: 'daily', time })
+
+test('a year over both changes of summer time, with sleep and restarts: no run twice, none silently missed', async () => {
+  const schedules: RoutineSchedule[] = [
+    daily('02:30'),
+    { kind: 'weekly', time: '23:59', days: [0, 6] },
+    { kind: 'cron', cron: '30 2 * * *' },
+    { kind: 'cron', cron: '0 9 1 * 1' },
+    { kind: 'interval', everyMin: 7 * 60 },
+  ]
+  // The thousands of writes would take a minute on a disk.
+  let stored = '{"routines":[]}'
+  const file = {
+    path: fileOf(),
+    load: async () => JSON.parse(stored),
+    async write(value: unknown) {
+      stored = JSON.stringify(value)
+    },
+    flush: async () => {},
+  }
+  /** Every record of the year, by the id of its run. */
+  const seen = new Map<string, { routine: Routine; startedAt: number; status: string }>()
+  const launched: string[] = []
+  const begin = async () => {
+    const run: SchedulerDeps['run'] = async ({ id }, runId) => {
+      launched.push(`${id} ${runId}`)
+      return { chatId: runId }
+    }
+    const life = startLife({ run }, file)
+    await life.store.init()
+    return life
+  }
+  let life = await begin()
+  for (const [i, schedule] of schedules.entries()) await life.save(schedule, `r${i}`)
+  const ids = life.store.list().map(({ id }) => id)
+
+  /** Of each routine: the time until which every due run has its record. */
+  const covered = new Map(ids.map((id) => [id, Date.now()]))
+  let step = 0
+  for (const end = at('2027-01-01T00:00:00'); Date.now() < end; step++) {
+    const next = Math.min(...life.store.list().map(({ nextRunAt = end }) => nextRunAt))
+    // Mostly in time, sometimes after a sleep of some hours or a weekend.
+    const late = step % 17 === 0 ? 5 * HOUR : step % 101 === 0 ? 2.5 * DAY : step % 5 === 0 ? 14 * MINUTE : 0
+    vi.setSystemTime(Math.max(next, Date.now()) + late)
+    if (step % 23 === 0) {
+      life.scheduler.stop()
+      await life.store.flush()
+      life = await begin()
+    }
+    await life.scheduler.start()
+    await life.scheduler.poke()
+
+    for (const routine of life.store.list()) {
+      for (const { id, startedAt, status } of routine.runs) {
+        const key = `${routine.id} ${id}`
+        if (seen.has(key)) continue
+        seen.set(key, { routine, startedAt, status })
+        // The record stands for the first run that was due since the last one.
+        const due = nextRun(routine.schedule, covered.get(routine.id)!)!
+        expect(startedAt - due, `${routine.name}: ${new Date(due)}`).toBeGreaterThanOrEqual(0)
+        expect(startedAt - due).toBeLessThanOrEqual(status === 'missed' ? 0 : 15 * MINUTE)
+        covered.set(routine.id, Date.now())
+      }
+      const overdue = nextRun(routine.schedule, covered.get(routine.id)!)!
+      expect(overdue, `${routine.name} has no record`).toBeGreaterThan(Date.now())
+    }
+  }
+  life.scheduler.stop()
+  expect(new Set(launched).size).toBe(launched.length)
+  const started = [...seen.values()].filter(({ status }) => status !== 'missed')
+  expect(started.length).toBe(launched.length)
+  expect(launched.length).toBeGreaterThan(1000)
+  expect(seen.size - started.length).toBeGreaterThan(50)
+})
+
+test('what came due while the application was closed is recorded as missed, once, and the next run is as usual', async () => {
+  const before = startLife()
+  const { id } = await before.save(daily('09:00'))
+  vi.setSystemTime(at('2026-01-04T10:00:00'))
+  const { scheduler, store, runs, run } = startLife()
+  await scheduler.start()
+  expect(run).not.toHaveBeenCalled()
+  expect(runs(id)).toMatchObject([{ status: 'missed', startedAt: at('2026-01-01T09:00'), endedAt: Date.now() }])
+  expect(store.get(id)?.nextRunAt).toBe(at('2026-01-05T09:00'))
+  scheduler.stop()
+})
+
+test('a clock that was far ahead has put off no run; a small correction repeats none', async () => {
+  const { scheduler, store, save, run } = startLife()
+  const ids = [await save(daily('09:00')), await save({ kind: 'interval', everyMin: 60 })].map(({ id }) => id)
+  const next = () => ids.map((id) => store.get(id)?.nextRunAt)
+  vi.setSystemTime(at('2030-05-01T12:00'))
+  await scheduler.start()
+  vi.setSystemTime(at('2026-01-01T08:30'))
+  await scheduler.poke()
+  expect(next()).toEqual([at('2026-01-01T09:00'), at('2026-01-01T09:30')])
+  vi.setSystemTime(at('2026-01-01T09:05'))
+  await scheduler.poke()
+  vi.setSystemTime(at('2026-01-01T08:55'))
+  await scheduler.poke()
+  expect(run).toHaveBeenCalledOnce()
+  expect(next()).toEqual([at('2026-01-02T09:00'), at('2026-01-01T09:30')])
+  scheduler.stop()
+})
+
+test('a run starts by itself when it is due, and its end is recorded', async () => {
+  const { scheduler, save, runs, run } = startLife()
+  const { id } = await save(daily('09:00'))
+  await scheduler.start()
+  await vi.advanceTimersByTimeAsync(9 * HOUR - 1)
+  expect(run).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(1000)
+  await vi.waitFor(() => expect(runs(id)).toMatchObject([{ status: 'running', chatId: 'chat-1' }]))
+  scheduler.markRunEnded(runs(id)[0]!.id, 'error', 'x'.repeat(1000))
+  expect(runs(id)).toMatchObject([{ status: 'error', endedAt: Date.now(), error: 'x'.repeat(400) }])
+  scheduler.stop()
+})
+
+test('a five-minute routine whose chat works for hours has one run, the rest are skipped', async () => {
+  let works = true
+  const { scheduler, save, runs, run } = startLife({ isRunActive: () => works })
+  const { id } = await save({ kind: 'interval', everyMin: 5 })
+  await scheduler.start()
+  for (let i = 0; i < 30; i++) {
+    vi.setSystemTime(Date.now() + 5 * MINUTE)
+    await scheduler.poke()
+  }
+  expect(run).toHaveBeenCalledOnce()
+  expect(runs(id)).toHaveLength(21)
+  expect(runs(id)[0]).toMatchObject({ status: 'skipped', error: 'прошлый прогон ещё идёт' })
+  expect(runs(id).at(-1)).toMatchObject({ status: 'running' })
+
+  works = false
+  vi.setSystemTime(Date.now() + 5 * MINUTE)
+  await scheduler.poke()
+  expect(run).toHaveBeenCalledTimes(2)
+  expect(runs(id).filter(({ status }) => status === 'running')).toHaveLength(1)
+  scheduler.stop()
+})
+
+test('a start that never ends holds up no other routine', async () => {
+  const started: string[] = []
+  const { scheduler, save } = startLife({
+    async run({ name }) {
+      started.push(name)
+      return name === 'a' ? new Promise(() => {}) : { chatId: 'c' }
+    },
+  })
+  for (const name of ['b', 'a']) await save(daily('09:00'), name)
+  vi.setSystemTime(at('2026-01-01T09:00'))
+  const check = scheduler.start()
+  await vi.waitFor(() => expect(started).toEqual(['a']))
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  await check
+  await vi.waitFor(() => expect(started).toEqual(['a', 'b']))
+  scheduler.stop()
+})
+
+test.each([
+  ['уже 8 чатов работают одновременно', 'skipped'],
+  ['агент рутины удалён', 'error'],
+])('a start refused with "%s" is recorded as %s; asked for by hand it always fails', async (reason, status) => {
+  const run = () => Promise.reject(new Error(reason))
+  const { scheduler, store, save, runs } = startLife({ run })
+  const { id } = await save(daily('09:00'))
+  await store.setEnabled(id, false)
+  await expect(scheduler.runNow(id)).rejects.toThrow(reason)
+  expect(runs(id)).toMatchObject([{ status: 'error', error: reason }])
+  expect(store.get(id)?.nextRunAt).toBe(at('2026-01-01T09:00'))
+
+  await store.setEnabled(id, true)
+  vi.setSystemTime(at('2026-01-01T09:00'))
+  await scheduler.start()
+  expect(runs(id)[0]).toMatchObject({ status, error: reason })
+  scheduler.stop()
+})
+
+test('a run that was under way when the application ended reads as broken off, also when the quit ended its chat', async () => {
+  const { scheduler, store, save, runs } = startLife()
+  const { id } = await save(daily('09:00'))
+  await scheduler.start()
+  await scheduler.runNow(id)
+  scheduler.stop()
+  scheduler.markRunEnded(runs(id)[0]!.id, 'done')
+  await store.flush()
+  const after = startLife()
+  await after.store.init()
+  expect(after.runs(id)).toMatchObject([{ status: 'error', error: 'приложение перезапустилось во время прогона' }])
+})
+
+test('saving keeps the next run unless the schedule has changed, and checks what it gets', async () => {
+  const { store, save } = startLife()
+  const first = await save(daily('09:00'))
+  const input = { ...first, name: 'Другое имя', nextRunAt: 5, runs: [{ id: 'x', startedAt: 1, status: 'done' }] }
+  vi.setSystemTime(at('2026-01-01T12:00'))
+  expect(await store.save(input)).toMatchObject({ name: 'Другое имя', nextRunAt: first.nextRunAt, runs: [] })
+  expect(await store.save({ ...input, schedule: daily('08:00') })).toMatchObject({ nextRunAt: at('2026-01-02T08:00') })
+  expect(await store.setEnabled(first.id, true)).toMatchObject({ nextRunAt: at('2026-01-02T08:00') })
+
+  const refused = (change: object) => expect(store.save({ ...input, ...change })).rejects
+  await refused({ schedule: {} }).toThrow('неизвестный тип расписания')
+  await refused({ schedule: undefined }).toThrow('укажи время в формате ЧЧ:ММ')
+  await refused({ schedule: { kind: 'interval', everyMin: '30' } }).toThrow('расписание не разобрано')
+  await refused({ instruction: ' ' }).toThrow('у рутины должны быть агент, имя и инструкция')
+  await refused({ agentId: 'a b' }).toThrow('у рутины должны быть агент, имя и инструкция')
+  expect(store.list()).toHaveLength(1)
+})
+
+test.each([
+  ['one bad routine', (text: string) => text.replace('"ag-1"', '"a b"'), 1],
+  ['text that is no JSON', (text: string) => text.slice(0, 100), 1],
+])('a file with %s is kept aside and hides nothing else', async (_, damage, left) => {
+  const { store, save } = startLife()
+  await save(daily('09:00'), 'a')
+  await save(daily('10:00'), 'b')
+  await store.flush()
+  const damaged = damage(readFileSync(fileOf(), 'utf8'))
+  writeFileSync(fileOf(), damaged)
+
+  const after = startLife()
+  await after.store.init()
+  expect(after.store.list()).toHaveLength(left)
+  await after.save(daily('11:00'), 'c')
+  const kept = readdirSync(folder).filter((name) => name.includes('.broken-'))
+  expect(kept.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual([damaged])
+  const again = startLife()
+  await again.store.init()
+  expect(again.store.list()).toHaveLength(left + 1)
+  expect(readdirSync(folder).filter((name) => name.includes('.broken-'))).toHaveLength(1)
+})

@@ -1,0 +1,166 @@
+import { settledWithin } from '#shared/base/async'
+import { messageOf } from '#shared/base/unknown'
+import { nextRun, type Routine, type RoutineRun } from '#shared/team/agents'
+import { shortError } from './record.ts'
+import type { RoutineProgress, RoutinesStore } from './store.ts'
+
+/** Found due later than this, as after a long sleep, a run is recorded as missed. */
+const MISS_WINDOW_MS = 15 * 60_000
+const [SHORTEST_WAIT_MS, LONGEST_WAIT_MS] = [1000, 60_000]
+/** A start that takes longer goes on by itself, and no other routine waits for it. */
+const LAUNCH_WAIT_MS = 30_000
+/** How a refusal begins that comes only from too many chats at work. */
+const TOO_MANY = 'одновременно'
+
+export interface SchedulerDeps {
+  store: RoutinesStore
+  /** Whether routines start by themselves. */
+  enabled(): boolean
+  /** Opens a chat with the routine's instruction. */
+  run(routine: Routine, runId: string): Promise<{ chatId: string }>
+  /** Whether a run that is recorded as running still is. */
+  isRunActive(run: RoutineRun): boolean
+}
+
+/**
+ * Whether the clock was wrong when the routine was last seen, as it is when another system has set it. Its next run is
+ * wrong then too. A small correction does not count: it would repeat a run.
+ */
+function wasAhead({ runs: [last], updatedAt }: Routine, now: number): boolean {
+  return (last?.endedAt ?? last?.startedAt ?? updatedAt) - now > MISS_WINDOW_MS
+}
+
+const stamp = (now: number) => `run-${now.toString(36)}`
+const randomLetters = () => Math.random().toString(36).slice(2, 6).padEnd(4, '0')
+
+/** Starts the runs of routines when they are due, as long as the application runs. */
+export class RoutineScheduler {
+  private isStarted = false
+  private isChecking = false
+  private timer?: NodeJS.Timeout
+
+  constructor(private readonly deps: SchedulerDeps) {}
+
+  async start(): Promise<void> {
+    if (this.isStarted) return
+    this.isStarted = true
+    await this.poke()
+  }
+
+  stop(): void {
+    this.isStarted = false
+    clearTimeout(this.timer)
+  }
+
+  /** Looks at once: a routine has changed, or the machine was asleep. */
+  async poke(): Promise<void> {
+    if (!this.isStarted || this.isChecking) return
+    this.isChecking = true
+    try {
+      await this.deps.store.init()
+      const now = Date.now()
+      if (this.deps.enabled()) for (const { id } of this.deps.store.list()) await this.attend(id, now)
+    } catch (error) {
+      console.error('[routines] проверка расписаний:', error)
+    } finally {
+      this.isChecking = false
+      this.arm()
+    }
+  }
+
+  /** Outside the schedule, and also for a routine that is paused. */
+  async runNow(id: string): Promise<{ chatId: string }> {
+    const { store } = this.deps
+    await store.init()
+    const routine = store.get(id)
+    if (!routine) throw new Error('рутина не найдена')
+    return this.launch(routine, Date.now(), {})
+  }
+
+  /** The chat of a run has ended its turn. A quit ends turns too: what it cut off is told by the next start. */
+  markRunEnded(runId: string, status: 'done' | 'error', error?: string): void {
+    const isMeant = (run: RoutineRun) => run.id === runId && run.status === 'running'
+    const routine = this.deps.store.list().find(({ runs }) => runs.some(isMeant))
+    if (routine && this.isStarted) this.closeRun(routine.id, runId, status, error)
+  }
+
+  /** The clock may be set meanwhile, so it looks from time to time. Without a run to come it rests. */
+  private arm() {
+    clearTimeout(this.timer)
+    const { store, enabled } = this.deps
+    if (!this.isStarted || !enabled()) return
+    const due = store.list().flatMap((routine) => (routine.enabled && routine.nextRunAt) || [])
+    if (due.length === 0) return
+    const wait = Math.min(LONGEST_WAIT_MS, Math.min(...due) - Date.now())
+    this.timer = setTimeout(() => this.poke(), Math.max(SHORTEST_WAIT_MS, wait)).unref()
+  }
+
+  private async attend(id: string, now: number) {
+    const { store } = this.deps
+    const routine = store.get(id)
+    if (!routine?.enabled || !this.isStarted) return
+    const { nextRunAt: due, schedule } = routine
+    const nextRunAt = nextRun(schedule, now)
+    // In one write with the run's record: a crash after it must neither repeat the run nor hide it.
+    const next: RoutineProgress = { nextRunAt }
+    if (due === undefined || due > now) {
+      const isWrong = due === undefined || wasAhead(routine, now)
+      if (isWrong && nextRunAt && nextRunAt < (due ?? Infinity)) store.patch(id, next)
+      return
+    }
+    const closed = { id: stamp(now), endedAt: now }
+    if (now - due > MISS_WINDOW_MS) return this.record(id, { ...closed, startedAt: due, status: 'missed' }, next)
+    if (this.isBusy(id)) {
+      const error = 'прошлый прогон ещё идёт'
+      return this.record(id, { ...closed, startedAt: now, status: 'skipped', error }, next)
+    }
+    await settledWithin(this.launch(routine, now, next, TOO_MANY), LAUNCH_WAIT_MS)
+  }
+
+  /** Closes runs that were broken off without an end of their turn. */
+  private isBusy(id: string): boolean {
+    const running = this.runsOf(id).filter(({ status }) => status === 'running')
+    const active = running.filter(this.deps.isRunActive)
+    for (const run of running) if (!active.includes(run)) this.closeRun(id, run.id, 'error', 'прогон прерван')
+    return active.length > 0
+  }
+
+  /** A refusal that contains `skipped` counts as a run that was left out. */
+  private async launch({ id }: Routine, now: number, progress: RoutineProgress, skipped?: string) {
+    const { store, run } = this.deps
+    const runId = `${stamp(now)}-${randomLetters()}`
+    this.record(id, { id: runId, startedAt: now, status: 'running' }, { ...progress, lastRunAt: now })
+    try {
+      await store.flush()
+      const routine = store.get(id)
+      if (!routine) throw new Error('рутина не найдена')
+      const { chatId } = await run(routine, runId)
+      // Its turn may have ended already.
+      this.changeRun(id, runId, { chatId })
+      return { chatId }
+    } catch (error) {
+      const reason = messageOf(error)
+      this.closeRun(id, runId, skipped && reason.includes(skipped) ? 'skipped' : 'error', reason)
+      throw error
+    }
+  }
+
+  private runsOf(id: string): RoutineRun[] {
+    return this.deps.store.get(id)?.runs ?? []
+  }
+
+  private record(id: string, run: RoutineRun, progress: RoutineProgress) {
+    this.deps.store.patch(id, { ...progress, runs: [run, ...this.runsOf(id)] })
+  }
+
+  private changeRun(id: string, runId: string, change: Partial<RoutineRun>) {
+    const runs = this.runsOf(id).map((run) => (run.id === runId ? { ...run, ...change } : run))
+    this.deps.store.patch(id, { runs })
+  }
+
+  private closeRun(id: string, runId: string, status: RoutineRun['status'], error?: string) {
+    const change: Partial<RoutineRun> = { status, endedAt: Date.now() }
+    if (error) change.error = shortError(error)
+    this.changeRun(id, runId, change)
+  }
+}

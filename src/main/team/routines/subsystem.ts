@@ -1,0 +1,77 @@
+import { type Settings, yeltoPath } from '#main/base/platform'
+import type { Subsystem } from '#main/base/subsystem'
+import type { Agents } from '#main/team/agents'
+import type { Threads } from '#main/team/threads'
+import type { Shell } from '#main/window/shell'
+import { text } from '#shared/base/forms'
+import { isRunActive, openRoutineChat } from './routine-chats.ts'
+import { RoutineScheduler } from './scheduler.ts'
+import { RoutinesStore, routinesFile } from './store.ts'
+
+export interface RoutinesDeps {
+  settings: Settings
+  shell: Pick<Shell, 'broadcast' | 'ui'>
+  agents: Pick<Agents, 'registry'>
+  threads: Pick<Threads, 'chats' | 'manager' | 'on'>
+}
+
+/** What teammate agents do on a schedule. */
+export function createRoutines({ settings, shell, agents, threads }: RoutinesDeps) {
+  const store = new RoutinesStore(routinesFile(yeltoPath('routines.json')), (routines) =>
+    shell.broadcast('routines:changed', routines),
+  )
+  const scheduler = new RoutineScheduler({
+    store,
+    enabled: () => settings.current().routinesEnabled,
+    run: (routine, runId) =>
+      openRoutineChat(routine, runId, { chats: threads.chats, agents: agents.registry, routines: store.list() }),
+    isRunActive: (run) => isRunActive(run, threads.manager),
+  })
+  threads.on('turnEnded', ({ routineRunId }, { status, error }) => {
+    if (routineRunId) scheduler.markRunEnded(routineRunId, status === 'error' ? 'error' : 'done', error)
+  })
+  settings.on('saved', () => scheduler.poke())
+
+  return {
+    requests: {
+      async 'routines:list'() {
+        await store.init()
+        return store.list()
+      },
+      async 'routine:save'({ agentId, name, instruction, schedule = {}, ...rest }) {
+        const texts = { agentId: text(agentId), name: text(name), instruction: text(instruction) }
+        const saved = await store.save({ ...rest, ...texts, schedule })
+        scheduler.poke()
+        return saved
+      },
+      'routine:delete': async (id) => void (await store.remove(id)),
+      'routine:run-now': (id) => scheduler.runNow(id),
+      async 'routine:set-enabled'(id, enabled) {
+        await store.setEnabled(id, enabled)
+        scheduler.poke()
+      },
+    },
+    start: [
+      {
+        name: 'routines',
+        needs: ['window'],
+        async run() {
+          await threads.chats()
+          await agents.registry.init()
+          shell.ui().desktop.power.on('resume', () => scheduler.poke())
+          scheduler.start()
+        },
+      },
+    ],
+    quit: {
+      kills: [{ name: 'routines', run: () => scheduler.stop() }],
+      saves: [{ name: 'routinesStore', run: () => store.flush() }],
+    },
+    dropByAgent: (agentId: string) => store.dropByAgent(agentId),
+    /** By name. */
+    list: () => store.list(),
+    runNow: (id: string) => scheduler.runNow(id),
+  } satisfies Subsystem & Record<string, unknown>
+}
+
+export type Routines = ReturnType<typeof createRoutines>

@@ -1,0 +1,164 @@
+import type { Subsystem } from '#main/base/subsystem'
+import { inspectWorkspace, type Tasks } from '#main/team/tasks'
+import type { Shell } from '#main/window/shell'
+import type { ChatEngineId } from '#shared/programs/chat'
+import {
+  briefTask,
+  type CandidateCleanupInput,
+  isBusy,
+  type TaskCreateInput,
+  type TaskModeInput,
+  type TaskRecord,
+  type TeamCreateInput,
+  type TeamRecord,
+  validateTeamRoles,
+  type WorkspaceProfile,
+} from '#shared/team/tasks'
+import { createAnnouncements } from './announcements.ts'
+import type { BackgroundTasks } from './background.ts'
+
+export interface TaskBoardDeps {
+  shell: Pick<Shell, 'broadcast' | 'trusts'>
+  tasks: Tasks
+  background: BackgroundTasks
+}
+
+const LATE_MS = 300
+const NO_ANSWER = 'Сначала ответьте, доверяете ли вы папке проекта: без ответа задача не начнётся.'
+
+type Operation = 'check' | 'merge' | 'stop' | 'runWorkspace' | 'stopPreview' | 'archive' | 'restore'
+
+/** Serves tasks and teams to the pages, wherever they run. */
+export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
+  const announce = createAnnouncements(shell)
+  tasks.on('taskChanged', announce.task)
+  background.on('taskChanged', announce.task)
+  const announceTeams = (own: TeamRecord[]) => shell.broadcast('teams:changed', [...own, ...background.teams()])
+  tasks.on('teamsChanged', announceTeams)
+  background.on('teamsChanged', async () => announceTeams(await tasks.teams().list()))
+
+  /** The executor may start slowly, or not at all: what this process has then reaches the pages as news. */
+  async function backgroundLists(announceOwn = () => {}) {
+    if (!background.executorKnown()) return undefined
+    const late = setTimeout(announceOwn, LATE_MS).unref()
+    const lists = await background.list()
+    clearTimeout(late)
+    return lists
+  }
+  const isLocal = (id: string) => tasks.service().has(id)
+  const taskOf = async (id: string) =>
+    (await isLocal(id))
+      ? tasks.service().get(id)
+      : ((await background.read('runtime.task.details', { id })) as TaskRecord)
+
+  /** Its agents may start when nobody sits there, so the user is asked now. */
+  async function askForTrust(root: string | undefined, engines: Iterable<ChatEngineId | undefined>) {
+    for (const engine of new Set(engines)) {
+      if (root && engine && (await shell.trusts(root, engine)) === undefined) throw new Error(NO_ANSWER)
+    }
+  }
+
+  /** Does it where the task is. */
+  const forTask = (operation: Operation, kind: string) => async (id: string) => {
+    if (await isLocal(id)) await tasks.service()[operation](id)
+    else await background.runtimeTaskCommand(kind, id)
+  }
+
+  const forTeam = (operation: 'start' | 'stop', kind: string) => async (id: string) => {
+    if (await tasks.teams().has(id)) await tasks.teams()[operation](id)
+    else await background.runtimeTaskCommand(kind, id)
+  }
+
+  const startTeam = forTeam('start', 'team.start')
+
+  return {
+    requests: {
+      async 'tasks:list'() {
+        const service = tasks.service()
+        await service.init()
+        const own = service.list()
+        const lists = await backgroundLists(() => own.forEach(announce.task))
+        return [...own.map(briefTask), ...(lists?.tasks ?? [])]
+      },
+      'tasks:details': taskOf,
+      async 'tasks:recoveryIssues'() {
+        await tasks.teams().init() // and with it the tasks
+        const own = [...tasks.service().recoveryIssues(), ...tasks.teams().recoveryIssues()]
+        return [...own, ...((await backgroundLists())?.recovery ?? [])]
+      },
+      'tasks:workspace': (root) => inspectWorkspace(root),
+      async 'tasks:create'(given) {
+        const input: Partial<TaskCreateInput> = given
+        await askForTrust(input.root, [input.engine])
+        if (input.execution !== 'background') return tasks.service().create(input)
+        const { id = '', engine } = input
+        await background.grantTaskRuntime(input, engine ? [engine] : [])
+        return (await background.command('task.create', id, { value: input })) as TaskRecord
+      },
+      async 'tasks:start'(id) {
+        const { root, engine } = await taskOf(id)
+        await askForTrust(root, [engine])
+        if (await isLocal(id)) return tasks.service().start(id)
+        return (await background.runtimeTaskCommand('task.start', id)) as TaskRecord
+      },
+      async 'tasks:modeProfile'(id, mode) {
+        if (await isLocal(id)) return tasks.service().modeProfile(id, mode)
+        return (await background.read('runtime.task.modeProfile', { id, mode })) as WorkspaceProfile
+      },
+      async 'tasks:changeMode'(given) {
+        const input: Partial<TaskModeInput> = given
+        const { id = '' } = input
+        if (await isLocal(id)) return tasks.service().changeMode(input)
+        return (await background.runtimeTaskCommand('task.changeMode', id, input)) as TaskRecord
+      },
+      async 'tasks:resumeSetup'(id, digest, confirmed) {
+        if (await isLocal(id)) await tasks.service().resumeSetup(id, digest, confirmed)
+        else await background.runtimeTaskCommand('task.resumeSetup', id, undefined, [digest, confirmed])
+      },
+      'tasks:check': forTask('check', 'task.check'),
+      'tasks:merge': forTask('merge', 'task.merge'),
+      'tasks:stop': forTask('stop', 'task.stop'),
+      'tasks:run': forTask('runWorkspace', 'task.run'),
+      'tasks:stopPreview': forTask('stopPreview', 'task.stopPreview'),
+      'tasks:archive': forTask('archive', 'task.archive'),
+      'tasks:restore': forTask('restore', 'task.restore'),
+      // The executor's tasks are asked for first in both, so that their copies count as used.
+      async 'tasks:orphanCandidates'(root) {
+        await background.list()
+        return tasks.service().orphanCandidates(root)
+      },
+      async 'tasks:cleanupCandidate'(given) {
+        const input: Partial<CandidateCleanupInput> = given
+        const { tasks: others } = await background.list()
+        if (others.some(({ status, preview }) => isBusy(status) || preview?.state === 'running')) {
+          throw new Error('Остановите фоновые задачи и preview перед очисткой')
+        }
+        return tasks.service().cleanupCandidate(input)
+      },
+
+      async 'teams:list'() {
+        const own = await tasks.teams().list()
+        const lists = await backgroundLists(() => announceTeams(own))
+        return [...own, ...(lists?.teams ?? [])]
+      },
+      async 'teams:create'(given) {
+        const input: Partial<TeamCreateInput> = given
+        const { task, roles } = input
+        const engines = [task, ...validateTeamRoles(input.mode, roles)].flatMap((role) => role?.engine ?? [])
+        await askForTrust(task?.root, engines)
+        if (task?.execution !== 'background') return tasks.teams().create(input)
+        await background.grantTaskRuntime(task, engines)
+        return (await background.command('team.create', task.id, { value: input })) as TeamRecord
+      },
+      async 'teams:start'(id) {
+        const team = [...(await tasks.teams().list()), ...background.teams()].find((known) => known.id === id)
+        if (team) {
+          const { root, engine } = await taskOf(team.parentTaskId)
+          await askForTrust(root, [engine, ...team.steps.map((step) => step.engine)])
+        }
+        await startTeam(id)
+      },
+      'teams:stop': forTeam('stop', 'team.stop'),
+    },
+  } satisfies Subsystem
+}

@@ -1,0 +1,123 @@
+import { randomUUID } from 'node:crypto'
+import { expect, test, vi } from 'vitest'
+import { createTasks } from '#main/team/tasks'
+import { taskInput, taskProject } from '#main/team/tasks/testing'
+import type { TaskRecord } from '#shared/team/tasks'
+import type { BackgroundLists, BackgroundTasks } from './background.ts'
+import { createTaskBoard, type TaskBoardDeps } from './subsystem.ts'
+
+vi.setConfig({ testTimeout: 60_000 })
+
+function startBoard(lists: Partial<BackgroundLists> = {}, unreachable?: Error) {
+  const project = taskProject()
+  const asked: unknown[][] = []
+  const noted =
+    (name: string, answer?: unknown) =>
+    async (...args: unknown[]) => {
+      asked.push([name, ...args])
+      return answer as never
+    }
+  const background: BackgroundTasks = {
+    on: () => {},
+    teams: () => [],
+    executorKnown: () => lists.tasks !== undefined,
+    list: unreachable
+      ? () => Promise.reject(unreachable)
+      : noted('list', { tasks: [], teams: [], recovery: [], ...lists }),
+    grantTaskRuntime: noted('grant'),
+    command: noted('command'),
+    runtimeTaskCommand: noted('runtimeTaskCommand'),
+    read: noted('read'),
+  }
+  const broadcast = vi.fn()
+  const threads = { chats: async () => ({ create: async () => ({ id: 'chat' }) }) as never, on: () => () => {} }
+  const tasks = createTasks({ threads, backgroundWorktrees: () => [] })
+  const trusts = vi.fn<TaskBoardDeps['shell']['trusts']>(async () => true)
+  const { requests } = createTaskBoard({ shell: { broadcast, trusts }, tasks, background })
+  return { project, asked, broadcast, trusts, requests }
+}
+
+test('a task of this process is handled here, and pages hear of its last state only', async () => {
+  const { project, asked, broadcast, requests } = startBoard()
+  const input = taskInput(project.root)
+  await requests['tasks:create']({ ...input })
+  await requests['tasks:stop'](input.id)
+  expect((await requests['tasks:list']()).map(({ status }) => status)).toEqual(['paused'])
+  await vi.waitFor(() => {
+    expect(broadcast).toHaveBeenLastCalledWith('tasks:changed', [expect.objectContaining({ status: 'paused' })])
+  })
+  expect(asked).toEqual([]) // nothing starts the executor in vain
+})
+
+test('a task of this process is shown also when the executor cannot be reached, and that is told', async () => {
+  const { project, broadcast, requests } = startBoard({ tasks: [] }, new Error('Отдельный исполнитель не запустился'))
+  const { id } = await requests['tasks:create']({ ...taskInput(project.root) })
+  await vi.waitFor(() => expect(broadcast).toHaveBeenCalled())
+  broadcast.mockClear()
+  for (const list of ['tasks:list', 'teams:list'] as const) {
+    await expect(requests[list]()).rejects.toThrow('не запустился')
+  }
+  await vi.waitFor(() => {
+    expect(broadcast).toHaveBeenCalledWith('teams:changed', [])
+    expect(broadcast).toHaveBeenCalledWith('tasks:changed', [expect.objectContaining({ id })])
+  })
+})
+
+test('every other task belongs to the executor', async () => {
+  const { project, asked, requests } = startBoard({ tasks: [{ id: 'far' } as TaskRecord] })
+  const input = taskInput(project.root, { execution: 'background' })
+  await requests['tasks:create']({ ...input })
+  await requests['tasks:merge'](input.id)
+  const team = randomUUID()
+  await requests['teams:stop'](team)
+  expect(asked).toEqual([
+    ['grant', input, ['claude']],
+    ['command', 'task.create', input.id, { value: input }],
+    ['runtimeTaskCommand', 'task.merge', input.id],
+    ['runtimeTaskCommand', 'team.stop', team],
+  ])
+  expect(await requests['tasks:list']()).toEqual([{ id: 'far' }])
+})
+
+test('whether the project is trusted is asked when a task or a team is made, not when its agents start', async () => {
+  const { project, asked, trusts, requests } = startBoard()
+  trusts.mockImplementation(async () => {
+    expect(asked).toEqual([])
+    return false
+  })
+  const execution = 'background' as const
+  await requests['tasks:create']({ ...taskInput(project.root, { execution }) })
+  expect(trusts.mock.calls).toEqual([[project.root, 'claude']])
+
+  asked.length = 0
+  trusts.mockClear()
+  const role = (id: string, engine: 'claude' | 'codex') => ({
+    ...{ id, title: id, instruction: id, engine },
+    ...{ dependsOn: [], readOnly: false },
+  })
+  const roles = [role('a', 'codex'), role('b', 'claude')]
+  await requests['teams:create']({
+    task: taskInput(project.root, { execution }),
+    mode: 'fusion',
+    roles,
+    confirmed: true,
+  })
+  expect(trusts.mock.calls).toEqual([
+    [project.root, 'claude'],
+    [project.root, 'codex'],
+  ])
+})
+
+test('no task begins while the user has left open whether he trusts its project', async () => {
+  const { project, trusts, requests } = startBoard()
+  trusts.mockResolvedValue(undefined)
+  await expect(requests['tasks:create']({ ...taskInput(project.root) })).rejects.toThrow('Сначала ответьте')
+  expect(await requests['tasks:list']()).toEqual([])
+})
+
+test('no copy is cleaned up while the executor may be using it', async () => {
+  const running = { status: 'done', preview: { state: 'running' } } as TaskRecord
+  const { project, requests } = startBoard({ tasks: [running] })
+  const cleanup = requests['tasks:cleanupCandidate']({ root: project.root, path: 'x', digest: '', confirmed: true })
+  await expect(cleanup).rejects.toThrow('Остановите фоновые задачи и preview перед очисткой')
+})

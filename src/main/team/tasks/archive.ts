@@ -1,0 +1,54 @@
+import { taskIsReadOnly } from '#shared/team/tasks'
+import type { runQualityCommand } from './commands/command.ts'
+import type { TaskRecords } from './records.ts'
+import { runInOrder, TaskRun } from './task-run.ts'
+
+const ARCHIVABLE = ['done', 'paused', 'failed', 'queued', 'ready']
+
+/** Puts tasks away and brings them back. Copy, branch, chats and journal always stay. */
+export class TaskArchive {
+  constructor(
+    private readonly records: TaskRecords,
+    private readonly runCommand: typeof runQualityCommand,
+  ) {}
+
+  /** The project's archive commands go on in the background. */
+  archive(id: string): Promise<void> {
+    return this.records.serial(async () => {
+      const record = this.records.get(id)
+      if (!ARCHIVABLE.includes(record.status) || this.records.isOccupied(id)) {
+        throw new Error('Остановите выполнение и предпросмотр перед архивированием')
+      }
+      await this.records.save(record, 'archiving', 'Архивирование без удаления рабочей копии', { archiveChecks: [] })
+      const run = new TaskRun(id, this.records, this.records.lifecycle)
+      run.carryOut(() => this.finishArchive(run), 'paused').catch((error) => console.error('[tasks] archive:', error))
+    })
+  }
+
+  restore(id: string): Promise<void> {
+    return this.records.serial(async () => {
+      const record = this.records.get(id)
+      if (record.status !== 'archived') throw new Error('Задача не в архиве')
+      const finished = record.mergedCommit || (taskIsReadOnly(record.mode) && record.result)
+      const message = 'Восстановлено из архива; команды повторно не выполнялись'
+      await this.records.save(record, finished ? 'done' : 'paused', message)
+    })
+  }
+
+  private async finishArchive(run: TaskRun) {
+    const { workspace, workspaceProfile: profile, quality } = this.records.get(run.id)
+    const failed = await runInOrder(
+      profile?.config.archive ?? [],
+      [],
+      (command) => {
+        run.continueOrEnd()
+        if (!workspace) throw new Error('Рабочая копия не создана, archive-команды не запущены')
+        return this.runCommand(workspace.worktree, command, quality.timeoutMs, run.signal, profile?.config.env)
+      },
+      ({ ok, command }, archiveChecks) =>
+        run.save('archiving', `${ok ? 'OK' : 'FAIL'} archive: ${command}`, { archiveChecks }),
+    )
+    if (failed) throw new Error('Команда archive не прошла; копия и журнал сохранены')
+    await run.finish('archived', 'В архиве. Файлы, ветка и история сохранены.')
+  }
+}

@@ -1,0 +1,103 @@
+import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { endWithApplication } from '#main/programs/chats'
+import { platform } from '#shared/platform'
+import type { CommandResult } from '#shared/team/tasks'
+import { bareEnvironment } from '../environment.ts'
+import { projectCommandPlan } from './plan.ts'
+
+const OUTPUT_KEPT = 64_000
+/** What a command leaves running, such as a compiler's server, holds its pipes. It gets this long to let go of them. */
+const LAST_WORDS_MS = 2000
+
+const PORT_NAME = /^YELTO_PORT_[A-Z0-9_]{1,40}$/
+
+const isPort = (value: string) => /^\d{4,5}$/.test(value) && Number(value) >= 1024 && Number(value) <= 65_535
+
+function environmentFor(
+  approved: readonly string[],
+  ports: Readonly<Record<string, string>>,
+  source: NodeJS.ProcessEnv,
+) {
+  const env: Record<string, string> = { CI: '1', NO_COLOR: '1', ...bareEnvironment(process.env) }
+  for (const name of approved) {
+    const value = source[name]
+    if (value !== undefined) env[name] = value
+  }
+  for (const [name, port] of Object.entries(ports)) {
+    if (!PORT_NAME.test(name) || !isPort(port)) throw new Error('Некорректный runtime-порт')
+    env[name] = port
+  }
+  return env
+}
+
+/**
+ * Runs a command of the project that the user approved. It gets no variable that wasn't approved too, and ends with all
+ * that it started: at the time limit (0 is none), at the signal, or with the application.
+ */
+export async function runQualityCommand(
+  folder: string,
+  command: string,
+  timeoutMs: number,
+  signal: AbortSignal,
+  approvedNames: readonly string[] = [],
+  runtimePorts: Readonly<Record<string, string>> = {},
+  source: NodeJS.ProcessEnv = process.env,
+): Promise<CommandResult> {
+  const startedAt = Date.now()
+  if (signal.aborted) throw new Error('Проверка остановлена')
+  // The system would blame the shell for it.
+  if (!existsSync(folder)) throw new Error(`Рабочая папка не найдена: ${folder}`)
+  const env = environmentFor(approvedNames, runtimePorts, source)
+  const plan = projectCommandPlan(command, platform.id)
+  const child = spawn(plan.bin, plan.args, {
+    cwd: folder,
+    env,
+    stdio: ['ignore', 'pipe', 'pipe'],
+    detached: plan.detached,
+    windowsVerbatimArguments: plan.verbatim,
+    windowsHide: true,
+  })
+  const { pid } = child
+  const release = pid && plan.detached ? endWithApplication(pid) : undefined
+
+  let output = ''
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding('utf8').on('data', (piece: string) => {
+      output = (output + piece).slice(-OUTPUT_KEPT)
+    })
+  }
+  const kill = async () => {
+    if (!pid) return
+    await platform.killProcessTree(pid)
+    // A program that left the tree may still hold the pipes, and would keep the command from ending.
+    child.stdout.destroy()
+    child.stderr.destroy()
+  }
+  let timedOut = false
+  const atLimit = () => {
+    timedOut = true
+    void kill()
+  }
+  let timer = timeoutMs > 0 ? setTimeout(atLimit, timeoutMs) : undefined
+  child.on('exit', () => {
+    if (!timer) return // a preview may go on behind the program that started it
+    clearTimeout(timer)
+    timer = setTimeout(kill, LAST_WORDS_MS)
+  })
+  signal.addEventListener('abort', kill, { once: true })
+
+  try {
+    const code = await new Promise<number | null>((resolve, reject) => {
+      child.on('error', reject)
+      child.on('close', resolve)
+    })
+    const ending = timedOut ? '\nПревышено время проверки' : signal.aborted ? '\nОстановлено' : ''
+    const ok = code === 0 && !ending
+    return { command, ok, output: output + ending, durationMs: Date.now() - startedAt }
+  } finally {
+    clearTimeout(timer)
+    signal.removeEventListener('abort', kill)
+    release?.()
+  }
+}

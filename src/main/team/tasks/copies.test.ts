@@ -1,0 +1,171 @@
+import { randomUUID } from 'node:crypto'
+import { renameSync, rmSync, symlinkSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { folderAt, hostileRepository } from '#main/base/git/testing'
+import {
+  acceptMergeCandidate,
+  discardMergeCandidate,
+  MergeCandidateOutdatedError,
+  prepareMergeCandidate,
+} from './candidates.ts'
+import { cleanupOrphanCandidate, inspectOrphanCandidates } from './orphans.ts'
+import { taskProject } from './testing.ts'
+import { continueTaskWorkspace, createTaskWorkspace } from './worktrees.ts'
+
+vi.setConfig({ testTimeout: 120_000 })
+
+async function taskCopy() {
+  const project = taskProject()
+  const workspace = await createTaskWorkspace(project.root, randomUUID())
+  const copy = folderAt(workspace.worktree)
+  copy.commit({ 'work.txt': 'работа\n' })
+  return { project, workspace, copy }
+}
+
+test('without a commit, on no branch or at another commit than the reviewed one there is no copy', async () => {
+  const project = taskProject()
+  const reviewed = project.head()
+  project.commit({ 'a.txt': '' })
+  await expect(createTaskWorkspace(project.root, randomUUID(), reviewed)).rejects.toThrow('HEAD изменился')
+  project.git('checkout', '-q', '--detach')
+  await expect(createTaskWorkspace(project.root, randomUUID())).rejects.toThrow('Нужен Git-проект с первым коммитом')
+  expect(project.git('branch', '--list', 'yelto/*')).toBe('')
+})
+
+test.each(['hooks', 'signing', 'drivers', 'filter', 'submodule', 'journal'] as const)(
+  'a task in an unpacked project runs nothing of it: %s',
+  async (trap) => {
+    const { home } = taskProject()
+    const project = hostileRepository(join(home, 'evil'), join(home, 'marks'), [trap])
+    const refused = ['filter', 'submodule', 'journal'].includes(trap)
+    const made = createTaskWorkspace(project.root, randomUUID())
+    if (refused) await expect(made).rejects.toThrow('сначала подтвердите доверие к папке')
+    else {
+      const workspace = await made
+      const quiet = ['-c', 'core.hooksPath=/dev/null', '-c', 'commit.gpgSign=false']
+      folderAt(workspace.worktree).git(...quiet, 'commit', '-q', '--allow-empty', '-m', 'работа')
+      project.git(...quiet, 'commit', '-qam', 'своё')
+      await prepareMergeCandidate(workspace).catch(() => {}) // without the signature there is no merge
+    }
+    expect(project.marks()).toEqual([])
+  },
+)
+
+test('a failed copy takes away nothing that was there before', async () => {
+  const { project, workspace } = await taskCopy()
+  const id = workspace.branch.slice('yelto/task-'.length)
+  const head = project.git('rev-parse', workspace.branch)
+  // The copy is unknown to git, as after a prune, but its folder and branch are still there.
+  const moved = `${workspace.worktree}-moved`
+  renameSync(workspace.worktree, moved)
+  project.git('worktree', 'prune')
+  renameSync(moved, workspace.worktree)
+  await expect(createTaskWorkspace(project.root, id)).rejects.toThrow('already exists')
+  expect(project.git('rev-parse', workspace.branch)).toBe(head)
+  expect(folderAt(workspace.worktree).has('work.txt')).toBe(true)
+})
+
+test('a task waits while another process writes to the repository', async () => {
+  const project = taskProject()
+  project.write({ '.git/yelto-write.lock': JSON.stringify({ pid: process.ppid }) })
+  setTimeout(() => rmSync(project.path('.git/yelto-write.lock')), 300)
+  expect(await createTaskWorkspace(project.root, randomUUID())).toMatchObject({ checkpoint: project.head() })
+})
+
+type Copy = Awaited<ReturnType<typeof taskCopy>> & { candidate: ReturnType<typeof folderAt> }
+
+test.each<[string, (copy: Copy) => void, string, boolean]>([
+  ['the target branch moved', ({ project }) => project.commit({ 'b.txt': '' }), 'Целевая ветка изменилась', true],
+  ['the result moved', ({ copy }) => copy.commit({ 'b.txt': '' }), 'Результат задачи изменился', true],
+  [
+    'another branch is chosen',
+    ({ project }) => project.git('checkout', '-qb', 'x'),
+    'Выбрана другая целевая ветка',
+    false,
+  ],
+  [
+    'the candidate moved',
+    ({ candidate }) => candidate.commit({ 'b.txt': '' }),
+    'Проверенный кандидат изменился',
+    false,
+  ],
+  ['the user has an edit', ({ project }) => project.write({ 'b.txt': '' }), 'несохранённые изменения', false],
+  ['the copy has an edit', ({ copy }) => copy.write({ 'b.txt': '' }), 'Копия задачи изменилась', false],
+  ['a check left a file', ({ candidate }) => candidate.write({ 'b.txt': '' }), 'Проверка изменила файлы', false],
+])('a candidate is not merged when %s', async (_name, disturb, message, outdated) => {
+  const made = await taskCopy()
+  const candidate = await prepareMergeCandidate(made.workspace)
+  disturb({ ...made, candidate: folderAt(candidate.worktree) })
+  const before = made.project.head()
+  const failure: unknown = await acceptMergeCandidate(made.workspace, candidate).catch((error) => error)
+  expect(String(failure)).toContain(message)
+  expect(failure instanceof MergeCandidateOutdatedError).toBe(outdated)
+  expect(made.project.head()).toBe(before)
+})
+
+test('a merge never replaces a file that only the user has', async () => {
+  const { project, workspace, copy } = await taskCopy()
+  project.commit({ '.gitignore': '*.local\n' })
+  project.write({ 'мой ключ.local': 'моё' })
+  copy.write({ 'мой ключ.local': 'чужое' })
+  copy.commit({})
+  const before = project.head()
+  const merged = acceptMergeCandidate(workspace, await prepareMergeCandidate(workspace))
+  await expect(merged).rejects.toThrow('ваши файлы, которых нет в Git: мой ключ.local. Они не изменены')
+  expect([project.read('мой ключ.local'), project.head()]).toEqual(['моё', before])
+})
+
+test('a copy for another mode needs all work committed, and starts there', async () => {
+  const { workspace, copy } = await taskCopy()
+  copy.write({ 'open.txt': '' })
+  await expect(continueTaskWorkspace(workspace, randomUUID(), copy.head())).rejects.toThrow(
+    'Сначала сохраните изменения',
+  )
+  copy.commit({})
+  const next = await continueTaskWorkspace(workspace, randomUUID(), copy.head())
+  expect(next).toMatchObject({ root: workspace.root, targetBranch: 'main', checkpoint: copy.head() })
+})
+
+test('candidates that no task knows can be removed one by one, and their commits stay', async () => {
+  const { project, workspace, copy } = await taskCopy()
+  const [clean, dirty, used, moved] = [
+    await prepareMergeCandidate(workspace),
+    await prepareMergeCandidate(workspace),
+    await prepareMergeCandidate(workspace),
+    await prepareMergeCandidate(workspace),
+  ]
+  folderAt(dirty.worktree).write({ 'result.log': '' })
+  renameSync(moved.worktree, join(project.home, 'elsewhere'))
+  symlinkSync(join(project.home, 'elsewhere'), moved.worktree)
+  project.commit({ 'work.txt': 'иначе\n' })
+  const conflict = await prepareMergeCandidate(workspace).catch(String)
+  expect(conflict).toMatch(/Не удалось собрать кандидат слияния. Конфликт сохранён в .+\. work.txt$/)
+
+  const kept = [used.worktree]
+  const orphans = await inspectOrphanCandidates(copy.root, kept)
+  expect(orphans).toEqual([]) // the copies of a task's own copy lie beside that
+  const listed = await inspectOrphanCandidates(project.root, kept)
+  const reasons = new Map(listed.map(({ path, removable, reason }) => [path, [removable, reason.split(' ')[0]]]))
+  expect(reasons.get(clean.worktree)).toEqual([true, 'Чистая'])
+  expect(reasons.get(dirty.worktree)).toEqual([false, 'Есть'])
+  expect(reasons.get(moved.worktree)).toEqual([false, 'Путь'])
+  expect([...reasons.values()]).toContainEqual([false, 'Сохранён'])
+  expect(reasons.size).toBe(4)
+
+  const shown = listed.find(({ path }) => path === clean.worktree)
+  const remove = () => cleanupOrphanCandidate(project.root, clean.worktree, shown?.digest ?? '', kept)
+  const retainedRef = `refs/yelto/retained-candidates/${basename(clean.worktree)}`
+  expect(await remove()).toEqual({ retainedRef, commit: clean.commit })
+  expect(project.git('rev-parse', retainedRef)).toBe(clean.commit)
+  await expect(remove()).rejects.toThrow('Кандидат изменился')
+})
+
+test('a record that points anywhere else makes nothing go away', async () => {
+  const { project, workspace } = await taskCopy()
+  const candidate = await prepareMergeCandidate(workspace)
+  for (const worktree of [project.root, workspace.worktree, join(project.home, basename(candidate.worktree))]) {
+    await discardMergeCandidate(workspace, { ...candidate, worktree })
+  }
+  expect(project.git('worktree', 'list').split('\n')).toHaveLength(3)
+})

@@ -1,0 +1,79 @@
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { TaskRecord } from '#shared/team/tasks'
+import { freePort } from '../../../../../tests/free-port.ts'
+import { taskInput, taskProject, taskService } from '../testing.ts'
+import { inspectWorkspace } from '../workspace/profile.ts'
+import { probeHealth } from './probes.ts'
+
+vi.setConfig({ testTimeout: 120_000 })
+
+async function listen(answer: (url: string) => [status: number, body: string] = () => [200, '']) {
+  const server = createServer(({ url = '' }, response) => {
+    const [status, body] = answer(url)
+    response.writeHead(status).end(body)
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void server.close())
+  return (server.address() as AddressInfo).port
+}
+
+const SERVER = `require('node:http').createServer((_, r) => r.end('готово')).listen(process.env.YELTO_PORT_WEB_APP, '127.0.0.1')`
+
+test('previews of two tasks run side by side, each on its own port, and end when they are stopped', async () => {
+  const port = await freePort()
+  const config = {
+    version: 1,
+    run: `node -e "${SERVER}"`,
+    ports: [{ name: 'web-app', port, health: { path: '/', contains: 'готово' } }],
+  }
+  const project = taskProject({ '.yelto/workspace.json': JSON.stringify(config) })
+  const { service, until } = taskService(project, () => undefined)
+  const { digest } = await inspectWorkspace(project.root)
+  const preview = async () => {
+    const input = taskInput(project.root, { workspaceConsent: { digest, privateData: false } })
+    await service.create(input)
+    await service.runWorkspace(input.id)
+    return until(input.id, ({ allocatedPorts: [first] = [] }) => first?.reachable !== undefined)
+  }
+  const portOf = ({ allocatedPorts: [first] = [] }: TaskRecord) => first?.port ?? 0
+  const [first, second] = [await preview(), await preview()]
+  for (const { status, events } of [first, second]) {
+    const ready = 'Готовность preview подтверждена: web-app (http). Это не полная проверка приложения.'
+    expect([status, events.at(-1)?.message]).toEqual(['queued', ready])
+  }
+  expect(portOf(first)).toBe(port)
+  expect(portOf(second)).not.toBe(port)
+  await expect(service.runWorkspace(first.id)).rejects.toThrow('Нет доступной команды run или она уже выполняется')
+  await expect(service.archive(first.id)).rejects.toThrow('Остановите выполнение и предпросмотр')
+
+  await service.stopPreview(first.id)
+  const { preview: stopped } = await until(first.id, (task) => task.preview?.state === 'stopped')
+  expect(stopped?.result).toMatchObject({ ok: false, output: '\nОстановлено' })
+  await expect(fetch(`http://127.0.0.1:${port}`)).rejects.toThrow()
+  expect(await (await fetch(`http://127.0.0.1:${portOf(second)}`)).text()).toBe('готово')
+  await service.stop(second.id)
+  await until(second.id, (task) => task.preview?.state === 'stopped')
+})
+
+test.each([
+  ['/', true],
+  ['/готов?имя=web%201', true],
+  ['/empty', false],
+  ['/long', false],
+])('%s is healthy: %s', async (path, healthy) => {
+  const answers: Record<string, [number, string]> = {
+    '/': [200, 'всё готово'],
+    [`${encodeURI('/готов?имя')}=web%201`]: [200, 'всё готово'],
+    '/empty': [204, ''],
+    '/long': [200, `готово${'x'.repeat(70_000)}`],
+  }
+  const port = await listen((url) => answers[url] ?? [404, ''])
+  const signal = new AbortController().signal
+  // One probe gives up after a second, which a busy machine may need.
+  await vi.waitFor(async () =>
+    expect(await probeHealth(port, { path, status: 200, contains: 'готово' }, signal)).toBe(healthy),
+  )
+})

@@ -1,0 +1,118 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { messageOf } from '#shared/base/unknown'
+import type { AllocatedPort, CommandResult, TaskRecord, TaskWorkspace, WorkspaceConfig } from '#shared/team/tasks'
+import type { runQualityCommand } from '../commands/command.ts'
+import type { TaskPatch, TaskRecords } from '../records.ts'
+import { allocatePorts } from './ports.ts'
+import { probeHealth, probePort } from './probes.ts'
+
+const NOT_BEFORE = ['preparing', 'archiving', 'archived', 'failed']
+/** A preview that isn't ready by then is left to the user. */
+const READY_WITHIN_MS = 30_000
+const PROBE_EVERY_MS = 250
+/** Another round of probes takes up to a second. */
+const LAST_ROUND_MS = 500
+
+/** Runs the project's own `run` command in a task's copy. The task's status stays what it is. */
+export class Previews {
+  constructor(
+    private readonly records: TaskRecords,
+    private readonly runCommand: typeof runQualityCommand,
+  ) {}
+
+  run(id: string): Promise<void> {
+    return this.records.serial(async () => {
+      const record = this.records.get(id)
+      const { workspace, workspaceProfile: profile, status } = record
+      const { run, ports = [] } = profile?.config ?? {}
+      if (!workspace || !profile || !run || NOT_BEFORE.includes(status) || this.records.previews.has(id)) {
+        throw new Error('Нет доступной команды run или она уже выполняется')
+      }
+      const others = this.records.list().filter(({ preview }) => preview?.state === 'running')
+      const inUse = others.flatMap(({ allocatedPorts = [] }) => allocatedPorts.map(({ port }) => port))
+      const allocatedPorts = await allocatePorts(ports, inUse)
+      const message = 'Запущена согласованная команда run; порты переданы через YELTO_PORT_*'
+      await this.records.save(record, status, message, { preview: { state: 'running' }, allocatedPorts })
+
+      const controller = new AbortController()
+      this.records.previews.set(id, controller)
+      this.finish(id, controller, workspace, { ...profile.config, run }, allocatedPorts).catch((error) =>
+        console.error('[tasks] run:', error),
+      )
+      if (allocatedPorts.length === 0) return
+      this.observe(id, controller, profile.config, allocatedPorts).catch((error) =>
+        console.error('[tasks] ports:', error),
+      )
+    })
+  }
+
+  /** The end of the command is recorded like any other. */
+  stop(id: string): void {
+    this.records.previews.get(id)?.abort()
+  }
+
+  private save(id: string, message: string, patch: TaskPatch) {
+    return this.records.serial((): Promise<TaskRecord> => {
+      const record = this.records.get(id)
+      return this.records.save(record, record.status, message, patch)
+    })
+  }
+
+  private async finish(
+    id: string,
+    controller: AbortController,
+    { worktree }: TaskWorkspace,
+    { run, env }: WorkspaceConfig & { run: string },
+    ports: readonly AllocatedPort[],
+  ) {
+    const variables = Object.fromEntries(ports.map((port) => [port.env, String(port.port)]))
+    let message = 'Команда run завершена'
+    const result = await this.runCommand(worktree, run, 0, controller.signal, env, variables).catch(
+      (error: unknown): CommandResult => {
+        message = 'Ошибка run'
+        return { command: run, ok: false, output: messageOf(error), durationMs: 0 }
+      },
+    )
+    try {
+      if (!this.records.isDisposed) await this.save(id, message, { preview: { state: 'stopped', result } })
+    } finally {
+      if (this.records.previews.get(id) === controller) this.records.previews.delete(id)
+    }
+  }
+
+  /** Says once whether the ports answer. */
+  private async observe(
+    id: string,
+    controller: AbortController,
+    config: WorkspaceConfig,
+    allocated: readonly AllocatedPort[],
+  ) {
+    const { signal } = controller
+    const deadline = Date.now() + READY_WITHIN_MS
+    const isOver = () => signal.aborted || this.records.previews.get(id) !== controller
+
+    while (!isOver()) {
+      const ports = await Promise.all(
+        allocated.map(async (port): Promise<AllocatedPort> => {
+          const health = config.ports.find(({ name }) => name === port.name)?.health
+          const reachable = await (health ? probeHealth(port.port, health, signal) : probePort(port.port, signal))
+          return { ...port, check: health ? 'http' : 'tcp', reachable }
+        }),
+      )
+      const ready = ports.every(({ reachable }) => reachable)
+      if (ready || deadline - Date.now() < LAST_ROUND_MS) {
+        const checks = ports.map(({ name, check }) => `${name} (${check})`).join(', ')
+        const message = ready
+          ? `Готовность preview подтверждена: ${checks}. Это не полная проверка приложения.`
+          : 'Не все проверки preview прошли за 30 секунд. Проверьте YELTO_PORT_* и health в workspace.json.'
+        await this.records.serial(async () => {
+          const record = this.records.get(id)
+          if (isOver() || record.preview?.state !== 'running') return
+          await this.records.save(record, record.status, message, { allocatedPorts: ports })
+        })
+        return
+      }
+      await pause(PROBE_EVERY_MS, undefined, { signal }).catch(() => {}) // a stop ends the wait early
+    }
+  }
+}

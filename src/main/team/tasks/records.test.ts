@@ -1,0 +1,99 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { folderAt } from '#main/base/git/testing'
+import type { TaskRecord } from '#shared/team/tasks'
+import { prepareMergeCandidate } from './candidates.ts'
+import { taskInput, taskProject, taskService } from './testing.ts'
+
+vi.setConfig({ testTimeout: 120_000 })
+
+/** A stored task, changed by `change` as a process that was killed might have left it. */
+async function leftBehind(
+  change: (task: TaskRecord, project: ReturnType<typeof taskProject>) => Promise<object> | object,
+) {
+  const project = taskProject()
+  const { service } = taskService(project, () => undefined)
+  const { id } = await service.create(taskInput(project.root))
+  const path = (ending = '') => join(project.home, 'tasks', `${id}.json${ending}`)
+  const read = (): TaskRecord => JSON.parse(readFileSync(path(), 'utf8'))
+  const task = read()
+  writeFileSync(path(), JSON.stringify({ ...task, ...(await change(task, project)) }))
+  const restart = async () => {
+    const { service } = taskService(project, () => undefined)
+    await service.init()
+    return service
+  }
+  return { project, id, path, read, restart }
+}
+
+const candidateOf = ({ workspace }: TaskRecord) => {
+  if (!workspace) throw new Error('no copy')
+  folderAt(workspace.worktree).commit({ 'work.txt': '' })
+  return prepareMergeCandidate(workspace)
+}
+
+test.each(['preparing', 'running', 'checking', 'archiving'])(
+  'a task that was %s waits after a restart',
+  async (status) => {
+    const { restart } = await leftBehind(() => ({ status, runId: 'run', preview: { state: 'running' } }))
+    const [task] = (await restart()).list()
+    expect(task).toMatchObject({ status: 'paused', preview: { state: 'stopped' } })
+    expect(task?.runId).toBeUndefined()
+    expect(task?.events.slice(-2)).toMatchObject([
+      { type: status, message: 'Предпросмотр был прерван. Проверьте порт перед новым запуском.' },
+      { type: 'paused', runId: 'run', message: expect.stringContaining('автоматического повтора не было') },
+    ])
+  },
+)
+
+test.each([
+  [true, 'done'],
+  [false, 'paused'],
+])('a merge that was under way: it has reached the project: %s', async (reached, status) => {
+  const { restart, project } = await leftBehind(async (task, { git }) => {
+    const candidate = await candidateOf(task)
+    if (reached) git('merge', '-q', '--ff-only', candidate.commit)
+    return { status: 'merging', candidate }
+  })
+  const service = await restart()
+  expect(service.list()[0]).toMatchObject({ status, ...(reached && { mergedCommit: project.head() }) })
+})
+
+test('the candidate of a merged task goes, also when the application died before it was removed', async () => {
+  const { restart, project } = await leftBehind(async (task) => ({
+    status: 'done',
+    candidate: await candidateOf(task),
+  }))
+  await restart()
+  await vi.waitFor(() => expect(readdirSync(`${project.root}-worktrees`)).toEqual([expect.stringMatching(/^t-/)]))
+})
+
+test('a copy that was made right before the application died belongs to its task', async () => {
+  const { restart, read } = await leftBehind(() => ({ status: 'preparing', workspace: undefined, chatId: undefined }))
+  const service = await restart()
+  const workspace = { branch: `yelto/task-${read().id}`, targetBranch: 'main' }
+  expect(read()).toMatchObject({ status: 'paused', workspace })
+  expect(await service.start(read().id)).toMatchObject({ status: 'running', workspace })
+})
+
+test('a damaged journal is restored from its backup, and kept', async () => {
+  const { restart, path, project } = await leftBehind(() => ({ events: [{ seq: 2, message: 'дыра' }] }))
+  const damaged = readFileSync(path(), 'utf8')
+  const service = await restart()
+  expect(service.list()[0]).toMatchObject({ status: 'paused' })
+  const [issue] = service.recoveryIssues()
+  expect(issue).toMatchObject({ recovered: true, message: service.list()[0]?.events.at(-1)?.message })
+  expect(readFileSync(issue?.preserved ?? '', 'utf8')).toBe(damaged)
+  expect(readdirSync(join(project.home, 'tasks'))).toHaveLength(3)
+})
+
+test('a journal that is beyond repair stays as it is, and its id is taken', async () => {
+  const { restart, path, id, project } = await leftBehind(() => ({}))
+  writeFileSync(path(), '{')
+  writeFileSync(path('.bak'), '')
+  const service = await restart()
+  expect([service.list(), service.recoveryIssues()]).toEqual([[], [expect.objectContaining({ recovered: false })]])
+  await expect(service.create(taskInput(project.root, { id }))).rejects.toThrow('уже использован')
+  expect(readFileSync(path(), 'utf8')).toBe('{')
+})

@@ -1,0 +1,207 @@
+import { existsSync } from 'node:fs'
+import { mkdir, readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { headOf } from '#main/base/git'
+import { serialQueue } from '#shared/base/async'
+import { isRecord } from '#shared/base/unknown'
+import { PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
+import {
+  isBusy,
+  isUuid,
+  type RecoveryIssue,
+  TASK_MODES,
+  TASK_STATUSES,
+  type TaskRecord,
+  type TaskStatus,
+  TEAM_MODES,
+} from '#shared/team/tasks'
+import { discardMergeCandidate } from './candidates.ts'
+import { readRecoverableJournal } from './workspace/recoverable-journal.ts'
+import { findTaskWorkspace } from './worktrees.ts'
+
+/** Fields of the next record; one that is undefined takes the field away. */
+export type TaskPatch = Partial<Omit<TaskRecord, 'id' | 'version' | 'status' | 'events' | 'updatedAt'>>
+
+export interface TaskRecordsDeps {
+  /** holds one journal for each task */
+  directory: string
+  /** after every change, with the task's new record */
+  changed(task: TaskRecord): void
+}
+
+/** More would only use up file handles. */
+const READ_AT_ONCE = 50
+
+const isOneOf = (choices: readonly unknown[], value: unknown) => choices.includes(value)
+
+function isTaskRecord(value: unknown, file: string): value is TaskRecord {
+  if (!isRecord(value)) return false
+  const { version, id, root, instruction, requestHash, mode, teamMode, status, quality, events } = value
+  return (
+    version === 1 &&
+    `${id}.json` === file &&
+    [root, instruction, requestHash].every((text) => typeof text === 'string') &&
+    typeof mode === 'string' &&
+    Object.hasOwn(TASK_MODES, mode) &&
+    isOneOf(['solo', ...TEAM_MODES], teamMode) &&
+    isOneOf(TASK_STATUSES, status) &&
+    isRecord(quality) &&
+    Array.isArray(quality.commands) &&
+    Array.isArray(events) &&
+    events.every((event, i) => isRecord(event) && event.seq === i + 1 && typeof event.message === 'string')
+  )
+}
+
+/**
+ * The tasks of one process, each in a journal of its own. A record is never changed in place: every change makes the
+ * next one, writes it whole and only then shows it to anybody.
+ */
+export class TaskRecords {
+  /** What works on a task outside the queue, at most one of each kind. An entry marks the task as busy. */
+  readonly checks = new Map<string, AbortController>()
+  readonly lifecycle = new Map<string, AbortController>()
+  readonly previews = new Map<string, AbortController>()
+
+  isDisposed = false
+
+  private readonly records = new Map<string, TaskRecord>()
+  private readonly issues: RecoveryIssue[] = []
+  private readonly queue = serialQueue()
+  private loading?: Promise<void>
+
+  constructor(private readonly deps: TaskRecordsDeps) {}
+
+  init(): Promise<void> {
+    this.loading ??= this.load().catch((error) => {
+      // A full disk, for instance: the next request tries again.
+      this.loading = undefined
+      throw error
+    })
+    return this.loading
+  }
+
+  /** The newest first. */
+  list(): TaskRecord[] {
+    return [...this.records.values()].sort((a, b) => b.createdAt - a.createdAt)
+  }
+
+  find(id: string): TaskRecord | undefined {
+    return this.records.get(id)
+  }
+
+  get(id: string): TaskRecord {
+    const record = this.records.get(id)
+    if (!record) throw new Error('Задача не найдена')
+    return record
+  }
+
+  /** A stopped validation, which only waits for its command to end, doesn't count. */
+  isValidating(id: string): boolean {
+    return this.checks.get(id)?.signal.aborted === false
+  }
+
+  /** Something works on the task beside the queue. */
+  isOccupied(id: string): boolean {
+    return [this.checks, this.lifecycle, this.previews].some((runs) => runs.has(id))
+  }
+
+  recoveryIssues(): RecoveryIssue[] {
+    return [...this.issues]
+  }
+
+  /** The task has a journal, but neither it nor its backup can be read. Both stay as they are. */
+  isDamaged(id: string): boolean {
+    return this.issues.some(({ file, recovered }) => !recovered && file === this.journalOf(id))
+  }
+
+  /** Every change of a record goes through here, so that no two build on the same old one. */
+  serial<T>(job: () => T | Promise<T>): Promise<T> {
+    return this.queue.run(job)
+  }
+
+  /** When the write fails, the task stays as it was. */
+  async save(record: TaskRecord, status: TaskStatus, message: string, patch: TaskPatch = {}): Promise<TaskRecord> {
+    const at = Date.now()
+    const runId = patch.runId ?? record.runId
+    const event = { seq: record.events.length + 1, at, type: status, message, ...(runId && { runId }) }
+    const next: TaskRecord = { ...record, ...patch, status, updatedAt: at, events: [...record.events, event] }
+    await writeJsonAtomic(this.journalOf(record.id), next)
+    this.records.set(record.id, next)
+    this.discardOldCandidate(record, next, 'candidate' in patch)
+    try {
+      this.deps.changed(next)
+    } catch (error) {
+      console.error('[tasks] changed:', error) // the change itself stands
+    }
+    return next
+  }
+
+  /** What still runs writes nothing more; the next start finds the journals as they are. */
+  dispose(): void {
+    this.isDisposed = true
+    for (const runs of [this.checks, this.lifecycle, this.previews]) for (const run of runs.values()) run.abort()
+  }
+
+  private journalOf(id: string): string {
+    return join(this.deps.directory, `${id}.json`)
+  }
+
+  private discardOldCandidate({ candidate, workspace }: TaskRecord, next: TaskRecord, replaced: boolean) {
+    const outdated = replaced && next.candidate?.worktree !== candidate?.worktree
+    if (!candidate || !workspace || !(outdated || next.status === 'done')) return
+    if (!existsSync(candidate.worktree)) return // it went when the task was done
+    discardMergeCandidate(workspace, candidate).catch((error) => console.warn('[tasks] candidate cleanup:', error))
+  }
+
+  private async load() {
+    const { directory } = this.deps
+    this.issues.length = 0
+    await mkdir(directory, { recursive: true, mode: PRIVATE_FOLDER })
+    const files = (await readdir(directory)).filter((file) => file.endsWith('.json') && isUuid(file.slice(0, -5)))
+    for (let next = 0; next < files.length; next += READ_AT_ONCE) {
+      const journals = await Promise.all(files.slice(next, next + READ_AT_ONCE).map((file) => this.read(file)))
+      for (const { value, issue } of journals) {
+        if (issue) this.issues.push(issue)
+        if (!value) continue
+        this.records.set(value.id, value)
+        if (issue) await this.pauseRestored(value, issue)
+        else await this.settle(value)
+      }
+    }
+  }
+
+  private read(file: string) {
+    const isOwn = (value: unknown): value is TaskRecord => isTaskRecord(value, file)
+    return readRecoverableJournal(join(this.deps.directory, file), isOwn)
+  }
+
+  private pauseRestored(record: TaskRecord, { message }: RecoveryIssue) {
+    return this.save(record, 'paused', message, {
+      runId: undefined,
+      ...(record.preview && { preview: { state: 'stopped' } }),
+    })
+  }
+
+  /** What was in progress has ended with the process, and nothing of it starts again by itself. */
+  private async settle(found: TaskRecord) {
+    let record = found
+    if (record.preview?.state === 'running') {
+      const message = 'Предпросмотр был прерван. Проверьте порт перед новым запуском.'
+      record = await this.save(record, record.status, message, { preview: { state: 'stopped' } })
+    }
+    const { id, status, candidate, root, workspace, workspaceProfile: profile } = record
+    if (status === 'done') this.discardOldCandidate(record, record, false)
+    if (!isBusy(status)) return
+    if (status === 'merging' && candidate && (await headOf(root)) === candidate.commit) {
+      const message = 'После перезапуска подтверждён уже выполненный merge'
+      await this.save(record, 'done', message, { mergedCommit: candidate.commit })
+      return
+    }
+    const message =
+      'Приложение перезапущено. Проверьте прошлую сессию перед продолжением; автоматического повтора не было.'
+    const unnamedCopy =
+      !workspace && profile && (await findTaskWorkspace(root, id, profile.checkpoint).catch(() => undefined)) // unfinished
+    const copy = unnamedCopy && { workspace: unnamedCopy, root: unnamedCopy.root }
+    await this.save(record, 'paused', message, { runId: undefined, ...copy })
+  }
+}

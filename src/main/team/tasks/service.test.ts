@@ -1,0 +1,313 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { withGitWrite } from '#main/base/git'
+import { folderAt } from '#main/base/git/testing'
+import { writeJsonAtomic } from '#shared/platform'
+import type { TaskRecord } from '#shared/team/tasks'
+import { type AgentTurn, taskInput, taskProject, taskService } from './testing.ts'
+
+vi.setConfig({ testTimeout: 120_000 })
+
+const writesHello: AgentTurn = (copy) => {
+  if (!copy.has('hello.txt')) copy.commit({ 'hello.txt': 'Привет\n' })
+}
+const messages = ({ events }: TaskRecord) => events.map(({ message }) => message)
+
+const quality = (command: string, maxFixAttempts = 3) => ({ commands: [command], timeoutMs: 60_000, maxFixAttempts })
+
+test('a task goes from its request to the merge of exactly what was checked', async () => {
+  const project = taskProject()
+  const { service, reaches, prompts } = taskService(project, writesHello)
+  const input = taskInput(project.root)
+  expect((await service.create(input)).status).toBe('queued')
+  await service.start(input.id)
+  const task = await reaches(input.id, 'done')
+
+  expect(messages(task)).toEqual([
+    'Создание изолированной рабочей копии',
+    'Ветка создана; исходный проект не изменён',
+    'Можно запускать агента',
+    'Агент начал работу',
+    'Ход принят движком',
+    'Агент завершил ход; результат ещё не принят',
+    'Подготовка точного кандидата слияния',
+    'Кандидат собран',
+    'OK: test -f hello.txt',
+    'Все проверки точного кандидата прошли',
+    'Интеграция проверенного кандидата',
+    'Результат принят. Push и deploy не выполнялись.',
+  ])
+  expect(prompts[0]).toContain('\n\nНапиши приветствие\n\nYeltoCode task ')
+  expect(project.read('hello.txt')).toBe('Привет\n')
+  expect(project.git('rev-parse', 'HEAD^2')).toBe(project.git('rev-parse', `yelto/task-${input.id}`))
+  const copy = `t-${input.id.replaceAll('-', '').slice(0, 12)}`
+  await vi.waitFor(() => expect(readdirSync(`${project.root}-worktrees`)).toEqual([copy]))
+  const refs = project.git('for-each-ref', '--format=%(refname) %(objectname)', 'refs/yelto').split('\n')
+  expect(refs).toEqual([expect.stringMatching(`^refs/yelto/retained-candidates/check-[0-9a-f]{12} ${project.head()}$`)])
+})
+
+test('a failed check goes back to the agent until the repairs are used up, and the project stays as it was', async () => {
+  const project = taskProject()
+  const before = project.head()
+  const { service, until, prompts } = taskService(project, writesHello)
+  const input = taskInput(project.root, { quality: quality('echo подсказка; false') })
+  await service.create(input)
+  await service.start(input.id)
+  const task = await until(input.id, ({ status, fixAttempts, events }) => {
+    return status === 'paused' && fixAttempts === 3 && !events.at(-1)?.message.startsWith('Проверка не прошла')
+  })
+
+  expect(messages(task).at(-1)).toBe('Лимит исправлений исчерпан. Нужна помощь человека.')
+  expect(prompts).toHaveLength(4)
+  for (const prompt of prompts.slice(1)) {
+    expect(prompt).toContain('Исправь провал проверки задачи. Команда: echo подсказка; false\nВывод')
+    expect(prompt).toContain('\nподсказка\n')
+  }
+  expect(project.head()).toBe(before)
+  expect((await service.settled()).repairing).toEqual(new Set())
+})
+
+test('a repaired task merges, and to others it never looks as if it waited', async () => {
+  const project = taskProject()
+  const seen = new Set<string>()
+  let turns = 0
+  const agent = taskService(project, (copy) => copy.commit({ [++turns === 1 ? 'wrong.txt' : 'hello.txt']: '' }), {
+    changed: () =>
+      void agent.service.settled().then(({ tasks: [task], repairing }) => {
+        if (task && !repairing.has(task.id)) seen.add(task.status)
+      }),
+  })
+  const input = taskInput(project.root)
+  await agent.service.create(input)
+  await agent.service.start(input.id)
+  await vi.waitFor(() => expect(agent.service.list()[0]?.status).toBe('done'), { timeout: 60_000, interval: 20 })
+  expect(agent.service.list()[0]?.fixAttempts).toBe(1)
+  await agent.service.settled()
+  expect([...seen]).not.toContain('paused')
+})
+
+test('a commit on the target branch during the checks leads to a new candidate with both changes', async () => {
+  const project = taskProject()
+  const { service, reaches, until } = taskService(project, writesHello)
+  const gate = project.path('../gate')
+  const input = taskInput(project.root, { quality: quality(`while [ ! -e ${gate} ]; do sleep 0.05; done`) })
+  await service.create(input)
+  await service.start(input.id)
+  await until(input.id, ({ candidate }) => candidate !== undefined)
+  project.commit({ 'other.txt': '' })
+  project.write({ '../gate': '' })
+  const task = await reaches(input.id, 'done')
+
+  expect(messages(task)).toContain('Ветка изменилась: повторная проверка 1/3')
+  expect(project.committed()).toEqual(['README.md', 'hello.txt', 'other.txt'])
+})
+
+test('a stop during the checks ends them, and nothing is merged or written afterwards', async () => {
+  const project = taskProject()
+  const before = project.head()
+  const { service, until } = taskService(project, writesHello)
+  const input = taskInput(project.root, { quality: quality('sleep 600') })
+  await service.create(input)
+  await service.start(input.id)
+  await until(input.id, ({ candidate }) => candidate !== undefined)
+  await service.stop(input.id)
+  // A new validation may begin while the old command still ends.
+  await service.check(input.id)
+  const { events } = await until(input.id, ({ status }) => status === 'checking')
+  expect(events.at(-2)?.message).toBe('Остановлено пользователем; файлы сохранены')
+  await service.stop(input.id)
+  expect(project.head()).toBe(before)
+})
+
+test('a stop that comes while the turn ends also stops the check that follows it', async () => {
+  const project = taskProject()
+  const before = project.head()
+  const { service } = taskService(project, writesHello)
+  const input = taskInput(project.root)
+  await service.create(input)
+  await service.start(input.id)
+  await service.stop(input.id)
+  await vi.waitFor(async () => expect((await service.settled()).tasks[0]?.status).toBe('paused'))
+  expect([project.head(), service.list()[0]?.mergedCommit]).toEqual([before, undefined])
+})
+
+test('a turn that ends just before the application does is not checked any more', async () => {
+  const project = taskProject()
+  const { service } = taskService(project, writesHello)
+  const input = taskInput(project.root)
+  await service.create(input)
+  await service.start(input.id)
+  service.dispose()
+  await service.settled()
+  await withGitWrite(project.root, async () => {}) // behind whoever builds a candidate
+  expect(readdirSync(`${project.root}-worktrees`)).toHaveLength(1)
+})
+
+test.each([
+  ['leaves the copy as it was', () => undefined, 'done', 'Анализ завершён. Файлы не изменены; слияние не требуется.'],
+  [
+    'writes a file',
+    (copy) => copy.write({ 'note.txt': '' }),
+    'paused',
+    'Копия изменилась во время read-only задачи. Результат не принят.',
+  ],
+  ['runs out of turns', () => ({ status: 'max_turns' }), 'paused', 'Ход остановлен или не завершён'],
+] satisfies [string, AgentTurn, string, string][])('an analysis that %s', async (_name, turn, status, message) => {
+  const project = taskProject()
+  const { service, until } = taskService(project, turn)
+  const input = taskInput(project.root, { mode: 'plan', quality: undefined })
+  await service.create(input)
+  await service.start(input.id)
+  const task = await until(input.id, (each) => !['queued', 'running'].includes(each.status))
+  expect([task.status, messages(task).at(-1), task.quality.commands]).toEqual([status, message, []])
+  await expect(service.check(input.id)).rejects.toThrow('У задачи только для чтения нет проверки слияния')
+})
+
+test('a copy that was removed under an analysis pauses that task and no other', async () => {
+  const project = taskProject()
+  const { service, until } = taskService(project, (copy) => {
+    project.git('worktree', 'remove', '--force', copy.root)
+  })
+  const input = taskInput(project.root, { mode: 'question' })
+  await service.create(input)
+  await service.start(input.id)
+  const task = await until(input.id, ({ status }) => status === 'paused')
+  expect(task.error).toContain('Папка не найдена')
+})
+
+test('the same request creates one task; the same id for another is refused', async () => {
+  const project = taskProject()
+  const { service } = taskService(project, () => undefined)
+  const input = taskInput(project.root)
+  const [first, second] = await Promise.all([service.create(input), service.create({ ...input })])
+  expect(second).toEqual(first)
+  expect(readdirSync(`${project.root}-worktrees`)).toHaveLength(1)
+  await expect(service.create({ ...input, title: 'Другая' })).rejects.toThrow('Этот идентификатор уже использован')
+})
+
+test.each([
+  [{ title: 'д'.repeat(201) }, 'Проверьте параметры задачи'],
+  [{ instruction: ' \n' }, 'Проверьте параметры задачи'],
+  [{ id: '../x' }, 'Проверьте параметры задачи'],
+  [{ confirmedQuality: false }, 'Подтвердите команды проверки'],
+  [{ mode: 'constructor' as never }, 'Неизвестный режим задачи'],
+  [{ model: '--dangerous' }, 'Некорректный идентификатор модели'],
+  [{ quality: quality('true', 11) }, 'Недопустимые ограничения проверок'],
+  [{ quality: quality('x'.repeat(4001)) }, 'Укажите хотя бы одну проверку проекта'],
+])('a request is refused before anything is made: %j', async (wrong, message) => {
+  const project = taskProject()
+  const { service } = taskService(project, () => undefined)
+  await expect(service.create(taskInput(project.root, wrong))).rejects.toThrow(message)
+  expect([service.list(), project.has('../p-worktrees')]).toEqual([[], false])
+})
+
+test('set-up commands run once each, also when one fails and the user goes on', async () => {
+  const log = '../setup.log'
+  const setup = [`echo one >> ${log}`, `echo two >> ${log}; test -e ../repaired`, `echo three >> ${log}`]
+  const config = JSON.stringify({ version: 1, setup, archive: [`echo archive >> ${log}`] })
+  const project = taskProject({ '.yelto/workspace.json': config })
+  const { service, reaches } = taskService(project, () => undefined)
+  const { inspectWorkspace } = await import('./workspace/profile.ts')
+  const { digest } = await inspectWorkspace(project.root)
+  const input = taskInput(project.root, { workspaceConsent: { digest, privateData: false } })
+  await expect(service.create({ ...input, workspaceConsent: undefined })).rejects.toThrow(
+    'Сначала просмотрите настройки',
+  )
+
+  expect((await service.create(input)).status).toBe('preparing')
+  await reaches(input.id, 'failed')
+  await expect(service.start(input.id)).rejects.toThrow('Задача не готова к запуску')
+  project.write({ '../p-worktrees/repaired': '' })
+  await service.resumeSetup(input.id, digest, true)
+  await reaches(input.id, 'queued')
+  await service.archive(input.id)
+  const task = await reaches(input.id, 'archived')
+  expect(project.read(join('../p-worktrees', 'setup.log')).split('\n')).toEqual([
+    'one',
+    'two',
+    'two',
+    'three',
+    'archive',
+    '',
+  ])
+  expect(messages(task)).toContain(
+    'Пользователь разрешил продолжение setup с команды 2; 1 успешных команд не повторяются',
+  )
+  await service.restore(input.id)
+  expect(service.list()[0]?.status).toBe('paused')
+})
+
+test('a plan goes on as an implementation, in a copy and a chat of its own, with the private files', async () => {
+  const config = JSON.stringify({ version: 1, copyFiles: ['.env.local'] })
+  const project = taskProject({ '.yelto/workspace.json': config, '.gitignore': '.env.local\n' })
+  project.write({ '.env.local': 'ключ' })
+  const { service, reaches } = taskService(project, (copy, prompt) => {
+    if (prompt.includes('Сделай')) copy.commit({ 'hello.txt': '' })
+  })
+  const input = taskInput(project.root, { mode: 'plan' })
+  await service.create(input)
+  await service.start(input.id)
+  const planned = await reaches(input.id, 'done')
+  const { digest } = await service.modeProfile(input.id, 'agent')
+  const change = {
+    id: input.id,
+    mode: 'agent' as const,
+    instruction: 'Сделай по плану',
+    quality: quality('test -f hello.txt'),
+    autoMerge: true,
+    confirmed: true,
+    expectedSequence: planned.events.length,
+    workspaceConsent: { digest, privateData: true },
+  }
+  await expect(service.changeMode({ ...change, expectedSequence: 1 })).rejects.toThrow('Задача изменилась')
+  const changed = await service.changeMode(change)
+  expect(changed).toMatchObject({
+    status: 'queued',
+    previousChats: [planned.chatId],
+    previousWorkspaces: [planned.workspace],
+    instruction: 'Сделай по плану',
+  })
+  expect(folderAt(changed.workspace!.worktree).read('.env.local')).toBe('ключ')
+  await service.start(input.id)
+  await reaches(input.id, 'done')
+  expect(project.has('hello.txt')).toBe(true)
+  await expect(service.changeMode({ ...change, expectedSequence: service.list()[0]?.events.length })).rejects.toThrow(
+    'Сменить режим можно только',
+  )
+})
+
+test('a copy that git has not finished is used by nobody, since its missing files would count as deleted', async () => {
+  const project = taskProject()
+  const input = taskInput(project.root)
+  const whole = await taskService(project, writesHello).service.create(input)
+  const cutOff = { ...whole, status: 'preparing', workspace: undefined, chatId: undefined }
+  await writeJsonAtomic(join(project.home, 'tasks', `${input.id}.json`), cutOff)
+  const copy = whole.workspace?.worktree ?? ''
+  project.git('worktree', 'lock', '--reason', 'initializing', copy)
+
+  const { service, reaches } = taskService(project, writesHello)
+  await expect(service.start(input.id)).rejects.toThrow('Git ещё создаёт рабочую копию')
+  project.git('worktree', 'unlock', copy)
+  await service.start(input.id)
+  await reaches(input.id, 'done')
+})
+
+test.each([
+  ['its copy', { workspace: undefined, chatId: undefined }],
+  ['more than its branch', { workspace: undefined, chatId: undefined }],
+  ['its chat', { chatId: undefined }],
+])('a task that a restart cut off before it had %s gets it with its start', async (name, cutOff) => {
+  const project = taskProject()
+  const commits: AgentTurn = (copy) => void copy.commit({ 'hello.txt': 'привет' })
+  const input = taskInput(project.root)
+  const whole = await taskService(project, commits).service.create(input)
+  await writeJsonAtomic(join(project.home, 'tasks', `${input.id}.json`), { ...whole, status: 'preparing', ...cutOff })
+  if (name === 'more than its branch') project.git('worktree', 'remove', whole.workspace!.worktree)
+
+  const { service, reaches } = taskService(project, commits)
+  await service.init()
+  await service.start(input.id)
+  await reaches(input.id, 'done')
+  expect(project.read('hello.txt')).toBe('привет')
+})

@@ -1,0 +1,208 @@
+import type { ChatEvent } from '#shared/programs/chat'
+import type {
+  CandidateCleanup,
+  CandidateCleanupInput,
+  OrphanCandidate,
+  RecoveryIssue,
+  TaskCreateInput,
+  TaskModeInput,
+  TaskRecord,
+  WorkspaceProfile,
+} from '#shared/team/tasks'
+import { isBusy } from '#shared/team/tasks'
+import { TaskArchive } from './archive.ts'
+import { runQualityCommand } from './commands/command.ts'
+import { TaskCreation } from './creation.ts'
+import type { TaskServiceDeps } from './deps.ts'
+import { TaskModeChange } from './mode-change.ts'
+import { cleanupOrphanCandidate, inspectOrphanCandidates } from './orphans.ts'
+import { CopyPreparation } from './preparation.ts'
+import { Previews } from './previews/previews.ts'
+import { TaskRecords } from './records.ts'
+import { TaskTurns } from './turns.ts'
+import { TaskValidation } from './validation.ts'
+
+/**
+ * The tasks of one process: instructions that agents carry out in copies of their own. The main process has one for
+ * the tasks that run in it, the executor another for those in the background.
+ */
+export class TaskService {
+  private readonly records: TaskRecords
+  private readonly creation: TaskCreation
+  private readonly turns: TaskTurns
+  private readonly validation: TaskValidation
+  private readonly modes: TaskModeChange
+  private readonly archives: TaskArchive
+  private readonly previews: Previews
+
+  constructor(private readonly deps: TaskServiceDeps) {
+    const run = deps.runCheck ?? runQualityCommand
+    this.records = new TaskRecords(deps)
+    const preparation = new CopyPreparation(this.records, deps, run)
+    this.creation = new TaskCreation(this.records, preparation)
+    this.turns = new TaskTurns(this.records, deps)
+    this.validation = new TaskValidation(this.records, this.turns, run)
+    this.modes = new TaskModeChange(this.records, preparation)
+    this.archives = new TaskArchive(this.records, run)
+    this.previews = new Previews(this.records, run)
+  }
+
+  /** Reads the journals once. Every other operation waits for it. */
+  init(): Promise<void> {
+    return this.records.init()
+  }
+
+  /** The newest first. The records are never changed in place. */
+  list(): TaskRecord[] {
+    return this.records.list()
+  }
+
+  /** After all changes under way. A paused task whose id is in `repairing` goes on by itself. */
+  async settled(): Promise<{ tasks: TaskRecord[]; repairing: ReadonlySet<string> }> {
+    await this.init()
+    return this.records.serial(() => {
+      const tasks = this.list()
+      const repairing = tasks.filter(({ id }) => this.records.isValidating(id)).map(({ id }) => id)
+      return { tasks, repairing: new Set(repairing) }
+    })
+  }
+
+  async has(id: string): Promise<boolean> {
+    await this.init()
+    return this.records.find(id) !== undefined
+  }
+
+  async get(id: string): Promise<TaskRecord> {
+    await this.init()
+    return this.records.get(id)
+  }
+
+  recoveryIssues(): RecoveryIssue[] {
+    return this.records.recoveryIssues()
+  }
+
+  /** The paths of all copies that tasks refer to. */
+  protectedWorktrees(): string[] {
+    const own = this.list().flatMap(({ workspace, candidate, previousWorkspaces = [] }) =>
+      [workspace, candidate, ...previousWorkspaces].flatMap((copy) => copy?.worktree || []),
+    )
+    return [...own, ...(this.deps.additionalProtectedWorktrees?.() ?? [])]
+  }
+
+  async create(input: Partial<TaskCreateInput>): Promise<TaskRecord> {
+    await this.init()
+    return this.creation.create(input)
+  }
+
+  async resumeSetup(id: string, digest: string, confirmed: boolean): Promise<void> {
+    await this.init()
+    return this.creation.resumeSetup(id, digest, confirmed)
+  }
+
+  /** Does nothing for a task that is whole. */
+  async finishCreation(id: string): Promise<TaskRecord> {
+    await this.init()
+    return this.creation.finish(id)
+  }
+
+  /** Tasks that were stopped or put away before their first turn. Only their team can start them. */
+  async queueAgain(ids: readonly string[]): Promise<void> {
+    await this.init()
+    await this.records.serial(async () => {
+      for (const record of this.list()) {
+        if (!ids.includes(record.id) || record.status !== 'paused' || !record.chatId) continue
+        await this.records.save(record, 'queued', 'Можно запускать агента', { error: undefined })
+      }
+    })
+  }
+
+  /** `instruction` stands in for the task's own in this turn. */
+  async start(id: string, instruction?: string): Promise<TaskRecord> {
+    const record = await this.finishCreation(id)
+    return record.status === 'preparing' ? record : this.turns.start(id, instruction)
+  }
+
+  /** For every turn that ends in any chat. */
+  async turnEnded(event: ChatEvent<'turn.end'>): Promise<void> {
+    await this.init()
+    return this.turns.ended(event, (record) => this.validation.begin(record))
+  }
+
+  async stop(id: string): Promise<void> {
+    await this.init()
+    this.abort(id)
+    await this.records.serial(async () => {
+      this.abort(id) // also what began while this waited
+      const record = this.records.get(id)
+      if (record.chatId && record.status === 'running') await this.deps.stop(record.chatId)
+      if (record.status === 'done' || record.status === 'archived') return
+      await this.records.save(record, 'paused', 'Остановлено пользователем; файлы сохранены', { runId: undefined })
+    })
+  }
+
+  async check(id: string): Promise<void> {
+    await this.init()
+    return this.validation.check(id)
+  }
+
+  async merge(id: string): Promise<void> {
+    await this.init()
+    return this.validation.merge(id)
+  }
+
+  async modeProfile(id: string, mode: unknown): Promise<WorkspaceProfile> {
+    await this.init()
+    return this.modes.profile(id, mode)
+  }
+
+  async changeMode(input: Partial<TaskModeInput>): Promise<TaskRecord> {
+    await this.init()
+    return this.modes.change(input)
+  }
+
+  async runWorkspace(id: string): Promise<void> {
+    await this.init()
+    return this.previews.run(id)
+  }
+
+  async stopPreview(id: string): Promise<void> {
+    await this.init()
+    this.previews.stop(id)
+  }
+
+  async archive(id: string): Promise<void> {
+    await this.init()
+    return this.archives.archive(id)
+  }
+
+  async restore(id: string): Promise<void> {
+    await this.init()
+    return this.archives.restore(id)
+  }
+
+  async orphanCandidates(root: string): Promise<OrphanCandidate[]> {
+    await this.init()
+    return this.records.serial(() => inspectOrphanCandidates(root, this.protectedWorktrees()))
+  }
+
+  async cleanupCandidate(input: Partial<CandidateCleanupInput>): Promise<CandidateCleanup> {
+    const { root = '', path = '', digest = '', confirmed } = input
+    if (confirmed !== true) throw new Error('Подтвердите удаление чистой временной копии')
+    await this.init()
+    return this.records.serial(() => {
+      if (this.list().some(({ id, status }) => isBusy(status) || this.records.isOccupied(id))) {
+        throw new Error('Остановите задачи и preview перед очисткой')
+      }
+      return cleanupOrphanCandidate(root, path, digest, this.protectedWorktrees())
+    })
+  }
+
+  /** What runs beside the queue ends and writes nothing more. */
+  dispose(): void {
+    this.records.dispose()
+  }
+
+  private abort(id: string) {
+    for (const runs of [this.records.checks, this.records.lifecycle, this.records.previews]) runs.get(id)?.abort()
+  }
+}

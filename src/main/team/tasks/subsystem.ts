@@ -1,0 +1,69 @@
+import { yeltoPath } from '#main/base/platform'
+import type { Subsystem } from '#main/base/subsystem'
+import type { Threads } from '#main/team/threads'
+import { createEvents } from '#shared/base/events'
+import type { TaskRecord, TeamRecord } from '#shared/team/tasks'
+import { TaskService } from './service.ts'
+import { taskChat } from './task-chat.ts'
+import { TeamService } from './teams/service.ts'
+
+export interface TasksDeps {
+  threads: Pick<Threads, 'chats' | 'on'>
+  /** The copies of the executor's tasks, which work on the same repositories. */
+  backgroundWorktrees(): string[]
+}
+
+interface TasksEvents {
+  taskChanged: [task: TaskRecord]
+  teamsChanged: [teams: TeamRecord[]]
+}
+
+/** Tasks and teams that run in this process. Nothing of them is read before somebody asks. */
+export function createTasks({ threads, backgroundWorktrees }: TasksDeps) {
+  const events = createEvents<TasksEvents>('tasks')
+  let tasks: TaskService | undefined
+  let teams: TeamService | undefined
+
+  function service(): TaskService {
+    tasks ??= new TaskService({
+      directory: yeltoPath('development-tasks'),
+      additionalProtectedWorktrees: backgroundWorktrees,
+      createChat: async (task) => (await (await threads.chats()).create(taskChat(task))).id,
+      send: async (chatId, text) => (await threads.chats()).send({ chatId, text }, 'human'),
+      stop: async (chatId) => (await threads.chats()).stop(chatId),
+      changed(task) {
+        events.emit('taskChanged', task)
+        teams?.changed().catch((error) => console.error('[teams] progression:', error))
+      },
+    })
+    return tasks
+  }
+
+  function teamService(): TeamService {
+    teams ??= new TeamService({
+      directory: yeltoPath('development-teams'),
+      tasks: service(),
+      changed: (records) => events.emit('teamsChanged', records),
+    })
+    return teams
+  }
+
+  // A turn of a task can only end where the task was started.
+  threads.on('turnEnded', (_chat, end) => {
+    tasks?.turnEnded(end).catch((error) => console.error('[tasks] turn end:', error))
+  })
+
+  return {
+    on: events.on,
+    service,
+    teams: teamService,
+    quit: {
+      kills: [
+        { name: 'taskService', run: () => tasks?.dispose() },
+        { name: 'teamService', run: () => teams?.dispose() },
+      ],
+    },
+  } satisfies Subsystem & Record<string, unknown>
+}
+
+export type Tasks = ReturnType<typeof createTasks>

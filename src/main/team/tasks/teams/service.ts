@@ -1,0 +1,350 @@
+import { mkdir, readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { gitFailure } from '#main/base/git'
+import { serialQueue } from '#shared/base/async'
+import { isRecord } from '#shared/base/unknown'
+import { PRIVATE_FOLDER, sha256, writeJsonAtomic } from '#shared/platform'
+import {
+  isUuid,
+  type RecoveryIssue,
+  type TaskRecord,
+  type TaskStatus,
+  TEAM_MODES,
+  TEAM_STATES,
+  type TeamCreateInput,
+  type TeamRecord,
+  type TeamState,
+  type TeamStep,
+  validateTeamRoles,
+} from '#shared/team/tasks'
+import type { TaskService } from '../service.ts'
+import { inspectWorkspace } from '../workspace/profile.ts'
+import { readRecoverableJournal } from '../workspace/recoverable-journal.ts'
+import { INTEGRATOR_ID, stepPrompt, teamSteps } from './graph.ts'
+
+const MOST_GOAL = 40_000
+const MOST_ROLES_TEXT = 30_000
+const MOST_RUNNING = 3
+const ACTIVE: readonly TaskStatus[] = ['preparing', 'running', 'checking']
+
+export interface TeamServiceDeps {
+  /** holds one journal for each team */
+  directory: string
+  tasks: TaskService
+  /** after every change, with all teams */
+  changed(teams: TeamRecord[]): void
+}
+
+interface TeamPatch {
+  steps?: TeamStep[]
+  /** Absent: the last failure stays on record. */
+  error?: string | undefined
+}
+
+function isTeamRecord(value: unknown, file: string): value is TeamRecord {
+  if (!isRecord(value)) return false
+  const { version, id, mode, state, parentTaskId, requestHash, steps, events } = value
+  return (
+    version === 1 &&
+    `${id}.json` === file &&
+    TEAM_MODES.some((known) => known === mode) &&
+    TEAM_STATES.some((known) => known === state) &&
+    isUuid(parentTaskId) &&
+    typeof requestHash === 'string' &&
+    Array.isArray(steps) &&
+    steps.every(
+      (step) => isRecord(step) && isUuid(step.taskId) && typeof step.id === 'string' && Array.isArray(step.dependsOn),
+    ) &&
+    Array.isArray(events) &&
+    events.every((event, i) => isRecord(event) && event.seq === i + 1 && typeof event.message === 'string')
+  )
+}
+
+/** A task that was cut off between two steps is "queued", or "ready" although it was to be merged by itself. */
+const waitsForUser = ({ status, autoMerge }: TaskRecord) =>
+  status === 'paused' || status === 'queued' || (status === 'ready' && autoMerge)
+
+const sameJson = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
+
+/**
+ * Several tasks that work on one goal, as a graph that the user has agreed to. The results are collected in the copy of
+ * the integrating task, and reach the project only through that task's own checks and merge.
+ */
+export class TeamService {
+  private readonly teams = new Map<string, TeamRecord>()
+  private readonly issues: RecoveryIssue[] = []
+  private readonly queue = serialQueue()
+  private isDisposed = false
+  private loading?: Promise<void>
+
+  constructor(private readonly deps: TeamServiceDeps) {}
+
+  init(): Promise<void> {
+    this.loading ??= this.load()
+    return this.loading
+  }
+
+  /** The newest first. The records are never changed in place. */
+  async list(): Promise<TeamRecord[]> {
+    await this.init()
+    return this.sorted()
+  }
+
+  async has(id: string): Promise<boolean> {
+    await this.init()
+    return this.teams.has(id)
+  }
+
+  recoveryIssues(): RecoveryIssue[] {
+    return [...this.issues]
+  }
+
+  async create(input: Partial<TeamCreateInput>): Promise<TeamRecord> {
+    await this.init()
+    const { task, confirmed } = input
+    if (confirmed !== true || !task || !isUuid(task.id))
+      throw new Error('Подтвердите состав, зависимости и команды проверки')
+    const roles = validateTeamRoles(input.mode, input.roles)
+    const mode = input.mode!
+    const { instruction } = task
+    if (
+      typeof instruction !== 'string' ||
+      instruction.length > MOST_GOAL ||
+      JSON.stringify(roles).length > MOST_ROLES_TEXT
+    )
+      throw new Error('Сократите цель до 40 000 и описание ролей до 30 000 символов')
+    const requestHash = sha256(JSON.stringify({ task, mode, roles }))
+
+    return this.queue.run(async () => {
+      const known = this.teams.get(task.id)
+      if (known?.requestHash === requestHash) return known
+      if (known || this.issues.some(({ file }) => file === this.journalOf(task.id)))
+        throw new Error('Идентификатор команды уже использован')
+      const at = Date.now()
+      const first: TeamRecord = {
+        id: task.id,
+        version: 1,
+        requestHash,
+        title: task.title,
+        mode,
+        state: 'queued',
+        parentTaskId: task.id,
+        steps: teamSteps(mode, roles, task),
+        createdAt: at,
+        updatedAt: at,
+        events: [],
+      }
+      const team = await this.save(first, 'queued', 'Согласованный граф сохранён; агенты ещё не запущены')
+      try {
+        const own = { mode: 'agent', ownerTeamId: team.id, teamMode: mode } as const
+        const parent = await this.deps.tasks.create({ ...task, ...own })
+        if (parent.status !== 'failed') return team
+        throw new Error(parent.error ?? 'Не удалось создать интеграционную копию')
+      } catch (error) {
+        return this.fail(team, error)
+      }
+    })
+  }
+
+  async start(id: string): Promise<void> {
+    await this.init()
+    await this.queue.run(async () => {
+      const team = this.get(id)
+      if (team.state === 'done') throw new Error('Команда уже завершена')
+      if (team.state === 'running') return
+      await this.deps.tasks.finishCreation(team.parentTaskId).catch(() => {}) // a missing task is told below
+      const { tasks } = await this.deps.tasks.settled()
+      if (!tasks.some((task) => task.id === team.parentTaskId && this.owns(team, task)))
+        throw new Error('Интеграционная копия не создана. Создайте новую команду; журнал сохранён.')
+      const waiting = team.steps.filter((step) => !step.launched).map(({ taskId }) => taskId)
+      await this.deps.tasks.queueAgain(waiting)
+      await this.save(team, 'running', 'Исполнение графа разрешено', { error: undefined })
+    })
+    await this.changed()
+  }
+
+  /** Brings all running teams on. Called after every change of a task. */
+  async changed(): Promise<void> {
+    await this.init()
+    await this.queue.run(async () => {
+      for (const { id } of this.sorted()) {
+        if (this.isDisposed) return
+        if (this.get(id).state === 'running') await this.advance(id)
+      }
+    })
+  }
+
+  async stop(id: string): Promise<void> {
+    await this.init()
+    await this.queue.run(async () => {
+      const team = await this.save(this.get(id), 'paused', 'Остановка команды: файлы и результаты сохранены')
+      await this.stopTasks(team, [...ACTIVE, 'ready'])
+    })
+  }
+
+  dispose(): void {
+    this.isDisposed = true
+  }
+
+  private sorted(): TeamRecord[] {
+    return [...this.teams.values()].sort((a, b) => b.createdAt - a.createdAt)
+  }
+
+  private get(id: string): TeamRecord {
+    const team = this.teams.get(id)
+    if (!team) throw new Error('Команда не найдена')
+    return team
+  }
+
+  private owns(team: TeamRecord, task: TaskRecord): boolean {
+    return task.ownerTeamId === team.id && task.teamMode === team.mode
+  }
+
+  private journalOf(id: string): string {
+    return join(this.deps.directory, `${id}.json`)
+  }
+
+  private async save(team: TeamRecord, state: TeamState, message: string, patch: TeamPatch = {}): Promise<TeamRecord> {
+    const at = Date.now()
+    const events = [...team.events, { seq: team.events.length + 1, at, message }]
+    const next: TeamRecord = { ...team, ...patch, state, updatedAt: at, events }
+    await writeJsonAtomic(this.journalOf(team.id), next)
+    this.teams.set(team.id, next)
+    try {
+      this.deps.changed(this.sorted())
+    } catch {} // who listens must not stop the team
+    return next
+  }
+
+  private fail(team: TeamRecord, error: unknown): Promise<TeamRecord> {
+    return this.save(team, 'paused', gitFailure(error), { error: gitFailure(error) })
+  }
+
+  private async stopTasks(team: TeamRecord, statuses: readonly TaskStatus[]) {
+    const { tasks, repairing } = await this.deps.tasks.settled()
+    const own = new Set(team.steps.map(({ taskId }) => taskId))
+    for (const { id, status } of tasks)
+      if (own.has(id) && (statuses.includes(status) || repairing.has(id))) await this.deps.tasks.stop(id)
+  }
+
+  private async advance(id: string) {
+    try {
+      await this.launchReady(id)
+    } catch (error) {
+      const team = await this.fail(this.get(id), error)
+      await this.stopTasks(team, ACTIVE)
+    }
+  }
+
+  private async launchReady(id: string) {
+    const team = this.get(id)
+    const { tasks, repairing } = await this.deps.tasks.settled()
+    const byId = new Map(tasks.map((task) => [task.id, task]))
+    const parent = byId.get(team.parentTaskId)
+    if (!parent || !this.owns(team, parent)) throw new Error('Задача интегратора не принадлежит этой команде')
+    if (parent.status === 'failed') throw new Error(parent.error ?? 'Подготовка не завершена')
+    if (!parent.workspace || parent.status === 'preparing') return
+    // Its set-up cannot go on once roles have merged into its copy.
+    if (!parent.chatId) throw new Error('Подготовка не завершена')
+
+    const isDone = ({ taskId }: TeamStep) => byId.get(taskId)?.status === 'done'
+    if (team.steps.every(isDone)) {
+      await this.save(team, 'done', 'Все роли и проверки завершены')
+      return
+    }
+    const launched = team.steps.filter((step) => step.launched)
+    const stuck = launched.find(({ taskId }) => {
+      const task = byId.get(taskId)
+      // A task without its journal would hold its place for ever.
+      return !task || task.status === 'failed' || (waitsForUser(task) && !repairing.has(taskId))
+    })
+    if (stuck) {
+      throw new Error(
+        `Роль «${stuck.title}» требует внимания. Проверьте её журнал и продолжите роль вручную, затем возобновите команду.`,
+      )
+    }
+
+    let running = launched.filter((step) => !isDone(step)).length
+    for (const step of team.steps) {
+      if (running >= MOST_RUNNING) return
+      const waits = step.dependsOn.some((before) => !team.steps.some((other) => other.id === before && isDone(other)))
+      if (step.launched || waits) continue
+      await this.launch(id, step, parent, byId)
+      running++
+    }
+  }
+
+  /** One that is still being prepared takes its place and starts in a later pass. */
+  private async launch(id: string, step: TeamStep, parent: TaskRecord, tasks: ReadonlyMap<string, TaskRecord>) {
+    const team = this.get(id)
+    const isIntegrator = step.id === INTEGRATOR_ID
+    const prompt = stepPrompt(parent.instruction, step, team.steps, tasks)
+    const task = tasks.has(step.taskId)
+      ? await this.deps.tasks.finishCreation(step.taskId)
+      : await this.createStepTask(team, step, parent, prompt)
+    if (!this.owns(team, task)) throw new Error('Задача роли не принадлежит этой команде')
+    if (task.status === 'preparing') return
+    if (task.status !== 'queued') throw new Error(`Роль «${step.title}» не готова. Проверьте её журнал.`)
+    const steps = team.steps.map((each) => (each.id === step.id ? { ...each, launched: true } : each))
+    await this.save(team, 'running', `Роль «${step.title}» подготовлена к запуску`, { steps })
+    await this.deps.tasks.start(step.taskId, isIntegrator ? prompt : undefined)
+  }
+
+  private async createStepTask(
+    team: TeamRecord,
+    step: TeamStep,
+    parent: TaskRecord,
+    instruction: string,
+  ): Promise<TaskRecord> {
+    const root = parent.workspace!.worktree
+    const profile = await inspectWorkspace(root)
+    const approved = parent.workspaceProfile
+    // What the user approved for the integrating task covers its steps, but nothing that came later.
+    if (!sameJson(profile.config, approved?.config) || !sameJson(profile.copies, approved?.copies)) {
+      throw new Error(
+        'Профиль или приватные файлы изменились. Новые команды/секреты требуют отдельного согласования; команда приостановлена.',
+      )
+    }
+    const creation = this.deps.tasks.create({
+      id: step.taskId,
+      root,
+      title: `${team.title} · ${step.title}`,
+      instruction,
+      engine: step.engine,
+      model: step.model,
+      mode: step.readOnly ? 'plan' : 'agent',
+      ownerTeamId: team.id,
+      teamMode: team.mode,
+      autoMerge: true,
+      quality: parent.quality,
+      confirmedQuality: true,
+      workspaceConsent: { digest: profile.digest, privateData: true },
+    })
+    const task = await creation.catch(async (error: unknown) => {
+      // Another role's merge came between the two looks at the copy. The consent is bound to the commit, so look again.
+      if ((await inspectWorkspace(root)).checkpoint === profile.checkpoint) throw error
+      return this.createStepTask(team, step, parent, instruction)
+    })
+    if (task.status === 'failed') throw new Error(task.error ?? 'Рабочая копия роли не создана')
+    return task
+  }
+
+  private async load() {
+    const { directory, tasks } = this.deps
+    await tasks.init()
+    await mkdir(directory, { recursive: true, mode: PRIVATE_FOLDER })
+    for (const file of await readdir(directory)) {
+      if (!file.endsWith('.json') || !isUuid(file.slice(0, -5))) continue
+      const { value, issue } = await readRecoverableJournal(join(directory, file), (value): value is TeamRecord =>
+        isTeamRecord(value, file),
+      )
+      if (issue) this.issues.push(issue)
+      if (!value) continue
+      this.teams.set(value.id, value)
+      if (issue) await this.save(value, 'paused', issue.message)
+      else if (value.state === 'running') {
+        await this.save(value, 'paused', 'Перезапуск: проверьте результаты ролей перед явным продолжением')
+      }
+    }
+  }
+}

@@ -1,0 +1,157 @@
+import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { writeJsonAtomic } from '#shared/platform'
+import type { TeamCreateInput, TeamRecord, TeamRole, TeamState } from '#shared/team/tasks'
+import { type AgentTurn, type TaskProject, taskInput, taskProject, taskService } from '../testing.ts'
+import { inspectWorkspace } from '../workspace/profile.ts'
+import { TeamService } from './service.ts'
+
+vi.setConfig({ testTimeout: 240_000 })
+
+const quality = { commands: ['true'], timeoutMs: 60_000, maxFixAttempts: 3 }
+
+const role = (id: string, more: Partial<TeamRole> = {}): TeamRole => ({
+  id,
+  title: `Роль ${id}`,
+  instruction: `Сделай ${id}`,
+  engine: 'codex',
+  dependsOn: [],
+  readOnly: false,
+  ...more,
+})
+
+function teamOf(project: TaskProject, turn: AgentTurn) {
+  let teams: TeamService | undefined
+  const agent = taskService(project, turn, { changed: () => void teams?.changed() })
+  const watchers = new Set<() => void>()
+  teams = new TeamService({
+    directory: join(project.home, 'teams'),
+    tasks: agent.service,
+    changed: () => {
+      for (const watch of watchers) watch()
+    },
+  })
+  const service = teams
+  const reaches = async (id: string, state: TeamState): Promise<TeamRecord> => {
+    for (;;) {
+      const changed = new Promise<void>((resolve) => watchers.add(resolve))
+      const team = (await service.list()).find((each) => each.id === id)
+      if (team?.state === state) return team
+      if (team?.state === 'paused') throw new Error(team.error)
+      await changed
+    }
+  }
+  return { ...agent, tasks: agent.service, teams: service, reaches }
+}
+
+const request = (project: TaskProject, more: Partial<TeamCreateInput> = {}): TeamCreateInput => ({
+  task: taskInput(project.root, { quality }),
+  mode: 'swarm',
+  roles: ['a', 'b', 'c'].map((id) => role(id)),
+  confirmed: true,
+  ...more,
+})
+
+/** Each worker commits a file of its own; the others only answer. */
+const commitsOwn: AgentTurn = (copy, prompt) => {
+  const id = /Role: Роль (\w+)/.exec(prompt)?.[1]
+  if (id && !copy.has(`${id}.txt`)) copy.commit({ [`${id}.txt`]: id })
+}
+
+test('a swarm whose workers end at the same moment merges all their files without a pause', async () => {
+  const project = taskProject()
+  const { teams, reaches } = teamOf(project, commitsOwn)
+  const input = request(project)
+  const { id } = await teams.create(input)
+  expect(await teams.create(input)).toMatchObject({ id, state: 'queued' })
+  await expect(teams.create({ ...input, mode: 'orchestrator' })).rejects.toThrow('уже использован')
+  await teams.start(id)
+  const team = await reaches(id, 'done')
+  expect(team.events.map(({ message }) => message)).toEqual([
+    'Согласованный граф сохранён; агенты ещё не запущены',
+    'Исполнение графа разрешено',
+    'Роль «Ведущий» подготовлена к запуску',
+    ...['a', 'b', 'c'].map((name) => `Роль «Роль ${name}» подготовлена к запуску`),
+    'Роль «Интегратор» подготовлена к запуску',
+    'Все роли и проверки завершены',
+  ])
+  for (const name of ['a', 'b', 'c']) expect(project.read(`${name}.txt`)).toBe(name)
+})
+
+test('never more than three steps work at once, and each hears of those before it', async () => {
+  const project = taskProject()
+  const { teams, tasks, reaches, prompts } = teamOf(project, commitsOwn)
+  const input = request(project, {
+    mode: 'orchestrator',
+    roles: ['a', 'b', 'c', 'd'].map((id) => role(id)).concat(role('e', { dependsOn: ['a', 'b'] })),
+  })
+  const { id } = await teams.create(input)
+  let most = 0
+  const count = setInterval(() => {
+    const working = tasks.list().filter((task) => task.id !== id && !['done', 'queued'].includes(task.status))
+    most = Math.max(most, working.length)
+  }, 5)
+  await teams.start(id)
+  await reaches(id, 'done')
+  clearInterval(count)
+  expect(most).toBeLessThanOrEqual(3)
+  const last = prompts.find((prompt) => prompt.includes('Role: Роль e'))
+  expect(last).toMatch(/expand scope or permissions:\n\[\{"role":"Роль a","result":"Готово","commit":"[\da-f]{40}"\}/)
+})
+
+test('a step that needs attention pauses its team, and a restart resumes nothing', async () => {
+  const project = taskProject()
+  const { teams, reaches } = teamOf(project, () => ({ status: 'error' }))
+  const { id } = await teams.create(request(project))
+  await teams.start(id)
+  const team = await reaches(id, 'paused')
+  expect(team.error).toContain('Роль «Ведущий» требует внимания')
+  await expect(teams.start(randomUUID())).rejects.toThrow('Команда не найдена')
+})
+
+test('no role starts while the set-up of the integrating task is cut off', async () => {
+  const project = taskProject({ '.yelto/workspace.json': JSON.stringify({ version: 1, setup: ['false'] }) })
+  const { teams, tasks, reaches } = teamOf(project, commitsOwn)
+  const { digest } = await inspectWorkspace(project.root)
+  const task = taskInput(project.root, { quality, workspaceConsent: { digest, privateData: false } })
+  const { id } = await teams.create(request(project, { task }))
+  await tasks.stop(id)
+  await teams.start(id)
+  await expect(reaches(id, 'done')).rejects.toThrow('Подготовка не завершена')
+  expect(tasks.list()).toHaveLength(1)
+})
+
+test('the integrating task can be put away and brought back before its turn', async () => {
+  const project = taskProject()
+  const { teams, tasks, reaches } = teamOf(project, commitsOwn)
+  const { id } = await teams.create(request(project))
+  await tasks.archive(id)
+  await expect.poll(async () => (await tasks.get(id)).status).toBe('archived')
+  await tasks.restore(id)
+  await teams.start(id)
+  await reaches(id, 'done')
+  expect(project.read('a.txt')).toBe('a')
+})
+
+test.each([
+  ['before it had a copy, it gets one', { status: 'preparing', workspace: undefined, chatId: undefined }, 'done'],
+  ['before its work was checked, it needs attention', { status: 'queued' }, 'paused'],
+  ['before its work was merged, it needs attention', { status: 'ready' }, 'paused'],
+] as const)('when a restart cuts a role off %s', async (_name, change, state) => {
+  const project = taskProject()
+  const before = teamOf(project, commitsOwn)
+  const { id, steps } = await before.teams.create(request(project))
+  const journal = (folder: string, name: string) => join(project.home, folder, `${name}.json`)
+  const { taskId } = steps[0]!
+  const parent = await before.tasks.get(id)
+  await writeJsonAtomic(journal('tasks', taskId), { ...parent, id: taskId, ...change })
+  const launched = steps.map((step) => (step.taskId === taskId ? { ...step, launched: state === 'paused' } : step))
+  await writeJsonAtomic(journal('teams', id), { ...(await before.teams.list())[0], steps: launched })
+
+  project.commit({ 'later.txt': '' })
+  const { teams, reaches } = teamOf(project, commitsOwn)
+  await teams.start(id)
+  const { error = '' } = await reaches(id, state)
+  expect(error).toMatch(state === 'done' ? /^$/ : /требует внимания/)
+})

@@ -1,0 +1,88 @@
+import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
+import { onTestFinished } from 'vitest'
+import { withGitWrite } from '#main/base/git'
+import { folderAt, type TestFolder, testRepo } from '#main/base/git/testing'
+import type { TaskCreateInput, TaskRecord } from '#shared/team/tasks'
+import type { TaskServiceDeps } from './deps.ts'
+import { TaskService } from './service.ts'
+
+/** What the agent does in a turn, in the task's copy. It may answer fields of the turn's end. */
+export type AgentTurn = (copy: TestFolder, prompt: string) => unknown
+
+const IDENTITY = { 'user.name': 'Тест', 'user.email': 'test@example.invalid' }
+
+export function taskProject(files: Record<string, string | Buffer> = { 'README.md': 'проект\n' }) {
+  const project = testRepo(files, 'p')
+  // The application itself commits merges, as the user.
+  for (const [name, value] of Object.entries(IDENTITY)) project.git('config', name, value)
+  return project
+}
+
+export type TaskProject = ReturnType<typeof taskProject>
+
+/** A service whose agent does its turn at once. A second one for the same project is a restart. */
+export function taskService(project: TaskProject, turn: AgentTurn, more: Partial<TaskServiceDeps> = {}) {
+  const chats = new Map<string, string>()
+  const prompts: string[] = []
+  const watchers = new Set<() => void>()
+  const service = new TaskService({
+    directory: join(project.home, 'tasks'),
+    async createChat({ workspace }) {
+      const id = randomUUID()
+      chats.set(id, workspace?.worktree ?? '')
+      return id
+    },
+    async send(chatId, text) {
+      prompts.push(text)
+      const turnId = randomUUID()
+      const end = { type: 'turn.end' as const, chatId, turnId, ts: Date.now(), status: 'ok' as const, text: 'Готово' }
+      const copy = folderAt(chats.get(chatId) ?? '')
+      void service.turnEnded(Object.assign(end, turn(copy, text)))
+      return { ok: true, turnId }
+    },
+    stop: async () => true,
+    changed: () => {
+      for (const watch of watchers) watch()
+    },
+    ...more,
+  })
+  onTestFinished(async () => {
+    service.dispose()
+    await service.settled()
+    // Candidates are removed behind the last change.
+    await withGitWrite(project.root, async () => {})
+  })
+
+  /** Resolves with the task once the test holds for it. */
+  const until = (id: string, test: (task: TaskRecord) => boolean): Promise<TaskRecord> =>
+    new Promise((resolve) => {
+      const look = () => {
+        const task = service.list().find((each) => each.id === id)
+        if (!task || !test(task)) return
+        watchers.delete(look)
+        resolve(task)
+      }
+      watchers.add(look)
+      look()
+    })
+
+  return {
+    service,
+    prompts,
+    until,
+    reaches: (id: string, status: TaskRecord['status']) => until(id, (task) => task.status === status),
+  }
+}
+
+export const taskInput = (root: string, more: Partial<TaskCreateInput> = {}): TaskCreateInput => ({
+  id: randomUUID(),
+  root,
+  title: 'Привет',
+  instruction: 'Напиши приветствие',
+  engine: 'claude',
+  quality: { commands: ['test -f hello.txt'], timeoutMs: 60_000, maxFixAttempts: 3 },
+  autoMerge: true,
+  confirmedQuality: true,
+  ...more,
+})

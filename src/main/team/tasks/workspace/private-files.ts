@@ -1,0 +1,60 @@
+import { lstat, mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { runGit, safeFile } from '#main/base/git'
+import { fileFailure, PRIVATE_FILE, sha256 } from '#shared/platform'
+import type { WorkspaceProfile } from '#shared/team/tasks'
+
+const MOST_BYTES = 32 * 1024 * 1024
+
+async function requireUntracked(root: string, path: string) {
+  if (await runGit(root, ['ls-files', '--', path])) {
+    throw new Error(`copyFiles не перезаписывает отслеживаемый файл: ${path}`)
+  }
+}
+
+/** Git refuses literal paths here; the dot keeps a path that begins with a colon from meaning something else. */
+const isIgnored = (root: string, path: string) =>
+  runGit(root, ['--no-literal-pathspecs', 'check-ignore', '-q', '--', `./${path}`]).then(
+    () => true,
+    () => false,
+  )
+
+/**
+ * The content of a file that git ignores, and so no copy of the project has by itself. An analysis gets none either: what
+ * its copy lacks is taken from the `project`.
+ */
+export async function privateFile(root: string, path: string, project?: string): Promise<Buffer> {
+  const file = await safeFile(root, path)
+  const entry = await lstat(file).catch((error: unknown) => {
+    if (!project) throw new Error(`copyFiles: ${fileFailure(error)}: ${path}`, { cause: error })
+  })
+  if (!entry) return privateFile(project!, path)
+  if (!entry.isFile() || entry.size > MOST_BYTES) throw new Error(`copyFiles: только обычные файлы до 32 МБ: ${path}`)
+  await requireUntracked(root, path)
+  if (!(await isIgnored(root, path))) throw new Error(`Добавьте приватный файл в .gitignore: ${path}`)
+  const content = await readFile(file)
+  if (content.length > MOST_BYTES) throw new Error(`Слишком большой файл: ${path}`)
+  return content
+}
+
+/** Copies exactly the bytes that the user approved. */
+export async function copyWorkspaceFiles(
+  source: string,
+  destination: string,
+  { copies }: WorkspaceProfile,
+  project?: string,
+): Promise<void> {
+  for (const { path, sha256: digest } of copies) {
+    const content = await privateFile(source, path, project)
+    if (sha256(content) !== digest) throw new Error(`Приватный файл изменился после подтверждения: ${path}`)
+    const target = await safeFile(destination, path)
+    await requireUntracked(destination, path)
+    if (!(await isIgnored(destination, path))) throw new Error(`Файл не игнорируется в новой копии: ${path}`)
+    await mkdir(dirname(target), { recursive: true })
+    await safeFile(destination, path) // one of the folders may have become a link meanwhile
+    // Left by a copy that a restart cut off. Any other file is somebody's, and stays.
+    const left = await readFile(target).catch(() => undefined)
+    if (left && content.subarray(0, left.length).equals(left)) await rm(target)
+    await writeFile(target, content, { flag: 'wx', mode: PRIVATE_FILE })
+  }
+}

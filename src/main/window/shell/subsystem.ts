@@ -1,0 +1,151 @@
+import { join } from 'node:path'
+import type { Broadcast } from '#bridge'
+import type { AppPage, DesktopWindow, OpenDesktop } from '#desktop'
+import { configuration, type Settings } from '#main/base/platform'
+import type { Life, Subsystem } from '#main/base/subsystem'
+import { createEvents } from '#shared/base/events'
+import { installAwayTracking } from './away.ts'
+import { createCrashLog } from './crash-log.ts'
+import { PageCommands } from './page-commands.ts'
+import { systemRequests } from './requests/system.ts'
+import { createRequestTable } from './requests/table.ts'
+import { windowRequests } from './requests/windows.ts'
+import { createTrustQuestion } from './trust-question.ts'
+import { createUi, type Ui } from './ui.ts'
+
+/** The GPU query is delayed: it blocks the graphics card for a moment, which the first terminals need. */
+const RENDERER_LOG_MS = 5_000
+
+export interface ShellDeps {
+  userData: string
+  settings: Settings
+  life: Life
+}
+
+interface ShellEvents {
+  /** A new main window has loaded its page for the first time. */
+  mainLoaded: []
+}
+
+/** The desktop, the application's windows on it, and the way to their pages. */
+export function createShell({ userData, settings, life }: ShellDeps) {
+  const events = createEvents<ShellEvents>('shell')
+  const crashLog = createCrashLog(() => join(userData, 'crash.log'))
+  const table = createRequestTable()
+  const commands = new PageCommands()
+  let opened: Ui | undefined
+
+  /** For requests of pages, and for start steps that need the desktop. */
+  function ui(): Ui {
+    if (!opened) throw new Error('рабочий стол ещё не готов')
+    return opened
+  }
+  const broadcast: Broadcast<AppPage> = (...event) => opened?.pages.broadcast(...event)
+  const allWindows = () => opened?.desktop.windows.list() ?? []
+
+  settings.on('saved', (now, before) => {
+    if (now.scaleOnShrink !== before.scaleOnShrink) opened?.scale.refreshWindowScales()
+  })
+
+  function restorePopouts(workspaceIds: ReadonlySet<string>) {
+    const { places, windows } = ui()
+    try {
+      for (const saved of places.loadPopouts()) {
+        if (workspaceIds.has(saved.workspaceId)) windows.openPopout(saved.workspaceId, saved)
+        else places.forgetPopout(saved.workspaceId)
+      }
+    } catch (error) {
+      console.error('[popout] восстановление не удалось:', error)
+    }
+  }
+
+  function followUser() {
+    const { desktop, pages } = ui()
+    installAwayTracking({
+      windows: desktop.windows,
+      power: desktop.power,
+      isUiWindow: (window) => /^($|popout=)/.test(pages.kindOf(window) ?? '-'),
+    })
+  }
+
+  /** Tells from a log whether slow terminals were drawn without the graphics card. */
+  async function logRenderer() {
+    // A failed query is logged as "unknown".
+    const renderer = await ui()
+      .desktop.graphicsRenderer()
+      .catch(() => undefined)
+    console.log('[gpu] renderer:', renderer ?? 'unknown')
+  }
+
+  const subsystem = {
+    requests: {
+      ...windowRequests(ui),
+      ...systemRequests(ui),
+      'crash:report': (report) => crashLog.log('renderer', report),
+      'app:version': () => configuration.version,
+      'control:response': (response) => commands.handleControlResponse(response),
+    },
+    start: [
+      { name: 'away', needs: ['window'], run: followUser },
+      { name: 'gpu', needs: ['window'], run: () => setTimeout(logRenderer, RENDERER_LOG_MS).unref() },
+    ],
+  } satisfies Subsystem
+
+  return {
+    ...subsystem,
+    on: events.on,
+    crashLog,
+    serve: table.serve,
+    ui,
+    /** The desktop has started. */
+    isOpen: () => opened !== undefined,
+    /** Asks the user whether he trusts a project, where that is needed; answers whether he does, if he has answered. */
+    trusts: createTrustQuestion(() => opened),
+    /** Sends an event to the pages that there are. */
+    broadcast,
+    /** Runs a command in the main window's page; rejects while that cannot answer. */
+    inPage: (command: string, payload: object) => commands.request(opened?.windows.main()?.page, command, payload),
+
+    async openDesktop(open: OpenDesktop) {
+      const desktop = await open({ messages: table })
+      opened = createUi(desktop, { userData, settings: settings.current, logCrash: crashLog.log, ...life })
+    },
+
+    /** Without `workspaceIds` the workspaces could not be read. They have not vanished: pop-outs keep their places. */
+    openWindows(workspaceIds: ReadonlySet<string> | undefined) {
+      const { windows, scale } = ui()
+      /** For the first main window: later ones open beside the pop-outs that there are by then. */
+      let known = workspaceIds
+      windows.onMainCreated(({ page }) => {
+        commands.followPage(page)
+        const forget = page.on('loaded', () => {
+          forget()
+          if (known) restorePopouts(known)
+          known = undefined
+          events.emit('mainLoaded')
+        })
+      })
+      windows.openMain()
+      scale.hookScreenChanges()
+    },
+
+    hideWindows() {
+      for (const window of allWindows()) window.hide()
+    },
+
+    /** Pages hand over their last changes when they close. */
+    async closeWindows() {
+      const closed = (window: DesktopWindow) =>
+        new Promise<void>((resolve) => {
+          window.on('closed', resolve)
+          window.close()
+        })
+      await Promise.all(allWindows().map(closed))
+    },
+
+    placesSaved: () => Promise.all([opened?.places.settled(), opened?.scale.scaleSaved()]),
+    closeDesktop: () => opened?.desktop.close(),
+  }
+}
+
+export type Shell = ReturnType<typeof createShell>

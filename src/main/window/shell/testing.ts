@@ -1,0 +1,22 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { onTestFinished } from 'vitest'
+import { createMemoryDesktop, type MemoryWindow } from '#desktop'
+import type { Settings } from '#main/base/platform'
+import { createShell } from './subsystem.ts'
+
+/** The shell on a desktop in memory, with its main window open. */
+export async function createTestShell(settings: Settings, quit = () => {}, workspaceIds?: ReadonlySet<string>) {
+  const folder = mkdtempSync(join(tmpdir(), 'shell-'))
+  const life = { quitting: () => false, quit, leave() {} }
+  const shell = createShell({ userData: folder, settings, life })
+  onTestFinished(async () => {
+    await shell.placesSaved()
+    rmSync(folder, { recursive: true, force: true })
+  })
+  const desktop = createMemoryDesktop()
+  await shell.openDesktop(async () => desktop)
+  shell.openWindows(workspaceIds)
+  return { shell, desktop, main: desktop.windows.list()[0] as MemoryWindow }
+}

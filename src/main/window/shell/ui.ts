@@ -1,0 +1,54 @@
+import { type Desktop, systemOpener } from '#desktop'
+import { configuration, createWindowPlaces, createWindowScale, globalPath } from '#main/base/platform'
+import { platform } from '#shared/platform'
+import type { AppSettings } from '#shared/programs/settings'
+import type { LogCrash } from './crash-log.ts'
+import { windowTitle } from './first-look.ts'
+import { createHotfix } from './hotfix.ts'
+import { createOpener } from './open.ts'
+import { createPages } from './pages.ts'
+import { createAppWindows } from './windows.ts'
+
+export interface UiDeps {
+  userData: string
+  settings(): AppSettings
+  logCrash: LogCrash
+  quitting(): boolean
+  quit(): void
+}
+
+/** The windows of the application and everything that they need of the desktop. */
+export function createUi(desktop: Desktop, deps: UiDeps) {
+  const { windows: host, displays, dialogs } = desktop
+  const { userData, settings, logCrash, quitting, quit } = deps
+  const { version, publisherKey, background } = configuration
+  host.on('helperGone', (details) => logCrash('child-process-gone', details))
+  const places = createWindowPlaces({ folder: userData, displays })
+  const scale = createWindowScale({ folder: userData, displays })
+  const opener = createOpener({
+    system: systemOpener,
+    executableExtensions: platform.executableExtensions(),
+    isWindows: platform.isWindows,
+    autoOpenAllowed: () => settings().autoOpenAgentDocs,
+  })
+  const hotfix = createHotfix({ folder: globalPath('hotfix'), appVersion: version, publisherKey })
+  const pages = createPages({ windows: host, hotfix, openExternalSafe: opener.openExternalSafe })
+  const windows = createAppWindows({
+    host,
+    displays,
+    dialogs,
+    pages,
+    hotfix,
+    geometry: { ...places, ...scale },
+    logCrash,
+    title: windowTitle,
+    scaleOnShrink: () => settings().scaleOnShrink,
+    quitting,
+    quit,
+    mac: platform.isMac,
+    background,
+  })
+  return { desktop, places, scale, opener, hotfix, pages, windows }
+}
+
+export type Ui = ReturnType<typeof createUi>

@@ -1,0 +1,33 @@
+import { expect, test, vi } from 'vitest'
+import type { MemoryWindow } from '#desktop'
+import { createSettingsInForce } from '#main/base/platform'
+import { createTestShell } from './testing.ts'
+
+test('a main window that closed without a word ends the application only when no unsaved file goes with it', async () => {
+  const quit = vi.fn()
+  const { shell, desktop, main } = await createTestShell(createSettingsInForce(), quit)
+  shell.ui().windows.openPopout('w')
+  const popout = desktop.windows.list().at(-1) as MemoryWindow
+  popout.page.unsaved = ['/project/notes.md']
+
+  main.close()
+  await vi.waitFor(() => expect(shell.ui().windows.main()).toBeDefined())
+  expect(desktop.dialogs.boxes).toMatchObject([{ detail: expect.stringContaining('notes.md') }])
+  expect(quit).not.toHaveBeenCalled()
+
+  desktop.dialogs.answer.button = () => 0
+  shell.ui().windows.main()?.close()
+  await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
+  expect(popout.isDestroyed()).toBe(false)
+})
+
+test('a question that nobody can answer any more does not keep the application running', async () => {
+  const quit = vi.fn()
+  const { desktop, main } = await createTestShell(createSettingsInForce(), quit)
+  main.page.unsaved = ['/project/notes.md']
+  const ask = vi.spyOn(desktop.dialogs, 'message').mockReturnValue(new Promise(() => {}))
+  main.page.emit('closeRefused')
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledOnce())
+  main.close()
+  await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
+})

@@ -1,0 +1,254 @@
+import type { DesktopWindow, Dialogs, Displays, Rect, WindowHost } from '#desktop'
+import { isTimingWarning } from '#shared/programs/terminals'
+import type { LogCrash } from './crash-log.ts'
+import { DEFAULT_CHROME } from './first-look.ts'
+import type { Hotfix } from './hotfix.ts'
+import type { Pages } from './pages.ts'
+import { attachRecovery } from './recovery.ts'
+import { createUnsavedGuard } from './unsaved.ts'
+import { attachWindowKeys } from './window-keys.ts'
+
+const MAIN_MINIMUM = { width: 900, height: 600 }
+const POPOUT_MINIMUM = { width: 640, height: 480 }
+const POPOUT_DEFAULT = { width: 1100, height: 760 }
+const POPOUT_LARGEST = { width: 1280, height: 860 }
+/** The margin between a pop-out window and the corner of the second display. */
+const POPOUT_INSET = 24
+
+const HEX_COLOR = /^#[0-9a-f]{6}$/i
+
+export interface SavedMainWindow {
+  x?: number
+  y?: number
+  width: number
+  height: number
+  maximized: boolean
+  fullScreen: boolean
+}
+
+export interface SavedPopout {
+  workspaceId: string
+  maximized: boolean
+  bounds?: Rect
+}
+
+export interface ScaleOptions {
+  enabled(): boolean
+  minSize: { width: number; height: number }
+  persist: boolean
+}
+
+/** Where windows stood, and how their pages shrink with them. */
+export interface WindowGeometry {
+  loadMain(): SavedMainWindow
+  trackMain(window: DesktopWindow): void
+  trackPopout(workspaceId: string, window: DesktopWindow): void
+  forgetPopout(workspaceId: string): void
+  attachScale(window: DesktopWindow, options: ScaleOptions): void
+}
+
+export interface WindowsDeps {
+  host: WindowHost
+  displays: Displays
+  dialogs: Dialogs
+  pages: Pages
+  hotfix: Hotfix
+  geometry: WindowGeometry
+  logCrash: LogCrash
+  title(): string
+  scaleOnShrink(): boolean
+  quitting(): boolean
+  quit(): void
+  mac: boolean
+  /** Starts unseen: nothing comes to the front and no geometry is kept. */
+  background: boolean
+}
+
+export interface AppWindows {
+  main(): DesktopWindow | undefined
+  /** True once a main window existed in this process. */
+  booted(): boolean
+  openMain(): void
+  /** Brings the main window to the front, when the same profile is started a second time. */
+  raiseMain(): void
+  openPopout(workspaceId: string, restored?: SavedPopout): void
+  closePopout(workspaceId: string): void
+  popoutIds(): string[]
+  setChromeColors(window: DesktopWindow, colors: { color?: unknown; symbolColor?: unknown }): void
+  /** Called with the main window that there is, and with each new one before its page loads. */
+  onMainCreated(listener: (window: DesktopWindow) => void): void
+}
+
+export function createAppWindows(deps: WindowsDeps): AppWindows {
+  const { host, displays, pages, geometry, quitting } = deps
+  const popouts = new Map<string, DesktopWindow>()
+  const mainListeners: ((window: DesktopWindow) => void)[] = []
+  let main: DesktopWindow | undefined
+  let booted = false
+  let chrome = DEFAULT_CHROME
+
+  const raise = (window: DesktopWindow) => {
+    if (window.isMinimized()) window.restore()
+    window.show()
+    window.focus()
+  }
+
+  const mayClose = createUnsavedGuard(deps.dialogs)
+  const reportClosing = (error: unknown) => console.error('[windows] закрытие:', error)
+
+  /** The application ends with its main window: then the other windows must agree too, while all are still there. */
+  const closeIfAllowed = async (window: DesktopWindow) => {
+    const ends = window === main && !deps.mac
+    if (!(await mayClose(ends ? [window, ...popouts.values()] : [window]))) return
+    if (ends) deps.quit()
+    else window.close()
+  }
+  /** A main window whose page hangs or has crashed closes without a word. */
+  const quitIfAllowed = async () => {
+    const allowed = await mayClose([...popouts.values()]).catch(reportClosing)
+    // Without a window left nobody could answer, or end the application.
+    if (allowed || popouts.size === 0) deps.quit()
+    else if (!quitting()) openMain()
+  }
+
+  const equip = (window: DesktopWindow, tag: string) => {
+    window.page.on('closeRefused', () => void closeIfAllowed(window).catch(reportClosing))
+    window.page.on('console', ({ text, source, line }) => {
+      if (!isTimingWarning(text)) console.error(tag, text, `(${source}:${line})`)
+    })
+    attachWindowKeys(window, deps.mac)
+    attachRecovery(window, { ...deps, reload: (target) => pages.load(target, pages.kindOf(target)) })
+    for (const [event, on] of [
+      ['enterFullScreen', true],
+      ['leaveFullScreen', false],
+    ] as const) {
+      window.on(event, () => window.page.send('window:fullscreenChanged', on))
+    }
+  }
+
+  /** The first display that the main window is not on. */
+  const secondWorkArea = (): Rect | undefined => {
+    const all = displays.list()
+    if (all.length < 2) return
+    const here = displays.matching(main?.bounds() ?? displays.primary().bounds)
+    return all.find(({ id }) => id !== here.id)?.workArea
+  }
+
+  const newPopoutBounds = (): Partial<Rect> & { width: number; height: number } => {
+    const area = secondWorkArea()
+    if (!area) return POPOUT_DEFAULT
+    const within = (side: 'width' | 'height') =>
+      Math.max(POPOUT_MINIMUM[side], Math.min(POPOUT_LARGEST[side], area[side] - 2 * POPOUT_INSET))
+    return { x: area.x + POPOUT_INSET, y: area.y + POPOUT_INSET, width: within('width'), height: within('height') }
+  }
+
+  const popoutIds = () => [...popouts.keys()]
+
+  const openMain = () => {
+    if (main && !main.isDestroyed()) {
+      raise(main)
+      return
+    }
+    booted = true
+    const { background } = deps
+    const saved = background ? undefined : geometry.loadMain()
+    const size = saved ?? { width: 1320, height: 860 }
+    const scales = !background && deps.scaleOnShrink()
+    const window = host.create({
+      title: deps.title(),
+      backgroundColor: chrome.color,
+      ...(saved?.x !== undefined && saved.y !== undefined ? { x: saved.x, y: saved.y } : {}),
+      width: size.width,
+      height: size.height,
+      // Page scale may have left the window smaller than the ordinary minimum.
+      minWidth: scales ? Math.min(MAIN_MINIMUM.width, size.width) : MAIN_MINIMUM.width,
+      minHeight: scales ? Math.min(MAIN_MINIMUM.height, size.height) : MAIN_MINIMUM.height,
+    })
+    main = window
+    window.on('readyToShow', () => {
+      if (background) {
+        window.showInactive()
+        window.minimize()
+        return
+      }
+      if (saved?.maximized) window.maximize()
+      window.show()
+      if (saved?.fullScreen) window.setFullScreen(true)
+    })
+    if (!background) geometry.trackMain(window)
+    geometry.attachScale(window, {
+      enabled: () => !background && deps.scaleOnShrink(),
+      minSize: MAIN_MINIMUM,
+      persist: true,
+    })
+    window.on('focus', () => window.flash(false))
+    window.page.on('gone', (details) => deps.logCrash('render-process-gone', details))
+    window.page.on('loadFailed', ({ code, description }) => deps.logCrash('did-fail-load', { code, desc: description }))
+    equip(window, '[renderer]')
+    window.on('closed', () => {
+      if (main === window) main = undefined
+      if (!deps.mac && !quitting()) void quitIfAllowed()
+    })
+    for (const listener of mainListeners) listener(window)
+    pages.load(window)
+  }
+
+  return {
+    main: () => main,
+    booted: () => booted,
+    openMain,
+    raiseMain() {
+      if (main && !main.isDestroyed()) raise(main)
+      else if (booted) openMain()
+    },
+
+    openPopout(workspaceId, restored) {
+      const open = popouts.get(workspaceId)
+      if (open && !open.isDestroyed()) {
+        if (open.isMinimized()) open.restore()
+        open.focus()
+        return
+      }
+      const bounds = restored?.bounds ?? newPopoutBounds()
+      const scales = deps.scaleOnShrink() && restored?.bounds
+      const window = host.create({
+        title: deps.title(),
+        backgroundColor: chrome.color,
+        ...bounds,
+        minWidth: scales ? Math.min(POPOUT_MINIMUM.width, bounds.width) : POPOUT_MINIMUM.width,
+        minHeight: scales ? Math.min(POPOUT_MINIMUM.height, bounds.height) : POPOUT_MINIMUM.height,
+      })
+      window.on('readyToShow', () => window.show())
+      if (restored?.maximized) window.maximize()
+      geometry.trackPopout(workspaceId, window)
+      geometry.attachScale(window, { enabled: deps.scaleOnShrink, minSize: POPOUT_MINIMUM, persist: false })
+      window.on('closed', () => {
+        // One that is open at quit comes back at the next start. When the desktop goes, the main window closes first.
+        if (!quitting() && (main || deps.mac)) geometry.forgetPopout(workspaceId)
+        if (popouts.get(workspaceId) === window) popouts.delete(workspaceId)
+        pages.broadcast('popouts:changed', popoutIds())
+      })
+      equip(window, '[popout]')
+      popouts.set(workspaceId, window)
+      pages.broadcast('popouts:changed', popoutIds())
+      pages.load(window, `popout=${encodeURIComponent(workspaceId)}`)
+    },
+    closePopout: (workspaceId) => popouts.get(workspaceId)?.close(true),
+    popoutIds,
+
+    setChromeColors(window, colors) {
+      if (window.isDestroyed()) return
+      const valid = (value: unknown, fallback: string) =>
+        typeof value === 'string' && HEX_COLOR.test(value) ? value : fallback
+      chrome = {
+        color: valid(colors.color, DEFAULT_CHROME.color),
+        symbolColor: valid(colors.symbolColor, DEFAULT_CHROME.symbolColor),
+      }
+      window.setBackgroundColor(chrome.color)
+    },
+    onMainCreated(listener) {
+      mainListeners.push(listener)
+      if (main) listener(main)
+    },
+  }
+}

@@ -1,0 +1,66 @@
+import type { Handlers } from '#bridge'
+import { type AppPage, systemOpener } from '#desktop'
+import {
+  createProfileRequests,
+  loadClaudeConfig,
+  type SettingsFile,
+  type SettingsInForce,
+  STATE_VERSION,
+  type StateStore,
+  saveClaudeConfig,
+} from '#main/base/platform'
+import type { Shell } from '#main/window/shell'
+import type { LoadedState } from '#shared/window/state'
+import { WindowStates } from './window-states.ts'
+
+export interface StoredRequestDeps {
+  state: Pick<StateStore, 'loadState' | 'saveState' | 'flush'>
+  settingsFile: SettingsFile
+  settings: SettingsInForce
+  shell: Pick<Shell, 'ui' | 'broadcast'>
+  /** Hears of a state before the other windows do. */
+  accepted(state: LoadedState): void
+}
+
+export function storedRequests({ state, settingsFile, settings, shell, accepted }: StoredRequestDeps) {
+  const windows = new WindowStates()
+  const profiles = createProfileRequests({
+    mainWindow: () => shell.ui().windows.main(),
+    openPath: systemOpener.openPath,
+  })
+
+  return {
+    'state:load': async (page) => {
+      const newest = windows.load(page) ?? windows.begin(await state.loadState(), page)
+      return { ...newest, version: STATE_VERSION }
+    },
+    'state:retrySave': () => state.flush(),
+    'state:save': (saved, takenUp, page) => {
+      if (!state.saveState(saved)) return
+      const { state: newest, revision, joined } = windows.save(saved, takenUp, page)
+      if (joined) state.saveState(newest)
+      accepted(newest)
+      shell.broadcast('state:changed', [newest, revision], joined ? undefined : page)
+    },
+
+    'settings:load': () => settingsFile.loadSettings(),
+    'settings:save': async (change, sender) => {
+      const saved = await settingsFile.saveSettings(change)
+      settings.adoptSaved(saved)
+      shell.broadcast('settings:changed', saved, sender)
+      return saved
+    },
+
+    'profiles:list': () => profiles.list(),
+    'profiles:size': (id) => profiles.size(id),
+    'profiles:create': (wanted) => profiles.create(wanted),
+    'profiles:rename': (change) => profiles.rename(change),
+    'profiles:delete': (id) => profiles.delete(id),
+    'profiles:copy': (order) => profiles.copy(order),
+    'profiles:reveal': (id) => profiles.reveal(id),
+    'profiles:switch': (id) => profiles.switch(id),
+
+    'claude:configLoad': () => loadClaudeConfig(),
+    'claude:configSave': (patch) => saveClaudeConfig(patch),
+  } satisfies Handlers<AppPage>
+}

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import type { AppPage } from '#desktop'
+import type { LoadedState, Workspace } from '#shared/window/state'
+import { WindowStates } from './window-states.ts'
+
+const state = (panes: Record<string, string>, more: Partial<LoadedState> = {}): LoadedState => {
+  const list = Object.entries(panes).map(([id, title]) => ({ id, title, agent: 'shell' as const }))
+  const workspace: Workspace = { id: 'w', name: 'w', root: '/w', panes: list, layout: null, createdAt: 1, updatedAt: 1 }
+  return { version: 1, workspaces: [workspace], ...more }
+}
+const panesOf = ({ workspaces }: LoadedState) =>
+  Object.fromEntries(workspaces[0]!.panes.map(({ id, title }) => [id, title]))
+const page = () => ({}) as AppPage
+
+test('changes of two windows that save in the same moment both hold', () => {
+  const states = new WindowStates()
+  const [one, two] = [page(), page()]
+  states.begin(state({ a: 'A', b: 'B' }), one)
+  expect(panesOf(states.load(two)!)).toEqual({ a: 'A', b: 'B' })
+
+  expect(states.save(state({ a: 'A', b: 'B', c: 'new' }, { paneUsedAt: { a: 1 } }), undefined, one).joined).toBe(false)
+  const second = states.save(state({ a: 'A2' }, { paneUsedAt: { b: 2 } }), undefined, two)
+  expect([second.joined, panesOf(second.state), second.state.paneUsedAt]).toEqual([
+    true,
+    { a: 'A2', c: 'new' },
+    { a: 1, b: 2 },
+  ])
+
+  // Neither has taken up the joined state yet.
+  expect(panesOf(states.save(state({ a: 'A2', d: 'D' }), undefined, two).state)).toEqual({ a: 'A2', c: 'new', d: 'D' })
+  expect(panesOf(states.save(state({ a: 'A', b: 'B' }), undefined, one).state)).toEqual({ a: 'A2', d: 'D' })
+})
+
+test('a window that has taken up the newest state may change everything in it', () => {
+  const states = new WindowStates()
+  const [one, two] = [page(), page()]
+  states.begin(state({ a: 'A' }), one)
+  states.load(two)
+  const { revision } = states.save(state({ a: 'A', b: 'B' }), undefined, one)
+  const next = states.save(state({ b: 'B' }), revision, two)
+  expect([next.joined, panesOf(next.state)]).toEqual([false, { b: 'B' }])
+})

@@ -1,0 +1,41 @@
+import { create } from 'zustand'
+import { readKeptJson, writeKept } from '#pages/model/modes'
+import { objectOrEmpty } from '#shared/base/forms'
+import { without } from '#shared/base/keyed'
+
+function read(): Record<string, true> {
+  const stored = Object.entries(objectOrEmpty(readKeptJson('yeltBar')))
+  return Object.fromEntries(stored.flatMap(([id, on]) => (on === true ? [[id, on]] : [])))
+}
+
+interface BarStore {
+  /** The workspaces that keep the agent's task line at their foot. */
+  on: Readonly<Record<string, true>>
+  /** How many task boxes are on screen. */
+  shown: number
+  set(workspaceId: string, on: boolean): void
+  toggle(workspaceId: string): void
+  /** Answers what ends it. */
+  show(): () => void
+}
+
+export const useYeltBar = create<BarStore>()((set, get) => ({
+  on: read(),
+  shown: 0,
+  set(workspaceId, on) {
+    if (!workspaceId || on === (get().on[workspaceId] === true)) return
+    const rest = without(get().on, workspaceId)
+    const next = on ? { ...rest, [workspaceId]: true as const } : rest
+    writeKept('yeltBar', JSON.stringify(next))
+    set({ on: next })
+  },
+  toggle: (workspaceId) => get().set(workspaceId, !get().on[workspaceId]),
+  show() {
+    let held = true
+    set(({ shown }) => ({ shown: shown + 1 }))
+    return () => {
+      if (held) set(({ shown }) => ({ shown: shown - 1 }))
+      held = false
+    }
+  },
+}))

@@ -1,0 +1,177 @@
+// @vitest-environment happy-dom
+
+import { beforeEach, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { useChromeStore } from '#pages/model/modes'
+import type { AgentAnswer, AgentPlan, AgentRunEvent } from '#shared/assistant'
+import { loadChats, saveChats, type YeltChat } from './chats.ts'
+import { activeChat, useYeltChat } from './store.ts'
+import { fmtElapsed, fmtWhen, planAcknowledgement } from './texts.ts'
+
+const plan = (more: Partial<AgentPlan> = {}): AgentPlan => ({
+  planId: 'p1',
+  source: 'router',
+  confidence: 1,
+  summary: 'Новый терминал',
+  actions: [],
+  needsConfirm: false,
+  ...more,
+})
+const event = (more: Partial<AgentRunEvent>): AgentRunEvent => ({
+  planId: 'p1',
+  phase: 'step',
+  step: 1,
+  total: 1,
+  text: '',
+  ...more,
+})
+
+const bridge = {
+  yeltSubmit: vi.fn(async (): Promise<AgentAnswer> => ({ plan: plan() })),
+  yeltConfirm: vi.fn(async (): Promise<AgentAnswer> => ({ plan: plan() })),
+  yeltCancel: vi.fn(),
+}
+
+const dock = () => useYeltChat.getState()
+/** What the shown chat says, without the plans. */
+const said = () => activeChat(dock()).messages.flatMap((message) => ('text' in message ? [message.text] : []))
+const first = useYeltChat.getState()
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  fakeBridge(bridge)
+  localStorage.clear()
+  const chat = { id: 'c', title: '', createdAt: 1, updatedAt: 1, messages: [] }
+  useYeltChat.setState({ ...first, chats: [chat], activeChatId: 'c', run: undefined, history: [] }, true)
+  useChromeStore.setState({ mode: 'code' })
+})
+
+test('events that overtake the answer follow the card of the plan', async () => {
+  bridge.yeltSubmit.mockImplementationOnce(async () => {
+    dock().onEvent(event({ planId: 'other', text: 'чужое' }))
+    dock().onEvent(event({ text: 'Открываю терминал', paneId: 'a' }))
+    dock().onEvent(event({ phase: 'done', text: 'Терминал открыт' }))
+    return { plan: plan() }
+  })
+  await dock().submit('  новый терминал ')
+  expect(activeChat(dock()).messages.map(({ kind }) => kind)).toEqual(['user', 'plan', 'step', 'agent'])
+  expect(said()).toEqual(['новый терминал', 'Открываю терминал', 'Готово: терминал открыт'])
+  expect(dock().run).toMatchObject({ busy: false, done: true, steps: 1 })
+  expect(dock().history).toEqual(['новый терминал'])
+})
+
+test('a newer command stops the older run, and its late answer counts for nothing', async () => {
+  await dock().submit('первая')
+  let answerLate: (answer: AgentAnswer) => void = () => {}
+  bridge.yeltSubmit.mockImplementationOnce(() => new Promise((resolve) => (answerLate = resolve)))
+  const second = dock().submit('вторая')
+  expect(bridge.yeltCancel).toHaveBeenCalledWith('p1')
+  dock().cancel()
+  answerLate({ plan: plan({ planId: 'p2' }) })
+  await second
+  expect(dock().run).toBeUndefined()
+  expect(said()).toEqual(['первая', 'остановил предыдущую задачу — новая важнее', 'вторая', 'остановлено'])
+})
+
+test('a newer command also stops one that is still thought about', async () => {
+  bridge.yeltSubmit.mockImplementationOnce(() => new Promise(() => {}))
+  void dock().submit('первая')
+  await dock().submit('вторая')
+  expect(bridge.yeltCancel).toHaveBeenCalledOnce()
+  expect(said()).toEqual(['первая', 'вторая'])
+})
+
+test('where there is no room for all chats, the oldest are left out', () => {
+  vi.useFakeTimers()
+  const chats = [1, 2, 3, 4].map((n) => {
+    const text = String(n).repeat(1_500_000)
+    return { id: `c${n}`, title: '', createdAt: n, updatedAt: n, messages: [{ id: n, at: n, kind: 'note', text }] }
+  }) as YeltChat[]
+  const kept = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem(key: string, value: string) {
+      if (value.length > 5_000_000) throw new Error('QuotaExceededError')
+      kept.set(key, value)
+    },
+  })
+  saveChats({ chats, activeChatId: 'c1' })
+  vi.runAllTimers()
+  vi.useRealTimers()
+  expect(loadChats().chats.map(({ id }) => id)).toEqual(['c1', 'c3', 'c4'])
+  vi.unstubAllGlobals()
+})
+
+test('a dangerous plan runs only once it is confirmed, and its refusal is told', async () => {
+  bridge.yeltSubmit.mockResolvedValueOnce({ plan: plan({ needsConfirm: true }) })
+  await dock().submit('закрой все')
+  expect(dock().run).toMatchObject({ busy: false, awaitingConfirm: true })
+  bridge.yeltConfirm.mockResolvedValueOnce({ error: 'план не найден или устарел', code: 'invalid' })
+  await dock().confirm()
+  expect(said().at(-1)).toBe('план не найден или устарел')
+  expect(dock().run).toMatchObject({ busy: false, awaitingConfirm: false, error: 'план не найден или устарел' })
+})
+
+test('what ends unseen stays news until the dock opens', async () => {
+  await dock().submit('новый терминал')
+  useYeltChat.setState({ open: false })
+  dock().onEvent(event({ phase: 'error', text: 'не вышло' }))
+  expect(dock().run?.acked).toBe(false)
+  dock().setOpen(true)
+  expect(dock().run?.acked).toBe(true)
+})
+
+test('a chat at work cannot be deleted, and the last one leaves an empty one', async () => {
+  await dock().submit('новый терминал')
+  dock().deleteChat('c')
+  expect(dock().activeChatId).toBe('c')
+  dock().onEvent(event({ phase: 'done' }))
+  dock().deleteChat('c')
+  expect(dock().chats).toMatchObject([{ title: '', messages: [] }])
+})
+
+test('a spoken command is answered aloud, by the system when there is no key', async () => {
+  const spoken: string[] = []
+  const speechSynthesis = {
+    getVoices: () => [{ lang: 'ru-LV' }, { lang: 'ru-RU' }],
+    speak: ({ text }: { text: string }) => void spoken.push(text),
+    cancel() {},
+  }
+  vi.stubGlobal('speechSynthesis', speechSynthesis)
+  vi.stubGlobal(
+    'SpeechSynthesisUtterance',
+    class {
+      constructor(readonly text: string) {}
+    },
+  )
+  const actions = [{ kind: 'createPane' as const, workspaceId: 'w', background: true, agent: 'codex' as const }]
+  bridge.yeltSubmit.mockResolvedValueOnce({ plan: plan({ actions }) })
+  await dock().submit('открой кодекс', 'voice')
+  dock().onEvent(event({ text: 'Открываю', say: true }))
+  dock().onEvent(event({ phase: 'done', text: 'Открыл `codex`' }))
+  await vi.waitFor(() => expect(spoken).toEqual(['Открою Codex в этом проекте.', 'Открываю', 'Готово: открыл codex']))
+  expect(bridge.yeltSubmit).toHaveBeenCalledWith(expect.objectContaining({ source: 'voice' }))
+  await dock().submit('открой кодекс')
+  dock().onEvent(event({ phase: 'done', text: 'Открыл' }))
+  expect(spoken).toHaveLength(3)
+  vi.unstubAllGlobals()
+})
+
+test.each<[string, Partial<AgentPlan>]>([
+  ['Подтвердите действие в беседе: «Новый терминал».', { needsConfirm: true, mode: 'agent' }],
+  ['', { mode: 'agent' }],
+  ['Новый терминал', { source: 'brain' }],
+  ['', {}],
+  ['Передам задачу в выбранную панель агента.', { actions: [{ kind: 'sendPrompt', pane: 'a', text: 'т' }] }],
+  [
+    'Создам воркспейс «Бот» и открою в нём нужные панели.',
+    { actions: [{ kind: 'createWorkspace', name: 'Бот', panes: [{ agent: 'claude' }] }] },
+  ],
+])('a spoken command hears "%s"', (line, given) => expect(planAcknowledgement(plan(given))).toBe(line))
+
+test('times', () => {
+  expect([0, 65_000, 3_725_000].map(fmtElapsed)).toEqual(['0:00', '1:05', '1 ч 02'])
+  const now = new Date(2026, 4, 10, 9, 5).getTime()
+  const hours = [0, 12, 60].map((ago) => fmtWhen(now - ago * 3_600_000, now))
+  expect(hours).toEqual(['сегодня 09:05', 'вчера 21:05', '07.05 21:05'])
+})

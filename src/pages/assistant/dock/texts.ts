@@ -1,0 +1,131 @@
+import type { IconName } from '#pages/kit/icons'
+import type { AgentErrorCode, AgentPlan, PaneSpec, PlanAction, PlanAgent } from '#shared/assistant'
+import { twoDigits } from '#shared/base/numbers'
+
+const PROMPT_LENGTH = 220
+const DAY_MS = 24 * 60 * 60 * 1000
+
+export function yeltErrorText(code: AgentErrorCode, text: string): string {
+  if (code === 'rate-limit') return 'Слишком много команд подряд — подожди минуту и повтори.'
+  if (code === 'no-cli') return text || 'CLI выбранного движка не найден — смени движок в настройках.'
+  if (code === 'unparsed' && (!text || text === 'не понял команду'))
+    return 'Не понял. Попробуй прямее: «новый воркспейс, claude и codex, сравни их на одной задаче».'
+  return text || 'Команда не выполнена.'
+}
+
+/** What the run's last message says. An agent words it by itself. */
+export function resultText(text: string, { mode }: AgentPlan): string {
+  const result = text || 'Готово'
+  if (mode === 'agent' || /^готово/i.test(result)) return result
+  return `Готово: ${result.charAt(0).toLowerCase()}${result.slice(1)}`
+}
+
+const PANE_NAMES: Readonly<Record<PlanAgent, string>> = {
+  claude: 'Claude',
+  codex: 'Codex',
+  shell: 'терминал',
+  files: 'файлы проекта',
+  custom: 'панель агента',
+}
+
+/** What the agent says when a spoken command has become a plan; nothing when the work speaks for itself. */
+export function planAcknowledgement({ needsConfirm, mode, source, summary, actions }: AgentPlan): string {
+  if (needsConfirm) return `Подтвердите действие в беседе: «${summary}».`
+  if (mode === 'agent') return ''
+  if (source === 'brain') return summary.trim()
+  const created = actions.find((action) => action.kind === 'createWorkspace')
+  if (created) {
+    return `Создам воркспейс «${created.name}»${created.panes.length > 0 ? ' и открою в нём нужные панели' : ''}.`
+  }
+  const panes = actions.filter((action) => action.kind === 'createPane')
+  const tasks = actions.some(({ kind }) => kind === 'sendPrompt')
+  const [first] = panes
+  if (!first) return tasks ? 'Передам задачу в выбранную панель агента.' : ''
+  if (panes.length > 1) return `Открою нужные панели${tasks ? ' и передам им задачи' : ''}.`
+  return `Открою ${PANE_NAMES[first.agent]} в этом проекте${tasks ? ' и передам задачу' : ''}.`
+}
+
+const programOf = ({ agent, model }: PaneSpec) => (model ? `${agent} · ${model}` : agent)
+
+function paneEnding(count: number): string {
+  if (count === 1) return 'ь'
+  return count > 0 && count < 5 ? 'и' : 'ей'
+}
+
+/** One line of the card that shows a plan. */
+export function describeAction(action: PlanAction): string {
+  switch (action.kind) {
+    case 'createWorkspace': {
+      const { name, panes } = action
+      const programs = panes.map(programOf).join(', ')
+      return `Открыть воркспейс «${name}» — ${panes.length} панел${paneEnding(panes.length)}: ${programs}`
+    }
+    case 'createPane': {
+      const { title, background } = action
+      return `Создать терминал (${programOf(action)})${background ? ' в фоне' : ''}${title ? ` — «${title}»` : ''}`
+    }
+    case 'sendPrompt': {
+      const { text } = action
+      return `Отправить задачу: «${text.length > PROMPT_LENGTH ? `${text.slice(0, PROMPT_LENGTH)}…` : text}»`
+    }
+    case 'setActiveWorkspace':
+      return 'Переключить активный воркспейс'
+    case 'renamePane':
+      return `Переименовать терминал в «${action.title}»`
+    case 'closePane':
+      return 'Закрыть терминал (процесс будет остановлен)'
+    case 'report':
+      return action.text
+    default:
+      return 'Действие'
+  }
+}
+
+const STEP_ICONS: Readonly<Record<string, IconName>> = {
+  app_snapshot: 'search',
+  workspace_create: 'plus',
+  pane_create: 'plus',
+  workspace_rename: 'gear',
+  pane_rename: 'gear',
+  pane_opts: 'gear',
+  workspace_close: 'trash',
+  pane_close: 'trash',
+  workspace_archive: 'archive',
+  workspace_layout: 'layout',
+  screen_open: 'grid',
+  pane_focus: 'pick',
+  pane_maximize: 'maximize',
+  pane_send: 'prompt',
+  pane_keys: 'keyboard',
+  pane_output: 'book',
+  pane_wait: 'sessions',
+  pane_switch_agent: 'swap',
+  pane_respawn: 'refresh',
+  canvas_add: 'canvas',
+  worktree_panes: 'branch',
+}
+
+/** Steps of plans have no tool. */
+export const toolIcon = (tool?: string): IconName =>
+  tool ? (Object.hasOwn(STEP_ICONS, tool) && STEP_ICONS[tool]) || 'sparkle' : 'check'
+
+export function fmtTime(at: number): string {
+  const time = new Date(at)
+  return `${twoDigits(time.getHours())}:${twoDigits(time.getMinutes())}`
+}
+
+export function fmtWhen(at: number, now: number): string {
+  const [day, today, yesterday] = [at, now, now - DAY_MS].map((time) => new Date(time).toDateString())
+  if (day === today) return `сегодня ${fmtTime(at)}`
+  if (day === yesterday) return `вчера ${fmtTime(at)}`
+  const date = new Date(at)
+  return `${twoDigits(date.getDate())}.${twoDigits(date.getMonth() + 1)} ${fmtTime(at)}`
+}
+
+export function fmtElapsed(ms: number): string {
+  const seconds = Math.max(0, Math.floor(ms / 1000))
+  const minutes = Math.floor(seconds / 60)
+  return minutes >= 60
+    ? `${Math.floor(minutes / 60)} ч ${twoDigits(minutes % 60)}`
+    : `${minutes}:${twoDigits(seconds % 60)}`
+}

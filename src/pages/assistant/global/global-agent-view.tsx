@@ -1,0 +1,196 @@
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
+import { Icon } from '#pages/kit/icons'
+import { Button, IconButton, Notice, Progress } from '#pages/kit/ui'
+import type { GlobalChat } from '#shared/assistant'
+import { Message, TaskCard } from './messages.tsx'
+import { globalAction, isPending, useGlobalAgentStore } from './store.ts'
+import './global.css'
+
+const BOTTOM_PX = 100
+const TEXT_MAX = 40_000
+const SUGGESTIONS = ['Продолжим работу над одним из проектов', 'Создай новый проект', 'Поручи агентам несколько задач']
+
+/** The one conversation that reaches every workspace. */
+export function GlobalAgentView() {
+  const { chats, activeId, busy, contextChars, loaded } = useGlobalAgentStore()
+  const chat = chats.find(({ id }) => id === activeId)
+  const thinking = chat !== undefined && busy.includes(chat.id)
+  const size = (chat && contextChars[chat.id]) || 0
+  const key = chat?.id ?? 'new'
+  const [drafts, setDrafts] = useState<Readonly<Record<string, string>>>({})
+  const [sending, setSending] = useState(false)
+  const list = useRef<HTMLDivElement>(null)
+  const input = useRef<HTMLTextAreaElement>(null)
+  const atEnd = useRef(true)
+  const draft = drafts[key] ?? ''
+  const write = (text: string, of = key) => setDrafts((all) => ({ ...all, [of]: text }))
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another chat is read from its end and written into
+  useLayoutEffect(() => {
+    atEnd.current = true
+    input.current?.focus()
+  }, [activeId])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: these are what makes the list longer
+  useLayoutEffect(() => {
+    // At once: on a smooth way down the list would not be at its end when the next message comes.
+    if (atEnd.current) list.current?.scrollTo({ top: list.current.scrollHeight })
+  }, [activeId, chat?.messages.length, chat?.tasks.length, thinking])
+
+  async function send() {
+    const text = draft.trim()
+    if (!text || sending) return
+    setSending(true)
+    await globalAction(async () => {
+      const id = chat?.id ?? (await yelto.yeltGlobalCreate!()).id
+      if (!chat) {
+        useGlobalAgentStore.getState().select(id)
+        // The new chat is on screen from now on, and shows the text again if it is refused.
+        setDrafts(({ [key]: begun = '', ...others }) => ({ ...others, [id]: begun }))
+      }
+      await yelto.yeltGlobalSubmit?.(id, text)
+      // What was typed meanwhile stays.
+      setDrafts((all) => (all[id]?.trim() === text ? { ...all, [id]: '' } : all))
+      atEnd.current = true
+    })
+    setSending(false)
+    input.current?.focus()
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+    event.preventDefault()
+    void send()
+  }
+
+  return (
+    <section className="chat-screen global-agent" aria-label="Общий YeltoAgent">
+      <header className="global-head">
+        <Icon name="prompt" />
+        <div>
+          <h1>YeltoAgent</h1>
+          <small>Все ваши воркспейсы · один разговор</small>
+        </div>
+        {chat && (
+          <IconButton
+            icon="memory"
+            label="Сжать контекст, сохранив историю"
+            disabled={thinking || size === 0}
+            onClick={() => globalAction(() => yelto.yeltGlobalCompact?.(chat.id))}
+          />
+        )}
+        <IconButton icon="plus" label="Новый чат" onClick={useGlobalAgentStore.getState().createChat} />
+      </header>
+      <Banner />
+      <div
+        ref={list}
+        className="global-messages"
+        onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
+          atEnd.current = scrollHeight - scrollTop - clientHeight < BOTTOM_PX
+        }}
+      >
+        {!loaded && <Progress>Загружаю чаты…</Progress>}
+        {loaded && !chat?.messages.length && (
+          <Welcome
+            onChoose={(text) => {
+              write(text)
+              input.current?.focus()
+            }}
+          />
+        )}
+        {chat && <Conversation chat={chat} thinking={thinking} />}
+      </div>
+      <footer className="global-input">
+        <textarea
+          ref={input}
+          rows={1}
+          maxLength={TEXT_MAX}
+          aria-label="Сообщение общему YeltoAgent"
+          placeholder="Поручите задачу YeltoAgent…"
+          value={draft}
+          onChange={({ target }) => write(target.value)}
+          onKeyDown={onKeyDown}
+        />
+        <div>
+          <small>
+            {size > 0 ? `${size.toLocaleString('ru')} символов контекста` : 'Подберёт проект или создаст новый'}
+          </small>
+          {thinking && (
+            <IconButton
+              icon="stop"
+              label="Остановить ответ; переданные задачи продолжат работу"
+              onClick={() => globalAction(() => yelto.yeltGlobalStop?.(chat.id))}
+            />
+          )}
+          <IconButton
+            icon="send"
+            label="Отправить сообщение"
+            disabled={!draft.trim() || sending || !loaded}
+            onClick={send}
+          />
+        </div>
+      </footer>
+      <small className="global-hint">
+        Задачи выполняют агенты воркспейсов. Enter — отправить · Shift + Enter — новая строка
+      </small>
+    </section>
+  )
+}
+
+function Banner() {
+  const { saveError, error, clearError } = useGlobalAgentStore()
+  if (saveError) {
+    const retry = () => void globalAction(() => yelto.yeltGlobalRetrySave?.())
+    return (
+      <Notice kind="fail" action={{ label: 'Повторить сохранение', run: retry }}>
+        {saveError}
+      </Notice>
+    )
+  }
+  return (
+    error && (
+      <Notice kind="fail" onClose={clearError}>
+        {error}
+      </Notice>
+    )
+  )
+}
+
+const Welcome = ({ onChoose }: { onChoose(text: string): void }) => (
+  <div className="global-welcome">
+    <Icon name="prompt" size={32} stroke={1} />
+    <h2>Что сделаем сегодня?</h2>
+    <p>
+      Опишите задачу. Я подберу воркспейс,
+      <br />
+      передам её его агенту и вернусь с результатом.
+    </p>
+    {SUGGESTIONS.map((text) => (
+      <Button key={text} onClick={() => onChoose(text)}>
+        {text} ↗
+      </Button>
+    ))}
+  </div>
+)
+
+function Conversation({ chat: { messages, tasks }, thinking }: { chat: GlobalChat; thinking: boolean }) {
+  const pending = tasks.filter(isPending).length
+  return (
+    <>
+      {messages.map((message) => (
+        <Message key={message.id} message={message} />
+      ))}
+      {tasks.length > 0 && (
+        // biome-ignore lint/a11y/useSemanticElements: no fields, but tasks
+        <div role="group" className="global-tasks" aria-label="Задачи воркспейсам">
+          {tasks.map((task) => (
+            <TaskCard key={task.id} task={task} />
+          ))}
+        </div>
+      )}
+      {thinking && <Progress>YeltoAgent думает…</Progress>}
+      {!thinking && pending > 0 && (
+        <Progress>Жду результат от {pending === 1 ? 'агента воркспейса' : 'агентов воркспейсов'}…</Progress>
+      )}
+    </>
+  )
+}

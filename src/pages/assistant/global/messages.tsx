@@ -1,0 +1,72 @@
+import { Icon } from '#pages/kit/icons'
+import { IconButton, tip } from '#pages/kit/ui'
+import { useStore } from '#pages/model/workspaces'
+import { Markdown } from '#pages/team/chats'
+import type { GlobalMessage, GlobalTask, GlobalTaskState } from '#shared/assistant'
+import { globalAction } from './store.ts'
+
+const STATES: Record<GlobalTaskState, string> = {
+  queued: 'В очереди',
+  running: 'Агент работает',
+  done: 'Готово',
+  failed: 'Не выполнено',
+  cancelled: 'Отменено',
+  interrupted: 'Прервано',
+}
+
+export function Message({ message }: { message: GlobalMessage }) {
+  const { kind, text } = message
+  const body = <Markdown text={text} />
+  switch (kind) {
+    case 'user':
+      return <div className="global-user">{body}</div>
+    case 'assistant':
+      return (
+        <div className="global-assistant">
+          <Icon name="prompt" />
+          <div>
+            {body}
+            <IconButton
+              icon="copy"
+              label="Копировать ответ"
+              onClick={() => globalAction(() => yelto.clipboardWrite?.(text))}
+            />
+          </div>
+        </div>
+      )
+    case 'error':
+      return <div className="global-error">{body}</div>
+    case 'workspace-result':
+      return (
+        <details className="global-result">
+          <summary>
+            <Icon name="check" size={14} /> Ответ агента · {message.workspaceName}
+          </summary>
+          {body}
+        </details>
+      )
+    case 'note':
+      return (
+        <p className="global-note">
+          <Icon name="memory" size={14} /> {text}
+        </p>
+      )
+  }
+}
+
+export const TaskCard = ({ task: { workspaceId, workspaceName, text, state, error } }: { task: GlobalTask }) => (
+  <article className="global-task" data-state={state}>
+    <header>
+      <button
+        type="button"
+        onClick={() => useStore.getState().setActiveWorkspace(workspaceId)}
+        {...tip('Открыть воркспейс')}
+      >
+        <Icon name="folder" size={14} /> {workspaceName} ↗
+      </button>
+      <small>{STATES[state]}</small>
+    </header>
+    <p>{text}</p>
+    {error && <small className="global-task-error">{error}</small>}
+  </article>
+)

@@ -1,0 +1,66 @@
+import { useState } from 'react'
+import { Button, tip } from '#pages/kit/ui'
+import type { WorkspaceAgentEntry } from '#shared/assistant'
+
+const STATES = {
+  sending: { mark: '…', label: 'отправляю' },
+  delivered: { mark: '✓', label: 'доставлено' },
+  failed: { mark: '✕', label: 'не доставлено' },
+}
+
+interface LogEntryProps {
+  entry: WorkspaceAgentEntry
+  onShowPane(paneId: string): void
+}
+
+export function LogEntry({ entry, onShowPane }: LogEntryProps) {
+  const [whole, setWhole] = useState(false)
+  const pane = ({ paneId, title }: { paneId: string; title: string }, mark?: string | false) => (
+    <Button kind="quiet" size="small" onClick={() => onShowPane(paneId)} {...tip('Показать терминал')}>
+      {mark}
+      {title}
+    </Button>
+  )
+  switch (entry.kind) {
+    case 'user':
+    case 'reply':
+      return (
+        <li data-kind={entry.kind}>
+          <strong>{entry.kind === 'user' ? 'Ты' : 'YeltoAgent'}</strong> <span>{entry.text}</span>
+        </li>
+      )
+    case 'route': {
+      const { text, state, error, created } = entry
+      const { mark, label } = STATES[state]
+      return (
+        <li data-kind="route" data-state={state}>
+          → {pane(entry, created && 'новый ')}
+          <span className="ws-task-text" {...tip(text)}>
+            {text}
+          </span>
+          <span role="img" aria-label={label}>
+            {mark}
+          </span>
+          {error && <small>{error}</small>}
+        </li>
+      )
+    }
+    case 'result':
+      return (
+        <li data-kind="result">
+          {pane(entry)}
+          <button
+            type="button"
+            className="ws-task-answer"
+            data-whole={whole || undefined}
+            onClick={() => setWhole(!whole)}
+            {...tip(whole ? 'Свернуть' : 'Развернуть')}
+          >
+            {entry.text}
+          </button>
+        </li>
+      )
+    default:
+      return <li data-kind={entry.kind}>{entry.text}</li>
+  }
+}

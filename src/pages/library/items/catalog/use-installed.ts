@@ -1,0 +1,39 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { useStore } from '#pages/model/workspaces'
+import type { InstalledSnapshot } from '#shared/library/items'
+
+const EMPTY_INSTALLED: InstalledSnapshot = {
+  ids: [],
+  mcpNames: [],
+  pluginIds: [],
+  skillSlugs: [],
+  skillStates: {},
+  degraded: false,
+  checkedAt: 0,
+}
+
+/** What is installed for the user and for the active workspace's folder. */
+export function useInstalled() {
+  const [installed, setInstalled] = useState(EMPTY_INSTALLED)
+  const root = useStore(
+    ({ workspaces, activeWorkspaceId }) => workspaces.find(({ id }) => id === activeWorkspaceId)?.root,
+  )
+  const questions = useRef(0)
+
+  const refresh = useCallback(
+    async (force = true) => {
+      const question = ++questions.current
+      try {
+        const answer = await yelto.libraryInstalled?.(root || undefined, force)
+        if (answer && question === questions.current) setInstalled(answer)
+      } catch (error) {
+        // The cards keep the marks of the last answer.
+        console.error('[library] установленное не прочитано:', error)
+      }
+    },
+    [root],
+  )
+  useEffect(() => void refresh(false), [refresh])
+
+  return { installed, root, refresh }
+}

@@ -1,0 +1,49 @@
+import { useEffect, useState } from 'react'
+import { messageOf } from '#shared/base/unknown'
+import type { CatalogItem, InstallProgress, InstallRequest, InstallResult } from '#shared/library/items'
+import type { ChangedPlace } from '../panes/claude-panes.ts'
+
+export type ChangeKind = 'install' | 'uninstall'
+
+/** The project's folder goes with its workspace. */
+export type InstallPlace = ChangedPlace & Pick<InstallRequest, 'cwd'>
+
+type Failure = Extract<InstallResult, { ok: false }>
+
+export type Phase =
+  { name: 'idle' | 'form' | 'busy' } | { name: 'done'; kind: ChangeKind } | { name: 'error'; failure: Failure }
+
+/** Enough to see what the program does. */
+const SHOWN_LINES = 61
+
+/** Installs an item or removes it, and keeps what is said meanwhile. */
+export function useInstall(item: CatalogItem, onChanged: (kind: ChangeKind, place: ChangedPlace) => void) {
+  const [phase, setPhase] = useState<Phase>({ name: 'idle' })
+  const [lines, setLines] = useState<readonly string[]>([])
+
+  useEffect(() => {
+    const add = ({ itemId, line }: InstallProgress) => {
+      if (itemId === item.id) setLines((before) => [...before, line].slice(-SHOWN_LINES))
+    }
+    return yelto.onLibraryProgress?.(add)
+  }, [item.id])
+
+  async function run(kind: ChangeKind, { scope, workspaceId, cwd }: InstallPlace, inputs?: Record<string, string>) {
+    const send = kind === 'install' ? yelto.libraryInstall : yelto.libraryUninstall
+    if (!send) return
+    setPhase({ name: 'busy' })
+    setLines([])
+    const failed = (error: unknown): Failure => ({
+      ok: false,
+      itemId: item.id,
+      code: 'failed',
+      error: messageOf(error),
+    })
+    const result = await send({ itemId: item.id, scope, workspaceId, cwd, inputs }).catch(failed)
+    if (!result.ok) return setPhase({ name: 'error', failure: result })
+    setPhase({ name: 'done', kind })
+    onChanged(kind, { scope, workspaceId })
+  }
+
+  return { phase, lines, run, show: (name: 'idle' | 'form') => setPhase({ name }) }
+}

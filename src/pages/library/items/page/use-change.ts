@@ -1,0 +1,31 @@
+import { useState } from 'react'
+import type { CatalogItem } from '#shared/library/items'
+import { itemName, needsRestart } from '../catalog/item.ts'
+import { type ChangedPlace, claudePanes, liveOnly } from '../panes/claude-panes.ts'
+import type { McpRestartProps } from '../panes/mcp-restart.tsx'
+import { reloadNote, reloadPluginsIn } from '../panes/reload-plugins.ts'
+
+type Restart = Omit<McpRestartProps, 'onClose'>
+
+/** Brings running agents up to date after an item was installed or removed. */
+export function useChange(refreshInstalled: () => Promise<void>, tell: (text: string) => void) {
+  const [restart, setRestart] = useState<Restart>()
+
+  async function onChanged(kind: Restart['kind'], item: CatalogItem, place: ChangedPlace) {
+    await refreshInstalled()
+    const name = itemName(item)
+    if (needsRestart(item)) {
+      setRestart({ itemName: name, kind, panes: await liveOnly(claudePanes(place)) })
+      return
+    }
+    const note = `«${name}» ${kind === 'install' ? 'установлено.' : 'удалено.'}`
+    try {
+      tell(`${note} ${reloadNote(await reloadPluginsIn(place))}`)
+    } catch (error) {
+      console.error('[library] скиллы в терминалах не перечитаны:', error)
+      tell(note)
+    }
+  }
+
+  return { restart, onChanged, closeRestart: () => setRestart(undefined) }
+}

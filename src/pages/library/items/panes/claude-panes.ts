@@ -1,0 +1,42 @@
+import { useAgentStatusStore } from '#pages/model/statuses'
+import { useStore } from '#pages/model/workspaces'
+import type { InstallScope } from '#shared/library/items'
+
+/** A pane with Claude Code that a change of the library concerns. */
+export interface ClaudePaneInfo {
+  paneId: string
+  title: string
+  workspaceName: string
+  /** It does something, waits for the user, or nobody knows. */
+  working: boolean
+}
+
+export interface ChangedPlace {
+  scope: InstallScope
+  workspaceId?: string
+}
+
+export function claudePanes({ scope, workspaceId }: ChangedPlace): ClaudePaneInfo[] {
+  const { statuses } = useAgentStatusStore.getState()
+  return useStore
+    .getState()
+    .workspaces.filter(({ id }) => scope === 'user' || id === workspaceId)
+    .flatMap(({ name, panes }) =>
+      panes
+        .filter(({ agent }) => agent === 'claude')
+        .map(({ id, title }) => ({
+          paneId: id,
+          title,
+          workspaceName: name,
+          working: statuses[id]?.status !== 'idle',
+        })),
+    )
+}
+
+const isLive = async ({ paneId }: ClaudePaneInfo): Promise<boolean> => (await yelto.ptyHas?.(paneId)) ?? false
+
+/** Those whose process runs. */
+export async function liveOnly(panes: readonly ClaudePaneInfo[]): Promise<ClaudePaneInfo[]> {
+  const live = await Promise.all(panes.map((pane) => isLive(pane).catch(() => false)))
+  return panes.filter((_, at) => live[at])
+}

@@ -1,0 +1,86 @@
+import { useState } from 'react'
+import { Badge, Button, Dialog, Notice } from '#pages/kit/ui'
+import { respawnPane } from '#pages/programs/terminal'
+import type { ClaudePaneInfo } from './claude-panes.ts'
+
+export interface McpRestartProps {
+  itemName: string
+  kind: 'install' | 'uninstall'
+  panes: readonly ClaudePaneInfo[]
+  onClose(): void
+}
+
+/** The terminal of an "elsewhere" pane is in another window. */
+type Outcome = 'restarted' | 'elsewhere'
+
+function PaneState({ pane, outcome }: { pane: ClaudePaneInfo; outcome?: Outcome }) {
+  if (outcome === 'restarted') return <Badge tone="run">перезапущен</Badge>
+  if (outcome) return <Badge tone="warn">открыт в другом окне</Badge>
+  return pane.working && <Badge tone="warn">агент работает</Badge>
+}
+
+const interrupted = (count: number): string =>
+  `${count === 1 ? 'В одном из терминалов' : `В ${count} терминалах`} агент сейчас отвечает — перезапуск прервёт незаконченный ответ. Беседа сохранится, агент продолжит с того же места.`
+
+/** Offers to restart the agents that still have the old list of MCP servers. */
+export function McpRestartModal({ itemName, kind, panes, onClose }: McpRestartProps) {
+  const [outcomes, setOutcomes] = useState<ReadonlyMap<string, Outcome>>(new Map())
+  const left = panes.filter(({ paneId }) => !outcomes.has(paneId))
+  const working = panes.filter((pane) => pane.working).length
+  const installed = kind === 'install'
+
+  const restart = () =>
+    setOutcomes(
+      new Map([
+        ...outcomes,
+        ...left.map(({ paneId }) => [paneId, respawnPane(paneId) ? 'restarted' : 'elsewhere'] as const),
+      ]),
+    )
+
+  return (
+    <Dialog
+      title={
+        installed ? 'MCP заработает после перезапуска терминалов' : 'Сервер отключится после перезапуска терминалов'
+      }
+      label="Перезапуск терминалов"
+      width={560}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onClick={onClose}>{left.length > 0 ? 'Позже' : 'Закрыть'}</Button>
+          {left.length > 0 && (
+            <Button kind="primary" autoFocus onClick={restart}>
+              Перезапустить сейчас{panes.length > 1 && ` (${left.length})`}
+            </Button>
+          )}
+        </>
+      }
+    >
+      <div className="lib-stack">
+        <p>
+          «{itemName}»{' '}
+          {installed
+            ? 'подключён, но claude читает список серверов один раз — при запуске.'
+            : 'удалён из конфига, но запущенные агенты держат его до перезапуска.'}
+        </p>
+        {panes.length === 0 ? (
+          <p>Открытых терминалов с Claude сейчас нет — всё, что запустите дальше, увидит сервер сразу.</p>
+        ) : (
+          <section>
+            <h3 className="lib-label">Это касается терминалов:</h3>
+            <ul className="lib-panes">
+              {panes.map((pane) => (
+                <li key={pane.paneId}>
+                  <b className="ui-label">{pane.title}</b>
+                  <small className="ui-label">{pane.workspaceName}</small>
+                  <PaneState pane={pane} outcome={outcomes.get(pane.paneId)} />
+                </li>
+              ))}
+            </ul>
+          </section>
+        )}
+        {working > 0 && left.length > 0 && <Notice kind="warn">{interrupted(working)}</Notice>}
+      </div>
+    </Dialog>
+  )
+}

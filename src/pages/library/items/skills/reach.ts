@@ -1,0 +1,36 @@
+import { plural } from '#pages/kit/format'
+import type { SkillReach } from '#shared/library/items'
+import type { Pane, Workspace } from '#shared/window/state'
+
+export const EVERYWHERE: SkillReach = { mode: 'everywhere', workspaceIds: [], paneIds: [] }
+
+/** The agent programs that a reach holds for. */
+const AGENT_LABEL: Readonly<Record<string, string>> = { claude: 'Claude', codex: 'Codex' }
+
+export const agentLabel = ({ agent }: Pane): string | undefined => AGENT_LABEL[agent]
+
+export function reachSummary(reach?: SkillReach): string {
+  if (reach?.mode !== 'selected') return 'Везде'
+  const { workspaceIds, paneIds } = reach
+  const parts = [
+    workspaceIds.length &&
+      `${workspaceIds.length} ${plural(workspaceIds.length, 'воркспейс', 'воркспейса', 'воркспейсов')}`,
+    paneIds.length && `${paneIds.length} ${plural(paneIds.length, 'терминал', 'терминала', 'терминалов')}`,
+  ]
+  return parts.filter(Boolean).join(' · ') || 'Нигде'
+}
+
+export const toggled = (ids: readonly string[], id: string): string[] =>
+  ids.includes(id) ? ids.filter((one) => one !== id) : [...ids, id]
+
+/** A chosen workspace stands for all its panes. */
+export function selectedReach(
+  workspaceIds: readonly string[],
+  paneIds: readonly string[],
+  workspaces: readonly Workspace[],
+): SkillReach {
+  const covered = new Set(
+    workspaces.filter(({ id }) => workspaceIds.includes(id)).flatMap(({ panes }) => panes.map(({ id }) => id)),
+  )
+  return { mode: 'selected', workspaceIds: [...workspaceIds], paneIds: paneIds.filter((id) => !covered.has(id)) }
+}

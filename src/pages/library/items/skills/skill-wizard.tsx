@@ -1,0 +1,179 @@
+import {
+  askUser,
+  Button,
+  Dialog,
+  Field,
+  Notice,
+  Picker,
+  Progress,
+  TextArea,
+  TextInput,
+  Toggle,
+  useRunner,
+} from '#pages/kit/ui'
+import type { MySkill, SkillSaved } from '#shared/library/items'
+import { Choices } from '../choices.tsx'
+import { useSkillForm } from './use-skill-form.ts'
+
+/** Only proposed: it never becomes text by itself. */
+const PLACEHOLDER = `## Когда применять
+
+Опиши шаги, которые агент должен выполнить.
+
+## Как делать
+
+1. Первый шаг
+2. Второй шаг
+`
+
+interface SkillWizardProps {
+  /** Without one, a new skill is written. */
+  edit?: MySkill
+  onSaved(reply: Extract<SkillSaved, { ok: true }>): void
+  onClose(): void
+}
+
+/** Writes one of the user's own skills, or changes it. */
+export function SkillWizard({ edit, onSaved, onClose }: SkillWizardProps) {
+  const form = useSkillForm(edit)
+  const { texts, type, fault, scope, projects, workspaceId, source } = form
+  const { busy, message, run } = useRunner()
+
+  const save = () =>
+    run(async () => {
+      const send = edit ? yelto.skillsUpdate : yelto.skillsCreate
+      if (!send) return 'Обновите YeltoCode — создание скиллов появилось в новой версии.'
+      const reply = await send(form.draft)
+      if (!reply.ok) return reply.error || 'Не получилось сохранить скилл.'
+      onSaved(reply)
+    })
+
+  async function close() {
+    const question = { text: 'Закрыть без сохранения? Введённое пропадёт.', confirm: 'Закрыть', danger: true }
+    if (!form.touched || (await askUser(question))) onClose()
+  }
+
+  const workspaceOptions = projects.map(({ id, name, root }) => ({ value: id, label: `${name} — ${root}` }))
+  if (edit?.workspaceId && !projects.some(({ id }) => id === workspaceId)) {
+    workspaceOptions.push({ value: edit.workspaceId, label: edit.workspaceName ?? 'проект' })
+  }
+
+  return (
+    <Dialog
+      title={edit ? 'Редактировать скилл' : 'Новый скилл'}
+      label={edit ? 'Редактирование скилла' : 'Создание скилла'}
+      width={660}
+      busy={busy}
+      onClose={close}
+      footer={
+        <>
+          <Button disabled={busy} onClick={close}>
+            Отмена
+          </Button>
+          <Button kind="primary" disabled={busy || !form.ready} onClick={save}>
+            {busy ? 'Сохраняем…' : edit ? 'Сохранить' : 'Создать скилл'}
+          </Button>
+        </>
+      }
+    >
+      <div className="lib-stack">
+        {source.error && (
+          <Notice kind="fail" action={{ label: 'Повторить', run: source.reload }}>
+            {source.error}
+          </Notice>
+        )}
+        {edit && source.loading && <Progress>Читаем скилл…</Progress>}
+        <Field
+          label="Имя скилла *"
+          hintText={
+            fault ? (
+              <span className="lib-fail">{fault}</span>
+            ) : edit ? (
+              'Имя скилла = имя папки, переименовать его отсюда нельзя.'
+            ) : (
+              'Так будет называться папка скилла: строчные латинские буквы, цифры и дефис.'
+            )
+          }
+        >
+          <TextInput
+            label="Имя скилла"
+            className="lib-code"
+            placeholder="например, code-review"
+            autoComplete="off"
+            autoFocus={!edit}
+            disabled={edit !== undefined}
+            value={texts.slug}
+            onChange={(name) => type({ slug: name.trim().toLowerCase() })}
+          />
+        </Field>
+        <Field
+          label="Когда применять *"
+          hintText="По этому описанию Claude решает, когда применять скилл, — опиши триггеры: слова, задачи и ситуации, в которых он нужен."
+        >
+          <TextArea
+            label="Когда применять"
+            rows={3}
+            spellCheck
+            placeholder="Например: разбор пул-реквестов — вызывать, когда просят «проверь код», «сделай ревью», «посмотри диф»"
+            value={texts.description}
+            onChange={(description) => type({ description })}
+          />
+        </Field>
+        <Field
+          label="Инструкции"
+          hintText="Markdown. Это и есть тело SKILL.md — то, что агент прочитает целиком, когда возьмётся за задачу."
+        >
+          <TextArea
+            label="Инструкции"
+            className="lib-code"
+            rows={12}
+            placeholder={PLACEHOLDER}
+            value={texts.instructions}
+            onChange={(instructions) => type({ instructions })}
+          />
+        </Field>
+        <Field label="Где будет доступен">
+          <Choices
+            label="Где будет доступен"
+            value={scope}
+            options={[
+              {
+                value: 'user',
+                label: 'Везде',
+                title: 'Во всех проектах на этом компьютере',
+                disabled: edit?.origin === 'workspace',
+              },
+              {
+                value: 'workspace',
+                label: 'В одном проекте',
+                title: projects.length > 0 ? 'Только в выбранном проекте' : 'Нужен воркспейс с папкой проекта',
+                disabled: projects.length === 0 || edit?.origin === 'user',
+              },
+            ]}
+            onChange={form.setScope}
+          />
+          {scope === 'workspace' && (
+            <Picker
+              label="Проект"
+              value={workspaceId ?? ''}
+              options={workspaceOptions}
+              disabled={edit !== undefined}
+              onChange={form.setWorkspaceId}
+            />
+          )}
+        </Field>
+        <Toggle
+          label="Также для Codex"
+          hintText={
+            scope === 'user'
+              ? 'копия ляжет в ~/.agents/skills — Codex читает скиллы оттуда'
+              : 'копия ляжет в .agents/skills выбранного проекта'
+          }
+          checked={form.alsoCodex}
+          onChange={form.setAlsoCodex}
+        />
+        {message && <Notice kind="fail">{message}</Notice>}
+      </div>
+    </Dialog>
+  )
+}

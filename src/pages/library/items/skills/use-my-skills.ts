@@ -1,0 +1,80 @@
+import { useCallback, useRef, useState } from 'react'
+import { askUser, useLoad } from '#pages/kit/ui'
+import { messageOf } from '#shared/base/unknown'
+import type { MySkill, SkillAgent } from '#shared/library/items'
+import { useProjectRoots } from '../catalog/projects.ts'
+import { SKILL_AGENTS } from './agent-switch.tsx'
+import { keyOf, placeOf, withoutRepeats } from './my-skill.ts'
+
+interface Pending {
+  key: string
+  agent: SkillAgent
+}
+
+type Answer = { ok: true } | { ok: false; error: string }
+
+/** The user's own skills and what can be done with them. Each change is told, and the list is read anew after it. */
+export function useMySkills(tell: (text: string) => void) {
+  const roots = useProjectRoots()
+  const load = useLoad(useCallback(async () => withoutRepeats((await yelto.skillsList?.(roots)) ?? []), [roots]))
+  const [pending, setPending] = useState<Pending>()
+  const switching = useRef(false)
+  const [switchError, setSwitchError] = useState('')
+
+  async function change(ask: Promise<Answer> | undefined, done: string, failed: string) {
+    if (!ask) return
+    try {
+      const reply = await ask
+      tell(reply.ok ? done : reply.error || `${failed}.`)
+    } catch (error) {
+      tell(`${failed}: ${messageOf(error)}`)
+    }
+    await load.reload()
+  }
+
+  async function setVisible(skill: MySkill, agent: SkillAgent, enabled: boolean) {
+    if (switching.current || !yelto.skillsSetVisibility) return
+    switching.current = true
+    setPending({ key: keyOf(skill), agent })
+    setSwitchError('')
+    const [, agentName] = SKILL_AGENTS.find(([id]) => id === agent)!
+    let note = `${agentName}: скилл «${skill.slug}» ${enabled ? 'включён' : 'выключен'}.`
+    if (agent === 'codex') note += ' Для текущей сессии Codex нужен перезапуск.'
+    try {
+      const reply = await yelto.skillsSetVisibility({ ...placeOf(skill), agent, enabled })
+      if (!reply.ok) {
+        note = reply.error || 'Не удалось переключить скилл.'
+        setSwitchError(note)
+      }
+    } catch (error) {
+      note = messageOf(error)
+      setSwitchError(note)
+    }
+    await load.reload()
+    tell(note)
+    switching.current = false
+    setPending(undefined)
+  }
+
+  async function remove(skill: MySkill) {
+    const { slug, dir, codexInstalled, workspaceId } = skill
+    const copy = codexInstalled ? ', вместе с копией для Codex' : ''
+    const text = `Удалить скилл «${slug}»?\n\nПапка ${dir} будет удалена целиком${copy}. Отменить это нельзя.`
+    if (!(await askUser({ text, confirm: 'Удалить', danger: true }))) return
+    const { scope, root } = placeOf(skill)
+    await change(
+      yelto.skillsDelete?.(slug, scope, root, workspaceId),
+      `Скилл «${slug}» удалён.`,
+      'Не получилось удалить скилл',
+    )
+  }
+
+  const sync = (skill: MySkill) =>
+    change(
+      yelto.skillsSync?.(placeOf(skill)),
+      `Копия «${skill.slug}» для Codex обновлена.`,
+      'Не удалось синхронизировать',
+    )
+
+  return { load, pending, error: switchError || load.error, setVisible, remove, sync }
+}

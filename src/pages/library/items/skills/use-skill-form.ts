@@ -1,0 +1,65 @@
+import { useCallback, useState } from 'react'
+import { useLoad } from '#pages/kit/ui'
+import type { MySkill, SkillDraft, SkillSource } from '#shared/library/items'
+import { firstProject, useProjects } from '../catalog/projects.ts'
+import { placeOf } from './my-skill.ts'
+import { slugFault } from './slug.ts'
+
+interface Texts extends SkillSource {
+  slug: string
+}
+
+async function readSkill(skill: MySkill): Promise<SkillSource> {
+  const source = await yelto.skillsRead?.(placeOf(skill))
+  if (!source) throw new Error('Не удалось прочитать SKILL.md этого скилла.')
+  return source
+}
+
+/** What the user writes into a new skill, or changes in one of his own. */
+export function useSkillForm(edit?: MySkill) {
+  const projects = useProjects()
+  const source = useLoad(useCallback(async () => edit && readSkill(edit), [edit]))
+  /** Lies over what the file says. */
+  const [typed, setTyped] = useState<Partial<Texts>>({})
+  const [alsoCodex, setAlsoCodex] = useState(edit?.codexInstalled ?? false)
+  const [scope, setScope] = useState(edit?.origin ?? 'user')
+  const [workspaceId, setWorkspaceId] = useState(edit ? edit.workspaceId : firstProject(projects))
+
+  const texts: Texts = {
+    slug: edit?.slug ?? '',
+    description: edit?.description ?? '',
+    instructions: '',
+    ...source.value,
+    ...typed,
+  }
+  // A skill of an archived workspace can still be changed.
+  const root = edit ? placeOf(edit).root : projects.find(({ id }) => id === workspaceId)?.root
+  const fault = slugFault(texts.slug)
+  const draft: SkillDraft = {
+    ...texts,
+    description: texts.description.trim(),
+    alsoCodex,
+    scope,
+    root: scope === 'workspace' ? root : undefined,
+  }
+  // Without the text of a skill, saving would put an empty one in its place.
+  const known = !edit || source.value !== undefined
+  const placed = scope === 'user' || root !== undefined
+
+  return {
+    texts,
+    type: (change: Partial<Texts>) => setTyped({ ...typed, ...change }),
+    touched: Object.keys(typed).length > 0,
+    fault,
+    alsoCodex,
+    setAlsoCodex,
+    scope,
+    setScope,
+    projects,
+    workspaceId,
+    setWorkspaceId,
+    source,
+    draft,
+    ready: known && placed && texts.slug !== '' && !fault && draft.description !== '',
+  }
+}

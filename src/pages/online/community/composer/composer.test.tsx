@@ -1,0 +1,151 @@
+// @vitest-environment happy-dom
+
+import { act, fireEvent, screen } from '@testing-library/react'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
+import { useCommunity } from '#pages/model/community'
+import type { CommunityMessage, RtAnswer, RtFrame, RtUploadInput } from '#shared/online/community'
+import { Composer } from './composer.tsx'
+import { useDrafts } from './drafts.ts'
+
+const OK: RtAnswer = { ok: true, data: null }
+const rtRequest = vi.fn<(frame: RtFrame) => Promise<RtAnswer>>()
+const rtUpload = vi.fn(async ({ name, mime }: RtUploadInput) => ({ id: 'f1', name, mime, size: 1 }))
+const onDone = vi.fn()
+
+const chat = { id: 'c1', kind: 'group' as const, title: 'Клуб', seq: 0, readSeq: 0 }
+const message: CommunityMessage = { chat: 'c1', seq: 7, id: 'm7', author: 1, text: 'старый текст', at: 1 }
+
+const show = (more: { reply?: CommunityMessage; edit?: CommunityMessage } = {}) =>
+  renderPage(<Composer chat={chat} onDone={onDone} {...more} />)
+const field = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Сообщение' })
+const type = (value: string) => fireEvent.change(field(), { target: { value } })
+const press = (key: string, more = {}) => act(async () => void fireEvent.keyDown(field(), { key, ...more }))
+const sent = (t: string) => rtRequest.mock.calls.flatMap(([frame]) => (frame.t === t ? [frame] : []))
+const paste = (file: File) =>
+  act(async () => void fireEvent.paste(field(), { clipboardData: { files: [file], types: ['Files'] } }))
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  rtRequest.mockResolvedValue(OK)
+  useDrafts.setState({ texts: {} })
+  fakeBridge({ rtRequest, rtUpload })
+})
+
+test('only what was sent leaves the field when the answer is late', async () => {
+  let answer = (_: RtAnswer) => {}
+  rtRequest.mockImplementation(({ t }) =>
+    t === 'send' ? new Promise((resolve) => (answer = resolve)) : Promise.resolve(OK),
+  )
+  await show({ reply: message })
+  type('раз')
+  await press('Enter')
+  type('раз, два')
+  await press('Enter')
+  await act(async () => answer(OK))
+  expect(sent('send')).toMatchObject([{ chat: 'c1', text: 'раз', replyTo: 7 }])
+  expect(field().value).toBe(', два')
+  expect(onDone).toHaveBeenCalledOnce()
+})
+
+test('the same text after a lost answer is the same message; another text is another', async () => {
+  rtRequest.mockResolvedValue({ ok: false, code: 'timeout', message: 'Сервер не ответил' })
+  await show()
+  type('раз')
+  await press('Enter')
+  screen.getByText('Сервер не ответил')
+  await press('Enter')
+  type('два')
+  await press('Enter')
+  rtRequest.mockResolvedValue({ ok: false, code: 'forbidden', message: 'Нельзя' })
+  await press('Enter')
+  await press('Enter')
+  const [first, again, other, refused, anew] = sent('send').map(({ id }) => id)
+  expect([again, refused]).toEqual([first, other])
+  expect(new Set([first, other, anew]).size).toBe(3)
+  expect(field().value).toBe('два')
+})
+
+test('nobody reads what the last user of the window has typed', async () => {
+  const comes = (id: number) => act(async () => useCommunity.setState({ me: { id } }))
+  await comes(1)
+  await show()
+  type('для своих')
+  await act(async () => useCommunity.setState({ me: null }))
+  await comes(1)
+  expect(field().value).toBe('для своих')
+  await comes(2)
+  expect(field().value).toBe('')
+})
+
+test('a message is changed in the field, and Escape gives it up', async () => {
+  await show()
+  type('черновик')
+  await show({ edit: message })
+  expect(field().value).toBe('старый текст')
+  type('  ')
+  await press('Enter')
+  expect(sent('edit')).toEqual([])
+  type(' новый текст ')
+  await press('Enter')
+  expect(sent('edit')).toEqual([{ t: 'edit', chat: 'c1', seq: 7, text: 'новый текст' }])
+  await press('Escape')
+  await show()
+  expect(field().value).toBe('')
+  expect(onDone).toHaveBeenCalledTimes(2)
+})
+
+test('Enter that ends a composition, or comes with Shift, sends nothing', async () => {
+  await show()
+  type('раз')
+  await press('Enter', { isComposing: true })
+  await press('Enter', { shiftKey: true })
+  expect(sent('send')).toEqual([])
+})
+
+test('a pasted file is sent with the text; one that is too large is not even uploaded', async () => {
+  await show()
+  type('вот')
+  const large = new File(['x'], 'кино.mp4')
+  Object.defineProperty(large, 'size', { value: 10 * 1024 * 1024 + 1 })
+  await paste(large)
+  screen.getByText('Файл больше 10 МБ')
+  expect(rtUpload).not.toHaveBeenCalled()
+  await paste(new File(['x'], 'заметка'))
+  expect(rtUpload).toHaveBeenCalledWith({
+    name: 'заметка',
+    mime: 'application/octet-stream',
+    data: new TextEncoder().encode('x'),
+  })
+  expect(sent('send')).toMatchObject([{ text: 'вот', attach: ['f1'] }])
+  expect(field().value).toBe('')
+})
+
+test('the others hear at most every three seconds that the user types', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  await show()
+  for (const [text, ms] of [
+    ['а', 0],
+    ['аб', 2900],
+    ['а', 200],
+    ['', 100],
+  ] as const) {
+    vi.setSystemTime(Date.now() + ms)
+    type(text)
+  }
+  vi.useRealTimers()
+  expect(sent('typing')).toHaveLength(2)
+})
+
+test('a message that waits for the connection says so', async () => {
+  rtRequest.mockReturnValue(new Promise(() => {}))
+  useCommunity.setState({ status: { state: 'online' } })
+  await show()
+  type('раз')
+  await press('Enter')
+  const waits = () => screen.queryByText(/^Нет связи — сообщение уйдёт/) !== null
+  expect(waits()).toBe(false)
+  await act(async () => useCommunity.setState({ status: { state: 'offline' } }))
+  expect(waits()).toBe(true)
+})

@@ -1,0 +1,202 @@
+import { type ClipboardEvent, useEffect, useRef, useState } from 'react'
+import { IconButton, TextArea, useRunner } from '#pages/kit/ui'
+import { rt } from '#pages/model/community'
+import type { CommunityChat, CommunityMessage, MessageCard } from '#shared/online/community'
+import { useIsOnline } from '../connection.tsx'
+import { sendOnce, useDrafts, withoutSent } from './drafts.ts'
+import { ShareMenu } from './share-menu.tsx'
+import './composer.css'
+
+const LONGEST_TEXT = 4_000
+const LARGEST_FILE = 10 * 1024 * 1024
+const LONGEST_EXCERPT = 80
+const TYPING_EVERY_MS = 3_000
+
+interface ComposerProps {
+  chat: CommunityChat
+  /** The message that is answered. */
+  reply?: CommunityMessage
+  /** The user's own message that is changed; it goes before an answer. */
+  edit?: CommunityMessage
+  /** Something was sent or changed, or the user gave it up. */
+  onDone(): void
+}
+
+/** The text that is typed: the chat's draft, or a message that is being changed. */
+function useText(chat: string, edit: CommunityMessage | undefined) {
+  const draft = useDrafts(({ texts }) => texts[chat] ?? '')
+  const [changed, setChanged] = useState({ of: edit, text: '' })
+  const { write } = useDrafts.getState()
+
+  useEffect(() => {
+    if (!edit) return
+    setChanged({ of: edit, text: edit.text })
+    write(chat, '')
+  }, [edit, chat, write])
+
+  const text = edit ? (changed.of === edit ? changed.text : edit.text) : draft
+  const now = useRef(text)
+  now.current = text
+  return {
+    text,
+    setText: (typed: string) => (edit ? setChanged({ of: edit, text: typed }) : write(chat, typed)),
+    /** Only what was sent goes. The draft may belong to another view by now. */
+    clearSent(sent: string) {
+      const typed = edit ? now.current : (useDrafts.getState().texts[chat] ?? '')
+      write(chat, withoutSent(typed, sent))
+    },
+  }
+}
+
+function useTypingNotice(chat: string) {
+  const told = useRef(0)
+  return () => {
+    if (Date.now() - told.current <= TYPING_EVERY_MS) return
+    told.current = Date.now()
+    // Nobody misses one.
+    rt({ t: 'typing', chat }).catch(() => {})
+  }
+}
+
+async function upload(file: File): Promise<string> {
+  if (file.size > LARGEST_FILE) throw new Error('Файл больше 10 МБ')
+  const data = new Uint8Array(await file.arrayBuffer())
+  const stored = await yelto.rtUpload?.({ name: file.name, mime: file.type || 'application/octet-stream', data })
+  if (!stored) throw new Error('Обновите приложение, чтобы общаться и играть')
+  return stored.id
+}
+
+function Banner({ message, editing, onCancel }: { message: CommunityMessage; editing: boolean; onCancel(): void }) {
+  const excerpt = message.text.slice(0, LONGEST_EXCERPT)
+  return (
+    <div className="talk-banner">
+      <span className="ui-item-text">
+        <b>{editing ? 'Правка сообщения' : 'Ответ'}</b>
+        <small>{editing ? excerpt : excerpt || 'карточка'}</small>
+      </span>
+      <IconButton icon="close" label="Отменить" onClick={onCancel} />
+    </div>
+  )
+}
+
+export function Composer({ chat, reply, edit, onDone }: ComposerProps) {
+  const { id, kind } = chat
+  const { text, setText, clearSent } = useText(id, edit)
+  const { busy, message: error, run, tell } = useRunner()
+  const isOnline = useIsOnline()
+  const tellTyping = useTypingNotice(id)
+  const field = useRef<HTMLTextAreaElement>(null)
+  const picker = useRef<HTMLInputElement>(null)
+  const [shareAt, setShareAt] = useState<Element>()
+
+  useEffect(() => {
+    if (reply || edit) field.current?.focus()
+  }, [reply, edit])
+
+  async function send(extra: { card?: MessageCard; attach?: string[] } = {}) {
+    const words = text.trim()
+    if (edit) await rt({ t: 'edit', chat: id, seq: edit.seq, text: words })
+    else await sendOnce(id, words, { ...(reply && { replyTo: reply.seq }), ...extra })
+    clearSent(text)
+    onDone()
+  }
+
+  const sendText = () => {
+    if (text.trim()) void run(() => send())
+  }
+
+  function attach(file: File | undefined) {
+    if (!file) return
+    if (edit) tell('К исправленному сообщению файл не приложить: отправьте его новым')
+    else void run(async () => send({ attach: [await upload(file)] }))
+  }
+
+  function cancel() {
+    setText('')
+    onDone()
+  }
+
+  function onPaste(event: ClipboardEvent) {
+    const file = event.clipboardData.files[0]
+    if (!file) return
+    event.preventDefault()
+    attach(file)
+  }
+
+  return (
+    <div className="talk-composer">
+      {(edit ?? reply) && <Banner message={(edit ?? reply)!} editing={!!edit} onCancel={cancel} />}
+      {error && (
+        <p className="talk-error" role="alert">
+          {error}
+        </p>
+      )}
+      {busy && !isOnline && (
+        <p className="talk-waiting" role="status">
+          Нет связи — сообщение уйдёт, как только она появится
+        </p>
+      )}
+      <div className="talk-input">
+        <IconButton
+          icon="attach"
+          label="Прикрепить картинку или файл"
+          aria-label="Прикрепить"
+          disabled={busy || !!edit}
+          onClick={() => picker.current?.click()}
+        />
+        <input
+          ref={picker}
+          type="file"
+          hidden
+          onChange={({ currentTarget }) => {
+            attach(currentTarget.files?.[0])
+            // Or the same file could not be chosen again.
+            currentTarget.value = ''
+          }}
+        />
+        <IconButton
+          icon="layout"
+          label="Поделиться, над чем работаю — без кода и путей"
+          aria-label="Поделиться работой"
+          aria-expanded={!!shareAt}
+          disabled={busy || !!edit}
+          onClick={({ currentTarget }) => setShareAt(shareAt ? undefined : currentTarget)}
+        />
+        <TextArea
+          ref={field}
+          label="Сообщение"
+          placeholder={kind === 'public' ? 'Написать всем йелткодерам…' : 'Сообщение…'}
+          value={text}
+          maxLength={LONGEST_TEXT}
+          rows={1}
+          onChange={(typed) => {
+            setText(typed)
+            tellTyping()
+          }}
+          onEnter={sendText}
+          onKeyDown={(event) => {
+            if (event.key !== 'Escape' || event.nativeEvent.isComposing) return
+            event.stopPropagation()
+            cancel()
+          }}
+          onPaste={onPaste}
+        />
+        <IconButton
+          icon={edit ? 'check' : 'send'}
+          label={edit ? 'Сохранить (Enter)' : 'Отправить (Enter)'}
+          aria-label={edit ? 'Сохранить' : 'Отправить'}
+          className="talk-send"
+          disabled={busy || !text.trim()}
+          onClick={sendText}
+        />
+      </div>
+      {shareAt && (
+        <ShareMenu
+          at={shareAt}
+          onClose={() => setShareAt(undefined)}
+          onShare={(work) => void run(() => send({ card: { kind: 'work', work } }))}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,37 @@
+import { ListEmpty, ListItem, ListPopover } from '#pages/kit/ui'
+import { useStore } from '#pages/model/workspaces'
+import { workCard } from '#pages/online/games'
+import type { WorkCard } from '#shared/secrets'
+
+const MOST_WORKSPACES = 12
+
+interface Props {
+  at: Element
+  onShare(card: WorkCard): void
+  onClose(): void
+}
+
+/** Offers the workspaces whose card the user can show to others. */
+export function ShareMenu({ at, onShare, onClose }: Props) {
+  const workspaces = useStore((store) => store.workspaces)
+  const offered = workspaces.filter(({ panes }) => panes.length > 0).slice(0, MOST_WORKSPACES)
+  return (
+    <ListPopover at={at} onClose={onClose} label="Поделиться работой" className="talk-menu">
+      <p className="ui-hint">Карточка: название, агенты, статус и схема панелей. Кода, путей и вывода в ней нет.</p>
+      {offered.length === 0 && <ListEmpty>Нет воркспейсов с панелями</ListEmpty>}
+      {offered.map((workspace) => {
+        const { id, emoji, name, panes } = workspace
+        return (
+          <ListItem
+            key={id}
+            label={`${emoji || '📁'} ${name} · ${panes.length} панелей`}
+            onClick={() => {
+              onClose()
+              onShare(workCard(workspace))
+            }}
+          />
+        )
+      })}
+    </ListPopover>
+  )
+}

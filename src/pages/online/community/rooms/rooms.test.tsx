@@ -1,0 +1,131 @@
+// @vitest-environment happy-dom
+
+import { act, fireEvent, screen } from '@testing-library/react'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { press, renderPage } from '#pages/kit/ui/testing'
+import { useCommunity } from '#pages/model/community'
+import { useStore } from '#pages/model/workspaces'
+import type { RoomItem, RtAnswer, RtFrame } from '#shared/online/community'
+import { boxOf, letterSize, nextPlace } from './places.ts'
+import { RoomView } from './room-view.tsx'
+
+const community = useCommunity.getState()
+const calls: unknown[] = []
+let refused = ''
+const rtPaste = vi.fn(async () => true)
+
+const room = { id: 'r', kind: 'room' as const, title: 'Комната', seq: 0, readSeq: 0, members: 2 }
+const geom = { x: 0, y: 0, w: 400, h: 280 }
+const card: RoomItem = {
+  id: 'theirs',
+  room: 'r',
+  kind: 'pane',
+  owner: 2,
+  geom,
+  pane: { agent: 'codex', title: 'Тесты', status: 'idle' },
+}
+
+const store = () => useCommunity.getState()
+const items = () => store().rooms.r ?? []
+
+/** The service pushes what was put. */
+async function rtRequest(frame: RtFrame): Promise<RtAnswer> {
+  const item = frame.item as RoomItem
+  if (frame.room === 'slow') return new Promise(() => {})
+  if (frame.t === 'room.items') return { ok: true, data: [{ ...card, id: 'old', owner: 1 }, card] }
+  if (frame.t !== 'profile.get') calls.push(frame.t === 'room.put' ? `put, live ${item.live}` : frame.t)
+  if (frame.t === refused) return { ok: false, code: 'x', message: 'Отказ' }
+  if (frame.t === 'room.put') store().apply({ t: 'room.item', item: { ...item, room: 'r', owner: 1 } })
+  return { ok: true, data: null }
+}
+
+beforeEach(async () => {
+  calls.length = 0
+  refused = ''
+  rtPaste.mockResolvedValue(true)
+  useCommunity.setState({ ...community, me: { id: 1, nick: 'anna' } }, true)
+  const pane = { id: 'p1', agent: 'shell' as const, title: 'Сборка', geom: { ...geom, z: 0 } }
+  const workspace = { id: 'w', name: 'Проект', root: '/w', panes: [pane], layout: null, createdAt: 1, updatedAt: 1 }
+  useStore.setState({ workspaces: [workspace] })
+  fakeBridge({
+    rtRequest,
+    rtPaste,
+    rtLive: async ({ paneId, on }) => {
+      calls.push(`stream of "${paneId}" ${on}`)
+      return on
+    },
+  })
+  await renderPage(null)
+  await renderPage(<RoomView chat={room} />)
+})
+
+async function putPane() {
+  await press('Выложить панель')
+  await press('📁 Проект · Сборка')
+  return items().at(-1)!
+}
+const own = () => screen.getByRole('article', { name: 'Сборка' })
+const pressIn = (box: HTMLElement, name: string) =>
+  act(async () => void fireEvent.click([...box.querySelectorAll('button')].find((each) => each.textContent === name)!))
+
+test('a screen is hidden even when the service refuses to hear of it', async () => {
+  expect((await putPane()).geom).toEqual({ x: 860, y: 20, w: 400, h: 280 })
+  await pressIn(own(), 'Показать экран')
+  refused = 'room.put'
+  await pressIn(own(), 'Скрыть экран')
+  expect(calls).toEqual([
+    'put, live false',
+    'put, live true',
+    'stream of "p1" true',
+    'stream of "" false',
+    'put, live false',
+  ])
+  screen.getByText('Отказ')
+})
+
+test('a card that was put elsewhere has no screen to show here', async () => {
+  await press('Показать экран')
+  screen.getByText('Включить экран можно только для панели, выложенной из этого окна')
+  expect(calls).toEqual([])
+})
+
+test('a room is asked for its cards before the last one has answered, and again after a lost connection', async () => {
+  await renderPage(<RoomView chat={{ ...room, id: 'slow' }} />)
+  await renderPage(<RoomView chat={{ ...room, id: 'next' }} />)
+  expect(store().rooms.next).toHaveLength(2)
+  await act(async () => useCommunity.setState({ rooms: {}, status: { state: 'online' } }))
+  expect(store().rooms.next).toHaveLength(2)
+})
+
+test('a suggestion stays until the pane has taken it', async () => {
+  const { id } = await putPane()
+  const suggest = (item: string, suggestion: string) =>
+    act(async () => {
+      const fields = { id: suggestion, room: 'r', item, from: 2, text: 'ls', status: 'pending' }
+      store().apply({ t: 'room.suggestion', suggestion: fields })
+    })
+  await suggest('theirs', 's0')
+  expect(screen.queryByRole('article', { name: 'Предложение' })).toBeNull()
+  await suggest(id, 's1')
+  rtPaste.mockResolvedValueOnce(false)
+  await press('Вставить в панель (без Enter)')
+  screen.getByText('Панель выложена из другого окна или уже закрыта')
+  expect(calls).not.toContain('room.answer')
+  await press('Вставить в панель (без Enter)')
+  expect(rtPaste).toHaveBeenLastCalledWith('p1', 'ls')
+  expect(calls).toContain('room.answer')
+  expect(screen.queryByRole('article', { name: 'Предложение' })).toBeNull()
+})
+
+test('cards lie in three columns, and no stranger can put one out of reach', () => {
+  expect([0, 1, 2, 3].map((count) => nextPlace(count)).map(({ x, y }) => [x, y])).toEqual([
+    [20, 20],
+    [440, 20],
+    [860, 20],
+    [20, 320],
+  ])
+  expect(boxOf({ x: -500, y: 1e300, w: 0, h: 1e9 })).toEqual({ left: 0, top: 20_000, width: 200, height: 2_000 })
+  expect(letterSize({ cols: 80, rows: 24 }, geom)).toBeCloseTo(7.7, 1)
+  expect(letterSize({ cols: 0, rows: 0 }, geom)).toBe(12)
+})

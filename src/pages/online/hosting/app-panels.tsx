@@ -1,0 +1,146 @@
+import { useCallback, useEffect, useState } from 'react'
+import { Button, Hint, IconButton, Row, TextInput, useLoad } from '#pages/kit/ui'
+import type { EnvChange, HostedApp, HostingServer } from '#shared/online/hosting'
+import { errText } from './format.ts'
+import { Failure, Log } from './parts.tsx'
+import type { Run } from './use-hosting.ts'
+
+const LOG_LINES = 300
+const VARIABLE = /^\s*([A-Za-z_]\w*)\s*=(.*)$/s
+
+export interface PanelProps {
+  server: HostingServer
+  app: HostedApp
+  busy: Readonly<Record<string, boolean>>
+  run: Run
+}
+
+export function LogsPanel({ server, app }: PanelProps) {
+  const ask = useCallback(() => yelto.hostingLogs?.(server.id, app.name, LOG_LINES), [server.id, app.name])
+  const { value, error, reload } = useLoad(ask)
+  const text = value === undefined ? 'Загружаю…' : value.trim() || 'Журнал пуст'
+  return (
+    <div className="hosting-panel">
+      <Log lines={[error ? errText(error) : text]} />
+      <Button icon="refresh" onClick={reload}>
+        Обновить
+      </Button>
+    </div>
+  )
+}
+
+export function EnvPanel({ server, app }: PanelProps) {
+  const [names, setNames] = useState<readonly string[]>()
+  const [line, setLine] = useState('')
+  const [saving, setSaving] = useState(false)
+  const [error, setError] = useState('')
+
+  const send = useCallback(
+    async (change?: EnvChange) => {
+      setSaving(change !== undefined)
+      setError('')
+      try {
+        setNames(await yelto.hostingEnv?.(server.id, app.name, change))
+        if (change) setLine('')
+      } catch (failure) {
+        setError(errText(failure))
+      } finally {
+        setSaving(false)
+      }
+    },
+    [server.id, app.name],
+  )
+  useEffect(() => void send(), [send])
+
+  function save() {
+    const [, name, value = ''] = VARIABLE.exec(line) ?? []
+    if (name) void send({ set: { [name]: value.trim() } })
+    else setError('Формат: ИМЯ=значение')
+  }
+
+  return (
+    <div className="hosting-panel">
+      <Hint>
+        Значения хранятся только на сервере и здесь не показываются. После изменения приложение перезапускается.
+      </Hint>
+      <div className="hosting-chips">
+        {names?.map((name) => (
+          <span key={name} className="hosting-chip">
+            {name}
+            <IconButton
+              icon="close"
+              size={12}
+              label={`Удалить переменную ${name}`}
+              disabled={saving}
+              onClick={() => void send({ unset: [name] })}
+            />
+          </span>
+        ))}
+        {names?.length === 0 && 'Переменных нет'}
+      </div>
+      <Row>
+        <TextInput
+          label="Новая переменная"
+          placeholder="BOT_TOKEN=123456:abc"
+          value={line}
+          onChange={setLine}
+          onEnter={save}
+        />
+        <Button disabled={saving || !line.trim()} onClick={save}>
+          Сохранить
+        </Button>
+      </Row>
+      <Failure>{error}</Failure>
+    </div>
+  )
+}
+
+export function DomainsPanel({ server, app, busy, run }: PanelProps) {
+  const [domain, setDomain] = useState('')
+  const [armed, setArmed] = useState('')
+  const key = `${server.id}:${app.name}:domain`
+
+  async function bind() {
+    await run(key, () => yelto.hostingDomain?.(server.id, app.name, 'add', domain), 'Домен привязан')
+    setDomain('')
+  }
+  function unbind(bound: string) {
+    setArmed('')
+    void run(key, () => yelto.hostingDomain?.(server.id, app.name, 'remove', bound), 'Домен отвязан')
+  }
+
+  return (
+    <div className="hosting-panel">
+      <Hint>
+        Свой домен: в DNS у регистратора добавьте A-запись на {server.host}, затем впишите домен сюда. Сертификат HTTPS
+        выпустится сам.
+      </Hint>
+      <div className="hosting-chips">
+        {app.domains.map((bound) =>
+          armed === bound ? (
+            <Button key={bound} kind="danger" size="small" autoFocus onClick={() => unbind(bound)}>
+              {`Отвязать ${bound}?`}
+            </Button>
+          ) : (
+            <span key={bound} className="hosting-chip">
+              {bound}
+              <IconButton icon="close" size={12} label={`Отвязать домен ${bound}`} onClick={() => setArmed(bound)} />
+            </span>
+          ),
+        )}
+      </div>
+      <Row>
+        <TextInput
+          label="Домен"
+          placeholder="shop.example.com"
+          value={domain}
+          onChange={(text) => setDomain(text.trim())}
+          onEnter={() => domain && void bind()}
+        />
+        <Button disabled={!domain || busy[key]} onClick={bind}>
+          Привязать
+        </Button>
+      </Row>
+    </div>
+  )
+}

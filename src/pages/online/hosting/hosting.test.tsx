@@ -1,0 +1,163 @@
+// @vitest-environment happy-dom
+
+import { fireEvent, screen } from '@testing-library/react'
+import { act } from 'react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
+import {
+  type HostedApp,
+  type HostingJob,
+  type HostingPlan,
+  type HostingServer,
+  type HostingSnapshot,
+  KEY_REFUSED,
+} from '#shared/online/hosting'
+import { rub, serverStatus } from './format.ts'
+import { HostingView } from './hosting-view.tsx'
+import { mergeJobs, withProgress } from './jobs.ts'
+
+const machine: HostingServer = {
+  id: 'own:1',
+  source: 'own',
+  name: 'vps',
+  host: '203.0.113.10',
+  port: 22,
+  user: 'root',
+  status: 'ready',
+  appsDomain: 'apps.example.org',
+  runtime: { state: 'ready' },
+  apps: [],
+}
+const rented = (status: string): HostingServer => ({ ...machine, id: 'cloud:1', source: 'cloud', status })
+const job: HostingJob = { id: 'j', kind: 'deploy', serverId: 'own:1', startedAt: 1, lines: ['a'], state: 'running' }
+const event = { jobId: 'j', kind: 'deploy', serverId: 'own:1', state: 'running' } as const
+const plan: HostingPlan = {
+  id: 'p',
+  name: 'S',
+  cpu: 1,
+  memoryMb: 1536,
+  diskGb: 20,
+  locations: ['de', 'fi'],
+  monthlyPrice: 50_000,
+  hourlyPrice: 70,
+  prices: { de: { monthlyPrice: 45_000, hourlyPrice: 60 }, fi: { monthlyPrice: 60_000, hourlyPrice: 80 } },
+}
+const app: HostedApp = {
+  name: 'app',
+  kind: 'web',
+  runtime: 'node',
+  state: 'running',
+  url: null,
+  domains: [],
+  release: '1',
+  port: 3000,
+  updatedAt: 1,
+  previous: null,
+  addons: [],
+}
+
+const plainRub = (sum: number | undefined) => rub(sum).replace(/\s/g, ' ')
+test('money is written as the user reads it', () =>
+  expect([15_000, 12_345, 100_050, undefined].map(plainRub)).toEqual(['150 ₽', '123,45 ₽', '1 000,5 ₽', '—']))
+
+test.each([
+  [{ ...rented('active'), simulated: true }, 'тестовый'],
+  [rented('pending'), 'создаётся'],
+  [rented('archived'), 'archived'],
+  [rented('active'), 'готов'],
+  [{ ...machine, status: 'pending' }, 'готов'],
+  [{ ...machine, runtime: { state: 'unknown' } } as HostingServer, 'проверяю…'],
+])('what a server is called %#', (server, label) => expect(serverStatus(server)[0]).toBe(label))
+
+test('events and snapshots tell one story of a job, in whatever order they come', () => {
+  const heard = withProgress({ j: job }, { ...event, line: 'b\nc' })
+  expect(mergeJobs(heard, [job]).j?.lines).toEqual(['a', 'b', 'c'])
+  // The end of a failed job's log comes with the snapshot alone.
+  const failed: HostingJob = { ...job, lines: ['z'], state: 'failed', error: 'e' }
+  expect(mergeJobs(heard, [failed]).j).toEqual(failed)
+  expect(withProgress({}, { ...event, line: 'first' }).j).toMatchObject({ kind: 'deploy', lines: ['first'] })
+  const many = { j: { ...job, lines: Array.from({ length: 400 }, (_, at) => `${at + 1}`) } }
+  expect(withProgress(many, { ...event, line: '401' }).j?.lines).toMatchObject({ length: 400, 0: '2', 399: '401' })
+})
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const wait = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms))
+const press = async (name: string | RegExp) => {
+  fireEvent.click(screen.getByRole('button', { name }))
+  await wait(0)
+}
+const seen = (text: string | RegExp) => screen.queryByText(text) !== null
+
+async function open(servers: HostingServer[] = [], served = {}) {
+  const snapshot: HostingSnapshot = {
+    cloud: { state: 'ok', salesOpen: true, wallet: { available: 0 } },
+    servers,
+    publicKey: null,
+    sshAvailable: true,
+    jobs: [],
+  }
+  const bridge = fakeBridge({ hostingSnapshot: async () => snapshot, ...served })
+  await renderPage(<HostingView />)
+  await wait(0)
+  return bridge
+}
+
+test.each([
+  ['canceled', 'Оплата не прошла'],
+  ['succeeded', /^Оплата прошла/],
+])('a payment that ends as "%s"', async (end, told) => {
+  const payment = { kind: 'payment', paymentId: 'x', amount: 100, confirmationUrl: '', sandbox: false }
+  const statuses = ['creating', 'pending', end]
+  const hostingPayment = vi.fn(async () => ({ status: statuses.shift() }))
+  const served = { hostingPlans: async () => [plan], hostingOrder: async () => payment, hostingPayment }
+  const bridge = await open([], served)
+  await press('Заказать сервер')
+  expect(seen(/^от 450\s₽\/мес$/)).toBe(true)
+  await press(/^Заказать за 450\s₽ в месяц$/)
+  hostingPayment.mockRejectedValueOnce(new Error('нет связи'))
+  // Somebody publishes meanwhile: each line draws the screen anew.
+  for (let second = 0; second < 13; second++) {
+    await act(async () => bridge.emit('onHostingProgress', { ...event, line: `${second}` }))
+    await wait(1_000)
+  }
+  expect(hostingPayment).toHaveBeenCalledTimes(4)
+  expect(seen(told)).toBe(true)
+})
+
+test('what fails is told where the user looks, and a name that no address can have is not published', async () => {
+  const hostingApp = vi.fn(async () => Promise.reject(new Error('HostError: С этим сервером уже идёт работа')))
+  await open([{ ...machine, apps: [app] }], { hostingApp })
+  await press('Остановить')
+  expect(hostingApp).toHaveBeenCalledWith('own:1', 'app', 'stop')
+  expect(screen.getByText('С этим сервером уже идёт работа')).toBeTruthy()
+  const name = screen.getByRole('textbox', { name: 'Имя приложения' })
+  expect(seen('Адрес: https://app.apps.example.org')).toBe(true)
+  fireEvent.change(name, { target: { value: 'My_App' } })
+  expect([(name as HTMLInputElement).value, name.getAttribute('aria-invalid')]).toEqual(['my_app', 'true'])
+  expect(seen(/^Адрес/)).toBe(false)
+})
+
+test('"Обновить" looks at every server anew, and the screen by itself only at unknown ones', async () => {
+  const hostingInspect = vi.fn(async () => machine)
+  const away: HostingServer = { ...machine, id: 'own:2', name: 'away', runtime: { state: 'unknown' } }
+  await open([machine, away], { hostingInspect })
+  await wait(60_000)
+  expect(hostingInspect.mock.calls).toEqual([['own:2']])
+  await press('Обновить')
+  expect(hostingInspect.mock.calls.slice(1)).toEqual([['own:1'], ['own:2']])
+})
+
+test.each([
+  [KEY_REFUSED, true],
+  ['Сервер не отвечает по SSH', false],
+])('a new server that fails with "%s" is told to need the key: %s', async (error, needsKey) => {
+  const added: HostingServer = { ...machine, runtime: { state: 'unreachable', error } }
+  await open([], { hostingAddServer: async () => added })
+  await press('Подключить свой')
+  fireEvent.change(screen.getByLabelText('IP или домен сервера'), { target: { value: added.host } })
+  await press('Подключить')
+  expect(seen(/не пустил ключ приложения\. Добавьте/)).toBe(needsKey)
+})

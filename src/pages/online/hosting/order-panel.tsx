@@ -1,0 +1,193 @@
+import { useCallback, useEffect, useState } from 'react'
+import { Button, Field, Notice, Picker, Progress, Row, TextInput } from '#pages/kit/ui'
+import { type BillingMode, type HostingPlan, hostingLocationName, priceAt } from '#shared/online/hosting'
+import { errText, gigabytes, rub } from './format.ts'
+import { Failure } from './parts.tsx'
+import type { Payment } from './use-hosting.ts'
+
+const PAYMENT_POLL_MS = 3_000
+const OPEN_PAYMENTS = ['pending', 'planned', 'creating']
+
+interface Props {
+  salesOpen: boolean
+  sandbox: boolean
+  payment: Payment | null
+  setPayment(payment: Payment | null): void
+  /** The same function at each render, like `setPayment`: the wait for the payment would begin anew. */
+  onDone(text: string): void
+}
+
+function PlanTile({ plan, chosen, onChoose }: { plan: HostingPlan; chosen: boolean; onChoose(): void }) {
+  const { name, cpu, memoryMb, diskGb, prices = {}, monthlyPrice } = plan
+  const all = [monthlyPrice, ...Object.values(prices).map((price) => price.monthlyPrice)]
+  return (
+    <button type="button" className="hosting-plan" aria-pressed={chosen} onClick={onChoose}>
+      <b>{name}</b>
+      <span>
+        {cpu} vCPU · {gigabytes(memoryMb)} ГБ · {diskGb} ГБ
+      </span>
+      <span>
+        {Object.keys(prices).length > 1 && 'от '}
+        {rub(Math.min(...all))}/мес
+      </span>
+    </button>
+  )
+}
+
+/** The user pays in the browser; here it shows when he has. */
+function PaymentView({ payment, setPayment, onDone, onFailed }: Props & { payment: Payment; onFailed(): void }) {
+  const [error, setError] = useState('')
+  const { paymentId, amount, sandbox, confirmationUrl } = payment
+  useEffect(() => {
+    let timer = setTimeout(ask, PAYMENT_POLL_MS)
+    let isShown = true
+    async function ask() {
+      // A question that fails says nothing about the payment.
+      const status = (await yelto.hostingPayment?.(paymentId).catch(() => undefined))?.status
+      if (!isShown) return
+      if (!status || OPEN_PAYMENTS.includes(status)) {
+        timer = setTimeout(ask, PAYMENT_POLL_MS)
+        return
+      }
+      setPayment(null)
+      if (status === 'paid' || status === 'succeeded') {
+        onDone('Оплата прошла. Сервер создаётся - появится в списке через пару минут.')
+      } else onFailed()
+    }
+    return () => {
+      isShown = false
+      clearTimeout(timer)
+    }
+  }, [paymentId, setPayment, onDone, onFailed])
+
+  const confirm = () => yelto.hostingSandboxConfirm?.(paymentId).catch((failure) => setError(errText(failure)))
+  return (
+    <>
+      <p>К оплате {rub(amount)}.</p>
+      {!sandbox && (
+        <p className="ui-hint">
+          Оплата открылась в браузере. Сервер создастся сразу после неё, это окно можно не закрывать.
+        </p>
+      )}
+      <Row>
+        {sandbox && (
+          <Button kind="primary" onClick={confirm}>
+            Подтвердить тестовую оплату
+          </Button>
+        )}
+        {!sandbox && confirmationUrl && (
+          <Button onClick={() => void yelto.openExternal?.(confirmationUrl)}>Открыть оплату ещё раз</Button>
+        )}
+        <Button kind="link" onClick={() => setPayment(null)}>
+          Отменить ожидание
+        </Button>
+      </Row>
+      <Failure>{error}</Failure>
+    </>
+  )
+}
+
+/** Rents a server from the cloud. */
+export function OrderPanel(props: Props) {
+  const { salesOpen, sandbox, payment, setPayment, onDone } = props
+  const [plans, setPlans] = useState<readonly HostingPlan[]>()
+  const [planId, setPlanId] = useState('')
+  const [billing, setBilling] = useState<BillingMode>('monthly')
+  const [location, setLocation] = useState('')
+  const [hostname, setHostname] = useState('yelto-apps')
+  const [error, setError] = useState('')
+  const [sending, setSending] = useState(false)
+  const plan = plans?.find(({ id }) => id === planId)
+  const onFailed = useCallback(() => setError('Оплата не прошла'), [])
+
+  function choose(next: HostingPlan | undefined, wanted = location) {
+    setPlanId(next?.id ?? '')
+    setLocation(next?.locations.includes(wanted) ? wanted : (next?.locations[0] ?? ''))
+  }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, as the panel opens
+  useEffect(() => {
+    yelto.hostingPlans?.().then(
+      (loaded) => {
+        setPlans(loaded)
+        choose(loaded[0], '')
+      },
+      (failure) => setError(errText(failure)),
+    )
+  }, [])
+
+  async function order() {
+    if (!plan) return
+    setSending(true)
+    setError('')
+    try {
+      const checkout = await yelto.hostingOrder?.({ planId: plan.id, billingMode: billing, location, hostname })
+      if (checkout?.kind === 'payment') setPayment(checkout)
+      else onDone('Сервер заказан с баланса и создаётся - появится в списке через пару минут.')
+    } catch (failure) {
+      setError(errText(failure))
+    } finally {
+      setSending(false)
+    }
+  }
+
+  if (payment) {
+    return (
+      <section className="ui-card hosting-card" aria-label="Оплата сервера">
+        <PaymentView {...props} payment={payment} onFailed={onFailed} />
+      </section>
+    )
+  }
+  const { hourlyPrice, monthlyPrice } = plan ? priceAt(plan, location) : {}
+  const price = billing === 'hourly' ? `${rub(hourlyPrice)} в час` : `${rub(monthlyPrice)} в месяц`
+  return (
+    <section className="ui-card hosting-card" aria-label="Заказ сервера">
+      {!salesOpen && <Notice kind="warn">Продажа серверов ещё закрыта.</Notice>}
+      {!plans && !error && <Progress>Загружаю тарифы…</Progress>}
+      {plans?.length === 0 && <p>Свободных тарифов сейчас нет.</p>}
+      {plan && (
+        <>
+          <div className="hosting-plans">
+            {plans?.map((one) => (
+              <PlanTile key={one.id} plan={one} chosen={one === plan} onChoose={() => choose(one)} />
+            ))}
+          </div>
+          <div className="hosting-fields">
+            <Field label="Оплата">
+              <Picker<BillingMode>
+                label="Оплата"
+                value={billing}
+                options={[
+                  { value: 'monthly', label: 'помесячно' },
+                  { value: 'hourly', label: 'почасово' },
+                ]}
+                onChange={setBilling}
+              />
+            </Field>
+            <Field label="Где">
+              <Picker
+                label="Где"
+                value={location}
+                options={plan.locations.map((value) => ({ value, label: hostingLocationName(value) }))}
+                onChange={setLocation}
+              />
+            </Field>
+            <Field label="Имя сервера">
+              <TextInput label="Имя сервера" value={hostname} onChange={(text) => setHostname(text.toLowerCase())} />
+            </Field>
+          </div>
+          <footer>
+            <p className="ui-hint">
+              Ключ приложения добавится на сервер сам.{' '}
+              {sandbox ? 'Тестовый режим: деньги не списываются.' : 'Деньги спишутся с баланса, недостающее - картой.'}
+            </p>
+            <Button kind="primary" disabled={sending || !salesOpen} onClick={order}>
+              {sending ? 'Оформляю…' : `Заказать за ${price}`}
+            </Button>
+          </footer>
+        </>
+      )}
+      <Failure>{error}</Failure>
+    </section>
+  )
+}

@@ -1,0 +1,148 @@
+import { useState } from 'react'
+import { baseName } from '#pages/kit/format'
+import { pickFolder } from '#pages/kit/system'
+import { Button, CopyButton, Field, Picker, Row, TextInput, Toggle } from '#pages/kit/ui'
+import { useStore } from '#pages/model/workspaces'
+import { HOSTING_APP_NAME, type HostingJob, type HostingServer, hostingAppName } from '#shared/online/hosting'
+import { errText } from './format.ts'
+import { type Jobs, newestJob } from './jobs.ts'
+import { Failure, Log, WebLink } from './parts.tsx'
+
+interface Props {
+  servers: readonly HostingServer[]
+  jobs: Jobs
+  sshAvailable: boolean
+  onPublished(): void
+}
+
+function useFolders() {
+  const workspaces = useStore((state) => state.workspaces)
+  const activeId = useStore((state) => state.activeWorkspaceId)
+  const roots = [...new Set(workspaces.flatMap(({ archived, root }) => (archived || !root ? [] : [root])))]
+  return { roots, active: workspaces.find(({ id }) => id === activeId)?.root || roots[0] || '' }
+}
+
+function Outcome({ job: { state, lines, error, result } }: { job: HostingJob }) {
+  const { app, notice, envKeys } = result ?? {}
+  return (
+    <div className="hosting-job" data-state={state}>
+      <Failure>{state === 'failed' && error}</Failure>
+      <Log lines={lines} />
+      {state === 'done' && app && (
+        <p className="hosting-published">
+          {app.url ? (
+            <>
+              Опубликовано: <WebLink address={app.url} /> <CopyButton compact text={app.url} />
+            </>
+          ) : (
+            'Фоновый процесс запущен'
+          )}
+        </p>
+      )}
+      {notice && <p>{notice}</p>}
+      {envKeys && envKeys.length > 0 && <p>Переменные: {envKeys.join(', ')}</p>}
+    </div>
+  )
+}
+
+/** Puts a project's folder onto a server. */
+export function PublishCard({ servers, jobs, sshAvailable, onPublished }: Props) {
+  const { roots, active } = useFolders()
+  const [folder, setFolder] = useState(active)
+  const [typed, setTyped] = useState<string>()
+  const [chosen, setChosen] = useState('')
+  const [syncEnv, setSyncEnv] = useState(true)
+  const [error, setError] = useState('')
+  const [pressedAt, setPressedAt] = useState(0)
+  const [publishing, setPublishing] = useState(false)
+
+  const name = typed ?? hostingAppName(baseName(folder))
+  const isNamed = HOSTING_APP_NAME.test(name)
+  const server = servers.find(({ id }) => id === chosen) ?? servers[0]
+  const job = newestJob(
+    jobs,
+    ({ kind, serverId, app, startedAt }) =>
+      kind === 'deploy' && serverId === server?.id && app === name && startedAt >= pressedAt - 1_000,
+  )
+  const folders = [...(roots.includes(folder) ? [] : [folder]), ...roots]
+
+  async function publish() {
+    if (!server || !folder) return
+    setError('')
+    setPressedAt(Date.now())
+    setPublishing(true)
+    try {
+      await yelto.hostingDeploy?.({ serverId: server.id, root: folder, name, syncEnv })
+      onPublished()
+    } catch (failure) {
+      setError(errText(failure))
+    } finally {
+      setPublishing(false)
+    }
+  }
+
+  return (
+    <section className="ui-card hosting-card" aria-label="Публикация">
+      <Field label="Папка проекта">
+        <Row>
+          <Picker
+            label="Папка проекта"
+            value={folder}
+            options={folders.map((value) => ({ value, label: value || 'Выберите папку' }))}
+            onChange={setFolder}
+          />
+          <Button icon="folder" onClick={async () => setFolder((await pickFolder()) || folder)}>
+            Другая…
+          </Button>
+        </Row>
+      </Field>
+      <div className="hosting-fields">
+        <Field label="Имя приложения">
+          <TextInput
+            label="Имя приложения"
+            value={name}
+            aria-invalid={!isNamed}
+            onChange={(text) => setTyped(text.toLowerCase())}
+          />
+        </Field>
+        <Field label="Сервер">
+          <Picker
+            label="Сервер"
+            value={server?.id ?? ''}
+            disabled={!server}
+            options={
+              server
+                ? servers.map(({ id, name: label, host }) => ({ value: id, label: `${label} · ${host}` }))
+                : [{ value: '', label: 'Нет готовых серверов' }]
+            }
+            onChange={setChosen}
+          />
+        </Field>
+      </div>
+      <footer>
+        <Toggle
+          label="Перенести переменные из .env на сервер (сам файл .env не отправляется)"
+          checked={syncEnv}
+          onChange={setSyncEnv}
+        />
+        <Button
+          kind="primary"
+          disabled={!server || !folder || !isNamed || publishing || !sshAvailable}
+          onClick={publish}
+        >
+          {publishing ? 'Публикую…' : 'Опубликовать'}
+        </Button>
+      </footer>
+      {server && isNamed && (
+        <p className="ui-hint">
+          Адрес: https://{name}.{server.appsDomain || '…'}
+        </p>
+      )}
+      {!sshAvailable && (
+        <Failure>В системе нет клиента SSH. В Windows включите компонент «Клиент OpenSSH» в параметрах.</Failure>
+      )}
+      {!job?.error && <Failure>{error}</Failure>}
+      {job && <Outcome job={job} />}
+    </section>
+  )
+}

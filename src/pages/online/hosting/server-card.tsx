@@ -1,0 +1,128 @@
+import { Icon } from '#pages/kit/icons'
+import { Button, tip } from '#pages/kit/ui'
+import { type HostingServer, hostingLocationName, type RentedServerAction } from '#shared/online/hosting'
+import { AppRow } from './app-row.tsx'
+import { ConfirmIcon } from './confirm-icon.tsx'
+import { day, gigabytes, rub, serverStatus } from './format.ts'
+import { type Jobs, newestJob } from './jobs.ts'
+import { Failure, Log, Pill } from './parts.tsx'
+import type { Run } from './use-hosting.ts'
+
+interface Props {
+  server: HostingServer
+  jobs: Jobs
+  busy: Readonly<Record<string, boolean>>
+  run: Run
+}
+
+function facts({ host, source, user, cloud }: HostingServer): string {
+  const where = host ?? 'адрес появится после создания'
+  if (source === 'own' || !cloud) return `${where} · свой сервер · ${user}`
+  const { cpu, memoryMb, diskGb, billingMode, hourlyPrice, monthlyPrice, location, fundedThrough, autoRenew } = cloud
+  return [
+    where,
+    `${cpu} vCPU, ${gigabytes(memoryMb)} ГБ, ${diskGb} ГБ`,
+    billingMode === 'hourly' ? `${rub(hourlyPrice)} в час` : `${rub(monthlyPrice)} в месяц`,
+    location && hostingLocationName(location),
+    fundedThrough && `оплачен до ${day(fundedThrough)}`,
+    !autoRenew && 'без продления',
+  ]
+    .filter(Boolean)
+    .join(' · ')
+}
+
+/** A server with what runs on it. */
+export function ServerCard({ server, jobs, busy, run }: Props) {
+  const { id, name, source, host, simulated, status, runtime, apps, cloud } = server
+  const job = newestJob(jobs, ({ serverId }) => serverId === id)
+  const isRunning = job?.state === 'running'
+  const isPreparing = isRunning && job.kind === 'prepare'
+  const isActive = source === 'cloud' && status === 'active'
+  const canPrepare = host && !simulated && (runtime.state === 'missing' || runtime.state === 'unreachable')
+
+  const rented = (action: RentedServerAction, done: string) =>
+    run(`${id}:${action}`, () => yelto.hostingServerAction?.(id, action), done)
+
+  return (
+    <section className="ui-card hosting-card" aria-label={`Сервер ${name}`}>
+      <header>
+        <Icon name="server" />
+        <h3 {...tip(name)}>{name}</h3>
+        <Pill status={isPreparing ? ['готовится…', 'warn'] : serverStatus(server)} />
+        <p>{facts(server)}</p>
+        <div className="hosting-buttons">
+          {canPrepare && (
+            <Button
+              size="small"
+              disabled={busy[`${id}:prepare`] || isPreparing}
+              onClick={() => run(`${id}:prepare`, () => yelto.hostingPrepare?.(id), 'Сервер готов')}
+            >
+              Подготовить
+            </Button>
+          )}
+          {isActive && (
+            <>
+              <Button
+                size="small"
+                kind="quiet"
+                disabled={busy[`${id}:reboot`]}
+                onClick={() => rented('reboot', 'Сервер перезагружается')}
+              >
+                Перезагрузить
+              </Button>
+              {cloud?.autoRenew === false ? (
+                <Button size="small" kind="quiet" onClick={() => rented('enable_renewal', 'Продление включено')}>
+                  Включить продление
+                </Button>
+              ) : (
+                <Button size="small" kind="quiet" onClick={() => rented('cancel_renewal', 'Продление отключено')}>
+                  Отключить продление
+                </Button>
+              )}
+            </>
+          )}
+          {source === 'cloud' && status !== 'closing' && (
+            <ConfirmIcon
+              icon="trash"
+              label="Удалить сервер"
+              confirmLabel="Точно удалить?"
+              busy={busy[`${id}:delete`]}
+              onConfirm={() => rented('delete', 'Сервер удаляется вместе с приложениями')}
+            />
+          )}
+          {source === 'own' && (
+            <ConfirmIcon
+              icon="close"
+              label="Убрать из списка"
+              confirmLabel="Убрать из списка?"
+              busy={busy[`${id}:forget`]}
+              onConfirm={() =>
+                run(
+                  `${id}:forget`,
+                  () => yelto.hostingRemoveServer?.(id),
+                  'Сервер убран из списка. Сам сервер и приложения на нём не тронуты.',
+                )
+              }
+            />
+          )}
+        </div>
+      </header>
+      <Failure>{runtime.state === 'unreachable' && runtime.error}</Failure>
+      {isRunning && job.kind === 'deploy' && job.by && (
+        <p>
+          Публикует {job.by}: {job.app}
+        </p>
+      )}
+      {(isPreparing || (isRunning && job.by)) && <Log small lines={job.lines.slice(-8)} />}
+      <Failure>{job?.kind === 'prepare' && job.state === 'failed' && job.error}</Failure>
+      {apps.length > 0 && (
+        <ul>
+          {apps.map((app) => (
+            <AppRow key={app.name} server={server} app={app} busy={busy} run={run} />
+          ))}
+        </ul>
+      )}
+      {runtime.state === 'ready' && apps.length === 0 && <p className="ui-hint">Приложений пока нет.</p>}
+    </section>
+  )
+}

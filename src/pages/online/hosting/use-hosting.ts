@@ -1,0 +1,105 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import type { HostingCheckout, HostingServer, HostingSnapshot } from '#shared/online/hosting'
+import { errText } from './format.ts'
+import { type Jobs, mergeJobs, withProgress } from './jobs.ts'
+
+/** While a payment or a new server is awaited, and else. */
+const POLL_MS = { waiting: 4_000, resting: 20_000 }
+
+export type Payment = Extract<HostingCheckout, { kind: 'payment' }>
+
+/** Does what the user asked for under a name that keeps the button from doing it twice. */
+export type Run = (key: string, action: () => Promise<unknown> | undefined, done?: string) => Promise<void>
+
+/** What the hosting screen knows, for as long as it is shown. */
+export function useHosting() {
+  const [snapshot, setSnapshot] = useState<HostingSnapshot>()
+  const [jobs, setJobs] = useState<Jobs>({})
+  const [error, setError] = useState('')
+  const [notice, setNotice] = useState('')
+  const [busy, setBusy] = useState<Readonly<Record<string, boolean>>>({})
+  const [payment, setPayment] = useState<Payment | null>(null)
+  const [refreshing, setRefreshing] = useState(false)
+  const inspected = useRef(new Set<string>())
+
+  const load = useCallback(async (force = false): Promise<HostingSnapshot | undefined> => {
+    try {
+      const loaded = await yelto.hostingSnapshot?.(force)
+      if (!loaded) return undefined
+      setSnapshot(loaded)
+      setError('')
+      setJobs((known) => mergeJobs(known, loaded.jobs))
+      return loaded
+    } catch (failure) {
+      setError(errText(failure))
+      return undefined
+    }
+  }, [])
+
+  /** Looks at servers of which nothing is known yet, each once; `again`: at all of them. */
+  const inspect = useCallback(
+    async (servers: readonly HostingServer[] = [], again = false) => {
+      const meant = servers.filter(
+        ({ id, host, simulated, runtime }) =>
+          host && !simulated && (again || (runtime.state === 'unknown' && !inspected.current.has(id))),
+      )
+      if (meant.length === 0) return
+      for (const { id } of meant) inspected.current.add(id)
+      await Promise.allSettled(meant.map(({ id }) => yelto.hostingInspect?.(id)))
+      await load()
+    },
+    [load],
+  )
+
+  const reload = useCallback(async (force: boolean) => inspect((await load(force))?.servers), [inspect, load])
+
+  useEffect(() => {
+    void reload(true)
+    return yelto.onHostingProgress?.((event) => {
+      setJobs((known) => withProgress(known, event))
+      if (event.state !== 'running') void load()
+    })
+  }, [load, reload])
+
+  const isWaiting =
+    payment !== null || (snapshot?.servers.some((one) => one.source === 'cloud' && one.status === 'pending') ?? false)
+  useEffect(() => {
+    const timer = setInterval(() => void reload(isWaiting), isWaiting ? POLL_MS.waiting : POLL_MS.resting)
+    return () => clearInterval(timer)
+  }, [isWaiting, reload])
+
+  const run: Run = async (key, action, done = '') => {
+    setBusy((keys) => ({ ...keys, [key]: true }))
+    setNotice('')
+    try {
+      await action()
+      setNotice(done)
+      await load(true)
+    } catch (failure) {
+      setNotice(errText(failure))
+    } finally {
+      setBusy((keys) => ({ ...keys, [key]: false }))
+    }
+  }
+
+  return {
+    snapshot,
+    jobs,
+    error,
+    notice,
+    setNotice,
+    busy,
+    payment,
+    setPayment,
+    load,
+    run,
+    /** The user wants to see how things stand: an app may have crashed since its server was looked at. */
+    async refresh() {
+      setRefreshing(true)
+      setNotice('')
+      await inspect((await load(true))?.servers, true)
+      setRefreshing(false)
+    },
+    refreshing,
+  }
+}

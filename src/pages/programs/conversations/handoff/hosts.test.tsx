@@ -1,0 +1,125 @@
+// @vitest-environment happy-dom
+import { act, screen } from '@testing-library/react'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { press, renderPage } from '#pages/kit/ui/testing'
+import { findPane } from '#pages/model/records'
+import { useStore } from '#pages/model/workspaces'
+import { pane, workspace } from '#pages/model/workspaces/testing'
+import { respawners } from '#pages/programs/terminal'
+import { emptyPlan, failedHandoff, type HandoffPlan, type HandoffResult } from '#shared/programs/conversations'
+import type { ProviderId } from '#shared/programs/sessions'
+import type { Pane } from '#shared/window/state'
+import { useSessionStore } from '../store/store.ts'
+import { HandoffHost, requestHandoff, requestTransfer, TransferHost } from './hosts.tsx'
+
+const PLAN: HandoffPlan = {
+  ...emptyPlan('c1', { provider: 'codex', level: 'native', verifiedAgainst: '1' }),
+  ok: true,
+  from: { provider: 'claude', sessionId: 's1', cliVersion: '2.1' },
+  messages: 21,
+  bytes: 1536,
+  reasoningBlocks: 3,
+}
+const MOVED: HandoffResult = { ok: true, conversationId: 'c2', sessionId: 's2', messages: 21, warnings: [] }
+
+const sessionPlan = vi.fn<() => Promise<HandoffPlan>>()
+const write = vi.fn<() => Promise<HandoffResult>>()
+const respawn = vi.fn()
+
+beforeEach(() => {
+  vi.resetAllMocks()
+  sessionPlan.mockResolvedValue(PLAN)
+  write.mockResolvedValue(MOVED)
+  fakeBridge({ sessionPlan, sessionHandoff: write, sessionTransfer: write })
+  useSessionStore.setState(useSessionStore.getInitialState(), true)
+  respawners.set('a', respawn)
+})
+
+const paneOf = (id: string) => findPane(useStore.getState().workspaces, id)?.pane
+const said = () => screen.queryByRole('dialog')?.textContent
+
+function setPanes(other: Partial<Pane> = {}) {
+  const source = pane('a', { agent: 'claude', agentSessionId: 's1', conversationId: 'c1' })
+  useStore.setState({ workspaces: [workspace('w', [source, pane('b', other)])] })
+}
+
+async function handOff(provider: ProviderId) {
+  setPanes()
+  requestHandoff({ workspaceId: 'w', paneId: 'a', conversationId: 'c1', provider })
+  await renderPage(<HandoffHost />)
+}
+
+async function dropOnto(target: Partial<Pane>) {
+  setPanes(target)
+  requestTransfer({ from: { paneId: 'a' }, to: { paneId: 'b' } })
+  await renderPage(<TransferHost />)
+}
+
+test('a failed hand-off stays in the dialog; one that ends after the dialog was closed is applied', async () => {
+  await handOff('codex')
+  expect(said()).toMatch(/21 сообщение · 2 КБ · Claude 2\.1 → Codex.*не переносятся — 3 блока/)
+  write.mockResolvedValueOnce(failedHandoff('c1', 'failed', 'Файл занят'))
+  await press('Перенести и перезапустить')
+  expect([said(), paneOf('a')?.agent]).toEqual([expect.stringContaining('Файл занят'), 'claude'])
+
+  let answer = (_: HandoffResult) => {}
+  write.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+  await press('Перенести и перезапустить')
+  await press('Переношу…')
+  await press('Закрыть')
+  await act(async () => answer(MOVED))
+  expect(paneOf('a')).toMatchObject({ agent: 'codex', agentSessionId: 's2' })
+  expect([write.mock.calls.length, respawn.mock.calls.length, said()]).toEqual([2, 1, undefined])
+})
+
+test('a conversation whose history was rewritten moves as a branch, and a refusal stays in sight beside its new plan', async () => {
+  sessionPlan.mockResolvedValue({ ...PLAN, ok: false, rewritten: true, error: 'История изменилась', messages: 0 })
+  await handOff('codex')
+  expect(said()).toMatch(/История изменилась.*веткой/)
+  write.mockImplementationOnce(async () => {
+    sessionPlan.mockResolvedValue(PLAN)
+    useStore.getState().setPaneConversation('a', 'c3')
+    return failedHandoff('c1', 'failed', 'Файл занят')
+  })
+  await press('Перенести веткой')
+  expect(write).toHaveBeenLastCalledWith(expect.objectContaining({ conversationId: 'c1', asBranch: true }))
+  expect(said()).toMatch(/21 сообщение.*Файл занят/)
+  await press('Перенести и перезапустить')
+  expect(write).toHaveBeenLastCalledWith(expect.objectContaining({ conversationId: 'c3', asBranch: undefined }))
+  expect(paneOf('a')?.agent).toBe('codex')
+})
+
+test('without history the pane leaves its conversation behind', async () => {
+  await handOff('opencode')
+  await press('Без истории')
+  expect(paneOf('a')).toMatchObject({ agent: 'custom', customCommand: 'opencode', engineId: 'opencode' })
+  expect(paneOf('a')?.conversationId).not.toBe('c1')
+  expect([write.mock.calls.length, respawn.mock.calls.length]).toEqual([0, 1])
+})
+
+test.each<[Partial<Pane>, RegExp]>([
+  [{}, /копия — панель станет панелью Claude\.(?!.*закроется)/],
+  [{ agent: 'codex', conversationId: 'c9' }, /копия в Codex\..*текущая беседа «b» закроется/],
+  [{ agent: 'claude' }, /её копия\./],
+  [{ agent: 'custom', customCommand: 'aider' }, /копия в Другой CLI\./],
+  [{ agent: 'browser' }, /Перенос не выполнен/],
+])('a drop onto %o', async (target, text) => {
+  await dropOnto(target)
+  expect(said()).toMatch(text)
+})
+
+test('a copy goes into the target pane, which may have to be restarted in its own window', async () => {
+  await dropOnto({})
+  await press('Перенести и перезапустить «b»')
+  expect(paneOf('b')).toMatchObject({ agent: 'claude', agentSessionId: 's2', conversationId: 'c2' })
+  expect(paneOf('a')).toMatchObject({ agentSessionId: 's1', conversationId: 'c1' })
+  expect(said()).toContain('«b» открыт в другом окне')
+})
+
+test('an empty conversation is not copied', async () => {
+  sessionPlan.mockResolvedValue({ ...PLAN, messages: 0 })
+  await dropOnto({})
+  await press('Переносить нечего')
+  expect(paneOf('b')?.agent).toBe('shell')
+})

@@ -1,0 +1,142 @@
+import { useState } from 'react'
+import { record } from '#pages/kit/system'
+import { Button, Dialog } from '#pages/kit/ui'
+import { kindOf } from '#pages/model/panes'
+import { findPane } from '#pages/model/records'
+import { usePaneStatus } from '#pages/model/statuses'
+import { useStore } from '#pages/model/workspaces'
+import { focusActiveTerminal, respawnPane } from '#pages/programs/terminal'
+import type { HandoffResult } from '#shared/programs/conversations'
+import type { Pane } from '#shared/window/state'
+import { providerLabel, providerOfPane } from '../programs.ts'
+import { type PaneHandoffRequest, type PaneTransferRequest, useSessionStore } from '../store/store.ts'
+import { HandoffDialog } from './handoff-dialog.tsx'
+import { type HandoffTarget, switchPane, targetFor } from './switch-pane.ts'
+
+export const requestHandoff = (requested: PaneHandoffRequest): void => useSessionStore.setState({ requested })
+
+export function requestTransfer(transfer: PaneTransferRequest): void {
+  // The drag has left the keyboard nowhere, and a dialog gives it back to where it found it.
+  focusActiveTerminal()
+  useSessionStore.setState({ transfer })
+}
+
+/** A run may end after its dialog was closed, when the store holds another request. */
+function withdraw(field: 'requested' | 'transfer', request: object): void {
+  if (useSessionStore.getState()[field] === request) useSessionStore.setState({ [field]: undefined })
+}
+
+export function HandoffHost() {
+  const request = useSessionStore((store) => store.requested)
+  return request && <HandoffModal key={request.paneId + request.provider} request={request} />
+}
+
+export function TransferHost() {
+  const request = useSessionStore((store) => store.transfer)
+  return request && <TransferDialog key={request.from.paneId + request.to.paneId} request={request} />
+}
+
+function Outcome({ title, note, onClose }: { title: string; note: string; onClose(): void }) {
+  const button = (
+    <Button kind="primary" autoFocus onClick={onClose}>
+      Понятно
+    </Button>
+  )
+  return (
+    <Dialog title={title} label="Итог переноса беседы" footer={button} onClose={onClose}>
+      <p role="alert">{note}</p>
+    </Dialog>
+  )
+}
+
+function HandoffModal({ request }: { request: PaneHandoffRequest }) {
+  const { workspaceId, paneId, provider } = request
+  // A refused hand-off may have taken the pane into a branch.
+  const conversationId = useStore((store) => findPane(store.workspaces, paneId)?.pane.conversationId)
+  const [elsewhere, setElsewhere] = useState(false)
+  const close = () => withdraw('requested', request)
+  const target = targetFor(provider)
+
+  function finish(result?: HandoffResult) {
+    switchPane(workspaceId, paneId, target, result)
+    if (respawnPane(paneId)) close()
+    else setElsewhere(true)
+  }
+
+  if (elsewhere) {
+    const note = 'Беседа перенесена, но этот терминал открыт в другом окне — перезапустите его там.'
+    return <Outcome title="Перенос выполнен" note={note} onClose={close} />
+  }
+  return (
+    <HandoffDialog
+      {...{ paneId, target }}
+      conversationId={conversationId ?? request.conversationId}
+      onCancel={close}
+      onDone={finish}
+    />
+  )
+}
+
+/** A shell takes over the program of the source; any other pane keeps its own. */
+function transferTarget(source: Pane, pane: Pane): HandoffTarget {
+  const model = pane.agent === 'shell' ? source : pane
+  const command = model.agent === 'custom' && { customCommand: model.customCommand ?? source.customCommand }
+  return { provider: providerOfPane({ ...model, ...command }), agent: model.agent, ...command }
+}
+
+function transferIntro(source: Pane, pane: Pane, { provider }: HandoffTarget): string {
+  const start = `«${source.title}» продолжит работать со своей беседой, а в «${pane.title}» откроется её копия`
+  const label = provider ? providerLabel(provider) : kindOf(source).label
+  if (pane.agent === 'shell') return `${start} — панель станет панелью ${label}.`
+  return provider && provider !== providerOfPane(source) ? `${start} в ${label}.` : `${start}.`
+}
+
+function transferWarning({ agent, title, conversationId, agentSessionId }: Pane, working: boolean): string | undefined {
+  if (working) {
+    return `агент в «${title}» сейчас работает — незаконченный ответ прервётся, его беседа останется в списке сессий`
+  }
+  if (agent === 'shell' || !(conversationId || agentSessionId)) return undefined
+  return `текущая беседа «${title}» закроется — она останется в списке сессий`
+}
+
+function TransferDialog({ request }: { request: PaneTransferRequest }) {
+  const workspaces = useStore((store) => store.workspaces)
+  const source = findPane(workspaces, request.from.paneId)?.pane
+  const place = findPane(workspaces, request.to.paneId)
+  const working = usePaneStatus(request.to.paneId) === 'working'
+  const [elsewhere, setElsewhere] = useState(false)
+  const close = () => withdraw('transfer', request)
+
+  if (!source || !place || kindOf(place.pane).fixed || source === place.pane) {
+    const note = 'Одна из панелей уже закрыта или открыта в другом профиле.'
+    return <Outcome title="Перенос не выполнен" note={note} onClose={close} />
+  }
+  const { workspace, pane } = place
+  if (elsewhere) {
+    const note = `Беседа перенесена, но «${pane.title}» открыт в другом окне — перезапустите его там.`
+    return <Outcome title="Перенос выполнен" note={note} onClose={close} />
+  }
+
+  const target = transferTarget(source, pane)
+  const finish = (result?: HandoffResult) => {
+    switchPane(workspace.id, pane.id, target, result)
+    useStore.getState().setActivePane(workspace.id, pane.id)
+    record('session_transfer_drop', { from: source.agent, agent: target.agent, count: result?.messages ?? 0 })
+    if (respawnPane(pane.id)) close()
+    else setElsewhere(true)
+  }
+  return (
+    <HandoffDialog
+      conversationId={source.conversationId}
+      target={target}
+      paneId={pane.id}
+      fromPaneId={source.id}
+      title={`Перенести беседу из «${source.title}» в «${pane.title}»?`}
+      intro={transferIntro(source, pane, target)}
+      warning={transferWarning(pane, working)}
+      goLabel={`Перенести и перезапустить «${pane.title}»`}
+      onCancel={close}
+      onDone={finish}
+    />
+  )
+}

@@ -1,0 +1,85 @@
+import { useEffect, useMemo, useState } from 'react'
+import { findPane } from '#pages/model/records'
+import { useStore } from '#pages/model/workspaces'
+import { messageOf } from '#shared/base/unknown'
+import type { HandoffPlan, HandoffResult, PageHandoffRequest } from '#shared/programs/conversations'
+import { handoffConversation, transferConversation } from '../store/operations.ts'
+import { BRIDGE_UNAVAILABLE } from '../store/store.ts'
+import type { HandoffTarget } from './switch-pane.ts'
+
+export interface Handoff {
+  conversationId?: string
+  target: HandoffTarget
+  /** The pane that will run the target. */
+  paneId: string
+  /** With it, that pane's conversation is copied. */
+  fromPaneId?: string
+  /** No result: the user goes on without history. Called also when the view has gone meanwhile. */
+  onDone(result?: HandoffResult): void
+}
+
+interface Planning {
+  /** Only one that is ok. */
+  plan?: HandoffPlan
+  loading?: boolean
+  note?: string
+  /** There is no plan, but the conversation can be carried as a branch. */
+  rewritten?: boolean
+}
+
+const NO_CONVERSATION = 'У этой панели ещё нет беседы YeltoCode — перенести можно только «без истории».'
+
+async function askForPlan(request: PageHandoffRequest): Promise<Planning> {
+  if (!request.conversationId && !request.fromPaneId) return { note: NO_CONVERSATION }
+  if (!yelto.sessionPlan) return { note: BRIDGE_UNAVAILABLE }
+  try {
+    const plan = await yelto.sessionPlan(request)
+    if (plan.ok) return { plan }
+    return { note: plan.error || 'Перенести эту беседу не вышло.', rewritten: plan.rewritten }
+  } catch (error) {
+    return { note: messageOf(error) }
+  }
+}
+
+/** Plans a hand-off or a copy, and runs it. */
+export function useHandoff({ conversationId = '', target, paneId, fromPaneId, onDone }: Handoff) {
+  const { provider } = target
+  const cwd = useStore(({ workspaces }) => {
+    const place = findPane(workspaces, paneId)
+    return place && (place.pane.cwd || place.workspace.root)
+  })
+  const accountId = useStore(({ workspaces }) => findPane(workspaces, paneId)?.pane.accountId)
+  const request = useMemo(
+    () => provider && { conversationId, to: provider, paneId, fromPaneId, accountId, cwd },
+    [conversationId, provider, paneId, fromPaneId, accountId, cwd],
+  )
+  const [answer, setAnswer] = useState<Planning & { request: PageHandoffRequest }>()
+  const [running, setRunning] = useState(false)
+  /** Outlives the plan: a session that was split off takes the pane into another conversation. */
+  const [refusal, setRefusal] = useState('')
+
+  useEffect(() => {
+    // Splitting off a branch moves the pane to another conversation while it is handed on.
+    if (!request || running) return
+    let current = true
+    void askForPlan(request).then((planning) => current && setAnswer({ ...planning, request }))
+    return () => {
+      current = false
+    }
+  }, [request, running])
+
+  const planning: Planning = answer && answer.request === request ? answer : { loading: !!request }
+
+  async function carry(): Promise<void> {
+    if (!request) return
+    setRunning(true)
+    setRefusal('')
+    const move = fromPaneId ? transferConversation : handoffConversation
+    const result = await move({ ...request, asBranch: planning.rewritten })
+    setRunning(false)
+    if (result.ok) onDone(result)
+    else setRefusal(result.error || 'Перенести беседу не вышло.')
+  }
+
+  return { ...planning, note: refusal || planning.note, running, carry }
+}

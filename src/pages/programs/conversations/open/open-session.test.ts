@@ -1,0 +1,127 @@
+// @vitest-environment happy-dom
+
+import { beforeEach, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { useAgentStatusStore } from '#pages/model/statuses'
+import { useStore } from '#pages/model/workspaces'
+import { sameFolder } from '#shared/base/paths'
+import type { SessionListRow } from '#shared/programs/conversations'
+import type { ProviderId } from '#shared/programs/sessions'
+import type { Pane, Workspace } from '#shared/window/state'
+import { openSessionAs } from './open-session.ts'
+
+const initial = useStore.getState()
+const respawn = vi.fn()
+const handoff = vi.fn()
+
+const workspace = (id: string, panes: Partial<Pane>[] = [], more: Partial<Workspace> = {}): Workspace => ({
+  id,
+  name: `Проект ${id}`,
+  root: `/work/${id}`,
+  panes: panes.map((pane, index) => ({ id: `${id}${index}`, title: 'x', agent: 'claude', ...pane })),
+  layout: null,
+  createdAt: 1,
+  updatedAt: 1,
+  ...more,
+})
+const session: SessionListRow = { id: 's', provider: 'claude', title: 'Вход', conversationId: 'c', mtime: 1, size: 1 }
+const held = { agentSessionId: 's', conversationId: 'c' }
+
+const setUp = (...workspaces: Workspace[]) =>
+  useStore.setState({ ...initial, workspaces, activeWorkspaceId: workspaces[0]?.id }, true)
+const here = () => useStore.getState().workspaces[0]!
+const panesOf = (id: string) => useStore.getState().workspaces.find((each) => each.id === id)?.panes
+const open = (provider: ProviderId, more: Partial<SessionListRow> = {}, options = {}) =>
+  openSessionAs({ ...session, ...more }, provider, here(), respawn, options)
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  fakeBridge({ sessionHandoff: handoff, popoutWorkspace: vi.fn(async () => true as const) })
+  handoff.mockResolvedValue({ ok: true, sessionId: 'new', conversationId: 'c', warnings: ['без вложений'] })
+  useAgentStatusStore.getState().applyAll([])
+})
+
+test('the pane that holds the conversation comes forward', async () => {
+  setUp(workspace('a', [{}, held]))
+  expect(await open('claude')).toEqual({ ok: true })
+  expect(here()).toMatchObject({ activePaneId: 'a1', panes: { length: 2 } })
+  expect(handoff).not.toHaveBeenCalled()
+})
+
+test('an idle pane changes its program, a busy one does not', async () => {
+  setUp(workspace('a', [held]))
+  useAgentStatusStore.getState().apply({ paneId: 'a0', status: 'waiting', event: 'Notification', ts: 1 })
+  expect(await open('codex')).toMatchObject({ ok: false, error: expect.stringContaining('Дождитесь') })
+  useAgentStatusStore.getState().apply({ paneId: 'a0', status: 'idle', event: 'Stop', ts: 2 })
+  expect(await open('codex')).toEqual({ ok: true, warnings: ['без вложений'] })
+  expect(here().panes).toMatchObject([{ agent: 'codex', agentSessionId: 'new', conversationId: 'c' }])
+  expect(respawn).toHaveBeenCalledWith('a0')
+  expect(handoff.mock.calls[0]?.[0]).toMatchObject({ to: 'codex', paneId: 'a0', cwd: '/work/a' })
+})
+
+test('a pane of another workspace is left alone until the user agrees', async () => {
+  setUp(workspace('a'), workspace('b', [held], { archived: true }))
+  const elsewhere = { workspaceId: 'b', workspaceName: 'Проект b', archived: true, switchAgent: false }
+  expect(await open('claude')).toEqual({ ok: false, elsewhere })
+  expect(await open('claude', {}, { allowElsewhere: true })).toEqual({ ok: true })
+  expect(useStore.getState()).toMatchObject({ activeWorkspaceId: 'b', workspaces: [{}, { archived: false }] })
+})
+
+test.each([
+  ['/work/B/', 'b', undefined],
+  ['/work/old', 'a', '/work/old'],
+  ['/elsewhere', 'a', '/elsewhere'],
+])('a session of %s opens in workspace %s', async (cwd, place, paneCwd) => {
+  setUp(workspace('a'), workspace('old', [], { archived: true }), workspace('b'))
+  const answer = await open('claude', { cwd, conversationId: '' })
+  expect(answer.openedIn?.workspaceId).toBe(place === 'a' ? undefined : place)
+  expect(panesOf(place)).toMatchObject([{ agentSessionId: 's' }])
+  expect(panesOf(place)?.[0]?.cwd).toBe(paneCwd)
+})
+
+test.each([
+  ['the one it was listed from', { links: [] }, 'codex:2'],
+  ['the one that ran it last', { links: [{ provider: 'codex', sessionId: 's', accountId: 'codex:3' }] }, 'codex:3'],
+])('a session of Codex opens with the account that has it: %s', async (_case, link, accountId) => {
+  setUp(workspace('a'))
+  handoff.mockResolvedValueOnce({ ok: true, sessionId: 's', conversationId: 'c', warnings: [], link })
+  await open('codex', { provider: 'codex', accountId: 'codex:2' })
+  expect(here().panes).toMatchObject([{ agent: 'codex', agentSessionId: 's', accountId }])
+})
+
+test('a hand-off that fails or is given up changes nothing', async () => {
+  setUp(workspace('a', [held]))
+  handoff.mockResolvedValueOnce({ ok: false, error: 'Файл занят' })
+  expect(await open('codex')).toEqual({ ok: false, error: 'Файл занят' })
+  expect(await open('codex', {}, { cancelled: () => true })).toEqual({ ok: false, cancelled: true })
+  fakeBridge()
+  expect(await open('codex')).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('обновления'),
+  })
+  expect(here().panes).toMatchObject([{ agent: 'claude', agentSessionId: 's' }])
+  expect(respawn).not.toHaveBeenCalled()
+})
+
+test('a pane that was closed during the hand-off gives way to a new one', async () => {
+  setUp(workspace('a', [held]))
+  handoff.mockImplementationOnce(async () => {
+    useStore.getState().removePane('a', 'a0')
+    return { ok: true, sessionId: 'new', conversationId: 'c' }
+  })
+  expect(await open('codex')).toMatchObject({ ok: true })
+  expect(here().panes).toMatchObject([{ agent: 'codex', agentSessionId: 'new' }])
+})
+
+test('a running pane is restarted once its workspace shows it', async () => {
+  fakeBridge({ sessionHandoff: handoff, ptyHas: async () => true })
+  setUp(workspace('a'), workspace('b', [held]))
+  respawn.mockReturnValueOnce(false).mockReturnValueOnce(false).mockReturnValueOnce(true)
+  expect(await open('codex', {}, { allowElsewhere: true })).toMatchObject({ ok: true })
+  expect(respawn).toHaveBeenCalledTimes(3)
+})
+
+test('paths are the same whatever their slashes and letter case', () => {
+  expect(sameFolder('C:\\Work\\\\Shop\\', 'c:/work/shop')).toBe(true)
+  expect(sameFolder('', '')).toBe(false)
+})

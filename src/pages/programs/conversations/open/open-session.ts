@@ -1,0 +1,157 @@
+import { getPopoutWorkspaceId } from '#pages/kit/system'
+import { findPane } from '#pages/model/records'
+import { useAgentStatusStore } from '#pages/model/statuses'
+import { useStore } from '#pages/model/workspaces'
+import { sameFolder } from '#shared/base/paths'
+import type { ConversationLink, SessionListRow } from '#shared/programs/conversations'
+import type { ProviderId } from '#shared/programs/sessions'
+import type { Pane, Workspace } from '#shared/window/state'
+import { switchPane, targetFor } from '../handoff/switch-pane.ts'
+import { PROVIDERS } from '../programs.ts'
+import { handoffConversation } from '../store/operations.ts'
+import { BRIDGE_UNAVAILABLE } from '../store/store.ts'
+
+/** A pane of another workspace holds the conversation: the user decides whether to go there. */
+export interface Elsewhere {
+  workspaceId: string
+  workspaceName: string
+  archived: boolean
+  /** That pane runs another program. */
+  switchAgent: boolean
+}
+
+export interface OpenSessionResult {
+  ok: boolean
+  error?: string
+  elsewhere?: Elsewhere
+  openedIn?: { workspaceId: string; workspaceName: string }
+  warnings?: readonly string[]
+  cancelled?: boolean
+}
+
+interface OpenSessionOptions {
+  allowElsewhere?: boolean
+  /** Whether the caller gave up meanwhile. */
+  cancelled?(): boolean
+}
+
+export const holds = (session: SessionListRow) => (pane: Pane) =>
+  (!!session.conversationId && pane.conversationId === session.conversationId) ||
+  [{ provider: session.provider, sessionId: session.id }, ...(session.links ?? [])].some(
+    ({ provider, sessionId }) => pane.agent === PROVIDERS[provider].agent && pane.agentSessionId === sessionId,
+  )
+
+interface Place {
+  target: Workspace
+  /** For the new pane, when the workspace works elsewhere. */
+  cwd?: string
+}
+
+/** The workspace that a session belongs to by its folder. */
+function placeFor(session: SessionListRow, workspace: Workspace, workspaces: readonly Workspace[]): Place {
+  const { cwd } = session
+  if (!cwd || sameFolder(cwd, workspace.root)) return { target: workspace }
+  const owner = workspaces.find(({ archived, root }) => !archived && sameFolder(root, cwd))
+  return owner ? { target: owner } : { target: workspace, cwd }
+}
+
+function bringUp({ id, archived }: Workspace): void {
+  const { poppedOut, setWorkspaceArchived, setActiveWorkspace } = useStore.getState()
+  if (archived) setWorkspaceArchived(id, false)
+  if (poppedOut.includes(id)) void yelto.popoutWorkspace?.(id)
+  else setActiveWorkspace(id)
+}
+
+/** A workspace that is opened only now shows its terminals a moment later. */
+const MOUNT_CHECK_MS = 100
+const MOUNT_CHECKS = 50
+
+/** Until the pane is restarted, its old program would go on under the new one's name. */
+async function restart(paneId: string, respawn: (paneId: string) => unknown): Promise<void> {
+  if (respawn(paneId) || !(await yelto.ptyHas?.(paneId))) return
+  for (let checks = 0; checks < MOUNT_CHECKS && !respawn(paneId); checks++) {
+    await new Promise((resolve) => setTimeout(resolve, MOUNT_CHECK_MS))
+  }
+}
+
+/**
+ * Shows a stored conversation in the program that the user chose: in the pane that holds it, which may have to
+ * change its program, or in a new one.
+ */
+export async function openSessionAs(
+  session: SessionListRow,
+  provider: ProviderId,
+  workspace: Workspace,
+  respawn: (paneId: string) => unknown,
+  { allowElsewhere, cancelled }: OpenSessionOptions = {},
+): Promise<OpenSessionResult> {
+  const store = useStore.getState()
+  const kind = PROVIDERS[provider].agent
+  const isHolder = holds(session)
+  const owner = [workspace, ...store.workspaces].find(({ panes }) => panes.some(isHolder))
+  const pane = owner?.panes.find(isHolder)
+
+  if (owner && pane) {
+    if (owner.id !== workspace.id && !allowElsewhere) {
+      const { id: workspaceId, name: workspaceName, archived = false } = owner
+      return { ok: false, elsewhere: { workspaceId, workspaceName, archived, switchAgent: pane.agent !== kind } }
+    }
+    if (pane.agent === kind) {
+      const sessionId = pane.agentSessionId ?? session.id
+      store.openAgentSession(owner.id, provider, sessionId, session.title, session.conversationId)
+      return { ok: true }
+    }
+    const status = useAgentStatusStore.getState().statuses[pane.id]?.status
+    if (status === 'working' || status === 'waiting') {
+      return {
+        ok: false,
+        error: 'Дождитесь завершения текущего хода или остановите агента перед переключением.',
+      }
+    }
+    if (store.poppedOut.includes(owner.id) && getPopoutWorkspaceId() !== owner.id) {
+      void yelto.popoutWorkspace?.(owner.id)
+      return { ok: false, error: 'Сессия открыта в отдельном окне. Переключите агента в том окне.' }
+    }
+  }
+
+  const place: Place = owner ? { target: owner } : placeFor(session, workspace, store.workspaces)
+
+  function openNew(sessionId: string, conversationId: string | undefined, link?: ConversationLink): OpenSessionResult {
+    const { target, cwd } = place
+    const paneId = store.openAgentSession(target.id, provider, sessionId, session.title, conversationId, cwd)
+    const held = link?.links.find((entry) => entry.sessionId === sessionId)
+    const accountId = held?.accountId ?? (sessionId === session.id ? session.accountId : undefined)
+    if (accountId && PROVIDERS[provider].storePerAccount) store.setPaneAgentOpts(target.id, paneId, { accountId })
+    if (target.id === workspace.id) return { ok: true }
+    bringUp(target)
+    return { ok: true, openedIn: { workspaceId: target.id, workspaceName: target.name } }
+  }
+
+  const { conversationId } = session
+  if (!yelto.sessionHandoff || !conversationId) {
+    if (provider === session.provider) return openNew(session.id, conversationId)
+    return { ok: false, error: BRIDGE_UNAVAILABLE }
+  }
+
+  const answer = await handoffConversation({
+    conversationId,
+    to: provider,
+    paneId: pane?.id,
+    cwd: pane?.cwd || owner?.root || place.cwd || place.target.root,
+    accountId: pane?.accountId,
+    native: { provider: session.provider, sessionId: session.id },
+  })
+  if (cancelled?.()) return { ok: false, cancelled: true }
+  if (!answer.ok || !answer.sessionId) return { ok: false, error: answer.error || 'Не удалось открыть историю.' }
+  const { sessionId, warnings } = answer
+  // The user may have closed the pane meanwhile.
+  const holder = pane && findPane(useStore.getState().workspaces, pane.id)
+  if (!holder) return { ...openNew(sessionId, answer.conversationId, answer.link), warnings }
+
+  const { workspace: home } = holder
+  switchPane(home.id, holder.pane.id, targetFor(provider), answer)
+  bringUp(home)
+  store.setActivePane(home.id, holder.pane.id)
+  await restart(holder.pane.id, respawn)
+  return { ok: true, warnings }
+}

@@ -1,0 +1,151 @@
+// @vitest-environment happy-dom
+import { act, fireEvent, screen } from '@testing-library/react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
+import { useStore } from '#pages/model/workspaces'
+import { pane, workspace } from '#pages/model/workspaces/testing'
+import type { HandoffResult, SessionListRow } from '#shared/programs/conversations'
+import { invalidateSessions } from '../store/lists.ts'
+import { useSessionStore } from '../store/store.ts'
+import { SessionsPanel } from './sessions-panel.tsx'
+
+const NOW = new Date(2026, 5, 15, 12).getTime()
+const DAY = 86_400_000
+
+const row = (id: string, title: string, more: Partial<SessionListRow> = {}): SessionListRow => ({
+  id,
+  conversationId: `c_${id}`,
+  provider: 'claude',
+  title,
+  mtime: NOW,
+  size: 1,
+  ...more,
+})
+
+let sessions: SessionListRow[]
+let answers: ((result: HandoffResult) => void)[]
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: NOW })
+  vi.stubGlobal('requestIdleCallback', undefined)
+  vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(800)
+  localStorage.clear()
+  sessions = [
+    row('1', 'Почини вход', { gitBranch: 'fix/login' }),
+    row('2', 'Входящие письма', { provider: 'codex', mtime: NOW - DAY, cwd: '/other' }),
+    row('3', 'Старое', { pinned: true, mtime: NOW - 90 * DAY }),
+  ]
+  answers = []
+  fakeBridge({
+    sessionList: async () => ({ exists: true, degraded: false, sessions }),
+    sessionHandoff: () => new Promise((resolve) => answers.push(resolve)),
+    async sessionLabel(id, { pinned }) {
+      sessions = sessions.map((each) => (each.conversationId === id && pinned ? { ...each, pinned } : each))
+      return true
+    },
+  })
+  useSessionStore.setState(useSessionStore.getInitialState(), true)
+  useStore.setState({ workspaces: [workspace('w'), workspace('other')], activeWorkspaceId: 'w' })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+function Drawer() {
+  const shown = useStore(({ workspaces, activeWorkspaceId }) => workspaces.find(({ id }) => id === activeWorkspaceId))!
+  return <SessionsPanel key={shown.id} workspace={shown} />
+}
+
+const texts = (selector: string) => [...document.querySelectorAll(selector)].map(({ textContent }) => textContent)
+const listed = () => texts('.sessions-list h3, .session-title')
+const field = () => screen.getByPlaceholderText<HTMLInputElement>('Найти беседу')
+const click = (text: string) => act(async () => void fireEvent.click(screen.getByText(text)))
+const key = (key: string) => act(async () => void fireEvent.keyDown(field(), { key }))
+const search = (value: string) => fireEvent.change(field(), { target: { value } })
+const sessionsIn = (id: string) =>
+  useStore
+    .getState()
+    .workspaces.find((each) => each.id === id)
+    ?.panes.map(({ agentSessionId }) => agentSessionId)
+const written = (sessionId: string): HandoffResult => ({
+  ok: true,
+  conversationId: 'c_1',
+  sessionId,
+  messages: 0,
+  warnings: [],
+})
+
+test('rows are grouped, searched and filtered', async () => {
+  await renderPage(<Drawer />)
+  expect(listed()).toEqual(['Закреплённые 1', 'Старое', 'Сегодня 1', 'Почини вход', 'Вчера 1', 'Входящие письма'])
+  search('LOGIN ход вхо')
+  expect([listed(), texts('mark')]).toEqual([['Сегодня 1', 'Почини вход'], ['вход']])
+  search('нет такого')
+  await click('Искать во всех проектах')
+  expect([field().value, localStorage.getItem('yelto.sessions.prefs')]).toEqual([
+    'нет такого',
+    expect.stringContaining('"onlyHere":false'),
+  ])
+  await key('Escape')
+  await click('Codex')
+  expect(listed()).toEqual(['Вчера 1', 'Входящие письма'])
+})
+
+test('the keyboard opens a row in the workspace of its folder, whose panel says so', async () => {
+  await renderPage(<Drawer />)
+  await key('ArrowUp')
+  expect(texts('[data-selected] .session-title')).toEqual(['Старое'])
+  for (let step = 0; step < 4; step++) await key('ArrowDown')
+  await key('Enter')
+  await key('Enter')
+  expect(answers).toHaveLength(1)
+  await act(async () => answers[0]!(written('2')))
+  expect([sessionsIn('other'), texts('.ui-notice')]).toEqual([
+    ['2'],
+    ['Открыто в воркспейсе «other» — там папка этой беседы.'],
+  ])
+})
+
+test('a cancelled open opens nothing, even when its row was opened again meanwhile', async () => {
+  await renderPage(<Drawer />)
+  await click('Почини вход')
+  await act(() => vi.advanceTimersByTimeAsync(2000))
+  expect(texts('.session-facts[role=status]')).toEqual(['Ищу историю… 2 с'])
+  await click('Отменить')
+  expect(texts('.ui-notice')).toEqual(['Открытие отменено.'])
+  await key('ArrowDown')
+  await key('ArrowDown')
+  await key('Enter')
+  await act(async () => answers[0]!(written('first')))
+  await act(async () => answers[1]!(written('second')))
+  expect(sessionsIn('w')).toEqual(['second'])
+})
+
+test('a conversation of another workspace is gone to only when the user agrees', async () => {
+  const holder = pane('p', { agent: 'claude', conversationId: 'c_1' })
+  useStore.setState({ workspaces: [workspace('w'), workspace('other', [holder])] })
+  await renderPage(<Drawer />)
+  await click('Почини вход')
+  expect([texts('[role=alertdialog] > span'), useStore.getState().activeWorkspaceId]).toEqual([
+    ['Открыта в «other»'],
+    'w',
+  ])
+  await click('Перейти')
+  expect(useStore.getState().activeWorkspaceId).toBe('other')
+})
+
+test("rows stay put under the pointer, except for the user's own change", async () => {
+  await renderPage(<Drawer />)
+  const before = listed()
+  fireEvent.pointerEnter(document.querySelector('.sessions-list')!)
+  sessions = [row('4', 'Новая'), ...sessions]
+  await act(async () => invalidateSessions(true))
+  expect(listed()).toEqual(before)
+
+  fireEvent.contextMenu(screen.getByText('Почини вход'))
+  await click('Закрепить')
+  expect(listed().slice(0, 5)).toEqual(['Закреплённые 2', 'Почини вход', 'Старое', 'Сегодня 1', 'Новая'])
+})

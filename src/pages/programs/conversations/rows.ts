@@ -1,0 +1,38 @@
+import { relTime } from '#pages/kit/format'
+import type { LinkEntry, SessionListRow } from '#shared/programs/conversations'
+import type { ProviderId } from '#shared/programs/sessions'
+import { providerLabel } from './programs.ts'
+
+export const rowKey = ({ conversationId, provider, id }: SessionListRow): string =>
+  conversationId || `${provider}:${id}`
+
+/** The program that last ran the conversation. */
+export const launchOf = ({ lastLaunch, provider }: SessionListRow): ProviderId => lastLaunch?.provider ?? provider
+
+export const shortWhen = (time: number): string => relTime(time).replace(/ назад$/, '')
+
+/** Kept: making one takes longer than drawing a row. */
+let dates: Intl.DateTimeFormat | undefined
+
+export function fullWhen(time: number): string {
+  dates ??= new Intl.DateTimeFormat('ru-RU', { dateStyle: 'short', timeStyle: 'medium' })
+  return dates.format(time)
+}
+
+const KB = 1024
+const MB = KB * KB
+
+export function fmtSize(bytes: number): string {
+  if (bytes < KB) return `${bytes} Б`
+  return bytes < MB ? `${Math.round(bytes / KB)} КБ` : `${(bytes / MB).toFixed(1)} МБ`
+}
+
+const LINK_STATES = { ok: '', missing: ' — файл удалён', stale: ' — файл подменён' }
+
+export const linksTitle = (links: readonly LinkEntry[]): string =>
+  links
+    .map(
+      ({ provider, lastSeenMtime: seen, state }) =>
+        providerLabel(provider) + (seen ? ` (${relTime(seen)})` : '') + LINK_STATES[state],
+    )
+    .join(' · ')

@@ -1,0 +1,180 @@
+import { type ReactNode, useEffect, useMemo } from 'react'
+import { Icon, type IconName } from '#pages/kit/icons'
+import { ListPopover, tip } from '#pages/kit/ui'
+import { bumpQuickAction } from '#pages/model/actions'
+import { useChromeStore } from '#pages/model/modes'
+import { openSessionPicker } from '#pages/programs/conversations'
+import type { AgentKind, Workspace } from '#shared/window/state'
+import { installText, LAPTOP } from '../engines/cards.tsx'
+import { launchEnginePane, useEnginesStore } from '../engines/store.ts'
+import { AgentPullButton } from '../pull/pull-button.tsx'
+import { launchAgentBatch, type PullAgent } from '../pull/queue.ts'
+import { openPane } from './open-panes.ts'
+import './agent-menu.css'
+
+/** The menu's top edge, and how far its right edge is from the window's. */
+export interface MenuPosition {
+  top: number
+  right: number
+}
+
+interface AgentMenuProps {
+  workspace: Workspace
+  pos: MenuPosition
+  onClose(): void
+}
+
+const NO_FOLDER = 'У воркспейса нет папки проекта — агенту негде работать'
+
+interface PlainEntry {
+  kind: AgentKind
+  name: string
+  sub: string
+  glyph: IconName | '❯'
+  /** The quick action that a use counts for. */
+  counts?: string
+}
+
+const PLAIN: readonly PlainEntry[] = [
+  { kind: 'shell', name: 'Терминал', sub: 'чистый shell в папке проекта', glyph: '❯', counts: 'add-shell' },
+  { kind: 'files', name: 'Файлы', sub: 'дерево проекта и редактор', glyph: 'file' },
+  { kind: 'community', name: 'Чат и игры', sub: 'окном в воркспейс · 📌 закрепить справа', glyph: 'send' },
+  { kind: 'media', name: 'Медиа', sub: 'картинки, видео, звук и PDF', glyph: 'image' },
+  {
+    kind: 'browser',
+    name: 'Браузер воркспейса',
+    sub: 'свои логины, один на воркспейс',
+    glyph: 'browser',
+    counts: 'add-browser',
+  },
+  {
+    kind: 'phone',
+    name: 'Телефон',
+    sub: 'iPhone или Android: мышь и агенты',
+    glyph: 'phone',
+    counts: 'add-phone',
+  },
+]
+
+/** Everything that can be added to a workspace. */
+export function AgentMenu({ workspace, pos, onClose }: AgentMenuProps) {
+  const at = useMemo(() => ({ x: innerWidth - pos.right, y: pos.top }), [pos])
+
+  const { engines, detect } = useEnginesStore()
+  const noFolder = !workspace.root
+  const missingOpencode = engines.find(({ id, found }) => id === 'opencode' && found === false)
+  const missing = missingOpencode && `не найден в PATH · ${installText(missingOpencode)}`
+
+  useEffect(() => void detect(), [detect])
+
+  /** The menu goes before the entry acts: what that opens must not find it there. */
+  const closing = (counted: string | undefined, act: () => void) => () => {
+    onClose()
+    if (counted) bumpQuickAction(counted)
+    act()
+  }
+
+  const pull = (agent: PullAgent, name: string) => (
+    <AgentPullButton
+      agent={agent}
+      workspaceId={workspace.id}
+      role="menuitem"
+      className="ui-item agent-entry"
+      disabled={noFolder}
+      title={noFolder ? NO_FOLDER : undefined}
+      onLaunch={(count) => {
+        onClose()
+        launchAgentBatch(workspace.id, agent, count)
+      }}
+    >
+      <Face
+        glyph={<Icon name={agent} size={16} style={{ color: `var(--${agent})` }} />}
+        name={name}
+        sub={`${agent} в папке проекта`}
+      />
+    </AgentPullButton>
+  )
+
+  return (
+    <ListPopover at={at} align="end" backdrop onClose={onClose} label="Новая панель" role="menu" className="agent-menu">
+      {pull('claude', 'Claude')}
+      {engines.some(({ id, found }) => id === LAPTOP && found) && (
+        <Entry
+          glyph={<Icon name="claude" size={16} />}
+          name="Claude Pro · ноутбук"
+          sub="свой прокси · файлы этого проекта на ПК"
+          disabled={noFolder}
+          onClick={closing(undefined, () => launchEnginePane(workspace.id, LAPTOP))}
+        />
+      )}
+      {pull('codex', 'Codex')}
+      <Entry
+        glyph={<Icon name="opencode" size={16} />}
+        name="OpenCode"
+        sub={missing ?? 'opencode в папке проекта'}
+        disabled={noFolder}
+        hint={noFolder ? NO_FOLDER : missing}
+        onClick={closing('add-opencode', () => launchEnginePane(workspace.id, 'opencode'))}
+      />
+      <Entry
+        glyph={<Icon name="sessions" size={13} />}
+        name="Из сессии…"
+        sub="продолжить прошлую беседу — в любом CLI"
+        onClick={closing('sessions', openSessionPicker)}
+      />
+      <hr />
+      {PLAIN.map(({ kind, name, sub, glyph, counts }) => (
+        <Entry
+          key={kind}
+          glyph={glyph === '❯' ? glyph : <Icon name={glyph} size={13} />}
+          name={name}
+          sub={sub}
+          onClick={closing(counts, () => openPane(workspace, kind))}
+        />
+      ))}
+      <Entry
+        glyph={<Icon name="branch" size={13} />}
+        name="Агент в своей ветке"
+        sub="git worktree — правки не пересекутся"
+        onClick={closing('worktree', () => useChromeStore.getState().setWsModal('worktree'))}
+      />
+    </ListPopover>
+  )
+}
+
+interface FaceProps {
+  glyph: ReactNode
+  name: string
+  sub: string
+}
+
+const Face = ({ glyph, name, sub }: FaceProps) => (
+  <>
+    <span className="agent-entry-glyph" aria-hidden>
+      {glyph}
+    </span>
+    <span className="ui-item-text">
+      {name}
+      <small>{sub}</small>
+    </span>
+  </>
+)
+
+interface EntryProps extends FaceProps {
+  disabled?: boolean
+  hint?: string
+  onClick(): void
+}
+
+const Entry = ({ disabled, hint, onClick, ...face }: EntryProps) => (
+  <button
+    type="button"
+    role="menuitem"
+    className="ui-item agent-entry"
+    disabled={disabled}
+    onClick={onClick}
+    {...(hint && tip(hint))}
+  >
+    <Face {...face} />
+  </button>
+)

@@ -1,0 +1,173 @@
+// @vitest-environment happy-dom
+
+import { act } from 'react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
+import { withParts } from '#pages/model/parts/testing'
+import { useSettingsStore } from '#pages/model/settings'
+import { useStore, useWorkspace } from '#pages/model/workspaces'
+import type { DetectedEngine } from '#shared/programs/engines'
+import type { Workspace } from '#shared/window/state'
+import { useEnginesStore } from '../engines/store.ts'
+import { harnessPart } from '../part.ts'
+import { LaunchGrid } from './launch-grid.tsx'
+import { prepareProjectRoot, projectLibraryRoot } from './project-folder.ts'
+import { recentRoots } from './workspace-folder.tsx'
+
+// A counted action is saved a moment later, which must not fall into the end of the run.
+vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+
+const initial = useStore.getState()
+const folders = new Set<string>()
+const engine = (id: string, found: boolean, hint?: string) => ({ id, found, hint }) as DetectedEngine
+const bridge = {
+  enginesDetect: vi.fn(async () => [
+    engine('gemini', true),
+    engine('amp', false, 'Установи Amp: npm i -g amp (или brew)'),
+  ]),
+  pathResolve: vi.fn(async (text: string) => {
+    const path = text.replace(/^"|"$/g, '').replace(/^~/, '/home/ann')
+    return { exists: folders.has(path), isDir: folders.has(path), path }
+  }),
+  fsMkdir: vi.fn(async (path: string) => void folders.add(path)),
+  paneSubmit: vi.fn(async () => true),
+  clipboardWrite: vi.fn(async () => {}),
+}
+
+const workspace = (more: Partial<Workspace> = {}): Workspace => ({
+  id: 'w',
+  name: 'Проект',
+  root: '/work/shop',
+  panes: [],
+  layout: null,
+  createdAt: 1,
+  updatedAt: 1,
+  ...more,
+})
+
+function Screen() {
+  const shown = useWorkspace('w')
+  return shown && shown.panes.length === 0 && <LaunchGrid workspace={shown} />
+}
+
+async function draw(more: Partial<Workspace> = {}) {
+  act(() => useStore.setState({ ...initial, workspaces: [workspace(more)], activeWorkspaceId: 'w' }, true))
+  await renderPage(withParts(<Screen />, harnessPart))
+}
+const text = (selector: string) => document.querySelector(selector)?.textContent
+const button = (name: string) =>
+  [...document.querySelectorAll('button')].find(
+    (each) =>
+      each.getAttribute('aria-label') === name ||
+      [each, each.lastElementChild].some((part) => part?.textContent === name),
+  )!
+const click = (name: string) => act(async () => button(name).click())
+const panes = () => useStore.getState().workspaces[0]?.panes
+const field = () => document.querySelector('textarea')!
+const type = (value: string) =>
+  act(async () => {
+    Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')?.set?.call(field(), value)
+    field().dispatchEvent(new Event('input', { bubbles: true }))
+  })
+const press = (key: string, at: Element = field()) =>
+  act(async () => {
+    at.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
+  })
+
+beforeEach(() => {
+  folders.clear()
+  folders.add('/home/ann')
+  fakeBridge(bridge)
+  useEnginesStore.setState({ checkedAt: 0 })
+  useSettingsStore.setState(({ settings }) => ({ settings: { ...settings, yeltWorkspacesRoot: '' } }))
+})
+
+afterEach(() => {
+  vi.clearAllMocks()
+})
+
+test('a missing program shows how to install it, the others start', async () => {
+  await draw()
+  expect(text('h1')).toBe('Начать йелт-кодинг в shop')
+  await click('Amp')
+  expect(text('.launch-install')).toContain('Amp не найден в PATH. Установить: npm i -g amp')
+  await click('Скопировать')
+  expect(bridge.clipboardWrite).toHaveBeenCalledWith('npm i -g amp')
+  expect(button('Скопировано')).toBeDefined()
+  expect(button('Amp: запустить с запросом')).toBeUndefined()
+  await click('Gemini CLI')
+  expect(panes()).toMatchObject([{ agent: 'custom', customCommand: 'gemini', engineId: 'gemini', title: 'Gemini CLI' }])
+})
+
+test('a first task survives its box until it is sent', async () => {
+  await draw()
+  await click('Gemini CLI: запустить с запросом')
+  await type('Собери отчёт')
+  await press('Escape')
+  expect(document.querySelector('textarea')).toBeNull()
+  await click('Gemini CLI: запустить с запросом')
+  await press('Escape', button('Свернуть'))
+  expect(document.querySelector('textarea')).toBeNull()
+  await click('Gemini CLI: запустить с запросом')
+  expect(field().value).toBe('Собери отчёт')
+  await press('Enter')
+  expect(bridge.paneSubmit).toHaveBeenCalledWith(panes()?.[0]?.id, 'Собери отчёт')
+  await draw()
+  await click('Gemini CLI: запустить с запросом')
+  expect(field().value).toBe('')
+})
+
+test('a new workspace gets a folder of its own and may still choose another', async () => {
+  await draw({ name: 'Новый воркспейс', root: '', folderSetupPending: true })
+  const own = '/home/ann/YeltoCode/project-w'
+  expect(useStore.getState().workspaces[0]).toMatchObject({ root: own, folderSetupPending: true })
+  expect(text('h1')).toBe('С чего начнём?')
+  expect(text('.project-folder-current span')).toBe(own)
+})
+
+test('a chosen folder leaves the keyboard on the screen, and the rest of its double click starts nothing', async () => {
+  folders.add('/work/blog')
+  await draw({ folderSetupPending: true })
+  await act(async () =>
+    useStore.setState(({ workspaces }) => ({
+      workspaces: [...workspaces, workspace({ id: 'b', root: '/work/blog' })],
+    })),
+  )
+  button('blog').focus()
+  await click('blog')
+  expect(text('h1')).toBe('Начать йелт-кодинг в blog')
+  expect(document.activeElement?.className).toBe('launch')
+  await act(async () => button('Claude Code').dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 })))
+  expect(panes()).toEqual([])
+})
+
+test('without a folder nothing starts, and the reason offers another try', async () => {
+  folders.clear()
+  await draw({ root: '', folderSetupPending: true })
+  expect(document.querySelector('fieldset')?.disabled).toBe(true)
+  expect(text('[role="alert"]')).toContain('Не удалось найти домашнюю папку')
+  folders.add('/home/ann')
+  await click('Повторить создание папки')
+  expect(document.querySelector('fieldset')?.disabled).toBe(false)
+})
+
+test.each([
+  ['~/Projects', '/home/ann/Projects'],
+  [' /srv/code ', '/srv/code'],
+  ['~Projects', 'Укажи полный путь к библиотеке в настройках'],
+])('the library setting %s leads to %s', async (yeltWorkspacesRoot, expected) => {
+  useSettingsStore.setState(({ settings }) => ({ settings: { ...settings, yeltWorkspacesRoot } }))
+  expect(await projectLibraryRoot().catch((error: Error) => error.message)).toBe(expected)
+})
+
+test('two preparations of one workspace make one folder', async () => {
+  const [first, second] = await Promise.all([prepareProjectRoot('x'), prepareProjectRoot('x')])
+  expect(first).toBe(second)
+  expect(bridge.fsMkdir.mock.calls.filter(([path]) => path === first)).toHaveLength(1)
+})
+
+test('recent folders: the last five others, the newest first, each once', () => {
+  const all = ['1', '2', '3', '', '2', '4', '5', '6', 'own'].map((path) => workspace({ root: path }))
+  expect(recentRoots(all, 'own')).toEqual(['6', '5', '4', '3', '2'])
+})

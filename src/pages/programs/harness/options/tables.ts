@@ -1,0 +1,50 @@
+import type { Option } from '#pages/kit/ui'
+import { modelsFor } from '#shared/programs/harness'
+
+const option = (value: string, label: string, title: string): Option => ({ value, label, title })
+
+/** The first step leaves the choice to the program's own settings. */
+export const EFFORTS: readonly Option[] = [
+  option('', 'авто', 'Как в настройках приложения'),
+  option('low', 'low', 'low — минимум рассуждений, максимум скорости'),
+  option('medium', 'medium', 'medium — обычный режим'),
+  option('high', 'high', 'high — думает дольше'),
+  option('xhigh', 'xhigh', 'xhigh — очень долго думает'),
+  option('max', 'max', 'max — предел'),
+]
+
+const ULTRA = option('ultra', 'ultra', 'ultra — сверх max (только codex)')
+const CODEX_EFFORTS = [...EFFORTS, ULTRA]
+
+export const effortsFor = (kind: string): readonly Option[] => (kind === 'codex' ? CODEX_EFFORTS : EFFORTS)
+
+/** The place of a step; an unknown one counts as the automatic step. */
+export const effortIndex = (value: string | undefined, steps: readonly Option[]): number =>
+  Math.max(
+    0,
+    steps.findIndex((step) => step.value === (value ?? '')),
+  )
+
+export const PERMISSION_MODES: readonly Option[] = [
+  option('', 'авто', 'Как настроено в самом claude (permissions.defaultMode)'),
+  option('default', 'спрашивать', 'default (manual) — подтверждение на каждое действие'),
+  option('auto', 'авто-режим', 'auto — режим CLI по умолчанию: сам решает, что безопасно, остальное спрашивает'),
+  option('dontAsk', 'не спрашивать', 'dontAsk — не спрашивает, запрещённое по правилам отклоняет молча'),
+  option('acceptEdits', 'авто-правки', 'acceptEdits — правки файлов без вопросов, остальное спрашивает'),
+  option('plan', 'план', 'plan — только исследует и планирует, ничего не меняет'),
+  {
+    ...option(
+      'bypassPermissions',
+      'без спроса',
+      'bypassPermissions — агент не спрашивает НИ О ЧЁМ, включая удаление файлов и запуск команд',
+    ),
+    danger: true,
+  },
+]
+
+const labelIn = (options: readonly Option[], value: string | undefined): string =>
+  value ? (options.find((known) => known.value === value)?.label ?? value) : ''
+
+export const modelLabel = (kind: string, value: string | undefined): string => labelIn(modelsFor(kind), value)
+
+export const permissionModeLabel = (value: string | undefined): string => labelIn(PERMISSION_MODES, value)

@@ -1,0 +1,123 @@
+// @vitest-environment happy-dom
+
+import { act } from 'react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
+import { useStore } from '#pages/model/workspaces'
+import { useSessionStore } from '#pages/programs/conversations'
+import { respawners } from '#pages/programs/terminal'
+import type { ConversationLink } from '#shared/programs/conversations'
+import type { Pane } from '#shared/window/state'
+import { type AgentSetting, restart, setEffort } from './agent-actions.ts'
+import { PROGRAMS } from './agent-label.ts'
+import { agentItems } from './pane-actions.tsx'
+
+const claude: Pane = { id: 'p', title: 'Вход', agent: 'claude', agentSessionId: 's' }
+const bridge = {
+  ptyInput: vi.fn(),
+  ptyInputEmpty: vi.fn(async (): Promise<boolean | null> => true),
+  ptyHas: vi.fn(async () => true),
+}
+
+const openWorkspace = (pane: Pane): void =>
+  useStore.setState({
+    workspaces: [{ id: 'w', name: 'w', root: '/work', panes: [pane], layout: null, createdAt: 0, updatedAt: 0 }],
+  })
+const paneNow = (): Pane | undefined => useStore.getState().workspaces[0]?.panes[0]
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  fakeBridge(bridge)
+  openWorkspace(claude)
+})
+afterEach(() => {
+  vi.useRealTimers()
+  respawners.clear()
+})
+
+const setting = (change: Partial<AgentSetting> = {}): AgentSetting => ({
+  workspaceId: 'w',
+  pane: claude,
+  program: PROGRAMS[0]!,
+  live: true,
+  status: () => 'idle',
+  ...change,
+})
+
+const RESTART = 'Усилия применятся после перезапуска — кнопка ниже.'
+
+test.each([
+  ['a live agent takes it as a command', {}, true, 'Усилия применены сразу — команда /effort ушла в агента.', true],
+  ['an open question would be answered', { status: () => 'waiting' as const }, true, RESTART, false],
+  ['a draft would be sent off', {}, false, RESTART, false],
+  ['an open list would be answered', {}, null, RESTART, false],
+  ['without a process', { live: undefined }, true, 'Сохранено: применится при следующем запуске панели.', false],
+])('effort: %s', async (_, change, inputEmpty, note, sent) => {
+  vi.useFakeTimers()
+  bridge.ptyInputEmpty.mockResolvedValue(inputEmpty)
+  usePaneRuntimeStore.getState().noteLaunch('p', {})
+  expect(await setEffort(setting(change), 'high')).toBe(note)
+  vi.advanceTimersByTime(350)
+  expect(bridge.ptyInput.mock.calls.map(([, data]) => data)).toEqual(sent ? ['/effort high', '\r'] : [])
+  expect(paneNow()?.effort).toBe('high')
+  expect(usePaneRuntimeStore.getState().runtime.p?.effort).toBe(sent ? 'high' : undefined)
+})
+
+test('a question that appears behind the command gets no Enter', async () => {
+  vi.useFakeTimers()
+  let status: 'idle' | 'waiting' = 'idle'
+  await setEffort(setting({ status: () => status }), 'high')
+  status = 'waiting'
+  vi.advanceTimersByTime(350)
+  expect(bridge.ptyInput).toHaveBeenCalledOnce()
+})
+
+test('restarting needs the terminal in this window', async () => {
+  const elsewhere = 'Этот терминал открыт в другом окне — перезапустите его там.'
+  expect(await restart(setting())).toBe(elsewhere)
+  const respawn = vi.fn()
+  respawners.set('p', respawn)
+  expect(await restart(setting())).toBe('')
+  expect(respawn).toHaveBeenCalledOnce()
+})
+
+const itemsOf = (pane: Pane) => agentItems(useStore.getState().workspaces[0]!, pane)
+
+test('the entry of an agent tells what is set, and what still runs; a shell has none', () => {
+  usePaneRuntimeStore.getState().noteLaunch('p', { effort: 'low' })
+  expect(itemsOf({ ...claude, effort: 'high' }).map(({ tooltip }) => tooltip)).toEqual([
+    'Claude: модель авто, усилия high\n⚡ Сейчас запущено: low — примените перезапуском\nКлик — выбрать модель и усилия',
+  ])
+  expect(itemsOf({ ...claude, agent: 'shell' })).toEqual([])
+})
+
+test('the way back leads to the other program that last had the conversation, and still has its file', () => {
+  const links = [
+    { provider: 'codex', state: 'ok', lastSeenMtime: 1 },
+    { provider: 'opencode', state: 'missing', lastSeenMtime: 2 },
+    { provider: 'claude', state: 'ok', lastSeenMtime: 3 },
+  ]
+  useSessionStore.setState({ links: { c: { links } as ConversationLink } })
+  const wayBack = (agent: Pane['agent']) => itemsOf({ ...claude, agent, conversationId: 'c' })[1]
+  expect(wayBack('claude')).toMatchObject({ hint: '⇄ 3', tooltip: expect.stringMatching(/вернуться в Codex$/) })
+  expect(wayBack('codex')?.tooltip).toMatch(/вернуться в Claude$/)
+})
+
+test('the popover says how the choices take effect', async () => {
+  const [agent] = itemsOf(claude)
+  await act(async () => agent?.run())
+  await act(async () => agent?.run())
+  const [popover = expect.fail('none is open'), ...others] = document.querySelectorAll('.agent-popover')
+  expect(others).toEqual([])
+  expect(popover.textContent).toContain('модель — после перезапуска')
+  expect(popover.textContent).toContain('↻ Перезапустить')
+  expect([...popover.querySelectorAll('h3')].map(({ firstChild }) => firstChild?.textContent)).toEqual([
+    'Агент',
+    'Модель',
+    'Усилия',
+    'Режим прав',
+  ])
+  await act(async () => popover.querySelector<HTMLElement>('[aria-label="Закрыть (Esc)"]')?.click())
+  expect(popover.isConnected).toBe(false)
+})

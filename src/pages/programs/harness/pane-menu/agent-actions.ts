@@ -1,0 +1,89 @@
+import { askUser } from '#pages/kit/ui'
+import { usePaneRuntimeStore } from '#pages/model/pane-runtime'
+import { useStore } from '#pages/model/workspaces'
+import { respawnPane } from '#pages/programs/terminal'
+import type { AgentStatus } from '#shared/programs/harness'
+import { CLAUDE_ROUTER_ID } from '#shared/programs/network'
+import type { Pane } from '#shared/window/state'
+import type { Program } from './agent-label.ts'
+
+/** The program needs a moment to take the command in before Enter. */
+const ENTER_DELAY_MS = 350
+
+const SAVED = 'Сохранено: применится при следующем запуске панели.'
+export const ELSEWHERE = 'Этот терминал открыт в другом окне — перезапустите его там.'
+
+export interface AgentSetting {
+  workspaceId: string
+  pane: Pane
+  program: Program
+  /** Whether a process runs; nothing while that isn't known. */
+  live: boolean | undefined
+  /** Asked at each step: the agent goes on meanwhile. */
+  status(): AgentStatus | undefined
+}
+
+export function setModel({ workspaceId, pane, live }: AgentSetting, model: string): string {
+  useStore.getState().setPaneAgentOpts(workspaceId, pane.id, { model })
+  return live ? 'Модель сменится после перезапуска — кнопка ниже.' : SAVED
+}
+
+/** A command typed into an open question or list would answer it, and one behind a draft would send that off. */
+async function takesCommand({ pane, status }: AgentSetting): Promise<boolean> {
+  if (status() === 'waiting') return false
+  const empty = await yelto.ptyInputEmpty?.(pane.id).catch(() => null)
+  return empty === true && status() !== 'waiting'
+}
+
+/** Claude Code takes another effort while it runs. */
+export async function setEffort(setting: AgentSetting, effort: string): Promise<string> {
+  const { workspaceId, pane, program, live, status } = setting
+  useStore.getState().setPaneAgentOpts(workspaceId, pane.id, { effort })
+  if (!live) return SAVED
+  if (program.id !== 'claude' || !effort || !(await takesCommand(setting))) {
+    return 'Усилия применятся после перезапуска — кнопка ниже.'
+  }
+  yelto.ptyInput?.(pane.id, `/effort ${effort}`)
+  setTimeout(() => {
+    if (status() !== 'waiting') yelto.ptyInput?.(pane.id, '\r')
+  }, ENTER_DELAY_MS)
+  usePaneRuntimeStore.getState().noteEffort(pane.id, effort)
+  return status() === 'working'
+    ? 'Команда /effort отправлена — агент выполнит её после текущего ответа.'
+    : 'Усилия применены сразу — команда /effort ушла в агента.'
+}
+
+/** Nothing when the user declined. */
+export async function setPermissionMode(
+  { workspaceId, pane, program, live }: AgentSetting,
+  permissionMode: string,
+): Promise<string | undefined> {
+  if (permissionMode === 'bypassPermissions') {
+    const text = `Режим «без спроса» для «${pane.title}»?\n\n${program.label} перестанет спрашивать разрешение НА ВСЁ: правки и удаление файлов, запуск любых команд, обращения в сеть. Включай только для папок, содержимое которых не жалко.`
+    if (!(await askUser({ text, confirm: 'Включить', danger: true }))) return
+  }
+  useStore.getState().setPaneAgentOpts(workspaceId, pane.id, { permissionMode })
+  return live ? 'Режим прав применится после перезапуска — кнопка ниже.' : SAVED
+}
+
+export function setAccount(
+  { workspaceId, pane, live }: AgentSetting,
+  { id, builtin, ready }: { id: string; builtin?: boolean; ready?: boolean },
+  isDefault: boolean,
+): string {
+  useStore.getState().setPaneAgentOpts(workspaceId, pane.id, { accountId: isDefault ? '' : id })
+  if (!ready && id === CLAUDE_ROUTER_ID) {
+    return 'Yelto Router работает по аккаунту YeltoCode — войдите в него (Настройки → Аккаунт).'
+  }
+  if (!ready && !builtin) return 'У этого аккаунта ещё нет входа — нажмите «Войти» в настройках (Прокси и аккаунты).'
+  return live ? 'Аккаунт сменится после перезапуска — кнопка ниже.' : SAVED
+}
+
+/** Why the pane wasn't restarted; the empty text when it was, nothing when the user declined. */
+export async function restart({ pane, status }: AgentSetting): Promise<string | undefined> {
+  if (status() === 'working') {
+    const text = `Агент в «${pane.title}» сейчас работает. Перезапустить терминал? Незаконченный ответ прервётся.`
+    if (!(await askUser({ text, confirm: 'Перезапустить' }))) return
+  }
+  return respawnPane(pane.id) ? '' : ELSEWHERE
+}

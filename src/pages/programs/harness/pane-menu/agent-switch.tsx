@@ -1,0 +1,81 @@
+import { useState } from 'react'
+import { Hint } from '#pages/kit/ui'
+import {
+  HandoffDialog,
+  type HandoffTarget,
+  providerLabel,
+  switchPane,
+  targetFor,
+  useSessionStore,
+} from '#pages/programs/conversations'
+import { respawnPane } from '#pages/programs/terminal'
+import type { ProviderId } from '#shared/programs/sessions'
+import type { AgentSetting } from './agent-actions.ts'
+import { Chip, Section } from './chips.tsx'
+
+const CHOICES = ['claude', 'codex', 'shell', 'opencode'] as const
+
+const labelOf = (choice: ProviderId | 'shell'): string => (choice === 'shell' ? 'Терминал' : providerLabel(choice))
+
+interface AgentSwitchProps {
+  setting: AgentSetting
+  initialTarget?: ProviderId
+  onChoose(): void
+  /** False when the pane's terminal is in another window. */
+  onSwitched(restarted: boolean): void
+}
+
+/** Turns the pane into that of another program, with its conversation or without. */
+export function AgentSwitch({ setting, initialTarget, onChoose, onSwitched }: AgentSwitchProps) {
+  const { workspaceId, pane, program, status } = setting
+  const [chosen, setChosen] = useState<ProviderId | 'shell' | undefined>(initialTarget)
+  const [running, setRunning] = useState(false)
+  const links = useSessionStore((store) => store.links[pane.conversationId ?? '']?.links) ?? []
+  const target: HandoffTarget | undefined = chosen && (chosen === 'shell' ? { agent: 'shell' } : targetFor(chosen))
+
+  function choose(choice: (typeof CHOICES)[number]) {
+    if (choice === program.id || running) return
+    setChosen(choice)
+    onChoose()
+  }
+
+  return (
+    <>
+      <Section title="Агент">
+        {CHOICES.map((choice) => (
+          <Chip
+            key={choice}
+            label={labelOf(choice)}
+            hint={
+              choice === program.id
+                ? `Панель уже работает в ${labelOf(choice)}`
+                : `Перенести беседу в ${labelOf(choice)} и перезапустить панель`
+            }
+            pressed={choice === program.id}
+            onClick={() => choose(choice)}
+          />
+        ))}
+      </Section>
+      {target && (
+        <HandoffDialog
+          inline
+          conversationId={pane.conversationId}
+          target={target}
+          paneId={pane.id}
+          warning={status() === 'working' ? 'агент сейчас работает — незаконченный ответ прервётся' : undefined}
+          onRunning={setRunning}
+          onCancel={() => setChosen(undefined)}
+          onDone={(result) => {
+            setChosen(undefined)
+            setRunning(false)
+            switchPane(workspaceId, pane.id, target, result)
+            onSwitched(respawnPane(pane.id))
+          }}
+        />
+      )}
+      {!target && links.length > 1 && (
+        <Hint>Беседа уже живёт в: {links.map(({ provider }) => providerLabel(provider)).join(', ')}.</Hint>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,115 @@
+// @vitest-environment happy-dom
+import { act, fireEvent, screen } from '@testing-library/react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type FakeBridge, fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
+import { useStore } from '#pages/model/workspaces'
+import type { FallbackCandidate, LimitContinueResult, LimitFallbackOffer } from '#shared/programs/limits'
+import type { Workspace } from '#shared/window/state'
+import { LimitFallbackBanner } from './banner.tsx'
+import { useLimitFallbackStore } from './store.ts'
+import { fmtWhen, offerTitle } from './texts.ts'
+import { initLimitFallback } from './watcher.ts'
+
+const NOW = new Date(2026, 0, 5, 12, 0).getTime()
+const RESET = new Date(2026, 0, 5, 18, 0).getTime()
+const codex: FallbackCandidate = {
+  ...{ id: 'codex:default', kind: 'provider', provider: 'codex', label: 'Codex · основной', status: 'ready' },
+}
+const offer: LimitFallbackOffer = {
+  ...{ id: 'o1', paneId: 'p', from: 'claude', to: 'codex', detectedAt: NOW, status: 'ready', mode: 'ask' },
+  ...{ limit: { kind: 'session', source: 'hook', resetsAt: RESET }, candidates: [codex], choice: codex.id },
+}
+
+const notifyShow = vi.fn()
+const limitFallbackContinue = vi.fn(async (): Promise<LimitContinueResult> => ({ ok: false, error: 'Нет запроса.' }))
+let main: FakeBridge
+let end: () => void
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: NOW, toFake: ['Date', 'setInterval', 'clearInterval'] })
+  vi.clearAllMocks()
+  main = fakeBridge({ notifyShow, limitFallbackContinue, limitFallbackList: async () => [{ ...offer, id: 'old' }] })
+  const work: Workspace = {
+    ...{ id: 'w', name: 'Проект', root: '/w', layout: null, createdAt: 1, updatedAt: 1 },
+    panes: [{ id: 'p', title: 'Вход', agent: 'claude' }],
+  }
+  useStore.setState({ loaded: true, workspaces: [work], activeWorkspaceId: 'w' })
+  end = initLimitFallback()
+})
+afterEach(() => {
+  end()
+  act(() => useLimitFallbackStore.setState({ offers: [] }))
+  vi.useRealTimers()
+})
+
+test('an offer is announced once it is planned, and only to a user who looks elsewhere', async () => {
+  await vi.waitFor(() => expect(useLimitFallbackStore.getState().offers).toHaveLength(1))
+  const focus = vi.spyOn(document, 'hasFocus').mockReturnValue(false)
+  const tell = (...offers: LimitFallbackOffer[]) => main.emit('onLimitFallbackChanged', offers)
+  tell({ ...offer, id: 'old' })
+  tell({ ...offer, status: 'checking' })
+  expect(notifyShow).not.toHaveBeenCalled()
+  tell({ ...offer, mode: 'auto', choice: 'wait', waitAt: RESET })
+  tell(offer)
+  expect(notifyShow.mock.calls).toEqual([
+    [expect.objectContaining({ title: 'Вход', text: 'Лимит Claude. Продолжу сам после сброса в 18:00.' })],
+  ])
+  focus.mockReturnValue(true)
+  tell({ ...offer, id: 'seen' })
+  expect(notifyShow).toHaveBeenCalledTimes(1)
+})
+
+test.each<[string, Partial<LimitFallbackOffer>, string]>([
+  ['counts down', { autoAt: NOW + 14_200 }, 'Через 15 с продолжу: Codex · основной'],
+  ['waits', { waitAt: RESET + 180_000 }, 'Продолжу сам в 18:03'],
+  ['is being checked', { status: 'checking' }, 'Проверяю аккаунты и лимиты…'],
+  [
+    'has nowhere to go',
+    {
+      candidates: [
+        {
+          ...codex,
+          status: 'blocked',
+          availability: {
+            ...{ provider: 'codex', status: 'exhausted', message: '', checkedAt: 1, limits: [] },
+            retryAt: RESET,
+          },
+        },
+      ],
+    },
+    'Codex · основной: лимит до 18:00',
+  ],
+])('the banner of a pane that %s', async (_, facts, text) => {
+  main.emit('onLimitFallbackChanged', [{ ...offer, ...facts }])
+  await renderPage(<LimitFallbackBanner paneId="p" />)
+  expect(screen.getByRole('status').textContent).toContain(`Лимит Claude (сессия, до 18:00)`)
+  expect(screen.getByRole('status').textContent).toContain(text)
+})
+
+test('a switch that fails says why and can be tried again', async () => {
+  main.emit('onLimitFallbackChanged', [offer])
+  await renderPage(<LimitFallbackBanner paneId="p" />)
+  const button = () => screen.getByRole<HTMLButtonElement>('button', { name: /Codex/ })
+  const takesFocus = fireEvent.mouseDown(button())
+  expect(takesFocus).toBe(false)
+  fireEvent.click(button())
+  await screen.findByText('Нет запроса.')
+  expect(limitFallbackContinue).toHaveBeenCalledWith('p', 'o1', 'codex:default')
+  expect(button().disabled).toBe(false)
+
+  limitFallbackContinue.mockResolvedValueOnce({ ok: true, restarted: false, handoff: expect.anything() })
+  fireEvent.click(button())
+  await screen.findByText(/Перезапустите эту панель/)
+
+  act(() => main.emit('onLimitFallbackChanged', [{ ...offer, id: 'of the next limit' }]))
+  expect(screen.queryByText(/Перезапустите эту панель/)).toBeNull()
+})
+
+test('times and limits as the user reads them', () => {
+  expect(fmtWhen(new Date(2026, 0, 3, 7, 5).getTime(), NOW)).toBe('03.01 07:05')
+  expect(offerTitle({ from: 'opencode', limit: { kind: 'unknown', source: 'hook' } })).toBe('Лимит OpenCode')
+  expect(offerTitle({ from: 'claude', limit: { kind: 'model', model: 'Opus', source: 'hook' } })).toBe(
+    'Лимит Claude (модель Opus)',
+  )
+})

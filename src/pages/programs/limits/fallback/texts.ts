@@ -1,0 +1,50 @@
+import { twoDigits } from '#shared/base/numbers'
+import type { FallbackCandidate, LimitedProgram, LimitFallbackOffer } from '#shared/programs/limits'
+
+type Limit = LimitFallbackOffer['limit']
+
+export const PROGRAMS: Readonly<Record<LimitedProgram, string>> = {
+  claude: 'Claude',
+  codex: 'Codex',
+  opencode: 'OpenCode',
+}
+
+export const clockTime = (at: Date): string => `${twoDigits(at.getHours())}:${twoDigits(at.getMinutes())}`
+
+/** "07:05" today, "03.01 07:05" on any other day. */
+export function fmtWhen(ts: number, now = Date.now()): string {
+  const at = new Date(ts)
+  const today = at.toDateString() === new Date(now).toDateString()
+  return today ? clockTime(at) : `${twoDigits(at.getDate())}.${twoDigits(at.getMonth() + 1)} ${clockTime(at)}`
+}
+
+function kindText({ kind, model }: Limit): string {
+  if (kind === 'model') return model ? `модель ${model}` : 'модель'
+  return { session: 'сессия', weekly: 'неделя', credits: 'кредиты', org: 'организация', unknown: '' }[kind]
+}
+
+/** "Лимит Claude (сессия, до 18:00)" */
+export function offerTitle({ from, limit }: Pick<LimitFallbackOffer, 'from' | 'limit'>): string {
+  const parts = [kindText(limit), limit.resetsAt ? `до ${fmtWhen(limit.resetsAt)}` : ''].filter(Boolean)
+  return `Лимит ${PROGRAMS[from]}${parts.length > 0 ? ` (${parts.join(', ')})` : ''}`
+}
+
+/** Why the conversation can't go on there. */
+export function blockedReason({ availability, status }: FallbackCandidate): string {
+  if (!availability) return status === 'checking' ? 'проверяю…' : 'не проверить'
+  const { retryAt, message } = availability
+  return availability.status === 'exhausted' && retryAt ? `лимит до ${fmtWhen(retryAt)}` : message
+}
+
+export function statusText(offer: LimitFallbackOffer, now: number): string {
+  const { error, status, autoAt, choice, waitAt, candidates } = offer
+  if (error) return error
+  if (status === 'switching') return 'Переношу беседу…'
+  const next = candidates.find(({ id }) => id === choice)
+  if (autoAt && next) return `Через ${Math.max(0, Math.ceil((autoAt - now) / 1000))} с продолжу: ${next.label}`
+  if (waitAt) return `Продолжу сам в ${fmtWhen(waitAt, now)}`
+  if (status === 'checking') return 'Проверяю аккаунты и лимиты…'
+  return candidates.length === 0 || candidates.some((candidate) => candidate.status === 'ready')
+    ? ''
+    : 'Продолжить пока негде.'
+}

@@ -1,0 +1,92 @@
+import { useEffect } from 'react'
+import { Group, Hint, Toggle } from '#pages/kit/ui'
+import { useSettingsStore } from '#pages/model/settings'
+import { LIMIT_PROVIDERS, type LimitItem, limitKey, providerKey, remainingPct } from '#shared/programs/limits'
+import { refreshLimits, useLimitsStore } from './store.ts'
+import './limits-page.css'
+
+type Provider = (typeof LIMIT_PROVIDERS)[number]
+
+const TEXTS: Record<Provider['id'], { source: string; missing: string }> = {
+  claude: {
+    source: 'Данные те же, что у /usage в Claude Code: сессия 5 ч, неделя и недельные лимиты по моделям.',
+    missing:
+      'Сейчас нет данных: не найден вход Claude Code (~/.claude/.credentials.json) либо Anthropic временно отвечает 429 — шкалы появятся сами после следующего опроса.',
+  },
+  codex: {
+    source: 'Данные из самого Codex CLI (account/rateLimits) — окна и проценты, как у /status.',
+    missing:
+      'Сейчас нет данных: не отвечает команда Codex из раздела «Агенты» (нужен установленный и авторизованный codex).',
+  },
+}
+
+const { getState } = useSettingsStore
+
+function setShown(key: string, shown: boolean) {
+  const others = getState().settings.limitsHidden.filter((hidden) => hidden !== key)
+  getState().update({ limitsHidden: shown ? others : [...others, key] })
+}
+
+/** Which gauges the head of the window has. */
+export function LimitsPage() {
+  const { limitsShow } = useSettingsStore(({ settings }) => settings)
+  const snap = useLimitsStore((store) => store.snap)
+  useEffect(refreshLimits, [])
+  const time =
+    snap?.updatedAt && new Date(snap.updatedAt).toLocaleTimeString('ru', { hour: '2-digit', minute: '2-digit' })
+  return (
+    <>
+      <Group>
+        <Toggle
+          label="Показывать шкалы лимитов в шапке"
+          hintText="«Топливные» полоски справа вверху: заполнение = сколько осталось до сброса. Клик по ним открывает этот раздел."
+          checked={limitsShow}
+          onChange={(on) => getState().update({ limitsShow: on })}
+        />
+      </Group>
+      {LIMIT_PROVIDERS.map((provider) => (
+        <ProviderGroup
+          key={provider.id}
+          provider={provider}
+          limits={snap?.limits.filter((item) => item.provider === provider.id) ?? []}
+        />
+      ))}
+      <Group title="Как часто обновляется">
+        <Hint>
+          Codex опрашивается раз в минуту, Anthropic — раз в 5 минут и с уважением к Retry-After: при более частых
+          запросах эндпоинт отвечает 429, и шкалы Claude просто пропадали из шапки.
+        </Hint>
+        {time && <Hint>Последнее обновление: {time}</Hint>}
+      </Group>
+    </>
+  )
+}
+
+function ProviderGroup({ provider: { id, label }, limits }: { provider: Provider; limits: readonly LimitItem[] }) {
+  const { limitsShow, limitsHidden } = useSettingsStore(({ settings }) => settings)
+  const key = providerKey(id)
+  const shown = !limitsHidden.includes(key)
+  return (
+    <Group title={label}>
+      <Toggle
+        label={`Показывать лимиты ${label}`}
+        hintText={TEXTS[id].source}
+        checked={shown}
+        disabled={!limitsShow}
+        onChange={(on) => setShown(key, on)}
+      />
+      {limits.length === 0 && <Hint>{TEXTS[id].missing}</Hint>}
+      {limits.map((item) => (
+        <Toggle
+          key={limitKey(item)}
+          indent
+          label={item.label}
+          aside={<span className="limit-left">осталось {remainingPct(item)}%</span>}
+          checked={!limitsHidden.includes(limitKey(item))}
+          disabled={!limitsShow || !shown}
+          onChange={(on) => setShown(limitKey(item), on)}
+        />
+      ))}
+    </Group>
+  )
+}

@@ -1,0 +1,122 @@
+import { useState } from 'react'
+import {
+  Button,
+  Field,
+  Group,
+  Hint,
+  Loaded,
+  Notice,
+  type Option,
+  Picker,
+  Row,
+  Segmented,
+  Toggle,
+  useLoad,
+} from '#pages/kit/ui'
+import type { SettingsPageProps } from '#pages/model/parts'
+import type { NetMode, NetPolicy, NetSnapshot, RouteCheck } from '#shared/programs/network'
+import { Accounts } from './accounts.tsx'
+import { Engine } from './engine.tsx'
+import { Proxies, proxyOptions } from './proxies.tsx'
+import { useTask } from './use-task.ts'
+import './network.css'
+
+const MODES: readonly Option<NetMode>[] = [
+  { value: 'system', label: 'Как весь компьютер' },
+  { value: 'proxy', label: 'Через прокси' },
+  { value: 'strict', label: 'Только через прокси' },
+]
+
+const MODE_HINTS: Record<NetMode, string> = {
+  system: 'Приложение сеть не трогает: агенты ходят так же, как остальные программы.',
+  proxy: 'Агенты идут через прокси. Если он не отвечает, новый агент запустится напрямую и предупредит об этом.',
+  strict: 'Без работающего прокси агент не запустится. Обычные терминалы тоже получают адрес прокси.',
+}
+
+/** In the system mode the tunnels are closed. */
+const RUNNING_HINTS: Record<NetMode, string> = {
+  system: 'Панели, запущенные через прокси, останутся без сети, пока вы их не перезапустите.',
+  proxy: 'Запущенные панели перейдут на него после перезапуска.',
+  strict: 'Запущенные панели перейдут на него после перезапуска.',
+}
+
+const ask = () => yelto.netSnapshot?.()
+const watch = (changed: () => void) => yelto.onNetChanged?.(changed)
+
+function checkText({ ok, proxyName, latencyMs, exitIp, location, error }: RouteCheck): string {
+  const found = ok ? [`провайдер отвечает за ${latencyMs} мс`, exitIp, location] : [error]
+  return `${proxyName ? `Через «${proxyName}»` : 'Напрямую'}: ${found.filter(Boolean).join(' · ')}`
+}
+
+function Policy({ snapshot: { policy, proxies, diagnostics } }: { snapshot: NetSnapshot }) {
+  const saving = useTask()
+  const checking = useTask()
+  const [check, setCheck] = useState<RouteCheck>()
+  const proxyId = policy.mode === 'system' ? '' : policy.defaultProxyId
+  function set(patch: Partial<NetPolicy>) {
+    setCheck(undefined)
+    void saving.run(() => yelto.netSetPolicy?.(patch))
+  }
+  return (
+    <Group title="Как агенты выходят в сеть">
+      {saving.error && <Notice kind="fail">Не сохранено: {saving.error}</Notice>}
+      <Field
+        label="Сценарий"
+        hintText={`${MODE_HINTS[policy.mode]} ${proxies.length > 0 ? RUNNING_HINTS[policy.mode] : ''}`}
+      >
+        <Segmented label="Сценарий" value={policy.mode} options={MODES} onChange={(mode) => set({ mode })} />
+      </Field>
+      {policy.mode !== 'system' && (
+        <Field label="Прокси по умолчанию" hintText="Для всех агентов и для аккаунтов без своего прокси.">
+          <Picker
+            label="Прокси по умолчанию"
+            value={policy.defaultProxyId}
+            options={proxyOptions(proxies, 'Не выбран')}
+            onChange={(defaultProxyId) => set({ defaultProxyId })}
+          />
+        </Field>
+      )}
+      {policy.mode === 'strict' && !proxyId && (
+        <Notice kind="warn">Прокси не выбран: агенты без своего прокси не запустятся.</Notice>
+      )}
+      <Toggle
+        label="Запускать агентов только при включённом VPN"
+        hintText={
+          diagnostics.vpn.length > 0 ? `Сейчас подключён: ${diagnostics.vpn.join(', ')}.` : 'Сейчас VPN не найден.'
+        }
+        checked={policy.requireVpn}
+        onChange={(requireVpn) => set({ requireVpn })}
+      />
+      <Row>
+        <Button
+          disabled={checking.busy || (policy.mode === 'strict' && !proxyId)}
+          onClick={() => checking.run(async () => setCheck(await yelto.netCheck?.(proxyId)))}
+        >
+          {checking.busy ? 'Проверяю…' : 'Проверить связь'}
+        </Button>
+        <span className="net-state" role="status" data-color={check?.ok ? 'run' : 'fail'}>
+          {!checking.busy && (checking.error || (check && checkText(check)))}
+        </span>
+      </Row>
+      {diagnostics.systemProxy && !proxyId && (
+        <Hint>В окружении задан системный прокси {diagnostics.systemProxy}.</Hint>
+      )}
+    </Group>
+  )
+}
+
+export function NetworkSettings({ onClose }: SettingsPageProps) {
+  return (
+    <Loaded load={useLoad(ask, { watch })} waiting="Читаю настройки сети…" failed="Настройки сети не прочитаны">
+      {(snapshot) => (
+        <>
+          {snapshot.problem && <Notice kind="fail">{snapshot.problem}</Notice>}
+          <Policy snapshot={snapshot} />
+          <Proxies snapshot={snapshot} />
+          <Accounts snapshot={snapshot} onClose={onClose} />
+          <Engine snapshot={snapshot} />
+        </>
+      )}
+    </Loaded>
+  )
+}

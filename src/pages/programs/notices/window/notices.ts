@@ -1,0 +1,62 @@
+import { create } from 'zustand'
+import type { FinishNotice } from '#shared/programs/notices'
+
+const MAX_CARDS = 4
+const TTL_MS = 12_000
+
+interface NoticeStore {
+  /** Oldest first. */
+  cards: readonly FinishNotice[]
+  /** The card that shows its whole text and takes a reply. */
+  expandedId: string | undefined
+  reply: string
+  add(notice: FinishNotice): void
+  remove(id: string): void
+  /** Opens a card, or closes the open one. */
+  expand(id: string | undefined): void
+  setReply(text: string): void
+  /** Takes away what was seen for long enough. */
+  expire(now: number): void
+}
+
+export const canReply = (): boolean => Boolean(yelto.notifyReply && yelto.notifyInteractive)
+
+/** Asks for the keyboard, which the window has only while a card is open. */
+export const setInteractive = (on: boolean): void => yelto.notifyInteractive?.(on)
+
+export const useNotices = create<NoticeStore>()((set, get) => {
+  /** An open card that is gone takes its reply and the keyboard along. */
+  const show = (cards: readonly FinishNotice[], open: string | undefined) => {
+    const expandedId = cards.some(({ id }) => id === open) ? open : undefined
+    if (expandedId === get().expandedId) {
+      set({ cards })
+      return
+    }
+    set({ cards, expandedId, reply: '' })
+    setInteractive(expandedId !== undefined)
+  }
+  return {
+    cards: [],
+    expandedId: undefined,
+    reply: '',
+    add(notice) {
+      const { cards, expandedId, reply } = get()
+      const stack = [...cards.filter(({ paneId }) => paneId !== notice.paneId), notice]
+      // News of other panes takes no half-typed reply away: the rest of it would be typed into another window.
+      const answered = reply.trim() ? expandedId : undefined
+      const oldest = stack.find(({ id }) => id !== answered)
+      show(stack.length > MAX_CARDS ? stack.filter((card) => card !== oldest) : stack, expandedId)
+    },
+    remove(id) {
+      const others = get().cards.filter((card) => card.id !== id)
+      show(others, get().expandedId)
+    },
+    expand: (id) => show(get().cards, id),
+    setReply: (reply) => set({ reply }),
+    expire(now) {
+      const { cards, expandedId } = get()
+      const left = cards.filter(({ id, sticky, ts }) => sticky || id === expandedId || now - ts < TTL_MS)
+      if (left.length < cards.length) show(left, expandedId)
+    },
+  }
+})

@@ -1,0 +1,69 @@
+import { findLinkSpans } from '#pages/kit/links'
+import { useSettingsStore } from '#pages/model/settings'
+import { isDocPath } from '#shared/base/paths'
+import type { DocWatcher } from '../support/types.ts'
+
+const BUFFER_LIMIT = 8192
+/** An agent names a document at the end of its answer, and then falls silent. */
+const IDLE_MS = 700
+const MAX_PER_FLUSH = 6
+const MAX_REMEMBERED = 500
+
+const ESCAPES = [
+  /\x1b\][\s\S]*?(?:\x07|\x1b\\)/g,
+  /\x1b[[\]()#;?]*[\d;]*[A-Za-z]/g,
+  /[\x00-\x08\x0b\x0c\x0e-\x1f\x7f]/g,
+]
+
+const stripAnsi = (text: string): string => ESCAPES.reduce((rest, pattern) => rest.replace(pattern, ''), text)
+
+/** The documents that a stretch of output names. */
+export function docCandidates(output: string): string[] {
+  const paths = findLinkSpans(stripAnsi(output)).flatMap(({ kind, text }) =>
+    kind === 'path' && isDocPath(text) ? [text] : [],
+  )
+  return [...new Set(paths)].slice(0, MAX_PER_FLUSH)
+}
+
+const wanted = (): boolean => useSettingsStore.getState().settings.autoOpenAgentDocs === true
+
+/** Proposes the documents that an agent writes about to the main process, which decides what opens. */
+export function createDocWatcher(cwd: () => string, enabled: boolean): DocWatcher {
+  if (!enabled) return { feed() {}, dispose() {} }
+  const asked = new Set<string>()
+  let buffer = ''
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let disposed = false
+
+  async function propose(text: string): Promise<void> {
+    const folder = cwd()
+    const key = `${folder}|${text}`
+    if (asked.has(key)) return
+    if (asked.size >= MAX_REMEMBERED) asked.clear()
+    asked.add(key)
+    const found = await yelto.pathResolve?.(text, folder)
+    if (!disposed && found?.exists && !found.isDir && found.path) await yelto.openDoc?.(found.path)
+  }
+
+  function flush(): void {
+    const output = buffer
+    buffer = ''
+    if (disposed || !output || !wanted() || !yelto.pathResolve) return
+    // A document that doesn't open by itself is still a link in the output.
+    for (const text of docCandidates(output)) propose(text).catch(() => {})
+  }
+
+  return {
+    feed(output) {
+      if (!output || disposed || !wanted()) return
+      buffer = (buffer + output).slice(-BUFFER_LIMIT)
+      clearTimeout(timer)
+      timer = setTimeout(flush, IDLE_MS)
+    },
+    dispose() {
+      disposed = true
+      clearTimeout(timer)
+      buffer = ''
+    },
+  }
+}

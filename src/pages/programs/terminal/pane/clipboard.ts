@@ -1,0 +1,150 @@
+import { tellUser } from '#pages/kit/ui'
+import { withDeadline } from '#shared/base/async'
+import type { PaneCore } from './core.ts'
+import { PASTE_END, PASTE_START, PasteDedup, sanitizePaste, TerminalClipboardQueue } from './paste.ts'
+
+export type PasteSource = 'ctrl-v' | 'shift-insert' | 'contextmenu' | 'menu'
+
+/** The application menu's shortcut also brings a paste event for the key that has already pasted. */
+const MENU_ECHO_MS = 1000
+/** Keys wait for the text that is pasted before them; the program that holds the clipboard may never give it out. */
+const CLIPBOARD_MS = 3000
+const NOT_PASTED = 'Вставить не удалось: программа, из которой скопировано, не отвечает. Скопируйте ещё раз.'
+
+export interface Clipboard {
+  pasteText(text: string): void
+  doPaste(source: PasteSource): void
+  /** False when nothing is selected. */
+  doCopy(): boolean
+  cut(erase: string): void
+  /** A text that the pane itself is pasting, or has just pasted. */
+  isOwnPaste(text: string): boolean
+  /** How many of the pane's own pastes still wait for the clipboard. */
+  pastesInFlight(): number
+}
+
+export function createClipboard(core: PaneCore): Clipboard {
+  const { host, signal, state, widget, debug, inputBox } = core
+  const { term } = widget
+  const dedup = new PasteDedup()
+  const queue = new TerminalClipboardQueue(() => debug({ ev: 'clipboard-error' }))
+  let pastesInFlight = 0
+  /** One more at every press of a key or button: one gesture pastes once. */
+  let gesture = 0
+  let lastPaste = { gesture: -1, at: Number.NEGATIVE_INFINITY }
+  let lastContextGesture = -1
+  /** The last press, when it was one of the middle button. */
+  let middlePress: PointerEvent | undefined
+
+  const pasteText = (text: string): void => {
+    if (!text) return
+    dedup.note(text, performance.now())
+    const clean = sanitizePaste(text)
+    if (!clean) return
+    // A program that isn't there can't have asked for markers; without them each line end would submit.
+    if (core.sleep.takesInput) core.input.onTypedData(PASTE_START + clean + PASTE_END)
+    else term.paste(clean)
+  }
+
+  const clipboardText = async (): Promise<string> => {
+    const image = await yelto.clipboardReadImage?.()
+    if (image) return `${/\s/.test(image) ? `"${image}"` : image} `
+    return (await yelto.clipboardRead?.()) ?? ''
+  }
+
+  const doPaste = (source: PasteSource, known?: string): void => {
+    const now = performance.now()
+    if (source !== 'menu') lastPaste = { gesture, at: now }
+    else if (lastPaste.gesture === gesture && now - lastPaste.at < MENU_ECHO_MS) return
+    debug({ ev: 'paste', src: source })
+    pastesInFlight++
+    const stamp = inputBox.selectionStamp()
+    const fillPlace = core.input.order.reserve()
+    queue.run(async () => {
+      let text = ''
+      try {
+        const given = state.disposed ? '' : (known ?? clipboardText())
+        text = await withDeadline(given, CLIPBOARD_MS, () => Promise.reject(new Error('the clipboard does not answer')))
+      } catch (error) {
+        if (!state.disposed) void tellUser(NOT_PASTED)
+        throw error
+      } finally {
+        fillPlace(() => {
+          if (state.disposed || !text) return
+          const erase = inputBox.selectionStamp() === stamp ? inputBox.selectionEraseSeq() : ''
+          if (erase) core.input.sendInput(erase)
+          term.clearSelection()
+          pasteText(text)
+        })
+        pastesInFlight--
+      }
+    })
+  }
+
+  const write = (text: string) => {
+    if (!state.disposed) return yelto.clipboardWrite?.(text)
+  }
+
+  const doCopy = (): boolean => {
+    const selected = term.getSelection()
+    if (!selected) return false
+    const text = inputBox.selectedText() || selected
+    queue.run(() => write(text))
+    return true
+  }
+
+  const count = (event: Event): void => {
+    gesture++
+    middlePress = event instanceof PointerEvent && event.button === 1 ? event : undefined
+  }
+  host.addEventListener('pointerdown', count, { capture: true, signal })
+  host.addEventListener('keydown', count, { capture: true, signal })
+
+  host.addEventListener(
+    'contextmenu',
+    (event) => {
+      event.preventDefault()
+      event.stopPropagation()
+      if (lastContextGesture === gesture) return
+      lastContextGesture = gesture
+      term.focus()
+      if (doCopy()) term.clearSelection()
+      else doPaste('contextmenu')
+    },
+    { capture: true, signal },
+  )
+  host.addEventListener(
+    'paste',
+    (event) => {
+      event.preventDefault()
+      event.stopPropagation()
+      if (!middlePress) doPaste('menu')
+      // It pastes what is selected anywhere on the screen, and belongs to a program that reads the mouse.
+      else if (middlePress.shiftKey || term.modes.mouseTrackingMode === 'none') {
+        doPaste('menu', event.clipboardData?.getData('text/plain'))
+      }
+    },
+    { capture: true, signal },
+  )
+
+  return {
+    pasteText,
+    doPaste,
+    doCopy,
+    cut(erase) {
+      const span = inputBox.selectionSpan()
+      const text = span && inputBox.spanText(span)
+      if (!text) return
+      const stamp = inputBox.selectionStamp()
+      queue.run(async () => {
+        await write(text)
+        if (state.disposed || inputBox.selectionStamp() !== stamp) return
+        term.clearSelection()
+        core.input.sendInput(erase)
+        core.input.noteEdit()
+      })
+    },
+    pastesInFlight: () => pastesInFlight,
+    isOwnPaste: (text) => pastesInFlight > 0 || dedup.isDuplicate(text, performance.now()),
+  }
+}

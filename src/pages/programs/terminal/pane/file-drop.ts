@@ -1,0 +1,97 @@
+import { platformId } from '#pages/kit/system'
+import { harnessOf } from '#shared/programs/harness'
+import type { PaneCore } from './core.ts'
+import { quotePath } from './path-quoting.ts'
+
+const dragsFiles = ({ dataTransfer }: DragEvent): boolean =>
+  dataTransfer?.types.some((type) => type === 'Files' || type === 'text/uri-list') ?? false
+
+/** The first address of a dragged list, whose other lines may be comments. */
+const firstAddress = (raw: string): string =>
+  raw
+    .split(/\r?\n/)
+    .map((line) => line.trim())
+    .find((line) => line && !line.startsWith('#')) ?? ''
+
+async function orNothing<T>(request: Promise<T> | undefined): Promise<T | undefined> {
+  try {
+    return await request
+  } catch {
+    // One picture that can't be saved must not keep the others out.
+    return undefined
+  }
+}
+
+/** Paths of what was dropped; pictures that are no files yet are saved first. */
+async function droppedPaths(files: readonly File[], raw: string): Promise<string[]> {
+  const paths: string[] = []
+  const saved: string[] = []
+  for (const file of files) {
+    const path = await yelto.pathForFile?.(file)
+    if (path) {
+      paths.push(path)
+      continue
+    }
+    const bytes = await orNothing(file.arrayBuffer())
+    const picture = bytes && (await orNothing(yelto.saveImageBytes?.(new Uint8Array(bytes), file.type)))
+    if (picture) saved.push(picture)
+  }
+  if (paths.length === 0 && saved.length === 0) {
+    const address = firstAddress(raw)
+    const picture = /^(?:https?:|data:image\/)/i.test(address) && (await orNothing(yelto.saveImageFromUrl?.(address)))
+    if (picture) saved.push(picture)
+  }
+  return [...paths, ...saved]
+}
+
+/** Files and pictures dropped on the terminal arrive as paths. */
+export function takeDrops(core: PaneCore): void {
+  const { host, page, signal, state, widget } = core
+  /** Enter events without their leave: they come for every element under the pointer. */
+  let depth = 0
+
+  const mark = (): void => {
+    host.classList.toggle('terminal-drop-target', depth > 0)
+  }
+
+  /** A custom command may well be a shell. */
+  const runsPosixShell = (): boolean => {
+    const harness = harnessOf(page.pane())
+    return platformId() !== 'win32' && (!harness || harness === 'generic')
+  }
+
+  const handleDrop = async (files: readonly File[], raw: string): Promise<void> => {
+    const paths = await droppedPaths(files, raw)
+    if (paths.length === 0 || state.disposed) return
+    const posixShell = runsPosixShell()
+    core.clipboard.pasteText(`${paths.map((path) => quotePath(path, posixShell)).join(' ')} `)
+    page.onFocus()
+    widget.term.focus()
+  }
+
+  const on = (type: 'dragenter' | 'dragover' | 'dragleave' | 'drop', handle: (event: DragEvent) => void): void =>
+    host.addEventListener(
+      type,
+      (event) => {
+        if (!dragsFiles(event)) return
+        event.preventDefault()
+        event.stopPropagation()
+        handle(event)
+        mark()
+      },
+      { signal },
+    )
+
+  on('dragenter', () => depth++)
+  on('dragover', ({ dataTransfer }) => {
+    if (dataTransfer) dataTransfer.dropEffect = 'copy'
+  })
+  on('dragleave', () => {
+    depth = Math.max(0, depth - 1)
+  })
+  on('drop', ({ dataTransfer }) => {
+    depth = 0
+    const raw = dataTransfer?.getData('text/uri-list') || dataTransfer?.getData('text/plain') || ''
+    void handleDrop([...(dataTransfer?.files ?? [])], raw)
+  })
+}

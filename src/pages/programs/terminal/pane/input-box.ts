@@ -1,0 +1,108 @@
+import { harnessOf } from '#shared/programs/harness'
+import { detectInputRegion } from '../composer/detect.ts'
+import { eraseSeq, indexAt, regionText } from '../composer/region.ts'
+import { gridLine } from '../support/grid-line.ts'
+import { regionStart, selectionLength } from '../support/input-box-marks.ts'
+import type { GridView, InputRegion } from '../support/types.ts'
+import type { PaneCore } from './core.ts'
+
+export interface RegionSpan {
+  region: InputRegion
+  from: number
+  to: number
+}
+
+/** The agent's or shell's input line as the screen shows it now. */
+export interface InputBox {
+  gridView(): GridView
+  region(): InputRegion | undefined
+  /** The part of the typed text that is selected. */
+  selectionSpan(): RegionSpan | undefined
+  /** Keys that erase that part; empty when there is none or it can't be erased. */
+  selectionEraseSeq(): string
+  spanText(span: RegionSpan): string
+  /** The typed text behind a selection that lies wholly inside the box; else empty. */
+  selectedText(): string
+  /** Selects the whole typed text; false when no input line is on screen. */
+  selectInputLine(): boolean
+  /** Changes whenever the user types, selects or the box changes. */
+  selectionStamp(): string
+}
+
+export function createInputBox(core: PaneCore): InputBox {
+  const { page, widget } = core
+  const { term } = widget
+
+  const gridView = (): GridView => {
+    const { baseY, cursorX, cursorY } = term.buffer.active
+    const pane = page.pane()
+    return {
+      cols: term.cols,
+      agent: harnessOf(pane) ?? pane.agent,
+      cursorX,
+      cursorY: baseY + cursorY,
+      firstY: baseY,
+      lastY: baseY + term.rows - 1,
+      line(y) {
+        const line = term.buffer.active.getLine(y)
+        return line && gridLine(line, pane.agent === 'codex')
+      },
+    }
+  }
+
+  const region = (): InputRegion | undefined => {
+    const found = detectInputRegion(gridView())
+    // What looks like a prompt in a full-screen program is part of its picture.
+    return found?.agent || term.buffer.active.type === 'normal' ? found : undefined
+  }
+
+  const selectionSpan = (): RegionSpan | undefined => {
+    const selected = term.hasSelection() ? term.getSelectionPosition() : undefined
+    const found = selected && region()
+    const first = found?.rows[0]
+    if (!selected || !first || found.total === 0 || selected.end.y < first.y) return
+    return {
+      region: found,
+      from: indexAt(found, selected.start.y, selected.start.x),
+      to: indexAt(found, selected.end.y, selected.end.x),
+    }
+  }
+
+  const spanText = ({ region, from, to }: RegionSpan): string => regionText(region, gridView(), from, to)
+
+  return {
+    gridView,
+    region,
+    selectionSpan,
+    spanText,
+    selectionEraseSeq() {
+      const span = selectionSpan()
+      return span ? eraseSeq(span.region, span.from, span.to) : ''
+    },
+    selectedText() {
+      const span = selectionSpan()
+      const selected = term.getSelectionPosition()
+      const first = span?.region.rows[0]
+      const last = span?.region.rows.at(-1)
+      if (!span || !selected || !first || !last || selected.start.y < first.y || selected.end.y > last.y) return ''
+      return spanText(span)
+    },
+    selectInputLine() {
+      const found = region()
+      if (!found) return false
+      const start = regionStart(found)
+      if (start && found.total > 0) {
+        term.scrollToBottom()
+        term.select(start.x, start.y, selectionLength(found, term.cols))
+      } else {
+        term.clearSelection()
+      }
+      return true
+    },
+    selectionStamp() {
+      const { cursorX, cursorY } = term.buffer.active
+      const selection = [term.getSelectionPosition(), term.getSelection()]
+      return JSON.stringify([selection, core.input.revision, region(), cursorX, cursorY])
+    },
+  }
+}

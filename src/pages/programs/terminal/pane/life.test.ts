@@ -1,0 +1,400 @@
+// @vitest-environment happy-dom
+
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { noteFreshPane } from '#pages/model/records'
+import type { PtyExitEvent, PtySnapshot } from '#shared/programs/terminals'
+
+// The page subscribes once to both events when its first terminal opens.
+const main = fakeBridge()
+
+const { openTestPane } = await import('./testing.ts')
+const { attachments, respawnPane, wakeSleepingPane } = await import('./registries.ts')
+const { usePaneRuntimeStore } = await import('#pages/model/pane-runtime')
+type PaneFixture = import('./testing.ts').PaneFixture
+
+let closing: (() => void)[] = []
+
+/** Lets timers, frames, parsing and requests go on for a while. */
+const pass = (ms = 500) => vi.advanceTimersByTimeAsync(ms)
+
+async function open(fixture?: PaneFixture) {
+  const pane = openTestPane(fixture)
+  closing.push(pane.terminal.close)
+  await pass()
+  return pane
+}
+
+const print = async (data: string, seq?: number) => {
+  main.emit('onPtyData', { paneId: 'p1', data, seq })
+  await pass(20)
+}
+const exit = async (exitCode: number, more: Partial<PtyExitEvent> = {}) => {
+  main.emit('onPtyExit', { paneId: 'p1', exitCode, ...more })
+  await pass(20)
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  usePaneRuntimeStore.setState({ runtime: {}, exited: {}, asleep: {} })
+})
+afterEach(() => {
+  for (const close of closing) close()
+  closing = []
+  vi.useRealTimers()
+})
+
+const LIVE: PtySnapshot = { data: '\x1b]7787;size=60x10\x07kept\r\n', cols: 60, rows: 10, seq: 100 }
+const live = (snapshot: Partial<PtySnapshot> | null = {}) => ({
+  ptyHas: vi.fn(async () => true),
+  ptySnapshot: vi.fn(async () => snapshot && { ...LIVE, ...snapshot }),
+})
+
+describe('what a pane finds when it opens', () => {
+  test('others can wait until it has started its program', async () => {
+    const { bridge, terminal } = openTestPane()
+    const started = attachments.get('p1')?.then(() => vi.mocked(bridge.ptySpawn).mock.calls.length)
+    await pass()
+    expect(await started).toBe(1)
+    terminal.close()
+    expect(attachments.size).toBe(0)
+  })
+
+  test('nothing: a new program starts at the size of its place and is not resized', async () => {
+    noteFreshPane('p1')
+    const { bridge } = await open({ pane: { agent: 'claude', agentSessionId: 's1' } })
+    expect(bridge.ptySpawn).toHaveBeenCalledExactlyOnceWith(
+      expect.objectContaining({
+        agent: 'claude',
+        freshSession: true,
+        resume: false,
+        cols: 100,
+        rows: 30,
+        cwd: '/work',
+      }),
+    )
+    expect(bridge.ptyResize).not.toHaveBeenCalled()
+  })
+
+  test('a saved history: it stays above the new program', async () => {
+    const { bridge, text } = await open({ bridge: { scrollbackLoad: async () => '\x1b]7787;size=60x10\x07before' } })
+    expect(text()).toBe('before\n─── история прошлой сессии выше · перезапуск ───')
+    expect(bridge.ptySpawn).toHaveBeenCalledWith(expect.objectContaining({ cols: 100, rows: 30 }))
+    expect(bridge.ptyResize).not.toHaveBeenCalled()
+  })
+
+  test('a live program: its screen, and only the output that the screen lacks', async () => {
+    let answer: (snapshot: PtySnapshot) => void = () => {}
+    const { bridge, text } = await open({
+      bridge: { ...live(), ptySnapshot: () => new Promise((resolve) => (answer = resolve)) },
+    })
+    await print('in the snapshot', 100)
+    await print('later ', 106)
+    await print('note')
+    answer(LIVE)
+    await pass()
+    expect(text()).toBe('kept\nlater note')
+    expect(bridge.ptySpawn).not.toHaveBeenCalled()
+    expect(bridge.ptyAck).toHaveBeenCalledExactlyOnceWith('p1', 106)
+    expect(bridge.ptyResize).toHaveBeenCalledExactlyOnceWith('p1', 100, 30)
+  })
+
+  test('a live program without a screen: its buffer, joined to the output without doubling', async () => {
+    let answer: (buffer: string) => void = () => {}
+    const { text } = await open({
+      bridge: { ...live(null), ptyBuffer: () => new Promise((resolve) => (answer = resolve)) },
+    })
+    await print('two three', 20)
+    answer('one two ')
+    await pass()
+    expect(text()).toBe('one two three')
+  })
+
+  test('another program than the pane names: it is ended, and the right one started', async () => {
+    const { bridge, text } = await open({ pane: { agent: 'codex' }, bridge: live({ launch: { agent: 'claude' } }) })
+    expect(bridge.ptyKill).toHaveBeenCalledOnce()
+    await exit(0)
+    expect(bridge.ptySpawn).toHaveBeenCalledWith(expect.objectContaining({ agent: 'codex' }))
+    expect(text()).toContain('─── перезапуск агента ───')
+    expect(text()).not.toContain('процесс завершён')
+  })
+
+  test('an ended program: its history and exit code, and nothing starts', async () => {
+    usePaneRuntimeStore.getState().noteExit('p1', { exitCode: 0 })
+    const { bridge, text, view } = await open({ bridge: { scrollbackLoad: async () => 'before' } })
+    expect(text()).toBe('before\n— процесс завершён (код 0) —')
+    expect(view().ended).toEqual({ exitCode: 0 })
+    expect(bridge.ptySpawn).not.toHaveBeenCalled()
+  })
+
+  test('a start that is refused at once: the reason stands above the exit line', async () => {
+    const { text } = await open({
+      bridge: {
+        ptySpawn() {
+          main.emit('onPtyData', { paneId: 'p1', data: 'refused' })
+          main.emit('onPtyExit', { paneId: 'p1', exitCode: 1 })
+        },
+      },
+    })
+    expect(text()).toBe('refused\n— процесс завершён (код 1) —')
+  })
+
+  test('a program that ends while the pane asks for it: its exit, and nothing starts', async () => {
+    const ptyHas = async () => {
+      main.emit('onPtyExit', { paneId: 'p1', exitCode: 2 })
+      return false
+    }
+    const { bridge, text, view } = await open({ bridge: { ptyHas } })
+    expect([text(), view().ended?.exitCode]).toEqual(['\n— процесс завершён (код 2) —', 2])
+    expect(bridge.ptySpawn).not.toHaveBeenCalled()
+  })
+
+  test('a program that a signal ended: the line names the signal', async () => {
+    const { text } = await open({ bridge: live() })
+    await exit(137, { signal: 'SIGKILL' })
+    expect(text()).toContain('— процесс завершён сигналом SIGKILL —')
+  })
+
+  test('a program that was woken out of sight: its next sleep is noticed', async () => {
+    const { noteAsleep } = usePaneRuntimeStore.getState()
+    noteAsleep('p1')
+    const { view } = await open({ bridge: live() })
+    expect(view().sleep).toBeNull()
+    noteAsleep('p1')
+    expect(view().sleep).not.toBeNull()
+  })
+
+  test('nothing more happens once the view has gone', async () => {
+    const { terminal, bridge } = openTestPane()
+    terminal.close()
+    await pass()
+    expect(bridge.ptySpawn).not.toHaveBeenCalled()
+    expect(respawnPane('p1')).toBe(false)
+  })
+})
+
+describe('output', () => {
+  test('batches of one turn are acknowledged together, notes never', async () => {
+    const { bridge } = await open()
+    for (let seq = 1; seq <= 10; seq++) main.emit('onPtyData', { paneId: 'p1', data: 'x', seq })
+    main.emit('onPtyData', { paneId: 'p1', data: 'note' })
+    await pass(20)
+    expect(bridge.ptyAck).toHaveBeenCalledExactlyOnceWith('p1', 10)
+  })
+
+  test('a hidden pane keeps its output unparsed until it is shown, or the program asks something', async () => {
+    const { bridge, terminal, text, type } = await open({ shown: false })
+    await print('one ', 4)
+    expect(text()).toBe('')
+    expect(bridge.ptyAck).toHaveBeenLastCalledWith('p1', 4)
+    await print('two\x1b[', 9)
+    await print('c ', 11)
+    expect(text()).toBe('one two')
+    expect(bridge.ptyInput).toHaveBeenCalledWith('p1', expect.stringContaining('\x1b[?'))
+    await print('three', 16)
+    terminal.setShown(true)
+    await pass(20)
+    expect(text()).toBe('one two three')
+    type('k')
+    expect(bridge.ptyInput).toHaveBeenLastCalledWith('p1', 'k')
+  })
+})
+
+describe('restart', () => {
+  test('the button gives the keyboard back to the terminal', async () => {
+    const { bridge, terminal, term } = await open()
+    await exit(1)
+    const focus = vi.spyOn(term, 'focus')
+    terminal.restart()
+    expect(bridge.ptySpawn).toHaveBeenCalledTimes(2)
+    expect(focus).toHaveBeenCalledOnce()
+  })
+
+  test('two requests end and start the program once', async () => {
+    const { bridge } = await open()
+    expect([respawnPane('p1'), respawnPane('p1')]).toEqual([true, true])
+    expect(bridge.ptyKill).toHaveBeenCalledOnce()
+    await exit(0)
+    await pass(10_000)
+    expect(bridge.ptySpawn).toHaveBeenCalledTimes(2)
+  })
+
+  test('without a program to end it starts after the first check', async () => {
+    const { bridge } = await open()
+    respawnPane('p1')
+    await pass(3900)
+    expect(bridge.ptySpawn).toHaveBeenCalledOnce()
+    await pass(200)
+    expect(bridge.ptySpawn).toHaveBeenCalledTimes(2)
+  })
+
+  test('a sleeping pane takes keys again after it', async () => {
+    const { bridge, view, type } = await open()
+    usePaneRuntimeStore.getState().noteAsleep('p1')
+    respawnPane('p1')
+    await pass(4100)
+    expect(view().sleep).toBeNull()
+    expect(usePaneRuntimeStore.getState().asleep).toEqual({})
+    type('x')
+    expect(bridge.ptyInput).toHaveBeenLastCalledWith('p1', 'x')
+  })
+})
+
+describe('input without a program', () => {
+  test('a line typed after the exit restarts the program and is delivered once', async () => {
+    const { bridge, text, type, view } = await open()
+    await exit(3)
+    expect(text()).toContain('— процесс завершён (код 3) —')
+    for (const key of ['\x1b[A', '\r', 'e', 'c', 'h', 'o', 'x', '\x7f']) type(key)
+    expect(view()).toMatchObject({ ended: { exitCode: 3 }, heldPreview: 'echo' })
+    type('\r')
+    await pass()
+    expect(text()).toContain('─── перезапуск ───')
+    expect(bridge.ptySpawn).toHaveBeenCalledTimes(2)
+    expect(bridge.paneSubmit).toHaveBeenCalledExactlyOnceWith('p1', 'echo')
+    expect(bridge.ptyInput).not.toHaveBeenCalled()
+    expect(view()).toMatchObject({ ended: null, heldPreview: '', sleep: null })
+  })
+
+  test('what is typed while the pane wakes follows in order, the draft unsubmitted', async () => {
+    let ready: (ready: boolean) => void = () => {}
+    const { bridge, text, type, view } = await open({
+      pane: { agent: 'claude' },
+      bridge: { paneAwaitReady: () => new Promise((resolve) => (ready = resolve)) },
+    })
+    usePaneRuntimeStore.getState().noteAsleep('p1')
+    expect(view().sleep).toEqual({ waking: false, preview: '', restart: false })
+    await exit(0)
+    type('one\r')
+    await pass(20)
+    expect(text()).toContain('─── панель проснулась ───')
+    type('two\rthree')
+    expect(view().sleep).toEqual({ waking: true, preview: 'one ⏎ two ⏎ three', restart: false })
+    ready(true)
+    await pass()
+    expect(vi.mocked(bridge.paneSubmit).mock.calls).toEqual([
+      ['p1', 'one'],
+      ['p1', 'two'],
+    ])
+    expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'three')
+  })
+
+  test('a notice of sleep that comes once the pane is waking leaves no mark', async () => {
+    const { view, type } = await open()
+    const { noteAsleep } = usePaneRuntimeStore.getState()
+    noteAsleep('p1')
+    type('one\r')
+    noteAsleep('p1')
+    expect(usePaneRuntimeStore.getState().asleep).toEqual({})
+    await pass()
+    noteAsleep('p1')
+    expect(view().sleep).toMatchObject({ waking: false })
+  })
+
+  test('what a killed program left switched on ends with it, and its screen stays', async () => {
+    const { term, text } = await open()
+    await print('\x1b[?1003h\x1b[?1006h\x1b[?1h\x1b[?1004h\x1b[?2004h\x1b[7mlast words', 9)
+    await exit(137)
+    expect(text()).toBe('last words\n— процесс завершён (код 137) —')
+    expect(term.buffer.active.getLine(1)?.getCell(0)?.isInverse()).toBe(0)
+    expect(term.modes).toMatchObject({
+      mouseTrackingMode: 'none',
+      applicationCursorKeysMode: false,
+      sendFocusMode: false,
+      bracketedPasteMode: false,
+    })
+  })
+
+  test('an exit before the delivery keeps the input for another Enter', async () => {
+    const { bridge, type, view } = await open({ bridge: { paneAwaitReady: () => new Promise(() => {}) } })
+    await exit(1)
+    type('one\r')
+    await pass(20)
+    await exit(1)
+    expect(view()).toMatchObject({ ended: { exitCode: 1 }, heldPreview: 'one', sleep: null })
+    bridge.paneAwaitReady = vi.fn(async () => true)
+    Object.assign(yelto, bridge)
+    type('\r')
+    await pass()
+    expect(bridge.paneSubmit).toHaveBeenCalledExactlyOnceWith('p1', 'one')
+  })
+
+  test('a line that the program did not take is shown, a draft of several lines goes as one paste', async () => {
+    const { bridge, text, type } = await open({ bridge: { paneSubmit: vi.fn(async () => false) } })
+    await exit(0)
+    type('lost\r')
+    type('\x1b[200~a\nb\x1b[201~')
+    await pass()
+    expect(text()).toContain('не отправлено: lost')
+    expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', '<paste>a\rb</paste>')
+  })
+
+  test('a draft in a sleeping pane outlives the view', async () => {
+    usePaneRuntimeStore.getState().noteAsleep('p1')
+    const first = openTestPane()
+    await pass()
+    first.type('half a ')
+    first.terminal.close()
+    const { bridge, type } = await open()
+    type('thought\r')
+    await pass()
+    expect(bridge.paneSubmit).toHaveBeenCalledExactlyOnceWith('p1', 'half a thought')
+  })
+
+  test('the control service can start it, asleep or ended', async () => {
+    const { bridge, view } = await open()
+    expect(wakeSleepingPane('p1')).toBe(false)
+    usePaneRuntimeStore.getState().noteAsleep('p1')
+    expect(wakeSleepingPane('p1')).toBe(true)
+    expect(bridge.ptySpawn).toHaveBeenCalledTimes(2)
+    await pass()
+    await exit(0)
+    expect(wakeSleepingPane('p1')).toBe(true)
+    expect([vi.mocked(bridge.ptySpawn).mock.calls.length, view().ended]).toEqual([3, null])
+  })
+
+  test.each(['ended', 'asleep'])('a program started by another window is taken up: %s before', async (before) => {
+    const ptyHas = vi.fn(async () => false)
+    const { bridge, type, view } = await open({ bridge: { ptyHas } })
+    if (before === 'ended') await exit(0)
+    else usePaneRuntimeStore.getState().noteAsleep('p1')
+    type('draft')
+    await print('late', 8)
+    expect(bridge.ptyInput).not.toHaveBeenCalled()
+
+    ptyHas.mockResolvedValue(true)
+    await print('$ ', 9)
+    expect(view()).toMatchObject({ ended: null, heldPreview: '', sleep: null })
+    expect(bridge.ptyInput).toHaveBeenCalledExactlyOnceWith('p1', 'draft')
+    expect(bridge.ptyResize).toHaveBeenLastCalledWith('p1', 100, 30)
+    expect(bridge.ptySpawn).toHaveBeenCalledOnce()
+    expect(usePaneRuntimeStore.getState()).toMatchObject({ exited: {}, asleep: {} })
+  })
+})
+
+describe('the start overlay', () => {
+  test('of a shell goes with the first visible character', async () => {
+    const { view } = await open()
+    expect(view().startingAt).not.toBeNull()
+    await print('\x1b[?2004h ', 9)
+    expect(view().startingAt).not.toBeNull()
+    await print('$', 10)
+    expect(view().startingAt).toBeNull()
+  })
+
+  test.each([
+    { why: '600 characters', output: 'x'.repeat(600), ends: true },
+    { why: 'fewer characters', output: 'x'.repeat(39), ends: false },
+    { why: 'quiet after enough characters', output: 'x'.repeat(40), wait: 260, ends: true },
+    { why: 'a full-screen program', output: '\x1b[?1049h', ends: true },
+    { why: 'a note of the application', output: 'x'.repeat(600), note: true, ends: false },
+    { why: 'the agent’s input box', output: '❯ x', ends: true },
+  ])('of an agent: $why', async ({ output, wait = 0, note, ends }) => {
+    const { view } = await open({
+      pane: { agent: 'claude' },
+    })
+    await print(output, note ? undefined : output.length)
+    await pass(wait)
+    expect(view().startingAt === null).toBe(ends)
+  })
+})

@@ -1,0 +1,73 @@
+import { useEffect, useState } from 'react'
+import { Button } from '#pages/kit/ui'
+import type { ProgramEnd } from '#shared/programs/terminals'
+import type { AgentKind } from '#shared/window/state'
+
+const PROGRAMS: Partial<Record<AgentKind, string>> = { claude: 'Claude', codex: 'Codex', shell: 'терминал' }
+
+const startingLabel = (agent: AgentKind): string => PROGRAMS[agent] ?? 'команду'
+
+function ElapsedSeconds({ since }: { since: number }) {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 500)
+    return () => clearInterval(timer)
+  }, [])
+  const seconds = Math.floor((now - since) / 1000)
+  return seconds >= 1 && <span className="terminal-badge-dim">{seconds} с</span>
+}
+
+export function StartOverlay({ agent, since, bigChatMb }: { agent: AgentKind; since: number; bigChatMb: number }) {
+  return (
+    <div className="terminal-badge terminal-starting" role="status">
+      <i className="terminal-starting-dot" />
+      <span>Запускаю {startingLabel(agent)}…</span>
+      {bigChatMb > 0 && (
+        <span
+          className="terminal-badge-dim"
+          title="Для таких бесед помогает /compact: сжатая история поднимается быстрее"
+        >
+          большая беседа, {bigChatMb} МБ
+        </span>
+      )}
+      <ElapsedSeconds since={since} />
+    </div>
+  )
+}
+
+export function SleepBadge({ waking, preview, restart }: { waking: boolean; preview: string; restart: boolean }) {
+  const [state, hint] = waking
+    ? [restart ? 'Перезапускаю' : 'Просыпается', preview && `· отправлю: ${preview}`]
+    : preview
+      ? ['Спит', `· Enter — разбужу и отправлю: ${preview}`]
+      : ['Спит · напишите и нажмите Enter — проснётся', '']
+  return (
+    <div className="terminal-badge terminal-sleep" role="status">
+      <span>{state}</span>
+      {hint && <span>{hint}</span>}
+    </div>
+  )
+}
+
+export function ExitBar({ end, heldPreview, onRestart }: { end: ProgramEnd; heldPreview: string; onRestart(): void }) {
+  const hint = heldPreview
+    ? ` · Enter — перезапущу и отправлю: ${heldPreview}`
+    : ' · напишите и нажмите Enter — перезапущу'
+  return (
+    <div className="terminal-exit">
+      <span className="terminal-exit-text">
+        Процесс завершён{end.signal ? ` сигналом ${end.signal}` : end.exitCode !== 0 && ` (код ${end.exitCode})`}
+        {hint}
+      </span>
+      <Button
+        size="small"
+        onClick={(event) => {
+          event.stopPropagation()
+          onRestart()
+        }}
+      >
+        ↻ Перезапустить
+      </Button>
+    </div>
+  )
+}

@@ -1,0 +1,297 @@
+import { suppressFinishSound, usePaneRuntimeStore } from '#pages/model/pane-runtime'
+import { isFreshPane, markPaneLaunched } from '#pages/model/records'
+import { harnessOf } from '#shared/programs/harness'
+import { type ProgramEnd, type PtyExitEvent, RESTORED_SEPARATOR, untagSnapshot } from '#shared/programs/terminals'
+import { BIG_CHAT_BYTES, RESUMABLE, START_OVERLAY_MAX_MS } from './constants.ts'
+import type { PaneCore, Size } from './core.ts'
+
+/** A killed process is looked for after this time, and then again and again until it is gone. */
+const RESPAWN_CHECK_MS = 4000
+const RESPAWN_RECHECK_MS = 1000
+
+export const dimLine = (text: string): string => `\r\n\x1b[2m─── ${text} ───\x1b[0m\r\n`
+const greyLine = (text: string): string => `\r\n\x1b[90m— ${text} —\x1b[0m\r\n`
+const exitLine = ({ exitCode, signal }: ProgramEnd): string =>
+  greyLine(signal ? `процесс завершён сигналом ${signal}` : `процесс завершён (код ${exitCode})`)
+const INTERRUPTED_LINE = greyLine('сессия прервана, «Перезапуск» продолжит беседу')
+const RESPAWN_LINE = dimLine('перезапуск агента')
+/**
+ * Takes back what a program that was killed has left switched on: colours, a hidden cursor, keys and mouse reports,
+ * which the next program would get as typed text. What the screen shows stays.
+ */
+export const PROGRAM_GONE = '\x1b[!p\x1b[?1003l\x1b[?1006l'
+
+/** The life of the pane's process, which outlives the view. */
+export interface Process {
+  /** Shows whatever the pane has at this moment: a live process, an ended or a sleeping one; or starts one. */
+  attach(): Promise<void>
+  /** Starts the process, at the widget's fitted size when none is given. */
+  doSpawn(size?: Size): void
+  /** Ends the process and starts it again. */
+  respawn(): void
+  /** What the button of the exit bar does. */
+  restart(): void
+  handleExit(event: PtyExitEvent): void
+  replayEnded(): void
+}
+
+/** A request whose failure means the same as no answer. */
+export async function ask<T>(request: Promise<T> | undefined): Promise<T | undefined> {
+  try {
+    return await request
+  } catch {
+    return undefined
+  }
+}
+
+export function createProcess(core: PaneCore): Process {
+  const { paneId, page, state, starting, fitting, output, widget } = core
+  const { term } = widget
+  const runtime = () => usePaneRuntimeStore.getState()
+  let respawnTimer: ReturnType<typeof setTimeout> | undefined
+  /** Came while the screen was still being built. */
+  let earlyExit: PtyExitEvent | undefined
+  core.onEnd(() => clearTimeout(respawnTimer))
+
+  const cancelRespawn = (): void => {
+    clearTimeout(respawnTimer)
+    respawnTimer = undefined
+  }
+
+  const noteBigChat = async (sessionId: string): Promise<void> => {
+    const askedAt = performance.now()
+    const bytes = Number(await ask(yelto.claudeTranscriptSize?.(sessionId, page.cwd())))
+    if (state.disposed || !starting.active || performance.now() - askedAt >= START_OVERLAY_MAX_MS) return
+    if (bytes >= BIG_CHAT_BYTES) page.show({ bigChatMb: Math.round(bytes / 1024 / 1024) })
+  }
+
+  const doSpawn = (size?: Size): void => {
+    const pane = page.pane()
+    // Whoever starts the process first has done what a pending respawn wanted.
+    cancelRespawn()
+    // An exit that still waits is that of the process before.
+    earlyExit = undefined
+    state.exited = false
+    state.liveFrame = false
+    core.sleep.dropHeld()
+    if (!size) fitting.fitTerminal()
+    runtime().clearExit(paneId)
+    starting.beginStarting()
+    const { cols, rows } = size ?? term
+    state.cols = cols
+    state.rows = rows
+    starting.traceMark('spawn')
+    starting.traceNote('cols', cols)
+    starting.traceNote('rows', rows)
+
+    const { agent, agentSessionId, model, effort, permissionMode, accountId } = pane
+    const fresh = isFreshPane(paneId)
+    const resume = !fresh && (RESUMABLE.includes(agent) || (!agentSessionId && harnessOf(pane) === 'opencode'))
+    if (resume && agent === 'claude' && agentSessionId) void noteBigChat(agentSessionId)
+    yelto.ptySpawn?.({
+      paneId,
+      workspaceId: page.workspaceId(),
+      cwd: page.cwd(),
+      agent,
+      customCommand: pane.customCommand,
+      ...(pane.engineId && { engineId: pane.engineId }),
+      model,
+      effort,
+      permissionMode,
+      accountId,
+      resume,
+      agentSessionId,
+      freshSession: fresh,
+      conversationId: pane.conversationId,
+      cols,
+      rows,
+    })
+    runtime().noteLaunch(paneId, { model, effort, permissionMode, accountId })
+    markPaneLaunched(paneId)
+    yelto.statsRecord?.('agent_launched', { agent, paneId, ts: Date.now() })
+  }
+
+  const finishRespawn = (): void => {
+    cancelRespawn()
+    // Input that was waiting for the old process goes to the new one.
+    if (core.sleep.holding) {
+      core.sleep.startWake(RESPAWN_LINE)
+      return
+    }
+    core.sleep.leaveSleep()
+    page.show({ ended: null })
+    output.say(RESPAWN_LINE)
+    doSpawn()
+  }
+
+  const checkRespawn = async (): Promise<void> => {
+    const alive = await ask(yelto.ptyHas?.(paneId))
+    if (state.disposed || respawnTimer === undefined) return
+    if (alive === false) finishRespawn()
+    else respawnTimer = setTimeout(checkRespawn, RESPAWN_RECHECK_MS)
+  }
+
+  const respawn = (): void => {
+    if (respawnTimer !== undefined) return
+    respawnTimer = setTimeout(checkRespawn, RESPAWN_CHECK_MS)
+    suppressFinishSound(paneId)
+    yelto.ptyKill?.(paneId)
+  }
+
+  const handleExit = (event: PtyExitEvent): void => {
+    if (state.replaying) {
+      // Its line belongs below the output that still waits, which may tell the reason.
+      earlyExit = event
+      return
+    }
+    if (state.sleeping) return
+    output.say(PROGRAM_GONE)
+    core.sleep.interruptWake()
+    starting.endStarting('exit')
+    yelto.statsRecord?.('agent_exited', { agent: page.pane().agent, paneId, ts: Date.now() })
+    if (respawnTimer !== undefined) {
+      finishRespawn()
+      return
+    }
+    output.say(event.interrupted ? INTERRUPTED_LINE : exitLine(event))
+    state.exited = true
+    state.liveFrame = false
+    page.show({ ended: event })
+    runtime().noteExit(paneId, event)
+  }
+
+  /** Resolves once the widget has parsed everything written so far. */
+  const parsed = (): Promise<void> => new Promise((resolve) => term.write('', resolve))
+
+  /** Writes saved history at the width it was drawn for; returns its length. */
+  const writeHistory = (saved: string): number => {
+    if (!saved) return 0
+    const { size, body } = untagSnapshot(saved)
+    if (size) fitting.resizeOnceParsed(size)
+    term.write(body + PROGRAM_GONE)
+    return body.length
+  }
+
+  const loadHistory = async (): Promise<string> => (await ask(yelto.scrollbackLoad?.(paneId))) ?? ''
+
+  const settle = async (): Promise<void> => {
+    await parsed()
+    if (state.disposed) return
+    fitting.applyFit()
+    output.flushQueue('')
+  }
+
+  const attachToLive = async (): Promise<void> => {
+    starting.traceDrop()
+    const snapshot = await ask(yelto.ptySnapshot?.(paneId))
+    if (state.disposed) return
+    if (snapshot && snapshot.cols >= 2 && snapshot.rows >= 1) {
+      output.restoreSnapshot(snapshot)
+    } else {
+      const buffer = await ask(yelto.ptyBuffer?.(paneId))
+      if (state.disposed) return
+      output.flushQueue(buffer ?? '')
+      fitting.doFit()
+    }
+    // The process may have ended while its screen was on the way.
+    if (state.exited) return
+    state.liveFrame = true
+    // It may have been started out of this window's sight; under an old mark its next sleep would go unnoticed.
+    runtime().clearExit(paneId)
+    if (!state.sleeping) runtime().clearAsleep(paneId)
+    const pane = page.pane()
+    const launch = snapshot?.launch
+    if (launch && launch.agent !== pane.agent) {
+      respawn()
+      return
+    }
+    const { model, effort, accountId } = pane
+    runtime().noteLaunch(paneId, launch ?? { model, effort, accountId })
+  }
+
+  const showEnded = async (ended: ProgramEnd): Promise<void> => {
+    const saved = await loadHistory()
+    if (state.disposed) return
+    writeHistory(saved)
+    term.write(exitLine(ended))
+    state.exited = true
+    page.show({ ended })
+    await settle()
+  }
+
+  const showAsleep = async (): Promise<void> => {
+    starting.traceDrop()
+    const saved = await loadHistory()
+    if (state.disposed) return
+    writeHistory(saved)
+    runtime().noteAsleep(paneId)
+    core.sleep.enterSleep()
+    await settle()
+  }
+
+  const startNew = async (): Promise<void> => {
+    const saved = await loadHistory()
+    if (state.disposed) return
+    starting.traceMark('scrollback')
+    if (!saved) {
+      await fitting.whenMeasured()
+      if (state.disposed) return
+      starting.traceMark('sized')
+      doSpawn()
+      output.flushQueue('')
+      return
+    }
+    starting.traceNote('history', writeHistory(saved))
+    term.write(RESTORED_SEPARATOR)
+    const history = parsed().then(() => starting.traceMark('historyParsed'))
+    const size = await fitting.whenMeasured()
+    if (state.disposed) return
+    starting.traceMark('sized')
+    // Started at its final size, the program draws its first frame once.
+    if (!size) await history
+    if (state.disposed) return
+    doSpawn(size)
+    await settle()
+  }
+
+  const sleeps = async (): Promise<boolean> =>
+    page.settings().paneSleepVisible !== false &&
+    (runtime().asleep[paneId] === true || (await ask(yelto.paneIsAsleep?.(paneId))) === true)
+
+  return {
+    async attach() {
+      // The first measurement must use the final cell size.
+      await ask(core.renderer.fontReady())
+      if (state.disposed) return
+      starting.traceMark('fonts')
+      const alive = await ask(yelto.ptyHas?.(paneId))
+      if (state.disposed) return
+      starting.traceMark('has')
+      if (alive) return attachToLive()
+      // It ended between the mount and the question.
+      if (earlyExit && respawnTimer === undefined) runtime().noteExit(paneId, earlyExit)
+      earlyExit = undefined
+      const ended = runtime().exited[paneId]
+      if (ended) return showEnded(ended)
+      const asleep = await sleeps()
+      if (state.disposed) return
+      return asleep ? showAsleep() : startNew()
+    },
+    doSpawn,
+    respawn,
+    restart() {
+      if (state.exited && core.sleep.holding) {
+        core.sleep.startWake()
+        return
+      }
+      page.show({ ended: null })
+      doSpawn()
+    },
+    handleExit,
+    replayEnded() {
+      const exit = earlyExit
+      earlyExit = undefined
+      if (exit) handleExit(exit)
+    },
+  }
+}

@@ -1,0 +1,43 @@
+// @vitest-environment happy-dom
+
+import { renderHook } from '@testing-library/react'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { FsEntry } from '#shared/project/files'
+import { type Levels, toggled, treeRows } from './tree-rows.ts'
+import { useAsking } from './use-asking.ts'
+
+const dir = (path: string): FsEntry => ({ name: path, path, kind: 'dir' })
+
+test('closing a folder forgets what was open below it, and nothing beside it', () => {
+  const levels: Levels = new Map([
+    ['/w', { entries: [dir('/w/a'), dir('/w/ab')] }],
+    ['/w/a', { entries: [dir('/w/a/in')], error: 'нет доступа' }],
+    ['/w/a/in', {}],
+    ['/w/ab', {}],
+  ])
+  expect(treeRows(levels, '/w').map((row) => [row.depth, 'error' in row ? row.error : row.entry.path])).toEqual([
+    [0, '/w/a'],
+    [1, 'нет доступа'],
+    [1, '/w/a/in'],
+    [0, '/w/ab'],
+  ])
+  expect([...toggled(levels, '/w/a').keys()]).toEqual(['/w', '/w/ab'])
+})
+
+test('steady changes neither pile questions up nor starve the answers; another question drops them', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const slow = (value: string) => vi.fn(() => new Promise((resolve) => setTimeout(resolve, 1000, value)))
+  const ask = slow('first')
+  const onAnswer = vi.fn()
+  const { rerender } = renderHook((props) => useAsking(props.ask, props.revision, onAnswer), {
+    initialProps: { ask, revision: 0 },
+  })
+  for (const revision of [1, 2, 3, 4]) {
+    await vi.advanceTimersByTimeAsync(300)
+    rerender({ ask, revision })
+  }
+  rerender({ ask: slow('second'), revision: 4 })
+  await vi.runAllTimersAsync()
+  expect([ask.mock.calls.length, onAnswer.mock.calls.flat()]).toEqual([2, [{ value: 'first' }, { value: 'second' }]])
+})

@@ -1,0 +1,140 @@
+import { useRef, useState } from 'react'
+import { record } from '#pages/kit/system'
+import { askUser, Button, Field, Notice, TextArea, TextInput, tip, useLoad, useMoment } from '#pages/kit/ui'
+import { messageOf } from '#shared/base/unknown'
+import { changeOf, draftOf, emptyDraft, type PromptDraft } from './draft.ts'
+import { PromptList } from './prompt-list.tsx'
+
+const SAVED_MS = 1500
+
+export interface PromptLibraryProps {
+  /** There is a pane to insert into. */
+  hasTarget: boolean
+  onInsert(text: string): void
+  onClose(): void
+}
+
+const listPrompts = () => yelto.promptsList?.()
+
+function DraftFields({ draft, onChange }: { draft: PromptDraft; onChange(draft: PromptDraft): void }) {
+  const field = (name: 'title' | 'tags' | 'body', label: string, placeholder: string) => {
+    const Input = name === 'body' ? TextArea : TextInput
+    const change = (text: string) => onChange({ ...draft, [name]: text })
+    return (
+      <Field label={label}>
+        <Input label={label} placeholder={placeholder} value={draft[name]} onChange={change} />
+      </Field>
+    )
+  }
+  return (
+    <>
+      {field('title', 'Название', 'Например: Ревью PR')}
+      {field('tags', 'Теги (через запятую)', 'ревью, тесты, рефакторинг')}
+      {field('body', 'Текст промпта', 'Текст, который будет вставлен в активную панель…')}
+    </>
+  )
+}
+
+const EmptyEditor = ({ onNew }: { onNew(): void }) => (
+  <div className="prompt-none">
+    <p>Выберите промпт из списка слева, чтобы посмотреть, отредактировать или вставить его, либо создайте новый.</p>
+    <Button onClick={onNew}>+ Новый промпт</Button>
+  </div>
+)
+
+export function LibraryBody({ hasTarget, onInsert, onClose }: PromptLibraryProps) {
+  const list = useLoad(listPrompts)
+  const [draft, setDraft] = useState<PromptDraft>()
+  const [failure, setFailure] = useState('')
+  const [justSaved, showSaved] = useMoment<true>(SAVED_MS)
+  /** Counts the drafts opened: an answer must not land in a later one. */
+  const opened = useRef(0)
+  const saving = useRef(false)
+
+  function open(next: PromptDraft | undefined) {
+    opened.current++
+    setDraft(next)
+    setFailure('')
+    showSaved(undefined)
+  }
+
+  async function save(sent: PromptDraft) {
+    // The second click of a double one would add a new prompt twice.
+    if (saving.current) return
+    saving.current = true
+    const turn = opened.current
+    try {
+      const saved = await yelto.promptsSave?.(changeOf(sent))
+      void list.reload()
+      if (!saved || turn !== opened.current) return
+      // What was typed meanwhile stays.
+      setDraft((now) => (now && now !== sent ? { ...now, id: saved.id } : draftOf(saved)))
+      setFailure('')
+      showSaved(true)
+    } catch (error) {
+      showSaved(undefined)
+      setFailure(`Не удалось сохранить: ${messageOf(error)}`)
+    } finally {
+      saving.current = false
+    }
+  }
+
+  async function remove(id: string, title: string) {
+    const text = `Удалить промпт «${title.trim() || 'без названия'}»?`
+    if (!(await askUser({ text, confirm: 'Удалить', danger: true }))) return
+    try {
+      await yelto.promptsDelete?.(id)
+      open(undefined)
+      await list.reload()
+    } catch (error) {
+      setFailure(`Не удалось удалить: ${messageOf(error)}`)
+    }
+  }
+
+  function insert(text: string) {
+    onInsert(text)
+    record('prompt_library_insert', { len: text.length })
+    onClose()
+  }
+
+  const error = failure || (list.error && `Не удалось загрузить промпты: ${list.error}`)
+  const begin = () => open(emptyDraft)
+  return (
+    <>
+      <PromptList
+        prompts={list.value ?? (list.loading ? undefined : [])}
+        editedId={draft?.id}
+        onChoose={(prompt) => open(draftOf(prompt))}
+        onNew={begin}
+      />
+      <div className="prompt-editor">
+        {draft ? <DraftFields draft={draft} onChange={setDraft} /> : <EmptyEditor onNew={begin} />}
+        {error && <Notice kind="fail">{error}</Notice>}
+        {draft && (
+          <footer>
+            {draft.id !== null && (
+              <Button kind="danger" onClick={() => remove(draft.id!, draft.title)}>
+                Удалить
+              </Button>
+            )}
+            <Button disabled={!(draft.title + draft.body).trim()} onClick={() => save(draft)}>
+              {justSaved ? 'Сохранено ✓' : draft.id === null ? 'Добавить' : 'Сохранить'}
+            </Button>
+            {/* A disabled button hears no pointer, and its tooltip says why it is disabled. */}
+            <span
+              {...tip(
+                hasTarget
+                  ? 'Впечатать текст в активную панель'
+                  : 'Нет активного терминала — добавьте панель в воркспейс',
+              )}
+            >
+              <Button kind="primary" disabled={!hasTarget || !draft.body.trim()} onClick={() => insert(draft.body)}>
+                Вставить ↵
+              </Button>
+            </span>
+          </footer>
+        )}
+      </div>
+    </>
+  )
+}

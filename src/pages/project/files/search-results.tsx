@@ -1,0 +1,71 @@
+import { useCallback, useState } from 'react'
+import { baseName } from '#pages/kit/format'
+import { Icon } from '#pages/kit/icons'
+import { ListEmpty, VirtualList } from '#pages/kit/ui'
+import type { FsSearchHit } from '#shared/project/files'
+import { type FileListProps, FileRow, ROW_HEIGHT } from './file-row.tsx'
+import { type Answer, useAsking } from './use-asking.ts'
+
+const LIMIT = 80
+const TYPING_PAUSE_MS = 150
+
+interface Found {
+  rows: readonly (FsSearchHit | { path: string })[]
+  /** Why there may be more. */
+  remark?: string
+}
+
+async function search(root: string, query: string, inContent: boolean): Promise<Found | undefined> {
+  if (!query.trim()) return
+  if (!inContent) return { rows: ((await yelto.fsFindFiles?.(root, query, LIMIT)) ?? []).map((path) => ({ path })) }
+  const { hits = [], truncated, error } = (await yelto.fsSearch?.(root, query, { limit: LIMIT })) ?? {}
+  if (error) throw new Error(error)
+  return { rows: hits, remark: truncated ? `Показаны первые ${LIMIT} совпадений` : undefined }
+}
+
+const below = (root: string, path: string): string => path.slice(root.replace(/[\\/]+$/, '').length + 1)
+
+interface SearchResultsProps extends FileListProps {
+  query: string
+  inContent: boolean
+}
+
+export function SearchResults({ root, selected, revision, onOpen, query, inContent }: SearchResultsProps) {
+  const [{ value, error }, setAnswer] = useState<Answer<Found | undefined>>({})
+  const ask = useCallback(() => search(root, query, inContent), [root, query, inContent])
+  useAsking(ask, revision, setAnswer, TYPING_PAUSE_MS)
+  return (
+    <>
+      {value?.rows.length === 0 && <ListEmpty>Ничего не найдено.</ListEmpty>}
+      <VirtualList
+        className="files-list"
+        items={value?.rows ?? []}
+        keyOf={(row) => ('line' in row ? `${row.path}:${row.line}` : row.path)}
+        rowHeight={ROW_HEIGHT}
+      >
+        {(row) =>
+          'line' in row ? (
+            <FileRow tooltip={row.text} onClick={() => onOpen(row.path)}>
+              <span className="files-name">
+                {baseName(row.path)}:{row.line} <span>— {row.text}</span>
+              </span>
+            </FileRow>
+          ) : (
+            <FileRow tooltip={row.path} aria-current={row.path === selected} onClick={() => onOpen(row.path)}>
+              <Icon name="file" size={13} />
+              <span className="files-name files-path">
+                <bdi>{below(root, row.path)}</bdi>
+              </span>
+            </FileRow>
+          )
+        }
+      </VirtualList>
+      {value?.remark && <p className="files-remark">{value.remark}</p>}
+      {error && (
+        <p className="files-error" role="alert">
+          {error}
+        </p>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,74 @@
+import { type Dispatch, type SetStateAction, useCallback, useMemo, useState } from 'react'
+import { Icon } from '#pages/kit/icons'
+import { ListEmpty, VirtualList } from '#pages/kit/ui'
+import type { FsEntry } from '#shared/project/files'
+import { type FileListProps, FileRow, ROW_HEIGHT } from './file-row.tsx'
+import { type Levels, toggled, treeRows } from './tree-rows.ts'
+import { type Answer, useAsking } from './use-asking.ts'
+
+const indent = (depth: number) => ({ paddingLeft: 9 + 13 * depth })
+
+interface FolderProps extends Pick<FileListProps, 'root' | 'revision'> {
+  dir: string
+  setLevels: Dispatch<SetStateAction<Levels>>
+}
+
+/** Keeps one open folder listed. Its rows are drawn by the tree, which draws only those in view. */
+function Folder({ root, dir, revision, setLevels }: FolderProps) {
+  const list = useCallback(() => yelto.fsTree?.(root, dir, true), [root, dir])
+  const onAnswer = useCallback(
+    ({ value, error }: Answer<FsEntry[] | undefined>) =>
+      setLevels((levels) => {
+        const level = levels.get(dir)
+        return level ? new Map(levels).set(dir, { entries: value ?? level.entries, error }) : levels
+      }),
+    [dir, setLevels],
+  )
+  useAsking(list, revision, onAnswer)
+  return null
+}
+
+export function Tree({ root, selected, revision, onOpen }: FileListProps) {
+  const [levels, setLevels] = useState<Levels>(() => new Map([[root, {}]]))
+  const rows = useMemo(() => treeRows(levels, root), [levels, root])
+  const listed = useMemo(
+    () => [root, ...rows.filter((row) => 'open' in row && row.open).map(({ key }) => key)],
+    [root, rows],
+  )
+  return (
+    <>
+      {listed.map((dir) => (
+        <Folder key={dir} root={root} dir={dir} revision={revision} setLevels={setLevels} />
+      ))}
+      {levels.get(root)?.entries?.length === 0 && <ListEmpty>Папка пуста.</ListEmpty>}
+      <VirtualList className="files-list" items={rows} keyOf={({ key }) => key} rowHeight={ROW_HEIGHT}>
+        {(row) => {
+          if ('error' in row) {
+            return (
+              <p className="files-error" role="alert" style={indent(row.depth)}>
+                {row.error}
+              </p>
+            )
+          }
+          const { name, path, kind, heavy } = row.entry
+          const folder = kind === 'dir'
+          return (
+            <FileRow
+              tooltip={path}
+              style={indent(row.depth)}
+              aria-label={name}
+              aria-expanded={folder ? row.open : undefined}
+              aria-current={path === selected}
+              onClick={() => (folder ? setLevels((now) => toggled(now, path)) : onOpen(path))}
+            >
+              <span className="files-arrow">{folder && (row.open ? '▾' : '▸')}</span>
+              <Icon name={folder ? 'folder' : 'file'} size={13} />
+              <span className="files-name">{name}</span>
+              {heavy && <small>…</small>}
+            </FileRow>
+          )
+        }}
+      </VirtualList>
+    </>
+  )
+}

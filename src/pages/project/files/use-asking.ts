@@ -1,0 +1,44 @@
+import { useEffect, useMemo, useRef } from 'react'
+import { serialQueue } from '#shared/base/async'
+import { messageOf } from '#shared/base/unknown'
+
+export interface Answer<T> {
+  value?: T
+  error?: string
+}
+
+/**
+ * Asks, and asks again at each new `revision`. The answer to an earlier question is dropped. That to an earlier revision
+ * is not, and the next waits for it: while an agent writes without a pause, nothing would ever be shown.
+ */
+export function useAsking<T>(
+  ask: () => Promise<T> | T,
+  revision: number,
+  onAnswer: (answer: Answer<T>) => void,
+  delayMs = 0,
+): void {
+  const question = useMemo(() => ({ ask, turns: serialQueue() }), [ask])
+  const wanted = useRef<typeof question>(undefined)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the revision is only a reason to ask again
+  useEffect(() => {
+    let newest = true
+    const run = async () => {
+      if (!newest) return
+      let answer: Answer<T>
+      try {
+        answer = { value: await question.ask() }
+      } catch (error) {
+        answer = { error: messageOf(error) }
+      }
+      if (wanted.current === question) onAnswer(answer)
+    }
+    wanted.current = question
+    const timer = setTimeout(() => question.turns.run(run), delayMs)
+    return () => {
+      newest = false
+      wanted.current = undefined
+      clearTimeout(timer)
+    }
+  }, [question, revision, onAnswer, delayMs])
+}

@@ -1,0 +1,98 @@
+import { useEffect, useMemo, useState } from 'react'
+import { Notice, Progress, Segmented } from '#pages/kit/ui'
+import type { DiffLine } from '#shared/project/diff'
+import type { ChangedFile, GitDiffRecord, ReviewAnchor } from '#shared/project/git'
+import { DiffLines, diffRows } from './diff-lines.tsx'
+import { LineReview } from './line-review.tsx'
+import { diffKey, useChanges } from './store.ts'
+import { useWork } from './use-work.ts'
+
+const SIDES = [
+  { value: 'working', label: 'рабочая копия' },
+  { value: 'index', label: 'индекс' },
+] as const
+
+/** While a refresh reads the diff anew the last one stays, and with it the user's place in it. */
+function useDiff(root: string, path: string, staged: boolean): GitDiffRecord | undefined {
+  const stored = useChanges(({ diffs }) => diffs[diffKey(root, path, staged)])
+  const [last, setLast] = useState(stored)
+  if (stored && stored !== last) setLast(stored)
+  useEffect(() => {
+    if (!stored) void useChanges.getState().loadDiff(root, path, staged)
+  }, [stored, root, path, staged])
+  return stored ?? (last?.staged === staged ? last : undefined)
+}
+
+function whyNoLines({ ok, error, binary, truncated }: GitDiffRecord) {
+  if (!ok) return <Notice kind="fail">{error || 'Не удалось получить дифф'}</Notice>
+  if (binary) return 'Бинарный файл — дифф не показывается'
+  return truncated ? null : 'Пустой дифф'
+}
+
+/** The diff of one file. Made anew for each file. */
+export function DiffPane({ root, file, chatId }: { root: string; file: ChangedFile; chatId?: string }) {
+  const { path } = file
+  const both = file.staged && file.unstaged
+  const [side, setSide] = useState<'working' | 'index'>('working')
+  if (!both && side !== 'working') setSide('working')
+  const staged = both ? side === 'index' : file.staged
+
+  const record = useDiff(root, path, staged)
+  const { revision, fileRevision, diffRevision, diff = '' } = record ?? {}
+  const rows = useMemo(() => diffRows(diff), [diff])
+  const { busy, outcome, run } = useWork()
+  const [anchor, setAnchor] = useState<ReviewAnchor>()
+
+  const moveHunk = (hunkId: string) =>
+    run(async () => {
+      if (!revision || !fileRevision || !yelto.gitAction) return
+      const action = { kind: staged ? 'unstage-hunk' : 'stage-hunk', path, fileRevision, hunkId } as const
+      const { ok, error } = await yelto.gitAction({ root, revision, action })
+      if (!ok) throw new Error(error || 'Не удалось изменить индекс для фрагмента')
+      await useChanges.getState().refresh(root)
+      return undefined
+    })
+
+  // The order of the fields counts: a comment sent twice is recognised by its anchor's text.
+  const pick =
+    revision && fileRevision && diffRevision
+      ? ({ oldNo = 0, newNo }: DiffLine) => {
+          const side = newNo === undefined ? 'old' : 'new'
+          setAnchor({ path, staged, side, line: newNo ?? oldNo, revision, fileRevision, diffRevision })
+        }
+      : undefined
+
+  return (
+    <section className="diff" aria-label={`Дифф ${path}`}>
+      {(both || outcome) && (
+        <div className="diff-bar">
+          {both && <Segmented<typeof side> label="Что показывать" value={side} options={SIDES} onChange={setSide} />}
+          {outcome && <Notice kind="fail">{outcome.text}</Notice>}
+        </div>
+      )}
+      {rows.length > 0 ? (
+        <DiffLines
+          key={String(staged)}
+          rows={rows}
+          hunkIds={record?.hunkIds}
+          hunkLabel={staged ? 'Убрать фрагмент из коммита' : 'Включить фрагмент в коммит'}
+          busy={busy}
+          picked={anchor?.diffRevision === diffRevision ? anchor : undefined}
+          onHunk={moveHunk}
+          onPick={pick}
+        />
+      ) : (
+        <div className="changes-note">{record ? whyNoLines(record) : <Progress>Читаю дифф…</Progress>}</div>
+      )}
+      {record?.truncated && <p className="diff-cut">Дифф обрезан — файл слишком большой</p>}
+      <LineReview
+        root={root}
+        path={path}
+        record={record}
+        anchor={anchor}
+        chatId={chatId}
+        onClear={() => setAnchor(undefined)}
+      />
+    </section>
+  )
+}

@@ -1,0 +1,65 @@
+import { create } from 'zustand'
+import { messageOf } from '#shared/base/unknown'
+import type { GitDiffRecord, GitStatusSnapshot } from '#shared/project/git'
+
+type By<T> = Readonly<Partial<Record<string, T>>>
+
+interface Changes {
+  byRoot: By<GitStatusSnapshot>
+  loading: By<boolean>
+  /** by `diffKey` */
+  diffs: By<GitDiffRecord>
+  /** the selected file's path in each folder */
+  selected: By<string>
+  /** The list keeps to the asked folder and leaves out the rest of its repository. */
+  onlyHere: boolean
+
+  /** One request at a time for a folder; calls that come meanwhile end in exactly one more. */
+  refresh(root: string): Promise<void>
+  loadDiff(root: string, path: string, staged: boolean): Promise<void>
+  select(root: string, path?: string): void
+  setOnlyHere(onlyHere: boolean): void
+}
+
+export const diffKey = (root: string, path: string, staged: boolean): string => `${root}|${path}|${staged ? 1 : 0}`
+
+const askedAgain = new Set<string>()
+
+export const useChanges = create<Changes>()((set, get) => ({
+  byRoot: {},
+  loading: {},
+  diffs: {},
+  selected: {},
+  onlyHere: true,
+
+  async refresh(root) {
+    if (!root || !yelto.gitStatus) return
+    if (get().loading[root]) return void askedAgain.add(root)
+    set(({ loading }) => ({ loading: { ...loading, [root]: true } }))
+    const snapshot = await yelto.gitStatus(root).catch((error: unknown): GitStatusSnapshot => {
+      return { root, repo: false, hasCommits: false, files: [], error: messageOf(error), ts: Date.now() }
+    })
+    set(({ byRoot, loading, diffs, selected }) => ({
+      byRoot: { ...byRoot, [root]: snapshot },
+      loading: { ...loading, [root]: false },
+      diffs: Object.fromEntries(Object.entries(diffs).filter(([key]) => !key.startsWith(`${root}|`))),
+      selected: { ...selected, [root]: snapshot.files.find(({ path }) => path === selected[root])?.path },
+    }))
+    if (askedAgain.delete(root)) await get().refresh(root)
+  },
+
+  async loadDiff(root, path, staged) {
+    const key = diffKey(root, path, staged)
+    if (get().diffs[key] || !yelto.gitDiff) return
+    const snapshot = get().byRoot[root]
+    const record = await yelto.gitDiff(root, path, { staged }).catch((error: unknown): GitDiffRecord => {
+      return { ok: false, path, staged, diff: '', error: messageOf(error) }
+    })
+    // What was read before a refresh may show the file as it no longer is.
+    if (get().byRoot[root] !== snapshot) return get().loadDiff(root, path, staged)
+    set(({ diffs }) => ({ diffs: { ...diffs, [key]: record } }))
+  },
+
+  select: (root, path) => set(({ selected }) => ({ selected: { ...selected, [root]: path } })),
+  setOnlyHere: (onlyHere) => set({ onlyHere }),
+}))

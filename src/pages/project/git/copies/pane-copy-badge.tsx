@@ -1,0 +1,47 @@
+import { type MouseEvent, useEffect, useReducer } from 'react'
+import { record } from '#pages/kit/system'
+import { Badge, FIRST_CLICK_ONLY, tip } from '#pages/kit/ui'
+import type { Pane } from '#shared/window/state'
+import { copyBadge, RELEASED_SHOWN_MS } from './copy-badge.ts'
+import { useParallel } from './store.ts'
+import './copies.css'
+
+const TONES = { busy: 'accent', warn: 'warn', ok: 'run', '': undefined } as const
+
+/** Where the work of a pane with its own copy of the project stands; a press asks the agent to release it. */
+export function PaneCopyBadge({ pane }: { pane: Pane }) {
+  const view = useParallel(({ byPane }) => byPane[pane.id])
+  const [, redraw] = useReducer((count: number) => count + 1, 0)
+  const badge = view && copyBadge(view, Date.now())
+
+  const newsEnds = badge?.tone === 'ok' && view?.at ? view.at + RELEASED_SHOWN_MS : undefined
+  useEffect(() => {
+    if (newsEnds === undefined) return
+    const timer = setTimeout(redraw, newsEnds - Date.now() + 1000)
+    return () => clearTimeout(timer)
+  }, [newsEnds])
+
+  if (!badge) return null
+  const busy = badge.tone === 'busy'
+  function askForRelease(event: MouseEvent) {
+    event.stopPropagation()
+    if (busy) return
+    yelto.paneSubmit?.(pane.id, 'Выпусти свою работу на прод.').catch((error: unknown) => {
+      console.warn('[parallel] просьба о выпуске не отправлена:', error)
+    })
+    record('parallel_release_click', { agent: pane.agent })
+  }
+  return (
+    <button
+      type="button"
+      className={`ph-copy ${badge.tone}`}
+      aria-disabled={busy}
+      onDoubleClick={(event) => event.stopPropagation()}
+      onClick={askForRelease}
+      {...FIRST_CLICK_ONLY}
+      {...tip(badge.tip)}
+    >
+      <Badge tone={TONES[badge.tone]}>{badge.text}</Badge>
+    </button>
+  )
+}

@@ -1,0 +1,168 @@
+// @vitest-environment happy-dom
+
+import { fireEvent, screen } from '@testing-library/react'
+import { act } from 'react'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { button, press, renderPage } from '#pages/kit/ui/testing'
+import { useChatSessions } from '#pages/model/chats'
+import type { ChatMeta, ChatTurn, ChatViewRecord } from '#shared/programs/chat'
+import type { GitDiffRecord, GitStatusSnapshot, ParallelPaneView } from '#shared/project/git'
+import { ChangesView } from './changes/changes-view.tsx'
+import { LineReview } from './changes/line-review.tsx'
+import { diffKey, useChanges } from './changes/store.ts'
+import { initChangesTriggers } from './changes/triggers.ts'
+import { PaneCopyBadge } from './copies/pane-copy-badge.tsx'
+import { startParallelSync } from './copies/store.ts'
+import { WorktreeForm } from './worktrees/worktree-form.tsx'
+
+const root = '/app/web'
+const snapshot = (more: Partial<GitStatusSnapshot> = {}): GitStatusSnapshot => ({
+  root,
+  repo: true,
+  hasCommits: true,
+  files: [],
+  revision: 'r',
+  ts: Date.now(),
+  ...more,
+})
+const record = (diffRevision: string): GitDiffRecord => ({
+  ok: true,
+  path: 'a',
+  staged: false,
+  diff: '',
+  revision: 'r',
+  fileRevision: 'f',
+  diffRevision,
+})
+const type = (field: HTMLElement, value: string) => fireEvent.change(field, { target: { value } })
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  useChanges.setState(useChanges.getInitialState())
+})
+afterEach(() => void vi.useRealTimers())
+
+test('a burst of refreshes asks twice, and a diff that was read before one is read again', async () => {
+  const gitStatus = vi.fn(async () => snapshot())
+  const gitDiff = vi.fn(async () => record('new'))
+  gitDiff.mockImplementationOnce(() => new Promise((resolve) => setTimeout(resolve, 100, record('old'))))
+  fakeBridge({ gitStatus, gitDiff })
+  const { refresh, loadDiff, select } = useChanges.getState()
+  select(root, 'gone')
+  await Promise.all([loadDiff(root, 'a', false), refresh(root), refresh(root), refresh(root), vi.runAllTimersAsync()])
+  const { diffs, selected } = useChanges.getState()
+  expect([gitStatus.mock.calls.length, selected[root]]).toEqual([2, undefined])
+  expect(diffs[diffKey(root, 'a', false)]?.diffRevision).toBe('new')
+})
+
+test('edits refresh the folder once, 700 ms after the last; the end of a turn after 300 ms; other tools never', async () => {
+  const gitStatus = vi.fn(async () => snapshot())
+  fakeBridge({ gitStatus })
+  onTestFinished(initChangesTriggers())
+  const refreshesAfter = async (ms: number, status: ChatTurn['status'], ...tools: string[]) => {
+    const turns = [{ id: 't', status, items: tools.map((name) => ({ kind: 'tool', name, done: true })) }]
+    useChatSessions.setState({ metas: { c: { cwd: root } as ChatMeta }, views: { c: { turns } as ChatViewRecord } })
+    await vi.advanceTimersByTimeAsync(ms)
+    return gitStatus.mock.calls.length
+  }
+  expect(await refreshesAfter(1000, 'working', 'Read')).toBe(0)
+  expect(await refreshesAfter(600, 'working', 'Read', 'Edit')).toBe(0)
+  expect(await refreshesAfter(699, 'working', 'Read', 'Edit', 'Write', 'Read')).toBe(0)
+  expect(await refreshesAfter(1000, 'working', 'Read', 'Edit', 'Write', 'Read')).toBe(1)
+  expect(await refreshesAfter(300, 'ok')).toBe(2)
+  expect(await refreshesAfter(1000, 'ok')).toBe(2)
+})
+
+test('the panel counts its own folder, reads only an old list anew, and allows nothing without a revision', async () => {
+  const files = ['web/a', 'webs/b'].map(
+    (path) => ({ path, status: 'modified', staged: true, unstaged: false, add: 2 }) as const,
+  )
+  const gitStatus = vi.fn(async () => snapshot({ files, revision: undefined }))
+  fakeBridge({ gitStatus, gitAction: vi.fn() })
+  useChanges.setState({ byRoot: { [root]: snapshot({ files, prefix: 'web', ts: Date.now() - 3000 }) } })
+  const view = <ChangesView root={root} onClose={() => {}} />
+  const page = await renderPage(view)
+  const totals = () => page.querySelector('header .changes-counts')?.textContent?.trim()
+  expect([totals(), gitStatus.mock.calls.length, button('Push…').disabled]).toEqual(['1 +2', 0, false])
+  await press(/Показать весь репозиторий/)
+  expect(totals()).toBe('2 +4')
+
+  await renderPage(null)
+  vi.advanceTimersByTime(3000)
+  await renderPage(view)
+  expect([gitStatus.mock.calls.length, button('Push…').disabled]).toEqual([1, true])
+})
+
+test('a comment sent again keeps its id, and one whose diff has moved keeps its text', async () => {
+  const reviewAdd = vi.fn().mockRejectedValue(new Error('Git занят'))
+  fakeBridge({ reviewAdd })
+  const anchor = {
+    path: 'a',
+    staged: false,
+    side: 'old',
+    line: 3,
+    revision: 'r',
+    fileRevision: 'f',
+    diffRevision: 'd',
+  } as const
+  const show = (diffRevision: string) =>
+    renderPage(<LineReview root={root} path="a" record={record(diffRevision)} anchor={anchor} onClear={() => {}} />)
+  await show('d')
+  const field = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Замечание к строке 3 (старая)' })
+  type(field, 'раз')
+  await press('Сохранить замечание')
+  await press('Сохранить замечание')
+  type(field, 'два')
+  await press('Сохранить замечание')
+  const [first, again, edited] = reviewAdd.mock.calls.map(([, { id }]) => id)
+  expect([again === first, edited === first]).toEqual([true, false])
+
+  expect((await show('moved')).textContent).toContain('Diff изменился. Выберите строку заново')
+  expect([field.value, button('Сохранить замечание').disabled]).toEqual(['два', true])
+})
+
+test('the badge follows the release, asks for one only when none runs, and stops showing old news', async () => {
+  const paneSubmit = vi.fn(async () => true)
+  const bridge = fakeBridge({ paneSubmit })
+  onTestFinished(startParallelSync())
+  const page = await renderPage(<PaneCopyBadge pane={{ id: 'p', title: '', agent: 'claude' }} />)
+  const become = (view: Partial<ParallelPaneView>) =>
+    act(() => bridge.emit('onParallelState', [{ paneId: 'p', inCopy: true, at: Date.now(), ...view }]))
+
+  become({ phase: 'queued', position: 2 })
+  await press('в очереди · 2')
+  become({ phase: 'failed' })
+  await press('не выкатилось')
+  expect(paneSubmit.mock.calls).toEqual([['p', 'Выпусти свою работу на прод.']])
+
+  for (const [inCopy, later] of [
+    [true, 'своя копия'],
+    [false, ''],
+  ] as const) {
+    become({ phase: 'released', inCopy })
+    act(() => vi.advanceTimersByTime(29 * 60_000))
+    expect(page.textContent).toBe('выпущено ✓')
+    act(() => vi.advanceTimersByTime(2 * 60_000))
+    expect(page.textContent).toBe(later)
+  }
+})
+
+test('worktrees made before a failure get their panes, and the choices are there at the next opening', async () => {
+  const created = [{ path: '/w/1', branch: 'feat/x-1', terminalCwd: '/w/1/web' }]
+  fakeBridge({
+    gitInfo: async () => ({ repo: true, hasCommits: true }),
+    gitCreateWorktrees: async () => ({ ok: false, created, error: 'диск полон' }),
+  })
+  const props = { root, onCreate: vi.fn(), onClose: vi.fn(), onClosePanesAt: () => 0 }
+  const page = await renderPage(<WorktreeForm {...props} />)
+  type(screen.getByRole('spinbutton'), '25')
+  type(screen.getByRole('textbox'), 'feat/x-')
+  await press('Создать 16')
+  expect(page.textContent).toContain('Создано 1 из 16. диск полон')
+  expect(props.onCreate.mock.calls).toEqual([['claude', [{ cwd: '/w/1/web', title: 'x-1' }]]])
+  expect(props.onClose).not.toHaveBeenCalled()
+
+  await renderPage(null)
+  expect((await renderPage(<WorktreeForm {...props} />)).textContent).toContain('feat/x-3, feat/x-4, …')
+})

@@ -1,0 +1,116 @@
+import { useState } from 'react'
+import { askUser, Badge, Button, Notice, Toggle, tip } from '#pages/kit/ui'
+import { folderKey } from '#shared/base/paths'
+import { messageOf } from '#shared/base/unknown'
+import { isTaskWorktree, type WorktreeItem } from '#shared/project/git'
+
+/** The programs of closed panes need a moment to let go of the folder. */
+const PANES_END_MS = 500
+const NAMED_FILES = 5
+
+function removalQuestion({ path, branch }: WorktreeItem, deleteBranch: boolean, changed: readonly string[]): string {
+  const lines = [
+    `Удалить рабочую копию ${path}?`,
+    '',
+    'Вместе с ней удалятся игнорируемые git файлы этой папки (.env, локальные базы, node_modules), а терминалы в ней закроются.',
+  ]
+  if (deleteBranch && branch) lines.push(`Ветка ${branch} удалится, только если она уже слита; иначе останется.`)
+  if (changed.length > 0) {
+    const named = changed.slice(0, NAMED_FILES).join(', ') + (changed.length > NAMED_FILES ? '…' : '')
+    lines.push('', `Безвозвратно пропадут незакоммиченные файлы (${changed.length}): ${named}`)
+  }
+  return lines.join('\n')
+}
+
+interface ExistingWorktreesProps {
+  root: string
+  /** where the application puts its worktrees */
+  ownFolder: string
+  items: readonly WorktreeItem[]
+  onRemoved(): unknown
+  onClosePanesAt(path: string): number
+}
+
+export function ExistingWorktrees({ root, ownFolder, items, onRemoved, onClosePanesAt }: ExistingWorktreesProps) {
+  const [deleteBranch, setDeleteBranch] = useState(false)
+  const [notice, setNotice] = useState('')
+  const [removing, setRemoving] = useState<string>()
+  const [failure, setFailure] = useState<{ path: string; text: string }>()
+
+  /** Throws what the row is to show. */
+  async function remove(item: WorktreeItem, force: boolean) {
+    const { path, branch } = item
+    if (isTaskWorktree(path, branch)) {
+      throw new Error('Это копия задачи: её убирает сама задача («Задачи» → очистка), иначе задача сломается.')
+    }
+    // Without the list git itself still refuses to drop changes unasked.
+    const status = await yelto.gitStatus?.(path).catch(() => undefined)
+    const changed = status?.files.map((file) => file.path) ?? []
+    if (changed.length > 0 && !force) {
+      throw new Error(`В копии ${changed.length} незакоммиченных изменений. Закоммитьте их или удалите принудительно.`)
+    }
+    if (!(await askUser({ text: removalQuestion(item, deleteBranch, changed), confirm: 'Удалить', danger: true })))
+      return
+    if (onClosePanesAt(path) > 0) await new Promise((resolve) => setTimeout(resolve, PANES_END_MS))
+    const result = await yelto.gitRemoveWorktree?.(root, { path, branch: branch || undefined, deleteBranch, force })
+    if (!result?.ok) throw new Error(result?.error || 'Не удалось удалить worktree.')
+    if (deleteBranch && branch && !result.branchDeleted) {
+      setNotice(
+        `Ветка ${branch} оставлена: в ней есть коммиты, которых нет в слитых ветках. Удалите её вручную, если она не нужна.`,
+      )
+    }
+    await onRemoved()
+  }
+
+  async function removeRow(item: WorktreeItem, force: boolean) {
+    setFailure(undefined)
+    setNotice('')
+    setRemoving(item.path)
+    await remove(item, force).catch((error: unknown) => setFailure({ path: item.path, text: messageOf(error) }))
+    setRemoving(undefined)
+  }
+
+  // The notice may be about the last worktree that there was.
+  if (items.length === 0 && !notice) return null
+  return (
+    <section className="worktrees-list" aria-label="Существующие worktree">
+      <header>
+        <h3>
+          Существующие worktree <Badge>{items.length}</Badge>
+        </h3>
+        <Toggle label="удалять ветку" checked={deleteBranch} onChange={setDeleteBranch} />
+      </header>
+      {notice && <Notice kind="warn">{notice}</Notice>}
+      {items.map((item) => (
+        <article key={item.path} className="worktrees-box">
+          <code>
+            {folderKey(item.path).startsWith(`${folderKey(ownFolder)}/`) && '🌿 '}
+            {item.branch || '(detached)'}
+          </code>
+          <Button
+            size="small"
+            disabled={removing === item.path}
+            onClick={() => removeRow(item, false)}
+            {...tip('Удалить worktree (и ветку, если включено)')}
+          >
+            {removing === item.path ? '…' : '🗑 Удалить'}
+          </Button>
+          <small {...tip(item.path)}>{item.path}</small>
+          {failure?.path === item.path && (
+            <>
+              <p role="alert">{failure.text}</p>
+              <Button
+                size="small"
+                kind="danger"
+                onClick={() => removeRow(item, true)}
+                {...tip('Удалить даже с незакоммиченными/неотслеживаемыми файлами')}
+              >
+                Удалить принудительно
+              </Button>
+            </>
+          )}
+        </article>
+      ))}
+    </section>
+  )
+}

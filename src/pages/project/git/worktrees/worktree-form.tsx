@@ -1,0 +1,165 @@
+import { useCallback, useState } from 'react'
+import { baseName, plural } from '#pages/kit/format'
+import { Button, Field, Hint, Notice, Progress, Segmented, TextInput, useLoad } from '#pages/kit/ui'
+import { readKept, writeKept } from '#pages/model/modes'
+import { messageOf } from '#shared/base/unknown'
+import { MAX_WORKTREES, WORKTREE_PREFIX, type WorkspaceGitInfo } from '#shared/project/git'
+import type { AgentKind } from '#shared/window/state'
+import { ExistingWorktrees } from './existing-worktrees.tsx'
+import './worktrees.css'
+
+const AGENTS = [
+  { value: 'claude', label: 'Claude Code' },
+  { value: 'shell', label: '⌨ Терминал' },
+  { value: 'codex', label: 'Codex' },
+] as const
+const PREVIEWED = 4
+
+export interface WorktreeProps {
+  root: string
+  onClose(): void
+  onCreate(agent: AgentKind, items: { cwd: string; title: string }[]): void
+  /** Closes the panes that work in the folder; answers how many. */
+  onClosePanesAt(path: string): number
+}
+
+const countOf = (typed: string | null) => Math.max(1, Math.min(MAX_WORKTREES, Math.trunc(Number(typed)) || 1))
+
+function lastChoices() {
+  const count = readKept('worktree.count')
+  return {
+    count: countOf(count) === Number(count) ? Number(count) : 3,
+    agent: AGENTS.find(({ value }) => value === readKept('worktree.agent'))?.value ?? 'claude',
+    prefix: readKept('worktree.prefix') || WORKTREE_PREFIX,
+  }
+}
+
+function preview(prefix: string, count: number): string {
+  const names = Array.from({ length: Math.min(count, PREVIEWED) }, (_, at) => (prefix || WORKTREE_PREFIX) + (at + 1))
+  return [...names, ...(count > PREVIEWED ? ['…'] : [])].join(', ')
+}
+
+const promiseFor = (count: number) =>
+  count === 1
+    ? 'Создастся 1 терминал в своём worktree.'
+    : `Создадутся ${count} ${plural(count, 'терминал', 'терминала', 'терминалов')}, каждый в своём worktree.`
+
+export function WorktreeForm({ root, onClose, onCreate, onClosePanesAt }: WorktreeProps) {
+  const facts = useLoad(useCallback(() => yelto.gitInfo?.(root), [root]))
+  const list = useLoad(useCallback(() => yelto.gitListWorktrees?.(root), [root]))
+  const [{ count, agent, prefix }, setChoices] = useState(lastChoices)
+  const choose = (change: Partial<ReturnType<typeof lastChoices>>) => setChoices((now) => ({ ...now, ...change }))
+  const [creating, setCreating] = useState(false)
+  const [error, setError] = useState('')
+  const info = facts.value
+  const usable = info?.repo && info.hasCommits
+
+  async function submit() {
+    if (!usable || creating || !yelto.gitCreateWorktrees) return
+    setCreating(true)
+    setError('')
+    writeKept('worktree.count', String(count))
+    writeKept('worktree.agent', agent)
+    writeKept('worktree.prefix', prefix)
+    try {
+      const { ok, created, error: reason } = await yelto.gitCreateWorktrees(root, { count, prefix: prefix.trim() })
+      const items = created.map(({ terminalCwd, branch }) => ({ cwd: terminalCwd, title: baseName(branch) }))
+      if (items.length > 0) onCreate(agent, items)
+      if (ok && !reason) return onClose()
+      const made = items.length > 0 ? `Создано ${items.length} из ${count}. ` : ''
+      setError(made + (reason || 'Не все worktree удалось создать.'))
+      void list.reload()
+    } catch (failure) {
+      setError(messageOf(failure))
+    }
+    setCreating(false)
+  }
+
+  return (
+    <>
+      <p className="worktrees-box">
+        <b>Что это.</b> Worktree — это отдельная рабочая копия проекта в своей папке и со своей веткой. Создаёшь
+        несколько — и каждый терминал работает в своей копии <b>параллельно</b>, не конфликтуя с другими (например,
+        разные агенты пилят разные задачи). Репозиторий и история git общие, а файлы и текущая ветка у каждой копии
+        свои.
+      </p>
+      {facts.loading && <Progress>Проверяю репозиторий…</Progress>}
+      {facts.error && <Notice kind="fail">Не удалось проверить репозиторий: {facts.error}</Notice>}
+      {info && <Facts {...info} />}
+      {info?.repo && (
+        <>
+          <div className="worktrees-choices">
+            <Field label="Сколько worktree">
+              <TextInput
+                label="Сколько worktree"
+                type="number"
+                min={1}
+                max={MAX_WORKTREES}
+                value={String(count)}
+                onChange={(typed) => choose({ count: countOf(typed) })}
+                onFocus={({ target }) => target.select()}
+                onWheel={({ currentTarget }) => currentTarget.blur()}
+                onEnter={submit}
+              />
+            </Field>
+            <Field label="Что запустить в каждом">
+              <Segmented
+                label="Что запустить в каждом"
+                value={agent}
+                options={AGENTS}
+                onChange={(chosen) => choose({ agent: chosen })}
+              />
+            </Field>
+          </div>
+          <Field label="Префикс веток" hintText={`Будут созданы ветки: ${preview(prefix.trim(), count)}`}>
+            <TextInput
+              label="Префикс веток"
+              className="worktrees-prefix"
+              placeholder={WORKTREE_PREFIX}
+              value={prefix}
+              onChange={(typed) => choose({ prefix: typed })}
+              onEnter={submit}
+            />
+          </Field>
+          {error && <Notice kind="fail">{error}</Notice>}
+          <ExistingWorktrees
+            root={root}
+            ownFolder={info.worktreesDir ?? ''}
+            items={list.value?.items.filter(({ isMain }) => !isMain) ?? []}
+            onRemoved={list.reload}
+            onClosePanesAt={onClosePanesAt}
+          />
+        </>
+      )}
+      <footer className="worktrees-footer">
+        <Hint>{usable && promiseFor(count)}</Hint>
+        <Button disabled={creating} onClick={onClose}>
+          Закрыть
+        </Button>
+        <Button kind="primary" disabled={!usable || creating} onClick={submit}>
+          {creating ? 'Создаю…' : `Создать ${count}`}
+        </Button>
+      </footer>
+    </>
+  )
+}
+
+function Facts({ repo, toplevel, branch, worktreesDir, message }: WorkspaceGitInfo) {
+  if (!repo) return <Notice kind="fail">{message || 'Папка воркспейса не является git-репозиторием.'}</Notice>
+  return (
+    <>
+      <div className="worktrees-box">
+        <p>
+          Репозиторий: <code>{toplevel}</code>
+        </p>
+        <p>
+          Текущая ветка: <code>{branch}</code> · базируемся от HEAD
+        </p>
+        <p>
+          Worktree лягут в: <code>{worktreesDir}</code>
+        </p>
+      </div>
+      {message && <Notice kind="warn">{message}</Notice>}
+    </>
+  )
+}

@@ -1,0 +1,100 @@
+// @vitest-environment happy-dom
+
+import { act, fireEvent, screen } from '@testing-library/react'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
+import { useStore } from '#pages/model/workspaces'
+import { WorkspaceVisibility } from '#pages/programs/terminal'
+import type { Workspace } from '#shared/window/state'
+import { MediaPane } from './media-pane.tsx'
+import { showMedia } from './show-media.ts'
+
+const workspace = () => useStore.getState().workspaces[0]!
+
+beforeEach(() => {
+  localStorage.clear()
+  fakeBridge({ platform: 'linux', pathInfo: async () => ({ exists: true, isDir: false }) })
+  const panes = [{ id: 'agent', title: 'Агент', agent: 'claude' }]
+  const first = { id: 'w', name: 'w', root: '/w', layout: null, panes, activePaneId: 'agent' }
+  useStore.setState({ loaded: true, workspaces: [first as Workspace], activeWorkspaceId: 'w' })
+})
+
+const show = (paths: string[], focus = false) =>
+  showMedia(
+    'w',
+    paths.map((path) => ({ path })),
+    { focus },
+  )
+
+function Shown({ visible = true }) {
+  const pane = useStore(({ workspaces }) => workspaces[0]!.panes[1]!)
+  return (
+    <WorkspaceVisibility value={visible}>
+      <MediaPane pane={pane} workspaceId="w" root="/w" active onFocus={() => {}} />
+    </WorkspaceVisibility>
+  )
+}
+
+/** Whether the pane took the key. */
+const press = (key: string, more = {}) => !fireEvent.keyDown(screen.getByRole('application'), { key, ...more })
+
+/** The player's element, once it knows that its film lasts 100 seconds. */
+function loadFilm(): HTMLVideoElement {
+  const video = document.querySelector<HTMLVideoElement>('.media-player > video')!
+  Object.defineProperty(video, 'duration', { value: 100 })
+  fireEvent.loadedMetadata(video)
+  return video
+}
+
+test('all files go to one pane, which becomes the active one only when asked', () => {
+  expect([show([]), workspace().panes.length]).toEqual([undefined, 1])
+  const paneId = show(['/a.png'])
+  expect(workspace().activePaneId).toBe('agent')
+  expect([show(['/b.png'], true), workspace().activePaneId]).toEqual([paneId, paneId])
+  expect(workspace().panes[1]?.media).toEqual({ items: [{ path: '/a.png' }, { path: '/b.png' }], index: 1 })
+})
+
+test('a key means what suits the shown file, in both layouts, and else is left to the application', async () => {
+  show(['/keys.mp4', '/a.png'])
+  await renderPage(<Shown />)
+  const video = loadFilm()
+  const timeAfter = (key: string, more?: object) => press(key, more) && video.currentTime
+  const times = [timeAfter('5'), timeAfter('д'), timeAfter('ArrowLeft', { shiftKey: true }), timeAfter('End')]
+  expect([...times, timeAfter('ArrowRight'), timeAfter('l', { ctrlKey: true })]).toEqual([50, 60, 30, 99.9, 100, false])
+  for (const key of [...'ъъъъъ', 'ArrowDown']) press(key)
+  expect([video.playbackRate, video.volume]).toEqual([3, 0.95])
+
+  press('ArrowRight', { altKey: true })
+  expect(['д', '5', 'к', 'Delete'].map((key) => press(key))).toEqual([false, false, true, true])
+  expect(workspace().panes[1]?.media).toEqual({ items: [{ path: '/keys.mp4' }], index: 0 })
+  expect(loadFilm().playbackRate).toBe(3)
+})
+
+test('a film goes on where it was left, unless it was played to its end; out of sight it pauses', async () => {
+  show(['/resumed.mp4', '/a.png'])
+  await renderPage(<Shown />)
+  const comeBack = () => {
+    for (const key of ['PageDown', 'PageUp']) press(key)
+    return loadFilm()
+  }
+  fireEvent.timeUpdate(Object.assign(loadFilm(), { currentTime: 42 }))
+  const resumed = comeBack()
+  expect(resumed.currentTime).toBe(42)
+  fireEvent.ended(resumed)
+  const again = comeBack()
+  expect(again.currentTime).toBe(0)
+
+  const pause = vi.spyOn(again, 'pause')
+  await renderPage(<Shown visible={false} />)
+  expect(pause).toHaveBeenCalled()
+})
+
+test('a failure is forgotten when a new version of the file comes', async () => {
+  show(['/a.png'])
+  await renderPage(<Shown />)
+  await act(async () => fireEvent.error(screen.getByAltText('a.png')))
+  expect(screen.getByRole('alert').textContent).toContain('Этот файл здесь не открывается')
+  act(() => void showMedia('w', [{ path: '/a.png', mtimeMs: 2 }]))
+  expect(screen.getByAltText('a.png').getAttribute('src')).toBe('/.file/a.png?v=2')
+})

@@ -1,0 +1,110 @@
+import { type KeyboardEvent, type MouseEvent, useCallback, useRef, useState } from 'react'
+import { viewerKind } from '#pages/kit/links'
+import { EmptyState } from '#pages/kit/ui'
+import type { PaneBodyProps } from '#pages/model/parts'
+import { useStore } from '#pages/model/workspaces'
+import type { PaneMedia } from '#shared/window/state'
+import type { ImageStageHandle } from './image/image-stage.tsx'
+import { type ListHandle, takeKey } from './keys.ts'
+import { mediaSrc, mergeMedia, readMedia, removeMedia, selectMedia } from './media-list.ts'
+import type { MediaPlayerHandle } from './player/use-playback.ts'
+import { Strip } from './strip.tsx'
+import { type Facts, Toolbar } from './toolbar.tsx'
+import { useFileDrop } from './use-file-drop.ts'
+import { useKeyboard } from './use-keyboard.ts'
+import { type Failure, Viewer } from './viewer.tsx'
+
+const hasOwnKeys = (target: EventTarget): boolean =>
+  target instanceof Element && target.closest('input, select, textarea') !== null
+
+async function whyFailed(path: string): Promise<Failure> {
+  // Without an answer the user is at least offered the system's program.
+  const info = await yelto.pathInfo?.(path).catch(() => undefined)
+  return info?.exists === false ? 'missing' : 'format'
+}
+
+/** What is known about the file at an address; forgotten as soon as another is shown. */
+function useKnown(src: string) {
+  const [known, setKnown] = useState<{ src: string; facts?: Facts; failure?: Failure }>({ src })
+  if (known.src !== src) setKnown({ src })
+  const learn = useCallback(
+    (more: { facts?: Facts; failure?: Failure }) => setKnown((now) => (now.src === src ? { src, ...more } : now)),
+    [src],
+  )
+  const onFacts = useCallback((facts: Facts | undefined) => learn({ facts }), [learn])
+  return { ...known, onFacts, onFailure: (failure: Failure) => learn({ failure }) }
+}
+
+export function MediaPane({ pane, workspaceId, active, onFocus }: PaneBodyProps) {
+  const root = useRef<HTMLDivElement>(null)
+  const image = useRef<ImageStageHandle>(null)
+  const player = useRef<MediaPlayerHandle>(null)
+  const media = readMedia(pane.media)
+  const item = media.items[media.index]
+  const src = item ? mediaSrc(item.path, item.mtimeMs) : ''
+  const { facts = {}, failure, onFacts, onFailure } = useKnown(src)
+
+  const store = (next: PaneMedia) => useStore.getState().setPaneMedia(workspaceId, pane.id, next)
+  const select = (position: number) => item && store(selectMedia(media, position))
+  const remove = (position: number) => item && store(removeMedia(media, position))
+  const list: ListHandle = {
+    step: (by) => select(media.index + by),
+    first: () => select(0),
+    last: () => select(-1),
+    remove: () => remove(media.index),
+  }
+  const drop = useFileDrop((items) => store(mergeMedia(media, items)))
+
+  useKeyboard(root, active, src)
+
+  /** No button keeps the focus, so that the keys go on working after any click. */
+  function onMouseDown(event: MouseEvent) {
+    if (hasOwnKeys(event.target)) return
+    event.preventDefault()
+    root.current?.focus({ preventScroll: true })
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (hasOwnKeys(event.target) || !takeKey(event, { list, player: player.current, image: image.current })) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  const showsImage = item && !failure && viewerKind(item.path) === 'image'
+  return (
+    <div
+      ref={root}
+      className="media-pane"
+      role="application"
+      aria-label="Медиа"
+      tabIndex={-1}
+      onPointerDownCapture={onFocus}
+      onMouseDown={onMouseDown}
+      onKeyDown={onKeyDown}
+      {...drop.events}
+    >
+      <Toolbar media={media} list={list} facts={facts} image={showsImage ? image : undefined} />
+      <div className="media-stage">
+        {item ? (
+          <Viewer
+            path={item.path}
+            src={src}
+            failure={failure}
+            image={image}
+            player={player}
+            onInfo={onFacts}
+            onFacts={onFacts}
+            onError={() => whyFailed(item.path).then(onFailure)}
+          />
+        ) : (
+          <EmptyState icon="image" title="Здесь появятся картинки и видео от агентов">
+            Claude или Codex назвал файл в ответе — он откроется сам. Можно перетащить файлы сюда или кликнуть по пути в
+            терминале.
+          </EmptyState>
+        )}
+        {drop.over && <div className="media-drop">Отпустите — файлы добавятся в ленту</div>}
+      </div>
+      {media.items.length > 1 && <Strip media={media} onSelect={select} onRemove={remove} />}
+    </div>
+  )
+}

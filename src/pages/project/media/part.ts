@@ -1,0 +1,15 @@
+import { lazyView } from '#pages/kit/ui'
+import { openUrlInPane } from '#pages/model/browser'
+import type { PagePart } from '#pages/model/parts'
+import { initAgentMedia } from '#pages/programs/notices'
+import { showMedia } from './show-media.ts'
+
+export const mediaPart: PagePart = {
+  paneBodies: { media: lazyView(async () => (await import('./media-pane.tsx')).MediaPane) },
+  watchers: {
+    agentMedia: initAgentMedia({
+      files: showMedia,
+      page: (url, place) => openUrlInPane(url, { ...place, background: true }),
+    }),
+  },
+}

@@ -1,0 +1,114 @@
+import { useCallback, useRef, useState } from 'react'
+import { askUser, useLoad } from '#pages/kit/ui'
+import { messageOf } from '#shared/base/unknown'
+import type { HomeFolder } from './folder.ts'
+
+interface OpenFile {
+  name: string
+  /** As last read or saved; absent until it was read. */
+  stored?: string
+  text: string
+}
+
+const isChanged = (file: OpenFile | undefined): boolean => file?.stored !== undefined && file.text !== file.stored
+
+const sameName = (a: string, b: string): boolean => a.toLowerCase() === b.toLowerCase()
+
+/** The files of one folder, and the one that is open for editing. */
+export function useFolder<Entry>(folder: HomeFolder<Entry>, agentId: string, onChange: () => void) {
+  const ask = useCallback(async () => (await folder.list(agentId)) ?? [], [folder, agentId])
+  const { value: entries, error: listError, reload } = useLoad(ask)
+  const [open, setOpen] = useState<OpenFile>()
+  const [error, setError] = useState('')
+  /** The newest wish to read a file: an answer to an older one must not end up in the editor. */
+  const reading = useRef(0)
+  const changed = isChanged(open)
+
+  /** Whether another file may take the place of the open one. */
+  const mayLeave = async () => !changed || askUser({ text: folder.texts.discard, confirm: 'Отбросить', danger: true })
+
+  /** Shows why it failed. */
+  async function attempt(action: () => Promise<void>): Promise<void> {
+    setError('')
+    try {
+      await action()
+    } catch (failure) {
+      setError(messageOf(failure))
+    }
+  }
+
+  /** For a file that can't be read, what is known of it. */
+  const textOnDisk = async (name: string, known = '') =>
+    (await Promise.resolve(folder.read(agentId, name)).catch(() => undefined)) ?? known
+
+  const read = (name: string) =>
+    attempt(async () => {
+      const wish = ++reading.current
+      setOpen((file) => (file?.name === name && !isChanged(file) ? file : { name, text: '' }))
+      const text = (await folder.read(agentId, name)) ?? ''
+      // What was typed since into a file that is read again stays.
+      if (wish === reading.current) setOpen((file) => (isChanged(file) ? file : { name, text, stored: text }))
+    })
+
+  async function changedOnDisk() {
+    await reload()
+    onChange()
+  }
+
+  return {
+    entries,
+    open,
+    changed,
+    error: error || listError,
+    mayLeave,
+    edit: (text: string) => setOpen((file) => file && { ...file, text }),
+
+    async choose(name: string) {
+      // What was typed into the open file stays.
+      if (name === open?.name && changed) return
+      if (await mayLeave()) await read(name)
+    },
+
+    save: () =>
+      attempt(async () => {
+        if (!open) return
+        const { name, text, stored } = open
+        const found = await textOnDisk(name, stored)
+        const isNewer = found !== stored && found !== text
+        if (isNewer && !(await askUser({ text: folder.texts.overwrite, confirm: 'Записать', danger: true }))) return
+        await folder.write(agentId, name, text)
+        const saved = await textOnDisk(name, text) // a skill may have got its head
+        setOpen((file) =>
+          file?.name === name ? { name, text: file.text === text ? saved : file.text, stored: saved } : file,
+        )
+        await changedOnDisk()
+      }),
+
+    async remove() {
+      if (!open) return
+      const { name } = open
+      const question = { text: folder.texts.removeQuestion(name), confirm: 'Удалить', danger: true }
+      if (!(await askUser(question))) return
+      await attempt(async () => {
+        await folder.remove(agentId, name)
+        reading.current++
+        setOpen((file) => (file?.name === name ? undefined : file))
+        await changedOnDisk()
+      })
+    },
+
+    /** Opens the file of that name, and makes it first when there is none. */
+    async create(name: string) {
+      const known = entries?.map(folder.nameOf).find((other) => sameName(other, name))
+      let isThere = known !== undefined
+      if (!isThere) {
+        await attempt(async () => {
+          await folder.write(agentId, name, folder.newText(name))
+          isThere = true
+          await changedOnDisk()
+        })
+      }
+      if (isThere) await read(known ?? name)
+    },
+  }
+}

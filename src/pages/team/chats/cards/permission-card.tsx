@@ -1,0 +1,110 @@
+import { useState } from 'react'
+import { Icon, type IconName } from '#pages/kit/icons'
+import { Badge, Button, TextArea, tip } from '#pages/kit/ui'
+import type { ChatItem, PermissionDecision, PermissionKind, ResolvedBy } from '#shared/programs/chat'
+import { Card, type Decide, keepButtonsInView, type RequestProps } from './card.tsx'
+import { PlanApproval } from './plan-cards.tsx'
+import { previewInput, toolLabel } from './preview.ts'
+import { QuestionCard } from './question-card.tsx'
+
+type Request = ChatItem<'permission'>
+
+const PERM_TITLE_ICON: Partial<Record<PermissionKind, IconName>> = {
+  command: 'terminal',
+  fileChange: 'edit',
+  question: 'question',
+}
+const FOR_SESSION: readonly PermissionKind[] = ['tool', 'command', 'fileChange']
+const RESOLVED_BY: Record<ResolvedBy, string> = { human: '', auto: ' · правилом', stop: ' · остановлено' }
+const REFUSED = 'Человек отказал'
+
+function outcome({ permKind }: Request, { behavior, forSession }: PermissionDecision): string {
+  if (permKind === 'question') return 'Отвечено'
+  if (permKind === 'plan') return behavior === 'allow' ? 'План принят' : 'Замечания отправлены'
+  if (behavior !== 'allow') return 'Отклонено'
+  return forSession ? 'Разрешено на сессию' : 'Разрешено'
+}
+
+const Resolved = ({ title, allowed, text }: { title: string; allowed: boolean; text: string }) => (
+  <div className="chat-row chat-resolved" data-allowed={allowed}>
+    <Icon name={allowed ? 'check' : 'close'} size={14} />
+    <span className="chat-row-name">{title}</span>
+    <small>{text}</small>
+  </div>
+)
+
+function ToolApproval({ item: { permKind, title, toolName, detail, input }, onAnswer }: RequestProps) {
+  /** Absent until the user wants to refuse. */
+  const [reason, setReason] = useState<string>()
+  const preview = previewInput(toolName, input)
+  const deny = (message: string) => onAnswer({ behavior: 'deny', message })
+  return (
+    <Card
+      icon={PERM_TITLE_ICON[permKind] ?? 'shield'}
+      title={title}
+      aside={toolName && <Badge>{toolLabel(toolName)}</Badge>}
+      actions={
+        <>
+          <Button kind="primary" onClick={() => onAnswer({ behavior: 'allow' })}>
+            Разрешить
+          </Button>
+          {FOR_SESSION.includes(permKind) && (
+            <Button
+              onClick={() => onAnswer({ behavior: 'allow', forSession: true })}
+              {...tip('Больше не спрашивать про это в текущей беседе')}
+            >
+              Разрешить на сессию
+            </Button>
+          )}
+          {reason === undefined ? (
+            <Button kind="quiet" onClick={() => setReason('')}>
+              Отклонить…
+            </Button>
+          ) : (
+            <>
+              <Button kind="danger" onClick={() => deny(reason.trim() || REFUSED)}>
+                Отклонить
+              </Button>
+              <Button kind="quiet" onClick={() => deny(REFUSED)}>
+                Без замечания
+              </Button>
+            </>
+          )}
+        </>
+      }
+    >
+      {/* The detail of a command is its first line, which the preview shows anyway. */}
+      {detail && !preview.startsWith(detail) && <p className="chat-card-detail">{detail}</p>}
+      {preview && <pre className="chat-output">{preview}</pre>}
+      {reason !== undefined && (
+        <TextArea
+          label="Замечание"
+          placeholder="Почему нет? Агент прочитает это как замечание (необязательно)"
+          autoFocus
+          onFocus={keepButtonsInView}
+          value={reason}
+          onChange={setReason}
+        />
+      )}
+    </Card>
+  )
+}
+
+interface PermissionCardProps {
+  item: Request
+  /** Its turn has ended, as by a restart: nobody would hear an answer. */
+  expired: boolean
+  decide: Decide
+}
+
+export function PermissionCard({ item, expired, decide }: PermissionCardProps) {
+  const { title, permKind, resolved, resolvedBy = 'human' } = item
+  if (resolved) {
+    const text = outcome(item, resolved) + RESOLVED_BY[resolvedBy]
+    return <Resolved title={title} allowed={resolved.behavior === 'allow'} text={text} />
+  }
+  if (expired) return <Resolved title={title} allowed={false} text={`Без ответа${RESOLVED_BY.stop}`} />
+  const request: RequestProps = { item, onAnswer: (decision) => decide(item.id, decision) }
+  if (permKind === 'question' && item.questions?.length) return <QuestionCard {...request} />
+  return permKind === 'plan' ? <PlanApproval {...request} /> : <ToolApproval {...request} />
+}

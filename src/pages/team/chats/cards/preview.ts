@@ -1,0 +1,47 @@
+import { textOrEmpty } from '#shared/base/forms'
+
+type Input = Record<string, unknown>
+
+const MAX_LENGTH = 1200
+const MAX_VALUES = 4
+
+/** A file's content is too long for a line, and ids tell the user nothing. */
+const NOT_SHOWN = ['content', 'threadId', 'turnId', 'itemId']
+
+/** Codex names a request by its method, of which only the middle is the tool. */
+export const toolLabel = (toolName: string): string => toolName.replace(/^item\/(\w+)\/requestApproval$/, '$1')
+
+function clip(value: unknown, lines: number): string {
+  const first = textOrEmpty(value).split('\n', lines + 1)
+  return (first.length > lines ? first.with(-1, '…') : first).join('\n').slice(0, MAX_LENGTH)
+}
+
+/** Never cut: the user allows all of it. */
+const command = (input: Input) => textOrEmpty(input.command)
+
+function edit(input: Input): string {
+  const [before, after] = [clip(input.old_string, 6), clip(input.new_string, 6)]
+  return before || after ? `− ${before}\n+ ${after}` : ''
+}
+
+const PREVIEWS = new Map<string, (input: Input) => string>([
+  ['bash', command],
+  ['powershell', command],
+  ['commandexecution', command],
+  ['permissions', (input) => JSON.stringify(input.permissions, null, 2) ?? ''],
+  ['write', (input) => clip(input.content, 14)],
+  ['edit', edit],
+  ['multiedit', edit],
+  ['webfetch', (input) => textOrEmpty(input.url)],
+])
+
+const firstValues = (input: Input): string =>
+  Object.entries(input)
+    .filter(([name, value]) => !NOT_SHOWN.includes(name) && typeof value === 'string')
+    .slice(0, MAX_VALUES)
+    .map(([name, value]) => `${name}: ${clip(value, 2)}`)
+    .join('\n')
+
+/** What a card shows of a tool's input; empty when there is nothing to show. */
+export const previewInput = (toolName: string, input?: Input): string =>
+  (PREVIEWS.get(toolLabel(toolName).toLowerCase()) ?? firstValues)(input ?? {})

@@ -1,0 +1,242 @@
+// @vitest-environment happy-dom
+
+import { act, fireEvent, screen } from '@testing-library/react'
+import { useState } from 'react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { press, renderPage } from '#pages/kit/ui/testing'
+import { useSettingsStore } from '#pages/model/settings'
+import { fakeMicrophone } from '#pages/voice/testing'
+import type { RouterView } from '#shared/online/router'
+import type { EngineOptions } from '#shared/programs/chat'
+import { type AppSettings, defaults } from '#shared/programs/settings'
+import { Composer, type ComposerProps } from './composer.tsx'
+
+const onSend = vi.fn<ComposerProps['onSend']>()
+
+function Owner({ options: first, ...props }: Partial<ComposerProps>) {
+  const [value, onChange] = useState('')
+  const [options, setOptions] = useState(first)
+  const onOptions = (change: EngineOptions) => setOptions({ ...options, ...change })
+  return (
+    <Composer
+      root="/p"
+      busy={false}
+      onStop={() => {}}
+      {...{ value, onChange, onSend, options, onOptions }}
+      {...props}
+    />
+  )
+}
+
+const input = () => screen.getByLabelText<HTMLTextAreaElement>('Сообщение')
+const type = (value: string, field: HTMLElement = input()) => fireEvent.change(field, { target: { value } })
+const key = (name: string, more = {}) => act(async () => void fireEvent.keyDown(input(), { key: name, ...more }))
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms))
+const paste = (...files: File[]) => act(async () => void fireEvent.paste(input(), { clipboardData: { files } }))
+const attached = () => [...document.querySelectorAll('.chat-file')].map((chip) => chip.textContent)
+const pathForFile = ({ name }: File) => (name.startsWith('/') ? name : '')
+const fileAt = (name: string, type = '') => ({ name, type, arrayBuffer: async () => new ArrayBuffer(1) }) as File
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  onSend.mockReset()
+  fakeBridge({ pathForFile })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+test.each<[string, Partial<ComposerProps>, string, object, number]>([
+  ['a text', {}, ' а ', {}, 1],
+  ['spaces', {}, ' \n', {}, 0],
+  ['with Shift', {}, 'а', { shiftKey: true }, 0],
+  ['in a composition', {}, 'а', { isComposing: true }, 0],
+  ['while busy', { busy: true }, 'а', {}, 0],
+  ['while busy, where that is allowed', { busy: true, allowWhileBusy: true }, 'а', {}, 1],
+  ['that the owner takes', { onInputKeyDown: (event) => event.preventDefault() }, 'а', {}, 0],
+])('Enter: %s', async (_, props, text, more, sends) => {
+  await renderPage(<Owner {...props} />)
+  type(text)
+  await key('Enter', more)
+  expect(onSend.mock.calls).toEqual(Array(sends).fill(['а', []]))
+})
+
+test('only the attachments that were taken leave', async () => {
+  await renderPage(<Owner />)
+  await paste(fileAt('/a.png'), fileAt('/a.png'), fileAt('no path'))
+  onSend.mockResolvedValueOnce(false)
+  await key('Enter')
+  expect([onSend.mock.calls, attached()]).toEqual([[['', ['/a.png']]], ['a.png']])
+  let take = (_taken: boolean) => {}
+  onSend.mockReturnValueOnce(new Promise((resolve) => (take = resolve)))
+  await key('Enter')
+  await paste(fileAt('/b.txt'))
+  await act(async () => take(true))
+  expect(attached()).toEqual(['b.txt'])
+})
+
+test('without attachments, a pasted screenshot is a path at the caret', async () => {
+  fakeBridge({ pathForFile, saveImageBytes: async () => '/tmp/my shots/1.png' })
+  await renderPage(<Owner attachmentsEnabled={false} compact />)
+  type('смотри тут')
+  input().setSelectionRange(6, 7)
+  await paste(fileAt('image.png', 'image/png'))
+  const { value, selectionStart } = input()
+  expect([value, value.slice(selectionStart), attached()]).toEqual(['смотри "/tmp/my shots/1.png" тут', 'тут', []])
+})
+
+test('a mention asks once, 120 ms after the last key, and attaches the file in its place', async () => {
+  const fsFindFiles = vi.fn(async () => ['/p/main.ts', '/p/src/main.css'])
+  fakeBridge({ fsFindFiles })
+  await renderPage(<Owner />)
+  type('a@b')
+  await pass(500)
+  for (const text of ['см. @', 'см. @ma', 'см. @main']) {
+    type(text)
+    await pass(119)
+  }
+  expect(fsFindFiles).not.toHaveBeenCalled()
+  await pass(1)
+  expect(fsFindFiles.mock.calls).toEqual([['/p', 'main', 8]])
+  expect(screen.getAllByRole('option').map((row) => row.textContent)).toEqual(['main.ts', 'src/main.css'])
+  await key('ArrowUp')
+  await key('Enter')
+  expect([input().value, attached(), onSend.mock.calls]).toEqual(['см. ', ['main.css'], []])
+})
+
+test('a command is never sent: its text is offered, unless the input has changed meanwhile', async () => {
+  const slashPreview = vi.fn(async ({ text }: { text: string }) => {
+    await new Promise((resolve) => setTimeout(resolve, 10))
+    return { text: `вместо ${text}`, source: 'шаблон', digest: '' }
+  })
+  fakeBridge({ slashPreview })
+  await renderPage(<Owner readOnly />)
+  type('/tests')
+  await key('Enter')
+  expect(screen.getByRole('status').textContent).toMatch(/^В этой задаче запрещена запись/)
+  type('/plan а')
+  await key('Enter')
+  await key('Enter')
+  type('/plan б')
+  await pass(10)
+  expect(screen.queryByText(/Источник/)).toBeNull()
+  await key('Enter')
+  await pass(10)
+  await press('Подставить в черновик')
+  expect([input().value, slashPreview.mock.calls.length, onSend.mock.calls]).toEqual(['вместо /plan б', 2, []])
+})
+
+test('a topic for new skills opens the search for them, unless the chat may install nothing', async () => {
+  fakeBridge({ slashPreview: vi.fn(), discoverySearch: vi.fn() })
+  await renderPage(<Owner readOnly />)
+  type('/parse-skills тесты')
+  await key('Enter')
+  expect(screen.getByRole('status').textContent).toMatch(/^Этот режим не допускает установки в проект/)
+  await renderPage(<Owner />)
+  await key('Enter')
+  expect(screen.queryByRole('dialog', { name: 'Автоподбор возможностей' })).not.toBeNull()
+  expect(onSend).not.toHaveBeenCalled()
+})
+
+test.each([
+  ['acceptEdits', 'авто-правки'],
+  ['', 'спрашивать'],
+])('the plan mode leads back from %j to: %s', async (permissionMode, label) => {
+  await renderPage(<Owner options={{ permissionMode, model: 'своя' }} />)
+  await press('План')
+  expect(screen.queryByText('Права')).toBeNull()
+  await press('План · выйти')
+  expect([screen.getByLabelText(/^Права/).textContent, screen.getByLabelText(/^Модель/).textContent]).toEqual([
+    `Права${label}`,
+    'Модельсвоя',
+  ])
+})
+
+test('nothing can be pressed while the chat moves to another program', async () => {
+  await renderPage(<Owner disabled onEngineChange={() => {}} />)
+  const live = screen.getAllByRole<HTMLButtonElement>('button').filter(({ disabled }) => !disabled)
+  expect(live.map((button) => button.textContent)).toEqual([])
+})
+
+test('a key for OpenCode belongs to one address, and a local server needs none', async () => {
+  const saveOpenCodeConnection = vi.fn().mockRejectedValueOnce(new Error('Остановите задания'))
+  fakeBridge({
+    openCodeConnection: async () => ({ provider: 'openai', configured: false, model: '' }),
+    saveOpenCodeConnection,
+  })
+  await renderPage(<Owner engine="opencode" />)
+  const field = (name: string) => document.querySelector<HTMLInputElement>(`form [aria-label^="${name}"]`)!
+  const save = () => act(async () => void fireEvent.submit(screen.getByRole('form')))
+  type('ollama', field('Провайдер'))
+  expect([field('Базовый').value, field('API').required]).toEqual(['http://127.0.0.1:11434/v1', false])
+  type('secret', field('API'))
+  type('https://far.example/v1', field('Базовый'))
+  expect([field('API').value, field('API').required]).toEqual(['', true])
+  await save()
+  expect(screen.getByRole('alert').textContent).toBe('Остановите задания')
+  saveOpenCodeConnection.mockResolvedValueOnce({ provider: 'ollama', configured: true, model: 'qwen' })
+  await save()
+  expect([screen.queryByRole('form'), screen.getByText(/qwen/).textContent]).toEqual([null, 'ollama / qwen'])
+})
+
+test('OpenCode can answer through the router, with one of its models and no key', async () => {
+  const saveOpenCodeConnection = vi.fn(async (draft) => ({ ...draft, configured: true }))
+  const models = [
+    { id: 'a', label: 'Первая', live: true },
+    { id: 'b', label: 'Вторая', live: false },
+  ]
+  fakeBridge({
+    openCodeConnection: async () => ({ provider: 'openai', configured: false, model: 'gpt' }),
+    routerView: async () => ({ available: true, selectedModel: 'b', models }) as RouterView,
+    saveOpenCodeConnection,
+  })
+  await renderPage(<Owner engine="opencode" />)
+  type('router', screen.getByRole('combobox', { name: 'Провайдер' }))
+  const list = screen.getByRole<HTMLSelectElement>('combobox', { name: 'Модель' })
+  expect([list.value, list.selectedOptions[0]?.text]).toEqual(['b', 'Вторая · сейчас не отвечает'])
+  await act(async () => void fireEvent.submit(screen.getByRole('form')))
+  expect(saveOpenCodeConnection.mock.calls[0]?.[0]).toMatchObject({ router: true, model: 'b', apiKey: '' })
+  expect(screen.getByText('Yelto Router / b')).toBeTruthy()
+})
+
+const dictation = {
+  sttStart: vi.fn(async () => ({ sessionId: 's', provider: 'whisper' })),
+  sttStop: async () => ({ seconds: 1, chars: 1, finals: 1 }),
+}
+
+async function dictate(props: Partial<ComposerProps>, settings: Partial<AppSettings>, typedMeanwhile?: string) {
+  const microphone = fakeMicrophone()
+  const bridge = fakeBridge({ pathForFile, ...dictation })
+  useSettingsStore.setState({ settings: { ...defaults, ...settings } })
+  await renderPage(<Owner {...props} />)
+  type('см.')
+  await press('Голосовой ввод')
+  await act(async () => microphone.hear(1))
+  await key('Enter')
+  expect([input().placeholder, onSend.mock.calls]).toEqual(['Слушаю…', []])
+  await act(async () => bridge.emit('onSttPartial', { sessionId: 's', text: 'сбор' }))
+  expect(input().value).toBe('см. сбор')
+  if (typedMeanwhile) type(typedMeanwhile)
+  await act(async () => bridge.emit('onSttFinal', { sessionId: 's', text: 'сборку' }))
+  expect(microphone.released()).toBe(1)
+}
+
+test('a dictated text waits for the user, and is sent as a spoken one', async () => {
+  const onVoiceSend = vi.fn()
+  await dictate({ onVoiceSend }, {})
+  expect([input().value, onVoiceSend.mock.calls]).toEqual(['см. сборку', []])
+  await key('Enter')
+  expect([onVoiceSend.mock.calls, onSend.mock.calls]).toEqual([[['см. сборку', []]], []])
+})
+
+test('what is typed while the words are recognised stays', async () => {
+  await dictate({}, {}, 'см. сбор и')
+  expect(input().value).toBe('см. и сборку')
+})
+
+test('without a review a dictated text is sent at once', async () => {
+  await dictate({}, { voiceReviewBeforeSend: false })
+  expect([input().value, onSend.mock.calls]).toEqual(['', [['см. сборку', []]]])
+})

@@ -1,0 +1,239 @@
+import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { fmtTokens } from '#pages/kit/format'
+import { FIRST_CLICK_ONLY, IconButton, tip } from '#pages/kit/ui'
+import type { ChatEngineId, EngineOptions } from '#shared/programs/chat'
+import { FileChip } from '../file-chip.tsx'
+import { AttachButton } from './attach-button.tsx'
+import { CommandList, CommandPanels } from './command-panels.tsx'
+import { mentionQuery, useMentions } from './mentions.tsx'
+import { OptionChips } from './option-chips.tsx'
+import { useCommands } from './use-commands.ts'
+import { useDictation } from './use-dictation.tsx'
+import { useIncomingFiles } from './use-incoming-files.ts'
+import './composer.css'
+
+const NOTICE_MS = 4000
+/** The pictures that an agent is shown as such. */
+const PICTURE = /\.(?:png|jpe?g|gif|webp|bmp)$/i
+
+export interface ComposerProps {
+  /** The owner keeps the text, and empties it when it was sent. */
+  value: string
+  onChange(text: string): void
+  /** False, or a failure: not sent, and the attachments stay for another try. */
+  onSend(text: string, attachments: string[]): Promise<boolean> | undefined
+  onStop(): void
+  busy: boolean
+  allowWhileBusy?: boolean
+  disabled?: boolean
+  /** The chat belongs to a task that may change nothing. */
+  readOnly?: boolean
+  placeholder?: string
+  /** The project's folder, in which "@" finds files. */
+  root?: string
+  engine?: ChatEngineId
+  onEngineChange?(engine: ChatEngineId): void
+  options?: EngineOptions
+  /** Without it there are no chips. */
+  onOptions?(change: EngineOptions): void
+  tokens?: number
+  error?: string
+  /** What the user should know of the chat; one line each. */
+  notes?: readonly string[]
+  autoFocus?: boolean
+  compact?: boolean
+  /** Names the place for the statistics of dictation. */
+  voiceFrom?: string
+  /** Takes dictated text in place of `onSend`. */
+  onVoiceSend?: ComposerProps['onSend']
+  onVoiceError?(message: string, code?: string): void
+  /** False: the paths of dropped and pasted files are typed into the text. */
+  attachmentsEnabled?: boolean
+  /** Hears the keys that the list of files leaves, and may keep Enter from sending by preventing its default. */
+  onInputKeyDown?(event: KeyboardEvent<HTMLTextAreaElement>): void
+  textareaRef?: RefObject<HTMLTextAreaElement | null>
+}
+
+function useNotice(): [text: string | undefined, show: (text: string) => void] {
+  const [notice, setNotice] = useState<{ text: string }>()
+  useEffect(() => {
+    if (!notice) return
+    const timer = setTimeout(setNotice, NOTICE_MS, undefined)
+    return () => clearTimeout(timer)
+  }, [notice])
+  return [notice?.text, (text) => setNotice({ text })]
+}
+
+/** The text input of every chat. What a send means is its owner's business. */
+export function Composer(props: ComposerProps) {
+  const { value, onChange, busy, disabled, readOnly, root, error, compact, onOptions } = props
+  const { engine = 'claude', tokens = 0, attachmentsEnabled = true, voiceFrom = 'chat' } = props
+  const ownInput = useRef<HTMLTextAreaElement>(null)
+  const input = props.textareaRef ?? ownInput
+  const [caret, setCaret] = useState(value.length)
+  const wantedCaret = useRef<number>(undefined)
+  const [notice, showNotice] = useNotice()
+
+  /** Changes the text for the user, who goes on typing at `place`. */
+  function write(text: string, place = text.length) {
+    wantedCaret.current = text === input.current?.value ? undefined : place
+    setCaret(place)
+    onChange(text)
+    input.current?.focus()
+  }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the caret can be placed only once the new text is there
+  useLayoutEffect(() => {
+    const place = wantedCaret.current
+    wantedCaret.current = undefined
+    if (place !== undefined) input.current?.setSelectionRange(place, place)
+  }, [value, input])
+
+  // Also after a time of being disabled, which takes the focus away.
+  useLayoutEffect(() => {
+    const field = input.current
+    if (!field || !props.autoFocus || disabled) return
+    field.focus()
+    field.setSelectionRange(field.value.length, field.value.length)
+  }, [props.autoFocus, disabled, input])
+
+  const files = useIncomingFiles({ input, attaches: attachmentsEnabled, disabled, write })
+  const commands = useCommands({ text: value, root, engine, readOnly }, showNotice)
+  const query = mentionQuery(value, caret)
+  const mentions = useMentions(root, query, (path) => {
+    const at = value.lastIndexOf('@', caret - 1)
+    files.attach([path])
+    write(value.slice(0, at) + value.slice(caret), at)
+  })
+  const dictation = useDictation({
+    value,
+    root,
+    from: voiceFrom,
+    disabled,
+    write,
+    send: (text) => handOver(text, props.onVoiceSend),
+    onError(message, code) {
+      showNotice(message)
+      props.onVoiceError?.(message, code)
+    },
+  })
+  const canSend = !disabled && !dictation.active && !dictation.processing && (!busy || props.allowWhileBusy)
+  const ready = canSend && (value.trim() !== '' || files.attached.length > 0)
+
+  function send() {
+    if (!ready) return
+    input.current?.focus()
+    if (commands.run()) return
+    handOver(value.trim(), dictation.reviewing ? props.onVoiceSend : undefined)
+    dictation.drop()
+  }
+
+  function handOver(text: string, take = props.onSend) {
+    const sent = [...files.attached]
+    const answer = take(text, sent)
+    if (!answer) return files.detach(sent)
+    // The owner tells of a failure.
+    answer.then(
+      (taken) => taken && files.detach(sent),
+      () => {},
+    )
+  }
+
+  function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>) {
+    if (mentions.takeKey(event) || dictation.takeKey(event)) {
+      event.preventDefault()
+      event.stopPropagation()
+      return
+    }
+    props.onInputKeyDown?.(event)
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing || event.isDefaultPrevented()) return
+    event.preventDefault()
+    send()
+  }
+
+  return (
+    <div className="composer" data-busy={busy || undefined} data-disabled={disabled || undefined} {...files.dropZone}>
+      <div className="composer-box" data-compact={compact || undefined}>
+        {dictation.above}
+        <CommandList text={value} onText={write} />
+        <CommandPanels commands={commands} onText={write} onNotice={showNotice} />
+        {files.attached.length > 0 && (
+          <div className="chat-files">
+            {files.attached.map((path) => (
+              <FileChip key={path} path={path} image={PICTURE.test(path)} onRemove={() => files.detach([path])} />
+            ))}
+          </div>
+        )}
+        {mentions.list}
+        <textarea
+          ref={input}
+          rows={1}
+          aria-label="Сообщение"
+          spellCheck={false}
+          disabled={disabled}
+          placeholder={
+            dictation.placeholder ?? (disabled ? 'Чат недоступен' : (props.placeholder ?? 'Спросите что-нибудь…'))
+          }
+          value={value}
+          onChange={({ target }) => {
+            setCaret(target.selectionStart)
+            dictation.typed(target.value)
+            onChange(target.value)
+          }}
+          onSelect={({ currentTarget }) => setCaret(currentTarget.selectionStart)}
+          onKeyDown={onKeyDown}
+          onPaste={files.onPaste}
+        />
+        <footer>
+          {attachmentsEnabled && <AttachButton disabled={disabled} onPick={files.attach} />}
+          {onOptions && !compact && (
+            <OptionChips
+              engine={engine}
+              onEngineChange={props.onEngineChange}
+              options={props.options}
+              onOptions={onOptions}
+              busy={busy}
+              disabled={disabled}
+              readOnly={readOnly}
+            />
+          )}
+          <div className="composer-end">
+            {tokens > 0 && <small {...tip('Токенов за беседу (вход + выход)')}>{fmtTokens(tokens)} токенов</small>}
+            {dictation.button}
+            {dictation.active ? null : busy ? (
+              <IconButton
+                icon="stop"
+                label="Остановить ход"
+                aria-label="Остановить"
+                onClick={() => {
+                  props.onStop()
+                  // The button goes away with the turn.
+                  input.current?.focus()
+                }}
+                {...FIRST_CLICK_ONLY}
+              />
+            ) : (
+              <IconButton
+                icon="send"
+                label="Отправить (Enter)"
+                aria-label="Отправить"
+                disabled={!ready}
+                onClick={send}
+              />
+            )}
+          </div>
+        </footer>
+      </div>
+      {props.notes && (
+        <p className="composer-line" role="status">
+          {props.notes.join('\n')}
+        </p>
+      )}
+      {(error || notice) && (
+        <p className="composer-line" role={error ? 'alert' : 'status'}>
+          {error || notice}
+        </p>
+      )}
+    </div>
+  )
+}

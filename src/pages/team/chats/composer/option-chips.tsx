@@ -1,0 +1,122 @@
+import { useState } from 'react'
+import { Button, type Option, tip } from '#pages/kit/ui'
+import { EFFORTS, PERMISSION_MODES, refreshModels, useModelCatalogs, useModelStore } from '#pages/programs/harness'
+import type { ChatEngineId, EngineOptions } from '#shared/programs/chat'
+import type { ModelProvider } from '#shared/programs/harness'
+import { ChipSelect } from '../engines/chip-select.tsx'
+import { EngineSelect } from '../engines/engine-select.tsx'
+import { OpenCodeConnection } from '../engines/opencode-connection.tsx'
+
+/** The plan mode has a button of its own. */
+const RIGHTS = PERMISSION_MODES.filter(({ value }) => value !== 'plan')
+
+const labelOf = (options: readonly Option[], current: string) => options.find(({ value }) => value === current)?.label
+
+interface ChipProps {
+  current: string
+  disabled?: boolean
+  onPick(value: string): void
+}
+
+function ModelChip({ provider, ...chip }: ChipProps & { provider: ModelProvider }) {
+  const models = useModelCatalogs(provider)(provider, chip.current)
+  const loading = useModelStore((store) => store.loading[provider])
+  const error = useModelStore((store) => store.catalogs[provider]?.error)
+  const items = models.map(({ value, label, title }) => ({ value, label: value ? label : 'Авто', title }))
+  return (
+    <ChipSelect
+      {...chip}
+      label="Модель"
+      title="Модель этой беседы"
+      value={labelOf(items, chip.current) || chip.current || 'Авто'}
+      items={items}
+      status={loading ? 'Обновляю модели…' : error && `Не удалось обновить модели. ${error}`}
+      onOpen={() => void refreshModels(provider, true)}
+    />
+  )
+}
+
+function planTooltip(on: boolean, readOnly?: boolean): string {
+  if (readOnly) return 'Эта задача только для чтения. Для изменений создайте новую задачу.'
+  if (on) return 'Режим плана: агент только исследует и планирует. Нажмите, чтобы вернуться к работе'
+  return 'Режим плана: сначала план, потом правки'
+}
+
+function PlanToggle({ current, onPick, disabled, readOnly }: ChipProps & { readOnly?: boolean }) {
+  const [before, setBefore] = useState('default')
+  const on = current === 'plan'
+
+  function toggle() {
+    if (!on) setBefore(current || 'default')
+    onPick(on ? before : 'plan')
+  }
+
+  return (
+    // On the span, since a disabled button would show none.
+    <span {...tip(planTooltip(on, readOnly))}>
+      <Button
+        kind="quiet"
+        size="small"
+        icon="prompt"
+        className="chat-chip"
+        aria-pressed={on}
+        disabled={disabled || readOnly}
+        onClick={toggle}
+      >
+        {on ? 'План · выйти' : 'План'}
+      </Button>
+    </span>
+  )
+}
+
+interface OptionChipsProps {
+  engine: ChatEngineId
+  onEngineChange?(engine: ChatEngineId): void
+  options?: EngineOptions
+  onOptions(change: EngineOptions): void
+  /** The program can't be exchanged during a turn. */
+  busy: boolean
+  disabled?: boolean
+  readOnly?: boolean
+}
+
+export function OptionChips({ engine, onEngineChange, options, onOptions, ...state }: OptionChipsProps) {
+  const { disabled, readOnly } = state
+  const locked = state.busy || !!disabled
+  const chip = (name: keyof EngineOptions): ChipProps => ({
+    current: options?.[name] ?? '',
+    disabled,
+    onPick: (value) => onOptions({ [name]: value }),
+  })
+  const effort = chip('effort')
+  const mode = chip('permissionMode')
+  return (
+    <>
+      {onEngineChange && <EngineSelect value={engine} disabled={locked} onChange={onEngineChange} />}
+      {engine === 'opencode' ? (
+        <OpenCodeConnection busy={locked} />
+      ) : (
+        <>
+          <ModelChip provider={engine} {...chip('model')} />
+          <ChipSelect
+            {...effort}
+            label="Усилия"
+            title="Сколько думать над каждым ходом"
+            value={labelOf(EFFORTS, effort.current) ?? 'авто'}
+            items={EFFORTS}
+          />
+          {mode.current !== 'plan' && !readOnly && (
+            <ChipSelect
+              {...mode}
+              label="Права"
+              title="Что агент делает без вопросов"
+              value={labelOf(RIGHTS, mode.current) ?? 'спрашивать'}
+              items={RIGHTS}
+            />
+          )}
+        </>
+      )}
+      <PlanToggle {...mode} readOnly={readOnly} />
+    </>
+  )
+}

@@ -1,0 +1,28 @@
+import { Icon } from '#pages/kit/icons'
+import { CHAT_ENGINE_LABELS, CHAT_ENGINES, type ChatEngineId, normalizeChatEngine } from '#shared/programs/chat'
+import { ChipSelect } from './chip-select.tsx'
+
+interface EngineSelectProps {
+  value: ChatEngineId
+  onChange(engine: ChatEngineId): void
+  disabled?: boolean
+  /** Without the program's mark, where that stands beside it. */
+  bare?: boolean
+}
+
+export const EngineSelect = ({ value, onChange, disabled, bare }: EngineSelectProps) => (
+  <ChipSelect
+    label="Движок беседы"
+    title="Движок беседы"
+    sign={!bare && <Icon name={value} size={13} />}
+    value={CHAT_ENGINE_LABELS[value]}
+    current={value}
+    items={CHAT_ENGINES.map((engine) => ({
+      value: engine,
+      label: CHAT_ENGINE_LABELS[engine],
+      disabled: engine === 'opencode' && !yelto.openCodeConnection,
+    }))}
+    disabled={disabled}
+    onPick={(picked) => onChange(normalizeChatEngine(picked))}
+  />
+)

@@ -1,0 +1,20 @@
+import { tellUser } from '#pages/kit/ui'
+import { useThreads } from '#pages/model/chats'
+import { useStore } from '#pages/model/workspaces'
+import { messageOf } from '#shared/base/unknown'
+import type { ChatEngineId } from '#shared/programs/chat'
+import type { Workspace } from '#shared/window/state'
+
+/** The workspace that new threads are offered for. */
+export const useOpenWorkspace = (): Workspace | undefined =>
+  useStore(({ workspaces, activeWorkspaceId }) =>
+    workspaces.find(({ id, archived }) => id === activeWorkspaceId && !archived),
+  )
+
+/** Without a workspace the thread gets a folder of its own. */
+export function newThread(workspace?: Workspace, engine?: ChatEngineId): void {
+  useThreads
+    .getState()
+    .create({ ...(workspace && { workspaceId: workspace.id, cwd: workspace.root }), ...(engine && { engine }) })
+    .catch((failure) => tellUser(`Тред не создан: ${messageOf(failure)}`))
+}

@@ -1,0 +1,168 @@
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { ErrorBoundary } from '#pages/kit/ui'
+import { useChatSessions, useChatStatus, useChatView, useThreads } from '#pages/model/chats'
+import { readKept, writeKept } from '#pages/model/modes'
+import { useStore } from '#pages/model/workspaces'
+import { ChangesPanel } from '#pages/project/git'
+import { CHAT_ENGINE_LABELS, type ChatEngineId, type ChatMeta } from '#shared/programs/chat'
+import type { Decide } from '../cards/card.tsx'
+import { Composer, type ComposerProps } from '../composer/composer.tsx'
+import { ChatTranscript, isBusy } from '../transcript/transcript.tsx'
+import { totalTokens } from '../usage.ts'
+import { implementPlan } from './implement-plan.ts'
+import { Suggestions } from './suggestions.tsx'
+import { ThreadBar } from './thread-bar.tsx'
+import { untoldError } from './untold-error.ts'
+import { Welcome } from './welcome.tsx'
+
+// The transcript follows the view and the composer the draft, each by itself: neither a streamed piece nor a key
+// draws the rest of the screen again.
+
+const SUGGESTIONS = [
+  'Объясни, как устроен этот проект: точки входа, главные модули, где что лежит',
+  'Найди всё, что похоже на TODO и незакрытые заглушки, и предложи, с чего начать',
+  'Что изменилось в последних коммитах и нет ли там подозрительных мест?',
+]
+
+interface TranscriptProps {
+  thread: ChatMeta
+  root: string
+  /** The composer's, which gets the keyboard back from a button that goes away. */
+  input: RefObject<HTMLTextAreaElement | null>
+}
+
+function ThreadTranscript({ thread: { id, readOnly }, root, input }: TranscriptProps) {
+  const view = useChatView(id)
+  const truncated = useChatSessions((store) => store.truncated[id] ?? false)
+  const loading = useChatSessions((store) => store.loading[id])
+  const decide = useCallback<Decide>(
+    (requestId, decision) => {
+      void useChatSessions.getState().decide(id, requestId, decision)
+      input.current?.focus()
+    },
+    [id, input],
+  )
+  const implement = useCallback((message: string) => implementPlan(id, message, 'acceptEdits'), [id])
+
+  function suggest(text: string) {
+    useChatSessions.getState().setDraft(id, text)
+    input.current?.focus()
+  }
+
+  return (
+    <ChatTranscript
+      // A load puts rows before those that were there: it is drawn from its end again.
+      key={loading ? 'loading' : 'loaded'}
+      root={root}
+      view={view}
+      truncated={truncated}
+      empty={
+        !loading && (
+          <Welcome text="Спросите о коде, приложите файл или скриншот. Правки агент показывает диффом, опасные действия — спрашивает.">
+            <Suggestions texts={SUGGESTIONS} onPick={suggest} />
+          </Welcome>
+        )
+      }
+      decide={decide}
+      implement={readOnly ? undefined : implement}
+    />
+  )
+}
+
+type OwnProps = Omit<ComposerProps, 'value' | 'onChange' | 'onSend' | 'onStop'>
+
+function ThreadComposer({ thread, ...composer }: OwnProps & { thread: ChatMeta }) {
+  const { id, engine, readOnly, model, effort, permissionMode = 'default' } = thread
+  const draft = useChatSessions(({ drafts }) => drafts[id] ?? '')
+  const error = useChatSessions(({ lastError, views }) => lastError[id] ?? (views[id] && untoldError(views[id])))
+  const notes = useChatSessions((store) => store.notes[id])
+  const { setDraft, send, stop } = useChatSessions.getState()
+  const options = { model, effort, permissionMode }
+  return (
+    <Composer
+      {...composer}
+      value={draft}
+      onChange={(text) => setDraft(id, text)}
+      onSend={(text, attachments) => send(id, text, { attachments, ...options })}
+      onStop={() => void stop(id)}
+      readOnly={readOnly}
+      engine={engine}
+      options={options}
+      onOptions={(change) => void useThreads.getState().setOptions(id, change)}
+      error={error}
+      notes={composer.notes ?? notes}
+      autoFocus
+    />
+  )
+}
+
+export function ThreadScreen({ thread }: { thread: ChatMeta }) {
+  const { id, unread, readOnly } = thread
+  const workspace = useStore(({ workspaces }) => workspaces.find((one) => one.id === thread.workspaceId))
+  const status = useChatStatus(id) ?? thread.status
+  const model = useChatSessions(({ views }) => views[id]?.model) ?? thread.model
+  const tokens = useChatSessions(({ views }) => totalTokens(views[id]?.usage))
+  const [movingTo, setMovingTo] = useState<ChatEngineId>()
+  const [changesOpen, setChangesOpen] = useState(() => readKept('chatChanges') === '1')
+  const input = useRef<HTMLTextAreaElement>(null)
+  const root = thread.cwd || workspace?.root || ''
+  const busy = isBusy(status)
+
+  useLayoutEffect(() => {
+    void useChatSessions.getState().open(id)
+  }, [id])
+
+  useEffect(() => {
+    if (unread) useThreads.getState().markRead(id)
+  }, [id, unread])
+
+  async function changeEngine(engine: ChatEngineId) {
+    if (busy || movingTo || engine === thread.engine) return
+    setMovingTo(engine)
+    await useThreads.getState().setOptions(id, { engine })
+    setMovingTo(undefined)
+  }
+
+  function toggleChanges() {
+    writeKept('chatChanges', changesOpen ? '0' : '1')
+    setChangesOpen(!changesOpen)
+  }
+
+  return (
+    <main className="chat-screen">
+      <ThreadBar
+        thread={thread}
+        workspace={workspace}
+        root={root}
+        status={status}
+        model={model}
+        tokens={tokens}
+        engineLocked={busy || !!movingTo || !!readOnly}
+        onEngine={changeEngine}
+        changesOpen={changesOpen}
+        onToggleChanges={toggleChanges}
+      />
+      <div className="thread-body">
+        <div className="thread-talk">
+          <ThreadTranscript thread={thread} root={root} input={input} />
+          <ThreadComposer
+            thread={thread}
+            root={root}
+            busy={busy}
+            disabled={!!movingTo}
+            notes={movingTo && [`Переношу беседу в ${CHAT_ENGINE_LABELS[movingTo]}…`]}
+            tokens={tokens}
+            onEngineChange={readOnly ? undefined : changeEngine}
+            placeholder={workspace && `Спросите о коде в «${workspace.name}» — приложите файл или папку`}
+            textareaRef={input}
+          />
+        </div>
+        {changesOpen && root && (
+          <ErrorBoundary label="Панель изменений дала сбой" onClose={toggleChanges}>
+            <ChangesPanel root={root} chatId={id} onClose={toggleChanges} />
+          </ErrorBoundary>
+        )}
+      </div>
+    </main>
+  )
+}

@@ -1,0 +1,80 @@
+import { useEffect, useReducer } from 'react'
+import { fmtAge } from '#pages/kit/format'
+import { arrowKeys, ListEmpty, ListHeading } from '#pages/kit/ui'
+import { useThreads } from '#pages/model/chats'
+import { useStore } from '#pages/model/workspaces'
+import { SidebarSection } from '#pages/window/workspaces'
+import { newThread, useOpenWorkspace } from '../new-thread.ts'
+import { groupThreads } from './groups.ts'
+import { ThreadRow } from './thread-row.tsx'
+import './sidebar-threads.css'
+
+/** Ages are shown in minutes. */
+const AGE_MS = 30_000
+
+const walkRows = arrowKeys({ items: '.thread-open' })
+
+function Groups() {
+  const { threads, activeId } = useThreads()
+  const workspaces = useStore((store) => store.workspaces)
+  const [, redraw] = useReducer((count: number) => count + 1, 0)
+
+  useEffect(() => {
+    const timer = setInterval(redraw, AGE_MS)
+    return () => clearInterval(timer)
+  }, [])
+
+  return (
+    <nav className="thread-list" aria-label="Треды" onKeyDown={walkRows}>
+      {groupThreads(threads, workspaces).map(({ key, title, workspace, threads: members }) => (
+        <section key={key} aria-label={title}>
+          <ListHeading>
+            {workspace && <i style={{ background: workspace.selColor || workspace.color }} />}
+            <span>{title}</span>
+          </ListHeading>
+          <ul>
+            {members.map((thread) => (
+              <ThreadRow
+                key={thread.id}
+                thread={thread}
+                active={thread.id === activeId}
+                age={fmtAge(thread.updatedAt)}
+              />
+            ))}
+          </ul>
+        </section>
+      ))}
+    </nav>
+  )
+}
+
+export function SidebarThreads() {
+  const { threads, loaded, unavailable } = useThreads()
+  const workspace = useOpenWorkspace()
+  const name = workspace && `«${workspace.name}»`
+
+  function emptyText() {
+    if (unavailable) return 'Треды заработают после обновления приложения до свежей сборки.'
+    if (!loaded) return 'Загружаю…'
+    return `Тредов пока нет. Нажмите «+» — беседа пойдёт поверх ${name ?? 'папки проекта'}, без терминала.`
+  }
+
+  return (
+    <>
+      <SidebarSection
+        title="Треды"
+        count={threads.length}
+        addTitle={name ? `Новый тред в ${name}` : 'Новый тред без папки'}
+        addDisabled={unavailable}
+        onAdd={() => newThread(workspace)}
+      />
+      {threads.length > 0 ? (
+        <Groups />
+      ) : (
+        <div className="thread-list">
+          <ListEmpty>{emptyText()}</ListEmpty>
+        </div>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,6 @@
+import type { ChatMeta } from '#shared/programs/chat'
+import './status-dot.css'
+
+export const StatusDot = ({ thread: { status, unread } }: { thread: ChatMeta }) => (
+  <span className="thread-dot" data-status={status === 'idle' && unread ? 'unread' : status} aria-hidden />
+)

@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest'
+import { fmtAge, fmtTokens } from '#pages/kit/format'
+import { stamped, thread } from '#pages/model/chats/testing'
+import { type ChatEventBody, type ChatUsage, reduceChatEvents } from '#shared/programs/chat'
+import type { Workspace } from '#shared/window/state'
+import { previewInput } from './cards/preview.ts'
+import { untoldError } from './screens/untold-error.ts'
+import { groupThreads } from './sidebar/groups.ts'
+import { fmtDur, usageLine } from './usage.ts'
+
+test('durations, ages and counts', () => {
+  expect([2500, 42_000, 59_700, 119_700, 185_000, -1].map(fmtDur)).toEqual([
+    ...['2,5 с', '42 с', '1 мин 00 с', '2 мин 00 с', '3 мин 05 с', ''],
+  ])
+  const ages = [-5, 59.4, 59.6, 3599, 3600, 86_340, 29 * 86_400, 59 * 86_400].map((s) => fmtAge(0, s * 1000))
+  expect(ages).toEqual(['сейчас', 'сейчас', '1 мин', '59 мин', '1 ч', '23 ч', '29 д', '1 мес'])
+  expect([0, 999, 1000, 1540, 12_600, 999_800, 2_340_000].map(fmtTokens).join(' ')).toBe('0 999 1k 1.5k 13k 1M 2.3M')
+})
+
+test.each<[Partial<ChatUsage>, string]>([
+  [
+    { inputTokens: 1000, cacheReadTokens: 500, durationMs: 2500, costUsd: 0.004, costSource: 'estimate' },
+    '1.5k токенов · 2,5 с · Оценка $0.004; списание провайдера недоступно',
+  ],
+  [{ costUsd: 1, costSource: 'unavailable' }, 'Стоимость недоступна'],
+  [{ costSource: 'estimate' }, 'Стоимость недоступна'],
+  [{ costUsd: 0.5, costSource: 'mixed' }, 'Частичная оценка $0.50'],
+  [{ costUsd: 0, durationMs: 0, costSource: 'provider' }, ''],
+])('usage %j', (usage, line) => {
+  expect(usageLine(usage)).toBe(line)
+})
+
+const lines = (count: number) => Array.from({ length: count }, (_, index) => index + 1).join('\n')
+
+test.each<[string, Record<string, unknown> | undefined, string]>([
+  ['Bash', { command: lines(900) }, lines(900)],
+  ['PowerShell', { command: lines(5) }, lines(5)],
+  ['item/commandExecution/requestApproval', { threadId: '1', command: lines(5) }, lines(5)],
+  ['item/fileChange/requestApproval', { threadId: '1', turnId: '2', itemId: '3', grantRoot: '/' }, 'grantRoot: /'],
+  ['item/permissions/requestApproval', { permissions: { network: true } }, '{\n  "network": true\n}'],
+  ['Edit', { old_string: lines(10), new_string: lines(6) }, `− ${lines(6)}\n…\n+ ${lines(6)}`],
+  ['MultiEdit', { edits: [] }, ''],
+  ['Write', { content: 'я'.repeat(2000) }, 'я'.repeat(1200)],
+  ['constructor', { content: 'x', n: 1, a: lines(3), b: '', c: '', d: '', e: '' }, 'a: 1\n2\n…\nb: \nc: \nd: '],
+  ['WebFetch', undefined, ''],
+])('the preview of %s', (tool, input, preview) => {
+  expect(previewInput(tool, input)).toBe(preview)
+})
+
+test('threads are grouped in the order of the workspaces, the newest first', () => {
+  const workspaces = [{ id: 'a' }, { id: 'empty' }, { id: 'b' }, { id: 'old', archived: true }] as Workspace[]
+  const threads = [
+    thread('b1', { workspaceId: 'b', updatedAt: 9 }),
+    thread('a1', { workspaceId: 'a' }),
+    thread('a2', { workspaceId: 'a', updatedAt: 2 }),
+    thread('kept', { workspaceId: 'old', pinned: true }),
+    thread('archived', { workspaceId: 'old' }),
+    thread('free'),
+  ]
+  expect(groupThreads(threads, workspaces).map((group) => [group.key, ...group.threads.map(({ id }) => id)])).toEqual([
+    ['pinned', 'kept'],
+    ['ws:a', 'a2', 'a1'],
+    ['ws:b', 'b1'],
+    ['other', 'archived', 'free'],
+  ])
+})
+
+test.each<[ChatEventBody[], string | undefined]>([
+  [[{ type: 'turn.end', turnId: 't', status: 'error', error: 'нет сети' }], undefined],
+  [[{ type: 'error', message: 'нет файла' }], undefined],
+  [
+    [
+      { type: 'turn.end', turnId: 't', status: 'ok' },
+      { type: 'error', message: 'процесс завершился' },
+    ],
+    'процесс завершился',
+  ],
+])('after %j the input tells of %j', (events, error) => {
+  const turn: ChatEventBody[] = [{ type: 'turn.start', turnId: 't', text: 'а' }, ...events]
+  expect(
+    untoldError(
+      reduceChatEvents(
+        'c',
+        turn.map((event) => stamped(event)),
+      ),
+    ),
+  ).toBe(error)
+})

@@ -1,0 +1,205 @@
+// @vitest-environment happy-dom
+
+import { fireEvent, screen } from '@testing-library/react'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
+import { stamped } from '#pages/model/chats/testing'
+import { useStore } from '#pages/model/workspaces'
+import { workspace } from '#pages/model/workspaces/testing'
+import { type ChatEventBody, reduceChatEvents } from '#shared/programs/chat'
+import { placeOf, stepBack } from './drawn.ts'
+import { openFile } from './open-file.ts'
+import { ChatTranscript } from './transcript.tsx'
+
+const turnId = 't'
+const START: ChatEventBody = { type: 'turn.start', turnId, text: 'вопрос' }
+const END: ChatEventBody<'turn.end'> = { type: 'turn.end', turnId, status: 'ok' }
+const says = (text: string): ChatEventBody => ({ type: 'text.final', turnId, msgId: text, text })
+const asks = (more: Partial<ChatEventBody<'permission.request'>>): ChatEventBody => ({
+  ...{ type: 'permission.request', turnId, requestId: 'r', kind: 'command', toolName: 'Bash', title: 'Команда' },
+  ...more,
+})
+/** One tool for each sign: "+" went well, "-" failed, "." still runs. */
+const tools = (signs: string): ChatEventBody[] =>
+  [...signs].flatMap((sign, index): ChatEventBody[] => [
+    { type: 'tool.start', turnId, toolId: `${index}`, name: 'Bash', verb: `шаг${index}`, arg: '' },
+    ...(sign === '.' ? [] : [{ type: 'tool.finish' as const, turnId, toolId: `${index}`, ok: sign === '+' }]),
+  ])
+
+const viewOf = (events: ChatEventBody[]) =>
+  reduceChatEvents(
+    'c',
+    events.map((event) => stamped(event)),
+  )
+const decide = vi.fn()
+const implement = vi.fn()
+const show = (...events: ChatEventBody[]) =>
+  renderPage(
+    <ChatTranscript
+      root=""
+      view={viewOf([START, ...events])}
+      truncated={false}
+      empty={null}
+      {...{ decide, implement }}
+    />,
+  )
+const press = (name: string) => fireEvent.click(screen.getByRole('button', { name }))
+const type = (field: HTMLElement, value: string) => fireEvent.change(field, { target: { value } })
+
+beforeEach(() => {
+  fakeBridge()
+  vi.clearAllMocks()
+})
+
+test.each([
+  ['+++', ['шаг0', 'шаг1', 'шаг2']],
+  ['++++', ['+3 предыдущих инструмента', 'шаг3']],
+  ['+-+-++', ['+5 предыдущих инструментов · 2 с ошибкой', 'шаг5']],
+  ['+'.repeat(22), ['+21 предыдущий инструмент', 'шаг21']],
+  ['++.++', ['шаг0', 'шаг1', 'шаг2', 'шаг3', 'шаг4']],
+])('the tools %s', async (signs, rows) => {
+  await show(...tools(signs))
+  expect(screen.getAllByRole('button').map((row) => row.textContent)).toEqual(rows)
+})
+
+test.each<[ChatEventBody[], string]>([
+  [[], 'Думает…'],
+  [[says('а')], 'аРаботает…'],
+  [[says('Готово, всё цело'), { ...END, text: 'Готово…' }], 'Готово, всё цело'],
+  [[says('а'), { ...END, text: 'б' }], 'аб'],
+  [[says('Нет сети'), { ...END, status: 'error', error: 'Нет сети' }], 'Нет сети'],
+  [[{ ...END, status: 'error' }], 'Ход завершился ошибкой'],
+  [
+    [
+      { type: 'thinking', turnId, msgId: 'm', text: 'хм', done: false },
+      { ...END, status: 'stopped', error: 'Остановлено' },
+    ],
+    'ПодумалОстановлено',
+  ],
+  [
+    [asks({}), { ...END, status: 'stopped', error: 'Прервано' }],
+    'КомандаБез ответа · остановленоОстановлено · Прервано',
+  ],
+  [
+    [asks({}), { type: 'permission.resolved', requestId: 'r', decision: { behavior: 'deny' }, by: 'auto' }, END],
+    'КомандаОтклонено · правилом',
+  ],
+])('how a turn ends, case %#', async (events, text) => {
+  expect((await show(...events)).textContent).toBe(`вопрос${text}`)
+})
+
+test('a refusal takes two presses, and carries its reason', async () => {
+  await show(asks({}))
+  expect(screen.queryByRole('status')).toBeNull()
+  press('Отклонить…')
+  press('Отклонить')
+  type(screen.getByRole('textbox'), ' опасно ')
+  press('Отклонить')
+  press('Без замечания')
+  press('Разрешить на сессию')
+  fireEvent.click(screen.getByText('Разрешить'), { detail: 2 })
+  expect(decide.mock.calls).toEqual([
+    ...['Человек отказал', 'опасно', 'Человек отказал'].map((message) => ['r', { behavior: 'deny', message }]),
+    ['r', { behavior: 'allow', forSession: true }],
+  ])
+})
+
+test('questions are answered all at once, by choices and own words', async () => {
+  const question = (id: string, multiSelect?: true) => ({
+    id,
+    question: id,
+    multiSelect,
+    options: [{ label: `${id}1` }, { label: `${id}2` }],
+  })
+  await show(asks({ kind: 'question', questions: [question('а', true), question('б'), question('в')] }))
+  const own = screen.getAllByRole('textbox')
+  for (const label of ['а2', 'а1', 'б1']) fireEvent.click(screen.getByLabelText(label))
+  type(own[0]!, 'и ещё')
+  type(own[1]!, 'своё')
+  type(own[2]!, '  ')
+  press('Ответить')
+  for (const label of ['в1', 'в2']) fireEvent.click(screen.getByLabelText(label))
+  press('Ответить')
+  expect(decide.mock.calls).toEqual([
+    ['r', { behavior: 'allow', answers: { а: ['а2', 'а1', 'и ещё'], б: 'своё', в: 'в2' } }],
+  ])
+})
+
+test('a revision of a plan can be implemented once the agent rests', async () => {
+  const plan: ChatEventBody = { type: 'plan.revision', turnId, revision: 2, text: 'шаги' }
+  await show(plan)
+  expect(screen.queryByText('Реализовать')).toBeNull()
+  await show(plan, END)
+  press('Реализовать')
+  expect(implement.mock.calls).toEqual([['Реализуй ревизию 2 плана:\n\nшаги']])
+})
+
+test('a reader who goes up is left there until he is back at the end, or a new turn begins', async () => {
+  await show()
+  const box = screen.getByRole('region')
+  let height = 1000
+  let top = 0
+  Object.defineProperties(box, {
+    clientHeight: { value: 100 },
+    scrollHeight: { get: () => height },
+    scrollTop: { get: () => top, set: (wanted) => (top = Math.min(wanted, height - 100)) },
+  })
+  async function gapAfterGrowing(...events: ChatEventBody[]) {
+    height += 50
+    await show(...events)
+    return height - 100 - top
+  }
+  function scrollBy(step: number) {
+    fireEvent.wheel(box, { deltaY: step })
+    top += step
+    fireEvent.scroll(box)
+  }
+  expect(await gapAfterGrowing()).toBe(0)
+  scrollBy(-2)
+  expect(await gapAfterGrowing()).toBe(52)
+  scrollBy(40)
+  expect(await gapAfterGrowing()).toBe(62)
+  scrollBy(60)
+  expect(await gapAfterGrowing()).toBe(0)
+  scrollBy(-300)
+  expect(await gapAfterGrowing(END, { ...START, turnId: 'next' })).toBe(0)
+})
+
+test('going back through a long chat draws a bounded part each time, and reaches its first row', () => {
+  const short = Array.from({ length: 40 }, (_, index) => ({ ...START, turnId: `s${index}` }))
+  const { turns } = viewOf([...short, START, ...Array.from({ length: 40 }, (_, index) => says(`${index}`))])
+  const end = stepBack(turns)
+  const middle = stepBack(turns, end)
+  const beginning = stepBack(turns, middle)
+  expect(stepBack(turns, beginning)).toBe(beginning)
+  expect([end, middle, beginning].map((start) => placeOf(turns, start))).toEqual([
+    { turn: 40, row: 11 },
+    { turn: 21, row: 0 },
+    { turn: 0, row: 0 },
+  ])
+})
+
+test.each([
+  ['/shop/a.ts', 'shop files'],
+  ['/shop/a.ts:12', 'shop files'],
+  ['/shop/a.ts#L3', 'shop files'],
+  ['/shop/my%20%D0%BF%D0%BB%D0%B0%D0%BD.ts:3', 'shop files'],
+  ['/shopping/a.ts', 'notes files'],
+  ['/elsewhere/a.png', 'other media'],
+  ['/shop/film.avi', 'system'],
+  ['/shop/folder', 'system'],
+  ['/shop/gone', ''],
+])('a link to %s opens in: %s', async (target, place) => {
+  const opened: string[] = []
+  fakeBridge({
+    pathResolve: async (path) => ({ path, exists: !/gone|[:#%]/.test(path), isDir: path.endsWith('folder') }),
+    openPath: async () => `${opened.push('system')}`,
+    fsRead: () => new Promise<never>(() => {}),
+  })
+  useStore.setState({ workspaces: [workspace('other'), workspace('shop')], activeWorkspaceId: 'other' })
+  await openFile(target, '/home/notes/')
+  const { workspaces } = useStore.getState()
+  opened.push(...workspaces.flatMap(({ name, panes }) => panes.map(({ agent }) => `${name} ${agent}`)))
+  expect(opened.join()).toBe(place)
+})

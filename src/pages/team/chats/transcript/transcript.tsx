@@ -1,0 +1,76 @@
+import type { MouseEvent, ReactNode } from 'react'
+import type { ChatStatus, ChatViewRecord } from '#shared/programs/chat'
+import type { Decide } from '../cards/card.tsx'
+import { ImplementPlan } from '../cards/plan-cards.tsx'
+import { openFile } from './open-file.ts'
+import { Turn } from './turn.tsx'
+import { useScrolling } from './use-scrolling.ts'
+import './transcript.css'
+
+const NO_FILE = /^(?:https?:|#|javascript:|data:|mailto:)/i
+
+export const isBusy = (status: ChatStatus): boolean => status === 'working' || status === 'needs_you'
+
+interface ChatTranscriptProps {
+  /** Where file links start from; empty turns them off. */
+  root: string
+  view: ChatViewRecord | undefined
+  truncated: boolean
+  /** Shown while there are no turns. */
+  empty: ReactNode
+  /** The same function at each render, or every turn is drawn again. */
+  decide: Decide
+  implement?(message: string): void
+}
+
+function Turns({ root, view, truncated, decide, implement }: ChatTranscriptProps & { view: ChatViewRecord }) {
+  const { turns, status } = view
+  const { scroller, first } = useScrolling(turns)
+
+  function takeFileLink(event: MouseEvent) {
+    // The attribute: the link's own address is resolved against the page, and always looks like the web.
+    const target = (event.target as Element).closest('a')?.getAttribute('href')
+    if (!target || !root || NO_FILE.test(target)) return
+    event.preventDefault()
+    event.stopPropagation()
+    void openFile(target, root)
+  }
+
+  return (
+    <section
+      className="chat-transcript"
+      aria-label="Беседа"
+      data-status={status}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it
+      tabIndex={0}
+      onClickCapture={takeFileLink}
+      {...scroller}
+    >
+      <div className="chat-column">
+        {truncated && first.turn === 0 && first.row === 0 && (
+          <p className="chat-note chat-tail">Показан хвост беседы — начало осталось в журнале</p>
+        )}
+        <ImplementPlan value={isBusy(status) ? undefined : implement}>
+          {turns.slice(first.turn).map((turn, index) => (
+            <Turn
+              key={turn.id}
+              turn={turn}
+              last={turn === turns.at(-1)}
+              skipped={index === 0 ? first.row : 0}
+              decide={decide}
+            />
+          ))}
+        </ImplementPlan>
+      </div>
+    </section>
+  )
+}
+
+export function ChatTranscript(props: ChatTranscriptProps) {
+  const { view, empty } = props
+  return view?.turns.length ? (
+    <Turns key={view.chatId} {...props} view={view} />
+  ) : (
+    <div className="chat-empty">{empty}</div>
+  )
+}

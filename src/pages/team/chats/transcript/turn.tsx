@@ -1,0 +1,126 @@
+import { memo } from 'react'
+import { Badge, Notice, Spinner } from '#pages/kit/ui'
+import type { ChatItem, ChatTurn } from '#shared/programs/chat'
+import type { Decide } from '../cards/card.tsx'
+import { PermissionCard } from '../cards/permission-card.tsx'
+import { PlanCard } from '../cards/plan-cards.tsx'
+import { FileChip } from '../file-chip.tsx'
+import { Markdown } from '../markdown/markdown.tsx'
+import { usageLine } from '../usage.ts'
+import { groupItems, type ItemGroup } from './groups.ts'
+import { ThinkingFold, ToolRow, ToolsFold } from './rows.tsx'
+
+/** Some programs give it as the reason too. */
+const STOPPED = 'Остановлено'
+const SOURCE_LABEL = { routine: 'рутина', agent: 'от агента', yelt: 'YeltoAgent' }
+
+function UserPart({ user: { text, attachments = [], source } }: Pick<ChatTurn, 'user'>) {
+  if (!text && attachments.length === 0) return null
+  const label = source && SOURCE_LABEL[source]
+  return (
+    <div className="chat-user">
+      {(text || label) && (
+        <p>
+          {label && <Badge tone="accent">{label}</Badge>}
+          {text}
+        </p>
+      )}
+      {attachments.length > 0 && (
+        <div className="chat-files">
+          {attachments.map(({ path, name, mime }) => (
+            <FileChip key={path} path={path} name={name} image={mime.startsWith('image/')} />
+          ))}
+        </div>
+      )}
+    </div>
+  )
+}
+
+const Item = memo(function Item({ item, expired, decide }: { item: ChatItem; expired: boolean; decide: Decide }) {
+  switch (item.kind) {
+    case 'text':
+      return item.text.trim() ? <Markdown text={item.text} /> : null
+    case 'thinking':
+      // A turn that was stopped in mid-thought never hears the thought's end.
+      return <ThinkingFold item={expired ? { ...item, done: true } : item} />
+    case 'tool':
+      return <ToolRow item={item} />
+    case 'permission':
+      return <PermissionCard item={item} expired={expired} decide={decide} />
+    case 'plan':
+      return <PlanCard item={item} />
+    case 'error':
+      return <Notice kind="fail">{item.message}</Notice>
+  }
+})
+
+/** Plans and errors of one turn may share an id; they stay in their places. */
+function keyOf(group: ItemGroup, place: number): string {
+  if (group.kind === 'tools') return `tools ${group.items[0]?.id}`
+  const { kind, id } = group.item
+  return kind === 'plan' || kind === 'error' ? `${kind} ${id} ${place}` : `${kind} ${id}`
+}
+
+/** Programs say an error first and then end the turn with it. */
+const repeatsError = ({ status, error }: ChatTurn, item: ChatItem): boolean =>
+  status === 'error' && (item.kind === 'text' ? item.text === error : item.kind === 'error' && item.message === error)
+
+/** Programs repeat their last words as the result, sometimes cut short. */
+function addsToItems({ finalText = '', items, status, error }: ChatTurn): boolean {
+  if (status === 'error' && finalText === error) return false
+  let end = finalText.length
+  while (/[.…\s]/.test(finalText.charAt(end - 1))) end--
+  const last = items.findLast((item) => item.kind === 'text')?.text ?? ''
+  return !last.trim().startsWith(finalText.slice(0, end).trim())
+}
+
+function Ending({ turn, last }: { turn: ChatTurn; last: boolean }) {
+  const { status, items, error, usage, startedAt, endedAt } = turn
+  if (status === 'working') {
+    if (!last || items.some((item) => item.kind === 'permission' && !item.resolved)) return null
+    return (
+      <p className="chat-row" role="status">
+        <Spinner />
+        {items.length > 0 ? 'Работает…' : 'Думает…'}
+      </p>
+    )
+  }
+  const spent = usageLine(usage, endedAt === undefined ? undefined : endedAt - startedAt)
+  return (
+    <>
+      {status === 'error' && <Notice kind="fail">{error || 'Ход завершился ошибкой'}</Notice>}
+      {status === 'max_turns' && (
+        <Notice>Достигнут лимит ходов модели — напишите «продолжай», чтобы агент работал дальше</Notice>
+      )}
+      {status === 'stopped' && (
+        <p className="chat-note">{error && error !== STOPPED ? `${STOPPED} · ${error}` : STOPPED}</p>
+      )}
+      {spent && <p className="chat-note">{spent}</p>}
+    </>
+  )
+}
+
+interface TurnProps {
+  turn: ChatTurn
+  last: boolean
+  /** So many rows at its beginning are not drawn yet, and then neither is the user's message. */
+  skipped: number
+  decide: Decide
+}
+
+export const Turn = memo(function Turn({ turn, last, skipped, decide }: TurnProps) {
+  const rows = groupItems(turn.items).slice(skipped)
+  return (
+    <article className="chat-turn">
+      {skipped === 0 && <UserPart user={turn.user} />}
+      {rows.map((group, index) => {
+        const key = keyOf(group, skipped + index)
+        if (group.kind === 'tools') return <ToolsFold key={key} tools={group.items} />
+        if (repeatsError(turn, group.item)) return null
+        return <Item key={key} item={group.item} expired={turn.status !== 'working'} decide={decide} />
+      })}
+      {turn.finalText && addsToItems(turn) && <Markdown text={turn.finalText} />}
+      <Ending turn={turn} last={last} />
+    </article>
+  )
+})

@@ -1,0 +1,31 @@
+import { fmtTokens } from '#pages/kit/format'
+import { twoDigits } from '#shared/base/numbers'
+import type { ChatUsage } from '#shared/programs/chat'
+
+type Usage = Partial<ChatUsage>
+
+export const totalTokens = (usage: Usage = {}): number =>
+  (usage.inputTokens ?? 0) + (usage.outputTokens ?? 0) + (usage.cacheReadTokens ?? 0) + (usage.cacheCreateTokens ?? 0)
+
+export function fmtDur(ms: number): string {
+  if (!Number.isFinite(ms) || ms < 0) return ''
+  if (ms < 10_000) return `${(ms / 1000).toFixed(1).replace('.', ',')} с`
+  // Rounded before it is split, or 119.7 s would be a minute and 60 seconds.
+  const seconds = Math.round(ms / 1000)
+  if (seconds < 60) return `${seconds} с`
+  return `${Math.floor(seconds / 60)} мин ${twoDigits(seconds % 60)} с`
+}
+
+function costText({ costUsd = 0, costSource }: Usage): string {
+  const cost = costUsd > 0 ? `$${costUsd.toFixed(costUsd < 0.01 ? 3 : 2)}` : ''
+  if (costSource === 'unavailable' || (costSource === 'estimate' && !cost)) return 'Стоимость недоступна'
+  if (costSource === 'estimate') return `Оценка ${cost}; списание провайдера недоступно`
+  return cost && costSource === 'mixed' ? `Частичная оценка ${cost}` : cost
+}
+
+export function usageLine(usage: Usage = {}, durationMs = usage.durationMs): string {
+  const tokens = totalTokens(usage)
+  return [tokens > 0 && `${fmtTokens(tokens)} токенов`, durationMs && fmtDur(durationMs), costText(usage)]
+    .filter(Boolean)
+    .join(' · ')
+}

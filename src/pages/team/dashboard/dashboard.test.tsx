@@ -1,0 +1,172 @@
+// @vitest-environment happy-dom
+
+import { act, fireEvent, screen } from '@testing-library/react'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
+import { useChromeStore } from '#pages/model/modes'
+import { useAgentStatusStore } from '#pages/model/statuses'
+import { useStore } from '#pages/model/workspaces'
+import { useStatsStore } from '#pages/online/achievements'
+import type { StatsSnapshot } from '#shared/online/statistics'
+import type { AgentStatus } from '#shared/programs/harness'
+import type { Workspace } from '#shared/window/state'
+import { SideDrawer } from './drawer/side-drawer.tsx'
+import { MemoryPanel } from './memory/memory-panel.tsx'
+import { fmtDur } from './return/phrases.ts'
+import { closeReturnByKeys, toggleReturnScreen } from './return/return-host.tsx'
+import { ReturnScreen } from './return/return-screen.tsx'
+import { Dashboard } from './screen/dashboard.tsx'
+import { DashboardStats } from './screen/dashboard-stats.tsx'
+import { fmt, fmtUsd, tokensWord } from './usage/formats.ts'
+
+const MINUTE = 60_000
+const NOW = 1_000_000 * MINUTE
+
+const workspace = (id: string, paneIds: string, more?: Partial<Workspace>) =>
+  ({
+    id,
+    name: id,
+    root: `/${id}`,
+    panes: [...paneIds].map((pane) => ({ id: pane, title: pane, agent: 'claude' })),
+    ...more,
+  }) as Workspace
+
+function report(statuses: Record<string, [status: AgentStatus, minutesAgo: number]>) {
+  const events = Object.entries(statuses).map(([paneId, [status, ago]]) => ({
+    paneId,
+    status,
+    event: '',
+    ts: NOW - ago * MINUTE,
+  }))
+  useAgentStatusStore.getState().applyAll(events)
+}
+
+const KeyField = () => <input aria-label="Имя" onKeyDown={(event) => event.preventDefault()} />
+
+const texts = (selector: string) => [...document.querySelectorAll(selector)].map(({ textContent }) => textContent)
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: NOW })
+  fakeBridge({ lastResponse: async (paneId) => (paneId === 'a' ? '⏺ готово' : '') })
+  useStore.setState({ workspaces: [], screen: 'dashboard' })
+  useStatsStore.setState({ snapshot: undefined })
+})
+afterEach(async () => {
+  vi.useRealTimers()
+  // The dashboard loads its statistics block on demand.
+  await act(vi.dynamicImportSettled)
+  vi.restoreAllMocks()
+})
+
+test('the activity lists who waits first, and forgets after an hour who has finished', async () => {
+  useStore.setState({ workspaces: [workspace('shop', 'abcd'), workspace('old', 'e', { archived: true })] })
+  report({ a: ['idle', 59], b: ['working', 125], c: ['waiting', 900], d: ['idle', 61], e: ['waiting', 1] })
+  await renderPage(<Dashboard />)
+  expect(texts('.dash-activity > button')).toEqual([
+    'cshop · ждёт ответаОтветить →',
+    'bshop · 2ч 05мК панели →',
+    'ashop · закончил 59 мин назад · «готово»Отчёт →',
+  ])
+  await act(() => vi.advanceTimersByTimeAsync(MINUTE))
+  expect(texts('.dash-activity b')).toEqual(['c', 'b'])
+})
+
+test('a card goes to the archive without opening, and comes back by a click', async () => {
+  useStore.setState({ workspaces: [workspace('shop', '')] })
+  await renderPage(<Dashboard />)
+  await act(async () => screen.getByLabelText('В архив').click())
+  expect([useStore.getState().screen, ...texts('.dash-intro p, article')]).toEqual([
+    'dashboard',
+    'Выберите папку проекта и добавьте первого агента.',
+  ])
+  fireEvent.click(screen.getByText('Архив'))
+  fireEvent.click(screen.getByText('пусто'))
+  expect(useStore.getState()).toMatchObject({ screen: 'workspace', workspaces: [{ archived: false }] })
+})
+
+test('statistics that failed can be asked again; figures that are shown outlast a failure', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const statsGet = vi.fn<() => Promise<StatsSnapshot>>().mockRejectedValue(new Error('no'))
+  fakeBridge({ statsGet })
+  await renderPage(<DashboardStats />)
+  statsGet.mockResolvedValueOnce({ display: { active_days: 3, days_since_first: 9 } } as StatsSnapshot)
+  await act(async () => screen.getByText('Повторить').click())
+  await act(() => vi.advanceTimersByTimeAsync(30_000))
+  expect(statsGet).toHaveBeenCalledTimes(3)
+  expect(screen.queryByLabelText('Активных дней: 3 из 10, 30%')).not.toBeNull()
+})
+
+test.each([
+  [1, '1 час в работе, 1 сессия, 1 запуск агента, 1 воркспейс, 1 день, 1 день подряд, 1 команда · нажатие Enter'],
+  [2.5, '2,5 часа в работе, 2 сессии, 2 запуска агентов, 2 воркспейса, 2 дня, 2 дня подряд, 2 команды · нажатия Enter'],
+])('the words of the statistics go with %d', async (hours, expected) => {
+  const count = Math.floor(hours)
+  const display = {
+    total_hours: hours,
+    ...{ sessions: count, agents_launched: count, workspaces: count },
+    ...{ active_days: count, days_since_first: 0, current_streak: count, commands: count },
+  }
+  fakeBridge({ statsGet: async () => ({ display }) as StatsSnapshot })
+  await renderPage(<DashboardStats />)
+  expect(texts('.dash-figure').join(', ')).toBe(expected)
+})
+
+test('Escape in the drawer closes it, unless its panel has a use for the key', async () => {
+  await renderPage(<SideDrawer tab="usage" panel={{ of: 'all', View: KeyField }} hidden={false} />)
+  useChromeStore.setState({ drawer: 'usage' })
+  const closedBy = (element: Element) => {
+    fireEvent.keyDown(element, { key: 'Escape' })
+    return useChromeStore.getState().drawer === null
+  }
+  expect([closedBy(screen.getByLabelText('Имя')), closedBy(screen.getByLabelText('Закрыть'))]).toEqual([false, true])
+})
+
+test('what is typed into a note that was just opened comes after its text', async () => {
+  const notes = [{ name: 'План', links: [], updatedAt: 1 }]
+  fakeBridge({ memoryList: async () => ({ exists: true, notes }), memoryRead: async () => '# План\n\n' })
+  await renderPage(<MemoryPanel workspace={workspace('w', '')} />)
+  await act(async () => screen.getByRole('button', { name: 'План' }).click())
+  expect(screen.getByRole<HTMLTextAreaElement>('textbox').selectionStart).toBe(8)
+})
+
+test('the return screen orders workspaces and panes by what they need of the user', async () => {
+  const workspaces = [
+    workspace('quiet', 'xy'),
+    workspace('empty', ''),
+    workspace('busy', 'bcdz'),
+    workspace('asks', 'e'),
+  ]
+  useStore.setState({ workspaces })
+  report({ b: ['idle', 11], c: ['working', 30], d: ['idle', 10], e: ['waiting', 65] })
+  const info = { since: NOW - 10 * MINUTE, awayMs: 10 * MINUTE, manual: false }
+  await renderPage(<ReturnScreen info={info} onClose={() => {}} />)
+  expect(texts('.return-head :is(h2, p), .return-group h3, .return-row, .return-silent')).toEqual([
+    'Вас не было 10 мин',
+    '1 ждёт ответа · 1 закончил без вас · 1 работает · 1 закончил раньше',
+    ...['asks', 'eждёт 1 ч 05 мин'],
+    ...['busy', 'dбез васзакончил 10 мин назад', 'cработает 30 мин', 'bзакончил 11 мин назад', 'ещё: z'],
+    ...['quiet', 'x, y'],
+  ])
+})
+
+test.each([
+  [{ key: 'x', code: 'KeyX' }, 'closes', 'goes on'],
+  [{ key: 'Escape', code: 'Escape' }, 'closes', 'ends'],
+  [{ key: 'Shift', code: 'ShiftLeft' }, 'stays', 'goes on'],
+  [{ key: 'x', code: 'KeyX', repeat: true }, 'stays', 'goes on'],
+])('at %j the return screen %s and the key %s', (key, ...expected) => {
+  useChromeStore.getState().closeReturn()
+  toggleReturnScreen()
+  const end = closeReturnByKeys()
+  const goesOn = fireEvent.keyDown(document.body, key)
+  end()
+  expect([useChromeStore.getState().returnInfo ? 'stays' : 'closes', goesOn ? 'goes on' : 'ends']).toEqual(expected)
+})
+
+test.each([
+  [fmtDur, [59_400, 59_500, 3_600_000], '59 с|1 мин|1 ч 00 мин'],
+  [fmt, [-5, 999, 1234, 9999, 999_999, 12_345_678], '0|999|1.2k|10.0k|1000k|12M'],
+  [fmtUsd, [0, 0.5, 1500], '$0|$0.50|$1.5k'],
+  [tokensWord, [1, 22, 1001], 'токен|токена|токенов'],
+])('%o at its bounds', (format, values, expected) => expect(values.map(format).join('|')).toBe(expected))

@@ -1,0 +1,142 @@
+import { type ReactNode, useCallback, useState } from 'react'
+import { baseName, plural } from '#pages/kit/format'
+import { Button, Notice, tellUser, tip, useLoad } from '#pages/kit/ui'
+import { messageOf } from '#shared/base/unknown'
+import type { RollingUsage, UsageSummary } from '#shared/online/statistics'
+import { DayBars, SourceLabel, TokenBreakdown, TopSessions } from './charts.tsx'
+import { fmt, fmtUsd, requestsCounted } from './formats.ts'
+import { drawUsageCard } from './picture-card.ts'
+import './usage.css'
+
+const StatCard = ({ label, value, sub, accent }: { label: string; value: string; sub?: string; accent?: boolean }) => (
+  <div className="usage-card" data-accent={accent}>
+    <small>{label}</small>
+    <b>{value}</b>
+    {sub && <small>{sub}</small>}
+  </div>
+)
+
+const Section = ({ title, children }: { title: string; children: ReactNode }) => (
+  <section aria-label={title}>
+    <h3>{title}</h3>
+    {children}
+  </section>
+)
+
+const windowCard = ({ totals, requests }: RollingUsage) => ({
+  value: fmt(totals.total),
+  sub: requestsCounted(requests),
+})
+
+const Figures = ({ totals, bySource, rolling, today, byDay, bySession, filesScanned, updatedAt }: UsageSummary) => (
+  <div className="usage-figures">
+    <Section title="Всего">
+      <div className="usage-cards">
+        <StatCard label="Токенов" value={fmt(totals.total)} />
+        <StatCard label="Стоимость*" value={fmtUsd(totals.costUsd)} accent />
+      </div>
+      <TokenBreakdown totals={totals} />
+      <div className="usage-legend">
+        {(['claude', 'codex'] as const).map((source) => (
+          <span key={source}>
+            <SourceLabel source={source} /> {fmt(bySource[source].total)}
+          </span>
+        ))}
+      </div>
+    </Section>
+    <Section title="Лимиты подписки · скользящие окна">
+      <div className="usage-cards">
+        <StatCard label="За 5 часов" {...windowCard(rolling.fiveHour)} accent />
+        <StatCard label="За 7 дней" {...windowCard(rolling.sevenDay)} />
+      </div>
+      <small>
+        Фактический расход за окна, по которым Claude считает лимиты подписки (≈5 ч и ≈неделя). Точный <b>% лимита</b>{' '}
+        вашего плана — серверный, его показывает только команда <code>/usage</code> в самом Claude Code.
+      </small>
+    </Section>
+    <Section title="Сегодня">
+      <div className="usage-cards">
+        <StatCard label="Токенов" value={fmt(today.totals.total)} />
+        <StatCard
+          label="Темп расхода"
+          value={`${fmt(today.tokensPerMin)}/мин`}
+          sub={`${today.sessions} ${plural(today.sessions, 'сессия', 'сессии', 'сессий')}`}
+          accent
+        />
+        <StatCard label="Стоимость*" value={fmtUsd(today.totals.costUsd)} />
+      </div>
+    </Section>
+    <Section title="По дням">
+      <DayBars days={byDay} />
+    </Section>
+    <Section title={`Топ сессий (${bySession.length})`}>
+      <TopSessions sessions={bySession} />
+    </Section>
+    <small>
+      * Оценка стоимости приблизительная (усреднённые ставки $/1M). Просканировано файлов: {filesScanned}. Обновлено{' '}
+      {new Date(updatedAt).toLocaleTimeString()}.
+    </small>
+  </div>
+)
+
+function Body({ summary, loading }: { summary?: UsageSummary; loading: boolean }) {
+  if (!summary) return <p className="drawer-hint">{loading ? 'Чтение локальных логов…' : 'Нет данных.'}</p>
+  if (summary.totals.total > 0) return <Figures {...summary} />
+  return (
+    <p className="drawer-hint">
+      Логи использования не найдены. Телеметрия читает локальные сессии Claude Code (<code>~/.claude/projects</code>) и
+      Codex (<code>~/.codex</code>). Поработай с агентом — и здесь появится статистика.
+    </p>
+  )
+}
+
+/** What the agents of all workspaces have spent in 30 days. */
+export function UsagePanel() {
+  const [refreshes, setRefreshes] = useState(0)
+  const {
+    value: summary,
+    error,
+    loading,
+  } = useLoad(
+    useCallback(() => yelto.usageSummary?.(refreshes > 0), [refreshes]),
+    { otherwise: 'Не удалось прочитать логи использования' },
+  )
+  const [savedAs, setSavedAs] = useState<string>()
+
+  async function savePicture() {
+    try {
+      if (summary) setSavedAs(await yelto.usageSaveCard?.(await drawUsageCard(summary)))
+    } catch (failure) {
+      void tellUser(`Не удалось сохранить карточку: ${messageOf(failure)}`)
+    }
+  }
+
+  return (
+    <>
+      <div className="drawer-head">
+        <span className="ui-label">Все воркспейсы · 30 дней</span>
+        <Button
+          size="small"
+          disabled={!summary || loading}
+          {...tip('Сохранить карточку расхода PNG')}
+          onClick={savePicture}
+        >
+          PNG
+        </Button>
+        <Button size="small" disabled={loading} {...tip('Перечитать логи')} onClick={() => setRefreshes(refreshes + 1)}>
+          {loading ? '…' : '↻ Обновить'}
+        </Button>
+      </div>
+      {savedAs && (
+        <Notice
+          kind="done"
+          action={{ label: 'Показать', run: () => yelto.showItemInFolder?.(savedAs) }}
+          onClose={() => setSavedAs(undefined)}
+        >
+          Сохранено: {baseName(savedAs)}
+        </Notice>
+      )}
+      {error ? <Notice kind="fail">{error}</Notice> : <Body summary={summary} loading={loading} />}
+    </>
+  )
+}

@@ -1,0 +1,94 @@
+import { create } from 'zustand'
+import { messageOf } from '#shared/base/unknown'
+import type { RecoveryIssue, TaskRecord, TeamRecord } from '#shared/team/tasks'
+import { withChanges, withList } from './task-list.ts'
+
+/** What a card unfolds; each is open on one card at most. */
+export type CardPanel = 'mode' | 'setup' | 'archive'
+
+interface BoardState {
+  /** The first answer has come, or failed. */
+  loaded: boolean
+  tasks: readonly TaskRecord[]
+  teams: readonly TeamRecord[]
+  issues: readonly RecoveryIssue[]
+  /** Names the action that runs: the id of its task or team, `create` or `profile`. */
+  busy: string
+  error: string
+  /** The team whose tasks are shown. */
+  teamId: string
+  /** The task on whose card the panel is open. */
+  panels: Readonly<Record<CardPanel, string>>
+
+  /** One action at a time: another one is dropped. Never rejects; a failure is the board's error. */
+  run(key: string, action: () => Promise<unknown> | undefined): Promise<void>
+  fail(error: unknown): void
+  selectTeam(id: string): void
+  togglePanel(panel: CardPanel, taskId: string): void
+  closePanel(panel: CardPanel): void
+}
+
+const EMPTY = {
+  loaded: false,
+  tasks: [],
+  teams: [],
+  issues: [],
+  error: '',
+  teamId: '',
+  panels: { mode: '', setup: '', archive: '' },
+}
+
+export const useBoard = create<BoardState>()((set, get) => ({
+  ...EMPTY,
+  busy: '',
+
+  async run(key, action) {
+    if (get().busy) return
+    set({ busy: key, error: '' })
+    try {
+      await action()
+      await Promise.all([loadTasks(), loadTeams()])
+    } catch (error) {
+      get().fail(error)
+    }
+    set({ busy: '' })
+  },
+
+  fail: (error) => set({ error: messageOf(error) }),
+  selectTeam: (id) => set(({ teamId }) => ({ teamId: teamId === id ? '' : id })),
+  togglePanel: (panel, taskId) =>
+    set(({ panels }) => ({ panels: { ...panels, [panel]: panels[panel] === taskId ? '' : taskId } })),
+  closePanel: (panel) => set(({ panels }) => ({ panels: { ...panels, [panel]: '' } })),
+}))
+
+async function loadTasks() {
+  const told = (await yelto.tasksList?.()) ?? []
+  useBoard.setState(({ tasks }) => ({ tasks: withList(tasks, told) }))
+}
+
+async function loadTeams() {
+  useBoard.setState({ teams: (await yelto.teamsList?.()) ?? [] })
+}
+
+async function loadIssues() {
+  useBoard.setState({ issues: (await yelto.taskRecoveryIssues?.()) ?? [] })
+}
+
+/** Follows the lists until the function that it gives is called; the next time begins with empty ones. */
+export function followTasks(): () => void {
+  let followed = true
+  const { fail } = useBoard.getState()
+  for (const load of [loadTeams, loadIssues]) load().catch(fail)
+  void loadTasks()
+    .catch(fail)
+    .then(() => followed && useBoard.setState({ loaded: true }))
+  const ends = [
+    yelto.onTasksChanged?.((changed) => useBoard.setState(({ tasks }) => ({ tasks: withChanges(tasks, changed) }))),
+    yelto.onTeamsChanged?.((teams) => useBoard.setState({ teams })),
+  ]
+  return () => {
+    followed = false
+    for (const end of ends) end?.()
+    useBoard.setState(EMPTY)
+  }
+}

@@ -1,0 +1,93 @@
+import { useRef, useState } from 'react'
+import { Button, Notice } from '#pages/kit/ui'
+import { Integrations } from '#pages/project/integrations'
+import { TaskCleanup } from '../cleanup.tsx'
+import { ExecutionStatus } from '../execution-status.tsx'
+import { Fold } from '../fold.tsx'
+import { useDraft, withItem, withRoot } from '../form/draft.ts'
+import { TaskForm } from '../form/task-form.tsx'
+import { ProjectSetup } from '../project-setup.tsx'
+import { useBoard } from './board-store.ts'
+import { Columns } from './columns.tsx'
+import { TeamCard } from './team-card.tsx'
+import '../tasks.css'
+
+type Open = 'form' | 'integrations' | 'setup'
+
+export function Board() {
+  const { loaded, tasks, teams, issues, busy, error, teamId } = useBoard()
+  const draft = useDraft()
+  const [open, setOpen] = useState<Readonly<Partial<Record<Open, boolean>>>>({})
+  const show = (part: Open, on: boolean) => setOpen((now) => ({ ...now, [part]: on }))
+
+  const header = useRef<HTMLElement>(null)
+  function closeForm() {
+    show('form', false)
+    // The cards stand where the top of the long form was.
+    header.current?.scrollIntoView({ block: 'nearest' })
+  }
+
+  const { root, engine, instruction } = draft.draft
+  return (
+    <section className="task-board" aria-label="Задачи проекта">
+      <header ref={header}>
+        <h2>Задачи</h2>
+        <small>Отдельная ветка → проверка → результат</small>
+        <Button disabled={busy !== ''} aria-expanded={open.form ?? false} onClick={() => show('form', !open.form)}>
+          {open.form ? 'Закрыть' : '+ Новая задача'}
+        </Button>
+      </header>
+      {error && <Notice kind="fail">{error}</Notice>}
+      <div className="task-service">
+        <ExecutionStatus />
+        {yelto.integrationsList && (
+          <Button kind="quiet" size="small" icon="plugin" onClick={() => show('integrations', true)}>
+            GitHub / GitLab / Jira / Linear / Sentry
+          </Button>
+        )}
+        {yelto.taskOrphanCandidates && tasks.length > 0 && (
+          <TaskCleanup roots={[...new Set(tasks.map((task) => task.root))]} />
+        )}
+        {issues.map(({ file, message, preserved }) => (
+          <Fold key={file} className="task-issue" summary={message}>
+            <p className="task-text">{preserved ? `${file}\nОригинал: ${preserved}` : file}</p>
+          </Fold>
+        ))}
+      </div>
+      {open.form && <TaskForm state={draft} onClose={closeForm} onProjectSetup={() => show('setup', true)} />}
+      {loaded && tasks.length === 0 && !open.form && (
+        <p className="task-hint">Поставьте задачу. Исходный проект останется нетронутым до приёмки.</p>
+      )}
+      {teams.length > 0 && (
+        <div className="task-teams">
+          {teams.map((team) => (
+            <TeamCard key={team.id} team={team} />
+          ))}
+        </div>
+      )}
+      <Columns tasks={tasks} teams={teams} teamId={teamId} />
+      {open.setup && (
+        <ProjectSetup
+          root={root}
+          engine={engine}
+          instruction={instruction}
+          onClose={() => show('setup', false)}
+          onReady={(folder) => {
+            draft.edit(withRoot(folder))
+            show('setup', false)
+          }}
+        />
+      )}
+      {open.integrations && (
+        <Integrations
+          root={root || undefined}
+          onClose={() => show('integrations', false)}
+          importItem={(item) => {
+            show('form', true)
+            draft.edit(withItem(item))
+          }}
+        />
+      )}
+    </section>
+  )
+}

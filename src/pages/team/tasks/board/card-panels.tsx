@@ -1,0 +1,58 @@
+import { Button } from '#pages/kit/ui'
+import type { TaskRecord } from '#shared/team/tasks'
+import { Inset } from '../inset.tsx'
+import { type CardPanel, useBoard } from './board-store.ts'
+
+interface ConfirmationProps {
+  panel: CardPanel
+  label: string
+  question: string
+  commands?: readonly string[]
+  confirm: string
+  task: TaskRecord
+  request(): Promise<unknown> | undefined
+}
+
+/** Stays open when its request fails, so that the user can try again. */
+function Confirmation({ panel, label, question, commands, confirm, task, request }: ConfirmationProps) {
+  const busy = useBoard((board) => board.busy !== '')
+  const { run, closePanel } = useBoard.getState()
+  const send = () =>
+    run(task.id, async () => {
+      await request()
+      closePanel(panel)
+    })
+  return (
+    <Inset label={label} onClose={() => closePanel(panel)}>
+      <p>{question}</p>
+      <pre>{commands?.join('\n') || 'Нет команд'}</pre>
+      <Button size="small" disabled={busy} onClick={send}>
+        {confirm}
+      </Button>
+    </Inset>
+  )
+}
+
+export const ArchiveConfirmation = ({ task }: { task: TaskRecord }) => (
+  <Confirmation
+    panel="archive"
+    label="Архивирование"
+    question="Выполнить archive-команды? YeltoCode не удалит копию и ветку; команды могут изменять файлы."
+    commands={task.workspaceProfile?.config.archive}
+    confirm="Подтвердить архивирование"
+    task={task}
+    request={() => yelto.taskArchive?.(task.id)}
+  />
+)
+
+export const SetupConfirmation = ({ task }: { task: TaskRecord }) => (
+  <Confirmation
+    panel="setup"
+    label="Продолжение подготовки"
+    question="Последняя незавершённая команда могла уже выполнить часть действий. Разрешить её повтор и оставшуюся подготовку? Успешные команды повторяться не будут."
+    commands={task.workspaceProfile?.config.setup}
+    confirm="Подтверждаю повтор незавершённого setup"
+    task={task}
+    request={() => yelto.taskResumeSetup?.(task.id, task.workspaceProfile?.digest ?? '', true)}
+  />
+)

@@ -1,0 +1,85 @@
+import { memo } from 'react'
+import { Button, tip } from '#pages/kit/ui'
+import { useChatMetas } from '#pages/model/chats'
+import { type AllocatedPort, TASK_MODES, type TaskRecord } from '#shared/team/tasks'
+import { Fold } from '../fold.tsx'
+import { ModeChange } from '../form/mode-change.tsx'
+import { STATUS_LABELS, usageText } from '../texts.ts'
+import { useBoard } from './board-store.ts'
+import { act, actionsOf, previewRuns } from './card-actions.ts'
+import { ArchiveConfirmation, SetupConfirmation } from './card-panels.tsx'
+import { Result, TaskHistory } from './task-history.tsx'
+
+function PortButton({ port: { name, port, env, check, reachable } }: { port: AllocatedPort }) {
+  const state = reachable ? 'OK; полная проверка приложения отдельно' : 'ожидание'
+  return (
+    <Button
+      size="small"
+      disabled={!reachable}
+      {...tip(`${env}=${port}. ${check === 'http' ? 'HTTP readiness' : 'TCP'}: ${state}`)}
+      onClick={() => yelto.openExternal?.(`http://127.0.0.1:${port}`)}
+    >
+      {name} :{port}
+      {reachable ? ' ✓' : ' · ожидание'}
+    </Button>
+  )
+}
+
+interface TaskCardProps {
+  task: TaskRecord
+  resumable: boolean
+}
+
+export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProps) {
+  const { id, title, status, mode, events, result, usage, allocatedPorts, chatId } = task
+  const busy = useBoard((board) => board.busy !== '')
+  const archiving = useBoard(({ panels }) => panels.archive === id)
+  const changingMode = useBoard(({ panels }) => panels.mode === id)
+  const resumingSetup = useBoard(({ panels }) => panels.setup === id)
+  const asks = useChatMetas(
+    ({ metas }) => status === 'running' && metas.some((chat) => chat.id === chatId && chat.status === 'needs_you'),
+  )
+  const openOf = { archive: archiving, mode: changingMode, setup: resumingSetup }
+  return (
+    <article className="task-card" data-status={status} aria-label={title}>
+      <h4>{title}</h4>
+      <small className="task-status" data-asks={asks || undefined}>
+        {asks ? 'Ждёт вас' : STATUS_LABELS[status]} · {TASK_MODES[mode].label}
+      </small>
+      <p>{events.at(-1)?.message}</p>
+      {result && (
+        <Fold summary="Результат">
+          <Result task={task} />
+        </Fold>
+      )}
+      {usage && <small>{usageText(usage)}</small>}
+      <div className="task-actions">
+        {actionsOf(task, resumable).map((action) => (
+          <Button
+            key={action.label(task)}
+            size="small"
+            disabled={busy && !action.open}
+            aria-expanded={action.panel && openOf[action.panel]}
+            onClick={() => act(action, task)}
+          >
+            {action.label(task)}
+          </Button>
+        ))}
+      </div>
+      {archiving && <ArchiveConfirmation task={task} />}
+      {/* Once the change is accepted, the task is prepared anew and the form is done. */}
+      {changingMode && status !== 'preparing' && <ModeChange task={task} />}
+      {resumingSetup && <SetupConfirmation task={task} />}
+      {previewRuns(task) && allocatedPorts && (
+        <div className="task-actions">
+          {allocatedPorts.map((port) => (
+            <PortButton key={port.name} port={port} />
+          ))}
+        </div>
+      )}
+      <Fold summary="История и проверки">
+        <TaskHistory task={task} />
+      </Fold>
+    </article>
+  )
+})

@@ -1,0 +1,106 @@
+import { useEffect, useState } from 'react'
+import { Button, Hint, Toggle, useRunner } from '#pages/kit/ui'
+import type { ExecutionSummary, OperationState } from '#shared/team/executor'
+import { Fold } from './fold.tsx'
+
+const STATES: Readonly<Record<OperationState, string>> = {
+  running: 'Выполняется команда',
+  complete: 'Команда принята / завершена',
+  rejected: 'Отклонена до исполнения',
+  unknown: 'Исход неизвестен',
+  reviewed: 'Проверено вручную',
+}
+
+const MOST_SHOWN = 50
+
+/** The connection to the executor, and what became of the commands that it got. */
+export function ExecutionStatus() {
+  const { busy, message, run } = useRunner()
+  const [operations, setOperations] = useState<readonly ExecutionSummary[]>([])
+  const [dependent, setDependent] = useState(0)
+  const [offline, setOffline] = useState('')
+  /** The one operation that the user says to have looked into. */
+  const [reviewed, setReviewed] = useState('')
+
+  useEffect(() => {
+    const ends = [
+      yelto.onExecutionOffline?.((event) => setOffline(event.message)),
+      yelto.onTasksChanged?.(() => setOffline('')),
+    ]
+    return () => {
+      for (const end of ends) end?.()
+    }
+  }, [])
+
+  if (!yelto.executionOperations) return null
+
+  const refresh = (before?: () => Promise<unknown> | undefined) =>
+    run(async () => {
+      await before?.()
+      const snapshot = await yelto.executionReconnect?.()
+      if (snapshot?.failed) {
+        throw new Error('Ошибка durable-журнала: новые действия заблокированы. История сохранена.')
+      }
+      setDependent(snapshot?.grants.filter(({ background }) => !background).length ?? 0)
+      setOperations((await yelto.executionOperations?.()) ?? [])
+    })
+
+  const close = async ({ id, digest }: ExecutionSummary) => {
+    await refresh(() => yelto.executionReview?.(id, digest, true))
+    setReviewed('')
+  }
+
+  const settling = (operation: ExecutionSummary) => (
+    <>
+      <Button size="small" onClick={() => refresh(() => yelto.executionReconcile?.(operation.id))}>
+        Сверить по сохранённым данным
+      </Button>
+      <p>
+        Если автоматическая сверка не определила исход: проверьте чат, работающие процессы, Git и результаты команд.
+        Повтор может продублировать внешние действия.
+      </p>
+      <Toggle
+        label="Я проверил исход и отсутствие прежнего выполняющегося действия. Разрешаю новые отдельные команды, без повторного запуска этой."
+        checked={reviewed === operation.id}
+        onChange={(on) => setReviewed(on ? operation.id : '')}
+      />
+      <Button size="small" disabled={reviewed !== operation.id} onClick={() => close(operation)}>
+        Закрыть неопределённость вручную
+      </Button>
+    </>
+  )
+
+  return (
+    <Fold summary="Фоновый исполнитель · связь и квитанции" onOpen={refresh}>
+      <fieldset className="task-fields" disabled={busy}>
+        <Hint>
+          Закрытие Desktop не останавливает отдельный исполнитель. Квитанция команды — не результат всей задачи. После
+          перезапуска компьютера задачи требуют проверки, а не запускаются заново. Выход из приложения останавливает и
+          отдельный исполнитель.
+        </Hint>
+        {offline && (
+          <p role="status">{offline} Переподключаюсь автоматически; если не получится, нажмите «Переподключиться».</p>
+        )}
+        {dependent > 0 && (
+          <p role="status">
+            {dependent} задач зависят от сети или расширений Desktop. Не закрывайте его до их завершения: прямого обхода
+            прокси нет.
+          </p>
+        )}
+        <Button onClick={() => refresh()}>Переподключиться и перечитать</Button>
+        {message && <p role="alert">{message}</p>}
+        {operations.length === 0 && <p>Команд пока нет.</p>}
+        {operations.slice(0, MOST_SHOWN).map((operation) => (
+          <Fold
+            key={operation.id}
+            summary={`${STATES[operation.state]} · ${operation.kind} · ${operation.id.slice(0, 8)}`}
+          >
+            <p className="task-text">{`${operation.id}\n${operation.scope}`}</p>
+            {operation.message && <p>{operation.message}</p>}
+            {operation.state === 'unknown' && settling(operation)}
+          </Fold>
+        ))}
+      </fieldset>
+    </Fold>
+  )
+}

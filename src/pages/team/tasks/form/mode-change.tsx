@@ -1,0 +1,156 @@
+import { type FormEvent, useState } from 'react'
+import { Button, Field, Loaded, Picker, TextArea, Toggle, useRunner } from '#pages/kit/ui'
+import { type TaskMode, type TaskRecord, taskIsReadOnly, type WorkspaceProfile } from '#shared/team/tasks'
+import { useBoard } from '../board/board-store.ts'
+import { useDetails } from '../board/use-details.ts'
+import { Inset } from '../inset.tsx'
+import { qualityOf } from '../quality.ts'
+import { MODE_OPTIONS } from '../texts.ts'
+import { usesPrivateData } from './draft.ts'
+
+/** What was reviewed, and the number of the task's events at that moment. */
+interface Review {
+  profile: WorkspaceProfile
+  sequence: number
+}
+
+interface PolicyFormProps {
+  /** The whole record, as it was when the form opened. */
+  start: TaskRecord
+  /** Of the task's events, now. */
+  sequence: number
+  onClose(): void
+}
+
+function PolicyForm({ start, sequence, onClose }: PolicyFormProps) {
+  const { busy, message, run } = useRunner()
+  const [mode, setMode] = useState<TaskMode>(start.mode)
+  const [instruction, setInstruction] = useState(start.instruction)
+  const [commands, setCommands] = useState(start.quality.commands.join('\n'))
+  const [autoMerge, setAutoMerge] = useState(false)
+  const [review, setReview] = useState<Review>()
+  const [confirmed, setConfirmed] = useState(false)
+  const [privateData, setPrivateData] = useState(false)
+  const isReadOnly = taskIsReadOnly(mode)
+  const isCurrent = review?.sequence === sequence
+
+  /** A change needs a new confirmation. */
+  function changing<T>(set: (value: T) => void) {
+    return (value: T) => {
+      set(value)
+      setConfirmed(false)
+    }
+  }
+  function forget() {
+    setReview(undefined)
+    setConfirmed(false)
+    setPrivateData(false)
+  }
+
+  const look = () =>
+    run(async () => {
+      if (!yelto.taskModeProfile) throw new Error('Обновите приложение')
+      forget()
+      setReview({ profile: await yelto.taskModeProfile(start.id, mode), sequence })
+    })
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    void run(async () => {
+      if (!yelto.taskChangeMode || !review) throw new Error('Обновите приложение и просмотрите политику')
+      await yelto.taskChangeMode({
+        id: start.id,
+        expectedSequence: review.sequence,
+        mode,
+        instruction,
+        quality: qualityOf(commands),
+        autoMerge,
+        confirmed,
+        workspaceConsent: { digest: review.profile.digest, privateData },
+      })
+      void useBoard.getState().run(start.id, async () => {})
+      onClose()
+    })
+  }
+
+  return (
+    <form aria-label="Новая политика задачи" onSubmit={submit}>
+      <fieldset className="task-fields" disabled={busy}>
+        <p>Новая копия последнего коммита и новый чат. Старые файлы и история сохранятся; запуск хода — отдельно.</p>
+        <Field label="Режим">
+          <Picker
+            label="Режим"
+            value={mode}
+            options={MODE_OPTIONS}
+            onChange={(chosen) => {
+              setMode(chosen)
+              forget()
+            }}
+          />
+        </Field>
+        <Field label="Следующий результат">
+          <TextArea
+            required
+            label="Следующий результат"
+            rows={3}
+            value={instruction}
+            onChange={changing(setInstruction)}
+          />
+        </Field>
+        {!isReadOnly && (
+          <>
+            <Field label="Проверки">
+              <TextArea required label="Проверки" rows={3} value={commands} onChange={changing(setCommands)} />
+            </Field>
+            <Toggle label="Автослияние после проверок" checked={autoMerge} onChange={changing(setAutoMerge)} />
+          </>
+        )}
+        <Button size="small" onClick={look}>
+          Просмотреть новую политику
+        </Button>
+        {review && (
+          <>
+            <pre>
+              {isReadOnly
+                ? 'Только чтение. Без команд, MCP, приватных файлов и слияния.'
+                : JSON.stringify(review.profile.config, null, 2)}
+            </pre>
+            {usesPrivateData(review.profile) && (
+              <Toggle
+                label="Разрешаю перечисленные приватные файлы и переменные"
+                checked={privateData}
+                onChange={changing(setPrivateData)}
+              />
+            )}
+            <Toggle
+              label="Подтверждаю новые права и команды"
+              checked={confirmed}
+              disabled={!isCurrent}
+              onChange={setConfirmed}
+            />
+            <Button size="small" kind="primary" type="submit" disabled={!confirmed || !isCurrent}>
+              Применить режим
+            </Button>
+          </>
+        )}
+        <Button size="small" onClick={onClose}>
+          Отмена
+        </Button>
+      </fieldset>
+      {message && <p role="alert">{message}</p>}
+    </form>
+  )
+}
+
+/** Gives a task that is between two turns another policy, once the user has reviewed it. */
+export function ModeChange({ task }: { task: TaskRecord }) {
+  const { closePanel } = useBoard.getState()
+  const close = () => closePanel('mode')
+  return (
+    <Inset label="Смена режима" onClose={close}>
+      <Loaded load={useDetails(task)} waiting="Читаю задачу…">
+        {(start) => <PolicyForm start={start} sequence={task.events.length} onClose={close} />}
+      </Loaded>
+    </Inset>
+  )
+}

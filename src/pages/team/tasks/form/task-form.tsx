@@ -1,0 +1,208 @@
+import type { FormEvent } from 'react'
+import { pickFolder } from '#pages/kit/system'
+import { Button, Field, Hint, Picker, Row, TextArea, TextInput, Toggle } from '#pages/kit/ui'
+import { type TeamMode, taskIsReadOnly } from '#shared/team/tasks'
+import { useBoard } from '../board/board-store.ts'
+import { Inset } from '../inset.tsx'
+import { ENGINE_OPTIONS, MODE_OPTIONS, MODEL_HINT } from '../texts.ts'
+import { type Draft, type DraftState, taskInputOf, usesPrivateData, withRoot, withTeamMode } from './draft.ts'
+import { ProfileView } from './profile-view.tsx'
+import { TeamRoles } from './team-roles.tsx'
+
+const TEAM_OPTIONS: readonly { value: 'solo' | TeamMode; label: string }[] = [
+  { value: 'solo', label: 'Solo' },
+  { value: 'swarm', label: 'Swarm · ведущий + 3' },
+  { value: 'fusion', label: 'Fusion · анализы + судья' },
+  { value: 'orchestrator', label: 'Orchestrator · граф ролей' },
+]
+
+const READ_ONLY_POLICY =
+  'Анализ копии последнего коммита. Запись агентом и внешние MCP отключены; setup/run/archive и команды проверки не запускаются, приватные файлы не копируются. Результат — ответ, без слияния.'
+const WRITING_POLICY =
+  'Проверяется отдельный кандидат слияния. После сбоя — до 3 исправлений. Незакоммиченные файлы не переносятся, кроме явно подтверждённых copyFiles. Переменные с секретами — только по отдельному разрешению выше.'
+
+const OUTDATED = 'В этой версии приложения такого действия нет. Обновите приложение.'
+
+/** Answers the team to show, if one was made. */
+async function create(draft: Draft): Promise<string | undefined> {
+  const task = taskInputOf(draft)
+  if (!yelto.taskCreate) throw new Error(OUTDATED)
+  if (draft.teamMode === 'solo') {
+    await yelto.taskCreate(task)
+    return undefined
+  }
+  if (!yelto.teamCreate) throw new Error('Обновите Desktop для запуска команды')
+  const { teamMode: mode, roles, confirmed } = draft
+  await yelto.teamCreate({ task, mode, roles, confirmed })
+  return task.id
+}
+
+interface TaskFormProps {
+  state: DraftState
+  onClose(): void
+  onProjectSetup(): void
+}
+
+export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup }: TaskFormProps) {
+  const busy = useBoard((board) => board.busy)
+  const { run, fail, selectTeam } = useBoard.getState()
+  const { teamMode, mode, profile, confirmed, root } = draft
+  const isTeam = teamMode !== 'solo'
+  const isReadOnly = taskIsReadOnly(mode)
+  const lacksConsent = !isReadOnly && profile !== undefined && usesPrivateData(profile) && !draft.privateData
+
+  const chooseFolder = () => pickFolder().then((folder) => folder && edit(withRoot(folder)), fail)
+
+  const readProfile = () =>
+    run('profile', async () => {
+      if (!yelto.taskWorkspace) throw new Error(OUTDATED)
+      edit(withRoot(root))
+      set({ profile: await yelto.taskWorkspace(root) })
+    })
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    void run('create', async () => {
+      const team = await create(draft)
+      if (team && useBoard.getState().teamId !== team) selectTeam(team)
+      edit({ title: '', instruction: '' })
+      onClose()
+    })
+  }
+
+  return (
+    <Inset label="Новая задача" onClose={() => busy || onClose()}>
+      <form onSubmit={submit}>
+        <fieldset className="task-fields" disabled={busy !== ''}>
+          {yelto.executionOperations && (
+            <Toggle
+              label="Отдельный исполнитель: продолжать после закрытия Desktop. Системная сеть работает автономно; прокси и расширения Desktop могут требовать открытого приложения."
+              hintText="Выход из приложения останавливает и отдельный исполнитель."
+              checked={draft.background}
+              onChange={(background) => edit({ background })}
+            />
+          )}
+          <Field label="Git-проект">
+            <Row>
+              <TextInput
+                required
+                label="Git-проект"
+                placeholder="Папка проекта с первым коммитом"
+                value={root}
+                onChange={(folder) => edit(withRoot(folder))}
+              />
+              <Button onClick={chooseFolder}>Выбрать…</Button>
+            </Row>
+          </Field>
+          <div className="task-actions">
+            <Button disabled={!root.trim()} onClick={readProfile}>
+              {busy === 'profile' ? 'Читаю профиль…' : 'Проверить настройки копии'}
+            </Button>
+            {yelto.projectSetupInspect && (
+              <Button disabled={!root.trim()} onClick={onProjectSetup}>
+                Нет Git / работать без копии…
+              </Button>
+            )}
+          </div>
+          {profile && (
+            <ProfileView
+              profile={profile}
+              privateData={draft.privateData}
+              onPrivateData={(privateData) => edit({ privateData })}
+            />
+          )}
+          <Field label="Название">
+            <TextInput
+              required
+              label="Название"
+              maxLength={200}
+              value={draft.title}
+              onChange={(title) => edit({ title })}
+            />
+          </Field>
+          <Field label={isTeam ? 'Модель ведущего / судьи / интегратора' : 'Модель'}>
+            <TextInput
+              label="Модель"
+              maxLength={200}
+              placeholder={MODEL_HINT}
+              value={draft.model}
+              onChange={(model) => edit({ model })}
+            />
+          </Field>
+          <Field label="Результат задачи">
+            <TextArea
+              required
+              label="Результат задачи"
+              rows={3}
+              value={draft.instruction}
+              onChange={(instruction) => edit({ instruction })}
+            />
+          </Field>
+          <Field label="Команда">
+            <Picker
+              label="Команда"
+              value={teamMode}
+              options={TEAM_OPTIONS}
+              onChange={(chosen) => edit(withTeamMode(chosen))}
+            />
+          </Field>
+          {isTeam && (
+            <TeamRoles
+              mode={teamMode}
+              value={draft.roles}
+              onChange={(roles) => edit({ roles })}
+              disabled={busy !== ''}
+            />
+          )}
+          <Row>
+            <Field label="Режим">
+              <Picker
+                label="Режим"
+                value={mode}
+                options={MODE_OPTIONS}
+                disabled={isTeam}
+                onChange={(chosen) => edit({ mode: chosen })}
+              />
+            </Field>
+            <Field label={isTeam ? 'Движок ведущего / интегратора' : 'Движок'}>
+              <Picker
+                label={isTeam ? 'Движок ведущего / интегратора' : 'Движок'}
+                value={draft.engine}
+                options={ENGINE_OPTIONS}
+                onChange={(engine) => edit({ engine })}
+              />
+            </Field>
+          </Row>
+          {!isReadOnly && (
+            <>
+              <Toggle
+                label="Автослияние после проверок"
+                checked={draft.autoMerge}
+                onChange={(autoMerge) => edit({ autoMerge })}
+              />
+              <Field label="Команды проверки — по одной на строку">
+                <TextArea
+                  required
+                  label="Команды проверки — по одной на строку"
+                  rows={3}
+                  placeholder={'npm ci\nnpm test\nnpm run build'}
+                  value={draft.commands}
+                  onChange={(commands) => edit({ commands })}
+                />
+              </Field>
+            </>
+          )}
+          <Hint>{isReadOnly ? READ_ONLY_POLICY : WRITING_POLICY}</Hint>
+          <Toggle
+            label={`Подтверждаю команды, создание копий${isTeam ? ', роли, зависимости и интеграцию ролей в общую копию после проверок' : ' из последнего коммита'}`}
+            checked={confirmed}
+            onChange={(on) => set({ confirmed: on })}
+          />
+          <Button kind="primary" type="submit" disabled={!confirmed || lacksConsent}>
+            {busy === 'create' ? 'Создаю…' : 'Создать задачу'}
+          </Button>
+        </fieldset>
+      </form>
+    </Inset>
+  )
+}

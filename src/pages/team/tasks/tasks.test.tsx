@@ -1,0 +1,389 @@
+// @vitest-environment happy-dom
+
+import { fireEvent, screen, within } from '@testing-library/react'
+import { act, useEffect } from 'react'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { type FakeBridge, fakeBridge } from '#bridge/testing'
+import { fill, press, renderPage, tick } from '#pages/kit/ui/testing'
+import { useChatMetas } from '#pages/model/chats'
+import { type ChatMeta, EMPTY_USAGE } from '#shared/programs/chat'
+import type { ExecutionSummary } from '#shared/team/executor'
+import { emptyWorkspaceConfig, type TaskRecord, type TeamRecord, type WorkspaceProfile } from '#shared/team/tasks'
+import { Board } from './board/board.tsx'
+import { followTasks } from './board/board-store.ts'
+
+function FollowedBoard() {
+  useEffect(followTasks, [])
+  return <Board />
+}
+
+const profile: WorkspaceProfile = {
+  checkpoint: 'abcdef0123456789',
+  present: true,
+  config: emptyWorkspaceConfig(),
+  copies: [],
+  digest: 'd1',
+}
+
+const happened = (...messages: string[]) =>
+  messages.map((message, index) => ({ seq: index + 1, at: 1, type: 'queued' as const, message }))
+
+const task = (id: string, part: Partial<TaskRecord> = {}): TaskRecord => ({
+  id,
+  version: 1,
+  requestHash: '',
+  root: '/app',
+  title: id,
+  instruction: 'Сделай',
+  engine: 'codex',
+  mode: 'agent',
+  teamMode: 'solo',
+  quality: { commands: ['npm test'], timeoutMs: 1, maxFixAttempts: 3 },
+  autoMerge: true,
+  target: { kind: 'local' },
+  status: 'queued',
+  createdAt: 1,
+  updatedAt: 1,
+  fixAttempts: 0,
+  events: happened('Создана'),
+  chatId: `chat-${id}`,
+  workspaceProfile: profile,
+  ...part,
+})
+
+const withConfig = (config: Partial<WorkspaceProfile['config']>): WorkspaceProfile => ({
+  ...profile,
+  config: { ...profile.config, ...config },
+})
+
+let tasks: TaskRecord[]
+let teams: TeamRecord[]
+let pages: FakeBridge
+
+const bridge = {
+  tasksList: vi.fn(async () => tasks),
+  teamsList: vi.fn(async () => teams),
+  taskDetails: vi.fn(async (id: string) => tasks.find((each) => each.id === id)!),
+  taskRecoveryIssues: vi.fn(async () => []),
+  taskCreate: vi.fn(),
+  teamCreate: vi.fn(),
+  taskMerge: vi.fn(),
+  taskArchive: vi.fn(),
+  taskChangeMode: vi.fn(),
+  taskModeProfile: vi.fn(async () => profile),
+  taskWorkspace: vi.fn(async () => profile),
+  taskOrphanCandidates: vi.fn(),
+  taskCleanupCandidate: vi.fn(),
+  executionOperations: vi.fn(async (): Promise<ExecutionSummary[]> => []),
+  executionReconnect: vi.fn(),
+  executionReview: vi.fn(),
+  openExternal: vi.fn(),
+}
+
+const unfold = (summary: string | RegExp) =>
+  act(async () => {
+    const fold = screen.getByText(summary).closest('details')!
+    fold.open = true
+    fireEvent(fold, new Event('toggle'))
+  })
+const isDisabled = (name: string | RegExp) =>
+  screen.getByRole<HTMLButtonElement>('button', { name }).matches(':disabled')
+const alertText = () => screen.queryByRole('alert')?.textContent
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  tasks = []
+  teams = []
+  pages = fakeBridge(bridge)
+})
+
+/** The buttons of the one card, without the folds. */
+const buttonsOf = (title: string) =>
+  within(screen.getByRole('article', { name: title }))
+    .getAllByRole('button')
+    .map(({ textContent }) => textContent)
+
+const CHAT = 'Чат и изменения'
+const MODE = 'Сменить режим…'
+const ARCHIVE = 'В архив…'
+
+test.each<[what: string, part: Partial<TaskRecord>, buttons: string[]]>([
+  ['queued', {}, [MODE, CHAT, 'Запустить', 'Проверить', ARCHIVE]],
+  ['queued, only to be read', { mode: 'plan' }, [MODE, CHAT, 'Запустить', ARCHIVE]],
+  ['ready', { status: 'ready' }, [MODE, CHAT, 'Продолжить', 'Проверить', 'Принять', ARCHIVE]],
+  ['running', { status: 'running' }, [CHAT, 'Стоп']],
+  ['merging', { status: 'merging' }, [CHAT]],
+  ['merged', { status: 'done', mergedCommit: 'c' }, [CHAT, ARCHIVE]],
+  ['archived', { status: 'archived' }, [CHAT, 'Восстановить']],
+  [
+    'failed in its set-up',
+    {
+      status: 'failed',
+      chatId: undefined,
+      workspace: { root: '', worktree: '', branch: 'b', targetBranch: '', checkpoint: '' },
+      workspaceProfile: withConfig({ setup: ['npm ci'] }),
+    },
+    ['Продолжить setup…', ARCHIVE],
+  ],
+  ['cut off in its creation', { status: 'paused', chatId: undefined }, ['Продолжить', ARCHIVE]],
+  [
+    'with a project to run',
+    { status: 'done', workspaceProfile: withConfig({ run: 'npm start' }) },
+    [MODE, CHAT, 'Запустить проект', ARCHIVE],
+  ],
+  ['with a running preview', { status: 'done', preview: { state: 'running' } }, [CHAT, 'Остановить run']],
+])('a task that is %s offers what it can do', async (_what, part, buttons) => {
+  tasks = [task('T', part)]
+  await renderPage(<FollowedBoard />)
+  expect(buttonsOf('T')).toEqual(buttons)
+})
+
+test('changes are laid over the list, and a list that is older than them takes nothing back', async () => {
+  tasks = [task('B', { createdAt: 2 }), task('A')]
+  await renderPage(<FollowedBoard />)
+  const running = task('A', { status: 'running', events: happened('Создана', 'Пошла') })
+  await act(async () => pages.emit('onTasksChanged', [running, task('C', { createdAt: 3 })]))
+  const titlesIn = (column: string) =>
+    within(screen.getByRole('region', { name: column }))
+      .queryAllByRole('article')
+      .map((card) => card.getAttribute('aria-label'))
+  expect([titlesIn('Очередь'), titlesIn('Работа')]).toEqual([['C', 'B'], ['A']])
+  tasks = [task('C', { createdAt: 3 }), ...tasks]
+  tasks[1] = task('B', { status: 'ready', createdAt: 2 })
+  await act(async () => pages.emit('onTasksChanged', [tasks[1]!]))
+  await press('Принять')
+  expect(titlesIn('Работа')).toEqual(['A'])
+})
+
+test('one action runs at a time, and its failure is told', async () => {
+  tasks = [task('T', { status: 'ready' })]
+  let refuse = (_reason: Error) => {}
+  bridge.taskMerge.mockReturnValue(new Promise((_, reject) => (refuse = reject)))
+  await renderPage(<FollowedBoard />)
+  await press('Принять')
+  expect(isDisabled('Принять')).toBe(true)
+  expect(isDisabled(CHAT)).toBe(false)
+  await act(async () => refuse(new Error('Ветка изменилась')))
+  expect(alertText()).toBe('Ветка изменилась')
+  expect(isDisabled('Принять')).toBe(false)
+})
+
+test('a card tells when its agent waits for an answer', async () => {
+  tasks = [task('A', { status: 'running' }), task('B', { status: 'running' })]
+  await renderPage(<FollowedBoard />)
+  await act(async () => useChatMetas.getState().setAll([{ id: 'chat-B', status: 'needs_you' } as ChatMeta]))
+  const statusOf = (title: string) => screen.getByRole('article', { name: title }).querySelector('small')?.textContent
+  expect(['A', 'B'].map(statusOf)).toEqual(['Агент работает · Агент', 'Ждёт вас · Агент'])
+})
+
+test('an archive confirmation is open on one card, and stays after a refusal', async () => {
+  tasks = [task('A'), task('B', { workspaceProfile: withConfig({ archive: ['make clean'] }) })]
+  bridge.taskArchive.mockRejectedValueOnce(new Error('Занято'))
+  await renderPage(<FollowedBoard />)
+  for (const title of ['A', 'B']) {
+    const card = within(screen.getByRole('article', { name: title }))
+    await act(async () => card.getByRole('button', { name: ARCHIVE }).click())
+  }
+  screen.getByText('make clean')
+  await press('Подтвердить архивирование')
+  expect(alertText()).toBe('Занято')
+  await press('Подтвердить архивирование')
+  expect(bridge.taskArchive.mock.calls).toEqual([['B'], ['B']])
+  expect(screen.queryByText('make clean')).toBeNull()
+})
+
+test('the tasks of a team show while it is selected, and wait until it launches them', async () => {
+  const step = { instruction: '', engine: 'codex' as const, dependsOn: [], readOnly: false }
+  const steps = [
+    { ...step, id: 'a', title: 'Первый', taskId: 'R1', launched: true },
+    { ...step, id: 'b', title: 'Второй', taskId: 'R2', dependsOn: ['a'] },
+    { ...step, id: 'c', title: 'Третий', taskId: 'R3', dependsOn: ['a', 'gone'] },
+  ]
+  const times = { createdAt: 1, updatedAt: 1 }
+  teams = [
+    {
+      id: 't',
+      version: 1,
+      requestHash: '',
+      title: 'Все',
+      mode: 'orchestrator',
+      state: 'paused',
+      parentTaskId: 't',
+      steps,
+      events: [],
+      ...times,
+    },
+  ]
+  tasks = [task('R1', { ownerTeamId: 't' }), task('R2', { ownerTeamId: 't' })]
+  await renderPage(<FollowedBoard />)
+  expect(screen.queryByRole('article', { name: 'R1' })).toBeNull()
+  await press('Задачи ролей')
+  expect(buttonsOf('R1')).toContain('Запустить')
+  expect(buttonsOf('R2')).toEqual([CHAT, ARCHIVE])
+  await unfold('Граф и журнал')
+  screen.getByText('Второй (codex) · В очереди · после Первый')
+  screen.getByText('Третий (codex) · ожидает · после Первый, gone')
+})
+
+test('usage and ports say what is known', async () => {
+  const port = { name: 'web', port: 3000, env: 'YELTO_PORT_WEB' }
+  tasks = [
+    task('T', {
+      preview: { state: 'running' },
+      allocatedPorts: [port, { ...port, name: 'api', port: 3001, reachable: true }],
+      usage: { ...EMPTY_USAGE, inputTokens: 20, cacheReadTokens: 5, costUsd: 0.5, costSource: 'estimate' },
+    }),
+  ]
+  await renderPage(<FollowedBoard />)
+  screen.getByText('25 токенов · ≈ $0.5000')
+  expect(isDisabled('web :3000 · ожидание')).toBe(true)
+  await press('api :3001 ✓')
+  expect(bridge.openExternal).toHaveBeenCalledWith('http://127.0.0.1:3001')
+})
+
+async function fillForm() {
+  await press('+ Новая задача')
+  await fill('Git-проект', '/app')
+  await fill('Название', 'Привет')
+  await fill('Результат задачи', 'Файл')
+  await fill('Команды проверки — по одной на строку', ' npm ci \n\n npm test')
+  await tick(/^Подтверждаю команды/)
+}
+const submit = () => act(async () => void fireEvent.submit(document.querySelector('form')!))
+
+test('a failed creation is repeated under its id, and any edit makes another one', async () => {
+  bridge.taskCreate.mockRejectedValueOnce(new Error('Нет коммита'))
+  await renderPage(<FollowedBoard />)
+  await fillForm()
+  await submit()
+  expect(alertText()).toBe('Нет коммита')
+  await submit()
+  const [[first], [second]] = bridge.taskCreate.mock.calls as [[TaskRecord], [TaskRecord]]
+  expect(second).toEqual(first)
+  expect(first).toMatchObject({
+    execution: 'background',
+    autoMerge: true,
+    confirmedQuality: true,
+    quality: { commands: ['npm ci', 'npm test'], timeoutMs: 600_000, maxFixAttempts: 3 },
+  })
+  expect(screen.queryByRole('button', { name: 'Создать задачу' })).toBeNull()
+  await press('+ Новая задача')
+  expect(screen.getByLabelText<HTMLInputElement>('Git-проект').value).toBe('/app')
+  expect(screen.getByLabelText<HTMLInputElement>('Название').value).toBe('')
+  await tick(/^Подтверждаю команды/)
+  expect(isDisabled('Создать задачу')).toBe(false)
+  await fill('Название', 'Другая')
+  expect(isDisabled('Создать задачу')).toBe(true)
+})
+
+test('private files of a profile need a consent of their own, except where nothing is written', async () => {
+  bridge.taskWorkspace.mockResolvedValue(withConfig({ copyFiles: ['.env.local'] }))
+  await renderPage(<FollowedBoard />)
+  await fillForm()
+  await press('Проверить настройки копии')
+  await tick(/^Подтверждаю команды/)
+  expect(isDisabled('Создать задачу')).toBe(true)
+  await tick(/^Разрешаю только перечисленные/)
+  await tick(/^Подтверждаю команды/)
+  expect(isDisabled('Создать задачу')).toBe(false)
+  await submit()
+  expect(bridge.taskCreate.mock.lastCall![0].workspaceConsent).toEqual({ digest: 'd1', privateData: true })
+  await press('+ Новая задача')
+  await tick(/^Разрешаю только перечисленные/)
+  await fill('Режим', 'plan')
+  await tick(/^Подтверждаю команды/)
+  expect(isDisabled('Создать задачу')).toBe(false)
+})
+
+test('a team is made with its roles and selected', async () => {
+  await renderPage(<FollowedBoard />)
+  await press('+ Новая задача')
+  await fill('Режим', 'plan')
+  await fill('Команда', 'swarm')
+  for (const name of ['Убрать роль', '+ Роль']) expect(screen.queryByRole('button', { name })).toBeNull()
+  await fill('Команда', 'fusion')
+  await act(async () => screen.getAllByRole('button', { name: 'Убрать роль' })[0]!.click())
+  expect(screen.queryByRole('button', { name: 'Убрать роль' })).toBeNull()
+  await fill('Команда', 'orchestrator')
+  await act(async () => screen.getAllByLabelText('Роль 1')[0]!.click())
+  await press('+ Роль')
+  await act(async () => screen.getAllByRole('button', { name: 'Убрать роль' })[0]!.click())
+  await submit()
+  const { task: lead, mode, roles } = bridge.teamCreate.mock.lastCall![0]
+  expect([lead.mode, mode]).toEqual(['agent', 'orchestrator'])
+  expect(roles.map(({ title, dependsOn }: TeamRecord['steps'][0]) => [title, dependsOn])).toEqual([
+    ['Роль 2', []],
+    ['Роль 3', []],
+    ['Роль 4', []],
+  ])
+})
+
+test('another mode needs a review of the task as it now is', async () => {
+  tasks = [task('T')]
+  await renderPage(<FollowedBoard />)
+  await press(MODE)
+  await press('Просмотреть новую политику')
+  await tick('Подтверждаю новые права и команды')
+  expect(isDisabled('Применить режим')).toBe(false)
+  tasks = [task('T', { events: happened('Создана', 'Ещё') })]
+  await act(async () => pages.emit('onTasksChanged', tasks))
+  expect(isDisabled('Применить режим')).toBe(true)
+  await press('Просмотреть новую политику')
+  await tick('Подтверждаю новые права и команды')
+  await submit()
+  expect(bridge.taskChangeMode.mock.lastCall![0]).toMatchObject({
+    id: 'T',
+    expectedSequence: 2,
+    autoMerge: false,
+    confirmed: true,
+  })
+  expect(screen.queryByRole('button', { name: 'Применить режим' })).toBeNull()
+})
+
+test('a copy is removed after a second click, and its commit is named', async () => {
+  tasks = [task('T')]
+  const copy = { path: '/app-worktrees/check-1', commit: 'c', digest: 'x', removable: true, reason: 'Чистая' }
+  bridge.taskOrphanCandidates
+    .mockResolvedValueOnce([copy, { ...copy, digest: 'y', removable: false }])
+    .mockResolvedValue([])
+  bridge.taskCleanupCandidate.mockResolvedValue({ commit: 'c', retainedRef: 'refs/kept' })
+  await renderPage(<FollowedBoard />)
+  await unfold('Временные копии проверок')
+  await press('Проверить копии')
+  await press('Очистить…')
+  expect(bridge.taskCleanupCandidate).not.toHaveBeenCalled()
+  await press('Подтверждаю удаление этой копии')
+  expect(bridge.taskCleanupCandidate).toHaveBeenCalledWith({
+    root: '/app',
+    path: copy.path,
+    digest: 'x',
+    confirmed: true,
+  })
+  expect(screen.getByRole('status').textContent).toBe('Копия удалена. Коммит c сохранён: refs/kept')
+})
+
+test('a command of unknown outcome is closed only after its own review', async () => {
+  const receipt = (id: string): ExecutionSummary => ({
+    id,
+    scope: 's',
+    kind: 'task.start',
+    digest: `d-${id}`,
+    state: 'unknown',
+    createdAt: 1,
+    updatedAt: 1,
+  })
+  bridge.executionOperations.mockResolvedValue([receipt('one'), receipt('two')])
+  bridge.executionReconnect.mockResolvedValue({ failed: false, grants: [{ taskId: 'T', background: false }] })
+  await renderPage(<FollowedBoard />)
+  await unfold(/^Фоновый исполнитель/)
+  screen.getByText(/^1 задач зависят от сети/)
+  await unfold(/one$/)
+  await unfold(/two$/)
+  const boxes = screen.getAllByLabelText<HTMLInputElement>(/^Я проверил исход/)
+  for (const box of boxes) await act(async () => box.click())
+  expect(boxes.map(({ checked }) => checked)).toEqual([false, true])
+  const [first, second] = screen.getAllByRole<HTMLButtonElement>('button', { name: 'Закрыть неопределённость вручную' })
+  expect(first!.disabled).toBe(true)
+  await act(async () => second!.click())
+  expect(bridge.executionReview).toHaveBeenCalledWith('two', 'd-two', true)
+})

@@ -1,0 +1,39 @@
+import type { ChatEngineId, ChatUsage } from '#shared/programs/chat'
+import { TASK_MODES, type TaskMode, type TaskStatus, taskIsReadOnly } from '#shared/team/tasks'
+
+export const STATUS_LABELS: Readonly<Record<TaskStatus, string>> = {
+  preparing: 'Подготовка',
+  queued: 'В очереди',
+  running: 'Агент работает',
+  checking: 'Проверка',
+  ready: 'Можно принять',
+  merging: 'Слияние',
+  done: 'Принято',
+  paused: 'Нужно внимание',
+  failed: 'Не создана',
+  archiving: 'Архивирование',
+  archived: 'В архиве',
+}
+
+/** In the order of the menus. */
+export const ENGINE_OPTIONS: readonly { value: ChatEngineId; label: string }[] = [
+  { value: 'codex', label: 'Codex' },
+  { value: 'claude', label: 'Claude' },
+  { value: 'opencode', label: 'OpenCode' },
+]
+
+export const MODE_OPTIONS = (Object.keys(TASK_MODES) as TaskMode[]).map((value) => ({
+  value,
+  label: TASK_MODES[value].label + (taskIsReadOnly(value) ? ' · только чтение' : ''),
+}))
+
+export const MODEL_HINT = 'Пусто — настройка движка; OpenCode: provider/model'
+
+const { format } = new Intl.NumberFormat('ru')
+
+export function usageText(usage: ChatUsage): string {
+  const { inputTokens, outputTokens, cacheReadTokens, cacheCreateTokens, costUsd, costSource } = usage
+  const tokens = format(inputTokens + outputTokens + cacheReadTokens + cacheCreateTokens)
+  if (costSource === 'unavailable') return `${tokens} токенов · стоимость недоступна`
+  return `${tokens} токенов · ${costSource === 'provider' ? '' : '≈ '}$${costUsd.toFixed(4)}`
+}

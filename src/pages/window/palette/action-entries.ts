@@ -1,0 +1,306 @@
+import { formatCombo, hotkeyFor } from '#pages/kit/hotkeys'
+import type { IconName } from '#pages/kit/icons'
+import { openFolder } from '#pages/kit/links'
+import { isPopoutWindow } from '#pages/kit/system'
+import { runAction } from '#pages/model/actions'
+import { type DrawerTab, openSettings, showCodeScreen, useChromeStore, type WorkspaceModal } from '#pages/model/modes'
+import type { ActionId, Page } from '#pages/model/parts'
+import { useStore } from '#pages/model/workspaces'
+import { launchEnginePane, openBrowserPane, openPane } from '#pages/programs/harness'
+import { openProfiles } from '#pages/window/profiles'
+import type { AppSettings } from '#shared/programs/settings'
+import type { AgentKind, Workspace } from '#shared/window/state'
+import type { PaletteEntry } from './entry.ts'
+
+interface Row {
+  id: string
+  label: string
+  keywords: string
+  icon: IconName
+  /** The action whose combination stands at the right. */
+  action?: ActionId
+  sub?: string
+  hint?: string
+  color?: string
+  /** Absent: what the action does. */
+  run?(): void
+}
+
+const chrome = () => useChromeStore.getState()
+
+/** In another mode, or behind the settings, the workspace's dialog would wait unseen. */
+const dialog = (name: WorkspaceModal) => () => {
+  showCodeScreen()
+  chrome().setWsModal(name)
+}
+
+/** Work on the workspace as it is, without bringing it into view first. */
+function workspaceRows(workspace: Workspace, popout: boolean): Row[] {
+  const { id, name, root, layoutMode = 'split' } = workspace
+  const here = ` в «${name}»`
+  const open = (kind: AgentKind) => () => openPane(workspace, kind)
+  return [
+    {
+      id: 'claude',
+      label: 'Запустить Claude здесь',
+      keywords: `claude агент новый${here}`,
+      hint: name,
+      icon: 'claude',
+      color: 'var(--claude)',
+      action: 'new-claude',
+      run: open('claude'),
+    },
+    {
+      id: 'codex',
+      label: 'Запустить Codex здесь',
+      keywords: `codex агент новый${here}`,
+      hint: name,
+      icon: 'codex',
+      color: 'var(--codex)',
+      action: 'new-codex',
+      run: open('codex'),
+    },
+    {
+      id: 'opencode',
+      label: 'Запустить OpenCode здесь',
+      keywords: `opencode опенкод агент новый${here}`,
+      hint: name,
+      icon: 'opencode',
+      action: 'new-opencode',
+      run: () => void launchEnginePane(id, 'opencode'),
+    },
+    {
+      id: 'shell',
+      label: 'Новый терминал здесь',
+      keywords: `shell powershell zsh bash терминал${here}`,
+      hint: name,
+      icon: 'terminal',
+      action: 'new-shell',
+      run: open('shell'),
+    },
+    {
+      id: 'browser',
+      label: 'Браузер воркспейса',
+      keywords: `browser встроенный браузер${here}`,
+      icon: 'browser',
+      action: 'new-browser',
+      run: () => openBrowserPane(workspace),
+    },
+    {
+      id: 'phone',
+      label: 'Телефон',
+      keywords: `phone iphone android телефон айфон андроид смартфон экран${here}`,
+      icon: 'phone',
+      action: 'new-phone',
+      run: open('phone'),
+    },
+    {
+      id: 'worktree',
+      label: 'Агент в своей ветке…',
+      keywords: 'worktree git ветка параллельно',
+      sub: 'git worktree — правки не пересекутся',
+      icon: 'branch',
+      action: 'worktree',
+      run: dialog('worktree'),
+    },
+    {
+      id: 'layout',
+      label: layoutMode === 'split' ? 'Раскладка: перейти на холст' : 'Раскладка: перейти на сплиты',
+      keywords: 'layout раскладка сплиты холст canvas split',
+      icon: 'layout',
+      action: 'layout',
+      run: () => useStore.getState().setLayoutMode(id, layoutMode === 'split' ? 'canvas' : 'split'),
+    },
+    {
+      id: 'popout',
+      label: popout ? 'Встроить воркспейс обратно' : 'Воркспейс в отдельное окно',
+      keywords: 'popout окно второй монитор',
+      icon: popout ? 'dock' : 'popout',
+      action: 'popout',
+      run: () => void (popout ? yelto.dockWorkspace?.(id) : yelto.popoutWorkspace?.(id)),
+    },
+    {
+      id: 'folder',
+      label: 'Открыть папку проекта',
+      keywords: `explorer finder проводник папка ${root}`,
+      sub: root,
+      icon: 'folder',
+      action: 'folder',
+      run: () => void openFolder(root),
+    },
+    {
+      id: 'sound',
+      label: 'Звук воркспейса…',
+      keywords: 'звук уведомление ding',
+      icon: 'sound',
+      run: dialog('sound'),
+    },
+    {
+      id: 'bg',
+      label: 'Фон воркспейса…',
+      keywords: 'фон картинка обои background',
+      icon: 'image',
+      run: dialog('background'),
+    },
+    {
+      id: 'prompts',
+      label: 'Библиотека промптов…',
+      keywords: 'prompts заготовки',
+      icon: 'prompt',
+      action: 'prompts',
+      run() {
+        showCodeScreen()
+        chrome().setPromptsOpen(true)
+      },
+    },
+  ]
+}
+
+const drawer = (tab: DrawerTab, label: string, keywords: string): Row => ({
+  id: tab,
+  label,
+  keywords,
+  icon: tab,
+  action: tab,
+  run: () => chrome().setDrawer(tab),
+})
+
+/** Only the main window shows a new workspace. */
+function newWorkspace(): void {
+  useStore.getState().openNewWorkspace()
+  const { activeWorkspaceId } = useStore.getState()
+  if (isPopoutWindow() && activeWorkspaceId) yelto.notifyActivate?.(activeWorkspaceId)
+}
+
+const GENERAL: readonly Row[] = [
+  {
+    id: 'new-ws',
+    label: 'Новый воркспейс',
+    keywords: 'создать проект папка',
+    icon: 'plus',
+    action: 'new-workspace',
+    run: newWorkspace,
+  },
+  drawer('memory', 'Память проекта', 'заметки memory'),
+  drawer('sessions', 'Сессии', 'история беседы resume claude codex сессии список'),
+  drawer('usage', 'Расход токенов', 'usage лимиты стоимость'),
+  {
+    id: 'cmd',
+    label: 'YeltoAgent: команда приложению…',
+    keywords: 'YeltoAgent йелт агент командир голос план воркспейс',
+    sub: '«новый воркспейс, claude и codex, сравни их на одной задаче»',
+    icon: 'compass',
+    action: 'command-bar',
+  },
+  {
+    id: 'return',
+    label: 'Где я остановился',
+    keywords: 'возвращение отходил что изменилось кто ждёт статус агентов обзор',
+    sub: 'кто ждёт ответа, кто закончил, кто работает — по всем воркспейсам',
+    icon: 'sparkle',
+    action: 'return-screen',
+  },
+]
+
+/** Of the main window only. */
+const mainRows = (sidebarHidden: boolean): Row[] => [
+  { id: 'dash', label: 'Дашборд', keywords: 'главная проекты', icon: 'home', action: 'dashboard' },
+  { id: 'canvas', label: 'Главный холст', keywords: 'сводный экран', icon: 'grid', action: 'canvas' },
+  { id: 'lib', label: 'Библиотека скиллов и MCP', keywords: 'library skills mcp', icon: 'book', action: 'library' },
+  {
+    id: 'hosting',
+    label: 'Хостинг: опубликовать проект',
+    keywords: 'hosting deploy server vds хостинг сервер публикация',
+    icon: 'cloud',
+    run() {
+      showCodeScreen()
+      useStore.getState().openHosting()
+    },
+  },
+  {
+    id: 'global-agent',
+    label: 'Общий YeltoAgent',
+    keywords: 'global agent йелтагент общий чат задачи воркспейсы',
+    icon: 'prompt',
+    run: () => useStore.getState().openGlobalAgent(),
+  },
+  {
+    id: 'mode-agent',
+    label: 'Режим Agent',
+    keywords: 'agent агенты напарники режим mode',
+    sub: 'агенты-напарники: свои чаты, память и скиллы',
+    icon: 'user',
+    action: 'mode-agent',
+  },
+  {
+    id: 'mode-code',
+    label: 'Режим Code',
+    keywords: 'code код терминалы режим mode',
+    sub: 'папка проекта: терминалы, браузер, файлы',
+    icon: 'layout',
+    action: 'mode-code',
+  },
+  {
+    id: 'mode-chat',
+    label: 'Режим Chat',
+    keywords: 'chat чат тред режим mode',
+    sub: 'тред поверх воркспейса, без терминала',
+    icon: 'prompt',
+    action: 'mode-chat',
+  },
+  {
+    id: 'sidebar',
+    label: sidebarHidden ? 'Показать сайдбар' : 'Скрыть сайдбар',
+    keywords: 'sidebar боковая панель скрыть показать',
+    icon: 'sidebar',
+    action: 'sidebar',
+  },
+  {
+    id: 'theme',
+    label: 'Переключить тему (светлая ⇄ тёмная)',
+    keywords: 'theme тема свет день ночь',
+    icon: 'sun',
+    action: 'theme',
+  },
+  {
+    id: 'settings',
+    label: 'Настройки',
+    keywords: 'settings параметры',
+    icon: 'gear',
+    action: 'settings',
+    run: () => openSettings(),
+  },
+  {
+    id: 'profiles',
+    label: 'Профили приложения',
+    keywords: 'profile профиль аккаунт чистый видео переключить',
+    icon: 'user',
+    run: openProfiles,
+  },
+]
+
+export interface ActionContext {
+  page: Page
+  workspace: Workspace | undefined
+  popout: boolean
+  sidebarHidden: boolean
+  settings: Pick<AppSettings, 'hotkeys' | 'hotkeysEnabled'>
+}
+
+export const workspaceActions = (context: ActionContext): PaletteEntry[] =>
+  context.workspace ? entriesOf(workspaceRows(context.workspace, context.popout), context) : []
+
+export const generalActions = (context: ActionContext): PaletteEntry[] =>
+  entriesOf([...GENERAL, ...(context.popout ? [] : mainRows(context.sidebarHidden))], context)
+
+const entriesOf = (rows: readonly Row[], { page, settings }: ActionContext): PaletteEntry[] =>
+  rows.map(({ id, action, hint, run, ...face }) => {
+    const combo = action && settings.hotkeysEnabled !== false ? formatCombo(hotkeyFor(settings, action)) : ''
+    return {
+      ...face,
+      id: `act:${id}`,
+      section: 'Действия',
+      hint: combo || hint,
+      run: run ?? (() => action && runAction(page, action)),
+    }
+  })

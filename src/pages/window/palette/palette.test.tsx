@@ -1,0 +1,107 @@
+// @vitest-environment happy-dom
+
+import { act } from 'react'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { renderPage } from '#pages/kit/ui/testing'
+import { useChromeStore } from '#pages/model/modes'
+import { withParts } from '#pages/model/parts/testing'
+import { useAgentStatusStore } from '#pages/model/statuses'
+import { useStore } from '#pages/model/workspaces'
+import type { Workspace } from '#shared/window/state'
+import { CommandPaletteHost } from './command-palette.tsx'
+import type { PaletteEntry } from './entry.ts'
+import { paletteMatch, swapLayout, visibleEntries } from './match.ts'
+
+test.each([
+  ['Настройки settings', 'ыуеештпы', true],
+  ['Настройки settings', 'yfcnhjqrb', true],
+  ['Запустить Claude здесь', 'здесь claude', true],
+  ['Новый терминал здесь', 'claude здесь', false],
+  ['Новый терминал', '  ', true],
+])('"%s" for "%s": %s', (text, query, found) => {
+  expect(paletteMatch(text, query)).toBe(found)
+})
+
+test('retyping keeps what both layouts share', () => {
+  expect(swapLayout('Йцу 12')).toBe('qwe 12')
+  expect(swapLayout('ghbdtn!')).toBe('привет!')
+})
+
+test('sections keep their order, and only an empty query shortens the long ones', () => {
+  const entry = (section: PaletteEntry['section'], place: number) =>
+    ({ id: `${section}${place}`, section, label: `запись ${place}`, run() {} }) satisfies PaletteEntry
+  const prompts = Array.from({ length: 40 }, (_, place) => entry('Промпты', place))
+  const entries = [...prompts, entry('Панели', 0), entry('Действия', 0)]
+  const shown = visibleEntries(entries, ' ')
+  expect(shown.length).toBe(27)
+  expect(shown[0]?.section).toBe('Панели')
+  expect(visibleEntries(entries, 'запись').length).toBe(42)
+  expect(visibleEntries(entries, 'действия').map(({ section }) => section)).toEqual(['Действия'])
+})
+
+// ── The dialog ──
+
+const pane = (id: string, title: string) => ({
+  id,
+  title,
+  agent: 'claude' as const,
+  geom: { x: 0, y: 0, w: 9, h: 9, z: 0 },
+})
+const site: Workspace = {
+  id: 'w',
+  name: 'Сайт',
+  root: '/site',
+  panes: [pane('a', 'Вёрстка'), pane('b', 'Тесты')],
+  activePaneId: 'a',
+  layout: null,
+  createdAt: 1,
+  updatedAt: 1,
+}
+const ptyInput = vi.fn()
+
+beforeEach(async () => {
+  fakeBridge({
+    ptyInput,
+    promptsList: async () => [{ id: 'p', title: 'Ревью', body: 'раз\nдва', createdAt: 1 }],
+  })
+  HTMLElement.prototype.scrollIntoView = () => {}
+  document.body.innerHTML = '<button id="before"></button><div id="root"></div>'
+  document.getElementById('before')?.focus()
+  useStore.setState({ loaded: true, workspaces: [site], activeWorkspaceId: 'w', screen: 'workspace' })
+  useAgentStatusStore.setState({ statuses: { b: { paneId: 'b', status: 'waiting', event: 'Notification', ts: 1 } } })
+  useChromeStore.getState().openPalette()
+  await renderPage(withParts(<CommandPaletteHost />))
+})
+
+const rows = () => [...document.querySelectorAll('[role=option]')].map((row) => row.textContent)
+const selected = () => document.querySelector('[role=option][aria-selected=true]')?.textContent
+const key = (name: string) =>
+  act(async () => {
+    const event = new KeyboardEvent('keydown', { key: name, bubbles: true, cancelable: true })
+    document.activeElement?.dispatchEvent(event)
+  })
+
+test('who waits stands first, and only there; the combination of an action stands beside it', () => {
+  expect(rows()[0]).toBe('Тестынужен ответ или разрешение↵ открыть')
+  expect(rows().filter((row) => row?.startsWith('Тесты'))).toHaveLength(1)
+  expect(rows()).toContain('Запустить Claude здесьCtrl+Alt+C')
+})
+
+test('the keyboard chooses, the palette closes first, and the focus goes back', async () => {
+  await key('ArrowUp')
+  expect(selected()).toContain('Тесты')
+  await key('ArrowDown')
+  expect(selected()).toContain('Вёрстка')
+  await key('ArrowUp')
+  await key('Enter')
+  expect(document.querySelector('.palette')).toBeNull()
+  expect(document.activeElement?.id).toBe('before')
+  expect(useStore.getState().workspaces[0]?.activePaneId).toBe('b')
+})
+
+test('a saved prompt is typed into the active pane and waits there', async () => {
+  const row = [...document.querySelectorAll<HTMLElement>('[role=option]')].find((one) => /Ревью/.test(one.textContent))
+  await act(async () => row?.click())
+  expect(ptyInput).toHaveBeenCalledWith('a', '\x1b[200~раз\nдва\x1b[201~')
+})

@@ -1,0 +1,103 @@
+import { kindOf } from '#pages/model/panes'
+import type { Activity } from '#pages/model/statuses'
+import { gotoPane, gotoWorkspace } from '#pages/model/workspaces'
+import { resolveSessionCommands } from '#pages/programs/conversations'
+import { typeIntoPane } from '#pages/programs/terminal'
+import type { InstalledExtension, SavedPrompt } from '#shared/library/items'
+import type { Pane, Workspace } from '#shared/window/state'
+import type { PaletteEntry } from './entry.ts'
+
+const paneFace = (pane: Pane) => {
+  const { icon, color } = kindOf(pane)
+  return { icon, color }
+}
+
+export const waitingEntries = (
+  waiting: readonly Activity[],
+  texts: Readonly<Record<string, string>>,
+  currentId: string | undefined,
+): PaletteEntry[] =>
+  waiting.map(({ workspace, pane }) => ({
+    id: `wait:${pane.id}`,
+    section: 'Ждут вас',
+    label: pane.title,
+    keywords: `ждут ждёт waiting ${workspace.name}`,
+    sub: texts[pane.id] || 'нужен ответ или разрешение',
+    hint: workspace.id === currentId ? '↵ открыть' : workspace.name,
+    ...paneFace(pane),
+    run: () => gotoPane(workspace.id, pane.id),
+  }))
+
+export const paneEntries = (workspaces: readonly Workspace[], listed: ReadonlySet<string>): PaletteEntry[] =>
+  workspaces
+    .filter(({ archived }) => !archived)
+    .flatMap(({ id, name, panes }) =>
+      panes
+        .filter((pane) => !listed.has(pane.id))
+        .map((pane) => ({
+          id: `pane:${pane.id}`,
+          section: 'Панели',
+          label: pane.title,
+          keywords: [name, kindOf(pane).label, pane.model].filter(Boolean).join(' '),
+          hint: name,
+          ...paneFace(pane),
+          run: () => gotoPane(id, pane.id),
+        })),
+    )
+
+export const workspaceEntries = (workspaces: readonly Workspace[], currentId: string | undefined): PaletteEntry[] =>
+  workspaces.map(({ id, name, root, color, archived }) => ({
+    id: `ws:${id}`,
+    section: 'Воркспейсы',
+    label: name,
+    keywords: root,
+    sub: root,
+    hint: archived ? 'архив' : id === currentId ? 'текущий' : undefined,
+    color: color ?? 'var(--accent)',
+    run: () => gotoWorkspace(id),
+  }))
+
+export const promptEntries = (prompts: readonly SavedPrompt[], paneId: string | undefined): PaletteEntry[] =>
+  prompts.map(({ id, title, body, tags = [] }) => ({
+    id: `prompt:${id}`,
+    section: 'Промпты',
+    label: title,
+    keywords: `${tags.join(' ')} промпт`,
+    sub: paneId ? 'вставить в активную панель' : 'нет активной панели',
+    icon: 'prompt',
+    run: () => paneId && typeIntoPane(paneId, body),
+  }))
+
+export function extensionEntries(extensions: readonly InstalledExtension[], onFailure: () => void): PaletteEntry[] {
+  const entry = (
+    kind: 'page' | 'command',
+    extension: InstalledExtension['manifest'],
+    { id, title }: { id: string; title: string },
+  ) => ({
+    id: `${kind === 'page' ? 'extension' : 'extension-command'}:${extension.id}:${id}`,
+    section: 'Расширения' as const,
+    label: `${extension.name} · ${title}`,
+    run() {
+      // What is wrong with it stands in the settings.
+      yelto.extensionsControl?.(kind, { id: extension.id, [kind]: id }).catch(onFailure)
+    },
+  })
+  return extensions
+    .filter(({ enabled }) => enabled)
+    .flatMap(({ manifest }) => [
+      ...(manifest.pages ?? []).map((page) => entry('page', manifest, page)),
+      ...(manifest.commands ?? []).map((command) => entry('command', manifest, command)),
+    ])
+}
+
+export const sessionEntries = (workspace: Workspace): PaletteEntry[] =>
+  resolveSessionCommands(workspace).map(({ id, label, keywords, sub, reason, run }) => ({
+    id,
+    section: 'Сессии',
+    label,
+    keywords,
+    sub: reason ?? sub,
+    hint: reason && '—',
+    icon: 'swap',
+    run,
+  }))

@@ -1,0 +1,73 @@
+import { useEffect, useMemo, useState } from 'react'
+import { getPopoutWorkspaceId } from '#pages/kit/system'
+import { useExtensions } from '#pages/model/extensions'
+import { openSettings, useChromeStore } from '#pages/model/modes'
+import { usePage } from '#pages/model/parts'
+import { useSettingsStore } from '#pages/model/settings'
+import { useActivityTexts, useAgentActivity } from '#pages/model/statuses'
+import { useStore } from '#pages/model/workspaces'
+import { promptTarget } from '#pages/window/workspaces'
+import type { SavedPrompt } from '#shared/library/items'
+import { generalActions, workspaceActions } from './action-entries.ts'
+import type { PaletteEntry } from './entry.ts'
+import {
+  extensionEntries,
+  paneEntries,
+  promptEntries,
+  sessionEntries,
+  waitingEntries,
+  workspaceEntries,
+} from './places.ts'
+
+function usePrompts(): readonly SavedPrompt[] {
+  const [prompts, setPrompts] = useState<readonly SavedPrompt[]>([])
+  useEffect(() => {
+    let gone = false
+    yelto.promptsList?.().then(
+      (answer) => !gone && Array.isArray(answer) && setPrompts(answer),
+      () => {}, // The palette works without them.
+    )
+    return () => {
+      gone = true
+    }
+  }, [])
+  return prompts
+}
+
+/** Everything that can be reached from this window, as it is at this moment. */
+export function useEntries(): PaletteEntry[] {
+  const page = usePage()
+  const workspaces = useStore((store) => store.workspaces)
+  const shownId = useStore(({ screen, activeWorkspaceId }) => (screen === 'workspace' ? activeWorkspaceId : undefined))
+  const sidebarHidden = useChromeStore((chrome) => chrome.sidebarHidden)
+  const hotkeys = useSettingsStore(({ settings }) => settings.hotkeys)
+  const hotkeysEnabled = useSettingsStore(({ settings }) => settings.hotkeysEnabled)
+  const activity = useAgentActivity()
+  const waiting = useMemo(() => activity.filter(({ status }) => status === 'waiting'), [activity])
+  const texts = useActivityTexts(waiting)
+  const prompts = usePrompts()
+  const extensions = useExtensions()
+
+  return useMemo(() => {
+    const popoutId = getPopoutWorkspaceId()
+    const currentId = popoutId ?? shownId
+    const workspace = workspaces.find(({ id, archived }) => id === currentId && !archived)
+    const actions = {
+      page,
+      workspace,
+      popout: popoutId !== null,
+      sidebarHidden,
+      settings: { hotkeys, hotkeysEnabled },
+    }
+    return [
+      ...waitingEntries(waiting, texts, currentId),
+      ...paneEntries(workspaces, new Set(waiting.map(({ pane }) => pane.id))),
+      ...workspaceEntries(workspaces, currentId),
+      ...promptEntries(prompts, workspace && promptTarget(workspace)),
+      ...(workspace ? sessionEntries(workspace) : []),
+      ...workspaceActions(actions),
+      ...generalActions(actions),
+      ...extensionEntries(extensions, () => openSettings('extensions')),
+    ]
+  }, [page, workspaces, shownId, sidebarHidden, hotkeys, hotkeysEnabled, waiting, texts, prompts, extensions])
+}

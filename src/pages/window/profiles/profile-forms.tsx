@@ -1,0 +1,206 @@
+import type { ReactNode } from 'react'
+import { Button, Field, Notice, type Option, Picker, Row, TextInput } from '#pages/kit/ui'
+import type { ProfileView } from '#shared/window/profiles'
+import { CategoryPicker } from './category-picker.tsx'
+import { fmtSize } from './format.ts'
+import { Messages } from './messages.tsx'
+import type { ProfilesDialog } from './use-profiles.ts'
+
+const EMOJI_LENGTH = 16
+const NO_SOURCE: Option = { value: '', label: '— ничего не копировать —' }
+
+/** What the dialog shows in one of its views. */
+export interface ProfilesPage {
+  title: string
+  body: ReactNode
+  footer?: ReactNode
+}
+
+interface FormProps {
+  dialog: ProfilesDialog
+}
+
+function NameFields({ dialog, label, onEnter }: FormProps & { label: string; onEnter(): void }) {
+  return (
+    <Field label={label}>
+      <Row>
+        <TextInput
+          className="profiles-emoji"
+          label="Значок профиля"
+          placeholder="🎬"
+          maxLength={EMOJI_LENGTH}
+          value={dialog.draft.emoji}
+          onChange={(emoji) => dialog.edit({ emoji })}
+        />
+        <TextInput
+          autoFocus
+          label="Название профиля"
+          placeholder="Например: Для видео"
+          value={dialog.draft.name}
+          onChange={(name) => dialog.edit({ name })}
+          onEnter={() => dialog.busy || onEnter()}
+        />
+      </Row>
+    </Field>
+  )
+}
+
+function SourceChoice({ dialog, label, without }: FormProps & { label: string; without?: string }) {
+  const { snapshot, draft } = dialog
+  const source = snapshot?.profiles.find(({ id }) => id === draft.copyFrom)
+  const sources = (snapshot?.profiles ?? []).flatMap(({ id, name }) =>
+    id === without ? [] : { value: id, label: name },
+  )
+  return (
+    <>
+      <Field label={label}>
+        <Picker
+          label={label}
+          value={draft.copyFrom}
+          options={without === undefined ? [NO_SOURCE, ...sources] : sources}
+          onChange={(copyFrom) => dialog.edit({ copyFrom, chosen: new Set() })}
+        />
+      </Field>
+      {snapshot && source && (
+        <CategoryPicker
+          categories={snapshot.categories}
+          available={source.hasData}
+          chosen={draft.chosen}
+          onToggle={dialog.toggle}
+        />
+      )}
+    </>
+  )
+}
+
+function BackButton({ dialog, label = 'Назад' }: FormProps & { label?: string }) {
+  return <Button onClick={dialog.backToList}>{label}</Button>
+}
+
+export function createPage(dialog: ProfilesDialog): ProfilesPage {
+  const { busy } = dialog
+  return {
+    title: 'Новый профиль',
+    body: (
+      <>
+        <NameFields dialog={dialog} label="Название профиля" onEnter={() => dialog.create(false)} />
+        <p className="profiles-hint">
+          Профиль создастся пустым: свои настройки, ни одного воркспейса, чистые скиллы и MCP, пустая история агентов.
+        </p>
+        <SourceChoice dialog={dialog} label="Скопировать из профиля (необязательно)" />
+        <Messages notice={busy ? dialog.notice : ''} error={dialog.error} />
+      </>
+    ),
+    footer: (
+      <>
+        <BackButton dialog={dialog} />
+        <Button disabled={busy} onClick={() => dialog.create(true)}>
+          Создать и войти
+        </Button>
+        <Button kind="primary" disabled={busy} onClick={() => dialog.create(false)}>
+          Создать
+        </Button>
+      </>
+    ),
+  }
+}
+
+export function copyPage(dialog: ProfilesDialog, target: ProfileView): ProfilesPage {
+  const { busy, draft } = dialog
+  return {
+    title: 'Импорт в профиль',
+    body: (
+      <>
+        <p className="profiles-hint">
+          Что перенести <b>в профиль «{target.name}»</b>. Уже существующие файлы в приёмнике будут заменены.
+        </p>
+        <SourceChoice dialog={dialog} label="Откуда" without={target.id} />
+        <Messages error={dialog.error} />
+      </>
+    ),
+    footer: (
+      <>
+        <BackButton dialog={dialog} />
+        <Button
+          kind="primary"
+          disabled={busy || !draft.copyFrom || draft.chosen.size === 0}
+          onClick={() => dialog.copy(target)}
+        >
+          Перенести ({draft.chosen.size})
+        </Button>
+      </>
+    ),
+  }
+}
+
+export function renamePage(dialog: ProfilesDialog, target: ProfileView): ProfilesPage {
+  const named = dialog.draft.name.trim() !== ''
+  const save = () => named && dialog.rename(target)
+  return {
+    title: 'Переименовать профиль',
+    body: (
+      <>
+        <NameFields dialog={dialog} label="Значок и название" onEnter={save} />
+        <Messages error={dialog.error} />
+      </>
+    ),
+    footer: (
+      <>
+        <BackButton dialog={dialog} />
+        <Button kind="primary" disabled={dialog.busy || !named} onClick={save}>
+          Сохранить
+        </Button>
+      </>
+    ),
+  }
+}
+
+export function deletePage(dialog: ProfilesDialog, target: ProfileView): ProfilesPage {
+  const size = fmtSize(dialog.sizes[target.id])
+  return {
+    title: 'Удалить профиль',
+    body: (
+      <>
+        <Notice kind="fail">
+          Удалить профиль «{target.name}» вместе со всеми его данными{size && ` (${size})`}? Воркспейсы, история
+          агентов, скиллы, MCP и сохранённые входы этого профиля исчезнут без корзины.
+        </Notice>
+        <p className="profiles-path" title={target.root}>
+          {target.root}
+        </p>
+      </>
+    ),
+    footer: (
+      <>
+        <BackButton dialog={dialog} label="Отмена" />
+        <Button kind="danger" disabled={dialog.busy} onClick={() => dialog.remove(target)}>
+          Удалить навсегда
+        </Button>
+      </>
+    ),
+  }
+}
+
+export function openPage(dialog: ProfilesDialog, target: ProfileView): ProfilesPage {
+  const { busy } = dialog
+  return {
+    title: 'Открыть профиль',
+    body: (
+      <>
+        <p>
+          Открыть профиль «{target.name}» в отдельном окне? Это окно останется на месте: его терминалы и агенты
+          продолжат работать.
+        </p>
+        <Messages notice={busy ? dialog.notice : ''} error={dialog.error} />
+      </>
+    ),
+    footer: (
+      <>
+        <BackButton dialog={dialog} label="Отмена" />
+        <Button kind="primary" disabled={busy} onClick={() => dialog.open(target.id)}>
+          Открыть в новом окне
+        </Button>
+      </>
+    ),
+  }
+}

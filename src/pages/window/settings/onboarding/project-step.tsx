@@ -1,0 +1,110 @@
+import { Icon } from '#pages/kit/icons'
+import { Button, CopyButton, Notice, Progress } from '#pages/kit/ui'
+import type { ProgramCheck } from '#shared/programs/engines'
+import { hintParts } from './hint-parts.ts'
+import { Lines, StepText } from './step.tsx'
+import type { FirstProject } from './use-first-project.ts'
+import type { Programs } from './use-programs.ts'
+import './programs.css'
+
+interface ProjectStepProps {
+  programs: Programs
+  project: FirstProject
+  onSkip(): void
+}
+
+export const ProjectStep = ({ programs, project: { picking, error, start }, onSkip }: ProjectStepProps) => (
+  <div className="onboarding-step">
+    <span className="onboarding-folder">
+      <Icon name="folder" size={24} />
+    </span>
+    <StepText
+      line="ОТ ИДЕИ — К ПЕРВОМУ ШАГУ"
+      heading={['Начнём с твоего проекта.']}
+      description={[
+        'Выбери папку проекта или новую пустую папку.',
+        'Мы откроем рабочее пространство с первой панелью агента.',
+      ]}
+    />
+    <ProgramBlock programs={programs} disabled={picking} />
+    <div className="onboarding-buttons">
+      <Button kind="primary" size="large" icon="folder" disabled={picking} onClick={start}>
+        {picking ? 'Открываем…' : 'Выбрать папку и начать'}
+      </Button>
+      <Button size="large" disabled={picking} onClick={onSkip}>
+        Открыть без проекта
+      </Button>
+    </div>
+    {error && <Notice kind="fail">{error}</Notice>}
+    <small>
+      <Lines
+        text={['Проекты хранятся на твоём компьютере.', 'Для работы ИИ-агентов может потребоваться вход в их сервисы.']}
+      />
+    </small>
+  </div>
+)
+
+function ProgramBlock({ programs, disabled }: { programs: Programs; disabled: boolean }) {
+  const { value: rows = [], loading: checking, error, reload: check } = programs
+  const note = noteOn(rows)
+  return (
+    <section className="onboarding-programs" aria-label="Проверка инструментов" aria-busy={checking}>
+      <header>
+        <h2>Готовность к работе</h2>
+        <Button kind="quiet" icon="refresh" disabled={checking || disabled} onClick={check}>
+          {checking ? 'Проверяем…' : 'Проверить снова'}
+        </Button>
+      </header>
+      {error ? (
+        <Notice kind="fail">{error}</Notice>
+      ) : checking ? (
+        <Progress>Ищем установленные инструменты…</Progress>
+      ) : (
+        <>
+          <div className="onboarding-program-rows">
+            {rows.map((row) => (
+              <ProgramRow key={row.name} row={row} />
+            ))}
+          </div>
+          {note && <p className="onboarding-note">{note}</p>}
+        </>
+      )}
+    </section>
+  )
+}
+
+const AGENT_PROGRAMS = ['claude', 'codex', 'opencode']
+
+function noteOn(rows: readonly ProgramCheck[]): string | undefined {
+  if (rows.length === 0) return
+  if (!rows.some(({ name, found }) => found && AGENT_PROGRAMS.includes(name))) {
+    return 'Для работы нужен хотя бы один агент — Claude Code, Codex или OpenCode. Установи его командой из подсказки выше и нажми «Проверить снова».'
+  }
+  return rows.some(({ found, required }) => !found && required)
+    ? 'Некоторые инструменты не найдены. Установи их и повтори проверку, либо продолжи настройку позже.'
+    : undefined
+}
+
+const ProgramRow = ({ row: { label, hint, found, required } }: { row: ProgramCheck }) => (
+  <div className="onboarding-program" data-state={found ? 'found' : required ? 'needed' : 'optional'}>
+    <Icon name={found ? 'check' : 'info'} />
+    <strong>{label}</strong>
+    <span>{found ? 'Готово' : required ? 'Нужно установить' : 'Не установлен'}</span>
+    {hint && <InstallHint hint={hint} />}
+  </div>
+)
+
+const InstallHint = ({ hint }: { hint: string }) => (
+  <small>
+    {hintParts(hint).map(({ text, command }) =>
+      command ? (
+        <span key={text} className="onboarding-command">
+          <code>{text}</code>
+          <CopyButton compact text={text} />
+        </span>
+      ) : (
+        text
+      ),
+    )}
+  </small>
+)

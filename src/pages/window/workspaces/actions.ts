@@ -1,0 +1,108 @@
+import { openFolder } from '#pages/kit/links'
+import { isPopoutWindow, record } from '#pages/kit/system'
+import { currentWorkspace, inCurrent, onVisible } from '#pages/model/actions'
+import { showCodeScreen, useChromeStore, type WorkspaceModal } from '#pages/model/modes'
+import type { PagePart } from '#pages/model/parts'
+import { useAgentStatusStore } from '#pages/model/statuses'
+import { gotoPane, useStore } from '#pages/model/workspaces'
+import type { Workspace } from '#shared/window/state'
+import { toggleLightTheme } from './chrome/light-theme.ts'
+import { popOutWorkspace } from './counted.ts'
+import { gotoAttention, isNotice, useAttention } from './views/attention/list.ts'
+import { closePane } from './views/panes/actions.ts'
+
+/** Goes round at both ends; an unknown place counts as the first. */
+function neighbour<T>(items: readonly T[], index: number, delta: number): T | undefined {
+  return items.at((Math.max(0, index) + delta) % items.length)
+}
+
+const stepPane = (delta: number) =>
+  onVisible(({ id, panes }, active) => {
+    if (panes.length < 2) return
+    const next = neighbour(
+      panes,
+      panes.findIndex((pane) => pane.id === active),
+      delta,
+    )
+    if (next) useStore.getState().setActivePane(id, next.id)
+  })
+
+const stepWorkspace = (delta: number) => () => {
+  const { workspaces, activeWorkspaceId, setActiveWorkspace } = useStore.getState()
+  const live = workspaces.filter(({ archived }) => !archived)
+  if (live.length < 2) return
+  const next = neighbour(
+    live,
+    live.findIndex(({ id }) => id === activeWorkspaceId),
+    delta,
+  )
+  if (!next) return
+  showCodeScreen()
+  setActiveWorkspace(next.id)
+}
+
+/** The main window draws no panes of a workspace that has a window of its own. */
+const drawsPanes = (workspaceId: string): boolean =>
+  isPopoutWindow() || !useStore.getState().poppedOut.includes(workspaceId)
+
+/** To the pane that has waited longest, else to such a chat; the palette, when none waits. */
+function gotoWaiting(): void {
+  const { statuses } = useAgentStatusStore.getState()
+  const [longest] = useStore
+    .getState()
+    .workspaces.filter(({ archived }) => !archived)
+    .flatMap(({ id, panes }) => panes.map((pane) => ({ workspaceId: id, paneId: pane.id, event: statuses[pane.id] })))
+    .filter(({ event }) => event?.status === 'waiting')
+    .sort((a, b) => (a.event?.ts ?? 0) - (b.event?.ts ?? 0))
+  const [chat] = useAttention
+    .getState()
+    .items.filter((item) => item.kind === 'chat' && !isNotice(item))
+    .sort((a, b) => a.ts - b.ts)
+  if (longest) gotoPane(longest.workspaceId, longest.paneId)
+  else if (chat) gotoAttention(chat)
+  else useChromeStore.getState().openPalette()
+}
+
+function popout({ id }: Workspace): void {
+  if (isPopoutWindow()) {
+    record('workspace_dock')
+    void yelto.dockWorkspace?.(id)
+  } else popOutWorkspace(id)
+}
+
+const dialog = (name: WorkspaceModal) => inCurrent(() => useChromeStore.getState().setWsModal(name))
+
+export const WORKSPACE_ACTIONS: PagePart['actions'] = {
+  'pane-next': stepPane(+1),
+  'pane-prev': stepPane(-1),
+  'pane-max': onVisible(({ id }, paneId) => paneId && useStore.getState().toggleMaximizedPane(id, paneId)),
+  'pane-close': onVisible(({ id }, paneId) => paneId && drawsPanes(id) && closePane(id, paneId)),
+  layout: onVisible(({ id, layoutMode }) =>
+    useStore.getState().setLayoutMode(id, layoutMode === 'canvas' ? 'split' : 'canvas'),
+  ),
+  'layout-tile': onVisible(({ id, panes }) => panes.length > 0 && useStore.getState().fitWorkspacePanes(id)),
+
+  'new-workspace': () => useStore.getState().openNewWorkspace(),
+  'ws-next': stepWorkspace(+1),
+  'ws-prev': stepWorkspace(-1),
+  popout() {
+    const workspace = currentWorkspace()
+    if (workspace) popout(workspace)
+  },
+  folder() {
+    const workspace = currentWorkspace()
+    if (!workspace) return
+    void openFolder(workspace.root)
+    record('open_path_explorer')
+  },
+  sound: dialog('sound'),
+  background: dialog('background'),
+
+  sidebar: () => useChromeStore.getState().toggleSidebar(),
+  attention: gotoWaiting,
+  canvas() {
+    showCodeScreen()
+    useStore.getState().openMainCanvas()
+  },
+  theme: toggleLightTheme,
+}

@@ -1,0 +1,192 @@
+// @vitest-environment happy-dom
+
+import { screen } from '@testing-library/react'
+import { act } from 'react'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { fakeBridge } from '#bridge/testing'
+import { ErrorBoundary } from '#pages/kit/ui'
+import { renderPage } from '#pages/kit/ui/testing'
+import type { PagePart } from '#pages/model/parts'
+import { withParts } from '#pages/model/parts/testing'
+import { useAgentStatusStore } from '#pages/model/statuses'
+import { gotoPane, gotoWorkspace, useStore } from '#pages/model/workspaces'
+import type { Pane, Workspace } from '#shared/window/state'
+import { workspacesPart } from '../part.ts'
+import { Sidebar } from './sidebar/sidebar.tsx'
+import { TitleBar } from './title-bar/title-bar.tsx'
+
+const initial = useStore.getState()
+const bridge = {
+  popoutWorkspace: vi.fn(async () => true as const),
+  notifyActivate: vi.fn(),
+  ptyKill: vi.fn(),
+  crashReport: vi.fn(),
+  saveState: vi.fn(),
+}
+
+const workspace = (id: string, more: Partial<Workspace> = {}): Workspace => ({
+  id,
+  name: `Проект ${id}`,
+  root: `/work/${id}`,
+  panes: [{ id: `${id}1`, title: `Панель ${id}`, agent: 'shell' } as Pane],
+  layout: { type: 'pane', paneId: `${id}1` },
+  createdAt: 1,
+  updatedAt: 1,
+  ...more,
+})
+
+const query = (selector: string) => document.querySelector<HTMLElement>(selector)!
+const click = (selector: string, more: MouseEventInit = {}) =>
+  act(async () => query(selector).dispatchEvent(new MouseEvent('click', { bubbles: true, ...more })))
+
+beforeEach(() => {
+  localStorage.clear()
+  fakeBridge(bridge)
+  const workspaces = [workspace('a'), workspace('b'), workspace('c', { archived: true })]
+  useStore.setState({ ...initial, loaded: true, workspaces, activeWorkspaceId: 'a', screen: 'workspace' }, true)
+})
+
+afterEach(() => {
+  vi.clearAllMocks()
+})
+
+test('the sidebar has the sections of its mode, in the order that the parts ask for', async () => {
+  const more: PagePart = {
+    sidebarSections: {
+      first: { order: 0, shownIn: ['code'], View: () => 'сверху' },
+      threads: { order: 1, shownIn: ['chat'], View: () => 'треды' },
+    },
+  }
+  await renderPage(withParts(<Sidebar />, workspacesPart, more))
+  expect(query('.sidebar').textContent).toMatch(/^сверхуДашборд/)
+})
+
+test('a workspace whose agent works goes to the archive only after the question', async () => {
+  useAgentStatusStore.getState().apply({ paneId: 'a1', status: 'working', event: 'UserPromptSubmit', ts: 1 })
+  onTestFinished(() => useAgentStatusStore.getState().clear('a1'))
+  const archived = () => useStore.getState().workspaces[0]?.archived ?? false
+  await renderPage(withParts(<Sidebar />, workspacesPart))
+  await click('.ws-actions [aria-label^="В архив"]')
+  expect(archived()).toBe(false)
+  await click('.ui-question .ui-danger')
+  expect(archived()).toBe(true)
+})
+
+test('the open menu of a workspace follows its changes', async () => {
+  await renderPage(withParts(<TitleBar />, workspacesPart))
+  await click('[aria-label="Действия воркспейса"]')
+  const opensFolder = () => screen.getByRole<HTMLButtonElement>('menuitem', { name: 'Открыть папку проекта' })
+  expect(opensFolder().disabled).toBe(false)
+  await act(async () => useStore.setState({ workspaces: [workspace('a', { root: '' })] }))
+  expect(opensFolder().disabled).toBe(true)
+})
+
+test('a row shows its workspace, its toggle only the panes', async () => {
+  await renderPage(withParts(<Sidebar />, workspacesPart))
+  await click('.ws-group:nth-of-type(2) .ws-toggle')
+  expect(useStore.getState().activeWorkspaceId).toBe('a')
+  expect(localStorage.getItem('yelto.wsExpanded')).toBe('["b"]')
+  await click('.pane-row-open', { ctrlKey: true })
+  expect(useStore.getState().activeWorkspaceId).toBe('a')
+  expect(query('.pane-row-open').getAttribute('aria-pressed')).toBe('true')
+  await click('.pane-row-open')
+  expect(useStore.getState()).toMatchObject({ activeWorkspaceId: 'b' })
+  await click('.pane-row-close')
+  expect(bridge.ptyKill).toHaveBeenCalledWith('b1')
+  expect(useStore.getState().workspaces[1]?.panes).toEqual([])
+})
+
+test('the keyboard stays in the list when the row under it goes', async () => {
+  await renderPage(withParts(<Sidebar />, workspacesPart))
+  query('.ws-actions [aria-label^="В архив"]').focus()
+  await click('.ws-actions [aria-label^="В архив"]')
+  expect(document.activeElement?.getAttribute('aria-label')).toBe('Проект b')
+})
+
+test('a double click archives one workspace, not its neighbour too', async () => {
+  await renderPage(withParts(<Sidebar />, workspacesPart))
+  const archived = () => useStore.getState().workspaces.flatMap((one) => (one.archived ? one.id : []))
+  await click('.ws-actions [aria-label^="В архив"]', { detail: 1 })
+  await click('.ws-actions [aria-label^="В архив"]', { detail: 2 })
+  expect(archived()).toEqual(['a', 'c'])
+  await click('.ws-actions [aria-label^="В архив"]', { detail: 1 })
+  expect(archived()).toEqual(['a', 'b', 'c'])
+})
+
+test('a workspace is deleted only after the question', async () => {
+  await renderPage(withParts(<Sidebar />, workspacesPart))
+  const names = () => useStore.getState().workspaces.map(({ id }) => id)
+  await click('.ws-delete')
+  expect(query('.ui-question').textContent).toContain('Удалить воркспейс «Проект a»?')
+  await click('.ui-question button')
+  expect(names()).toEqual(['a', 'b', 'c'])
+  await click('.ws-delete')
+  await click('.ui-question .ui-danger')
+  expect(names()).toEqual(['b', 'c'])
+})
+
+test('going to a pane raises the window that has it, or takes its workspace out of the archive', () => {
+  useStore.setState({ poppedOut: ['b'] })
+  gotoPane('b', 'b1')
+  expect(bridge.popoutWorkspace).toHaveBeenCalledWith('b')
+  expect(useStore.getState().activeWorkspaceId).toBe('a')
+  gotoPane('c', 'c1')
+  const { activeWorkspaceId, workspaces } = useStore.getState()
+  expect([activeWorkspaceId, workspaces[2]?.archived ?? false, workspaces[2]?.activePaneId]).toEqual(['c', false, 'c1'])
+})
+
+test('the window of one workspace leaves the others to the windows that show them', () => {
+  location.hash = 'popout=a'
+  onTestFinished(() => {
+    location.hash = ''
+  })
+  useStore.setState({ poppedOut: ['a', 'b'] })
+  gotoPane('a', 'a1')
+  gotoPane('b', 'b1')
+  gotoPane('c', 'c1')
+  gotoWorkspace('c')
+  expect(bridge.popoutWorkspace.mock.calls).toEqual([['b']])
+  expect(bridge.notifyActivate.mock.calls).toEqual([['c1'], ['c']])
+  const { activeWorkspaceId, workspaces } = useStore.getState()
+  expect([activeWorkspaceId, workspaces[2]?.archived]).toEqual(['a', true])
+})
+
+test('the title bar names the place, and nothing for an archived workspace', async () => {
+  await renderPage(withParts(<TitleBar />, workspacesPart))
+  expect(query('.title-place').textContent).toBe('Проект a')
+  await act(async () => useStore.setState({ activeWorkspaceId: 'c' }))
+  expect(document.querySelector('.title-place')).toBeNull()
+  expect(document.querySelector('.title-actions')).toBeNull()
+  await renderPage(withParts(<TitleBar popout={null} />, workspacesPart))
+  expect(query('.title-center').textContent).toBe('YeltoCode')
+  expect(document.querySelector('.title-sidebar')).toBeNull()
+})
+
+let broken: boolean
+const Region = () => {
+  if (broken) throw 'нет данных'
+  return <i>готово</i>
+}
+
+test('a region that fails leaves the others alone and can be drawn again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const onClose = vi.fn()
+  broken = true
+  await renderPage(
+    <>
+      <b>рядом</b>
+      <ErrorBoundary label="Окно дало сбой" onClose={onClose}>
+        <Region />
+      </ErrorBoundary>
+      <ErrorBoundary silent>
+        <Region />
+      </ErrorBoundary>
+    </>,
+  )
+  expect(document.body.textContent).toBe('рядомОкно дало сбойнет данных↻ ПовторитьЗакрыть')
+  expect(bridge.crashReport).toHaveBeenCalledTimes(2)
+  broken = false
+  await click('[role=alert] .ui-primary')
+  expect(query('i').textContent).toBe('готово')
+  expect(onClose).not.toHaveBeenCalled()
+})

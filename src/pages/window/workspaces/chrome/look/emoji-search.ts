@@ -1,0 +1,20 @@
+import { readKeptJson, writeKept } from '#pages/model/modes'
+import { onlyTexts } from '#shared/base/forms'
+import { EMOJI_ALL, type Emoji } from './emoji-table.ts'
+
+/** Two rows of the picker. */
+const RECENT_MAX = 16
+
+export function searchEmoji(query: string): readonly Emoji[] {
+  const wanted = query.trim()
+  const words = wanted.toLowerCase()
+  return EMOJI_ALL.filter(({ e, k }) => k.includes(words) || e === wanted)
+}
+
+export const readRecent = (): string[] => onlyTexts(readKeptJson('emojiRecent'))
+
+export function rememberEmoji(emoji: string): void {
+  if (!emoji) return
+  const others = readRecent().filter((recent) => recent !== emoji)
+  writeKept('emojiRecent', JSON.stringify([emoji, ...others].slice(0, RECENT_MAX)))
+}

@@ -1,0 +1,132 @@
+import { type MouseEvent, useEffect } from 'react'
+import { Icon } from '#pages/kit/icons'
+import { Button, IconButton, MenuButton, tip } from '#pages/kit/ui'
+import { type QuickAction, quickWorkspaceAction, resolveQuickBar, useHotkey } from '#pages/model/actions'
+import { useChromeStore } from '#pages/model/modes'
+import { usePage } from '#pages/model/parts'
+import { useSettingsStore } from '#pages/model/settings'
+import { prefetchSessions } from '#pages/programs/conversations'
+import {
+  AddAgentButton,
+  AgentPullButton,
+  launchAgentBatch,
+  useEnginesStore,
+  useLaptopEngine,
+} from '#pages/programs/harness'
+import { LimitGauges } from '#pages/programs/limits'
+import { VoiceControl } from '#pages/voice'
+import type { Workspace } from '#shared/window/state'
+import { workspaceMenu } from '../workspace-menu.ts'
+
+interface Props {
+  workspace: Workspace
+  popout: boolean
+}
+
+export function WorkspaceActions({ workspace, popout }: Props) {
+  const settings = useSettingsStore((store) => store.settings)
+  const laptop = useLaptopEngine()
+  const page = usePage()
+  const quickBar = resolveQuickBar(settings, popout)
+
+  useEffect(() => void useEnginesStore.getState().detect(), [])
+
+  return (
+    <div className="title-actions">
+      <LimitGauges />
+      {laptop && (
+        <Button
+          kind="quiet"
+          icon="claude"
+          className="title-quick"
+          aria-label="Claude Pro · ноутбук"
+          disabled={!workspace.root}
+          {...tip('Вторая Pro-подписка на ноутбуке · те же файлы проекта на ПК · свой прокси')}
+          onClick={() => laptop.launch(workspace.id)}
+        >
+          <span>Pro · ноутбук</span>
+        </Button>
+      )}
+      {settings.quickBarVoice && <VoiceControl />}
+      {quickBar.map((item) => (
+        <QuickButton key={item.id} item={item} workspace={workspace} />
+      ))}
+      {!quickBar.some(({ id }) => id === 'sessions') && <SessionsButton workspace={workspace} />}
+      <MenuButton
+        icon="more"
+        label="Действия воркспейса"
+        align="end"
+        backdrop
+        onClickCapture={() => prefetchSessions(workspace)}
+        entries={() => workspaceMenu(page, workspace, popout)}
+      />
+      <AddAgentButton workspace={workspace} />
+    </div>
+  )
+}
+
+function QuickButton({ item, workspace }: { item: QuickAction; workspace: Workspace }) {
+  const page = usePage()
+  const { id, icon, short, hint } = item
+  const shown = useChromeStore(({ drawer, promptsOpen }) => drawer === id || (id === 'prompts' && promptsOpen))
+  const face = (
+    <>
+      <Icon name={id === 'layout' && workspace.layoutMode === 'canvas' ? 'canvas' : icon} />
+      {short && <span>{short}</span>}
+    </>
+  )
+  const agent = id === 'add-claude' ? 'claude' : id === 'add-codex' ? 'codex' : undefined
+  if (agent) {
+    return (
+      <AgentPullButton
+        agent={agent}
+        className="ui-button ui-quiet title-quick"
+        workspaceId={workspace.id}
+        title={hint}
+        disabled={!workspace.root}
+        onLaunch={(count) => launchAgentBatch(workspace.id, agent, count)}
+      >
+        {face}
+      </AgentPullButton>
+    )
+  }
+  return (
+    <Button
+      kind="quiet"
+      className="title-quick"
+      aria-label={short || hint}
+      aria-pressed={shown || undefined}
+      {...tip(hint)}
+      data-forward-click={id === 'sessions' || undefined}
+      onPointerOver={() => id === 'sessions' && prefetchSessions(workspace)}
+      onClick={() => quickWorkspaceAction(page, id)}
+    >
+      {face}
+    </Button>
+  )
+}
+
+function SessionsButton({ workspace }: { workspace: Workspace }) {
+  const page = usePage()
+  const shown = useChromeStore(({ drawer }) => drawer === 'sessions')
+  const hotkey = useHotkey('sessions')
+
+  function toggle({ detail }: MouseEvent) {
+    // A double click would open the drawer and close it again.
+    if (detail <= 1) quickWorkspaceAction(page, 'sessions')
+  }
+
+  return (
+    <IconButton
+      icon="sessions"
+      label="Сессии — прошлые беседы проекта во всех CLI"
+      aria-label="Сессии"
+      hotkey={hotkey}
+      pressed={shown}
+      data-forward-click
+      onPointerOver={() => prefetchSessions(workspace)}
+      onFocusCapture={() => prefetchSessions(workspace)}
+      onClick={toggle}
+    />
+  )
+}

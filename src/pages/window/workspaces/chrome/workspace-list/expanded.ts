@@ -1,0 +1,19 @@
+import { useState } from 'react'
+import { readKeptJson, writeKept } from '#pages/model/modes'
+import { useStore } from '#pages/model/workspaces'
+import { onlyTexts } from '#shared/base/forms'
+
+/** The workspaces whose panes the sidebar shows; outlives restarts. */
+export function useExpanded() {
+  const [expanded, setExpanded] = useState<ReadonlySet<string>>(() => new Set(onlyTexts(readKeptJson('wsExpanded'))))
+  return {
+    expanded,
+    toggleExpanded(id: string) {
+      const known = new Set(useStore.getState().workspaces.map((workspace) => workspace.id))
+      const next = new Set([...expanded].filter((one) => one !== id && known.has(one)))
+      if (!expanded.has(id)) next.add(id)
+      writeKept('wsExpanded', JSON.stringify([...next]))
+      setExpanded(next)
+    },
+  }
+}

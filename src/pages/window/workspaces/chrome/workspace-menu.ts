@@ -1,0 +1,101 @@
+import type { IconName } from '#pages/kit/icons'
+import type { MenuEntry, MenuItem } from '#pages/kit/ui'
+import { bumpQuickAction, quickWorkspaceAction } from '#pages/model/actions'
+import { type DrawerTab, openDrawer, useChromeStore } from '#pages/model/modes'
+import type { Page } from '#pages/model/parts'
+import { useStore } from '#pages/model/workspaces'
+import { soundName } from '#pages/programs/notices'
+import type { Workspace } from '#shared/window/state'
+import { backgroundName } from '../views/backgrounds/choice.ts'
+
+const ADDED: readonly [label: string, icon: IconName, action: string, tooltip: string][] = [
+  ['Claude', 'claude', 'add-claude', 'Запустить claude в папке проекта'],
+  ['Codex', 'codex', 'add-codex', 'Запустить codex в папке проекта'],
+  ['OpenCode', 'opencode', 'add-opencode', 'Запустить opencode в папке проекта'],
+  ['Терминал', 'terminal', 'add-shell', 'Чистая оболочка в папке проекта'],
+  [
+    'Браузер воркспейса',
+    'browser',
+    'add-browser',
+    'Встроенный браузер проекта: свои логины, отдельный профиль. Один на воркспейс — второй раз кнопка просто переходит в него.',
+  ],
+  ['Телефон', 'phone', 'add-phone', 'Экран iPhone или Android по проводу или Wi‑Fi: мышь и агенты'],
+]
+
+const DRAWERS: readonly [label: string, tab: DrawerTab][] = [
+  ['Сессии', 'sessions'],
+  ['Память', 'memory'],
+  ['Расход токенов', 'usage'],
+]
+
+function drawerItem([label, tab]: (typeof DRAWERS)[number]): MenuItem {
+  const run = () => {
+    bumpQuickAction(tab)
+    openDrawer(tab)
+  }
+  return { label, icon: tab, checked: useChromeStore.getState().drawer === tab, run }
+}
+
+const parallelItem = ({ id, parallel }: Workspace): MenuItem => ({
+  label: 'Окна не мешают друг другу',
+  icon: 'branch',
+  tooltip:
+    'Каждое новое окно агента работает в своей копии проекта, а готовую работу выпускает на прод по очереди: окна не мешают друг другу. Действует в проектах под git.',
+  checked: parallel !== false,
+  run: () => useStore.getState().setWorkspaceParallel(id, parallel === false),
+})
+
+/** Every action on a workspace, for the menu in the title bar. */
+export function workspaceMenu(page: Page, workspace: Workspace, popout: boolean): MenuEntry[] {
+  const quick = (label: string, icon: IconName, action: string, more?: Partial<MenuItem>): MenuItem => ({
+    ...{ label, icon, run: () => quickWorkspaceAction(page, action) },
+    ...more,
+  })
+  const { id, panes, layoutMode = 'split', sound, background } = workspace
+  const { setLayoutMode } = useStore.getState()
+  return [
+    { heading: 'Раскладка' },
+    { label: 'Сплиты', icon: 'layout', checked: layoutMode === 'split', run: () => setLayoutMode(id, 'split') },
+    { label: 'Холст', icon: 'canvas', checked: layoutMode === 'canvas', run: () => setLayoutMode(id, 'canvas') },
+    ...(panes.length > 1
+      ? [
+          quick('Разложить поровну', 'grid', 'tile', {
+            tooltip: 'Ровная сетка под размер окна: панели одного размера, строки одной высоты',
+          }),
+        ]
+      : []),
+    'separator',
+    { heading: 'Добавить' },
+    ...ADDED.map(([label, icon, action, tooltip]) =>
+      quick(label, icon, action, { tooltip, disabled: !workspace.root }),
+    ),
+    quick('Агент в своей ветке…', 'branch', 'worktree', {
+      tooltip: 'Несколько рабочих копий репозитория — по терминалу в каждой ветке, параллельно',
+    }),
+    parallelItem(workspace),
+    'separator',
+    quick(popout ? 'Встроить обратно' : 'Отдельное окно', popout ? 'dock' : 'popout', 'popout'),
+    quick('Открыть папку проекта', 'folder', 'folder', { disabled: !workspace.root }),
+    'separator',
+    { heading: 'Панели' },
+    ...DRAWERS.map(drawerItem),
+    quick('Промпты', 'prompt', 'prompts'),
+    ...Object.values(page.workspaceFeet).map(({ menuItem }) => menuItem(id)),
+    quick('Звук воркспейса', sound === 'off' ? 'sound-off' : 'sound', 'sound', {
+      hint: sound ? soundName(sound) : 'наследует',
+      tooltip: 'Звук, когда терминал этого воркспейса закончил работу (панель может переопределить)',
+    }),
+    quick('Фон воркспейса', 'image', 'background', {
+      hint: backgroundName(background, []),
+      tooltip: 'Фон рабочей области этого воркспейса (встроенные градиенты или своя картинка)',
+    }),
+    ...(popout
+      ? []
+      : ([
+          'separator',
+          quick('Настроить эту панель…', 'gear', 'settings', {
+            tooltip: 'Выбрать, какие кнопки стоят в шапке воркспейса',
+          }),
+        ] as const)),
+  ]
+}

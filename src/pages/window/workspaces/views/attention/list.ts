@@ -1,0 +1,81 @@
+import { create } from 'zustand'
+import { useShallow } from 'zustand/react/shallow'
+import { isPopoutWindow } from '#pages/kit/system'
+import { gotoAgentChat } from '#pages/model/agents'
+import { gotoThread } from '#pages/model/chats'
+import { setUiMode } from '#pages/model/modes'
+import { findPane } from '#pages/model/records'
+import { gotoPane, useStore } from '#pages/model/workspaces'
+import type { AttentionItem } from '#shared/programs/harness'
+
+/** What the main process sends along when the user presses a system notice has no id. */
+export type AttentionTarget = Pick<AttentionItem, 'kind' | 'refId' | 'agentId' | 'workspaceId'> & { id?: string }
+
+interface AttentionList {
+  items: readonly AttentionItem[]
+  /** False until the first list arrived. */
+  loaded: boolean
+  setAll(items: readonly AttentionItem[]): void
+  ack(id: string): void
+  clear(): void
+}
+
+export const useAttention = create<AttentionList>()((set) => ({
+  items: [],
+  loaded: false,
+  setAll: (items) => set({ items, loaded: true }),
+  ack(id) {
+    set(({ items }) => ({ items: items.map((item) => (item.id === id ? { ...item, seen: true } : item)) }))
+    // The main process sends the new list to every window; without its answer the item comes back unseen.
+    yelto.attentionAck?.(id).catch(() => {})
+  },
+  clear: () => set({ items: [] }),
+}))
+
+/** Tells of something that is over; the other items wait for the user. */
+export const isNotice = ({ reason }: AttentionItem): boolean => reason === 'done' || reason === 'error'
+
+export const useChatAttention = (): AttentionItem[] =>
+  useAttention(useShallow(({ items }) => items.filter(({ kind }) => kind === 'chat')))
+
+let end: (() => void) | undefined
+
+/** Keeps the page's list in step with the main process. */
+export function initAttention(): () => void {
+  if (end) return end
+  const { attentionList, onAttentionChanged } = yelto
+  if (!attentionList || !onAttentionChanged) return () => {}
+  const take = (items: unknown): void => {
+    if (Array.isArray(items)) useAttention.getState().setAll(items as AttentionItem[])
+  }
+  // A change that comes before the first answer is newer than it.
+  let changed = false
+  const unsubscribe = onAttentionChanged((items) => {
+    changed = true
+    take(items)
+  })
+  attentionList().then(
+    (items) => {
+      if (!changed) take(items)
+    },
+    // The next change brings the whole list.
+    () => {},
+  )
+  end = () => {
+    unsubscribe()
+    end = undefined
+  }
+  return end
+}
+
+/** Marks an item seen and leads to what it is about. */
+export function gotoAttention({ id = '', kind, refId, agentId, workspaceId }: AttentionTarget): void {
+  useAttention.getState().ack(id)
+  if (kind === 'pane') {
+    setUiMode('code')
+    const home = workspaceId ?? findPane(useStore.getState().workspaces, refId)?.workspace.id
+    if (home) gotoPane(home, refId)
+  } else if (isPopoutWindow()) yelto.notifyActivate?.('', { kind, id: refId, agentId, workspaceId })
+  else if (agentId) gotoAgentChat(agentId, refId)
+  else gotoThread(refId)
+}

@@ -1,0 +1,69 @@
+import type { Result } from '#shared/base/forms'
+import type { ChatEngineId, EngineOptions } from './engines.ts'
+import type { ChatEvent, ChatStatus } from './events.ts'
+import type { ChatUsage } from './usage.ts'
+
+/** A project thread, or a chat of a teammate agent. */
+export type ChatKind = 'thread' | 'agent'
+
+/** A chat as lists show it and `meta.json` keeps it. */
+export interface ChatMeta extends EngineOptions {
+  id: string
+  kind: ChatKind
+  agentId?: string
+  workspaceId?: string
+  cwd: string
+  gitBranch?: string
+  engine: ChatEngineId
+  readOnly?: true
+  /** The program's own id of the session, by which it is resumed. */
+  nativeSessionId?: string
+  /** Known once the chat has gone from one program to another. */
+  conversationId?: string
+  title: string
+  pinned?: true
+  unread?: true
+  status: ChatStatus
+  lastText?: string
+  /** Summed over all turns. */
+  lastUsage?: ChatUsage
+  routineRunId?: string
+  planRevisions?: number
+  createdAt: number
+  updatedAt: number
+}
+
+/** Without a folder the thread works in one of its own. */
+export interface ThreadSpec extends EngineOptions {
+  workspaceId?: string
+  cwd?: string
+  title?: string
+  engine?: string
+}
+
+/** Another engine hands the conversation over; the other fields of such a patch are not applied. */
+export interface ChatPatch extends EngineOptions {
+  title?: string
+  pinned?: boolean
+  unread?: boolean
+  engine?: ChatEngineId
+}
+
+export interface ChatSendInput extends EngineOptions {
+  chatId: string
+  text: string
+  /** Paths of files. */
+  attachments?: string[]
+}
+
+export type ChatSendResult = Result<{ turnId: string }>
+
+export interface LoadedChat {
+  meta: ChatMeta
+  /** The end of the journal, which holds no streamed pieces. */
+  events: ChatEvent[]
+  /** There are older events. */
+  truncated: boolean
+  /** The chat's program runs. */
+  live: boolean
+}

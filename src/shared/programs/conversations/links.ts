@@ -1,0 +1,64 @@
+import type { ProviderId, ReadCursor } from '#shared/programs/sessions'
+
+/** One session of one agent program. */
+export interface NativeSession {
+  provider: ProviderId
+  sessionId: string
+}
+
+/** One of the sessions that hold a conversation. */
+export interface LinkEntry extends NativeSession {
+  cwd: string
+  /** at the last check; "stale": the file shrank or its time went back, so what we knew of it is void */
+  state: 'ok' | 'missing' | 'stale'
+  path?: string
+  /** the program's store that holds the session */
+  home?: string
+  accountId?: string
+  readCursor?: ReadCursor
+  lastSeenSize?: number
+  lastSeenMtime?: number
+  /** the last message of the conversation that the session is known to hold, and how many there are up to it */
+  writtenThrough?: { msgId: string; count: number; at: number }
+  nativeProjection?: NativeProjection
+}
+
+/** What a session held when it was last read whole. */
+export interface NativeProjection {
+  count: number
+  hash: string
+}
+
+export interface HandoffRecord {
+  at: number
+  from: NativeSession
+  to: NativeSession
+  messages: number
+  mode: 'native' | 'digest'
+  warnings: string[]
+}
+
+/** One conversation, and the sessions of the agent programs that hold it. */
+export interface ConversationLink {
+  conversationId: string
+  title: string
+  cwd: string
+  createdAt: number
+  updatedAt: number
+  /** where the conversation goes on */
+  head: NativeSession
+  links: LinkEntry[]
+  /** the latest, oldest first */
+  handoffs: HandoffRecord[]
+  /** the pane that holds it */
+  paneId?: string
+  lastLaunch?: NativeSession & { at: number }
+  /** the conversation that it was split from, and the last message that they share */
+  forkedFrom?: { conversationId: string; atMsgId: string }
+}
+
+/** Empty, which names no conversation, for anything that is not a conversation's id. */
+export function safeConversationId(value: unknown): string {
+  const id = typeof value === 'string' ? value.trim() : ''
+  return /^c_[a-z0-9]{8,64}$/i.test(id) ? id : ''
+}

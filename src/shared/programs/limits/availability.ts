@@ -1,0 +1,42 @@
+import type { AccountProvider } from '#shared/programs/network'
+import type { LimitItem } from './limits.ts'
+
+/**
+ * - `available-unverified`: signed in, but what is left cannot be learnt now.
+ * - `available-paid`: the work goes on, at a cost.
+ * - `exhausted`: nothing is left there either.
+ */
+export type AvailabilityStatus =
+  | 'available'
+  | 'available-unverified'
+  | 'available-paid'
+  | 'exhausted'
+  | 'login-required'
+  | 'subscription-required'
+  | 'unknown'
+
+/** Whether one account of an agent program can work now. */
+export interface ProviderAvailability {
+  provider: AccountProvider
+  status: AvailabilityStatus
+  /** for the user */
+  message: string
+  checkedAt: number
+  /** the windows that were judged */
+  limits: LimitItem[]
+  plan?: string
+  /** when a used-up window resets, or the check may be repeated */
+  retryAt?: number
+}
+
+/** One way for a pane that hit a limit to go on. */
+export interface LimitCandidateSpec {
+  provider: AccountProvider
+  /** absent for the program's main account */
+  accountId?: string
+  label: string
+  /** another model in the same conversation, another account of the same program, or the other program */
+  kind: 'model' | 'account' | 'provider'
+  /** with kind "model"; empty for the program's default */
+  model?: string
+}

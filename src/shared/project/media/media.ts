@@ -1,0 +1,15 @@
+import type { Result } from '#shared/base/forms'
+
+export interface SoundItem {
+  id: string
+  name: string
+}
+
+export interface BackgroundItem {
+  id: string
+  name: string
+  w?: number
+  h?: number
+}
+
+export type PictureAnswer = Result<{ dataUrl: string; w?: number; h?: number }>

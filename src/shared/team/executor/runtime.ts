@@ -1,0 +1,51 @@
+import type { ChatEngineId, ChatMeta } from '#shared/programs/chat'
+import type { AppSettings } from '#shared/programs/settings'
+import type { RecoveryIssue, TaskRecord, TeamRecord } from '#shared/team/tasks'
+
+/** How an agent program of a task is started: what network, extensions and model settings say about it. */
+export interface GrantPlan {
+  env: Record<string, string>
+  settingsEnv?: Record<string, string>
+  mcpServers?: Record<string, { url: string } & Record<string, unknown>>
+  providerConfig?: Record<string, unknown>
+  model?: string
+  note?: string
+}
+
+/**
+ * What the main process lets a task use, or a whole team under the team's id. It holds secrets, so the executor keeps
+ * it in memory only, and gets it anew after a restart.
+ */
+export interface TaskGrant {
+  taskId: string
+  root: string
+  plans: Partial<Record<ChatEngineId, GrantPlan>>
+  /** the project's variables that the user approved */
+  environment: Record<string, string>
+  /** The task needs nothing of the main process, and may go on without it. */
+  background: boolean
+}
+
+export type ExecutorSettings = Pick<AppSettings, 'chatIdleEvictMin' | 'chatMaxConcurrent' | 'chatBare' | 'claudeEffort'>
+
+export interface ExecutorConfiguration {
+  settings: ExecutorSettings
+  grants?: TaskGrant[]
+}
+
+export type ExecutorTask = TaskRecord & { executor: 'background' }
+
+export interface ExecutorSnapshot {
+  /** of the log, at this moment */
+  cursor: number
+  /** Whoever names it the next time gets only the tasks, teams and chats that are new or have changed since. */
+  revision: number
+  /** In brief, and the older the briefer. The number of their events is always exact. */
+  tasks: ExecutorTask[]
+  teams: TeamRecord[]
+  chats: ChatMeta[]
+  /** A journal could not be written: nothing is done any more. */
+  failed: boolean
+  grants: Pick<TaskGrant, 'taskId' | 'background'>[]
+  recovery: RecoveryIssue[]
+}

@@ -1,0 +1,209 @@
+import type { ChatEngineId, ChatUsage } from '#shared/programs/chat'
+import type { TaskMode, TeamMode } from './modes.ts'
+import type { WorkspaceConsent, WorkspaceProfile } from './workspace.ts'
+
+export const TASK_STATUSES = [
+  'preparing',
+  'queued',
+  'running',
+  'checking',
+  'ready',
+  'merging',
+  'done',
+  'paused',
+  'failed',
+  'archiving',
+  'archived',
+] as const
+export type TaskStatus = (typeof TASK_STATUSES)[number]
+
+const BUSY: readonly TaskStatus[] = ['preparing', 'running', 'checking', 'merging', 'archiving']
+
+/** Work is going on that ends with the process. */
+export const isBusy = (status: TaskStatus): boolean => BUSY.includes(status)
+
+const UUID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
+
+export const isUuid = (value: unknown): value is string => typeof value === 'string' && UUID.test(value)
+
+/** One entry of a task's history. Their number is the task's sequence number. */
+export interface TaskEvent {
+  /** from 1 on, without gaps */
+  seq: number
+  at: number
+  /** the status after the change */
+  type: TaskStatus
+  message: string
+  /** the run that the change belongs to, also when it ends that run */
+  runId?: string
+}
+
+/** A copy of the project on a branch of its own. */
+export interface TaskWorkspace {
+  /** the top level of the project's repository */
+  root: string
+  worktree: string
+  branch: string
+  /** the project's branch that the result is meant for */
+  targetBranch: string
+  /** the commit from which the copy started */
+  checkpoint: string
+}
+
+/** A detached copy in which the task is merged into the target branch; checks run on it. */
+export interface MergeCandidate {
+  worktree: string
+  /** the merge commit */
+  commit: string
+  /** the task's head that was merged */
+  sourceCommit: string
+  /** the target branch's head that it was merged into */
+  baseCommit: string
+  targetBranch: string
+}
+
+/** A candidate copy that no task refers to. */
+export interface OrphanCandidate {
+  path: string
+  commit: string
+  /** of what the user sees here, for the request that removes it */
+  digest: string
+  removable: boolean
+  reason: string
+}
+
+export interface TaskQuality {
+  commands: string[]
+  /** for each command */
+  timeoutMs: number
+  /** how often a failed check goes back to the agent by itself */
+  maxFixAttempts: number
+}
+
+export interface CommandResult {
+  command: string
+  ok: boolean
+  /** the end of what it printed */
+  output: string
+  durationMs: number
+}
+
+export interface AllocatedPort {
+  name: string
+  port: number
+  /** the variable in which the command finds the port */
+  env: string
+  check?: 'http' | 'tcp'
+  reachable?: boolean
+}
+
+export interface TaskPreview {
+  state: 'running' | 'stopped'
+  result?: CommandResult
+}
+
+export interface TaskRecord {
+  id: string
+  version: 1
+  requestHash: string
+  root: string
+  title: string
+  instruction: string
+  engine: ChatEngineId
+  model?: string
+  mode: TaskMode
+  teamMode: 'solo' | TeamMode
+  ownerTeamId?: string
+  quality: TaskQuality
+  /** Merged by itself once all checks have passed. */
+  autoMerge: boolean
+  target: { kind: 'local' }
+  status: TaskStatus
+  createdAt: number
+  updatedAt: number
+  /** automatic repairs so far */
+  fixAttempts: number
+  /** candidates of the present validation that were outdated by the time of their merge */
+  recheckAttempts?: number
+  events: TaskEvent[]
+  /** as the user approved it for the present copy */
+  workspaceProfile?: WorkspaceProfile
+  workspace?: TaskWorkspace
+  /** copies of earlier modes, the oldest first */
+  previousWorkspaces?: TaskWorkspace[]
+  chatId?: string
+  previousChats?: string[]
+  runId?: string
+  /** the turn that the task waits for */
+  turnId?: string
+  setupChecks?: CommandResult[]
+  candidate?: MergeCandidate
+  candidateSetup?: CommandResult[]
+  checks?: CommandResult[]
+  archiveChecks?: CommandResult[]
+  /** the agent's last answer */
+  result?: string
+  /** of all turns */
+  usage?: ChatUsage
+  mergedCommit?: string
+  preview?: TaskPreview
+  allocatedPorts?: AllocatedPort[]
+  /** why the task failed or waits */
+  error?: string
+}
+
+export interface TaskCreateInput {
+  /** chosen by the caller: the same request with the same id creates nothing a second time */
+  id: string
+  root: string
+  title: string
+  instruction: string
+  engine: ChatEngineId
+  model?: string
+  mode?: TaskMode
+  teamMode?: 'solo' | TeamMode
+  ownerTeamId?: string
+  quality?: TaskQuality
+  autoMerge?: boolean
+  /** The user has seen the commands that will run, and that a copy is made. */
+  confirmedQuality: boolean
+  workspaceConsent?: WorkspaceConsent
+  /** `background` is for the executor. */
+  execution?: 'background'
+}
+
+export interface TaskModeInput {
+  id: string
+  mode: TaskMode
+  /** what the next turn is to bring */
+  instruction: string
+  quality?: TaskQuality
+  autoMerge?: boolean
+  confirmed: boolean
+  /** the number of events of the task that the user saw */
+  expectedSequence: number
+  workspaceConsent?: WorkspaceConsent
+}
+
+export interface CandidateCleanupInput {
+  root: string
+  path: string
+  digest: string
+  confirmed: boolean
+}
+
+/** The commit of a removed candidate stays reachable under the ref. */
+export interface CandidateCleanup {
+  retainedRef: string
+  commit: string
+}
+
+/** A journal that was found damaged. */
+export interface RecoveryIssue {
+  file: string
+  message: string
+  /** restored from its backup */
+  recovered: boolean
+  /** where the damaged file is kept */
+  preserved?: string
+}
