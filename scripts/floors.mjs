@@ -32,6 +32,7 @@ export const FLOORS = {
     'programs/engines',
     'programs/skills',
     'programs/chats',
+    'programs/one-shot',
     'programs/terminals',
     'programs/network',
     'programs/limits',

@@ -6,7 +6,7 @@ import { expect, test } from 'vitest'
 
 /** In the application's own folders, or in the user's home where the folder doesn't matter to the answer. */
 const ELSEWHERE = `
-  account/device-id agents/engine-run start/run brains/claude-brain brains/codex-turn browser-runs/decision/vuzu
+  account/device-id one-shot/run start/run brains/claude-brain brains/codex-turn browser-runs/decision/vuzu
   browser-tools/access/claude-caps desktop/browser/engine desktop/browser/holder desktop/system/opener
   desktop/web/process discovery/probe/probe discovery/probe/process discovery/registry/search engines/detection
   executor-bridge/process global-agent/tool-free harness/models/discover harness/prompts/waiting-shell hosting/ssh/run

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AgentSession } from '#main/programs/chats'
 import type { Clock } from '#main/programs/harness'
-import { CODEX_FALLBACK_NOTICE, claudeAccessDisabled } from '#main/team/agents'
+import { CODEX_FALLBACK_NOTICE, claudeAccessDisabled } from '#main/programs/one-shot'
 import type { AgentOutcome, AgentPlan, AgentRunEvent } from '#shared/assistant'
 import { cut } from '#shared/base/texts'
 import { messageOf } from '#shared/base/unknown'

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { systemClock } from '#main/programs/harness'
-import type { EngineOutcome } from '#main/team/agents'
+import type { EngineOutcome } from '#main/programs/one-shot'
 import type { AgentRunEvent } from '#shared/assistant'
 import { defaults } from '#shared/programs/settings'
 import type { AgentRunRequest, AgentRunResult } from './agent-run.ts'

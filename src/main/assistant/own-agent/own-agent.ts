@@ -1,5 +1,5 @@
 import type { AgentSession } from '#main/programs/chats'
-import { claudeAccessDisabled, type EngineOutcome, type EngineQuestion } from '#main/team/agents'
+import { claudeAccessDisabled, type EngineOutcome, type EngineQuestion } from '#main/programs/one-shot'
 import type {
   AgentAnswer,
   AgentCommand,

@@ -10,7 +10,7 @@ import {
 } from '#main/assistant/brains'
 import type { BrainSettings } from '#main/assistant/own-agent'
 import type { Clock } from '#main/programs/harness'
-import { claudeAccessDisabled } from '#main/team/agents'
+import { claudeAccessDisabled } from '#main/programs/one-shot'
 import { PRIVATE_FOLDER } from '#shared/platform'
 import { BRIEFING, codexPrompt } from './briefing.ts'
 import type { AgentRecords } from './records.ts'

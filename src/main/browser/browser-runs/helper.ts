@@ -1,5 +1,5 @@
 import { mkdir } from 'node:fs/promises'
-import { abortEngine, runEngine } from '#main/team/agents'
+import { abortEngine, runEngine } from '#main/programs/one-shot'
 import { objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base/forms'
 import { objectIn } from '#shared/base/unknown'
 import type { BrowserRunConfig, BrowserRunEvidence } from '#shared/browser'

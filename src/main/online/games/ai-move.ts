@@ -1,4 +1,4 @@
-import type { EngineOutcome, EngineQuestion } from '#main/team/agents'
+import type { EngineOutcome, EngineQuestion } from '#main/programs/one-shot'
 import { objectOrEmpty, textOrEmpty } from '#shared/base/forms'
 import {
   type AiMoveReply,

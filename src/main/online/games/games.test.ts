@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { EngineOutcome, EngineQuestion } from '#main/team/agents'
+import type { EngineOutcome, EngineQuestion } from '#main/programs/one-shot'
 import {
   type BattleshipState,
   botMove,

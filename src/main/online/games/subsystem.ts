@@ -1,6 +1,6 @@
 import type { Subsystem } from '#main/base/subsystem'
 import type { Network } from '#main/programs/network'
-import { runEngine } from '#main/team/agents'
+import { runEngine } from '#main/programs/one-shot'
 import { gameAiMove } from './ai-move.ts'
 import { botInThread } from './bot-thread.ts'
 

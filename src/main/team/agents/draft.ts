@@ -1,9 +1,9 @@
+import { type EngineOutcome, type EngineQuestion, runEngine } from '#main/programs/one-shot'
 import { textOrEmpty } from '#shared/base/forms'
 import { foldSpaces } from '#shared/base/texts'
 import { objectIn } from '#shared/base/unknown'
 import type { AgentCardDraft } from '#shared/team/agents'
 import { normalizeFace } from './card.ts'
-import { type EngineOutcome, type EngineQuestion, runEngine } from './engine-run.ts'
 
 const SYSTEM = `Ты придумываешь карточку агента-тиммейта для команды разработчика в приложении YeltoCode.
 По описанию человека верни ТОЛЬКО JSON без пояснений и без markdown-ограждений:

@@ -1,10 +1,10 @@
 import type { Settings } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Network } from '#main/programs/network'
+import { abortEngine } from '#main/programs/one-shot'
 import type { Shell } from '#main/window/shell'
 import { text } from '#shared/base/forms'
 import { draftAgent } from './draft.ts'
-import { abortEngine } from './engine-run.ts'
 import {
   deleteMemory,
   deleteSkill,

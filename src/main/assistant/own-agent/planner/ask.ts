@@ -1,4 +1,4 @@
-import { type EngineOutcome, type EngineQuestion, engineFailureText } from '#main/team/agents'
+import { type EngineOutcome, type EngineQuestion, engineFailureText } from '#main/programs/one-shot'
 import type { AgentPlan, AgentRefusal } from '#shared/assistant'
 import { objectIn } from '#shared/base/unknown'
 import { coercePlan } from '../plans/coerce.ts'

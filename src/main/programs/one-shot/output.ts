@@ -1,6 +1,6 @@
 import { objectOrEmpty, recordsOfLines, textOnly, textOrEmpty } from '#shared/base/forms'
 import { foldSpaces } from '#shared/base/texts'
-import type { Provider } from './engine-run.ts'
+import type { Provider } from './run.ts'
 
 // What a one-shot run of an agent program has printed. It may print anything, and lines that are not JSON.
 

@@ -1,4 +1,4 @@
-import type { EngineOutcome, Provider } from './engine-run.ts'
+import type { EngineOutcome, Provider } from './run.ts'
 
 type Failure = Extract<EngineOutcome, { ok: false }>
 

@@ -5,7 +5,7 @@ import { asModel, findProgram, ownEnvironment, startProgram } from '#main/progra
 import { serialQueue, withDeadline } from '#shared/base/async'
 import { messageOf } from '#shared/base/unknown'
 import { PRIVATE_FILE } from '#shared/platform'
-import { ANSWER_IN, claudeAccessDisabled, detailOf, optionRejected } from './engine-output.ts'
+import { ANSWER_IN, claudeAccessDisabled, detailOf, optionRejected } from './output.ts'
 
 const TIMEOUT_MS = 45_000
 /** No answer is longer; a program gone wrong may print without end. */

@@ -2,8 +2,8 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { abortEngine, type EngineQuestion, runEngine } from './engine-run.ts'
-import { engineFailureText } from './engine-texts.ts'
+import { abortEngine, type EngineQuestion, runEngine } from './run.ts'
+import { engineFailureText } from './texts.ts'
 
 let bin: string
 let cwd: string
