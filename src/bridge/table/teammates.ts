@@ -9,7 +9,7 @@ import type {
   Routine,
   RoutineInput,
   TeammateAgent,
-} from '#shared/team/agents'
+} from '#shared/team/teammates'
 import { list, objectOf, optional, passedOn } from '../arguments.ts'
 import { event, request } from '../members.ts'
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ChatManager, profileChatStorage } from '#main/programs/chats'
-import { createAgents } from '#main/team/agents'
+import { createTeammates } from '#main/team/teammates'
 import { CHAT_ENGINES, type ChatEvent } from '#shared/programs/chat'
 import { createRealTools } from './app-tools.ts'
 import { type RealPanes, startPanes } from './panes.ts'
@@ -24,7 +24,7 @@ afterEach(async () => {
 function startTeam() {
   const settings = { current: () => place.settings, on: () => () => {} }
   const shell = { broadcast() {}, ui: () => expect.fail('There are no windows here') }
-  const agents = createAgents({
+  const agents = createTeammates({
     userData: place.home,
     settings,
     shell,

@@ -45,11 +45,11 @@ import { createFiles } from '#main/project/files'
 import { createIntegrations } from '#main/project/integrations'
 import { createProjectMemory } from '#main/project/memory'
 import { createProjectSetup } from '#main/project/project-setup'
-import { createAgents } from '#main/team/agents'
 import { createExecutorBridge } from '#main/team/executor-bridge'
 import { createRoutines } from '#main/team/routines'
 import { createTaskBoard } from '#main/team/task-board'
 import { createTasks } from '#main/team/tasks'
+import { createTeammates } from '#main/team/teammates'
 import { createThreads, type ExecutorChats } from '#main/team/threads'
 import { createVoice } from '#main/voice'
 import { createShell } from '#main/window/shell'
@@ -157,7 +157,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   )
   add(createDiscovery({ dist, shell, stored, copies, library, ownPorts }))
   const agents = add(
-    createAgents({
+    createTeammates({
       userData,
       settings,
       shell,

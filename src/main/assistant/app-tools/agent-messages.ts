@@ -1,4 +1,4 @@
-import type { Agents } from '#main/team/agents'
+import type { Teammates } from '#main/team/teammates'
 import type { Threads } from '#main/team/threads'
 import { serialQueue } from '#shared/base/async'
 
@@ -10,7 +10,7 @@ const TO_ONE = { count: 4, within: MINUTE }
 const OF_A_PAIR = { count: 6, within: 10 * MINUTE }
 
 export interface MessageDeps {
-  agents: Pick<Agents, 'registry'>
+  agents: Pick<Teammates, 'registry'>
   threads: Pick<Threads, 'chats'>
 }
 

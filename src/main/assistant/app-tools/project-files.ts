@@ -2,7 +2,7 @@ import { gitStatus } from '#main/base/git'
 import { assertPlainPath, resolveInsideAny } from '#main/base/path-guards'
 import type { Settings } from '#main/base/platform'
 import { fsRead, fsSearch } from '#main/project/files'
-import type { Agents } from '#main/team/agents'
+import type { Teammates } from '#main/team/teammates'
 import { onlyObjects, textOrEmpty } from '#shared/base/forms'
 import { isInside } from '#shared/platform'
 
@@ -10,7 +10,7 @@ const TEXT_LENGTH = 65_536
 
 export interface ProjectFilesDeps {
   settings: Settings
-  agents: Pick<Agents, 'registry'>
+  agents: Pick<Teammates, 'registry'>
   page(command: string): Promise<Record<string, unknown>>
 }
 

@@ -8,8 +8,8 @@ import type { Harness } from '#main/programs/harness'
 import type { LimitFallback } from '#main/programs/limit-fallback'
 import type { SessionRegistry } from '#main/programs/sessions'
 import type { Terminals } from '#main/programs/terminals'
-import type { Agents } from '#main/team/agents'
 import type { Routines } from '#main/team/routines'
+import type { Teammates } from '#main/team/teammates'
 import type { Threads } from '#main/team/threads'
 import type { Shell } from '#main/window/shell'
 import { objectOrEmpty } from '#shared/base/forms'
@@ -37,7 +37,7 @@ export interface AppToolsDeps extends Pick<ToolDeps, 'say' | 'createFolder'> {
   limitFallback: Pick<LimitFallback, 'changePane'>
   conversations: { lists: Pick<Conversations['lists'], 'listAllSessions'> }
   sessions: Pick<SessionRegistry, 'adapterFor' | 'contextFor'>
-  agents: Pick<Agents, 'registry'>
+  agents: Pick<Teammates, 'registry'>
   threads: Pick<Threads, 'chats'>
   routines: Pick<Routines, 'list' | 'runNow'>
 }

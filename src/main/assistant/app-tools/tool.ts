@@ -1,7 +1,7 @@
 import type { McpTool } from '#main/base/rpc'
 import type { ChatManager } from '#main/programs/chats'
-import type { Agents } from '#main/team/agents'
 import type { Routines } from '#main/team/routines'
+import type { Teammates } from '#main/team/teammates'
 import { textOnly } from '#shared/base/forms'
 import type { ChatMeta } from '#shared/programs/chat'
 import type { SendAgentMessage } from './agent-messages.ts'
@@ -11,7 +11,7 @@ import type { Panes } from './panes.ts'
 import type { ProjectFiles } from './project-files.ts'
 
 export interface ToolDeps {
-  agents: Pick<Agents, 'registry'>
+  agents: Pick<Teammates, 'registry'>
   chats: ChatManager
   routines: Pick<Routines, 'list' | 'runNow'>
   sendAgentMessage: SendAgentMessage

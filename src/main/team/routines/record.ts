@@ -1,6 +1,6 @@
 import { safeChatId } from '#main/programs/chats'
 import { fields, objectOrEmpty, oneOf, textOrEmpty, unlessFalse } from '#shared/base/forms'
-import { normalizeSchedule, type Routine, type RoutineRun, type RunStatus } from '#shared/team/agents'
+import { normalizeSchedule, type Routine, type RoutineRun, type RunStatus } from '#shared/team/teammates'
 
 const MAX_ROUTINES = 200
 const MAX_RUNS = 20

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { AgentContext } from '#main/programs/chats'
 import { createDataFolder, createTestManager } from '#main/programs/chats/testing'
-import type { Agents } from '#main/team/agents'
-import type { Routine } from '#shared/team/agents'
+import type { Teammates } from '#main/team/teammates'
+import type { Routine } from '#shared/team/teammates'
 import { isRunActive, openRoutineChat } from './routine-chats.ts'
 
 const agent = { id: 'ann', name: 'Аня', canRunRoutines: true }
@@ -14,7 +14,7 @@ function start() {
   const agentContext = async () => ({ agent: card, memory: [], skills: [] }) as AgentContext
   const { manager, engines, settings, say } = createTestManager({ agentContext })
   const agents = { init: async () => {}, get: (id: string) => (id === 'ann' ? agent : undefined) }
-  const place = { chats: async () => manager, agents: agents as unknown as Agents['registry'], routines: [routine] }
+  const place = { chats: async () => manager, agents: agents as unknown as Teammates['registry'], routines: [routine] }
   const create = (routineRunId?: string) => manager.create({ kind: 'agent', agentId: 'ann', routineRunId })
   const open = (given: Partial<Routine> = {}) => openRoutineChat({ ...routine, ...given }, 'run-1', place)
   return { manager, engines, settings, say, create, open }

@@ -1,6 +1,6 @@
 import { type ChatManager, isAtWork, MAX_AGENT_CHATS } from '#main/programs/chats'
-import type { Agents } from '#main/team/agents'
-import type { Routine, RoutineRun } from '#shared/team/agents'
+import type { Teammates } from '#main/team/teammates'
+import type { Routine, RoutineRun } from '#shared/team/teammates'
 
 /** A start takes no longer than this to open its chat. */
 const START_MS = 10 * 60_000
@@ -22,7 +22,7 @@ async function makeRoom(chats: ChatManager, agentId: string, routines: readonly 
 
 interface Surroundings {
   chats(): Promise<ChatManager>
-  agents: Agents['registry']
+  agents: Teammates['registry']
   /** All of them, the present run included. */
   routines: readonly Routine[]
 }

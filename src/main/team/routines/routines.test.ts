@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { nextRun, type Routine, type RoutineSchedule } from '#shared/team/agents'
+import { nextRun, type Routine, type RoutineSchedule } from '#shared/team/teammates'
 import { RoutineScheduler, type SchedulerDeps } from './scheduler.ts'
 import { RoutinesStore, routinesFile } from './store.ts'
 

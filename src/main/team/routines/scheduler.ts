@@ -1,6 +1,6 @@
 import { settledWithin } from '#shared/base/async'
 import { messageOf } from '#shared/base/unknown'
-import { nextRun, type Routine, type RoutineRun } from '#shared/team/agents'
+import { nextRun, type Routine, type RoutineRun } from '#shared/team/teammates'
 import { shortError } from './record.ts'
 import type { RoutineProgress, RoutinesStore } from './store.ts'
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { copyFile, readFile } from 'node:fs/promises'
 import { objectOrEmpty, text } from '#shared/base/forms'
 import { atomicJsonFile, type JsonStore } from '#shared/platform'
-import { nextRun, normalizeSchedule, type Routine, validateSchedule } from '#shared/team/agents'
+import { nextRun, normalizeSchedule, type Routine, validateSchedule } from '#shared/team/teammates'
 import { keptRuns, normalizeRoutine, readRoutines, requireRoom, type StoredFile } from './record.ts'
 
 const byName = (a: Routine, b: Routine) => a.name.localeCompare(b.name, 'ru') || a.createdAt - b.createdAt

@@ -1,6 +1,6 @@
 import { type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
-import type { Agents } from '#main/team/agents'
+import type { Teammates } from '#main/team/teammates'
 import type { Threads } from '#main/team/threads'
 import type { Shell } from '#main/window/shell'
 import { text } from '#shared/base/forms'
@@ -11,7 +11,7 @@ import { RoutinesStore, routinesFile } from './store.ts'
 export interface RoutinesDeps {
   settings: Settings
   shell: Pick<Shell, 'broadcast' | 'ui'>
-  agents: Pick<Agents, 'registry'>
+  agents: Pick<Teammates, 'registry'>
   threads: Pick<Threads, 'chats' | 'manager' | 'on'>
 }
 

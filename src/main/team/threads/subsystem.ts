@@ -14,7 +14,7 @@ import type { Conversations } from '#main/programs/conversations'
 import { type Harness, RESUME_TEXT } from '#main/programs/harness'
 import type { Network } from '#main/programs/network'
 import type { Skills } from '#main/programs/skills'
-import type { Agents } from '#main/team/agents'
+import type { Teammates } from '#main/team/teammates'
 import type { Shell } from '#main/window/shell'
 import { createEvents } from '#shared/base/events'
 import { textOnly } from '#shared/base/forms'
@@ -41,7 +41,7 @@ export interface ThreadsDeps {
   extensionSessions: Pick<ExtensionSessions, 'prepare'>
   conversations: Pick<Conversations, 'handoff'>
   harness: Pick<Harness, 'attention' | 'openCodeConnection'>
-  agents: Pick<Agents, 'registry'>
+  agents: Pick<Teammates, 'registry'>
   skills: Pick<Skills, 'slashSkills'>
   /** The keys of the library's servers. */
   keys: Pick<KeyStore, 'storedSecretEnv'>

@@ -1,10 +1,10 @@
 import { create } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import { isPopoutWindow } from '#pages/kit/system'
-import { gotoAgentChat } from '#pages/model/agents'
 import { gotoThread } from '#pages/model/chats'
 import { setUiMode } from '#pages/model/modes'
 import { findPane } from '#pages/model/records'
+import { gotoAgentChat } from '#pages/model/teammates'
 import { gotoPane, useStore } from '#pages/model/workspaces'
 import type { AttentionItem } from '#shared/programs/harness'
 

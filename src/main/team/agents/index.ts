@@ -1,1 +1,0 @@
-export { type Agents, createAgents } from './subsystem.ts'

@@ -1,0 +1,183 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { createSettingsInForce } from '#main/base/platform'
+import { createDataFolder } from '#main/programs/chats/testing'
+import { createTeammates, type TeammatesDeps } from './subsystem.ts'
+
+let data: string
+beforeEach(() => {
+  data = createDataFolder()
+})
+
+function startAgents(given: Partial<TeammatesDeps> = {}) {
+  const broadcast = vi.fn()
+  const removeDependents = vi.fn(async () => {})
+  const deps = { userData: data, settings: createSettingsInForce(), shell: { broadcast }, removeDependents, ...given }
+  const { requests, registry } = createTeammates(deps as unknown as TeammatesDeps)
+  const create = (spec: object = {}) => requests['agent:create']({ name: 'Аня', ...spec })
+  return { requests, registry, create, broadcast, removeDependents }
+}
+
+const write = (path: string, text: string) => {
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, text)
+}
+
+test('a card is stored with the defaults for what is missing or wrong, and is there after a restart', async () => {
+  const { create, requests } = startAgents()
+  const places = [' /a ', '/a', '', 7, '/b']
+  const face = { shape: 'star', color: '#AABBCC', eyes: 'wink' }
+  const agent = await create({
+    name: ` ${'и'.repeat(70)}`,
+    places,
+    face,
+    engine: 'gemini',
+    model: 'a b',
+    effort: 'max',
+  })
+  const { id } = agent
+  expect(agent).toEqual({
+    id: expect.stringMatching(/^ag-[0-9a-f]{8}$/),
+    name: 'и'.repeat(60),
+    face: { shape: 'round', color: '#aabbcc', eyes: 'wink' },
+    engine: 'claude',
+    brief: '',
+    home: join(data, 'agents', id, 'home'),
+    places: ['/a', '/b'],
+    effort: 'max',
+    access: 'edits',
+    memoryBudgetTokens: 4000,
+    canMessageAgents: true,
+    canRunRoutines: true,
+    writeSkills: true,
+    createdAt: expect.any(Number),
+    updatedAt: agent.createdAt,
+  })
+  expect(readdirSync(agent.home).sort()).toEqual(['memory', 'skills'])
+
+  const patch = { id: 'x', effort: undefined, pinned: true, face: { eyes: 'happy' }, memoryBudgetTokens: 50_000 }
+  const updated = await requests['agent:update'](id, patch)
+  expect(updated).toMatchObject({ id, pinned: true, memoryBudgetTokens: 20_000 })
+  expect(updated?.face).toEqual({ shape: 'round', color: '#5c8fff', eyes: 'happy' })
+  expect(updated).not.toHaveProperty('effort')
+  await expect(requests['agent:update'](id, { name: ' ' })).rejects.toThrow('у агента должно быть имя')
+  expect(await requests['agent:update']('ag-none', {})).toBeNull()
+
+  // One that was copied, and one that is damaged: they stay as they are, and hide nothing.
+  write(join(data, 'agents', 'copy', 'agent.json'), JSON.stringify(agent))
+  write(join(data, 'agents', 'bad', 'agent.json'), '{"id": "bad"')
+  expect(await startAgents().requests['agents:list']()).toEqual([updated])
+  expect(readFileSync(join(data, 'agents', 'bad', 'agent.json'), 'utf8')).toBe('{"id": "bad"')
+})
+
+test('there are at most a hundred agents', async () => {
+  const { create, requests } = startAgents()
+  const agents = await Promise.all(Array.from({ length: 100 }, (_, i) => create({ name: `a${i}` })))
+  await expect(create()).rejects.toThrow('агентов уже 100 — удали лишних')
+  await requests['agent:delete'](agents[0]!.id)
+  await create()
+})
+
+test('a removed agent takes its notes along, and leaves the files of the user in the trash', async () => {
+  const removeDependents = vi
+    .fn(async () => {})
+    .mockImplementationOnce(async () => write(join(own.home, 'late.txt'), 'late'))
+  const { create, requests } = startAgents({ removeDependents })
+  const own = await create()
+  const project = join(data, 'project')
+  const guest = await create({ home: project })
+  write(join(own.home, 'report.txt'), 'report')
+  write(join(own.home, 'memory', 'note.md'), 'note')
+  write(join(project, 'code.ts'), 'code')
+
+  await requests['agent:delete'](own.id)
+  await requests['agent:delete'](guest.id)
+  expect(removeDependents).toHaveBeenCalledWith(own.id)
+  expect(await requests['agents:list']()).toEqual([])
+  expect(readdirSync(join(data, 'agents'))).toEqual([])
+  const saved = readdirSync(join(data, 'trash')).flatMap((name) => readdirSync(join(data, 'trash', name)))
+  expect(saved.sort()).toEqual(['late.txt', 'report.txt'])
+  expect(existsSync(join(project, 'code.ts'))).toBe(true)
+})
+
+test('an agent whose files cannot all be moved to safety stays, with all that is its own', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: 0 })
+  onTestFinished(() => void vi.useRealTimers())
+  const { create, requests, removeDependents } = startAgents()
+  const agent = await create()
+  const names = ['a.txt', 'b', 'c.txt', 'memory', 'skills']
+  for (const name of ['a.txt', 'b/file', 'c.txt']) write(join(agent.home, name), name)
+  // Where the second would go there is a folder with something in it.
+  write(join(data, 'trash', `agent-${agent.id}-1970-01-01T00-00-00-000Z`, 'b', 'other'), '')
+  await expect(requests['agent:delete'](agent.id)).rejects.toThrow(/^Агент не удалён: .*в корзину/)
+  expect(removeDependents).not.toHaveBeenCalled()
+  expect(await requests['agents:list']()).toEqual([agent])
+  expect(readdirSync(agent.home).sort()).toEqual(names)
+})
+
+test('an agent gets no new chats while it is removed, and is back when that fails', async () => {
+  const removeDependents = vi.fn(async () => {
+    expect(await registry.context(agent.id)).toBeUndefined()
+    throw new Error('нет места')
+  })
+  const { create, requests, registry } = startAgents({ removeDependents })
+  const agent = await create()
+  await expect(requests['agent:delete'](agent.id)).rejects.toThrow('нет места')
+  expect(await requests['agents:list']()).toEqual([agent])
+})
+
+test('notes: those of the agent keep their names, new ones need a plain name', async () => {
+  const { create, requests } = startAgents()
+  const { id, home } = await create()
+  write(join(home, 'memory', 'Сборка, тесты.MD'), 'долго')
+  write(join(home, 'memory', 'картинка.png'), '')
+  mkdirSync(join(home, 'memory', 'папка.md'))
+  await requests['agent:memory-write'](id, 'план.md', 'раз')
+  await requests['agent:memory-write'](id, 'план', 'а'.repeat(70_000))
+  await requests['agent:memory-write'](id, 'Сборка, тесты', 'быстро')
+  const notes = await requests['agent:memory-list'](id)
+  expect(notes.map(({ name }) => name).sort()).toEqual(['Сборка, тесты', 'план'])
+  expect(await requests['agent:memory-read'](id, 'план')).toHaveLength(65_536)
+  expect(readFileSync(join(home, 'memory', 'Сборка, тесты.MD'), 'utf8')).toBe('быстро')
+  // Saved again it would lose its end.
+  write(join(home, 'memory', 'журнал.md'), 'а'.repeat(65_537))
+  await expect(requests['agent:memory-read'](id, 'журнал')).rejects.toThrow('слишком велик')
+  for (const name of ['../agent', 'a/b', 'con', '..', ' ', 'новая: заметка']) {
+    await expect(requests['agent:memory-write'](id, name, '')).rejects.toThrow('недопустимое имя заметки')
+  }
+  await requests['agent:memory-delete'](id, 'план')
+  expect(await requests['agent:memory-read'](id, 'план')).toBe('')
+  await expect(requests['agent:memory-list']('ag-none')).rejects.toThrow('агент не найден')
+})
+
+test('a chat of the agent begins with its notes, the newest first, and with its skills', async () => {
+  const { create, registry, requests } = startAgents()
+  const { id, home } = await create()
+  await requests['agent:memory-write'](id, 'пустая', ' \n')
+  await requests['agent:memory-write'](id, 'старая', 'а')
+  await requests['agent:memory-write'](id, 'новая', 'б')
+  const past = new Date(statSync(join(home, 'memory', 'новая.md')).mtimeMs - 60_000)
+  utimesSync(join(home, 'memory', 'старая.md'), past, past)
+
+  await requests['agent:skill-write'](id, 'release', 'Собери и выложи')
+  write(join(home, 'skills', 'review', 'SKILL.md'), '---\nname: Ревью\ndescription: >-\n  Смотрит\n  код\n---\n\nТело')
+  write(join(home, 'skills', 'Плохое имя', 'SKILL.md'), 'x')
+  await expect(requests['agent:skill-write'](id, '-x', '')).rejects.toThrow('дефисом')
+  const context = await registry.context(id)
+  expect(context?.memory).toEqual([
+    { name: 'новая', text: 'б' },
+    { name: 'старая', text: 'а' },
+  ])
+  expect(context?.skills).toEqual([
+    { name: 'release', description: '' },
+    { name: 'Ревью', description: 'Смотрит код' },
+  ])
+  expect(await requests['agent:skill-read'](id, 'release')).toBe(
+    '---\nname: release\ndescription: ""\n---\n\nСобери и выложи',
+  )
+  await requests['agent:skill-delete'](id, 'release')
+  expect(await requests['agent:skill-read'](id, 'release')).toBe('')
+  rmSync(home, { recursive: true })
+  expect(await requests['agent:skills-list'](id)).toEqual([])
+})

@@ -1,0 +1,1 @@
+export { createTeammates, type Teammates } from './subsystem.ts'

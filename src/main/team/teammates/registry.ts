@@ -1,0 +1,152 @@
+import { randomUUID } from 'node:crypto'
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { yeltoPath } from '#main/base/platform'
+import { type AgentContext, salvageUserFiles } from '#main/programs/chats'
+import { serialQueue } from '#shared/base/async'
+import { fileFailure, writeJsonAtomic } from '#shared/platform'
+import type { TeammateAgent } from '#shared/team/teammates'
+import { type AgentDefaults, normalizeAgent } from './card.ts'
+import { listSkills, readAllMemory } from './home.ts'
+
+const MAX_AGENTS = 100
+/** What goes with the agent. All else in its home is the user's. */
+const HOME_SERVICE_FILE = /^(memory|skills)$/
+
+const agentsRoot = () => yeltoPath('agents')
+const folderOf = (id: string) => join(agentsRoot(), id)
+const recordOf = (id: string) => join(folderOf(id), 'agent.json')
+const defaultHome = (id: string) => join(folderOf(id), 'home')
+
+const byRank = (a: TeammateAgent, b: TeammateAgent) =>
+  Number(b.pinned ?? false) - Number(a.pinned ?? false) || a.name.localeCompare(b.name, 'ru')
+
+export interface AgentsRegistryDeps {
+  changed(agents: TeammateAgent[]): void
+  defaults(): AgentDefaults
+}
+
+/** All teammate agents of the profile, each in a folder of its own. */
+export class AgentsRegistry {
+  private readonly agents = new Map<string, TeammateAgent>()
+  /** Changes come one after the other, so that a file always holds the last of them. */
+  private readonly changes = serialQueue()
+  private loading?: Promise<void>
+
+  constructor(private readonly deps: AgentsRegistryDeps) {}
+
+  init(): Promise<void> {
+    this.loading ??= this.load()
+    return this.loading
+  }
+
+  /** Pinned agents first, then by name. */
+  list(): TeammateAgent[] {
+    return [...this.agents.values()].sort(byRank)
+  }
+
+  get(id: string): TeammateAgent | undefined {
+    return this.agents.get(id)
+  }
+
+  require(id: string): TeammateAgent {
+    const agent = this.get(id)
+    if (!agent) throw new Error('агент не найден')
+    return agent
+  }
+
+  /** What a chat of the agent begins with. */
+  async context(id: string): Promise<AgentContext | undefined> {
+    const agent = this.get(id)
+    if (!agent) return undefined
+    const [memory, skills] = await Promise.all([readAllMemory(agent.home), listSkills(agent.home)])
+    return { agent, memory, skills: skills.map(({ name, description }) => ({ name, description })) }
+  }
+
+  async create(spec: Record<string, unknown>): Promise<TeammateAgent> {
+    await this.init()
+    return this.changes.run(() => {
+      if (this.agents.size >= MAX_AGENTS) throw new Error(`агентов уже ${MAX_AGENTS} — удали лишних`)
+      const now = Date.now()
+      return this.keep({ ...spec, id: `ag-${randomUUID().slice(0, 8)}`, createdAt: now, updatedAt: now })
+    })
+  }
+
+  /** Each field of the patch replaces the stored one, also with an empty value. */
+  async update(id: string, patch: Record<string, unknown>): Promise<TeammateAgent | null> {
+    await this.init()
+    return this.changes.run(() => {
+      const current = this.get(id)
+      if (!current) return null
+      return this.keep({ ...current, ...patch, id, createdAt: current.createdAt, updatedAt: Date.now() })
+    })
+  }
+
+  /**
+   * Removes an agent with its folder, and with `dependents` what hangs on it. The user's files in its own home go to the
+   * trash first: when they cannot, it fails and nothing is removed. A home elsewhere is not touched.
+   */
+  async remove(id: string, dependents: () => Promise<unknown>): Promise<void> {
+    await this.init()
+    return this.changes.run(async () => {
+      const rescue = () => salvageUserFiles(defaultHome(id), HOME_SERVICE_FILE, `agent-${id}`)
+      const agent = this.agents.get(id)
+      if (agent) {
+        await rescue().catch((error) => {
+          console.error('[agents] файлы дома не перенесены в корзину — папку агента не удаляю:', error)
+          throw new Error(`Агент не удалён: его файлы не удалось перенести в корзину (${fileFailure(error)}).`)
+        })
+      }
+      // Its programs may take a while to end. Meanwhile no routine and no other agent begins a new chat with it.
+      this.agents.delete(id)
+      try {
+        await dependents()
+      } catch (error) {
+        if (agent) this.agents.set(id, agent)
+        throw error
+      }
+      if (!agent) return
+      try {
+        // Until its chats were stopped it may have written more.
+        await rescue()
+        await rm(folderOf(id), { recursive: true, force: true, maxRetries: 5, retryDelay: 200 })
+      } catch (error) {
+        console.error('[agents] папка агента не удалилась:', error)
+      }
+      this.announce()
+    })
+  }
+
+  private normalize(raw: unknown) {
+    return normalizeAgent(raw, this.deps.defaults(), defaultHome)
+  }
+
+  private async keep(raw: Record<string, unknown>): Promise<TeammateAgent> {
+    const agent = this.normalize(raw)
+    if (!agent) throw new Error('у агента должно быть имя')
+    for (const name of ['memory', 'skills']) await mkdir(join(agent.home, name), { recursive: true })
+    await writeJsonAtomic(recordOf(agent.id), agent, { backup: false })
+    this.agents.set(agent.id, agent)
+    this.announce()
+    return agent
+  }
+
+  private async load() {
+    const entries = await readdir(agentsRoot(), { withFileTypes: true }).catch(() => []) // no agents yet
+    for (const entry of entries) {
+      if (!entry.isDirectory()) continue
+      try {
+        const agent = this.normalize(JSON.parse(await readFile(recordOf(entry.name), 'utf8')))
+        if (agent?.id === entry.name) this.agents.set(agent.id, agent)
+      } catch (error) {
+        // The folder stays as it is; the others still load.
+        console.error(`[agents] карточка ${entry.name} не прочитана:`, error)
+      }
+    }
+    if (this.agents.size > 0) this.announce()
+  }
+
+  private announce() {
+    this.deps.changed(this.list())
+  }
+}

@@ -1,0 +1,212 @@
+import { useMemo } from 'react'
+import { create } from 'zustand'
+import { record } from '#pages/kit/system'
+import { tellUser } from '#pages/kit/ui'
+import { changeChat, leaveToNextList, useChatMetas, useChatSessions } from '#pages/model/chats'
+import {
+  closeSettingsAndFlush,
+  readKept,
+  setUiMode,
+  useChromeStore,
+  useSettingsOpen,
+  writeKept,
+} from '#pages/model/modes'
+import { messageOf } from '#shared/base/unknown'
+import type { ChatMeta } from '#shared/programs/chat'
+import type { AgentPatch, AgentSpec, TeammateAgent } from '#shared/team/teammates'
+
+/** The sections of an agent's screen. */
+export type AgentPage = 'chat' | 'settings' | 'memory' | 'skills' | 'routines'
+
+interface Agents {
+  /** Pinned ones first, then by name. */
+  agents: readonly TeammateAgent[]
+  loaded: boolean
+  /** The main process has no agents. */
+  unavailable: boolean
+  activeId: string | null
+  /** The form for a new agent is shown in the agent's place. */
+  creating: boolean
+  page: AgentPage
+  /** The chat shown for each agent that was looked at. */
+  activeChat: Readonly<Partial<Record<string, string | null>>>
+
+  setAll(agents: readonly TeammateAgent[]): void
+  select(id: string | null): void
+  setPage(page: AgentPage): void
+  startCreate(): void
+  cancelCreate(): void
+  /** Nothing when the main process refuses. */
+  create(spec: AgentSpec): Promise<TeammateAgent | undefined>
+  /** Answers the agent as it is stored; nothing when the main process refuses. */
+  update(id: string, patch: AgentPatch): Promise<TeammateAgent | undefined>
+  remove(id: string): Promise<void>
+  pin(id: string, pinned: boolean): void
+
+  openChat(agentId: string, chatId: string | null): void
+  /** Opens the new chat and answers its id. Rejects with the reason when the main process refuses. */
+  newChat(agentId: string): Promise<string | undefined>
+  renameChat(chatId: string, title: string): void
+  deleteChat(chatId: string): void
+  markRead(chatId: string): void
+}
+
+const chatsOf = (metas: readonly ChatMeta[], agentId: string | undefined): ChatMeta[] =>
+  metas
+    .filter((meta) => meta.kind === 'agent' && meta.agentId === agentId)
+    .toSorted((a, b) => b.updatedAt - a.updatedAt)
+
+const findChat = (id: string) => useChatMetas.getState().metas.find((meta) => meta.id === id)
+
+const showTeam = () => useChromeStore.getState().setAgentSurface('team')
+
+const keptAgent = readKept('activeAgent') || null
+
+// The chat that is shown is loaded by its screen, so the start does not pay for it.
+export const useAgents = create<Agents>()((set, get) => ({
+  agents: [],
+  loaded: false,
+  unavailable: false,
+  activeId: keptAgent,
+  creating: false,
+  page: 'chat',
+  activeChat: keptAgent ? { [keptAgent]: readKept(`agentChat.${keptAgent}`) } : {},
+
+  setAll(agents) {
+    const { activeId } = get()
+    const gone = !!activeId && !agents.some(({ id }) => id === activeId)
+    if (gone) writeKept('activeAgent', null)
+    set({ agents, loaded: true, activeId: gone ? null : activeId })
+  },
+
+  select(id) {
+    showTeam()
+    writeKept('activeAgent', id)
+    const { activeChat } = get()
+    const known = id === null || activeChat[id]
+    set({
+      activeId: id,
+      creating: false,
+      page: 'chat',
+      activeChat: known ? activeChat : { ...activeChat, [id]: readKept(`agentChat.${id}`) },
+    })
+  },
+
+  setPage: (page) => set({ page }),
+
+  startCreate() {
+    showTeam()
+    set({ creating: true })
+  },
+
+  cancelCreate: () => set({ creating: false }),
+
+  async create(spec) {
+    const agent = await yelto.agentCreate?.(spec).catch(() => undefined)
+    if (!agent) return undefined
+    // The list that holds it may have come before this answer.
+    if (!get().agents.some(({ id }) => id === agent.id)) set({ agents: [...get().agents, agent] })
+    get().select(agent.id)
+    record('agent_created', { agent: agent.engine })
+    return agent
+  },
+
+  async update(id, patch) {
+    const before = get().agents.find((agent) => agent.id === id)
+    const replace = (change: (agent: TeammateAgent) => TeammateAgent) =>
+      set({ agents: get().agents.map((agent) => (agent.id === id ? change(agent) : agent)) })
+    replace((agent) => ({ ...agent, ...patch }) as TeammateAgent)
+    const stored = await yelto.agentUpdate?.(id, patch).catch(() => undefined)
+    if (!stored && before) replace(() => before)
+    return stored ?? undefined
+  },
+
+  async remove(id) {
+    const { agents, activeId, select } = get()
+    set({ agents: agents.filter((agent) => agent.id !== id) })
+    if (activeId === id) select(null)
+    try {
+      await yelto.agentDelete?.(id)
+      writeKept(`agentChat.${id}`, null)
+    } catch (failure) {
+      // It is still there with all that it has.
+      await loadAgents()
+      void tellUser(`Агент не удалён: ${messageOf(failure)}`)
+    }
+  },
+
+  pin: (id, pinned) => void get().update(id, { pinned }),
+
+  openChat(agentId, chatId) {
+    showTeam()
+    writeKept(`agentChat.${agentId}`, chatId)
+    writeKept('activeAgent', agentId)
+    const activeChat = { ...get().activeChat, [agentId]: chatId }
+    set({ activeId: agentId, creating: false, page: 'chat', activeChat })
+    if (chatId) get().markRead(chatId)
+  },
+
+  async newChat(agentId) {
+    const meta = await yelto.agentChatCreate?.(agentId)
+    if (!meta) return undefined
+    useChatMetas.getState().add(meta)
+    get().openChat(agentId, meta.id)
+    record('agent_chat_created')
+    return meta.id
+  },
+
+  renameChat(chatId, title) {
+    const name = title.trim()
+    if (name) changeChat(chatId, { title: name }, { title: name })
+  },
+
+  deleteChat(chatId) {
+    const agentId = findChat(chatId)?.agentId
+    useChatMetas.getState().remove(chatId)
+    useChatSessions.getState().forget(chatId)
+    if (agentId && get().activeChat[agentId] === chatId) {
+      get().openChat(agentId, chatsOf(useChatMetas.getState().metas, agentId)[0]?.id ?? null)
+    }
+    yelto.chatDelete?.(chatId).catch(leaveToNextList)
+  },
+
+  markRead(chatId) {
+    if (findChat(chatId)?.unread) changeChat(chatId, { unread: undefined }, { unread: false })
+  },
+}))
+
+/** The newest first. */
+export function useAgentChats(agentId: string): readonly ChatMeta[] {
+  const metas = useChatMetas((store) => store.metas)
+  return useMemo(() => chatsOf(metas, agentId), [metas, agentId])
+}
+
+/** Brings a chat of an agent into view, whatever the window shows. */
+export function gotoAgentChat(agentId: string, chatId: string): void {
+  setUiMode('agent')
+  if (useSettingsOpen.getState().open) void closeSettingsAndFlush()
+  useAgents.getState().openChat(agentId, chatId)
+}
+
+/** After a failure the next change brings the whole list. */
+const loadAgents = () =>
+  yelto.agentsList?.().then(useAgents.getState().setAll, () => useAgents.setState({ loaded: true }))
+
+let end: (() => void) | undefined
+
+/** Keeps the page's list in step with the main process. */
+export function initAgents(): () => void {
+  if (end) return end
+  const { agentsList, onAgentsChanged } = yelto
+  if (!agentsList || !onAgentsChanged) {
+    useAgents.setState({ unavailable: true, loaded: true })
+    return () => {}
+  }
+  void loadAgents()
+  const unsubscribe = onAgentsChanged(useAgents.getState().setAll)
+  end = () => {
+    unsubscribe()
+    end = undefined
+  }
+  return end
+}

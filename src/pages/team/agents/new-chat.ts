@@ -1,9 +1,0 @@
-import { tellUser } from '#pages/kit/ui'
-import { useAgents } from '#pages/model/agents'
-import { messageOf } from '#shared/base/unknown'
-
-export const newChat = (agentId: string): Promise<unknown> =>
-  useAgents
-    .getState()
-    .newChat(agentId)
-    .catch((failure) => tellUser(`Чат не создан: ${messageOf(failure)}`))

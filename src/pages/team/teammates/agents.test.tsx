@@ -1,0 +1,121 @@
+// @vitest-environment happy-dom
+
+import { act, fireEvent, screen, within } from '@testing-library/react'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { type FakeBridge, fakeBridge } from '#bridge/testing'
+import { press, renderPage } from '#pages/kit/ui/testing'
+import { useChatMetas, useChatSessions } from '#pages/model/chats'
+import { useChromeStore } from '#pages/model/modes'
+import { withParts } from '#pages/model/parts/testing'
+import { initAgents, useAgents } from '#pages/model/teammates'
+import { agent, agentChat } from '#pages/model/teammates/testing'
+import type { ChatMeta, ChatSendInput } from '#shared/programs/chat'
+import type { AgentPatch, TeammateAgent } from '#shared/team/teammates'
+import { AgentMode } from './screen/agent-mode.tsx'
+import { SidebarAgents } from './sidebar/sidebar-agents.tsx'
+
+let main: FakeBridge
+let stored: TeammateAgent
+const agentUpdate = vi.fn(async (_: string, patch: AgentPatch) => {
+  stored = { ...stored, ...patch, memoryBudgetTokens: Math.min(20_000, patch.memoryBudgetTokens ?? 0) } as TeammateAgent
+  main.emit('onAgentsChanged', [stored])
+  return stored
+})
+const chatSend = vi.fn(async (_: ChatSendInput) => ({ ok: true as const, turnId: 't' }))
+
+const agentChatCreate = vi.fn(async () => agentChat('c', 'a'))
+
+/** Lets all that the step leads to happen. */
+const announce = (...agents: TeammateAgent[]) => act(async () => main.emit('onAgentsChanged', agents))
+const field = (name: string) => screen.getByLabelText<HTMLInputElement>(name)
+const type = (name: string, value: string) => fireEvent.change(field(name), { target: { value } })
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  localStorage.clear()
+  stored = agent('a', { model: 'opus', engine: 'opencode' })
+  main = fakeBridge({ agentsList: () => new Promise(() => {}), agentUpdate, agentChatCreate, chatSend })
+  useChatMetas.setState({ metas: [], loaded: true })
+  useChatSessions.setState({ drafts: {}, views: {}, lastError: {} })
+  useChromeStore.setState({ agentSurface: 'team' })
+  useAgents.setState({ activeId: null, activeChat: {}, creating: false, page: 'chat' })
+  initAgents()()
+  useAgents.getState().setAll([stored])
+  initAgents()
+})
+
+test('the form follows the stored agent until the user edits it, and sends what was cleared', async () => {
+  await renderPage(withParts(<AgentMode />))
+  await press(/^Настройки, память и скиллы/)
+  stored = { ...stored, name: 'Из другого окна' }
+  await announce(stored)
+  expect(field('Имя').value).toBe('Из другого окна')
+  type('Имя', ' Марфа ')
+  type('Память в промпте', '25000')
+  type('Модель', '')
+  await announce({ ...stored, brief: 'Новый бриф' })
+  expect([field('Имя').value, field('Бриф').value]).toEqual([' Марфа ', 'Новый бриф'])
+  await act(async () => void field('Память в промпте').dispatchEvent(new Event('change')))
+  agentUpdate.mockRejectedValueOnce(new Error('нет места'))
+  await press('Сохранить')
+  expect([field('Имя').value, !!screen.getByText('Не удалось сохранить')]).toEqual(['Марфа', true])
+  await press('Сохранить')
+  expect(screen.getByText('Сохранено')).toBeTruthy()
+  const [, patch] = agentUpdate.mock.calls[1]!
+  expect(patch).toMatchObject({ name: 'Марфа', engine: 'opencode', brief: 'Новый бриф', memoryBudgetTokens: 25_000 })
+  expect([Object.keys(patch).includes('model'), patch.model, 'home' in patch]).toEqual([true, undefined, false])
+  // The main process keeps no more than 20 000 tokens: that is still a difference.
+  await press('Вернуть')
+  expect([field('Имя').value, field('Память в промпте').value]).toEqual(['Марфа', '20000'])
+})
+
+test('a first message that finds no chat returns into the input', async () => {
+  await renderPage(withParts(<AgentMode />))
+  type('Сообщение', 'проверь релиз')
+  agentChatCreate.mockRejectedValueOnce(new Error('у агента уже 200 чатов — удали старые'))
+  await press('Отправить')
+  expect(screen.getByText('Не удалось начать чат. Попробуйте ещё раз.')).toBeTruthy()
+  expect(field('Сообщение').value).toBe('проверь релиз')
+  await press('Отправить')
+  const options = { model: 'opus', permissionMode: 'acceptEdits' }
+  expect(chatSend.mock.calls).toMatchObject([[{ chatId: 'c', text: 'проверь релиз', ...options }]])
+  expect(useAgents.getState().activeChat).toEqual({ a: 'c' })
+})
+
+test('a chat that a routine begins does not get the first message of the user', async () => {
+  await renderPage(withParts(<AgentMode />))
+  type('Сообщение', 'проверь')
+  await act(async () => useChatMetas.setState({ metas: [agentChat('routine', 'a')] }))
+  expect(field('Сообщение').value).toBe('проверь')
+  agentChatCreate.mockRejectedValueOnce(new Error('нет места'))
+  await press('Отправить')
+  expect(field('Сообщение').value).toBe('проверь')
+  await act(async () => type('Сообщение', ''))
+  expect(useAgents.getState().activeChat).toEqual({ a: 'routine' })
+})
+
+const NOW = Date.now()
+const chats: [string, Partial<ChatMeta>[], string][] = [
+  ['who waits before who works', [{ status: 'working' }, { status: 'needs_you' }], 'Ждёт вас'],
+  ['how many work', [{ status: 'working' }, { status: 'working' }, { status: 'error' }], '2'],
+  ['a failure', [{ status: 'error' }, {}], 'Ошибка'],
+  ['the age of the last change', [{ updatedAt: NOW }], 'сейчас'],
+  ['nothing without chats', [], ''],
+]
+test.each(chats)('a row of the team tells %s', async (_, some, told) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: NOW })
+  onTestFinished(() => void vi.useRealTimers())
+  useChatMetas.setState({ metas: some.map((more, index) => agentChat(String(index), 'a', more)) })
+  const page = await renderPage(withParts(<SidebarAgents />))
+  expect(page.querySelector('.agent-slot')?.textContent).toBe(told)
+})
+
+test('pinned agents stand apart, and only beside others', async () => {
+  await renderPage(withParts(<SidebarAgents />))
+  await announce(agent('a', { pinned: true }), agent('b'))
+  const team = within(screen.getByRole('navigation', { name: 'Команда' }))
+  expect(team.getAllByRole('list').map((list) => list.childElementCount)).toEqual([1, 1])
+  expect(team.queryByText('Остальные')).toBeTruthy()
+  await announce(agent('a', { pinned: true }))
+  expect(team.queryByText('Остальные')).toBeNull()
+})

@@ -1,0 +1,297 @@
+import { useEffect, useState } from 'react'
+import { Icon } from '#pages/kit/icons'
+import { openFolder } from '#pages/kit/links'
+import { pickFolder } from '#pages/kit/system'
+import {
+  Badge,
+  Button,
+  ConfirmButton,
+  Field,
+  Group,
+  IconButton,
+  NumInput,
+  type Option,
+  Picker,
+  Row,
+  Segmented,
+  Spinner,
+  TextArea,
+  TextInput,
+  Toggle,
+  tip,
+} from '#pages/kit/ui'
+import { useSettingsStore } from '#pages/model/settings'
+import { useAgents } from '#pages/model/teammates'
+import { EFFORTS, useEnginesStore, useModelCatalogs } from '#pages/programs/harness'
+import { type AgentAccess, CHAT_ENGINE_LABELS } from '#shared/programs/chat'
+import type { TeammateAgent } from '#shared/team/teammates'
+import { REMOVE_QUESTION } from '../texts.ts'
+import { DraftBox } from './draft-box.tsx'
+import { FacePicker } from './face-picker.tsx'
+import { type AgentForm, fromAgent, MEMORY_BUDGET, realEdits, toSpec } from './form.ts'
+import './agent-editor.css'
+
+const ACCESS: readonly (Option<AgentAccess> & { title: string })[] = [
+  { value: 'read', label: 'Чтение', title: 'Смотрит файлы, ничего не меняет' },
+  { value: 'edits', label: 'Правки', title: 'Правит файлы в своих папках, команды — спрашивает' },
+  { value: 'full', label: 'Полный', title: 'Файлы и команды без вопросов', danger: true },
+]
+
+interface FormProps {
+  form: AgentForm
+  edit(change: Partial<AgentForm>): void
+}
+
+/** What the user sees until he saves: his edits over the agent as it is stored. */
+function useForm(agent: TeammateAgent | undefined, saving: boolean) {
+  const settings = useSettingsStore((store) => store.settings)
+  const base = fromAgent(agent, settings)
+  const [typed, setTyped] = useState<Partial<AgentForm>>({})
+  const edits = realEdits(typed, base)
+  // The list shows a change before it is stored, and takes it back when that fails: the edits must be there then.
+  if (edits !== typed && !saving) setTyped(edits)
+  return {
+    form: { ...base, ...edits },
+    changed: Object.keys(edits).length > 0,
+    edit: (change: Partial<AgentForm>) => setTyped((before) => ({ ...before, ...change })),
+    reset: () => setTyped({}),
+  }
+}
+
+function EngineField({ form, edit }: FormProps) {
+  const { engines, loading, detect } = useEnginesStore()
+
+  useEffect(() => {
+    void detect()
+  }, [detect])
+
+  const option = (value: 'claude' | 'codex') => {
+    const { found, version } = engines.find(({ id }) => id === value) ?? {}
+    const label = CHAT_ENGINE_LABELS[value]
+    if (found === false) {
+      const title = 'CLI не найден — поставьте его и нажмите «Проверить снова»'
+      return { value, label, title, aside: <Badge tone="warn">не найден</Badge> }
+    }
+    return version ? { value, label, title: `Версия ${version}`, aside: <Badge>{version}</Badge> } : { value, label }
+  }
+
+  return (
+    <Field label="Движок" hintText="Чем агент думает и работает с файлами">
+      <Row>
+        <Segmented<AgentForm['engine']>
+          label="Движок"
+          value={form.engine}
+          options={[option('claude'), option('codex')]}
+          onChange={(engine) => edit({ engine })}
+        />
+        <Button
+          kind="quiet"
+          icon={loading ? undefined : 'refresh'}
+          disabled={loading}
+          onClick={() => void detect(true)}
+          {...tip('Поискать CLI заново')}
+        >
+          {loading && <Spinner />}
+          Проверить снова
+        </Button>
+      </Row>
+    </Field>
+  )
+}
+
+function PlacesField({ form: { places }, edit }: FormProps) {
+  async function add() {
+    const folder = await pickFolder()
+    if (folder && !places.includes(folder)) edit({ places: [...places, folder] })
+  }
+
+  return (
+    <Field label="Места" hintText="Дополнительные папки, куда агенту можно (--add-dir)">
+      {places.map((place) => (
+        <div key={place} className="agent-place">
+          <Icon name="folder" />
+          <span {...tip(place)}>{place}</span>
+          <IconButton
+            icon="close"
+            size={13}
+            label="Убрать"
+            aria-label="Убрать папку"
+            onClick={() => edit({ places: places.filter((other) => other !== place) })}
+          />
+        </div>
+      ))}
+      <Button icon="plus" onClick={add}>
+        Добавить папку…
+      </Button>
+    </Field>
+  )
+}
+
+function ThinkingFields({ form, edit }: FormProps) {
+  const provider = form.engine === 'codex' ? 'codex' : 'claude'
+  const models = useModelCatalogs(provider)(provider, form.model)
+  return (
+    <>
+      <Field label="Модель" hintText="Пусто — как настроено в самом CLI">
+        <Picker
+          label="Модель"
+          value={form.model}
+          options={models.map((model) => (model.value ? model : { ...model, label: 'Авто' }))}
+          onChange={(model) => edit({ model })}
+        />
+      </Field>
+      <Field label="Усилия" hintText="Сколько думать над каждым ходом">
+        <Picker
+          label="Усилия"
+          value={form.effort}
+          options={EFFORTS as readonly Option<AgentForm['effort']>[]}
+          onChange={(effort) => edit({ effort })}
+        />
+      </Field>
+    </>
+  )
+}
+
+interface AgentEditorProps {
+  /** None: the form makes a new one. */
+  agent?: TeammateAgent
+  onCancel?(): void
+}
+
+export function AgentEditor({ agent, onCancel }: AgentEditorProps) {
+  const [saving, setSaving] = useState(false)
+  const { form, changed, edit, reset } = useForm(agent, saving)
+  const [note, setNote] = useState<string>()
+  const { create, update, remove } = useAgents.getState()
+  const ready = form.name.trim() !== '' && !saving && (changed || !agent)
+
+  async function save() {
+    if (!ready) return
+    setSaving(true)
+    setNote(undefined)
+    // The blanks around them are not stored: left in the form, they would be a change for ever.
+    const texts = { name: form.name.trim(), brief: form.brief.trim() }
+    edit(texts)
+    const spec = toSpec({ ...form, ...texts })
+    if (agent) {
+      const stored = await update(agent.id, spec)
+      setNote(stored ? 'Сохранено' : 'Не удалось сохранить')
+    } else if (!(await create(spec))) setNote('Не удалось создать агента')
+    setSaving(false)
+  }
+
+  return (
+    <div className="agent-editor">
+      <Group title={agent ? undefined : 'Новый агент'}>
+        {!agent && (
+          <DraftBox
+            onFailure={setNote}
+            onDraft={({ name, brief, face }) =>
+              edit({ ...(name && { name }), ...(brief && { brief }), ...(face && { face }) })
+            }
+          />
+        )}
+        <Field label="Имя" hintText="Как звать в ростере и в чатах">
+          <TextInput
+            label="Имя"
+            value={form.name}
+            maxLength={40}
+            placeholder="Марфа"
+            onChange={(name) => edit({ name })}
+          />
+        </Field>
+        <Field label="Морда" hintText="Форма, цвет и глаза — чтобы узнавать с первого взгляда">
+          <FacePicker face={form.face} onChange={(face) => edit({ face })} />
+        </Field>
+        <EngineField form={form} edit={edit} />
+        <Field label="Бриф" hintText="Кто он и как работает — уходит в системный промпт каждого чата">
+          <TextArea
+            label="Бриф"
+            rows={5}
+            maxLength={8000}
+            value={form.brief}
+            placeholder="QA-инженер команды. Перед релизом прогоняешь typecheck и тесты, ищешь регрессии, пишешь короткие отчёты."
+            onChange={(brief) => edit({ brief })}
+          />
+        </Field>
+      </Group>
+      <Group>
+        <Field label="Дом" hintText="Папка агента: тут его чаты, память и скиллы">
+          {agent ? (
+            <div className="agent-place">
+              <span {...tip(agent.home)}>{agent.home}</span>
+              <Button size="small" icon="folder" onClick={() => void openFolder(agent.home)}>
+                Открыть
+              </Button>
+            </div>
+          ) : (
+            <span className="agent-new-home">Создаётся автоматически в ~/.yeltocode/agents/</span>
+          )}
+        </Field>
+        <PlacesField form={form} edit={edit} />
+      </Group>
+      <Group>
+        <ThinkingFields form={form} edit={edit} />
+        <Field label="Доступ" hintText={ACCESS.find(({ value }) => value === form.access)?.title}>
+          <Segmented
+            label="Доступ к файлам"
+            value={form.access}
+            options={ACCESS}
+            onChange={(access) => edit({ access })}
+          />
+        </Field>
+        <Field label="Память в промпте" hintText="Сколько токенов заметок класть в начало каждого чата">
+          <Row>
+            <NumInput
+              {...MEMORY_BUDGET}
+              live
+              label="Память в промпте"
+              value={form.memoryBudgetTokens}
+              onCommit={(memoryBudgetTokens) => edit({ memoryBudgetTokens })}
+            />
+            токенов
+          </Row>
+        </Field>
+        <Toggle
+          label="Писать другим агентам"
+          hintText="Сообщения агент → агент; адресат просыпается новым чатом"
+          checked={form.canMessageAgents}
+          onChange={(canMessageAgents) => edit({ canMessageAgents })}
+        />
+        <Toggle
+          label="Запускать рутины"
+          hintText="Инструкции по расписанию — каждая даёт новый чат"
+          checked={form.canRunRoutines}
+          onChange={(canRunRoutines) => edit({ canRunRoutines })}
+        />
+        <Toggle
+          label="Сохранять скиллы"
+          hintText="Найденную процедуру агент записывает в skills/<имя>/SKILL.md"
+          checked={form.writeSkills}
+          onChange={(writeSkills) => edit({ writeSkills })}
+        />
+      </Group>
+      <footer className="agent-editor-actions">
+        {agent && (
+          <Button disabled={!changed || saving} onClick={reset}>
+            Вернуть
+          </Button>
+        )}
+        <Button kind="primary" icon={saving ? undefined : agent ? 'check' : 'plus'} disabled={!ready} onClick={save}>
+          {saving && <Spinner />}
+          {agent ? 'Сохранить' : 'Создать агента'}
+        </Button>
+        {onCancel && <Button onClick={onCancel}>Отмена</Button>}
+        <span role="status">{note}</span>
+        {agent && (
+          <ConfirmButton
+            icon="trash"
+            label="Удалить агента"
+            confirmLabel={REMOVE_QUESTION}
+            onConfirm={() => void remove(agent.id)}
+          />
+        )}
+      </footer>
+    </div>
+  )
+}

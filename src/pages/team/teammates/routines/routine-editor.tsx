@@ -1,0 +1,190 @@
+import { useState } from 'react'
+import {
+  Button,
+  Field,
+  Hint,
+  Notice,
+  NumInput,
+  type Option,
+  Row,
+  Segmented,
+  Spinner,
+  TextArea,
+  TextInput,
+} from '#pages/kit/ui'
+import { messageOf } from '#shared/base/unknown'
+import { parseCron, type Routine, type RoutineSchedule, type ScheduleKind } from '#shared/team/teammates'
+import { DAYS, DEFAULT_EVERY, DEFAULT_TIME, describeSchedule, MIN_EVERY, scheduleOf } from './schedule.ts'
+import { useRoutines } from './store.ts'
+
+const KINDS: readonly Option<ScheduleKind>[] = [
+  { value: 'daily', label: 'Каждый день' },
+  { value: 'weekly', label: 'По дням' },
+  { value: 'interval', label: 'Каждые N минут' },
+  { value: 'cron', label: 'cron' },
+]
+
+/** A week. */
+const MAX_EVERY = 10_080
+
+interface ScheduleProps {
+  schedule: RoutineSchedule
+  edit(change: Partial<RoutineSchedule>): void
+}
+
+function TimeOfDay({ schedule: { time = DEFAULT_TIME }, edit }: ScheduleProps) {
+  return (
+    <Row>
+      Время
+      <TextInput
+        type="time"
+        label="Время"
+        className="routine-time"
+        required
+        value={time}
+        onChange={(typed) => edit({ time: typed || DEFAULT_TIME })}
+      />
+    </Row>
+  )
+}
+
+function WeekDays({ schedule: { days = [] }, edit }: ScheduleProps) {
+  const toggle = (day: number) =>
+    edit({ days: days.includes(day) ? days.filter((other) => other !== day) : [...days, day] })
+  return (
+    <fieldset className="routine-days" aria-label="Дни недели">
+      {DAYS.map(({ day, label }) => (
+        <label key={day}>
+          <input type="checkbox" checked={days.includes(day)} onChange={() => toggle(day)} />
+          {label}
+        </label>
+      ))}
+    </fieldset>
+  )
+}
+
+function KindFields({ schedule, edit }: ScheduleProps) {
+  const { kind, everyMin = DEFAULT_EVERY, cron = '' } = schedule
+  if (kind === 'interval') {
+    return (
+      <Row>
+        Каждые
+        <NumInput
+          live
+          label="Минут между запусками"
+          min={MIN_EVERY}
+          max={MAX_EVERY}
+          step={5}
+          value={everyMin}
+          onCommit={(minutes) => edit({ everyMin: minutes })}
+        />
+        минут (не чаще 5)
+      </Row>
+    )
+  }
+  if (kind === 'cron') {
+    return (
+      <>
+        <TextInput
+          label="Выражение"
+          className="routine-cron"
+          maxLength={100}
+          value={cron}
+          placeholder="*/15 * * * *"
+          aria-invalid={!parseCron(cron).ok}
+          onChange={(text) => edit({ cron: text })}
+        />
+        <Hint>5 полей: мин час день месяц день-недели</Hint>
+      </>
+    )
+  }
+  return (
+    <>
+      <TimeOfDay schedule={schedule} edit={edit} />
+      {kind === 'weekly' && <WeekDays schedule={schedule} edit={edit} />}
+    </>
+  )
+}
+
+interface RoutineEditorProps {
+  agentId: string
+  /** None: a new one. */
+  routine: Routine | undefined
+  onDone(): void
+}
+
+export function RoutineEditor({ agentId, routine, onDone }: RoutineEditorProps) {
+  const [name, setName] = useState(routine?.name ?? '')
+  const [instruction, setInstruction] = useState(routine?.instruction ?? '')
+  const [schedule, setSchedule] = useState<RoutineSchedule>(routine?.schedule ?? scheduleOf('daily'))
+  const [saving, setSaving] = useState(false)
+  const [error, setError] = useState('')
+  const { kind, cron = '', days } = schedule
+  const scheduled = (kind !== 'cron' || parseCron(cron).ok) && (kind !== 'weekly' || !!days?.length)
+  const ready = name.trim() !== '' && instruction.trim() !== '' && scheduled && !saving
+
+  async function save() {
+    if (!ready) return
+    setSaving(true)
+    setError('')
+    try {
+      const saved = await useRoutines.getState().save({
+        id: routine?.id,
+        agentId,
+        name: name.trim(),
+        instruction: instruction.trim(),
+        schedule: kind === 'interval' ? scheduleOf(kind, schedule) : schedule,
+        enabled: routine?.enabled ?? true,
+      })
+      if (saved) return onDone()
+      setError('Не удалось сохранить рутину. Обновите приложение и попробуйте снова.')
+    } catch (failure) {
+      setError(messageOf(failure))
+    }
+    setSaving(false)
+  }
+
+  return (
+    <section className="routine-editor" aria-label={routine ? 'Рутина' : 'Новая рутина'}>
+      <header>
+        <h2>{routine ? 'Рутина' : 'Новая рутина'}</h2>
+        <Button onClick={onDone}>Отмена</Button>
+        <Button kind="primary" icon={saving ? undefined : 'check'} disabled={!ready} onClick={save}>
+          {saving && <Spinner />}
+          Сохранить
+        </Button>
+      </header>
+      <Field label="Название">
+        <TextInput
+          label="Название"
+          maxLength={120}
+          value={name}
+          placeholder="Утренний прогон тестов"
+          onChange={setName}
+          onEnter={() => void save()}
+          autoFocus
+        />
+      </Field>
+      <Field label="Инструкция" hintText="Первая реплика нового чата — что сделать и как отчитаться">
+        <TextArea
+          label="Инструкция"
+          rows={4}
+          maxLength={20_000}
+          value={instruction}
+          placeholder="Прогони typecheck и все тесты, отчитайся коротко."
+          onChange={setInstruction}
+        />
+      </Field>
+      <Field label="Расписание" hintText={`${describeSchedule(schedule)} · местное время, пока приложение открыто`}>
+        <Segmented
+          label="Тип расписания"
+          value={kind}
+          options={KINDS}
+          onChange={(next) => setSchedule(scheduleOf(next, schedule))}
+        />
+        <KindFields schedule={schedule} edit={(change) => setSchedule({ ...schedule, ...change })} />
+      </Field>
+      {error && <Notice kind="fail">{error}</Notice>}
+    </section>
+  )
+}

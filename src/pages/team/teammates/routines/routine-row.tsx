@@ -1,0 +1,104 @@
+import { useEffect, useReducer } from 'react'
+import { fmtAge } from '#pages/kit/format'
+import { Button, IconButton, Spinner, tip } from '#pages/kit/ui'
+import { useAgents } from '#pages/model/teammates'
+import type { Routine, RoutineRun, RunStatus } from '#shared/team/teammates'
+import type { RoutineAgent } from './agent-routines.tsx'
+import { RemoveButton } from './remove-button.tsx'
+import { describeSchedule, fmtNextRun } from './schedule.ts'
+import { useRoutines } from './store.ts'
+
+const RUN_LABEL: Record<RunStatus, string> = {
+  running: 'идёт',
+  done: 'готово',
+  error: 'ошибка',
+  missed: 'пропущен',
+  skipped: 'пропущен',
+}
+
+/** The next run and the age of the last one are shown in minutes. */
+const REDRAW_MS = 30_000
+
+function LastRun({ agentId, run: { status, startedAt, error, chatId } }: { agentId: string; run: RoutineRun }) {
+  return (
+    <>
+      {' · '}
+      <span data-status={status}>
+        {RUN_LABEL[status] ?? status} {fmtAge(startedAt)}
+        {error && ` — ${error}`}
+      </span>
+      {chatId && (
+        <Button kind="link" onClick={() => useAgents.getState().openChat(agentId, chatId)}>
+          открыть чат
+        </Button>
+      )}
+    </>
+  )
+}
+
+interface RoutineRowProps {
+  routine: Routine
+  agent: RoutineAgent
+  onEdit(): void
+}
+
+export function RoutineRow({ routine, agent, onEdit }: RoutineRowProps) {
+  const { id, name, instruction, schedule, enabled, nextRunAt, runs } = routine
+  const { setEnabled, runNow, remove } = useRoutines.getState()
+  const [, redraw] = useReducer((count: number) => count + 1, 0)
+  const last = runs[0]
+  const running = last?.status === 'running'
+
+  useEffect(() => {
+    const timer = setInterval(redraw, REDRAW_MS)
+    return () => clearInterval(timer)
+  }, [])
+
+  async function run() {
+    // A run that fails is told of by the list that holds it.
+    const chatId = await runNow(id).catch(() => undefined)
+    if (chatId) useAgents.getState().openChat(agent.id, chatId)
+  }
+
+  return (
+    <li className="routine" data-paused={!enabled || undefined} data-failed={last?.status === 'error' || undefined}>
+      <input
+        type="checkbox"
+        role="switch"
+        className="routine-switch"
+        checked={enabled}
+        aria-checked={enabled}
+        aria-label={`Рутина «${name}» включена`}
+        onChange={() => setEnabled(id, !enabled)}
+        {...tip(enabled ? 'Поставить на паузу' : 'Возобновить')}
+      />
+      <div className="routine-text">
+        <div className="routine-name">
+          <h3>{name}</h3>
+          <span>{describeSchedule(schedule)}</span>
+        </div>
+        <p className="routine-facts">
+          {enabled ? `следующий: ${fmtNextRun(nextRunAt)}` : 'на паузе'}
+          {last && <LastRun agentId={agent.id} run={last} />}
+        </p>
+        <p className="routine-instruction" {...tip(instruction)}>
+          {instruction}
+        </p>
+      </div>
+      <div className="routine-actions">
+        <Button
+          size="small"
+          icon={running ? undefined : 'sparkle'}
+          disabled={running || !agent.canRunRoutines}
+          onClick={run}
+          {...tip('Запустить сейчас — новый чат агента')}
+        >
+          {running && <Spinner />}
+          Сейчас
+        </Button>
+        <IconButton icon="edit" size={14} label="Изменить" aria-label="Изменить рутину" onClick={onEdit} />
+        <RemoveButton onConfirm={() => remove(id)} />
+      </div>
+    </li>
+  )
+}

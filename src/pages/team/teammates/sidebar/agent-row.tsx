@@ -1,0 +1,100 @@
+import { memo, useLayoutEffect, useRef, useState } from 'react'
+import { shallow } from 'zustand/shallow'
+import { openFolder } from '#pages/kit/links'
+import { type Anchor, Badge, FIRST_CLICK_ONLY, IconButton, Menu, type MenuEntry, tip } from '#pages/kit/ui'
+import { type AgentSummary, useAgents } from '#pages/model/teammates'
+import { CHAT_ENGINE_LABELS } from '#shared/programs/chat'
+import type { TeammateAgent } from '#shared/team/teammates'
+import { AgentFace } from '../face/agent-face.tsx'
+import { newChat } from '../new-chat.ts'
+import { REMOVE_QUESTION } from '../texts.ts'
+
+interface AgentRowProps {
+  agent: TeammateAgent
+  active: boolean
+  summary: AgentSummary
+  /** Of the last change in its chats; empty without any. */
+  age: string
+}
+
+function Slot({ summary, age }: Pick<AgentRowProps, 'summary' | 'age'>) {
+  if (summary.needsYou > 0) return <Badge tone="warn">Ждёт вас</Badge>
+  if (summary.working > 0) return <Badge tone="accent">{summary.working}</Badge>
+  return summary.status === 'error' ? <Badge tone="fail">Ошибка</Badge> : age
+}
+
+/** A pinned agent's is a card with a large face. */
+function Row({ agent, active, summary, age }: AgentRowProps) {
+  const [menuAt, setMenuAt] = useState<Anchor>()
+  const row = useRef<HTMLLIElement>(null)
+  const { id, name, face, engine, brief, home, pinned } = agent
+  const { select, setPage, pin, remove } = useAgents.getState()
+  const engineLabel = CHAT_ENGINE_LABELS[engine]
+  const pinning = { label: pinned ? 'Открепить' : 'Закрепить', run: () => pin(id, !pinned) }
+
+  useLayoutEffect(() => {
+    if (active) row.current?.scrollIntoView({ block: 'nearest' })
+  }, [active])
+
+  const entries: MenuEntry[] = [
+    { label: 'Новый чат', icon: 'plus', run: () => void newChat(id) },
+    { ...pinning, icon: 'pin' },
+    {
+      label: 'Настройки, память, скиллы',
+      icon: 'gear',
+      run() {
+        select(id)
+        setPage('settings')
+      },
+    },
+    { label: 'Открыть домашнюю папку', icon: 'folder', run: () => void openFolder(home) },
+    'separator',
+    { label: 'Удалить агента', icon: 'trash', danger: true, confirm: REMOVE_QUESTION, run: () => void remove(id) },
+  ]
+
+  return (
+    <li ref={row} className="agent-row" data-active={active || undefined} data-pinned={pinned}>
+      <button
+        type="button"
+        className="agent-open"
+        aria-current={active}
+        onClick={() => select(id)}
+        onContextMenu={({ clientX: x, clientY: y }) => setMenuAt({ x, y })}
+        {...tip(brief || name)}
+      >
+        <AgentFace face={face} size={pinned ? 56 : 30} status={summary.status} />
+        <span className="agent-text">
+          <span className="agent-name">
+            <span>{name}</span>
+            {summary.unread > 0 && <i role="img" aria-label="Есть непрочитанное" />}
+            <span className="agent-slot">
+              <Slot summary={summary} age={age} />
+            </span>
+          </span>
+          {pinned && <small>{engineLabel}</small>}
+          {(!pinned || summary.lastText) && <small>{summary.lastText || engineLabel}</small>}
+        </span>
+      </button>
+      <div className="agent-row-actions">
+        <IconButton icon="pin" size={13} label={pinning.label} pressed={!!pinned} onClick={pinning.run} />
+        <IconButton
+          icon="plus"
+          size={13}
+          label="Новый чат с агентом"
+          aria-label="Новый чат"
+          onClick={() => void newChat(id)}
+          {...FIRST_CLICK_ONLY}
+        />
+      </div>
+      {menuAt && (
+        <Menu at={menuAt} label={`Действия: ${name}`} entries={entries} onClose={() => setMenuAt(undefined)} />
+      )}
+    </li>
+  )
+}
+
+/** Every change of any chat makes all summaries anew. */
+export const AgentRow = memo(
+  Row,
+  (a, b) => a.agent === b.agent && a.active === b.active && a.age === b.age && shallow(a.summary, b.summary),
+)
