@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import type { ChatEventBody } from '#shared/programs/chat'
+import type { ChatEventBody } from '#shared/programs/chats'
 import { createAgentHome } from '../agents/home.ts'
 import { createPlace, type Place, startApplication, until } from '../journeys/support/application.ts'
 import { startDisplay } from '../journeys/support/display.ts'

@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync 
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { type ChatEvent, type ChatPatch, type ChatSendInput, reduceChatEvents } from '#shared/programs/chat'
+import { type ChatEvent, type ChatPatch, type ChatSendInput, reduceChatEvents } from '#shared/programs/chats'
 import { createAgentUser, isRunning } from './support/agents.ts'
 import { until } from './support/application.ts'
 import { SETTLED } from './support/terminal.ts'

@@ -11,7 +11,7 @@ import {
   sanitizeDecision,
   sanitizeSendInput,
   threadSpec,
-} from '#shared/programs/chat'
+} from '#shared/programs/chats'
 import { list, objectOf, optional } from '../arguments.ts'
 import { event, request } from '../members.ts'
 

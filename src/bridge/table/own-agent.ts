@@ -11,7 +11,7 @@ import type {
   WorkspaceAgentView,
 } from '#shared/assistant'
 import { fields, idOrNothing, oneOf, path, text } from '#shared/base/forms'
-import type { MemoryList } from '#shared/project/memory'
+import type { MemoryList } from '#shared/project/notes'
 import type { TtsAudio } from '#shared/voice'
 import { list, objectOf, optional } from '../arguments.ts'
 import { event, request, signal } from '../members.ts'

@@ -1,5 +1,5 @@
 import { flag, text } from '#shared/base/forms'
-import type { ChatMeta } from '#shared/programs/chat'
+import type { ChatMeta } from '#shared/programs/chats'
 import type {
   AgentCardDraft,
   AgentPatch,

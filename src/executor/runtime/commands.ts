@@ -4,7 +4,7 @@ import type { ChatManager } from '#main/programs/chats'
 import type { TaskService, TeamService } from '#main/team/tasks'
 import { textOrEmpty } from '#shared/base/forms'
 import { isRecord, messageOf } from '#shared/base/unknown'
-import type { PermissionDecision } from '#shared/programs/chat'
+import type { PermissionDecision } from '#shared/programs/chats'
 import {
   COMMAND_KINDS,
   type CommandFamily,

@@ -9,8 +9,8 @@ import {
   ExecutionStore,
   type OperationHandler,
 } from '#executor/operations'
-import { createExecutorBridge } from '#main/team/executor-bridge'
-import { DesktopExecutionBridge, NOTHING } from '#main/team/executor-bridge/testing'
+import { createExecutorClient } from '#main/team/executor-client'
+import { DesktopExecutionBridge, NOTHING } from '#main/team/executor-client/testing'
 import { COMMAND_KINDS, type ExecutorEndpoint, type ExecutorSnapshot, type ExecutorTask } from '#shared/team/executor'
 
 // The main process's side of the connection, against an executor whose commands do what the test says.
@@ -115,7 +115,7 @@ test('the same answer reaches a chat as often as it is given, and no journal kee
   })
   await server.listen()
   const deps = { settings: { current: () => ({}) }, shell: { broadcast() {} } }
-  const { chats, quit } = createExecutorBridge(deps as unknown as Parameters<typeof createExecutorBridge>[0])
+  const { chats, quit } = createExecutorClient(deps as unknown as Parameters<typeof createExecutorClient>[0])
   onTestFinished(async () => {
     await quit.kills[0]?.run()
     await server.close()

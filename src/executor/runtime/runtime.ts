@@ -3,7 +3,7 @@ import type { ExecutionStore } from '#executor/operations'
 import { ChatManager, isolatedChatStorage, type NetPlan } from '#main/programs/chats'
 import { runQualityCommand, TaskService, TeamService, taskChat } from '#main/team/tasks'
 import { textOrEmpty } from '#shared/base/forms'
-import type { ChatEngineId, PermissionDecision } from '#shared/programs/chat'
+import type { ChatEngineId, PermissionDecision } from '#shared/programs/chats'
 import {
   type ExecutorConfiguration,
   type ExecutorSnapshot,

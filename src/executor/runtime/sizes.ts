@@ -1,5 +1,5 @@
 import { MOST_JSON } from '#executor/operations'
-import type { ChatEvent, ChatMeta, LoadedChat } from '#shared/programs/chat'
+import type { ChatEvent, ChatMeta, LoadedChat } from '#shared/programs/chats'
 import { MAX_FRAME } from '#shared/team/executor'
 import { briefTask, type CommandResult, type TaskRecord, type TeamRecord } from '#shared/team/tasks'
 

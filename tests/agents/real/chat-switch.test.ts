@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { ChatManager, profileChatStorage } from '#main/programs/chats'
 import { createConversations } from '#main/programs/conversations'
 import { sessionRegistry } from '#main/programs/sessions'
-import type { ChatEngineId, ChatEvent } from '#shared/programs/chat'
+import type { ChatEngineId, ChatEvent } from '#shared/programs/chats'
 import { startPanes } from './panes.ts'
 import { configure, stepsIn } from './turns.ts'
 

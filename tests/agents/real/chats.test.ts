@@ -2,7 +2,7 @@ import { execFileSync, spawn } from 'node:child_process'
 import { existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
-import { CHAT_ENGINES, type ChatEngineId } from '#shared/programs/chat'
+import { CHAT_ENGINES, type ChatEngineId } from '#shared/programs/chats'
 import type { ChatEngineConfig } from '../../../src/main/programs/chats/engine.ts'
 import {
   OPENCODE_CONNECTION,

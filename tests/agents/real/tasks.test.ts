@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { withGitWrite } from '#main/base/git'
 import { ChatManager, profileChatStorage } from '#main/programs/chats'
 import { TaskService } from '#main/team/tasks'
-import { CHAT_ENGINES } from '#shared/programs/chat'
+import { CHAT_ENGINES } from '#shared/programs/chats'
 import { startPanes } from './panes.ts'
 import { configure } from './turns.ts'
 

@@ -9,9 +9,9 @@ import type { LimitFallback } from '#main/programs/limit-fallback'
 import type { Sleep } from '#main/programs/sleep'
 import type { Terminals } from '#main/programs/terminals'
 import type { Copies } from '#main/project/copies'
-import type { Threads } from '#main/team/threads'
+import type { ChatService } from '#main/team/chat-service'
+import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
-import type { Stored } from '#main/window/stored'
 import type { AgentPane } from './agent-registry.ts'
 import { ControlService } from './control-service.ts'
 import { createPrepareUpdate } from './prepare-update.ts'
@@ -21,13 +21,13 @@ const PROMPT_MAX = 100_000
 export interface ControlSubsystemDeps {
   settings: Settings
   shell: Pick<Shell, 'inPage' | 'ui'>
-  stored: { state: Pick<Stored['state'], 'flush'> }
+  stored: { state: Pick<ProfileData['state'], 'flush'> }
   terminals: Terminals
   conversations: Pick<Conversations, 'flushLinks'>
   harness: Pick<Harness, 'prompts' | 'hooks'>
   continuation: Pick<Continuation, 'freeze'>
   limitFallback: Pick<LimitFallback, 'changePane'>
-  threads: Pick<Threads, 'freeze'>
+  threads: Pick<ChatService, 'freeze'>
   sleep: Pick<Sleep, 'wakeAndWait'>
   copies: Pick<Copies, 'parallelHandle'>
   browser: Pick<Browser, 'agents' | 'ensureBrowserPane'>

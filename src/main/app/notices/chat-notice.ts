@@ -1,6 +1,6 @@
 import type { Notifications } from '#desktop'
 import type { ChatAttention } from '#main/programs/chats'
-import type { ChatMeta } from '#shared/programs/chat'
+import type { ChatMeta } from '#shared/programs/chats'
 import type { FinishNotice, NoticeTarget } from '#shared/programs/notices'
 import type { AppSettings } from '#shared/programs/settings'
 

@@ -2,7 +2,7 @@ import type { Settings } from '#main/base/platform'
 import { lazy, type Subsystem } from '#main/base/subsystem'
 import type { Sleep } from '#main/programs/sleep'
 import type { Terminals } from '#main/programs/terminals'
-import type { Threads } from '#main/team/threads'
+import type { ChatService } from '#main/team/chat-service'
 import type { Shell } from '#main/window/shell'
 import type { FinishNotice, NoticeTarget } from '#shared/programs/notices'
 import { notifyChat } from './chat-notice.ts'
@@ -17,7 +17,7 @@ export interface NoticesDeps {
   terminals: Pick<Terminals, 'sendText'>
   harness: Pick<ReplyDeps, 'prompts'>
   sleep: Pick<Sleep, 'wakeAndWait'>
-  threads: Pick<Threads, 'on'>
+  threads: Pick<ChatService, 'on'>
 }
 
 /** The cards in the corner of the screen, and what can be done in them. */

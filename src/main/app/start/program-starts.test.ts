@@ -6,10 +6,10 @@ import { expect, test } from 'vitest'
 
 /** In the application's own folders, or in the user's home where the folder doesn't matter to the answer. */
 const ELSEWHERE = `
-  account/device-id one-shot/run start/run brains/claude-brain brains/codex-turn browser-runs/decision/vuzu
-  browser-tools/access/claude-caps desktop/browser/engine desktop/browser/holder desktop/system/opener
+  account/device-id one-shot/run start/run brains/claude-brain brains/codex-turn runs/decision/vuzu
+  tools/access/claude-caps desktop/browser/engine desktop/browser/holder desktop/system/opener
   desktop/web/process discovery/probe/probe discovery/probe/process discovery/registry/search engines/detection
-  executor-bridge/process global-agent/tool-free harness/models/discover harness/prompts/waiting-shell hosting/ssh/run
+  executor-client/process global-agent/tool-free harness/models/discover harness/prompts/waiting-shell hosting/ssh/run
   limits/conversation network/system-proxy network/tunnels/engine network/tunnels/engine-process ocr/result
   own-agent/runs/runs phone/android/scrcpy/server phone/ios/background phone/tools/run platform/profile-process
   platform/program-check sessions/open-files shared/platform/deps terminals/daemon-link voice/whisper/runner
@@ -24,7 +24,7 @@ const IN_PROJECTS = {
   'git/process': 'hooks, filters and other programs that the repository names are switched off',
   'items/claude-program': 'Claude Code’s commands for plugins and servers start none of them',
   'items/import/apply': 'the same',
-  'project-setup/git': 'git only looks for a repository; it works in one of our own',
+  'setup/git': 'git only looks for a repository; it works in one of our own',
   'sessions/opencode/run': 'OPENCODE_DISABLE_PROJECT_CONFIG',
   'tasks/commands/command': 'the user has written or confirmed the command',
 }

@@ -9,10 +9,10 @@ import { createWorkspaceAgents } from '#main/assistant/workspace-agents'
 import { createGit } from '#main/base/git'
 import { createSettingsInForce, loopbackPorts, yeltoPath } from '#main/base/platform'
 import type { Life, Subsystem } from '#main/base/subsystem'
-import { createBrowserChecks } from '#main/browser/browser-checks'
-import { createBrowserRuns } from '#main/browser/browser-runs'
-import { createBrowserTools } from '#main/browser/browser-tools'
+import { createBrowserChecks } from '#main/browser/checks'
 import { createBrowser } from '#main/browser/panes'
+import { createBrowserRuns } from '#main/browser/runs'
+import { createBrowserTools } from '#main/browser/tools'
 import { createDiscovery } from '#main/library/discovery'
 import { createExtensionSessions } from '#main/library/extension-sessions'
 import { createExtensions } from '#main/library/extensions'
@@ -23,8 +23,8 @@ import { createGames } from '#main/online/games'
 import { createHosting } from '#main/online/hosting'
 import { createBridgeThread, createRouter } from '#main/online/router'
 import { createStatistics } from '#main/online/statistics'
+import { createTelemetry } from '#main/online/telemetry'
 import { createUpdates } from '#main/online/updates'
-import { createUsage } from '#main/online/usage'
 import { createPhone } from '#main/phone'
 import type { AgentSession } from '#main/programs/chats'
 import { createContinuation } from '#main/programs/continuation'
@@ -43,17 +43,17 @@ import { createCopies } from '#main/project/copies'
 import { createDesignNotes } from '#main/project/design-notes'
 import { createFiles } from '#main/project/files'
 import { createIntegrations } from '#main/project/integrations'
-import { createProjectMemory } from '#main/project/memory'
-import { createProjectSetup } from '#main/project/project-setup'
-import { createExecutorBridge } from '#main/team/executor-bridge'
+import { createProjectNotes } from '#main/project/notes'
+import { createProjectSetup } from '#main/project/setup'
+import { createChatService, type ExecutorChats } from '#main/team/chat-service'
+import { createExecutorClient } from '#main/team/executor-client'
 import { createRoutines } from '#main/team/routines'
 import { createTaskBoard } from '#main/team/task-board'
 import { createTasks } from '#main/team/tasks'
 import { createTeammates } from '#main/team/teammates'
-import { createThreads, type ExecutorChats } from '#main/team/threads'
 import { createVoice } from '#main/voice'
+import { createProfileData } from '#main/window/profile-data'
 import { createShell } from '#main/window/shell'
-import { createStored } from '#main/window/stored'
 
 export interface ApplicationPlace {
   /** The folder of the built programs and pages. */
@@ -85,7 +85,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   add(createSessions({ settings }))
   add(createEngines({ settings }))
   const shell = add(createShell({ userData, settings, life }))
-  const stored = add(createStored({ userData, settings, shell, life }))
+  const stored = add(createProfileData({ userData, settings, shell, life }))
   const terminals = add(
     createTerminals({
       pages: shell,
@@ -171,7 +171,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   const agentSession = (agentId: string): Promise<AgentSession | undefined> => appTools.agentSession(agentId)
   const executorChats = (): ExecutorChats => executor.chats
   const threads = add(
-    createThreads({
+    createChatService({
       settings,
       life,
       shell,
@@ -200,7 +200,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   const routines = add(createRoutines({ settings, shell, agents, threads }))
   const tasks = add(createTasks({ threads, backgroundWorktrees: (): string[] => executor.worktrees() }))
   const executor = add(
-    createExecutorBridge({ dist, settings, shell, keys: stored.keys, network, extensionSessions, harness, threads }),
+    createExecutorClient({ dist, settings, shell, keys: stored.keys, network, extensionSessions, harness, threads }),
   )
   add(createTaskBoard({ shell, tasks, background: executor.tasks }))
   const appTools = add(
@@ -308,8 +308,8 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
   const notices = add(createNotices({ settings, shell, terminals, harness, sleep, threads }))
   const { handleShotArgv } = add(createScreenshots({ settings, shell, terminals, harness, sleep, notices }))
   add(createUpdates({ userData, shell }))
-  add(createUsage({ userData, settings, terminals }))
-  add(createProjectMemory())
+  add(createTelemetry({ userData, settings, terminals }))
+  add(createProjectNotes())
   add(createProjectSetup())
   add(createIntegrations({ keychain: stored.keychain }))
   const statistics = add(createStatistics({ dist, userData, shell, network, account, terminals }))

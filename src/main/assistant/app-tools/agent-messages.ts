@@ -1,5 +1,5 @@
+import type { ChatService } from '#main/team/chat-service'
 import type { Teammates } from '#main/team/teammates'
-import type { Threads } from '#main/team/threads'
 import { serialQueue } from '#shared/base/async'
 
 const MINUTE = 60_000
@@ -11,7 +11,7 @@ const OF_A_PAIR = { count: 6, within: 10 * MINUTE }
 
 export interface MessageDeps {
   agents: Pick<Teammates, 'registry'>
-  threads: Pick<Threads, 'chats'>
+  threads: Pick<ChatService, 'chats'>
 }
 
 /** Messages between teammate agents: each is the first of a new chat of its recipient. */

@@ -8,12 +8,12 @@ import type { Harness } from '#main/programs/harness'
 import type { LimitFallback } from '#main/programs/limit-fallback'
 import type { SessionRegistry } from '#main/programs/sessions'
 import type { Terminals } from '#main/programs/terminals'
+import type { ChatService } from '#main/team/chat-service'
 import type { Routines } from '#main/team/routines'
 import type { Teammates } from '#main/team/teammates'
-import type { Threads } from '#main/team/threads'
 import type { Shell } from '#main/window/shell'
 import { objectOrEmpty } from '#shared/base/forms'
-import type { ChatMeta } from '#shared/programs/chat'
+import type { ChatMeta } from '#shared/programs/chats'
 import { createAgentMessages } from './agent-messages.ts'
 import type { Caller } from './caller.ts'
 import { TaskDispatcher } from './dispatcher.ts'
@@ -38,7 +38,7 @@ export interface AppToolsDeps extends Pick<ToolDeps, 'say' | 'createFolder'> {
   conversations: { lists: Pick<Conversations['lists'], 'listAllSessions'> }
   sessions: Pick<SessionRegistry, 'adapterFor' | 'contextFor'>
   agents: Pick<Teammates, 'registry'>
-  threads: Pick<Threads, 'chats'>
+  threads: Pick<ChatService, 'chats'>
   routines: Pick<Routines, 'list' | 'runNow'>
 }
 

@@ -8,7 +8,7 @@ import { claudeAccessDisabled } from '#main/programs/one-shot'
 import { withDeadline } from '#shared/base/async'
 import { messageOf } from '#shared/base/unknown'
 import { PRIVATE_FOLDER } from '#shared/platform'
-import type { ChatEvent } from '#shared/programs/chat'
+import type { ChatEvent } from '#shared/programs/chats'
 import { prepareToolFreeCatalog } from './tool-free.ts'
 
 const ANSWER_MS = 120_000

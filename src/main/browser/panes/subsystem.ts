@@ -3,8 +3,8 @@ import type { AppPage, DesktopWindow, PartitionRules } from '#desktop'
 import { configuration, type Settings, yeltoPath } from '#main/base/platform'
 import type { Life, Subsystem } from '#main/base/subsystem'
 import type { Terminals } from '#main/programs/terminals'
+import type { ProfileData } from '#main/window/profile-data'
 import { claimWindowKeys, type Shell } from '#main/window/shell'
-import type { Stored } from '#main/window/stored'
 import { createEvents } from '#shared/base/events'
 import type { LoadedState } from '#shared/window/state'
 import { createBrowserPanes } from './agents/browser-pane.ts'
@@ -26,7 +26,7 @@ const PURGE_AFTER_MS = 8000
 
 export interface BrowserDeps {
   settings: Settings
-  stored: Pick<Stored, 'on' | 'keychain'>
+  stored: Pick<ProfileData, 'on' | 'keychain'>
   terminals: Pick<Terminals, 'on'>
   shell: Pick<Shell, 'ui' | 'broadcast' | 'inPage'>
   quitting: Life['quitting']

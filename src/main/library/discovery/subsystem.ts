@@ -2,15 +2,15 @@ import { configuration, SERVICE_PORTS, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import type { Library } from '#main/library/items'
 import type { Copies } from '#main/project/copies'
+import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
-import type { Stored } from '#main/window/stored'
 import type { DiscoveryService } from './service.ts'
 
 export interface DiscoverySubsystemDeps {
   /** The folder of the built programs. */
   dist: string
   shell: Pick<Shell, 'broadcast'>
-  stored: Pick<Stored, 'keys'>
+  stored: Pick<ProfileData, 'keys'>
   copies: Pick<Copies, 'changeProject'>
   library: Pick<Library, 'getCatalog' | 'stageDiscoverySkill' | 'cancelInstall'>
   /** Where services of this process listen. */

@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs'
 import { type AppPage, systemOpener } from '#desktop'
 import { type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
+import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
-import type { Stored } from '#main/window/stored'
 import { text } from '#shared/base/forms'
 import type { ExtensionOverview } from '#shared/library/items'
 import type { LoadedState } from '#shared/window/state'
@@ -21,7 +21,7 @@ export interface ExtensionsDeps {
   dist: string
   settings: Settings
   shell: Pick<Shell, 'ui' | 'broadcast'>
-  stored: Pick<Stored, 'on' | 'keychain'>
+  stored: Pick<ProfileData, 'on' | 'keychain'>
   /** Ends the agent sessions that use the extension. Fails when the user would rather keep them. */
   stopDependents(id: string): Promise<void>
 }

@@ -4,8 +4,8 @@ import { lazy, type Subsystem } from '#main/base/subsystem'
 import type { Network } from '#main/programs/network'
 import { removeSkillVisibility } from '#main/programs/skills'
 import type { Copies } from '#main/project/copies'
+import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
-import type { Stored } from '#main/window/stored'
 import type { CatalogItem, InstallScope } from '#shared/library/items'
 import type { LoadedState } from '#shared/window/state'
 import { catalogFolder } from './catalog/cache.ts'
@@ -27,7 +27,7 @@ export interface LibraryDeps {
   /** The folder of the built programs. */
   dist: string
   shell: Pick<Shell, 'broadcast'>
-  stored: Pick<Stored, 'on' | 'keys' | 'keychain'>
+  stored: Pick<ProfileData, 'on' | 'keys' | 'keychain'>
   network: Pick<Network, 'envForLocalWork'>
   copies: Pick<Copies, 'changeProject'>
   /** Counts for the user's own statistics. */

@@ -4,8 +4,8 @@ import type { ToolFamily } from '#main/base/rpc'
 import type { Subsystem } from '#main/base/subsystem'
 import type { AccountService } from '#main/online/account'
 import type { Terminals } from '#main/programs/terminals'
+import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
-import type { Stored } from '#main/window/stored'
 import { objectOrEmpty, text } from '#shared/base/forms'
 import type { RtLiveInput, RtStatus } from '#shared/online/community'
 import type { LoadedState } from '#shared/window/state'
@@ -15,7 +15,7 @@ import type { CommunityService } from './service.ts'
 export interface CommunityDeps {
   settings: Settings
   shell: Pick<Shell, 'ui' | 'broadcast'>
-  stored: Pick<Stored, 'on'>
+  stored: Pick<ProfileData, 'on'>
   account: Pick<AccountService, 'on' | 'communityPass'>
   terminals: Pick<Terminals, 'has' | 'mirror' | 'output' | 'write'>
 }

@@ -4,9 +4,9 @@ import type { Subsystem } from '#main/base/subsystem'
 import type { AccountService } from '#main/online/account'
 import type { Harness } from '#main/programs/harness'
 import { type Network, requestBy } from '#main/programs/network'
-import type { Threads } from '#main/team/threads'
+import type { ChatService } from '#main/team/chat-service'
+import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
-import type { Stored } from '#main/window/stored'
 import { messageOf } from '#shared/base/unknown'
 import type { RouterOpencodeChange, RouterTopup, RouterView } from '#shared/online/router'
 import { CLAUDE_ROUTER_ID } from '#shared/programs/network'
@@ -24,12 +24,12 @@ const PROBE_MS = 5000
 export interface RouterDeps {
   startBridge(host: BridgeHost, view: () => BridgeView): HostedBridge
   shell: Pick<Shell, 'broadcast' | 'ui'>
-  stored: { keychain: Keychain; on: Stored['on'] }
+  stored: { keychain: Keychain; on: ProfileData['on'] }
   network: Pick<Network, 'wayForRunning' | 'getPolicy' | 'setPolicy' | 'getAccount' | 'setRouterHooks'>
   account: Pick<AccountService, 'readSession' | 'deviceId' | 'on' | 'openAccountPortal'>
   harness: Pick<Harness, 'openCodeConnection'>
   /** They change the connection only while no chat works with it. */
-  threads: { requests: Pick<Threads['requests'], 'opencode:saveConnection' | 'opencode:removeConnection'> }
+  threads: { requests: Pick<ChatService['requests'], 'opencode:saveConnection' | 'opencode:removeConnection'> }
 }
 
 /** The model router: Claude Code and OpenCode work without a subscription, paid from the account's balance. */

@@ -3,7 +3,7 @@ import { copyFile, mkdir, stat, writeFile } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import { messageOf } from '#shared/base/unknown'
 import { PRIVATE_FILE, PRIVATE_FOLDER, readImageData } from '#shared/platform'
-import type { AttachmentRef } from '#shared/programs/chat'
+import type { AttachmentRef } from '#shared/programs/chats'
 import type { ContentBlock } from './engine.ts'
 
 const IMAGE_MAX_PX = 2000

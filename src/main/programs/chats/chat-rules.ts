@@ -5,7 +5,7 @@ import {
   type ChatPatch,
   normalizeChatEngine,
   type ThreadSpec,
-} from '#shared/programs/chat'
+} from '#shared/programs/chats'
 import { metaWith, shortText, TITLE_LENGTH } from './meta.ts'
 import { asEffort, asModel, asPermissionMode, givenOptions, OPTION_NAMES } from './options.ts'
 import type { AgentCard } from './teammate.ts'

@@ -1,5 +1,5 @@
 import type { Conversations } from '#main/programs/conversations'
-import type { ChatEngineId, ChatEvent, ChatMeta } from '#shared/programs/chat'
+import type { ChatEngineId, ChatEvent, ChatMeta } from '#shared/programs/chats'
 import type { AppSettings } from '#shared/programs/settings'
 import type { ChatEngine, ChatEngineConfig, McpServers } from './engine.ts'
 import type { ChatAttention } from './event-rules.ts'

@@ -1,4 +1,4 @@
-import type { ChatEngineId, ChatEvent, EngineOptions, PermissionDecision } from '#shared/programs/chat'
+import type { ChatEngineId, ChatEvent, EngineOptions, PermissionDecision } from '#shared/programs/chats'
 
 // All that the manager knows of an agent program.
 

@@ -1,5 +1,5 @@
 import { serialQueues } from '#shared/base/async'
-import type { AttachmentRef, ChatEvent, ChatEventBody, ChatMeta, TurnSource } from '#shared/programs/chat'
+import type { AttachmentRef, ChatEvent, ChatEventBody, ChatMeta, TurnSource } from '#shared/programs/chats'
 import type { ChatManagerDeps } from './deps.ts'
 import { attentionFor, changeBy, openTurnId } from './event-rules.ts'
 import type { JournalTail } from './journal.ts'

@@ -5,7 +5,7 @@ import {
   type ChatStatus,
   EMPTY_USAGE,
   type TurnEndStatus,
-} from '#shared/programs/chat'
+} from '#shared/programs/chats'
 import type { AttentionItem } from '#shared/programs/harness'
 import { DEFAULT_TITLES } from './chat-rules.ts'
 import type { ChatEngine } from './engine.ts'

@@ -1,5 +1,5 @@
 import { profileEnv } from '#main/base/platform'
-import type { ChatEngineId, ChatMeta } from '#shared/programs/chat'
+import type { ChatEngineId, ChatMeta } from '#shared/programs/chats'
 import type { ChatManagerDeps } from './deps.ts'
 import { ownEnvironment } from './launch.ts'
 

@@ -1,7 +1,7 @@
 import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { ChatEvent } from '#shared/programs/chat'
+import type { ChatEvent } from '#shared/programs/chats'
 import { ChatJournal, JOURNAL_ROTATE_BYTES } from './journal.ts'
 import { createDataFolder } from './testing.ts'
 

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { serialQueue } from '#shared/base/async'
 import { isRecord, parsedOrNothing } from '#shared/base/unknown'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
-import type { ChatEvent } from '#shared/programs/chat'
+import type { ChatEvent } from '#shared/programs/chats'
 
 const JOURNAL_NAME = 'events.jsonl'
 const PREVIOUS_NAME = 'events.1.jsonl'

@@ -5,7 +5,7 @@ import { claudeHome, profileEnv, stripNestedSessionMarkers } from '#main/base/pl
 import { isTrusted } from '#main/base/trust'
 import { projectSwitches } from '#main/programs/skills'
 import { PRIVATE_FILE, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
-import type { ChatMeta } from '#shared/programs/chat'
+import type { ChatMeta } from '#shared/programs/chats'
 import { isTaskWorktree } from '#shared/project/git'
 import type { ChatManagerDeps, NetPlan } from './deps.ts'
 import type { ChatEngineConfig } from './engine.ts'

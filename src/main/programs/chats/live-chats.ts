@@ -1,5 +1,5 @@
 import { settledWithin } from '#shared/base/async'
-import type { EngineOptions } from '#shared/programs/chat'
+import type { EngineOptions } from '#shared/programs/chats'
 import type { ChatSettings } from './deps.ts'
 import type { ChatEngine, KillReason } from './engine.ts'
 

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { reduceChatEvents } from '#shared/programs/chat'
+import { reduceChatEvents } from '#shared/programs/chats'
 import { normalizeChatMeta } from './meta.ts'
 import { profileChatStorage } from './storage.ts'
 import type { AgentContext } from './teammate.ts'

@@ -10,7 +10,7 @@ import {
   type PermissionDecision,
   reduceChatEvents,
   type TurnSource,
-} from '#shared/programs/chat'
+} from '#shared/programs/chats'
 import { type ChatChange, type NewChat, newChatMeta, patchedMeta, requireAllowed, requireRoom } from './chat-rules.ts'
 import { Delivery } from './delivery.ts'
 import type { ChatManagerDeps } from './deps.ts'

@@ -9,7 +9,7 @@ import {
   EMPTY_USAGE,
   normalizeChatEngine,
   USAGE_COUNTERS,
-} from '#shared/programs/chat'
+} from '#shared/programs/chats'
 
 export const TITLE_LENGTH = 200
 export const LAST_TEXT_LENGTH = 600

@@ -1,5 +1,5 @@
 import { oneOf, textOrEmpty } from '#shared/base/forms'
-import type { EngineOptions } from '#shared/programs/chat'
+import type { EngineOptions } from '#shared/programs/chats'
 
 // These values end up on command lines.
 export const asModel = (value: unknown) => /^[\w.\-[\]/:]{1,60}$/.exec(textOrEmpty(value))?.[0]

@@ -1,5 +1,5 @@
 import { serialQueues } from '#shared/base/async'
-import type { ChatMeta } from '#shared/programs/chat'
+import type { ChatMeta } from '#shared/programs/chats'
 import { ChatJournal } from './journal.ts'
 import type { ChatStorage } from './storage.ts'
 

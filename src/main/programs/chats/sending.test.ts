@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'n
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { trustFolder } from '#main/base/trust'
-import { reduceChatEvents } from '#shared/programs/chat'
+import { reduceChatEvents } from '#shared/programs/chats'
 import type { AgentContext } from './teammate.ts'
 import { createDataFolder, createTestManager, FakeEngine, gate } from './testing.ts'
 

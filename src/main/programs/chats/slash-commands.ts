@@ -1,7 +1,7 @@
 import { lstat, readFile } from 'node:fs/promises'
 import { oneOf, textOnly, textOrEmpty } from '#shared/base/forms'
 import { sha256 } from '#shared/platform'
-import { CHAT_ENGINES, parseSlash, type SlashInput, type SlashPreview, type SlashSkill } from '#shared/programs/chat'
+import { CHAT_ENGINES, parseSlash, type SlashInput, type SlashPreview, type SlashSkill } from '#shared/programs/chats'
 
 const MAX_COMMAND_LENGTH = 100_000
 const MAX_SKILL_BYTES = 128_000

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { ChatMeta } from '#shared/programs/chat'
+import type { ChatMeta } from '#shared/programs/chats'
 import { normalizeChatMeta } from './meta.ts'
 import { isolatedChatStorage, profileChatStorage } from './storage.ts'
 import { createDataFolder } from './testing.ts'

@@ -2,7 +2,7 @@ import { readdir, rm } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { yeltoPath } from '#main/base/platform'
 import { isInside, readWithBackup, writeJsonAtomic } from '#shared/platform'
-import type { ChatMeta } from '#shared/programs/chat'
+import type { ChatMeta } from '#shared/programs/chats'
 import { normalizeChatMeta, safeChatId } from './meta.ts'
 import { salvageUserFiles } from './trash.ts'
 

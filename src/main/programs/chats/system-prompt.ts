@@ -1,4 +1,4 @@
-import type { AgentAccess, ChatKind } from '#shared/programs/chat'
+import type { AgentAccess, ChatKind } from '#shared/programs/chats'
 import type { AgentCard, AgentContext, MemoryNote } from './teammate.ts'
 
 /** What a note's heading costs. */

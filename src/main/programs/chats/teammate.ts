@@ -1,4 +1,4 @@
-import type { AgentAccess } from '#shared/programs/chat'
+import type { AgentAccess } from '#shared/programs/chats'
 
 // What a chat needs to know of the teammate agent that it belongs to.
 

@@ -1,4 +1,4 @@
-import type { ChatItem, ChatTurn } from '#shared/programs/chat'
+import type { ChatItem, ChatTurn } from '#shared/programs/chats'
 
 function entryOf(item: ChatItem): string | undefined {
   switch (item.kind) {

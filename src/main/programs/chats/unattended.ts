@@ -1,4 +1,4 @@
-import type { ChatEvent, PermissionDecision } from '#shared/programs/chat'
+import type { ChatEvent, PermissionDecision } from '#shared/programs/chats'
 
 const UNATTENDED_PERMISSION_MS = 30 * 60_000
 

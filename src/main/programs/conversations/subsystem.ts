@@ -4,14 +4,14 @@ import type { Subsystem } from '#main/base/subsystem'
 import type { SessionRegistry } from '#main/programs/sessions'
 import { createEvents } from '#shared/base/events'
 import type { BridgeProgress, ConversationLink, SyncResult } from '#shared/programs/conversations'
-import { createBridge } from './bridge/bridge.ts'
-import type { Run } from './bridge/run.ts'
 import { createSessionLists } from './list/session-lists.ts'
 import { createPaneLinks, type PaneLinkDeps } from './panes/pane-links.ts'
 import { enrichHandoffRequest, sanitizeHandoffRequest } from './panes/request.ts'
 import { createLabels } from './store/labels.ts'
 import { createLinks } from './store/links.ts'
 import { createSidecars } from './store/sidecar.ts'
+import type { Run } from './transfer/run.ts'
+import { createTransfer } from './transfer/transfer.ts'
 import type { BridgeConfig, HandoffRequest } from './types.ts'
 
 export interface ConversationsDeps extends Pick<Run, 'isPaneAlive' | 'isLimitLine'> {
@@ -43,7 +43,7 @@ export function createConversations({ sessionsDir, settings, adapters, isPaneAli
     return { ...sessionBridge, cmds: { claude: claudeCmd, codex: codexCmd, opencode: opencodeCmd } }
   }
   const progress = (event: BridgeProgress) => events.emit('progress', event)
-  const bridge = createBridge({ config, progress, adapters, links, sidecars, isPaneAlive, isLimitLine })
+  const bridge = createTransfer({ config, progress, adapters, links, sidecars, isPaneAlive, isLimitLine })
   const lists = createSessionLists({ config, adapters, links, labels, listsStale: () => events.emit('changed', null) })
 
   /** Announces what an operation did to its conversation. A branch changes two conversations, and maybe a pane's. */

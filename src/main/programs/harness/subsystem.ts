@@ -7,8 +7,8 @@ import type { Subsystem } from '#main/base/subsystem'
 import type { PaneLinks } from '#main/programs/conversations'
 import type { Network } from '#main/programs/network'
 import type { LaunchStage, Terminals } from '#main/programs/terminals'
+import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
-import type { Stored } from '#main/window/stored'
 import { createEvents } from '#shared/base/events'
 import { createAgentControl } from './agent-control.ts'
 import { createAgentService } from './agent-service.ts'
@@ -33,7 +33,7 @@ const PROCESS_POLLS = 150
 export interface HarnessDeps {
   settings: Settings
   shell: Pick<Shell, 'broadcast' | 'inPage' | 'trusts'>
-  stored: { on: Stored['on']; keychain: Keychain }
+  stored: { on: ProfileData['on']; keychain: Keychain }
   terminals: Terminals
   links: Pick<PaneLinks, 'paneSession' | 'noteSession'>
   network: Pick<Network, 'envForProvider' | 'fetchForProvider' | 'onRouter' | 'routerReachable'>

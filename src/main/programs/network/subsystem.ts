@@ -4,8 +4,8 @@ import { globalPath, type Settings, type StateStore, yeltoDir } from '#main/base
 import type { Subsystem } from '#main/base/subsystem'
 import { routeOpencodeRuns } from '#main/programs/sessions'
 import type { LaunchStage, Terminals } from '#main/programs/terminals'
+import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
-import type { Stored } from '#main/window/stored'
 import { serialQueue } from '#shared/base/async'
 import { builtinAccountId, CLAUDE_ROUTER_ID } from '#shared/programs/network'
 import type { Pane } from '#shared/window/state'
@@ -30,7 +30,7 @@ type TunnelSource = Pick<TunnelDeps, 'folder' | 'parsedProxy' | 'proxyPort'>
 export interface NetworkDeps {
   settings: Settings
   shell: Pick<Shell, 'broadcast'>
-  stored: Pick<Stored, 'on' | 'keysSettled'> & { keychain: Keychain; state: Pick<StateStore, 'loadState'> }
+  stored: Pick<ProfileData, 'on' | 'keysSettled'> & { keychain: Keychain; state: Pick<StateStore, 'loadState'> }
   terminals: Terminals
 }
 

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { MySkill, SkillRoot } from '#shared/library/items'
-import type { SlashInput, SlashSkill } from '#shared/programs/chat'
+import type { SlashInput, SlashSkill } from '#shared/programs/chats'
 import { skillRoots } from './own/places.ts'
 import { SKILL_FILE } from './visibility/switches.ts'
 

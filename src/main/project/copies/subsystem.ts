@@ -1,7 +1,7 @@
 import type { Subsystem } from '#main/base/subsystem'
 import type { LaunchStage, Terminals } from '#main/programs/terminals'
+import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
-import type { Stored } from '#main/window/stored'
 import type { ParallelPaneView } from '#shared/project/git'
 import type { LoadedState } from '#shared/window/state'
 import { installReleaseScript } from './instructions.ts'
@@ -16,7 +16,7 @@ const CLEAN_UP_AFTER_MS = 20_000
 
 export interface CopiesDeps {
   shell: Pick<Shell, 'broadcast'>
-  stored: Pick<Stored, 'on'>
+  stored: Pick<ProfileData, 'on'>
   terminals: Pick<Terminals, 'on' | 'has' | 'notePane'>
 }
 

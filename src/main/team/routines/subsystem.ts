@@ -1,7 +1,7 @@
 import { type Settings, yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
+import type { ChatService } from '#main/team/chat-service'
 import type { Teammates } from '#main/team/teammates'
-import type { Threads } from '#main/team/threads'
 import type { Shell } from '#main/window/shell'
 import { text } from '#shared/base/forms'
 import { isRunActive, openRoutineChat } from './routine-chats.ts'
@@ -12,7 +12,7 @@ export interface RoutinesDeps {
   settings: Settings
   shell: Pick<Shell, 'broadcast' | 'ui'>
   agents: Pick<Teammates, 'registry'>
-  threads: Pick<Threads, 'chats' | 'manager' | 'on'>
+  threads: Pick<ChatService, 'chats' | 'manager' | 'on'>
 }
 
 /** What teammate agents do on a schedule. */

@@ -1,4 +1,4 @@
-import type { ChatEngineId } from '#shared/programs/chat'
+import type { ChatEngineId } from '#shared/programs/chats'
 import type { RecoveryIssue, TaskCreateInput, TaskRecord, TeamRecord } from '#shared/team/tasks'
 
 export interface BackgroundLists {

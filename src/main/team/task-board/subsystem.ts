@@ -1,7 +1,7 @@
 import type { Subsystem } from '#main/base/subsystem'
 import { inspectWorkspace, type Tasks } from '#main/team/tasks'
 import type { Shell } from '#main/window/shell'
-import type { ChatEngineId } from '#shared/programs/chat'
+import type { ChatEngineId } from '#shared/programs/chats'
 import {
   briefTask,
   type CandidateCleanupInput,

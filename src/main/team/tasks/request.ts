@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { sha256 } from '#shared/platform'
-import { CHAT_ENGINES } from '#shared/programs/chat'
+import { CHAT_ENGINES } from '#shared/programs/chats'
 import {
   isUuid,
   type TaskCreateInput,

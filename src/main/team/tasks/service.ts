@@ -1,4 +1,4 @@
-import type { ChatEvent } from '#shared/programs/chat'
+import type { ChatEvent } from '#shared/programs/chats'
 import type {
   CandidateCleanup,
   CandidateCleanupInput,

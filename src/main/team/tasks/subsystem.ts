@@ -1,6 +1,6 @@
 import { yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
-import type { Threads } from '#main/team/threads'
+import type { ChatService } from '#main/team/chat-service'
 import { createEvents } from '#shared/base/events'
 import type { TaskRecord, TeamRecord } from '#shared/team/tasks'
 import { TaskService } from './service.ts'
@@ -8,7 +8,7 @@ import { taskChat } from './task-chat.ts'
 import { TeamService } from './teams/service.ts'
 
 export interface TasksDeps {
-  threads: Pick<Threads, 'chats' | 'on'>
+  threads: Pick<ChatService, 'chats' | 'on'>
   /** The copies of the executor's tasks, which work on the same repositories. */
   backgroundWorktrees(): string[]
 }

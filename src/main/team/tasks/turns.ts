@@ -1,6 +1,6 @@
 import { headOf, runGit } from '#main/base/git'
 import { messageOf } from '#shared/base/unknown'
-import { addUsage, type ChatEvent, type ChatUsage, EMPTY_USAGE } from '#shared/programs/chat'
+import { addUsage, type ChatEvent, type ChatUsage, EMPTY_USAGE } from '#shared/programs/chats'
 import { TASK_MODES, type TaskRecord, type TaskWorkspace, taskIsReadOnly } from '#shared/team/tasks'
 import type { TaskServiceDeps } from './deps.ts'
 import type { TaskPatch, TaskRecords } from './records.ts'

@@ -1,6 +1,6 @@
 import { asEffort, asModel, safeChatId } from '#main/programs/chats'
 import { type Form, fields, oneOf, onlyTexts, textOrEmpty } from '#shared/base/forms'
-import { type AgentAccess, normalizeChatEngine } from '#shared/programs/chat'
+import { type AgentAccess, normalizeChatEngine } from '#shared/programs/chats'
 import { AGENT_ACCESS, type AgentFace, FACE_EYES, FACE_SHAPES, type TeammateAgent } from '#shared/team/teammates'
 
 const MAX_PLACES = 20

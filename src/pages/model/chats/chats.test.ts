@@ -2,7 +2,7 @@
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
-import type { ChatEvent, ChatMeta, ChatSendResult, LoadedChat } from '#shared/programs/chat'
+import type { ChatEvent, ChatMeta, ChatSendResult, LoadedChat } from '#shared/programs/chats'
 import { freshStores, stamped, thread } from './testing.ts'
 
 const start = (turnId: string, ts = 1) => stamped({ type: 'turn.start', turnId, text: 'вопрос' }, ts)

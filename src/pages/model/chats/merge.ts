@@ -4,7 +4,7 @@ import {
   type ChatEventType,
   type ChatItem,
   type ChatViewRecord,
-} from '#shared/programs/chat'
+} from '#shared/programs/chats'
 
 /** They change nothing when the journal held them already. */
 const REPEATABLE: readonly ChatEventType[] = ['turn.start', 'text.final', 'tool.start', 'permission.request']

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { ChatMeta, ChatPatch } from '#shared/programs/chat'
+import type { ChatMeta, ChatPatch } from '#shared/programs/chats'
 
 interface ChatMetas {
   /** Chats of every kind: the pinned ones, then the newest. */

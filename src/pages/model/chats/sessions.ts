@@ -13,7 +13,7 @@ import {
   emptyChatView,
   type PermissionDecision,
   reduceChatEvents,
-} from '#shared/programs/chat'
+} from '#shared/programs/chats'
 import { keepStreamed, mergeLoaded } from './merge.ts'
 
 /** Turns kept of a chat that was opened or shown, and of one that only runs somewhere. */

@@ -1,5 +1,5 @@
 import { vi } from 'vitest'
-import type { ChatEvent, ChatEventBody, ChatMeta } from '#shared/programs/chat'
+import type { ChatEvent, ChatEventBody, ChatMeta } from '#shared/programs/chats'
 // Compiled with the test's file: on a busy machine that takes longer than one test may.
 import './index.ts'
 

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { record } from '#pages/kit/system'
 import { closeSettingsAndFlush, readKept, setUiMode, useSettingsOpen, writeKept } from '#pages/model/modes'
-import type { ChatMeta, ChatPatch, ThreadSpec } from '#shared/programs/chat'
+import type { ChatMeta, ChatPatch, ThreadSpec } from '#shared/programs/chats'
 import { changeChat, initChatMetas, leaveToNextList, useChatMetas } from './metas.ts'
 import { useChatSessions } from './sessions.ts'
 

@@ -3,7 +3,7 @@
 import { act } from '@testing-library/react'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { type FakeBridge, fakeBridge } from '#bridge/testing'
-import type { ChatMeta } from '#shared/programs/chat'
+import type { ChatMeta } from '#shared/programs/chats'
 import type { TeammateAgent } from '#shared/team/teammates'
 import { agent, agentChat as chat, freshAgents } from './testing.ts'
 

@@ -12,7 +12,7 @@ import {
   writeKept,
 } from '#pages/model/modes'
 import { messageOf } from '#shared/base/unknown'
-import type { ChatMeta } from '#shared/programs/chat'
+import type { ChatMeta } from '#shared/programs/chats'
 import type { AgentPatch, AgentSpec, TeammateAgent } from '#shared/team/teammates'
 
 /** The sections of an agent's screen. */

@@ -1,4 +1,4 @@
-import type { ChatMeta } from '#shared/programs/chat'
+import type { ChatMeta } from '#shared/programs/chats'
 
 /** What an agent's chats say of it. */
 export interface AgentSummary {

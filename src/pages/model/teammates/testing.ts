@@ -1,6 +1,6 @@
 import { vi } from 'vitest'
 import { thread } from '#pages/model/chats/testing'
-import type { ChatMeta } from '#shared/programs/chat'
+import type { ChatMeta } from '#shared/programs/chats'
 import type { TeammateAgent } from '#shared/team/teammates'
 // Compiled with the test's file: on a busy machine that takes longer than one test may.
 import './index.ts'

@@ -2,7 +2,7 @@ import { tellUser } from '#pages/kit/ui'
 import { useThreads } from '#pages/model/chats'
 import { useStore } from '#pages/model/workspaces'
 import { messageOf } from '#shared/base/unknown'
-import type { ChatEngineId } from '#shared/programs/chat'
+import type { ChatEngineId } from '#shared/programs/chats'
 import type { Workspace } from '#shared/window/state'
 
 /** The workspace that new threads are offered for. */

@@ -1,4 +1,4 @@
-import type { ChatMeta } from '#shared/programs/chat'
+import type { ChatMeta } from '#shared/programs/chats'
 import './status-dot.css'
 
 export const StatusDot = ({ thread: { status, unread } }: { thread: ChatMeta }) => (

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { fmtAge, fmtTokens } from '#pages/kit/format'
 import { stamped, thread } from '#pages/model/chats/testing'
-import { type ChatEventBody, type ChatUsage, reduceChatEvents } from '#shared/programs/chat'
+import { type ChatEventBody, type ChatUsage, reduceChatEvents } from '#shared/programs/chats'
 import type { Workspace } from '#shared/window/state'
 import { previewInput } from './cards/preview.ts'
 import { untoldError } from './screens/untold-error.ts'

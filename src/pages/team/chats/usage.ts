@@ -1,6 +1,6 @@
 import { fmtTokens } from '#pages/kit/format'
 import { twoDigits } from '#shared/base/numbers'
-import type { ChatUsage } from '#shared/programs/chat'
+import type { ChatUsage } from '#shared/programs/chats'
 
 type Usage = Partial<ChatUsage>
 

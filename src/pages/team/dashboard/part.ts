@@ -14,7 +14,7 @@ export const dashboardPart: PagePart = {
     returnScreen: { View: ReturnScreenHost, popout: true },
   },
   drawerTabs: {
-    memory: { of: 'workspace', View: lazyView(async () => (await import('./memory/memory-panel.tsx')).MemoryPanel) },
+    memory: { of: 'workspace', View: lazyView(async () => (await import('./notes/memory-panel.tsx')).MemoryPanel) },
     usage: { of: 'all', View: lazyView(async () => (await import('./usage/usage-panel.tsx')).UsagePanel) },
   },
   actions: {

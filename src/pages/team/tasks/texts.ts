@@ -1,4 +1,4 @@
-import type { ChatEngineId, ChatUsage } from '#shared/programs/chat'
+import type { ChatEngineId, ChatUsage } from '#shared/programs/chats'
 import { TASK_MODES, type TaskMode, type TaskStatus, taskIsReadOnly } from '#shared/team/tasks'
 
 export const STATUS_LABELS: Readonly<Record<TaskStatus, string>> = {

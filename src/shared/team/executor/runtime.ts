@@ -1,4 +1,4 @@
-import type { ChatEngineId, ChatMeta } from '#shared/programs/chat'
+import type { ChatEngineId, ChatMeta } from '#shared/programs/chats'
 import type { AppSettings } from '#shared/programs/settings'
 import type { RecoveryIssue, TaskRecord, TeamRecord } from '#shared/team/tasks'
 

@@ -1,4 +1,4 @@
-import type { ChatEngineId, ChatUsage } from '#shared/programs/chat'
+import type { ChatEngineId, ChatUsage } from '#shared/programs/chats'
 import type { TaskMode, TeamMode } from './modes.ts'
 import type { WorkspaceConsent, WorkspaceProfile } from './workspace.ts'
 

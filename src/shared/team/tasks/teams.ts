@@ -1,5 +1,5 @@
 import { isRecord } from '#shared/base/unknown'
-import { CHAT_ENGINES, type ChatEngineId } from '#shared/programs/chat'
+import { CHAT_ENGINES, type ChatEngineId } from '#shared/programs/chats'
 import { TEAM_MODES, type TeamMode, taskModel } from './modes.ts'
 import type { TaskCreateInput } from './task.ts'
 

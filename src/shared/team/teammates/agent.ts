@@ -1,4 +1,4 @@
-import type { AgentAccess, ChatEngineId } from '#shared/programs/chat'
+import type { AgentAccess, ChatEngineId } from '#shared/programs/chats'
 
 export const FACE_SHAPES = ['round', 'square', 'blob', 'diamond', 'hex', 'pill'] as const
 export type FaceShape = (typeof FACE_SHAPES)[number]

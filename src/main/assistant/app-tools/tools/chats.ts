@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { ChatManager } from '#main/programs/chats'
-import type { ChatKind, ChatMeta } from '#shared/programs/chat'
+import type { ChatKind, ChatMeta } from '#shared/programs/chats'
 import { number, schema, string, type Tool } from '../tool.ts'
 
 const POLL_MS = 500

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { describe, expect, test } from 'vitest'
 import { pidAlive } from '#shared/platform'
-import { CHAT_ENGINES } from '#shared/programs/chat'
+import { CHAT_ENGINES } from '#shared/programs/chats'
 import { until, withStandIns } from './test-chat.ts'
 
 const standIns = withStandIns()

@@ -1,4 +1,4 @@
-import type { ChatEngineId } from '#shared/programs/chat'
+import type { ChatEngineId } from '#shared/programs/chats'
 import type { ChatEngine, ChatEngineConfig } from '../engine.ts'
 import { createClaudeChatEngine } from './claude/engine.ts'
 import { createAutoCodexEngine } from './codex/engine.ts'

@@ -1,4 +1,4 @@
-import type { EngineOptions } from '#shared/programs/chat'
+import type { EngineOptions } from '#shared/programs/chats'
 import { type ChatEngineConfig, requireReadOnlyOptions } from '../engine.ts'
 
 const OPTIONS = ['model', 'effort', 'permissionMode'] as const

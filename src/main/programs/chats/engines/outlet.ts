@@ -1,4 +1,4 @@
-import type { ChatEngineId, ChatEventBody } from '#shared/programs/chat'
+import type { ChatEngineId, ChatEventBody } from '#shared/programs/chats'
 import type { ChatEngineConfig } from '../engine.ts'
 
 export type Emit = (event: ChatEventBody) => void

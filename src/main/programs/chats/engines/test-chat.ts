@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, vi } from 'vitest'
-import { type ChatEngineId, type ChatEvent, type ChatEventType, reduceChatEvents } from '#shared/programs/chat'
+import { type ChatEngineId, type ChatEvent, type ChatEventType, reduceChatEvents } from '#shared/programs/chats'
 import { type AgentHome, createAgentHome } from '../../../../../tests/agents/home.ts'
 import type { ChatEngineConfig, EngineTurn } from '../engine.ts'
 import { createChatEngine } from './index.ts'

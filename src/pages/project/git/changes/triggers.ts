@@ -1,5 +1,5 @@
 import { useChatSessions } from '#pages/model/chats'
-import type { ChatTurn } from '#shared/programs/chat'
+import type { ChatTurn } from '#shared/programs/chats'
 import { useChanges } from './store.ts'
 
 const AFTER_TURN_MS = 300

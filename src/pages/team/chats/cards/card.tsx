@@ -1,7 +1,7 @@
 import type { FocusEvent, ReactNode } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { FIRST_CLICK_ONLY } from '#pages/kit/ui'
-import type { ChatItem, PermissionDecision } from '#shared/programs/chat'
+import type { ChatItem, PermissionDecision } from '#shared/programs/chats'
 import './cards.css'
 
 export type Decide = (requestId: string, decision: PermissionDecision) => void

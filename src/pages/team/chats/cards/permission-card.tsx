@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { Badge, Button, TextArea, tip } from '#pages/kit/ui'
-import type { ChatItem, PermissionDecision, PermissionKind, ResolvedBy } from '#shared/programs/chat'
+import type { ChatItem, PermissionDecision, PermissionKind, ResolvedBy } from '#shared/programs/chats'
 import { Card, type Decide, keepButtonsInView, type RequestProps } from './card.tsx'
 import { PlanApproval } from './plan-cards.tsx'
 import { previewInput, toolLabel } from './preview.ts'

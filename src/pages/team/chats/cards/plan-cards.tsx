@@ -1,6 +1,6 @@
 import { createContext, use, useLayoutEffect, useRef, useState } from 'react'
 import { Button, TextArea } from '#pages/kit/ui'
-import type { ChatItem } from '#shared/programs/chat'
+import type { ChatItem } from '#shared/programs/chats'
 import { FileChip } from '../file-chip.tsx'
 import { Markdown } from '../markdown/markdown.tsx'
 import { Card, keepButtonsInView, type RequestProps } from './card.tsx'

@@ -1,6 +1,6 @@
 import { useId, useState } from 'react'
 import { Badge, Button, TextInput } from '#pages/kit/ui'
-import type { ChatQuestion } from '#shared/programs/chat'
+import type { ChatQuestion } from '#shared/programs/chats'
 import { Card, type RequestProps } from './card.tsx'
 
 interface Reply {

@@ -8,7 +8,7 @@ import { press, renderPage } from '#pages/kit/ui/testing'
 import { useSettingsStore } from '#pages/model/settings'
 import { fakeMicrophone } from '#pages/voice/testing'
 import type { RouterView } from '#shared/online/router'
-import type { EngineOptions } from '#shared/programs/chat'
+import type { EngineOptions } from '#shared/programs/chats'
 import { type AppSettings, defaults } from '#shared/programs/settings'
 import { Composer, type ComposerProps } from './composer.tsx'
 

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { fmtTokens } from '#pages/kit/format'
 import { FIRST_CLICK_ONLY, IconButton, tip } from '#pages/kit/ui'
-import type { ChatEngineId, EngineOptions } from '#shared/programs/chat'
+import type { ChatEngineId, EngineOptions } from '#shared/programs/chats'
 import { FileChip } from '../file-chip.tsx'
 import { AttachButton } from './attach-button.tsx'
 import { CommandList, CommandPanels } from './command-panels.tsx'

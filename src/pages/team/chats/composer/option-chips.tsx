@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Button, type Option, tip } from '#pages/kit/ui'
 import { EFFORTS, PERMISSION_MODES, refreshModels, useModelCatalogs, useModelStore } from '#pages/programs/harness'
-import type { ChatEngineId, EngineOptions } from '#shared/programs/chat'
+import type { ChatEngineId, EngineOptions } from '#shared/programs/chats'
 import type { ModelProvider } from '#shared/programs/harness'
 import { ChipSelect } from '../engines/chip-select.tsx'
 import { EngineSelect } from '../engines/engine-select.tsx'

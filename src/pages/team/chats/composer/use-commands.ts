@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { useStore } from '#pages/model/workspaces'
 import { messageOf } from '#shared/base/unknown'
-import { type ChatEngineId, parseSlash, type SlashPreview, type SlashSkill } from '#shared/programs/chat'
+import { type ChatEngineId, parseSlash, type SlashPreview, type SlashSkill } from '#shared/programs/chats'
 
 export type CommandAnswer =
   | { skills: readonly SlashSkill[] }

@@ -1,5 +1,5 @@
 import { Icon } from '#pages/kit/icons'
-import { CHAT_ENGINE_LABELS, CHAT_ENGINES, type ChatEngineId, normalizeChatEngine } from '#shared/programs/chat'
+import { CHAT_ENGINE_LABELS, CHAT_ENGINES, type ChatEngineId, normalizeChatEngine } from '#shared/programs/chats'
 import { ChipSelect } from './chip-select.tsx'
 
 interface EngineSelectProps {

@@ -4,7 +4,7 @@ import { useChatSessions, useChatStatus, useChatView, useThreads } from '#pages/
 import { readKept, writeKept } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
 import { ChangesPanel } from '#pages/project/git'
-import { CHAT_ENGINE_LABELS, type ChatEngineId, type ChatMeta } from '#shared/programs/chat'
+import { CHAT_ENGINE_LABELS, type ChatEngineId, type ChatMeta } from '#shared/programs/chats'
 import type { Decide } from '../cards/card.tsx'
 import { Composer, type ComposerProps } from '../composer/composer.tsx'
 import { ChatTranscript, isBusy } from '../transcript/transcript.tsx'

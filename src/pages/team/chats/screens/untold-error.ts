@@ -1,4 +1,4 @@
-import type { ChatViewRecord } from '#shared/programs/chat'
+import type { ChatViewRecord } from '#shared/programs/chats'
 
 /** The chat's last error, unless its last turn shows it already. */
 export function untoldError({ turns, lastError }: ChatViewRecord): string | undefined {

@@ -1,4 +1,4 @@
-import type { ChatMeta } from '#shared/programs/chat'
+import type { ChatMeta } from '#shared/programs/chats'
 import type { Workspace } from '#shared/window/state'
 
 interface ThreadGroup {

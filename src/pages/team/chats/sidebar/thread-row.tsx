@@ -3,7 +3,7 @@ import { baseName } from '#pages/kit/format'
 import { openFolder } from '#pages/kit/links'
 import { type Anchor, Badge, IconButton, LabelEditor, Menu, type MenuEntry, Spinner, tip } from '#pages/kit/ui'
 import { threadTitle, useThreads } from '#pages/model/chats'
-import type { ChatMeta } from '#shared/programs/chat'
+import type { ChatMeta } from '#shared/programs/chats'
 import { StatusDot } from '../status-dot.tsx'
 
 function Slot({ status, age }: { status: ChatMeta['status']; age: string }) {

@@ -1,4 +1,4 @@
-import type { ChatTurn } from '#shared/programs/chat'
+import type { ChatTurn } from '#shared/programs/chats'
 import { groupItems } from './groups.ts'
 
 // A long chat opens with its end only, and what lies before is drawn as the reader comes near it.

@@ -1,4 +1,4 @@
-import type { ChatItem } from '#shared/programs/chat'
+import type { ChatItem } from '#shared/programs/chats'
 
 export type ItemGroup = { kind: 'tools'; items: ChatItem<'tool'>[] } | { kind: 'item'; item: ChatItem }
 

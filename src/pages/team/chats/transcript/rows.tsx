@@ -2,7 +2,7 @@ import { memo, type ReactNode, useState } from 'react'
 import { plural } from '#pages/kit/format'
 import { Icon, type IconName } from '#pages/kit/icons'
 import { Spinner, tip } from '#pages/kit/ui'
-import type { ChatItem } from '#shared/programs/chat'
+import type { ChatItem } from '#shared/programs/chats'
 import { fmtDur } from '../usage.ts'
 
 const OUTPUT_SHOWN = 6000

@@ -1,5 +1,5 @@
 import type { MouseEvent, ReactNode } from 'react'
-import type { ChatStatus, ChatViewRecord } from '#shared/programs/chat'
+import type { ChatStatus, ChatViewRecord } from '#shared/programs/chats'
 import type { Decide } from '../cards/card.tsx'
 import { ImplementPlan } from '../cards/plan-cards.tsx'
 import { openFile } from './open-file.ts'

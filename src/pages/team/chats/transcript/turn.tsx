@@ -1,6 +1,6 @@
 import { memo } from 'react'
 import { Badge, Notice, Spinner } from '#pages/kit/ui'
-import type { ChatItem, ChatTurn } from '#shared/programs/chat'
+import type { ChatItem, ChatTurn } from '#shared/programs/chats'
 import type { Decide } from '../cards/card.tsx'
 import { PermissionCard } from '../cards/permission-card.tsx'
 import { PlanCard } from '../cards/plan-cards.tsx'

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type TouchEvent, useLayoutEffect, useRef, useState, type WheelEvent } from 'react'
-import type { ChatTurn } from '#shared/programs/chat'
+import type { ChatTurn } from '#shared/programs/chats'
 import { placeOf, stepBack } from './drawn.ts'
 
 /** Whoever comes this close to the end follows again. */

@@ -1,5 +1,5 @@
 import { useCallback, useState } from 'react'
-import type { ChatEngineId } from '#shared/programs/chat'
+import type { ChatEngineId } from '#shared/programs/chats'
 import type { TrackerItem } from '#shared/project/integrations'
 import {
   type TaskCreateInput,

@@ -23,7 +23,7 @@ import {
 import { useSettingsStore } from '#pages/model/settings'
 import { useAgents } from '#pages/model/teammates'
 import { EFFORTS, useEnginesStore, useModelCatalogs } from '#pages/programs/harness'
-import { type AgentAccess, CHAT_ENGINE_LABELS } from '#shared/programs/chat'
+import { type AgentAccess, CHAT_ENGINE_LABELS } from '#shared/programs/chats'
 import type { TeammateAgent } from '#shared/team/teammates'
 import { REMOVE_QUESTION } from '../texts.ts'
 import { DraftBox } from './draft-box.tsx'

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import type { ChatStatus } from '#shared/programs/chat'
+import type { ChatStatus } from '#shared/programs/chats'
 import type { AgentFace as Face, FaceEyes, FaceShape } from '#shared/team/teammates'
 import './agent-face.css'
 

@@ -17,7 +17,7 @@ import {
   type ChatEngineId,
   type ChatMeta,
   type EngineOptions,
-} from '#shared/programs/chat'
+} from '#shared/programs/chats'
 import type { TeammateAgent } from '#shared/team/teammates'
 import { AgentFace } from '../face/agent-face.tsx'
 

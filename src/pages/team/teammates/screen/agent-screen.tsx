@@ -1,6 +1,6 @@
 import { Button, IconButton, tip } from '#pages/kit/ui'
 import { type AgentSummary, summarizeAgent, useAgentChats, useAgents } from '#pages/model/teammates'
-import { CHAT_ENGINE_LABELS } from '#shared/programs/chat'
+import { CHAT_ENGINE_LABELS } from '#shared/programs/chats'
 import type { TeammateAgent } from '#shared/team/teammates'
 import { AgentFace } from '../face/agent-face.tsx'
 import { AgentChat } from './agent-chat.tsx'

@@ -11,7 +11,7 @@ import {
 } from '#pages/kit/ui'
 import { useAgents } from '#pages/model/teammates'
 import { StatusDot } from '#pages/team/chats'
-import type { ChatMeta } from '#shared/programs/chat'
+import type { ChatMeta } from '#shared/programs/chats'
 import { newChat } from '../new-chat.ts'
 
 const walkTabs = arrowKeys({ grid: true })

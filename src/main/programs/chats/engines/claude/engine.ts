@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { idOrNothing, textOnly, textOrEmpty } from '#shared/base/forms'
-import type { ChatEventBody, EngineOptions, PermissionDecision } from '#shared/programs/chat'
+import type { ChatEventBody, EngineOptions, PermissionDecision } from '#shared/programs/chats'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
 import { type Fields, isOwnTool } from '../fields.ts'
 import { applyOptions } from '../options.ts'

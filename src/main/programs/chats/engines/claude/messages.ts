@@ -1,5 +1,5 @@
 import { objectOrEmpty, onlyObjects, text } from '#shared/base/forms'
-import type { ChatEventBody, PermissionDecision } from '#shared/programs/chat'
+import type { ChatEventBody, PermissionDecision } from '#shared/programs/chats'
 import type { ContentBlock, EngineTurn } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
 

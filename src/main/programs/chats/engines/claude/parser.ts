@@ -10,7 +10,7 @@ import {
   type TurnEndStatus,
   toolResultText,
   usageOf,
-} from '#shared/programs/chat'
+} from '#shared/programs/chats'
 import { type Fields, firstText, recordOnly } from '../fields.ts'
 
 interface StreamedBlock {

@@ -1,6 +1,6 @@
 import { idOrNothing, objectOrEmpty, text } from '#shared/base/forms'
 import { messageOf } from '#shared/base/unknown'
-import type { PermissionDecision, TurnEndStatus } from '#shared/programs/chat'
+import type { PermissionDecision, TurnEndStatus } from '#shared/programs/chats'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
 import { firstText, textsOf } from '../fields.ts'
 import { applyOptions } from '../options.ts'

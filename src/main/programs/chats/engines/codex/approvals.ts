@@ -1,5 +1,5 @@
 import { onlyObjects, textOnly, textOrEmpty } from '#shared/base/forms'
-import type { ChatQuestion, PermissionDecision, PermissionKind, PermissionSubject } from '#shared/programs/chat'
+import type { ChatQuestion, PermissionDecision, PermissionKind, PermissionSubject } from '#shared/programs/chats'
 import { answerList, type Fields, firstText, optionsIn } from '../fields.ts'
 import type { ServerMessage } from './connection.ts'
 

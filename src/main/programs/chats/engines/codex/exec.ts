@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { idOrNothing, objectOrEmpty, text, textOrEmpty } from '#shared/base/forms'
 import { messageOf } from '#shared/base/unknown'
-import { capHeadTail, type TurnEndStatus } from '#shared/programs/chat'
+import { capHeadTail, type TurnEndStatus } from '#shared/programs/chats'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
 import { type Fields, firstText, textsOf } from '../fields.ts'
 import { applyOptions } from '../options.ts'

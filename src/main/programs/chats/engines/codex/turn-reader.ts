@@ -1,5 +1,5 @@
 import { objectOrEmpty, onlyObjects, text, textOrEmpty, wholeNumber } from '#shared/base/forms'
-import { capHeadTail, type DiffStat, EMPTY_USAGE, TOOL_OUTPUT_CAP } from '#shared/programs/chat'
+import { capHeadTail, type DiffStat, EMPTY_USAGE, TOOL_OUTPUT_CAP } from '#shared/programs/chats'
 import { type Fields, firstText, recordOnly } from '../fields.ts'
 import type { Emit } from '../outlet.ts'
 import { changedPaths, turnUsage } from './shared.ts'

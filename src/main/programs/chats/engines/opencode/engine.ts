@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { settledWithin, withDeadline } from '#shared/base/async'
 import { objectOrEmpty, onlyObjects, text } from '#shared/base/forms'
-import type { PermissionDecision } from '#shared/programs/chat'
+import type { PermissionDecision } from '#shared/programs/chats'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
 import { type Fields, recordOnly } from '../fields.ts'
 import { applyOptions } from '../options.ts'

@@ -1,5 +1,5 @@
 import { objectOrEmpty, textOrEmpty } from '#shared/base/forms'
-import type { TurnEndStatus } from '#shared/programs/chat'
+import type { TurnEndStatus } from '#shared/programs/chats'
 
 const DETAIL_LENGTH = 300
 const HINTS = new Map<unknown, string>([

@@ -1,7 +1,7 @@
 import { pathToFileURL } from 'node:url'
 import { onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base/forms'
 import { isInside } from '#shared/platform'
-import type { PermissionDecision, PermissionSubject } from '#shared/programs/chat'
+import type { PermissionDecision, PermissionSubject } from '#shared/programs/chats'
 import type { ChatEngineConfig, EngineTurn } from '../../engine.ts'
 import { answerList, type Fields, isOwnTool, optionsIn, recordOnly, textsOf } from '../fields.ts'
 import type { Client } from './client.ts'

@@ -1,5 +1,5 @@
 import { objectOrEmpty, text, textOrEmpty, wholeNumber } from '#shared/base/forms'
-import { addUsage, type ChatUsage, EMPTY_USAGE, TOOL_RESULT_CAP } from '#shared/programs/chat'
+import { addUsage, type ChatUsage, EMPTY_USAGE, TOOL_RESULT_CAP } from '#shared/programs/chats'
 import { type Fields, firstText, recordOnly } from '../fields.ts'
 import type { Emit } from '../outlet.ts'
 import { type Outcome, outcomeOf } from './errors.ts'

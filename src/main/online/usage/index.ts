@@ -1,1 +1,0 @@
-export { createUsage } from './subsystem.ts'

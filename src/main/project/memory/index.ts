@@ -1,1 +1,0 @@
-export { createProjectMemory } from './subsystem.ts'

@@ -1,0 +1,1 @@
+export { createProjectNotes } from './subsystem.ts'

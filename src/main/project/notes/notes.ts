@@ -1,0 +1,155 @@
+import { mkdir, open, readdir, readFile, rm, stat, truncate, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { projectFile } from '#main/base/path-guards'
+import { type MemoryList, noteName, sameNote, wikiLinks } from '#shared/project/notes'
+import { GUIDE_NAME, GUIDE_TEXT } from './guide.ts'
+
+const FOLDER = '.yeltomemory'
+const ENDING = /\.md$/i
+const MAX_NAME = 200
+const FORBIDDEN = /[\\/:*?"<>|\x00-\x1f]/
+/** Windows keeps these names for devices. */
+const RESERVED = /^(con|prn|aux|nul|(com|lpt)[1-9])$/i
+/** Leaves room for what a rescued text adds to the name, within `MAX_NAME` and the 255 bytes of a file's name. */
+const RESCUED_STEM_BYTES = 180
+
+/** Whether a name is allowed; the pages and the server have a rule each. */
+export type NameRule = (name: string) => boolean
+
+const anyFileName: NameRule = (name) => name.length <= MAX_NAME && !FORBIDDEN.test(name)
+
+export function checkedName(given: string, fits = anyFileName): string {
+  const name = noteName(given)
+  if (!name || !fits(name) || RESERVED.test(name)) throw new Error('Недопустимое имя заметки')
+  return name
+}
+
+const folderOf = (root: string): string => join(root, FOLDER)
+const stemOf = (file: string): string => file.replace(ENDING, '')
+const noteFiles = async (root: string) => (await readdir(folderOf(root))).filter((file) => ENDING.test(file))
+
+/** An agent may have called a file "План..md": that note is listed with its dot, and is another one than "План". */
+export async function listedName(root: string, given: string): Promise<string> {
+  const name = checkedName(given)
+  if (name === given) return name
+  const files = await noteFiles(root).catch((): string[] => [])
+  return files.some((file) => stemOf(file) === given) ? given : name
+}
+
+/** A note whose ending is in capitals is listed, so it has to open as well. */
+async function pathOf(root: string, name: string): Promise<string> {
+  const files = await noteFiles(root).catch((): string[] => [])
+  const usual = `${name}.md`
+  return join(folderOf(root), files.includes(usual) ? usual : (files.find((file) => stemOf(file) === name) ?? usual))
+}
+
+export interface WholeNote {
+  name: string
+  text: string
+  updatedAt: number
+}
+
+/** Where the note really lies: it may be a link. */
+async function realNote(root: string, path: string): Promise<string> {
+  const real = await projectFile(root, path)
+  if (!ENDING.test(real)) throw new Error('Это не заметка, а ссылка на файл другого вида')
+  return real
+}
+
+async function readNote(root: string, given: string) {
+  const path = await realNote(root, given)
+  const about = await stat(path)
+  if (!about.isFile()) throw new Error('Это не файл')
+  return { text: await readFile(path, 'utf8'), updatedAt: about.mtimeMs }
+}
+
+/** The newest first; nothing when the folder cannot be read. */
+export async function readNotes(root: string): Promise<WholeNote[] | undefined> {
+  const files = await noteFiles(root).catch(() => undefined)
+  if (!files) return undefined
+  const notes: WholeNote[] = []
+  for (const file of files) {
+    try {
+      notes.push({ name: stemOf(file), ...(await readNote(root, join(folderOf(root), file))) })
+    } catch {
+      // Gone meanwhile, or a folder: the other notes still count.
+    }
+  }
+  return notes.sort((a, b) => b.updatedAt - a.updatedAt)
+}
+
+export async function listMemory(root: string): Promise<MemoryList> {
+  const notes = await readNotes(root)
+  const listed = (notes ?? []).map(({ name, text, updatedAt }) => ({ name, links: wikiLinks(text), updatedAt }))
+  return { exists: notes !== undefined, notes: listed }
+}
+
+// The names below come from `checkedName` or `listedName`.
+
+export const readMemory = async (root: string, name: string): Promise<string> =>
+  readNote(root, await pathOf(root, name)).then(
+    ({ text }) => text,
+    () => '',
+  )
+
+const makeFolder = async (root: string) => mkdir(await projectFile(root, FOLDER), { recursive: true })
+
+/** Lengthens the file to hold the bytes, or leaves it as it was. */
+async function makeRoom(path: string, bytes: Buffer): Promise<void> {
+  const file = await open(path, 'a')
+  try {
+    const { size } = await file.stat()
+    await file.appendFile(bytes.subarray(size)).catch(async (error) => {
+      await truncate(path, size)
+      throw error
+    })
+  } finally {
+    await file.close()
+  }
+}
+
+/** In place. The note is never emptied first: a full disk would then cost the old text too. */
+export async function writeMemory(root: string, name: string, content: string): Promise<void> {
+  await makeFolder(root)
+  const [path, bytes] = [await realNote(root, await pathOf(root, name)), Buffer.from(content)]
+  await makeRoom(path, bytes)
+  await writeFile(path, bytes, { flag: 'r+' })
+  await truncate(path, bytes.length)
+}
+
+export async function deleteMemory(root: string, name: string): Promise<void> {
+  await projectFile(root, FOLDER)
+  await rm(await pathOf(root, name), { force: true })
+}
+
+/** Never replaces a note. Answers the name of the one that stood in the way, if any. */
+export async function createMemory(root: string, name: string, content: string): Promise<string | undefined> {
+  await makeFolder(root)
+  const names = (await noteFiles(root)).map(stemOf)
+  const present = names.includes(name) ? name : names.find((other) => sameNote(other, name))
+  if (present !== undefined) return present
+  try {
+    await writeFile(join(folderOf(root), `${name}.md`), content, { flag: 'wx' })
+    return undefined
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return name
+    throw error
+  }
+}
+
+export async function initMemory(root: string): Promise<MemoryList> {
+  await createMemory(root, GUIDE_NAME, GUIDE_TEXT)
+  return listMemory(root)
+}
+
+/** Saves where nobody can be asked: when the note no longer reads as `base`, it stays and the text gets a new note. */
+export async function rescueMemory(root: string, name: string, content: string, base: string): Promise<void> {
+  const present = await readMemory(root, name)
+  if (present === base || present === content) return writeMemory(root, name, content)
+  const letters = [...name]
+  while (Buffer.byteLength(letters.join('')) > RESCUED_STEM_BYTES) letters.pop()
+  for (let count = 1; ; count++) {
+    const taken = await createMemory(root, `${letters.join('')} (моя правка${count > 1 ? ` ${count}` : ''})`, content)
+    if (taken === undefined || (await readMemory(root, taken)) === content) return
+  }
+}

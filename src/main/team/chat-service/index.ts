@@ -1,0 +1,1 @@
+export { type ChatService, createChatService, type ExecutorChats } from './subsystem.ts'

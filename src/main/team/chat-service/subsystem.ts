@@ -1,0 +1,256 @@
+import type { KeyStore, Settings } from '#main/base/platform'
+import type { Life, Subsystem } from '#main/base/subsystem'
+import type { ExtensionSessions } from '#main/library/extension-sessions'
+import {
+  type AgentSession,
+  type ChatAttention,
+  ChatManager,
+  type ChatManagerDeps,
+  isAtWork,
+  profileChatStorage,
+  SlashCommands,
+} from '#main/programs/chats'
+import type { Conversations } from '#main/programs/conversations'
+import { type Harness, RESUME_TEXT } from '#main/programs/harness'
+import type { Network } from '#main/programs/network'
+import type { Skills } from '#main/programs/skills'
+import type { Teammates } from '#main/team/teammates'
+import type { Shell } from '#main/window/shell'
+import { createEvents } from '#shared/base/events'
+import { textOnly } from '#shared/base/forms'
+import type { ChatEvent, ChatMeta, ChatPatch, LoadedChat, PermissionDecision } from '#shared/programs/chats'
+import { isTaskWorktree } from '#shared/project/git'
+import { isExecutorChat } from '#shared/team/executor'
+import { takeResumeChats, writeResumeChats } from './resume-chats.ts'
+
+/** More than a window shows, and a twentieth of what a long chat takes to bring into a page. */
+const GLANCE_EVENTS = 200
+
+/** The panes' programs start first. */
+const RESUME_AFTER_MS = 6000
+const QUIT_GRACE_MS = 300
+const NO_ANSWER = 'Сообщение не отправлено: вы не ответили, доверяете ли папке проекта.'
+/** The guard plans for panes; a chat passes as one of this size. */
+const PSEUDO_PANE = { cols: 120, rows: 30 }
+
+export interface ChatServiceDeps {
+  settings: Settings
+  life: Pick<Life, 'quitting'>
+  shell: Pick<Shell, 'broadcast' | 'trusts'>
+  network: Pick<Network, 'planSpawn' | 'on'>
+  extensionSessions: Pick<ExtensionSessions, 'prepare'>
+  conversations: Pick<Conversations, 'handoff'>
+  harness: Pick<Harness, 'attention' | 'openCodeConnection'>
+  agents: Pick<Teammates, 'registry'>
+  skills: Pick<Skills, 'slashSkills'>
+  /** The keys of the library's servers. */
+  keys: Pick<KeyStore, 'storedSecretEnv'>
+  /** The tools with which a teammate agent reaches others; nothing for one that may not. */
+  agentSession(agentId: string): Promise<AgentSession | undefined>
+  /** The chats of tasks that run apart from this process. */
+  executorChats(): ExecutorChats
+}
+
+export interface ExecutorChats {
+  /** What is known of them now. */
+  list(): ChatMeta[]
+  load(chatId: string, limit?: number): Promise<LoadedChat>
+  stop(chatId: string): Promise<unknown>
+  permission(chatId: string, requestId: string, decision: PermissionDecision): Promise<boolean>
+  update(chatId: string, patch: ChatPatch): Promise<ChatMeta | null>
+}
+
+interface ThreadsEvents {
+  /** A chat waits for the human, has failed or has finished. */
+  attention: [item: ChatAttention, chat: ChatMeta]
+  turnEnded: [chat: ChatMeta, end: ChatEvent<'turn.end'>]
+}
+
+/** The chats of the profile, served to the pages. */
+export function createChatService(deps: ChatServiceDeps) {
+  const {
+    settings,
+    life,
+    shell,
+    network,
+    extensionSessions,
+    conversations,
+    harness,
+    agents,
+    skills,
+    keys,
+    agentSession,
+    executorChats,
+  } = deps
+  const events = createEvents<ThreadsEvents>('threads')
+  const { attention, openCodeConnection: connection } = harness
+  const slashCommands = new SlashCommands({ list: skills.slashSkills })
+
+  const netPlan: ChatManagerDeps['netPlan'] = async ({ chatId, cwd, project, engine }) => {
+    const pane = { paneId: `chat:${chatId}`, cwd, ...PSEUDO_PANE }
+    if (engine !== 'opencode') {
+      const plan = await network.planSpawn({ ...pane, agent: engine })
+      const guarded = { ...plan, env: { ...keys.storedSecretEnv(), ...plan.env } }
+      return plan.block ? plan : extensionSessions.prepare(guarded, { key: pane.paneId, root: project, engine })
+    }
+    const { env, model } = await connection.openCodeConnectionEnvReady()
+    const { block, note, ...plan } = await network.planSpawn({ ...pane, agent: 'custom' })
+    return { env: { ...plan.env, ...env }, model, block, note }
+  }
+
+  const announceChats = (own: ChatMeta[]) => shell.broadcast('chats:changed', [...own, ...executorChats().list()])
+
+  const manager = new ChatManager({
+    storage: profileChatStorage,
+    broadcast(...[channel, payload]) {
+      if (channel === 'chats:changed') announceChats(payload)
+      else shell.broadcast(channel, payload)
+    },
+    settings: settings.current,
+    netPlan,
+    handoff: conversations.handoff,
+    attention(given, chat) {
+      const agent = agents.registry.get(chat.agentId ?? '')
+      const item = agent ? { ...given, title: `${agent.name} · ${given.title}` } : given
+      attention.attentionPush(item)
+      if (!life.quitting()) events.emit('attention', item, chat)
+    },
+    attentionDrop: (chatId) => attention.attentionDropWaiting('chat', chatId),
+    async agentContext(agentId) {
+      await agents.registry.init()
+      return agents.registry.context(agentId)
+    },
+    agentSession,
+    onTurnEnd: (chat, end) => events.emit('turnEnded', chat, end),
+  })
+  network.on('choicesChanged', () => manager.outdatePrograms())
+  const chats = () => manager.init().then(() => manager)
+  const ownerOf = async (chatId: string): Promise<ExecutorChats | ChatManager> =>
+    isExecutorChat(chatId) ? executorChats() : chats()
+
+  async function requireOpenCodeAtRest(refusal: string) {
+    if ((await chats()).list({ engine: 'opencode' }).some(({ status }) => isAtWork(status))) throw new Error(refusal)
+  }
+  const closeOpenCode = () =>
+    Promise.all(manager.list({ engine: 'opencode' }).map(({ id }) => manager.closeExtensionSession(id)))
+
+  async function resume(chatId: string) {
+    try {
+      // It was listed before the update, and may have come to its end before the application did.
+      const { events } = await manager.load(chatId, GLANCE_EVENTS)
+      if (events.findLast((event) => event.type === 'turn.end')?.status === 'ok') return
+      console.log('[chat-resume] продолжаю прерванный ход чата', chatId)
+      const result = await manager.send({ chatId, text: RESUME_TEXT }, 'agent')
+      if (!result.ok) console.error('[chat-resume]', result.error)
+    } catch (error) {
+      console.error('[chat-resume]', error)
+    }
+  }
+
+  async function start() {
+    try {
+      const [interrupted] = await Promise.all([takeResumeChats(), manager.init()])
+      for (const chatId of interrupted) setTimeout(resume, RESUME_AFTER_MS, chatId).unref()
+    } catch (error) {
+      console.error('[chat] не удалось прочитать чаты:', error)
+    }
+  }
+
+  /** By chat: its messages wait until the user has said whether he trusts the project, and go on in their order. */
+  const questions = new Map<string, { close: AbortController; answer: Promise<boolean> }>()
+  async function ask({ cwd, engine, agentId }: ChatMeta, { signal }: AbortController): Promise<boolean> {
+    if (agentId) await agents.registry.init()
+    // Claude Code takes skills from the places of a teammate too.
+    const places = engine === 'claude' ? agents.registry.get(agentId ?? '')?.places : undefined
+    for (const folder of [cwd, ...(places ?? [])]) {
+      if (folder && (await shell.trusts(folder, engine, signal)) === undefined) return false
+    }
+    return true
+  }
+  /** False when he has left that open. */
+  function mayStart(chat: ChatMeta): Promise<boolean> {
+    const known = questions.get(chat.id)
+    if (known) return known.answer
+    const close = new AbortController()
+    const answer = ask(chat, close).finally(() => questions.delete(chat.id))
+    questions.set(chat.id, { close, answer })
+    return answer
+  }
+
+  const subsystem = {
+    requests: {
+      'chats:list': async () => [...(await chats()).list(), ...executorChats().list()],
+      'thread:create': (spec) => manager.create(spec),
+      'agent:chat-create': (agentId, { title }) => manager.create({ kind: 'agent', agentId, title: textOnly(title) }),
+      async 'chat:load'(chatId, glance) {
+        return (await ownerOf(chatId)).load(chatId, glance ? GLANCE_EVENTS : undefined)
+      },
+      async 'chat:send'(input) {
+        if (isExecutorChat(input.chatId)) {
+          return { ok: false, error: 'Продолжайте задачу на доске; её политика и проверки сохраняются.' }
+        }
+        const chat = (await chats()).get(input.chatId)
+        if (chat && !(await mayStart(chat))) return { ok: false, error: NO_ANSWER }
+        return manager.send(input)
+      },
+      async 'chat:stop'(chatId) {
+        questions.get(chatId)?.close.abort()
+        await (await ownerOf(chatId)).stop(chatId)
+      },
+      async 'chat:permission'(chatId, requestId, decision) {
+        return (await ownerOf(chatId)).permission(chatId, requestId, decision)
+      },
+      async 'chat:update'(chatId, patch) {
+        return (await (await ownerOf(chatId)).update(chatId, patch)) ?? null
+      },
+      async 'chat:delete'(chatId) {
+        if (isExecutorChat(chatId)) {
+          throw new Error('История фоновой задачи сохраняется. Архивируйте задачу на доске.')
+        }
+        questions.get(chatId)?.close.abort()
+        await (await chats()).remove(chatId)
+      },
+      'slash:skills': (input) => slashCommands.list(input),
+      'slash:preview': (input) => slashCommands.preview(input),
+
+      // A server that runs has the old connection.
+      async 'opencode:saveConnection'(input) {
+        await requireOpenCodeAtRest('Остановите задания OpenCode перед сменой подключения')
+        const view = await connection.saveOpenCodeConnection(input)
+        await closeOpenCode()
+        return view
+      },
+      async 'opencode:removeConnection'() {
+        await requireOpenCodeAtRest('Остановите задания OpenCode перед удалением подключения')
+        await closeOpenCode()
+        return connection.removeOpenCodeConnection()
+      },
+    },
+    start: [{ name: 'chats', needs: ['window'], run: start }],
+    // Among the saves, which get more time: after ending the programs it writes records and journals.
+    quit: { saves: [{ name: 'chats', run: () => manager.dispose(QUIT_GRACE_MS) }] },
+  } satisfies Subsystem
+
+  return {
+    ...subsystem,
+    on: events.on,
+    manager,
+    /** For the executor, when its chats have changed. */
+    announceChats: () => announceChats(manager.list()),
+    /** The manager, once the chats are read. */
+    chats,
+    /**
+     * Before an update: the chats that work now go on after it. Answers how many they are. A task waits for the user
+     * instead, and would neither check nor merge what its agent does without it.
+     */
+    freeze() {
+      const working = manager
+        .list({ status: 'working' })
+        .filter(({ cwd, gitBranch }) => !isTaskWorktree(cwd, gitBranch))
+      writeResumeChats(working.map(({ id }) => id))
+      return working.length
+    },
+  }
+}
+
+export type ChatService = ReturnType<typeof createChatService>

@@ -1,0 +1,145 @@
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createSettingsInForce } from '#main/base/platform'
+import { profileChatStorage } from '#main/programs/chats'
+import { createDataFolder } from '#main/programs/chats/testing'
+import { createEvents } from '#shared/base/events'
+import { createAgentHome } from '../../../../tests/agents/home.ts'
+import { takeResumeChats, writeResumeChats } from './resume-chats.ts'
+import { type ChatServiceDeps, createChatService } from './subsystem.ts'
+
+const MINUTE = 60_000
+
+test.each([
+  { age: 59 * MINUTE, taken: ['a', 'b'] },
+  { age: 61 * MINUTE, taken: [] },
+  { age: -2 * MINUTE, taken: [] },
+  { age: Number.NaN, taken: [] },
+])('a list of chats to continue that is $age ms old gives $taken, once', async ({ age, taken }) => {
+  const file = join(createDataFolder(), 'resume-chats.json')
+  writeFileSync(file, JSON.stringify({ at: Date.now() - age, chats: ['a', '', 7, 'b', 'a'] }))
+  expect([await takeResumeChats(), existsSync(file)]).toEqual([taken, false])
+})
+
+/** Real chats, with the stand-ins for the agent programs. */
+function startThreads(more: object = {}) {
+  createDataFolder()
+  const agents = createAgentHome()
+  for (const [name, value] of Object.entries({ ...agents.env, AGENT_OPENCODE_VERSION: '1.19.5' })) {
+    vi.stubEnv(name, value)
+  }
+  const threads = createChatService({
+    settings: createSettingsInForce(),
+    life: { quitting: () => false },
+    shell: { broadcast() {}, trusts: async () => true },
+    network: { planSpawn: async () => ({ env: {} }), on() {} },
+    extensionSessions: { prepare: async (plan: object) => plan },
+    conversations: {},
+    harness: { attention: { attentionPush() {}, attentionDropWaiting() {} } },
+    agents: { registry: { get() {} } },
+    skills: {},
+    keys: { storedSecretEnv: () => ({ LIBRARY: 'ключ сервера' }) },
+    executorChats: () => ({ list: () => [] }),
+    ...more,
+  } as unknown as ChatServiceDeps)
+  onTestFinished(async () => {
+    await threads.quit.saves[0]?.run()
+    agents.remove()
+  })
+  return { threads, agents }
+}
+
+test('chats at work go on after an update, but those of tasks wait for the user as their tasks do', async () => {
+  const { threads, agents } = startThreads()
+  const begin = async (gitBranch?: string) => {
+    const { id } = await threads.manager.create({ kind: 'thread', engine: 'claude', cwd: agents.project, gitBranch })
+    await threads.manager.send({ chatId: id, text: 'думай 60' })
+    return id
+  }
+  const ids = [await begin(), await begin('yelto/task-1')]
+  const working = () => threads.manager.list({ status: 'working' }).length
+  await expect.poll(working, { timeout: 30_000 }).toBe(ids.length)
+  expect(threads.freeze()).toBe(1)
+  expect(await takeResumeChats()).toEqual(ids.slice(0, 1))
+}, 60_000)
+
+test('after an update only turns that it cut off go on', async () => {
+  const { threads, agents } = startThreads()
+  const chatWith = async (...events: object[]) => {
+    const chat = await threads.manager.create({ engine: 'claude', cwd: agents.project })
+    const lines = events.map((event) => `${JSON.stringify({ chatId: chat.id, ts: 1, turnId: 't', ...event })}\n`)
+    writeFileSync(join(profileChatStorage.dir(chat), 'events.jsonl'), lines.join(''))
+    return chat.id
+  }
+  const begun = { type: 'turn.start', text: 'привет' }
+  const [ended, cutOff] = [await chatWith(begun, { type: 'turn.end', status: 'ok' }), await chatWith(begun)]
+  writeResumeChats([ended, cutOff])
+
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  await threads.start[0]?.run()
+  vi.advanceTimersByTime(6000)
+  vi.useRealTimers()
+  const textOf = (chatId: string) => threads.manager.readText(chatId, 1)
+  await expect.poll(() => textOf(cutOff), { timeout: 30_000 }).toContain('Продолжай')
+  expect(await textOf(ended)).toContain('привет')
+}, 60_000)
+
+test('the connection of OpenCode cannot change under a turn, and a turn after a change of it or the route has the new one', async () => {
+  let key = 'first'
+  const connection = {
+    openCodeConnectionEnvReady: async () => ({
+      env: { YELTO_OPENCODE_API_KEY: key, YELTO_OPENCODE_PROVIDER: 'openai', YELTO_OPENCODE_MODEL: 'm' },
+      model: 'openai/m',
+    }),
+    saveOpenCodeConnection: async (next: string) => (key = next),
+  }
+  const network = createEvents<{ choicesChanged: [] }>('network')
+  const planSpawn = vi.fn(async () => ({ env: { ROUTE: 'tunnel' } }))
+  const { threads, agents } = startThreads({
+    network: { planSpawn, on: network.on },
+    harness: { attention: { attentionPush() {}, attentionDropWaiting() {} }, openCodeConnection: connection },
+  })
+  const { requests } = threads
+  const { id: chatId } = await requests['thread:create']({ engine: 'opencode', cwd: agents.project })
+  const reach = (status: string) =>
+    expect.poll(async () => (await requests['chats:list']())[0]?.status, { timeout: 30_000 }).toBe(status)
+
+  await requests['chat:send']({ chatId, text: 'спроси ls' })
+  await reach('needs_you')
+  expect(planSpawn).toHaveBeenCalledWith(expect.objectContaining({ paneId: `chat:${chatId}`, agent: 'custom' }))
+  await expect(requests['opencode:saveConnection']('second')).rejects.toThrow('перед сменой подключения')
+  await expect(requests['opencode:removeConnection']()).rejects.toThrow('перед удалением подключения')
+  await requests['chat:stop'](chatId)
+  await reach('stopped')
+
+  await requests['opencode:saveConnection']('second')
+  await requests['chat:send']({ chatId, text: 'привет' })
+  await reach('idle')
+
+  planSpawn.mockResolvedValue({ env: { ROUTE: 'another' } })
+  network.emit('choicesChanged')
+  await requests['chat:send']({ chatId, text: 'ещё' })
+  await reach('idle')
+  expect(agents.runs('opencode').filter(({ args }) => args.includes('serve'))).toMatchObject([
+    { env: { YELTO_OPENCODE_API_KEY: 'first', ROUTE: 'tunnel' } },
+    { env: { YELTO_OPENCODE_API_KEY: 'second', ROUTE: 'tunnel' } },
+    { env: { ROUTE: 'another' } },
+  ])
+
+  const { id } = await requests['thread:create']({ engine: 'claude', cwd: agents.project })
+  await requests['chat:send']({ chatId: id, text: 'привет' })
+  await expect
+    .poll(() => agents.runs('claude'), { timeout: 30_000 })
+    .toMatchObject([{ env: { ROUTE: 'another', LIBRARY: 'ключ сервера' } }])
+}, 90_000)
+
+test('before a teammate starts, the user is asked about its places too', async () => {
+  const asked: string[] = []
+  const registry = { init: async () => {}, get: () => ({ places: ['/place'] }), context: async () => undefined }
+  const trusts = async (folder: string) => (asked.push(folder) > 1 ? undefined : true)
+  const { threads, agents } = startThreads({ agents: { registry }, shell: { broadcast() {}, trusts } })
+  const { id } = await threads.manager.create({ kind: 'thread', engine: 'claude', cwd: agents.project })
+  expect(await threads.requests['chat:send']({ chatId: id, text: 'привет' })).toMatchObject({ ok: false })
+  expect(asked).toEqual([agents.project, '/place'])
+})

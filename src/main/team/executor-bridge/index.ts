@@ -1,1 +1,0 @@
-export { createExecutorBridge } from './subsystem.ts'

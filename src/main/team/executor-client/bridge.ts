@@ -1,0 +1,365 @@
+import { rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { ChatAttention } from '#main/programs/chats'
+import { serialQueue, serialQueues, settledWithin } from '#shared/base/async'
+import { PRIVATE_FILE } from '#shared/platform'
+import type { ChatEvent } from '#shared/programs/chats'
+import {
+  type CommandInput,
+  type CommandKind,
+  commandScope,
+  type ExecutionEvent,
+  type ExecutionOperation,
+  type ExecutionSummary,
+  type ExecutorConfiguration,
+  type ExecutorEndpoint,
+  type ExecutorSnapshot,
+  isStop,
+  type TaskGrant,
+} from '#shared/team/executor'
+import { ExecutionClient, ExecutorRefusal, LOST } from './client.ts'
+import { type DesktopIntent, DesktopIntents, intentDigest } from './intents.ts'
+
+const START_TRIES = 60
+const START_PAUSE_MS = 150
+const POLL_MS = 1000
+/** Nothing runs there. */
+const IDLE_POLL_MS = 5000
+const EVENTS_AT_ONCE = 100
+const MOST_PAGES = 10
+const LONGEST_PAUSE_MS = 30_000
+const COMMAND_MS = 25_000
+const COMMAND_PAUSE_MS = 100
+
+export interface ExecutionBridgeDeps {
+  /** the executor's folder */
+  directory: string
+  endpoint(): Promise<ExecutorEndpoint>
+  start(): void
+  /** as they are now */
+  settings(): ExecutorConfiguration['settings']
+  chatEvent(event: ChatEvent): void
+  /** A chat waits for the human, has failed or has finished. */
+  attention(item: ChatAttention): void
+  /** It no longer waits. */
+  attentionDrop(chatId: string): void
+  changed(snapshot: ExecutorSnapshot, before: ExecutorSnapshot): void
+  /** Connected, also for the first time. */
+  online(): void
+  offline(message: string): void
+}
+
+export const NOTHING: ExecutorSnapshot = {
+  cursor: 0,
+  revision: 0,
+  tasks: [],
+  teams: [],
+  chats: [],
+  failed: false,
+  grants: [],
+  recovery: [],
+}
+
+/** The newest first, as the lists of this process are. The same list when nothing in it has changed. */
+function withChanges<T extends { id: string; createdAt: number }>(known: T[], changed: readonly T[]): T[] {
+  if (changed.length === 0) return known
+  const byId = new Map([...known, ...changed].map((item) => [item.id, item]))
+  return [...byId.values()].sort((a, b) => b.createdAt - a.createdAt)
+}
+
+const isIdle = ({ tasks, teams, chats, grants }: ExecutorSnapshot) =>
+  [tasks, teams, chats, grants].every((list) => list.length === 0)
+
+/** The main process's connection to the executor. No command is ever sent a second time by itself. */
+export class DesktopExecutionBridge {
+  snapshot = NOTHING
+
+  private readonly client = new ExecutionClient()
+  private readonly intents: DesktopIntents
+  private readonly commands = serialQueues()
+  private isConfigured = false
+  private isDisposed = false
+  private connecting?: Promise<void>
+  private timer?: NodeJS.Timeout
+  private isSlow = false
+  private cursor?: number
+  private retries = 0
+  private wasEmpty?: boolean
+  private readonly marks = serialQueue()
+
+  constructor(private readonly deps: ExecutionBridgeDeps) {
+    this.intents = new DesktopIntents(deps.directory)
+  }
+
+  private get isOnline(): boolean {
+    return this.isConfigured && this.client.connected
+  }
+
+  /** Starts the executor when none answers. */
+  async connect(): Promise<void> {
+    if (this.isDisposed) throw new Error('Desktop отключён от исполнителя')
+    if (this.isOnline) return
+    this.connecting ??= this.open().finally(() => {
+      this.connecting = undefined
+    })
+    await this.connecting
+  }
+
+  async list(): Promise<ExecutorSnapshot> {
+    await this.connect()
+    return this.refresh()
+  }
+
+  async grant(grants: TaskGrant[]): Promise<void> {
+    await this.connect()
+    await this.configure(grants)
+    // What they are for is made next. Should this process end meanwhile, the next one must look for it.
+    await this.markEmpty(false)
+  }
+
+  async read(method: string, params: Record<string, unknown>): Promise<unknown> {
+    await this.connect()
+    return this.client.call(method, params)
+  }
+
+  async operations(): Promise<ExecutionSummary[]> {
+    await this.connect()
+    return this.client.list()
+  }
+
+  async reconcile(id: string): Promise<void> {
+    await this.connect()
+    await this.client.reconcile(id)
+    await this.refresh()
+  }
+
+  async review(id: string, digest: string, confirmed: boolean): Promise<void> {
+    await this.connect()
+    await this.client.review(id, digest, confirmed)
+    await this.refresh()
+  }
+
+  /** Answers the operation's result. A stop never waits for another command of its target. */
+  command(kind: CommandKind, id: string, input: CommandInput): Promise<unknown> {
+    return this.commands.run(isStop(kind) ? `control:${id}` : id, () => this.commandOnce(kind, id, input))
+  }
+
+  /** At quit: the executor ends too. */
+  async shutdown(timeoutMs = 800): Promise<void> {
+    // One that is just being started would be left behind.
+    if (this.connecting) await settledWithin(this.connecting, timeoutMs)
+    clearTimeout(this.timer)
+    if (this.isOnline) await this.client.call('runtime.shutdown', {}, timeoutMs).catch(() => {})
+    this.disconnect()
+  }
+
+  disconnect(): void {
+    this.isDisposed = true
+    clearTimeout(this.timer)
+    this.goOffline()
+  }
+
+  private async open() {
+    try {
+      await this.reach()
+      await this.configure()
+      this.isConfigured = true
+      this.retries = 0
+      const { cursor } = await this.refresh()
+      // What was said before is in the snapshot.
+      this.cursor ??= cursor
+      this.deps.online()
+      this.schedule()
+    } catch (error) {
+      this.goOffline()
+      throw error
+    }
+  }
+
+  private async reach() {
+    const attempt = async () => this.client.connect(await this.deps.endpoint())
+    const succeeds = () =>
+      attempt().then(
+        () => true,
+        () => false,
+      )
+    if (await succeeds()) return
+    this.deps.start()
+    for (let tries = 0; tries < START_TRIES; tries++) {
+      if (this.isDisposed) throw new Error('Подключение отменено')
+      await sleep(START_PAUSE_MS)
+      if (await succeeds()) return
+    }
+    throw new Error('Отдельный исполнитель не запустился. Старые задачи не тронуты.')
+  }
+
+  private configure(grants?: TaskGrant[]) {
+    const configuration: ExecutorConfiguration = { settings: this.deps.settings(), ...(grants && { grants }) }
+    return this.client.call('runtime.configure', configuration)
+  }
+
+  /** The next attempt to connect, if one is planned, stays so. */
+  private goOffline() {
+    this.isConfigured = false
+    this.client.disconnect()
+  }
+
+  private schedule() {
+    clearTimeout(this.timer)
+    if (this.isDisposed) return
+    this.isSlow = isIdle(this.snapshot)
+    this.timer = setTimeout(() => void this.poll(), this.isSlow ? IDLE_POLL_MS : POLL_MS).unref()
+  }
+
+  private async poll() {
+    try {
+      await this.client.call('runtime.heartbeat')
+      if (await this.follow()) await this.refresh()
+      this.schedule()
+    } catch {
+      if (this.isDisposed) return
+      // A request may have noticed it first, and be connecting anew.
+      if (!this.connecting) this.goOffline()
+      this.deps.offline('Связь потеряна; команды автоматически не повторяются.')
+      this.reconnect()
+    }
+  }
+
+  /** Passes on what was said since the last time; whether anything else has happened. */
+  private async follow(): Promise<boolean> {
+    let changed = false
+    for (let pages = 0; pages < MOST_PAGES; pages++) {
+      const { events, cursor, more } = await this.client.events(this.cursor ?? 0, EVENTS_AT_ONCE)
+      for (const event of events) changed = !this.passOn(event) || changed
+      this.cursor = cursor
+      if (!more) break
+    }
+    return changed
+  }
+
+  /** False for what the lists tell. */
+  private passOn({ type, value }: ExecutionEvent): boolean {
+    const { deps } = this
+    if (type === 'chat.event') deps.chatEvent(value as ChatEvent)
+    else if (type === 'attention') deps.attention((value as { item: ChatAttention }).item)
+    else if (type === 'attention.drop') deps.attentionDrop((value as { chatId: string }).chatId)
+    else return false
+    return true
+  }
+
+  private reconnect() {
+    clearTimeout(this.timer)
+    if (this.isDisposed) return
+    const pause = Math.min(1000 * 2 ** Math.min(this.retries++, 5), LONGEST_PAUSE_MS)
+    // Somebody may have connected in the meantime.
+    const again = () =>
+      this.connect().then(
+        () => this.schedule(),
+        () => this.reconnect(),
+      )
+    this.timer = setTimeout(again, pause).unref()
+  }
+
+  private async refresh(): Promise<ExecutorSnapshot> {
+    // Hundreds of tasks come to megabytes: after the first time only what has changed is asked for.
+    const after = this.isConfigured && !this.connecting ? this.snapshot.revision : 0
+    const news = (await this.client.call('runtime.snapshot', { after })) as ExecutorSnapshot
+    const before = this.snapshot
+    const known = after ? before : NOTHING
+    const snapshot = {
+      ...news,
+      tasks: withChanges(known.tasks, news.tasks),
+      teams: withChanges(known.teams, news.teams),
+      chats: withChanges(known.chats, news.chats),
+    }
+    this.snapshot = snapshot
+    void this.markEmpty(isIdle(snapshot))
+    if (this.isOnline && !this.connecting && this.isSlow && !isIdle(snapshot)) this.schedule()
+    this.deps.changed(snapshot, before)
+    return snapshot
+  }
+
+  /** With the mark, the next start of the application needn't start the executor to learn that it has nothing. */
+  private markEmpty(empty: boolean): Promise<void> {
+    if (empty !== this.wasEmpty) {
+      this.wasEmpty = empty
+      const flag = join(this.deps.directory, 'empty.flag')
+      const mark = () =>
+        empty ? writeFile(flag, String(Date.now()), { mode: PRIVATE_FILE }) : rm(flag, { force: true })
+      this.marks.run(mark).catch(() => {}) // costs the next start a moment
+    }
+    return this.marks.settled()
+  }
+
+  private async commandOnce(kind: CommandKind, id: string, input: CommandInput): Promise<unknown> {
+    await this.connect()
+    await this.configure()
+    const scope = commandScope(kind, id)
+    const digest = intentDigest(kind, scope, input)
+    const known = await this.intents.of(scope)
+    const intent = known && (await this.holds(known, digest)) ? known : await this.intents.add({ scope, kind, digest })
+
+    const accepted = await this.client.accept({ id: intent.id, scope, kind, input }).catch(async (error) => {
+      // Refused at the door: no operation has the id.
+      if (error instanceof ExecutorRefusal) await this.intents.drop(intent)
+      throw error
+    })
+    const operation = await this.ended(accepted)
+    await this.refresh()
+    const { state, message, result } = operation
+    if (state === 'running' || state === 'unknown') {
+      const why = state === 'running' ? 'ещё выполняется' : 'нужна сверка исхода'
+      throw new Error(`Операция ${operation.id}: ${why}. Повтор не запущен.`)
+    }
+    if (state === 'rejected') throw new Error(message || 'Команда отклонена')
+    return result
+  }
+
+  /**
+   * Whether the command is the one that was sent before, and so gets that one's receipt. Drops an intent that is
+   * settled; throws while the earlier command may still do something.
+   */
+  private async holds(intent: DesktopIntent, digest: string): Promise<boolean> {
+    const isSame = intent.digest === digest
+    const operation = await this.operationOf(intent, isSame)
+    switch (operation?.state) {
+      case undefined:
+        // The executor hasn't heard of it. The same command can go out under the same id.
+        if (isSame) return true
+        break
+      case 'running':
+      case 'unknown':
+        if (isSame) return true
+        throw new Error(`Предыдущее действие ${intent.id} требует сверки. Новая команда не отправлена.`)
+      case 'complete':
+        // These may be wanted again, although nothing in them tells one time from the next.
+        if (isSame && !isStop(intent.kind) && intent.kind !== 'chat.update') return true
+        break
+      // A refused command did nothing, and a reviewed one is the user's to repeat.
+    }
+    await this.intents.drop(intent)
+    return false
+  }
+
+  private async operationOf({ id }: DesktopIntent, isSame: boolean): Promise<ExecutionOperation | undefined> {
+    const operation = await this.client.get(id)
+    if (operation || isSame) return operation ?? undefined
+    // It may have been sent and not yet been taken. This question is answered only after it.
+    await this.client.reconcile(id).catch((error) => {
+      if (!(error instanceof ExecutorRefusal)) throw error
+    })
+    return (await this.client.get(id)) ?? undefined
+  }
+
+  private async ended(accepted: ExecutionOperation): Promise<ExecutionOperation> {
+    const limit = performance.now() + COMMAND_MS
+    let operation = accepted
+    while (operation.state === 'running' && performance.now() < limit) {
+      await sleep(COMMAND_PAUSE_MS)
+      if (!this.client.connected) throw new Error(LOST)
+      operation = (await this.client.get(operation.id)) ?? operation
+    }
+    return operation
+  }
+}

@@ -1,0 +1,108 @@
+import { expect, test, vi } from 'vitest'
+import { inspectWorkspace } from '#main/team/tasks'
+import { taskInput, taskProject, taskService } from '#main/team/tasks/testing'
+import type { ChatEngineId } from '#shared/programs/chats'
+import type { TaskRecord } from '#shared/team/tasks'
+import { approvedVariables, type GrantDeps, type GrantedTask, grantFor, lacksGrant, variablesOf } from './grants.ts'
+import { executorEnvironment } from './process.ts'
+
+const ID = crypto.randomUUID()
+const WORKSPACE = { '.yelto/workspace.json': JSON.stringify({ version: 1, env: ['API_TOKEN', 'UNSET'] }) }
+
+function guard({ mode = 'system', requireVpn = false, env = {}, block, extension }: Record<string, unknown> = {}) {
+  const planSpawn = vi.fn(async (_pane: { paneId: string }) => ({ env, settingsEnv: {}, block }))
+  const deps = {
+    network: { getPolicy: () => ({ mode, requireVpn }), planSpawn },
+    extensionSessions: { prepare: async (plan: object) => (extension ? { ...plan, ...extension } : plan) },
+    harness: {
+      openCodeConnection: { openCodeConnectionEnvReady: async () => ({ env: { KEY: 'ключ' }, model: 'openai/m' }) },
+    },
+    keys: { storedSecretEnv: () => ({ LIBRARY: 'ключ сервера' }) },
+  } as unknown as GrantDeps
+  const grant = (task: GrantedTask, ...engines: ChatEngineId[]) => grantFor({ id: ID, ...task }, engines, deps)
+  const grantAgain = (task: TaskRecord) => grantFor(task, [], deps, variablesOf(task))
+  return { grant, grantAgain, planSpawn }
+}
+
+test.each([
+  ['a plain network', {}, true],
+  ['a required VPN', { requireVpn: true }, false],
+  ['a proxy', { mode: 'proxy' }, false],
+  ['a service of the application', { env: { ANTHROPIC_BASE_URL: 'http://127.0.0.1:5000' } }, false],
+  ['a service elsewhere', { env: { ANTHROPIC_BASE_URL: 'https://example.invalid' } }, true],
+  [
+    'the tools of an extension',
+    { extension: { mcpServers: { yelto_extensions: { url: 'http://127.0.0.1' } } } },
+    false,
+  ],
+])('with %s a task goes on without the application: %s → %s', async (_name, network, background) => {
+  const { root } = taskProject()
+  expect(await guard(network).grant({ root }, 'claude')).toMatchObject({ background, root })
+})
+
+test('each program is planned once, with the proxies of this process, and what is forbidden is not granted', async () => {
+  const { root } = taskProject()
+  vi.stubEnv('Https_Proxy', 'http://proxy.invalid')
+  const { grant, planSpawn } = guard({ env: { A: '1' } })
+  const { plans } = await grant({ root }, 'claude', 'claude', 'opencode')
+  expect(planSpawn.mock.calls.map(([{ paneId }]) => paneId)).toEqual([
+    `executor:${ID}:claude`,
+    `executor:${ID}:opencode`,
+  ])
+  expect(plans).toMatchObject({
+    claude: { env: { Https_Proxy: 'http://proxy.invalid', A: '1', LIBRARY: 'ключ сервера' } },
+    opencode: { env: { A: '1', KEY: 'ключ' }, model: 'openai/m' },
+  })
+  await expect(guard({ block: 'Нет VPN' }).grant({ root }, 'claude')).rejects.toThrow('Нет VPN')
+})
+
+test("only the variables that the project names and the user approved go to the executor, and none of the application's", async () => {
+  const { root } = taskProject(WORKSPACE)
+  vi.stubEnv('API_TOKEN', 'секрет')
+  vi.stubEnv('OTHER_TOKEN', 'другой')
+  const { grant } = guard()
+  const { digest } = await inspectWorkspace(root)
+  const refusal = 'Подтвердите передачу перечисленных переменных исполнителю'
+  await expect(grant({ root })).rejects.toThrow(refusal)
+  await expect(grant({ root, workspaceConsent: { digest, privateData: false } })).rejects.toThrow(refusal)
+  await expect(grant({ root, workspaceConsent: { digest: 'другой', privateData: true } })).rejects.toThrow(refusal)
+  const consented = await grant({ root, workspaceConsent: { digest, privateData: true } })
+  expect(consented.environment).toEqual({ API_TOKEN: 'секрет' })
+  expect((await grant({ root, mode: 'plan' })).environment).toEqual({})
+
+  const own = executorEnvironment({ ...process.env, Path: '/bin' }, 'work')
+  expect(own).toMatchObject({ Path: '/bin', HOME: process.env.HOME, YELTO_PROFILE: 'work' })
+  expect(JSON.stringify(own)).not.toMatch(/секрет|другой/)
+})
+
+test('a task keeps its variables when the project has moved on since', async () => {
+  const project = taskProject(WORKSPACE)
+  vi.stubEnv('API_TOKEN', 'секрет')
+  const { digest } = await inspectWorkspace(project.root)
+  const { service } = taskService(project, () => undefined)
+  const task = await service.create(taskInput(project.root, { workspaceConsent: { digest, privateData: true } }))
+  project.commit({ '.yelto/workspace.json': JSON.stringify({ version: 1, env: ['OTHER_TOKEN'] }) })
+  vi.stubEnv('OTHER_TOKEN', 'другой')
+  expect((await guard().grantAgain(task)).environment).toEqual({ API_TOKEN: 'секрет' })
+})
+
+test('a plan that becomes an implementation gets the variables, though its copy has no private files', async () => {
+  const config = JSON.stringify({ version: 1, env: ['API_TOKEN'], copyFiles: ['.env.local'] })
+  const project = taskProject({ '.yelto/workspace.json': config, '.gitignore': '.env.local\n' })
+  project.write({ '.env.local': 'ключ' })
+  const { service } = taskService(project, () => undefined)
+  const { id, workspace } = await service.create(taskInput(project.root, { mode: 'plan' }))
+  const { digest } = await service.modeProfile(id, 'agent')
+  const consent = { mode: 'agent', workspaceConsent: { digest, privateData: true } } as const
+  expect(await approvedVariables(workspace!.worktree, consent, project.root)).toEqual(['API_TOKEN'])
+})
+
+test.each([
+  ['none is held', undefined, false, true],
+  ['it leads to services of an earlier run of the application', false, false, true],
+  ['this run gave it', false, true, false],
+  ['it needs no application', true, false, false],
+])('whether a task needs a new grant when %s', (_name, background, isOurs, lacks) => {
+  const held = background === undefined ? [] : [{ taskId: ID, background }]
+  expect(lacksGrant(held, ID, new Set(isOurs ? [ID] : []))).toBe(lacks)
+})

@@ -1,0 +1,1 @@
+export { createExecutorClient } from './subsystem.ts'

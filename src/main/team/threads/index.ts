@@ -1,1 +1,0 @@
-export { createThreads, type ExecutorChats, type Threads } from './subsystem.ts'

@@ -1,0 +1,1 @@
+export { createProfileData, type ProfileData } from './subsystem.ts'

@@ -1,0 +1,42 @@
+import { rmSync, writeFileSync } from 'node:fs'
+import { mkdtemp } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createMemoryKeychain, type Keychain } from '#desktop'
+import { createSettingsInForce } from '#main/base/platform'
+import { createTestShell } from '#main/window/shell/testing'
+import { createProfileData } from './subsystem.ts'
+
+let unlock: (keychain: Keychain) => void
+vi.mock('#desktop', async (load) => ({
+  ...(await load<typeof import('#desktop')>()),
+  openKeychain: () =>
+    new Promise<Keychain>((resolve) => {
+      unlock = resolve
+    }),
+}))
+
+test('pages learn of the speech key when the user unlocks the key ring after the start', async () => {
+  const userData = await mkdtemp(join(tmpdir(), 'stored-'))
+  onTestFinished(() => rmSync(userData, { recursive: true, force: true }))
+  const keychain = createMemoryKeychain()
+  const yeltVoiceKeySealed = Buffer.from(keychain.encrypt('sek-12345')).toString('base64')
+  writeFileSync(join(userData, 'settings.json'), JSON.stringify({ yeltVoiceKeySealed }))
+  const settings = createSettingsInForce()
+  const { shell, main } = await createTestShell(settings)
+  const life = { quitting: () => false, quit() {}, leave() {} }
+  const stored = createProfileData({ userData, settings, shell, life })
+
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const waiting = stored.openKeys()
+  await vi.advanceTimersByTimeAsync(2000)
+  await waiting
+  await stored.loadSettings()
+  expect(settings.current().yeltVoiceKey).toBe('')
+  unlock(keychain)
+  await vi.waitFor(() =>
+    expect(main.page.sent).toContainEqual(['settings:changed', expect.objectContaining({ yeltVoiceKey: 'sek-12345' })]),
+  )
+})

@@ -1,0 +1,117 @@
+import { openKeychain, systemOpener } from '#desktop'
+import {
+  createKeyStore,
+  createSettingsFile,
+  createStateStore,
+  type SettingsInForce,
+  yeltoDir,
+} from '#main/base/platform'
+import type { Life, Subsystem } from '#main/base/subsystem'
+import type { Shell } from '#main/window/shell'
+import { withDeadline } from '#shared/base/async'
+import { createEvents } from '#shared/base/events'
+import type { LoadedState } from '#shared/window/state'
+import { createLateKeychain } from './late-keychain.ts'
+import { ownMediaRequests } from './own-media.ts'
+import { storedRequests } from './requests.ts'
+import { loadStateOrAsk, warnOfRecovery } from './state-question.ts'
+
+/** An open key ring answers at once; a locked one asks for its password, and nobody should wait for that. */
+const KEYRING_MS = 2000
+
+export interface ProfileDataDeps {
+  userData: string
+  settings: SettingsInForce
+  shell: Pick<Shell, 'ui' | 'broadcast'>
+  life: Life
+}
+
+interface StoredEvents {
+  /** The workspaces were read at the start, before any window opens. */
+  workspacesLoaded: [state: LoadedState]
+  /** A page has handed them over; they reach the disk a moment later. */
+  workspacesSaved: [state: LoadedState]
+  /** The key ring was locked at the start, and the user has opened it now. */
+  keysOpenedLate: []
+}
+
+/** What the user keeps in a profile: workspaces, settings, keys, sounds and pictures. */
+export function createProfileData({ userData, settings, shell, life }: ProfileDataDeps) {
+  const events = createEvents<StoredEvents>('stored')
+  const keychain = createLateKeychain()
+  const keys = createKeyStore({ folder: yeltoDir(), keychain })
+  const state = createStateStore(userData)
+  const settingsFile = createSettingsFile({ folder: userData, keychain })
+  let workspaceIds: ReadonlySet<string> | undefined
+  let keysSettled: Promise<unknown> = Promise.resolve()
+
+  state.onStateSaveResult((problem) => shell.broadcast('state:save-result', problem ?? null))
+  const questionDeps = () => ({ state, dialogs: shell.ui().desktop.dialogs, system: systemOpener, folder: userData })
+
+  async function loadSettings() {
+    try {
+      settings.adoptLoaded(await settingsFile.loadSettings())
+    } catch (error) {
+      console.error('[settings] не загружены на старте — дефолты в памяти:', error)
+    }
+  }
+
+  const accepted = (saved: LoadedState) => events.emit('workspacesSaved', saved)
+  const subsystem = {
+    requests: { ...storedRequests({ state, settingsFile, settings, shell, accepted }), ...ownMediaRequests(shell) },
+    start: [
+      {
+        name: 'recovery-warning',
+        needs: ['window'],
+        limitMs: Number.POSITIVE_INFINITY,
+        run: () => warnOfRecovery({ ...questionDeps(), settings: settingsFile }),
+      },
+    ],
+    quit: { saves: [{ name: 'state', run: () => state.flush() }] },
+  } satisfies Subsystem
+
+  return {
+    ...subsystem,
+    on: events.on,
+    state,
+    keychain,
+    keys,
+    loadSettings,
+
+    async openKeys() {
+      let late = false
+      const opening = openKeychain().then(async (opened) => {
+        keychain.use(opened)
+        keys.initSecrets()
+        // What is sealed in the settings could not be read before.
+        if (!late || !opened.available()) return
+        await loadSettings()
+        shell.broadcast('settings:changed', settings.current())
+        events.emit('keysOpenedLate')
+      })
+      keysSettled = opening.catch(() => {})
+      await withDeadline(opening, KEYRING_MS, () => {
+        late = true
+      })
+    },
+
+    /** The key ring is open, or will stay closed: within a minute, when the user has to type its password. */
+    keysSettled: () => keysSettled,
+
+    /** Waits for the user's answer to a dialog when they cannot be read. */
+    async loadWorkspaces() {
+      const loaded = await loadStateOrAsk({ ...questionDeps(), exit: () => life.leave() })
+      if (!loaded) return
+      workspaceIds = new Set(loaded.workspaces.map(({ id }) => id))
+      events.emit('workspacesLoaded', loaded)
+    },
+
+    /** The workspaces that there were at the start; nothing when they could not be read. */
+    workspaceIdsAtStart: () => workspaceIds,
+
+    /** Writes all that pages have handed over so far. */
+    flush: () => Promise.all([state.flush(), settingsFile.settled()]),
+  }
+}
+
+export type ProfileData = ReturnType<typeof createProfileData>

@@ -1,1 +1,0 @@
-export { createStored, type Stored } from './subsystem.ts'
