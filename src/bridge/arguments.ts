@@ -1,4 +1,4 @@
-import { type Form, objectOnly, objectOrEmpty } from '#shared/base/forms'
+import { type Form, objectOnly, objectOrEmpty } from '#shared/base'
 
 // A row's parameters, said once for both sides: what the page may pass, how that is packed into the message, and the
 // forms in which the handler gets it.

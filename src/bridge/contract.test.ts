@@ -1,5 +1,5 @@
 import { expect, expectTypeOf, test, vi } from 'vitest'
-import { paneId, textOrEmpty } from '#shared/base/forms'
+import { paneId, textOrEmpty } from '#shared/base'
 import { list, record } from './arguments.ts'
 import { type Member, request } from './members.ts'
 import { skipsAuxiliary, withForms } from './serving.ts'

@@ -1,4 +1,4 @@
-import { flag } from '#shared/base/forms'
+import { flag } from '#shared/base'
 import { type Arguments, list } from './arguments.ts'
 import type { Member } from './members.ts'
 import { bridgeTable } from './table/index.ts'

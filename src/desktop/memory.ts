@@ -1,4 +1,4 @@
-import { createEvents, type Events } from '#shared/base/events'
+import { createEvents, type Events } from '#shared/base'
 import { createDisplays, type KnownDisplays } from './system/displays.ts'
 import { createKeychain } from './system/keychain.ts'
 import type {

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import { release } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { createEvents } from '#shared/base/events'
+import { createEvents } from '#shared/base'
 import { type Engine, type FirstLook, startEngine } from './browser/engine.ts'
 import { readRenderer } from './browser/graphics.in-page.ts'
 import { type Helper, openHelper } from './browser/helper.ts'

@@ -1,6 +1,6 @@
 // What the application may ask of the desktop it runs on. Nothing here says that a browser is driven.
 import type { Send } from '#bridge'
-import type { Unsubscribe } from '#shared/base/events'
+import type { Unsubscribe } from '#shared/base'
 import type { WebHost } from './web-types.ts'
 
 export interface Rect {

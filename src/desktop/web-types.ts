@@ -1,5 +1,5 @@
 // Foreign web pages inside the application. They never share a process or a storage with the application's own pages.
-import type { Unsubscribe } from '#shared/base/events'
+import type { Unsubscribe } from '#shared/base'
 import type { Session } from './protocol/devtools.ts'
 import type { DesktopWindow, KeyPress, Rect } from './types.ts'
 

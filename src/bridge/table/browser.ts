@@ -15,7 +15,7 @@ import {
   textOrEmpty,
   unlessFalse,
   wholeNumber,
-} from '#shared/base/forms'
+} from '#shared/base'
 import type {
   BrowserCheckRun,
   BrowserCheckStart,

@@ -1,4 +1,4 @@
-import { objectOrEmpty, paneId, text, unlessFalse } from '#shared/base/forms'
+import { objectOrEmpty, paneId, text, unlessFalse } from '#shared/base'
 import type {
   CommunityAttachment,
   RtAnswer,

@@ -1,4 +1,4 @@
-import { fields, flag, onlyTexts, pathText, text, textOnly } from '#shared/base/forms'
+import { fields, flag, onlyTexts, pathText, text, textOnly } from '#shared/base'
 import {
   type BridgeProgress,
   type ConversationLink,

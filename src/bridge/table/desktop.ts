@@ -1,4 +1,4 @@
-import { fields, flag, idOrNothing, numberOr, oneOf, paneId, text, trimmed } from '#shared/base/forms'
+import { fields, flag, idOrNothing, numberOr, oneOf, paneId, text, trimmed } from '#shared/base'
 import type { FinishNotice, NoticeTarget } from '#shared/programs/notices'
 import type { PathInfo } from '#shared/project/files'
 import type { Absence, ChromeColors } from '#shared/window/shell'

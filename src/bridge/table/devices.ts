@@ -1,4 +1,4 @@
-import { flag, oneOf, type Result, text, unlessFalse } from '#shared/base/forms'
+import { flag, oneOf, type Result, text, unlessFalse } from '#shared/base'
 import type {
   DeployRequest,
   DeployResult,

@@ -1,4 +1,4 @@
-import { fields, flag, numberOr, onlyTexts, path, text, textOnly, textOrEmpty } from '#shared/base/forms'
+import { fields, flag, numberOr, onlyTexts, path, text, textOnly, textOrEmpty } from '#shared/base'
 import type { PromptChange, SavedPrompt } from '#shared/library/items'
 import {
   type FsChange,

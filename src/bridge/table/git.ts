@@ -1,5 +1,4 @@
-import type { Result } from '#shared/base/forms'
-import { fields, flag, numberOr, pathText, text, textOnly } from '#shared/base/forms'
+import { fields, flag, numberOr, pathText, type Result, text, textOnly } from '#shared/base'
 import type {
   AgentConfigFile,
   CreatedWorktrees,

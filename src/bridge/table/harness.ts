@@ -1,4 +1,4 @@
-import { fields, flag, idOrNothing, onlyTexts, pathText, textOnly } from '#shared/base/forms'
+import { fields, flag, idOrNothing, onlyTexts, pathText, textOnly } from '#shared/base'
 import type {
   AgentQuestion,
   AgentStatusEvent,

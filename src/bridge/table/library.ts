@@ -1,4 +1,4 @@
-import { flag, idOrNothing, objectOrEmpty, pathText, text, textOnly, wholeNumber } from '#shared/base/forms'
+import { flag, idOrNothing, objectOrEmpty, pathText, text, textOnly, wholeNumber } from '#shared/base'
 import type {
   AttachmentRoot,
   CatalogReply,

@@ -1,4 +1,4 @@
-import { bytes, flag, idOrNothing, text } from '#shared/base/forms'
+import { bytes, flag, idOrNothing, text } from '#shared/base'
 import type { RouterOpencodeChange, RouterTopup, RouterView } from '#shared/online/router'
 import type { UsageSummary } from '#shared/online/statistics'
 import type {

@@ -1,4 +1,4 @@
-import { fields, idOrNothing, oneOf, type Result, text, textOnly, unlessFalse } from '#shared/base/forms'
+import { fields, idOrNothing, oneOf, type Result, text, textOnly, unlessFalse } from '#shared/base'
 import {
   type AccountPatch,
   type AddedProxies,

@@ -10,7 +10,7 @@ import type {
   WorkspaceAgentStatus,
   WorkspaceAgentView,
 } from '#shared/assistant'
-import { fields, idOrNothing, oneOf, path, text } from '#shared/base/forms'
+import { fields, idOrNothing, oneOf, path, text } from '#shared/base'
 import type { MemoryList } from '#shared/project/notes'
 import type { TtsAudio } from '#shared/voice'
 import { list, objectOf, optional } from '../arguments.ts'

@@ -9,7 +9,7 @@ import {
   textOrEmpty,
   texts,
   wholeNumber,
-} from '#shared/base/forms'
+} from '#shared/base'
 import type { ProgramCheck } from '#shared/programs/engines'
 import type { AppSettings, SettingsChange } from '#shared/programs/settings'
 import type { BackgroundItem, PictureAnswer, SoundItem } from '#shared/project/media'

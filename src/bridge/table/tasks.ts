@@ -1,4 +1,4 @@
-import { flag, pathText, text } from '#shared/base/forms'
+import { flag, pathText, text } from '#shared/base'
 import type {
   BranchHead,
   ConnectionInput,

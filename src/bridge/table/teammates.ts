@@ -1,4 +1,4 @@
-import { flag, text } from '#shared/base/forms'
+import { flag, text } from '#shared/base'
 import type { ChatMeta } from '#shared/programs/chats'
 import type {
   AgentCardDraft,

@@ -9,7 +9,7 @@ import {
   textOrEmpty,
   texts,
   wholeNumber,
-} from '#shared/base/forms'
+} from '#shared/base'
 import type {
   PtyActivityEvent,
   PtyDataEvent,

@@ -1,4 +1,4 @@
-import { bytes, flag, type Result, text } from '#shared/base/forms'
+import { bytes, flag, type Result, text } from '#shared/base'
 import type {
   OldVoiceModel,
   SttFailure,

@@ -1,5 +1,5 @@
 import type { Socket } from 'node:net'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { encodeFrame, NdjsonDecoder } from '#shared/platform'
 import { clientProof, proofEqual, serverProof } from './proofs.ts'
 import { type DaemonEvent, type DaemonReply, DEFAULT_PROFILE } from './protocol.ts'

@@ -1,4 +1,4 @@
-import { settledWithin } from '#shared/base/async'
+import { settledWithin } from '#shared/base'
 import { platform } from '#shared/platform'
 import type { PtyProcess } from './spec.ts'
 

@@ -11,7 +11,7 @@ import {
 } from 'node:fs'
 import { createServer, type Server } from 'node:net'
 import { dirname } from 'node:path'
-import { stackOf } from '#shared/base/unknown'
+import { stackOf } from '#shared/base'
 import { PRIVATE_FILE, PRIVATE_FOLDER, renameWithRetry, withFileLock } from '#shared/platform'
 import { TerminalDaemon } from './daemon.ts'
 import { daemonPaths } from './paths.ts'

@@ -1,6 +1,6 @@
 import { constants, open } from 'node:fs/promises'
 import { basename } from 'node:path'
-import { isNetworkPath, LOCAL_FILE_MOST_BYTES, LOCAL_FILES } from '#shared/base/paths'
+import { isNetworkPath, LOCAL_FILE_MOST_BYTES, LOCAL_FILES } from '#shared/base'
 import { type PageAnswer, type PageRequest, typeOf } from './origin.ts'
 
 /** A player asks for the next part when it needs it. Keystrokes share the pipe, and wait while a part passes. */

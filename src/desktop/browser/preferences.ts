@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 
 /** What takes the browser's own features away. An empty object replaces whatever the browser has stored under that key. */
 const OURS = {

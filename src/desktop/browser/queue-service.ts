@@ -1,4 +1,4 @@
-import { LOCAL_FILE_MOST_BYTES, QUEUE_SERVICE } from '#shared/base/paths'
+import { LOCAL_FILE_MOST_BYTES, QUEUE_SERVICE } from '#shared/base'
 import type { PageAnswer, PageRequest } from './origin.ts'
 
 /** No page waits longer for an answer. */

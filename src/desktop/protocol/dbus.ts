@@ -1,5 +1,5 @@
 import { connect } from 'node:net'
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import { decode, encode, type Variant } from './dbus-values.ts'
 
 const CALL_TIMEOUT_MS = 3_000

@@ -1,6 +1,6 @@
 import type { Readable, Writable } from 'node:stream'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
-import type { Unsubscribe } from '#shared/base/events'
+import type { Unsubscribe } from '#shared/base'
 import { decodeMessage, encodeMessage, HEAD_BYTES, lengthOfMessage } from './cbor.ts'
 
 type Commands = ProtocolMapping.Commands

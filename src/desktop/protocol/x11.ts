@@ -2,8 +2,7 @@ import { readFileSync } from 'node:fs'
 import { connect } from 'node:net'
 import { homedir, hostname } from 'node:os'
 import { join } from 'node:path'
-import { withDeadline } from '#shared/base/async'
-import { createEvents } from '#shared/base/events'
+import { createEvents, withDeadline } from '#shared/base'
 import type { Unsubscribe } from '../types.ts'
 
 /** Offsets and numbers below are those of the X protocol, version 11. */

@@ -1,4 +1,4 @@
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import type { Helper } from '../browser/helper.ts'
 import type { Clipboard } from '../types.ts'
 import { readHtml, readImage, readText, writeImage, writeText } from './clipboard.in-page.ts'

@@ -1,4 +1,4 @@
-import { createEvents } from '#shared/base/events'
+import { createEvents } from '#shared/base'
 import type { Display, Displays, Rect } from '../types.ts'
 
 /** The browser does not tell of a monitor that comes or goes. */

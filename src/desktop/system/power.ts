@@ -1,4 +1,4 @@
-import { createEvents } from '#shared/base/events'
+import { createEvents } from '#shared/base'
 import { type BusSignal, connectBus, sessionBusPath, systemBusPath } from '../protocol/dbus.ts'
 import type { Power } from '../types.ts'
 

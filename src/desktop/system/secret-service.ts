@@ -1,5 +1,5 @@
 // The key ring of Linux desktops, reached over D-Bus.
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import { type Bus, connectBus, SERVICE_START_MS, sessionBusPath } from '../protocol/dbus.ts'
 
 /** The user may have to type the password of the key ring first. */

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 
 const REFUSED_MS = 2000
 const AGAIN_MS = 10

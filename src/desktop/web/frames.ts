@@ -1,7 +1,7 @@
 // The frames of one page. Frames of other sites and workers are targets of their own, and each is prepared before it runs.
 
 import type { Protocol } from 'devtools-protocol'
-import { createEvents } from '#shared/base/events'
+import { createEvents } from '#shared/base'
 import type { DevTools, Session } from '../protocol/devtools.ts'
 import type { Identity, WebFrame, WebScript, WebViewEvents } from '../web-types.ts'
 

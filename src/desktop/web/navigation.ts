@@ -1,7 +1,5 @@
 import type { Protocol } from 'devtools-protocol'
-import { serialQueue, withDeadline } from '#shared/base/async'
-import type { Events } from '#shared/base/events'
-import { messageOf } from '#shared/base/unknown'
+import { type Events, messageOf, serialQueue, withDeadline } from '#shared/base'
 import type { Session } from '../protocol/devtools.ts'
 import type { WebViewEvents } from '../web-types.ts'
 import { whenAttached } from './attached.ts'

@@ -1,7 +1,7 @@
 import { mkdir, readdir, rm, utimes } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
-import { serialQueue } from '#shared/base/async'
+import { serialQueue } from '#shared/base'
 import { PRIVATE_FOLDER } from '#shared/platform'
 import { freeDataFolder } from '../browser/profile.ts'
 import type { Clipboard } from '../types.ts'

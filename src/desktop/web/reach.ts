@@ -2,7 +2,7 @@
 // does that by itself, but only for connections that it opens without a proxy: else it never learns an address. So the
 // filter proxy gets just what the user's system sends through a proxy.
 
-import { serialQueue } from '#shared/base/async'
+import { serialQueue } from '#shared/base'
 import type { DevTools } from '../protocol/devtools.ts'
 import type { PartitionRules } from '../web-types.ts'
 import type { NetworkSettings, RequestRule } from './tab-extension.in-page.ts'

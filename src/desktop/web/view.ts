@@ -1,6 +1,5 @@
 import type { Protocol } from 'devtools-protocol'
-import { serialQueue, settledWithin, withDeadline } from '#shared/base/async'
-import { createEvents } from '#shared/base/events'
+import { createEvents, serialQueue, settledWithin, withDeadline } from '#shared/base'
 import type { Session } from '../protocol/devtools.ts'
 import type { ViewHandlers, WebScript, WebView, WebViewEvents, WindowOpenRequest } from '../web-types.ts'
 import { whenAttached } from './attached.ts'

@@ -1,4 +1,4 @@
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import type { Session } from '../protocol/devtools.ts'
 
 /** A page that has not loaded by then is shown as it is: the user must be able to see and close its window. */

@@ -1,9 +1,15 @@
 import { join, posix } from 'node:path'
 import { decodeValue, encodeValue, type PageFrame, type Question } from '#bridge'
-import { settledWithin, withDeadline } from '#shared/base/async'
-import { createEvents, type Events, type Unsubscribe } from '#shared/base/events'
-import { LOCAL_FILES, QUEUE_SERVICE } from '#shared/base/paths'
-import { messageOf } from '#shared/base/unknown'
+import {
+  createEvents,
+  type Events,
+  LOCAL_FILES,
+  messageOf,
+  QUEUE_SERVICE,
+  settledWithin,
+  type Unsubscribe,
+  withDeadline,
+} from '#shared/base'
 import type { Target } from '../browser/engine.ts'
 import { answerLocalFile } from '../browser/local-files.ts'
 import { type Answerer, answerFile, answerRequests, ORIGIN } from '../browser/origin.ts'

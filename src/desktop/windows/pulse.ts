@@ -1,4 +1,4 @@
-import type { Events } from '#shared/base/events'
+import type { Events } from '#shared/base'
 import type { Session } from '../protocol/devtools.ts'
 import type { PageEvents } from '../types.ts'
 

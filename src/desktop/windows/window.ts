@@ -1,7 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { serialQueue } from '#shared/base/async'
-import { createEvents } from '#shared/base/events'
-import { messageOf } from '#shared/base/unknown'
+import { createEvents, messageOf, serialQueue } from '#shared/base'
 import type { FirstLook, Target } from '../browser/engine.ts'
 import type { Session, Tell } from '../protocol/devtools.ts'
 import { createPolling } from '../system/polling.ts'

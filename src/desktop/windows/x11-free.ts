@@ -1,4 +1,4 @@
-import { serialQueue } from '#shared/base/async'
+import { serialQueue } from '#shared/base'
 import type { HeldWindow } from '../browser/x11-hold.ts'
 import { XRequest } from '../protocol/x11.ts'
 

@@ -1,4 +1,4 @@
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import type { Target } from '../browser/engine.ts'
 import { type HeldWindow, OUT_OF_SIGHT } from '../browser/x11-hold.ts'
 import { XEvent, XRequest, type XValue } from '../protocol/x11.ts'

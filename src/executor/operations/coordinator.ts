@@ -1,5 +1,4 @@
-import { serialQueue } from '#shared/base/async'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, serialQueue } from '#shared/base'
 import type { ExecutionOperation, ExecutionRequest, OperationState } from '#shared/team/executor'
 import { type ExecutionStore, MOST_MESSAGE } from './store.ts'
 

@@ -2,8 +2,7 @@ import { ExecutionRejectedError, type OperationHandler } from '#executor/operati
 import { topLevelOf } from '#main/base/git'
 import type { ChatManager } from '#main/programs/chats'
 import type { TaskService, TeamService } from '#main/team/tasks'
-import { textOrEmpty } from '#shared/base/forms'
-import { isRecord, messageOf } from '#shared/base/unknown'
+import { isRecord, messageOf, textOrEmpty } from '#shared/base'
 import type { PermissionDecision } from '#shared/programs/chats'
 import {
   COMMAND_KINDS,

@@ -1,4 +1,4 @@
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import type { ExecutorConfiguration, ExecutorSettings, TaskGrant } from '#shared/team/executor'
 import { isUuid, type TaskRecord } from '#shared/team/tasks'

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { ExecutionStore } from '#executor/operations'
 import { ChatManager, isolatedChatStorage, type NetPlan } from '#main/programs/chats'
 import { runQualityCommand, TaskService, TeamService, taskChat } from '#main/team/tasks'
-import { textOrEmpty } from '#shared/base/forms'
+import { textOrEmpty } from '#shared/base'
 import type { ChatEngineId, PermissionDecision } from '#shared/programs/chats'
 import {
   type ExecutorConfiguration,

@@ -1,6 +1,6 @@
 import { ExecutionCoordinator, ExecutionServer, ExecutionStore } from '#executor/operations'
 import { yeltoPath } from '#main/base/platform'
-import { stackOf } from '#shared/base/unknown'
+import { stackOf } from '#shared/base'
 import { HeadlessTaskRuntime } from './runtime.ts'
 
 /** Whoever has asked for the end waits for it. */

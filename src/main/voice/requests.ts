@@ -1,7 +1,6 @@
 import type { AppPage } from '#desktop'
 import type { Settings } from '#main/base/platform'
-import { oneOf, onlyTexts, textOrEmpty } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, oneOf, onlyTexts, textOrEmpty } from '#shared/base'
 import { scopedVoiceTerms } from '#shared/programs/settings'
 import { type SttStartReply, voiceHints } from '#shared/voice'
 import type { SpeechOptions } from './recogniser.ts'

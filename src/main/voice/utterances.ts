@@ -1,4 +1,4 @@
-import { serialQueue } from '#shared/base/async'
+import { serialQueue } from '#shared/base'
 import { type Recogniser, type RecogniserEvents, SAMPLE_RATE } from './recogniser.ts'
 import { wavOf } from './wav.ts'
 

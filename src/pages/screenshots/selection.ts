@@ -1,5 +1,5 @@
 import { RESIZE_CURSORS, type ResizeHandle } from '#pages/kit/ui'
-import { clamp } from '#shared/base/numbers'
+import { clamp } from '#shared/base'
 import type { Box, Point, Scale } from '#shared/screenshots'
 
 export type Zone = ResizeHandle | 'inside'

@@ -1,5 +1,5 @@
 import { useSettingsStore } from '#pages/model/settings'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { SttStartOptions } from '#shared/voice'
 import { openMicrophone } from './capture/microphone.ts'
 import { createSpeechGate, loudnessOf } from './capture/speech-gate.ts'

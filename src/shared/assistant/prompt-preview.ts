@@ -1,4 +1,4 @@
-import { cut } from '#shared/base/texts'
+import { cut } from '#shared/base'
 
 const LONGEST_PREVIEW = 280
 

@@ -1,5 +1,4 @@
-import { normalizeUrl } from '#shared/base/paths'
-import { cut } from '#shared/base/texts'
+import { cut, normalizeUrl } from '#shared/base'
 
 export const DEFAULT_HOMEPAGE = 'https://duckduckgo.com/'
 export const DEFAULT_SEARCH_URL = `${DEFAULT_HOMEPAGE}?q=%s`

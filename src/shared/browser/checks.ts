@@ -1,6 +1,6 @@
 // Saved checks of a site: steps that are repeated without a model.
 
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 
 /** An element, named as assistive programs name it. */
 export interface CheckTarget {

@@ -1,4 +1,4 @@
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { errorCode } from './file-retry.ts'
 
 const REASONS: Readonly<Record<string, string>> = {

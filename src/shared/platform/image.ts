@@ -1,5 +1,5 @@
 import { readFile, stat } from 'node:fs/promises'
-import { extensionOf, IMAGE_EXTS, isNetworkPath, mimeFromExt } from '#shared/base/paths'
+import { extensionOf, IMAGE_EXTS, isNetworkPath, mimeFromExt } from '#shared/base'
 
 /** What the picture decoder may scale down; the others are answered as they lie on disk. */
 const RASTER_EXTS = new Set(['png', 'jpg', 'jpeg', 'gif', 'bmp', 'ico'])

@@ -1,4 +1,4 @@
-export { extensionOf, mimeFromExt } from '#shared/base/paths'
+export { extensionOf, mimeFromExt } from '#shared/base'
 export { bytesUpTo, fileDigest, sha256 } from './bytes.ts'
 export { pickEnv, pidAlive } from './environment.ts'
 export { fileFailure, pathFailure } from './file-failure.ts'

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { serialQueue } from '#shared/base/async'
+import { serialQueue } from '#shared/base'
 import { type Normalizer, readWithBackup, readWithBackupSync, writeJsonAtomic } from './json-file.ts'
 
 /** Long enough for one user action's burst of changes, short enough to lose nothing that the user remembers. */

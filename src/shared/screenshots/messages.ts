@@ -10,7 +10,7 @@ import {
   text,
   textOnly,
   textOrEmpty,
-} from '#shared/base/forms'
+} from '#shared/base'
 import type { OcrResult } from './ocr.ts'
 
 // What screenshot overlays and the main process say to each other. Places are logical pixels of the whole desktop,

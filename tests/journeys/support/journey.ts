@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest'
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import { type AgentHome, createAgentHome } from '../../agents/home.ts'
 import {
   createPlace,

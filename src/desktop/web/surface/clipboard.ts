@@ -1,7 +1,7 @@
 // The partition's browser has a clipboard of its own. It is filled for a paste, emptied afterwards, and whatever else
 // turns up in it was copied by the page and goes to the system.
 
-import { serialQueue } from '#shared/base/async'
+import { serialQueue } from '#shared/base'
 import type { Clipboard } from '../../types.ts'
 import type { EngineView, LivePage } from '../view.ts'
 

@@ -1,4 +1,4 @@
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import type { WebSurfaceEvents } from '../../web-types.ts'
 import type { EngineView } from '../view.ts'
 import { callOf, SURFACE_WORLD } from './frame-script.ts'

@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol'
-import { settledWithin } from '#shared/base/async'
+import { settledWithin } from '#shared/base'
 import type { WebSurface } from '../../web-types.ts'
 import type { EngineView, LivePage } from '../view.ts'
 import type { bridgeClipboard } from './clipboard.ts'

@@ -1,6 +1,5 @@
 import type { Protocol } from 'devtools-protocol'
-import { withDeadline } from '#shared/base/async'
-import { createEvents } from '#shared/base/events'
+import { createEvents, withDeadline } from '#shared/base'
 import type { Session } from '../../protocol/devtools.ts'
 import type { Clipboard, Rect } from '../../types.ts'
 import type { WebSurface, WebSurfaceEvents, WebView } from '../../web-types.ts'

@@ -1,6 +1,5 @@
 import { AGENT_ENDED, pause } from '#main/programs/harness'
-import { textOrEmpty } from '#shared/base/forms'
-import { foldSpaces } from '#shared/base/texts'
+import { foldSpaces, textOrEmpty } from '#shared/base'
 import { type AgentRecord, agentView } from './agent-registry.ts'
 import { aTerminalKind, aText, checked, orEmpty } from './checked-body.ts'
 import { createPane, wantBackground } from './pane-routes.ts'

@@ -1,5 +1,4 @@
-import { textOrEmpty } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, textOrEmpty } from '#shared/base'
 import { type Answer, type BrowserDriver, type Call, fault, ok } from './types.ts'
 
 type Body = Call['body']

@@ -1,4 +1,4 @@
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 import { AGENT_TITLES, type AgentKind, isTerminalKind } from '#shared/window/state'
 import { fault, type Route } from './types.ts'
 

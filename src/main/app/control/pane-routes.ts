@@ -1,4 +1,4 @@
-import { textOrEmpty } from '#shared/base/forms'
+import { textOrEmpty } from '#shared/base'
 import { aFlag, aListOf, aNumber, anObject, aPaneKind, aTerminalKind, aText, checked, oneOf } from './checked-body.ts'
 import { sanitize } from './text.ts'
 import { type Call, fault, ok, type Route } from './types.ts'

@@ -1,5 +1,5 @@
 import type { TurnResume } from '#main/programs/harness'
-import { settledWithin } from '#shared/base/async'
+import { settledWithin } from '#shared/base'
 
 const MIRRORS_MS = 4000
 const STATE_MS = 2000

@@ -1,6 +1,5 @@
 import { activeProfileId } from '#main/base/platform'
-import { textOrEmpty } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, textOrEmpty } from '#shared/base'
 import { type Answer, type Call, fault, ok, type Route } from './types.ts'
 
 const ERROR_LENGTH = 500

@@ -1,4 +1,4 @@
-import { foldSpaces } from '#shared/base/texts'
+import { foldSpaces } from '#shared/base'
 
 const MAX_LENGTH = 2000
 

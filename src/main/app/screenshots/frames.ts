@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Display, ScreenAccess } from '#desktop'
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import { dataUrl } from '#shared/platform'
 import type { Box, Scale, ShotCrop } from '#shared/screenshots'
 import { type DisplayGeom, dipRectToPx, geomOf, toPixels } from './geometry.ts'

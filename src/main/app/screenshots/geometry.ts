@@ -1,5 +1,5 @@
 import type { Display } from '#desktop'
-import { clamp } from '#shared/base/numbers'
+import { clamp } from '#shared/base'
 import type { Box, Point, Scale } from '#shared/screenshots'
 
 export interface Size {

@@ -1,5 +1,5 @@
 import type { GlobalKeys, Power } from '#desktop'
-import { serialQueue } from '#shared/base/async'
+import { serialQueue } from '#shared/base'
 import type { ShotHotkey } from '#shared/screenshots'
 
 type Grabbed = Exclude<Awaited<ReturnType<GlobalKeys['grab']>>, string>

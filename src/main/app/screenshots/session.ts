@@ -1,6 +1,5 @@
 import type { AppPage, Clipboard, Displays, GlobalKeys, ScreenAccess, WindowHost } from '#desktop'
-import { serialQueue, withDeadline } from '#shared/base/async'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, serialQueue, withDeadline } from '#shared/base'
 import type { Box, ShotEnd, ShotMode, ShotOrder } from '#shared/screenshots'
 import { commit } from './commit.ts'
 import { captureAll, type Frames, previewDataUrl, type Shot } from './frames.ts'

@@ -1,4 +1,4 @@
-import { objectOrEmpty, onlyObjects, text, textOnly, textOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty, onlyObjects, text, textOnly, textOrEmpty } from '#shared/base'
 import { harnessOf } from '#shared/programs/harness'
 import type { ShotTarget, ShotTargets } from '#shared/screenshots'
 

@@ -1,6 +1,6 @@
 import type { OpenDesktop } from '#desktop'
 import { clearInstanceMark } from '#main/base/platform'
-import { messageOf, stackOf } from '#shared/base/unknown'
+import { messageOf, stackOf } from '#shared/base'
 import { runQuit } from './quit.ts'
 import { quitPlan } from './quit-plan.ts'
 import { runStart } from './start.ts'

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { startDesktop } from '#desktop'
 import { createRequestTable } from '#main/window/shell'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { socketTmpdir } from '#shared/platform'
 import type { ApplicationPlace } from './subsystems.ts'
 

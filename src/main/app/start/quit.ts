@@ -1,5 +1,5 @@
 import { QUIT_DEADLINES, type QuitStep } from '#main/base/subsystem'
-import { settledWithin } from '#shared/base/async'
+import { settledWithin } from '#shared/base'
 
 export interface QuitPlan {
   /** Hides every window at once: what follows happens out of sight. */

@@ -1,5 +1,5 @@
 import type { StartStep } from '#main/base/subsystem'
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 
 /** A step that hangs must not keep the window from opening; none of ours takes this long on a healthy machine. */
 const STEP_LIMIT_MS = 15_000

@@ -1,6 +1,6 @@
 import type { ChatService } from '#main/team/chat-service'
 import type { Teammates } from '#main/team/teammates'
-import { serialQueue } from '#shared/base/async'
+import { serialQueue } from '#shared/base'
 
 const MINUTE = 60_000
 const MAX_LENGTH = 32_000

@@ -1,7 +1,7 @@
 import type { Conversations } from '#main/programs/conversations'
 import type { Harness } from '#main/programs/harness'
 import { CODEX_FALLBACK_NOTICE } from '#main/programs/one-shot'
-import { idOrNothing, onlyObjects, textOrEmpty } from '#shared/base/forms'
+import { idOrNothing, onlyObjects, textOrEmpty } from '#shared/base'
 import { type HarnessId, type HarnessSubject, harnessOf, type ModelCatalog } from '#shared/programs/harness'
 import type { Caller } from './caller.ts'
 import type { Panes } from './panes.ts'

@@ -3,7 +3,7 @@ import type { Harness } from '#main/programs/harness'
 import type { LimitFallback } from '#main/programs/limit-fallback'
 import { claudeAccessDisabled } from '#main/programs/one-shot'
 import type { Terminals } from '#main/programs/terminals'
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import type { AgentStatusEvent } from '#shared/programs/harness'
 import type { Caller } from './caller.ts'
 

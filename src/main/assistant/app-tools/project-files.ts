@@ -3,7 +3,7 @@ import { assertPlainPath, resolveInsideAny } from '#main/base/path-guards'
 import type { Settings } from '#main/base/platform'
 import { fsRead, fsSearch } from '#main/project/files'
 import type { Teammates } from '#main/team/teammates'
-import { onlyObjects, textOrEmpty } from '#shared/base/forms'
+import { onlyObjects, textOrEmpty } from '#shared/base'
 import { isInside } from '#shared/platform'
 
 const TEXT_LENGTH = 65_536

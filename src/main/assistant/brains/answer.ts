@@ -1,4 +1,4 @@
-import { cut } from '#shared/base/texts'
+import { cut } from '#shared/base'
 
 /** What an agent program said to one message. Ordinary failures are answers too. */
 export type BrainAnswer =

@@ -1,6 +1,5 @@
 import { startProgram } from '#main/programs/chats'
-import { objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base'
 import { type BrainAnswer, briefly, TURN_TIMEOUT_MS } from './answer.ts'
 
 const CLOSE_GRACE_MS = 5000

@@ -1,6 +1,6 @@
 import { parseCodexLine } from '#main/assistant/own-agent'
 import { startProgram } from '#main/programs/chats'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { type BrainAnswer, briefly, TURN_TIMEOUT_MS } from './answer.ts'
 
 export interface CodexTurn {

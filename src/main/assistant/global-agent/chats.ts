@@ -1,9 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { copyFile } from 'node:fs/promises'
 import type { GlobalChat, GlobalMessage } from '#shared/assistant'
-import { serialQueue } from '#shared/base/async'
-import { objectOrEmpty, onlyObjects } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, objectOrEmpty, onlyObjects, serialQueue } from '#shared/base'
 import { readWithBackup, writeJsonAtomic } from '#shared/platform'
 
 const CLOSED = 'Приложение было закрыто. Отправьте задачу повторно после проверки воркспейса.'

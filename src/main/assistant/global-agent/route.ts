@@ -1,7 +1,7 @@
 import { isAbsolute } from 'node:path'
 import { extractJson } from '#main/assistant/workspace-agents'
 import type { GlobalChat } from '#shared/assistant'
-import { objectOrEmpty, textOrEmpty, trimmed } from '#shared/base/forms'
+import { objectOrEmpty, textOrEmpty, trimmed } from '#shared/base'
 
 const SEND_MAX = 8
 const TASK_MAX = 20_000

@@ -2,9 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { startProgram } from '#main/programs/chats'
-import { withDeadline } from '#shared/base/async'
-import { objectOrEmpty } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, objectOrEmpty, withDeadline } from '#shared/base'
 
 const BUILT_IN_MS = 20_000
 

@@ -8,7 +8,7 @@ import type {
   AgentRefusal,
   OwnAgentStatus,
 } from '#shared/assistant'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { AppSettings } from '#shared/programs/settings'
 import { AgentTasks, type AgentTasksDeps, CODEX_BLOCKED } from './agent-tasks.ts'
 import { resolveBrain } from './brain.ts'

@@ -1,4 +1,4 @@
-import { objectOrEmpty, onlyObjects, text, textOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty, onlyObjects, text, textOrEmpty } from '#shared/base'
 
 /** What a command may refer to. */
 export interface Snapshot {

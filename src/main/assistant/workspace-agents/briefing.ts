@@ -1,6 +1,6 @@
 // What a workspace's agent is told of its work, and what it hears in each turn.
 
-import { cut } from '#shared/base/texts'
+import { cut } from '#shared/base'
 
 export const BRIEFING = `Ты — YeltoAgent, диспетчер одного воркспейса приложения YeltoCode. В воркспейсе открыты терминалы: агенты (Claude Code, Codex, OpenCode и другие программы командной строки) и обычный shell. Человек пишет тебе, а ты решаешь, какому терминалу отдать его запрос, и передаёшь его.
 

@@ -1,7 +1,6 @@
 import { asEffort, asModel } from '#main/programs/chats'
 import type { PlanEffort } from '#shared/assistant'
-import { textOrEmpty } from '#shared/base/forms'
-import { isRecord, parsedOrNothing } from '#shared/base/unknown'
+import { isRecord, parsedOrNothing, textOrEmpty } from '#shared/base'
 import { oneLine } from './briefing.ts'
 
 const SEND_MAX = 8

@@ -1,8 +1,7 @@
 // Brings tasks into panes, one at a time, and ties each answer to the task that it answers.
 
 import { type Clock, pause } from '#main/programs/harness'
-import { serialQueues } from '#shared/base/async'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, serialQueues } from '#shared/base'
 import type { AgentStatus } from '#shared/programs/harness'
 import { oneLine } from './briefing.ts'
 import type { DelegatedJobs } from './jobs.ts'

@@ -8,8 +8,7 @@ import type {
   WorkspaceAgentView,
   WorkspaceReport,
 } from '#shared/assistant'
-import { serialQueues } from '#shared/base/async'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, serialQueues } from '#shared/base'
 import { type BrainsDeps, WorkspaceBrains } from './brains.ts'
 import { oneLine, type PaneAnswer, requestTurn, resultTurn } from './briefing.ts'
 import { type DecisionAction, keepFiles, parseDecision } from './decision.ts'

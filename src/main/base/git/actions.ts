@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { copyFile, lstat, mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { objectOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty } from '#shared/base'
 import { PRIVATE_FOLDER } from '#shared/platform'
 import type { GitAction, GitActionResult } from '#shared/project/git'
 import { gitHunkPatches, textDiff } from './hunks.ts'

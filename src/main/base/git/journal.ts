@@ -1,8 +1,7 @@
 import { realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { readOptional } from '#main/base/platform'
-import { objectOrEmpty } from '#shared/base/forms'
-import { parsedOrNothing } from '#shared/base/unknown'
+import { objectOrEmpty, parsedOrNothing } from '#shared/base'
 import { pathKey, sha256, writeJsonAtomic } from '#shared/platform'
 
 /**

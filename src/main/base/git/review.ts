@@ -1,4 +1,4 @@
-import { objectOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty } from '#shared/base'
 import { parseUnifiedDiff } from '#shared/project/diff'
 import type { GitDiffRecord, ListedComment, ReviewAnchor, ReviewComment, ReviewInput } from '#shared/project/git'
 import { isUuid } from '#shared/team/tasks'

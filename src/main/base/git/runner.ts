@@ -1,4 +1,4 @@
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { pathFailure } from '#shared/platform'
 import { guardFor } from './guard.ts'
 import { GitError, type GitOptions, inWords, spawnGit } from './process.ts'

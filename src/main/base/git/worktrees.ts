@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import type { Result } from '#shared/base/forms'
+import type { Result } from '#shared/base'
 import {
   type CreatedWorktree,
   type CreatedWorktrees,

@@ -1,6 +1,6 @@
 import { readlink, realpath } from 'node:fs/promises'
 import { basename, dirname, join, relative, resolve, sep } from 'node:path'
-import { isNetworkPath } from '#shared/base/paths'
+import { isNetworkPath } from '#shared/base'
 import { isInside } from '#shared/platform'
 
 export class PathGuardError extends Error {

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { DesktopWindow, Dialogs } from '#desktop'
-import type { Result } from '#shared/base/forms'
+import type { Result } from '#shared/base'
 import { dataUrl, extensionOf, mimeFromExt } from '#shared/platform'
 import type { BackgroundItem } from '#shared/project/media'
 import { createMediaLibrary, type LibraryKind } from './media-library.ts'

@@ -1,7 +1,7 @@
 import type { Stats } from 'node:fs'
 import { copyFile as copyBytes, mkdir, readdir, readFile, realpath, rm, stat, symlink } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 import { isInside, renameWithRetry } from '#shared/platform'
 import { type JsonObject, parseJsonObject, reviseJson } from './json-object.ts'
 

@@ -1,7 +1,7 @@
 // Configuration files of other programs, which may rewrite them at any moment.
 import { readFile, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { serialQueues } from '#shared/base/async'
+import { serialQueues } from '#shared/base'
 import { isMissing, replaceText } from '#shared/platform'
 
 /** A program that keeps rewriting its file must not hold us up for ever: the last pass counts in any case. */

@@ -1,4 +1,4 @@
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 import { writeJsonAtomic } from '#shared/platform'
 import { latestRevision } from './foreign-file.ts'
 

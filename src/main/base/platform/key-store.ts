@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Keychain } from '#desktop'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 import { writeJsonAtomicSync } from '#shared/platform'
 import { NO_KEYCHAIN, openText, sealText } from './sealing.ts'
 

@@ -1,8 +1,7 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { objectOrEmpty, textOrEmpty } from '#shared/base/forms'
-import { messageOf, parsedOrNothing } from '#shared/base/unknown'
+import { messageOf, objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
 import { bytesUpTo } from '#shared/platform'
 
 const LOOPBACK = '127.0.0.1'

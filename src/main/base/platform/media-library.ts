@@ -2,9 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { copyFile, mkdir, readFile, rm, stat } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import type { DesktopWindow, Dialogs } from '#desktop'
-import { serialQueue } from '#shared/base/async'
-import type { Result } from '#shared/base/forms'
-import { foldSpaces } from '#shared/base/texts'
+import { foldSpaces, type Result, serialQueue } from '#shared/base'
 import { extensionOf, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
 
 const MAX_NAME_LENGTH = 48

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { paneId as asPaneId } from '#shared/base/forms'
+import { paneId as asPaneId } from '#shared/base'
 
 /**
  * The only way from a pane id to a path. Ids also come from the saved state, the daemon and the control service, so

@@ -1,7 +1,7 @@
 import { copyFileSync, existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { hasLeft } from '#desktop'
-import { numberOnly, textOrEmpty } from '#shared/base/forms'
+import { numberOnly, textOrEmpty } from '#shared/base'
 import { isMissing, readTextRetrySync, writeJsonAtomicSync } from '#shared/platform'
 import type { ProfileEntry } from '#shared/window/profiles'
 import {

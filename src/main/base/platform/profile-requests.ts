@@ -1,5 +1,5 @@
 import type { DesktopWindow, SystemOpener } from '#desktop'
-import type { Result } from '#shared/base/forms'
+import type { Result } from '#shared/base'
 import type { NewProfile, ProfileCopy, ProfilesSnapshot } from '#shared/window/profiles'
 import { copyCategory } from './copy-categories.ts'
 import { activeProfileId } from './data-roots.ts'

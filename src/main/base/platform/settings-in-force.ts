@@ -1,4 +1,4 @@
-import { createEvents } from '#shared/base/events'
+import { createEvents } from '#shared/base'
 import { type AppSettings, normalizeSettings } from '#shared/programs/settings'
 
 export interface SettingsEvents {

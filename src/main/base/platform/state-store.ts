@@ -1,7 +1,6 @@
 import { access, copyFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { serialQueue } from '#shared/base/async'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, serialQueue } from '#shared/base'
 import {
   copyFileAtomic,
   isMissing,

@@ -1,7 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { openOnLoopback } from '#main/base/platform'
-import { objectOrEmpty, textOrEmpty } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, objectOrEmpty, textOrEmpty } from '#shared/base'
 import {
   hostAllowed,
   INVALID_PARAMS,

@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 import { bytesUpTo } from '#shared/platform'
 
 const MAX_BODY_BYTES = 1_000_000

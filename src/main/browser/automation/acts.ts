@@ -3,7 +3,7 @@
 import { stat } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 import type { PageProtocol, WebView } from '#desktop'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 import { watchArrival } from './arrivals.ts'
 import { type Documents, type PageDocument, troubleError } from './documents.ts'
 import { createHand } from './hand.ts'

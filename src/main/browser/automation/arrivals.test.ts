@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { WebView, WebViewEvents } from '#desktop'
-import { createEvents } from '#shared/base/events'
+import { createEvents } from '#shared/base'
 import { arriveAt } from './arrivals.ts'
 
 function startLoad(url: string) {

@@ -1,7 +1,7 @@
 // Waits for the documents to which a command leads.
 
 import type { WebView, WebViewEvents } from '#desktop'
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import { BrowserCommandError } from './types.ts'
 
 const COMMIT_MS = 30_000

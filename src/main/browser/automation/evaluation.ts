@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { PageProtocol } from '#desktop'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { readableValue } from './page/value.in-page.ts'
 import { BrowserCommandError } from './types.ts'
 

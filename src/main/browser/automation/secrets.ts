@@ -1,6 +1,6 @@
 // Keeps the passwords that the application fills in from the agents who drive the page.
 
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 
 const STRUCK = '•••'
 /** A shorter text is no secret, and striking it would tear up everything. */

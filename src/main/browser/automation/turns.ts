@@ -1,4 +1,4 @@
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import { BrowserCommandError } from './types.ts'
 
 const DROPPED = 'команда отменена: очередь вкладки сброшена'

@@ -1,5 +1,4 @@
-import { serialQueue } from '#shared/base/async'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, serialQueue } from '#shared/base'
 import {
   type BrowserCheckEvent,
   type BrowserCheckRun,

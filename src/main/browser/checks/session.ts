@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Download, PartitionRules, WebHost } from '#desktop'
 import { CdpDriver } from '#main/browser/automation'
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import type { BrowserScenario } from '#shared/browser'
 import type { CheckSession, Downloaded } from './steps.ts'
 

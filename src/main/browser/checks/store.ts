@@ -3,7 +3,7 @@
 import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { picturesIn } from '#main/base/platform'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 import {
   type BrowserCheckRun,
   type BrowserChecks,

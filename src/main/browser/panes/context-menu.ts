@@ -1,5 +1,5 @@
 import type { WebHit, WebView } from '#desktop'
-import { foldSpaces } from '#shared/base/texts'
+import { foldSpaces } from '#shared/base'
 import { isWebUrl } from '#shared/browser'
 
 const QUOTE_LENGTH = 32

@@ -1,5 +1,5 @@
 import type { WebView } from '#desktop'
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import { isWebUrl } from '#shared/browser'
 import { dataUrl } from '#shared/platform'
 

@@ -10,7 +10,7 @@ import type {
   WebHost,
   WebView,
 } from '#desktop'
-import { createEvents } from '#shared/base/events'
+import { createEvents } from '#shared/base'
 import type { BrowserPreview, BrowserProfiles } from '#shared/browser'
 import type { BrowserTab } from '#shared/window/state'
 import { type AgentDeps, createAgents } from './agents/agents.ts'

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { copyFile } from 'node:fs/promises'
-import { objectOrEmpty, textOrEmpty } from '#shared/base/forms'
-import { foldSpaces } from '#shared/base/texts'
+import { foldSpaces, objectOrEmpty, textOrEmpty } from '#shared/base'
 import type { BrowserProfile, BrowserProfiles, LocalSite } from '#shared/browser'
 import { atomicJsonFile } from '#shared/platform'
 

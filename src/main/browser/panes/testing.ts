@@ -10,7 +10,7 @@ import {
   type WebView,
   type WebViewEvents,
 } from '#desktop'
-import { createEvents } from '#shared/base/events'
+import { createEvents } from '#shared/base'
 import { harden } from './hardening.ts'
 import { loadCredentials } from './logins/credentials.ts'
 import { BrowserTabManager, type ManagerDeps } from './manager.ts'

@@ -1,7 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import { abortEngine, runEngine } from '#main/programs/one-shot'
-import { objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base/forms'
-import { objectIn } from '#shared/base/unknown'
+import { objectIn, objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base'
 import type { BrowserRunConfig, BrowserRunEvidence } from '#shared/browser'
 import { PRIVATE_FOLDER } from '#shared/platform'
 import { ACTIONS_HELP, type Decision, readDecision } from './decision/actions.ts'

@@ -1,4 +1,4 @@
-import { objectOrEmpty, onlyTexts, textOnly } from '#shared/base/forms'
+import { objectOrEmpty, onlyTexts, textOnly } from '#shared/base'
 import type { BrowserRunRequest } from '#shared/browser'
 
 const MAX = { goal: 4000, steps: 24, step: 600, inputs: 16, label: 100, value: 2000, sign: 2000, origins: 20 }

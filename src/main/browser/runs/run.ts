@@ -1,5 +1,5 @@
 import { BrowserCommandError, type BrowserCommands, type SnapshotResult } from '#main/browser/automation'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { BrowserRunEvent, BrowserRunEvidence, BrowserRunRecord } from '#shared/browser'
 import { ACTIONS_HELP, type Action, type Decision, describeAction, readDecision } from './decision/actions.ts'
 import type { ChatModel } from './decision/chat-model.ts'

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import { settledWithin } from '#shared/base/async'
-import { isRecord, messageOf } from '#shared/base/unknown'
+import { isRecord, messageOf, settledWithin } from '#shared/base'
 import type { BrowserRunConfig, BrowserRunRecord } from '#shared/browser'
 import { atomicJsonFile } from '#shared/platform'
 import type { ChatModel } from './decision/chat-model.ts'

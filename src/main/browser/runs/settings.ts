@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { Keychain } from '#desktop'
 import { openText, sealText } from '#main/base/platform'
-import { objectOrEmpty, oneOf, textOnly, textOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty, oneOf, textOnly, textOrEmpty } from '#shared/base'
 import { type BrowserRunConfig, RUN_PROVIDERS, type RunProvider } from '#shared/browser'
 import { atomicJsonFile } from '#shared/platform'
 

@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs'
 import { cleanupInstanceJson, configuration, writeInstanceJson } from '#main/base/platform'
 import { startMcpServer, ToolError, type ToolFamily } from '#main/base/rpc'
-import { paneId as asPaneId } from '#shared/base/forms'
+import { paneId as asPaneId } from '#shared/base'
 import { claudeConfigPath } from './access/claude.ts'
 import { SERVER_NAME } from './access/programs.ts'
 import { PaneTokens } from './access/tokens.ts'

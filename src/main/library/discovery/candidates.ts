@@ -1,4 +1,4 @@
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 import type { CatalogItem, DiscoveryCandidate } from '#shared/library/items'
 import { digestOf } from './digest.ts'
 

@@ -2,7 +2,7 @@
 
 import { realpath, stat } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
-import { objectOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty } from '#shared/base'
 import type { CatalogItem, DiscoveryPlan, DiscoveryStart } from '#shared/library/items'
 import type { InputValues } from './server-entry.ts'
 

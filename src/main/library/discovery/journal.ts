@@ -1,6 +1,6 @@
 import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { DiscoveryPlan, DiscoveryRun, DiscoveryState } from '#shared/library/items'
 import { isMissing, PRIVATE_FOLDER, sha256, writeJsonAtomic } from '#shared/platform'
 import { isUuid } from '#shared/team/tasks'

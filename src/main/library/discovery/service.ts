@@ -1,8 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import type { KeyStore } from '#main/base/platform'
-import { serialQueue } from '#shared/base/async'
-import { textOrEmpty } from '#shared/base/forms'
+import { serialQueue, textOrEmpty } from '#shared/base'
 import type {
   CatalogItem,
   DiscoveryCandidate,

@@ -13,7 +13,7 @@ import { type ExtensionCode, openTestExtensions } from '#main/library/extensions
 import { createNetwork } from '#main/programs/network'
 import type { Launch, Terminals } from '#main/programs/terminals'
 import { createTestTerminals, testSettings } from '#main/programs/terminals/testing'
-import { createEvents } from '#shared/base/events'
+import { createEvents } from '#shared/base'
 import { createExtensionSessions } from './subsystem.ts'
 
 const SERVICE = 'https://acme.test'

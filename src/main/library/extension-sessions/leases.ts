@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { sameToken } from '#main/base/platform'
-import { objectOrEmpty, onlyTexts, textOnly, textOrEmpty, wholeNumber } from '#shared/base/forms'
+import { objectOrEmpty, onlyTexts, textOnly, textOrEmpty, wholeNumber } from '#shared/base'
 import { atomicJsonFile } from '#shared/platform'
 
 /** What one agent session has from extensions. */

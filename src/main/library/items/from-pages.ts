@@ -1,6 +1,6 @@
 // What pages send, as the library takes it.
 
-import { idOrNothing, objectOrEmpty, oneOf, text, textOnly, textOrEmpty } from '#shared/base/forms'
+import { idOrNothing, objectOrEmpty, oneOf, text, textOnly, textOrEmpty } from '#shared/base'
 import type { AttachmentRoot, CatalogSkillSwitch, InstallRequest, InstallScope } from '#shared/library/items'
 
 type Fields = Record<string, unknown>

@@ -1,6 +1,6 @@
 // What an item's install recipe comes to: the MCP server's record, and the commands of Claude Code.
 
-import { textOnly } from '#shared/base/forms'
+import { textOnly } from '#shared/base'
 import type { CatalogInput, CatalogItem, InstallScope, McpServerRecord } from '#shared/library/items'
 
 type Values = Readonly<Record<string, string>>

@@ -1,5 +1,4 @@
-import { createEvents } from '#shared/base/events'
-import { idOrNothing, textOnly, textOrEmpty, trimmed } from '#shared/base/forms'
+import { createEvents, idOrNothing, textOnly, textOrEmpty, trimmed } from '#shared/base'
 import type { Account } from '#shared/programs/limits'
 import type { SessionStore } from './session-store.ts'
 import { fetchJson, getJson, type WebAnswer } from './web-api.ts'

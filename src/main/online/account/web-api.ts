@@ -1,6 +1,5 @@
 import { fetchBySystemProxy } from '#main/programs/network'
-import { objectOrEmpty } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, objectOrEmpty } from '#shared/base'
 
 const ANSWER_MS = 12_000
 

@@ -1,4 +1,4 @@
-import { objectOnly, onlyObjects, text, textOnly } from '#shared/base/forms'
+import { objectOnly, onlyObjects, text, textOnly } from '#shared/base'
 import type { RtFrame } from '#shared/online/community'
 import { maskText, scrubPaths, scrubWorkCard, type WorkCard } from '#shared/secrets'
 import { hideWrapped } from './wrapped.ts'

@@ -1,5 +1,5 @@
 import type { McpTool, ToolFamily } from '#main/base/rpc'
-import { text, textOnly } from '#shared/base/forms'
+import { text, textOnly } from '#shared/base'
 import { each, matchOf, type OnlineMatch } from '#shared/online/community'
 import { GAMES, isGameId } from '#shared/online/games'
 import type { RtClient } from './client.ts'

@@ -1,4 +1,4 @@
-import { onlyTexts, textOrEmpty } from '#shared/base/forms'
+import { onlyTexts, textOrEmpty } from '#shared/base'
 import {
   type CommunityChat,
   type CommunityProfile,

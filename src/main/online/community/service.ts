@@ -1,6 +1,5 @@
 import type { CommunityPass } from '#main/online/account'
-import { objectOnly, textOnly, textOrEmpty } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, objectOnly, textOnly, textOrEmpty } from '#shared/base'
 import type { CommunityError, RtAnswer, RtFrame, RtStatus } from '#shared/online/community'
 import { type Cleaner, cleanSuggestion, createCleaner, type LocalWords } from './cleaning.ts'
 import { RtClient } from './client.ts'

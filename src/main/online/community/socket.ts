@@ -1,8 +1,7 @@
 import type { Socket } from 'node:net'
 import WebSocket from 'ws'
 import { connectToService, networkReason } from '#main/programs/network'
-import { objectOnly } from '#shared/base/forms'
-import { parsedOrNothing } from '#shared/base/unknown'
+import { objectOnly, parsedOrNothing } from '#shared/base'
 
 /** So long the service may take to answer. */
 export const ANSWER_MS = 15_000

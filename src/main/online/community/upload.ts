@@ -1,6 +1,5 @@
 import { fetchBySystemProxy, networkReason } from '#main/programs/network'
-import { objectOrEmpty, text, textOnly } from '#shared/base/forms'
-import { parsedOrNothing } from '#shared/base/unknown'
+import { objectOrEmpty, parsedOrNothing, text, textOnly } from '#shared/base'
 import type { CommunityAttachment } from '#shared/online/community'
 import { bytesUpTo } from '#shared/platform'
 import type { RtClient } from './client.ts'

@@ -1,5 +1,5 @@
 import type { EngineOutcome, EngineQuestion } from '#main/programs/one-shot'
-import { objectOrEmpty, textOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty, textOrEmpty } from '#shared/base'
 import {
   type AiMoveReply,
   type AiMoveRequest,

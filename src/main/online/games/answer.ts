@@ -1,5 +1,4 @@
-import { textOrEmpty } from '#shared/base/forms'
-import { objectIn } from '#shared/base/unknown'
+import { objectIn, textOrEmpty } from '#shared/base'
 
 const REMARK_LENGTH = 120
 

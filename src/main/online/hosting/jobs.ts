@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { DeployResult, HostingJob, HostingProgress } from '#shared/online/hosting'
 import { HostError, SshError } from './errors.ts'
 

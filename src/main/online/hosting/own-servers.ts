@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
-import { serialQueue } from '#shared/base/async'
-import { objectOnly, onlyObjects, text } from '#shared/base/forms'
+import { objectOnly, onlyObjects, serialQueue, text } from '#shared/base'
 import { readWithBackup, withFileLock, writeJsonAtomic } from '#shared/platform'
 
 /** A machine of the user's own, as all profiles share it. */

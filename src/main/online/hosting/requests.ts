@@ -1,7 +1,6 @@
 import type { Handlers } from '#bridge'
 import type { AppPage } from '#desktop'
-import { number, numberOnly } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, number, numberOnly } from '#shared/base'
 import type {
   DeployRequest,
   EnvChange,

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { lookup } from 'node:dns/promises'
 import { basename, join, resolve } from 'node:path'
 import { domainToASCII } from 'node:url'
-import { objectOrEmpty, onlyObjects, text, textOnly, texts } from '#shared/base/forms'
+import { objectOrEmpty, onlyObjects, text, textOnly, texts } from '#shared/base'
 import {
   type DeployRequest,
   type DeployResult,

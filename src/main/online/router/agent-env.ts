@@ -1,7 +1,7 @@
 // How Claude Code and OpenCode are pointed at the bridge.
 
 import type { RouterLaunch } from '#main/programs/network'
-import { isRecord, parsedOrNothing } from '#shared/base/unknown'
+import { isRecord, parsedOrNothing } from '#shared/base'
 import type { RouterModel } from '#shared/online/router'
 
 export const ROUTER_DEFAULT_MODEL = 'anthropic/claude-haiku-5.5'

@@ -1,8 +1,7 @@
 // What `router.json` holds, checked field by field.
 
 import { configuration } from '#main/base/platform'
-import { fields, flag, idOrNothing, objectOrEmpty, textOrEmpty } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { fields, flag, idOrNothing, isRecord, objectOrEmpty, textOrEmpty } from '#shared/base'
 import type { RouterModel } from '#shared/online/router'
 import { ROUTER_DEFAULT_MODEL } from './agent-env.ts'
 import { TOPUP_PATH } from './translation/errors.ts'

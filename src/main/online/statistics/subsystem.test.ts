@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { Network } from '#main/programs/network'
-import { createEvents } from '#shared/base/events'
+import { createEvents } from '#shared/base'
 import type { PtyExitEvent } from '#shared/programs/terminals'
 import { createStatistics, type StatisticsDeps } from './subsystem.ts'
 

@@ -4,7 +4,7 @@ import type { AccountService } from '#main/online/account'
 import type { Network } from '#main/programs/network'
 import type { Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
-import { text } from '#shared/base/forms'
+import { text } from '#shared/base'
 import type { StatsStore } from './counters/store.ts'
 import { saveCard } from './tokens/save-card.ts'
 

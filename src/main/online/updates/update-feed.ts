@@ -1,8 +1,7 @@
 import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { downloadChecked, fetchBySystemProxy } from '#main/programs/network'
-import { textOnly } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, textOnly } from '#shared/base'
 import type { DownloadProgress } from '#shared/window/shell'
 
 /** A feed that stalls is tried again at the next check. */

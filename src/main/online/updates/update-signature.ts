@@ -4,7 +4,7 @@ import { basename } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { fetchBySystemProxy } from '#main/programs/network'
 import { verifyPublisher } from '#main/window/shell'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 
 const INSTALLER_NAME = /^YeltoCode-(\d+\.\d+\.\d+)-setup\.exe$/
 const SIGNATURE_FETCH_MS = 15_000

@@ -1,4 +1,4 @@
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { UpdateInfo, UpdaterEvent } from '#shared/window/shell'
 import { downloadRelease, isNewer, type Release, readRelease } from './update-feed.ts'
 import { checkInstallerSignature } from './update-signature.ts'

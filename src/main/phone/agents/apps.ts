@@ -1,5 +1,4 @@
-import { text as asStr } from '#shared/base/forms'
-import { searchable } from '#shared/base/texts'
+import { text as asStr, searchable } from '#shared/base'
 import { type PhoneApp, PhoneError } from '../driver.ts'
 import type { Args } from './arguments.ts'
 import type { PhoneCall } from './phone-call.ts'

@@ -1,5 +1,5 @@
 import { type ToolCaller, ToolError, type ToolFamily } from '#main/base/rpc'
-import { text as asStr } from '#shared/base/forms'
+import { text as asStr } from '#shared/base'
 import type { Recognise } from '../screen/read.ts'
 import { RefTable } from '../screen/refs.ts'
 import type { ToJpeg } from './looks.ts'

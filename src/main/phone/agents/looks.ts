@@ -1,8 +1,7 @@
 // The screen for the agent's eyes: as text, as a picture, and through the human's.
 
 import type { ToolAnswer } from '#main/base/rpc'
-import { text as asStr } from '#shared/base/forms'
-import { clamp } from '#shared/base/numbers'
+import { text as asStr, clamp } from '#shared/base'
 import { pngWidth } from '../png-width.ts'
 import { findByText } from '../screen/find.ts'
 import { formatScreen } from '../screen/text.ts'

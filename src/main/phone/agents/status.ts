@@ -1,4 +1,4 @@
-import { text as asStr } from '#shared/base/forms'
+import { text as asStr } from '#shared/base'
 import type { PhoneDevice } from '#shared/phone'
 import type { Args } from './arguments.ts'
 import type { PhonesForAgents } from './phone-call.ts'

@@ -1,6 +1,4 @@
-import { text as asStr, objectOnly, objectOrEmpty } from '#shared/base/forms'
-import { clamp } from '#shared/base/numbers'
-import { messageOf } from '#shared/base/unknown'
+import { text as asStr, clamp, messageOf, objectOnly, objectOrEmpty } from '#shared/base'
 import { PhoneError } from '../driver.ts'
 import { openApp, openLink } from './apps.ts'
 import { type Args, asNum } from './arguments.ts'

@@ -1,4 +1,4 @@
-import { text as asStr } from '#shared/base/forms'
+import { text as asStr } from '#shared/base'
 import { PhoneError, type PhoneNode } from '../driver.ts'
 import { findByText } from '../screen/find.ts'
 import { center } from '../screen/nodes.ts'

@@ -1,8 +1,6 @@
 // What fingers do. Each answers what was done, in the agent's words.
 
-import { text as asStr } from '#shared/base/forms'
-import { clamp } from '#shared/base/numbers'
-import { cut } from '#shared/base/texts'
+import { text as asStr, clamp, cut } from '#shared/base'
 import { KEYS, type PhonePoint } from '#shared/phone'
 import { PhoneError } from '../driver.ts'
 import { type Args, asNum } from './arguments.ts'

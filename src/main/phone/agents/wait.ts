@@ -1,5 +1,4 @@
-import { text as asStr } from '#shared/base/forms'
-import { clamp } from '#shared/base/numbers'
+import { text as asStr, clamp } from '#shared/base'
 import { PhoneError } from '../driver.ts'
 import { findByText } from '../screen/find.ts'
 import { type Args, asNum } from './arguments.ts'

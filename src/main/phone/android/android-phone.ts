@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { PhoneFrame, PhoneKey, PhoneLink, PhonePoint, PhoneTouchAction } from '#shared/phone'
 import {
   type AndroidDriver,

@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto'
 import { once } from 'node:events'
 import { freePort } from '#main/base/platform'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { PhoneError } from '../driver.ts'
 import { type Adb, complaint } from './adb.ts'
 import type { Size } from './answers.ts'

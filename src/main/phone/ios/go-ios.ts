@@ -1,5 +1,5 @@
 import { mkdir } from 'node:fs/promises'
-import { recordsOfLines } from '#shared/base/forms'
+import { recordsOfLines } from '#shared/base'
 import { PRIVATE_FOLDER } from '#shared/platform'
 import { type PhoneApp, PhoneError } from '../driver.ts'
 import { run } from '../tools/index.ts'

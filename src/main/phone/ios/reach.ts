@@ -1,5 +1,5 @@
 import type { Socket } from 'node:net'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { PhoneLink } from '#shared/phone'
 import { PhoneError } from '../driver.ts'
 import { tcpConnect } from './sockets.ts'

@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { connect, type Socket } from 'node:net'
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 
 /** The socket as soon as it is connected; a failed or late one is closed. */
 export async function opened(socket: Socket, timeoutMs: number, lateText: string): Promise<Socket> {

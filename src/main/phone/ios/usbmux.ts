@@ -1,6 +1,5 @@
 import { connect, type Socket } from 'node:net'
-import { withDeadline } from '#shared/base/async'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, withDeadline } from '#shared/base'
 import type { UsbmuxEndpoint } from '#shared/platform'
 import { opened } from './sockets.ts'
 

@@ -1,4 +1,4 @@
-import { serialQueue } from '#shared/base/async'
+import { serialQueue } from '#shared/base'
 import type { PhoneFrame } from '#shared/phone'
 import type { PhoneDriver } from '../driver.ts'
 import { pause } from './pause.ts'

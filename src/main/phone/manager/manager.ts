@@ -1,6 +1,4 @@
-import { sharedRun } from '#shared/base/async'
-import { createEvents } from '#shared/base/events'
-import { messageOf } from '#shared/base/unknown'
+import { createEvents, messageOf, sharedRun } from '#shared/base'
 import type {
   PhoneAgentTouch,
   PhoneBusy,

@@ -1,4 +1,4 @@
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 import { atomicJsonFile } from '#shared/platform'
 import type { AndroidPrefs, IosPrefs } from '../driver.ts'
 

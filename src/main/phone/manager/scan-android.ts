@@ -1,4 +1,4 @@
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { PhoneState } from '#shared/phone'
 import { ADB_PORT, BLUETOOTH_ADDRESS } from '../android/addresses.ts'
 import type { AndroidPrefs } from '../driver.ts'

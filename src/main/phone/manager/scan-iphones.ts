@@ -1,4 +1,4 @@
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { PhoneLink } from '#shared/phone'
 import type { IosDriver, IosPrefs } from '../driver.ts'
 import { isBusy, linksOf, type PhoneEntry } from './phone-entry.ts'

@@ -1,4 +1,4 @@
-import { foldSpaces, searchable } from '#shared/base/texts'
+import { foldSpaces, searchable } from '#shared/base'
 import type { PhoneNode } from '../driver.ts'
 
 const norm = (text: string) => foldSpaces(searchable(text))

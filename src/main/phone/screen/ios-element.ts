@@ -1,6 +1,6 @@
 // One element of an iPhone's screen, and whether agents need to know of it.
 
-import { text as asText } from '#shared/base/forms'
+import { text as asText } from '#shared/base'
 import { type Box, clip } from './nodes.ts'
 
 type Flag = boolean | string | number | null

@@ -1,4 +1,4 @@
-import { text as asText } from '#shared/base/forms'
+import { text as asText } from '#shared/base'
 import type { PhoneNode, PhoneScreen } from '../driver.ts'
 import { boxOf, type IosElement, isWorthListing, readElement, type Surroundings, typeOf } from './ios-element.ts'
 import { type Box, clip, clipId, isTrue, type Size } from './nodes.ts'

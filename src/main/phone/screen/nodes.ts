@@ -1,4 +1,4 @@
-import { cut, foldSpaces } from '#shared/base/texts'
+import { cut, foldSpaces } from '#shared/base'
 import type { PhoneNode } from '../driver.ts'
 
 export interface Size {

@@ -2,7 +2,7 @@ import { copyFile, mkdir, mkdtemp, rename, rm, stat, writeFile } from 'node:fs/p
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { downloadChecked } from '#main/programs/network'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { PRIVATE_FOLDER, platform, unzipProgram } from '#shared/platform'
 import { PHONE_TOOLS, type PhoneToolId, type PhoneToolTable } from './releases.ts'
 

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 
 const OUTPUT_LIMIT = 64 * 1024 * 1024
 

@@ -1,7 +1,7 @@
 import { createReadStream, existsSync, type Stats } from 'node:fs'
 import { copyFile, mkdir, stat, writeFile } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { PRIVATE_FILE, PRIVATE_FOLDER, readImageData } from '#shared/platform'
 import type { AttachmentRef } from '#shared/programs/chats'
 import type { ContentBlock } from './engine.ts'

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { riskyForAgents } from '#main/base/git'
 import { isTrusted, untrustedSettings } from '#main/base/trust'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { ChatMeta, ChatSendResult, TurnSource } from '#shared/programs/chats'
 import { stageAttachments } from './attachments.ts'
 import { patchedMeta } from './chat-rules.ts'

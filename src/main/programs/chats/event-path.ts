@@ -1,4 +1,4 @@
-import { serialQueues } from '#shared/base/async'
+import { serialQueues } from '#shared/base'
 import type { AttachmentRef, ChatEvent, ChatEventBody, ChatMeta, TurnSource } from '#shared/programs/chats'
 import type { ChatManagerDeps } from './deps.ts'
 import { attentionFor, changeBy, openTurnId } from './event-rules.ts'

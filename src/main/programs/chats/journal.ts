@@ -1,7 +1,6 @@
 import { appendFile, type FileHandle, mkdir, open, rename } from 'node:fs/promises'
 import { join } from 'node:path'
-import { serialQueue } from '#shared/base/async'
-import { isRecord, parsedOrNothing } from '#shared/base/unknown'
+import { isRecord, parsedOrNothing, serialQueue } from '#shared/base'
 import { PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
 import type { ChatEvent } from '#shared/programs/chats'
 

@@ -1,4 +1,4 @@
-import { settledWithin } from '#shared/base/async'
+import { settledWithin } from '#shared/base'
 import type { EngineOptions } from '#shared/programs/chats'
 import type { ChatSettings } from './deps.ts'
 import type { ChatEngine, KillReason } from './engine.ts'

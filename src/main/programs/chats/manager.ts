@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
-import { settledWithin } from '#shared/base/async'
+import { settledWithin } from '#shared/base'
 import {
   type ChatEngineId,
   type ChatMeta,

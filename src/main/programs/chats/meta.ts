@@ -1,5 +1,4 @@
-import { fields, numberOnly, oneOf, textOnly, trimmed } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { fields, isRecord, numberOnly, oneOf, textOnly, trimmed } from '#shared/base'
 import {
   CHAT_STATUSES,
   type ChatMeta,

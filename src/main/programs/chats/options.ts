@@ -1,4 +1,4 @@
-import { oneOf, textOrEmpty } from '#shared/base/forms'
+import { oneOf, textOrEmpty } from '#shared/base'
 import type { EngineOptions } from '#shared/programs/chats'
 
 // These values end up on command lines.

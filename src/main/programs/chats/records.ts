@@ -1,4 +1,4 @@
-import { serialQueues } from '#shared/base/async'
+import { serialQueues } from '#shared/base'
 import type { ChatMeta } from '#shared/programs/chats'
 import { ChatJournal } from './journal.ts'
 import type { ChatStorage } from './storage.ts'

@@ -1,5 +1,5 @@
 import { lstat, readFile } from 'node:fs/promises'
-import { oneOf, textOnly, textOrEmpty } from '#shared/base/forms'
+import { oneOf, textOnly, textOrEmpty } from '#shared/base'
 import { sha256 } from '#shared/platform'
 import { CHAT_ENGINES, parseSlash, type SlashInput, type SlashPreview, type SlashSkill } from '#shared/programs/chats'
 

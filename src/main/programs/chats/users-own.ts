@@ -6,8 +6,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { claudeConfigJson } from '#main/base/platform'
 import { foldersOfAnswer } from '#main/base/trust'
-import { objectOrEmpty, onlyTexts } from '#shared/base/forms'
-import { parsedOrNothing } from '#shared/base/unknown'
+import { objectOrEmpty, onlyTexts, parsedOrNothing } from '#shared/base'
 import { isInside } from '#shared/platform'
 
 const textOf = (path: string) => readFile(path, 'utf8').catch(() => '') // most users have none of these

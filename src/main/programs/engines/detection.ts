@@ -1,6 +1,5 @@
 import { globalDir, locate, programVersion } from '#main/base/platform'
-import { sharedRun } from '#shared/base/async'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, sharedRun } from '#shared/base'
 import { platform } from '#shared/platform'
 import { type ChatTransport, codexTransport, type DetectedEngine } from '#shared/programs/engines'
 import type { AppSettings } from '#shared/programs/settings'

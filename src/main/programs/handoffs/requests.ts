@@ -1,7 +1,7 @@
 import type { Subsystem } from '#main/base/subsystem'
 import type { Conversations } from '#main/programs/conversations'
 import { agentForProvider } from '#main/programs/sessions'
-import { objectOrEmpty, oneOf, text } from '#shared/base/forms'
+import { objectOrEmpty, oneOf, text } from '#shared/base'
 import {
   emptyPlan,
   failedHandoff,

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { systemClock } from '#main/programs/harness'
-import { createEvents } from '#shared/base/events'
+import { createEvents } from '#shared/base'
 import { createSeeds } from './seeds.ts'
 
 const PLAIN = { agent: 'custom', seedPrompt: 'продолжай' } as const

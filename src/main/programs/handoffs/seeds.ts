@@ -3,8 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { stripVTControlCharacters } from 'node:util'
 import { type Clock, pause } from '#main/programs/harness'
-import type { Unsubscribe } from '#shared/base/events'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, type Unsubscribe } from '#shared/base'
 import type { LaunchPatch } from '#shared/programs/sessions'
 
 const SEED_TTL_MS = 600_000

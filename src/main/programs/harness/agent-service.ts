@@ -1,7 +1,7 @@
 import type { Send } from '#bridge'
 import type { PaneLinks } from '#main/programs/conversations'
 import type { Terminals } from '#main/programs/terminals'
-import type { Events } from '#shared/base/events'
+import type { Events } from '#shared/base'
 import { type AgentStatus, type AgentStatusEvent, type HarnessId, harnessLabel } from '#shared/programs/harness'
 import { AttentionQueue } from './attention/queue.ts'
 import { systemClock as clock } from './clock.ts'

@@ -7,8 +7,7 @@ import {
   isDefaultProfile,
   UnreadableClaudeSettings,
 } from '#main/base/platform'
-import { listOrEmpty } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, listOrEmpty } from '#shared/base'
 import hookScript from './scripts/claude-hook.mjs?raw'
 
 type JsonObject = Record<string, unknown>

@@ -4,8 +4,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { opencodeProfileEnv } from '#main/base/platform'
 import { opencodeHome } from '#main/programs/sessions'
-import { textOrEmpty } from '#shared/base/forms'
-import { isRecord, parsedOrNothing } from '#shared/base/unknown'
+import { isRecord, parsedOrNothing, textOrEmpty } from '#shared/base'
 import { opencodePluginDir, syncOpencodePlugin } from './opencode-plugin.ts'
 
 type Env = Record<string, string>

@@ -3,7 +3,7 @@ import { untrustedSettings } from '#main/base/trust'
 import { opencodeCliMajor } from '#main/programs/sessions'
 import type { LaunchStage, Terminals } from '#main/programs/terminals'
 import type { Shell } from '#main/window/shell'
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import { harnessOf } from '#shared/programs/harness'
 import { asCommand, parseOpencodeCommand } from './opencode-command.ts'
 

@@ -1,4 +1,4 @@
-import { textOrEmpty } from '#shared/base/forms'
+import { textOrEmpty } from '#shared/base'
 
 /** What the status plugin posts; nothing in it is trusted. */
 export type OpencodePost = Readonly<Record<string, unknown>>

@@ -1,6 +1,6 @@
 import { opencodeCliMajor } from '#main/programs/sessions'
 import type { SpawnOptions } from '#main/programs/terminals'
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import { harnessOf } from '#shared/programs/harness'
 import { asCommand, parseOpencodeCommand } from './opencode-command.ts'
 

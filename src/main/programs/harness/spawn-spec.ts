@@ -12,7 +12,7 @@ import {
 } from '#main/base/platform'
 import { claudeSkillOverrides, codexSkillsOverride } from '#main/programs/skills'
 import type { BuildSpawnSpec, SpawnExtras, SpawnOptions } from '#main/programs/terminals'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { platform as systemPlatform } from '#shared/platform'
 import { harnessOf, OPENCODE_SESSION_RE } from '#shared/programs/harness'
 import type { AppSettings } from '#shared/programs/settings'

@@ -1,7 +1,6 @@
 import { spawn } from 'node:child_process'
 import { homedir } from 'node:os'
-import { objectOnly } from '#shared/base/forms'
-import { parsedOrNothing } from '#shared/base/unknown'
+import { objectOnly, parsedOrNothing } from '#shared/base'
 import { encodeFrame, platform } from '#shared/platform'
 import type { ProgramLaunch } from './launch.ts'
 

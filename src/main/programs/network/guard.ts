@@ -1,8 +1,6 @@
 import { join } from 'node:path'
 import type { Keychain } from '#desktop'
-import { serialQueue } from '#shared/base/async'
-import { createEvents } from '#shared/base/events'
-import type { Result } from '#shared/base/forms'
+import { createEvents, type Result, serialQueue } from '#shared/base'
 import { pickEnv } from '#shared/platform'
 import {
   type AccountPatch,

@@ -3,7 +3,7 @@
 
 import type { Handlers } from '#bridge'
 import type { AppPage } from '#desktop'
-import { idOrNothing, objectOrEmpty } from '#shared/base/forms'
+import { idOrNothing, objectOrEmpty } from '#shared/base'
 import type { OstrelView } from '#shared/programs/network'
 import { fetchBySystemProxy } from './service-requests.ts'
 

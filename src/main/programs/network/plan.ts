@@ -1,5 +1,5 @@
 import { agentHomes } from '#main/base/platform'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { harnessOf } from '#shared/programs/harness'
 import { CLAUDE_ROUTER_ID } from '#shared/programs/network'
 import { type Accounts, signsIn } from './accounts/accounts.ts'

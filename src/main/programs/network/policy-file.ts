@@ -1,7 +1,5 @@
 import { copyFileSync, existsSync } from 'node:fs'
-import { serialQueue } from '#shared/base/async'
-import { fields, flag, idOrNothing, oneOf, textOrEmpty } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { fields, flag, idOrNothing, isRecord, oneOf, serialQueue, textOrEmpty } from '#shared/base'
 import { atomicJsonFile } from '#shared/platform'
 import {
   type AccountProvider,

@@ -1,5 +1,4 @@
-import { objectOrEmpty, recordsOfLines, textOnly, textOrEmpty } from '#shared/base/forms'
-import { foldSpaces } from '#shared/base/texts'
+import { foldSpaces, objectOrEmpty, recordsOfLines, textOnly, textOrEmpty } from '#shared/base'
 import type { Provider } from './run.ts'
 
 // What a one-shot run of an agent program has printed. It may print anything, and lines that are not JSON.

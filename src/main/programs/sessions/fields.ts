@@ -1,6 +1,6 @@
 // For the records of other programs, in which any field may be missing or of another type.
 
-import { foldSpaces } from '#shared/base/texts'
+import { foldSpaces } from '#shared/base'
 
 export type Json = Record<string, unknown>
 

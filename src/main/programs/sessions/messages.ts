@@ -1,6 +1,6 @@
 // What the readers and writers of all programs do alike with the messages of a conversation.
 
-import { onlyObjects } from '#shared/base/forms'
+import { onlyObjects } from '#shared/base'
 import {
   type CanonBlock,
   type CanonMessage,

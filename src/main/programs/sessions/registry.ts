@@ -1,5 +1,5 @@
 import { claudeHome, codexHome } from '#main/base/platform'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { AdapterCaps, ProviderId, ProviderProbe } from '#shared/programs/sessions'
 import { claudeAdapter } from './claude/adapter.ts'
 import { locateTranscript } from './claude/listing.ts'

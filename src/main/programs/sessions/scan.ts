@@ -1,6 +1,5 @@
 import { type FileHandle, open, stat } from 'node:fs/promises'
-import { objectOnly } from '#shared/base/forms'
-import { parsedOrNothing } from '#shared/base/unknown'
+import { objectOnly, parsedOrNothing } from '#shared/base'
 import type { SessionRef } from './types.ts'
 
 const STAT_CONCURRENCY = 32

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 
 /** Lies in every skill folder that the library installed, and names the catalog's item. */
 export const INSTALL_MARKER = '.yelto-install.json'

@@ -1,4 +1,4 @@
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { ProcessRow } from '#shared/platform'
 import type { AgentStatus } from '#shared/programs/harness'
 

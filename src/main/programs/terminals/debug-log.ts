@@ -1,7 +1,7 @@
 import { appendFile, rename, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { serialQueue } from '#shared/base/async'
+import { serialQueue } from '#shared/base'
 import { PRIVATE_FILE } from '#shared/platform'
 
 const TERM_DEBUG_MAX = 1_000_000

@@ -1,6 +1,4 @@
-import type { Events } from '#shared/base/events'
-import { paneId as asPaneId } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { paneId as asPaneId, type Events, messageOf } from '#shared/base'
 import type { PtyBackend, SpawnExtras, SpawnOptions } from './backend.ts'
 import { DEFAULT_SIZE } from './emulator.ts'
 import type { TerminalEvents } from './events.ts'

@@ -1,5 +1,5 @@
 import type { SizeMark } from '#daemon/terminals'
-import { createEvents } from '#shared/base/events'
+import { createEvents } from '#shared/base'
 import { RESTORED_SEPARATOR, resizeForFullRepaint, tagSnapshotSize, untagSnapshot } from '#shared/programs/terminals'
 import { type AdoptedOutput, outputSinceSave } from './adopted-output.ts'
 import {

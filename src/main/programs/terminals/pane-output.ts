@@ -1,6 +1,5 @@
 import { TermModeTracker } from '#daemon/terminals'
-import { serialQueue } from '#shared/base/async'
-import type { Events } from '#shared/base/events'
+import { type Events, serialQueue } from '#shared/base'
 import type { PaneLaunch, PtyDataEvent, PtyExitEvent, PtySnapshot } from '#shared/programs/terminals'
 import type { PtyBackend } from './backend.ts'
 import type { TerminalEvents } from './events.ts'

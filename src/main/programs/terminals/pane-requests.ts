@@ -1,6 +1,6 @@
 import type { Handlers } from '#bridge'
 import type { AppPage } from '#desktop'
-import type { Events } from '#shared/base/events'
+import type { Events } from '#shared/base'
 import type { SpawnOptions } from '#shared/programs/terminals'
 import type { PtyBackend } from './backend.ts'
 import { appendTermDebug } from './debug-log.ts'

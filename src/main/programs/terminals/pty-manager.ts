@@ -6,7 +6,7 @@ import {
   type PtySpawnSpec,
   usesConptyDll,
 } from '#daemon/terminals'
-import { settledWithin } from '#shared/base/async'
+import { settledWithin } from '#shared/base'
 import type { BackendDeps, PtyBackend, SpawnExtras, SpawnOptions } from './backend.ts'
 import { spawnFailureNote } from './notes.ts'
 import { hasVisibleText } from './visible-text.ts'

@@ -1,5 +1,5 @@
 import { instancePath } from '#main/base/platform'
-import { objectOrEmpty, onlyTexts } from '#shared/base/forms'
+import { objectOrEmpty, onlyTexts } from '#shared/base'
 import { atomicJsonFile } from '#shared/platform'
 import { copyLocation, type PaneCopy } from './pane-copy.ts'
 

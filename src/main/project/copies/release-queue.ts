@@ -1,6 +1,5 @@
 import { gitFailure } from '#main/base/git'
-import { serialQueues } from '#shared/base/async'
-import { objectOrEmpty, textOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty, serialQueues, textOrEmpty } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import type { ParallelPaneView, ReleasePhase } from '#shared/project/git'
 import { repoInfo } from './creation.ts'

@@ -2,7 +2,7 @@ import { onTestFinished, vi } from 'vitest'
 import { folderAt, testRepo } from '#main/base/git/testing'
 import { trustFolder } from '#main/base/trust'
 import type { Launch, SpawnOptions } from '#main/programs/terminals'
-import { createEvents } from '#shared/base/events'
+import { createEvents } from '#shared/base'
 import { type CopiesDeps, createCopies } from './subsystem.ts'
 
 const FILES = { '.gitignore': 'deps/\ndist/\n.env\n', 'a.txt': 'one\ntwo\nthree\n' }

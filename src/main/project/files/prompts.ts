@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { rename } from 'node:fs/promises'
-import { serialQueue } from '#shared/base/async'
-import { idOrNothing, objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base/forms'
+import { idOrNothing, objectOrEmpty, onlyTexts, serialQueue, textOrEmpty } from '#shared/base'
 import { cleanTags, type SavedPrompt } from '#shared/library/items'
 import { readTextRetry, sha256, writeJsonAtomic } from '#shared/platform'
 

@@ -1,7 +1,6 @@
 // GitHub and GitLab: issues, checks, and pull requests that can be opened.
 
-import { objectOrEmpty, text, textOrEmpty } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, objectOrEmpty, text, textOrEmpty } from '#shared/base'
 import type {
   IntegrationConnection,
   PullRequest,

@@ -1,6 +1,6 @@
 import type { Keychain } from '#desktop'
 import { openText, sealText } from '#main/base/platform'
-import { objectOrEmpty, textOnly, textOrEmpty, trimmed } from '#shared/base/forms'
+import { objectOrEmpty, textOnly, textOrEmpty, trimmed } from '#shared/base'
 import {
   INTEGRATION_BASES,
   INTEGRATION_PROVIDERS,

@@ -1,4 +1,4 @@
-import { objectOrEmpty, text, textOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty, text, textOrEmpty } from '#shared/base'
 import type { TrackerItem } from '#shared/project/integrations'
 
 const LIMITS = { title: 500, body: 50_000, state: 100 }

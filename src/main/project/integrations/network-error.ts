@@ -1,5 +1,4 @@
-import { objectOrEmpty, textOrEmpty } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, objectOrEmpty, textOrEmpty } from '#shared/base'
 
 const LENGTH = 200
 

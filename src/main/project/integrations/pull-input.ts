@@ -1,4 +1,4 @@
-import { objectOrEmpty, textOrEmpty, trimmed } from '#shared/base/forms'
+import { objectOrEmpty, textOrEmpty, trimmed } from '#shared/base'
 import { sha256 } from '#shared/platform'
 import type { PullRequest } from '#shared/project/integrations'
 import { isUuid } from '#shared/team/tasks'

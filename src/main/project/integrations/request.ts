@@ -1,5 +1,5 @@
 import { fetchBySystemProxy } from '#main/programs/network'
-import { objectOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty } from '#shared/base'
 import { bytesUpTo } from '#shared/platform'
 import type { IntegrationConnection, IntegrationProvider } from '#shared/project/integrations'
 import { describeNetworkError, mayPass } from './network-error.ts'

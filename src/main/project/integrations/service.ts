@@ -4,9 +4,7 @@
 import { mkdir, readdir, readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Keychain } from '#desktop'
-import { serialQueue } from '#shared/base/async'
-import { objectOrEmpty, textOrEmpty } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, objectOrEmpty, serialQueue, textOrEmpty } from '#shared/base'
 import { isMissing, PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
 import type {
   IntegrationConnection,

@@ -1,6 +1,6 @@
 // The providers that have only issues.
 
-import { objectOrEmpty, textOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty, textOrEmpty } from '#shared/base'
 import type { IntegrationConnection, TrackerItem, TrackerPage } from '#shared/project/integrations'
 import { at, docText, toItem } from './items.ts'
 import { ProviderError, type Request } from './request.ts'

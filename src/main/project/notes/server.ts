@@ -1,5 +1,5 @@
 import { cleanupInstanceJson, type LoopbackCall, startLoopbackService, writeInstanceJson } from '#main/base/platform'
-import { textOrEmpty } from '#shared/base/forms'
+import { textOrEmpty } from '#shared/base'
 import { TOOLS } from './tools.ts'
 
 const INSTANCE_FILE = 'mcp.json'

@@ -1,5 +1,5 @@
 import type { Subsystem } from '#main/base/subsystem'
-import { serialQueue } from '#shared/base/async'
+import { serialQueue } from '#shared/base'
 import {
   checkedName,
   createMemory,

@@ -1,5 +1,4 @@
-import { textOrEmpty } from '#shared/base/forms'
-import { foldSpaces } from '#shared/base/texts'
+import { foldSpaces, textOrEmpty } from '#shared/base'
 import { checkedName, listMemory, readMemory, readNotes, writeMemory } from './notes.ts'
 
 const SNIPPET_BEFORE = 40

@@ -1,6 +1,6 @@
 import { readFile, rm } from 'node:fs/promises'
 import { yeltoPath } from '#main/base/platform'
-import { objectOrEmpty, onlyTexts } from '#shared/base/forms'
+import { objectOrEmpty, onlyTexts } from '#shared/base'
 import { writeJsonAtomicSync } from '#shared/platform'
 
 // The chats whose turns an update cuts off, written down for the next start.

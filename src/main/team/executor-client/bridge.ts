@@ -2,7 +2,7 @@ import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ChatAttention } from '#main/programs/chats'
-import { serialQueue, serialQueues, settledWithin } from '#shared/base/async'
+import { serialQueue, serialQueues, settledWithin } from '#shared/base'
 import { PRIVATE_FILE } from '#shared/platform'
 import type { ChatEvent } from '#shared/programs/chats'
 import {

@@ -1,7 +1,6 @@
 import { connect, type Socket } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { withDeadline } from '#shared/base/async'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, withDeadline } from '#shared/base'
 import {
   type ExecutionEvents,
   type ExecutionOperation,

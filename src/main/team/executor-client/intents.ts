@@ -1,8 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { serialQueue, sharedRun } from '#shared/base/async'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, serialQueue, sharedRun } from '#shared/base'
 import { sha256, writeJsonAtomic } from '#shared/platform'
 
 /** A command that was sent, or was about to be. */

@@ -1,5 +1,5 @@
 import { safeChatId } from '#main/programs/chats'
-import { fields, objectOrEmpty, oneOf, textOrEmpty, unlessFalse } from '#shared/base/forms'
+import { fields, objectOrEmpty, oneOf, textOrEmpty, unlessFalse } from '#shared/base'
 import { normalizeSchedule, type Routine, type RoutineRun, type RunStatus } from '#shared/team/teammates'
 
 const MAX_ROUTINES = 200

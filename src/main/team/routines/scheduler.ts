@@ -1,5 +1,4 @@
-import { settledWithin } from '#shared/base/async'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, settledWithin } from '#shared/base'
 import { nextRun, type Routine, type RoutineRun } from '#shared/team/teammates'
 import { shortError } from './record.ts'
 import type { RoutineProgress, RoutinesStore } from './store.ts'

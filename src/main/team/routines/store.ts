@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { copyFile, readFile } from 'node:fs/promises'
-import { objectOrEmpty, text } from '#shared/base/forms'
+import { objectOrEmpty, text } from '#shared/base'
 import { atomicJsonFile, type JsonStore } from '#shared/platform'
 import { nextRun, normalizeSchedule, type Routine, validateSchedule } from '#shared/team/teammates'
 import { keptRuns, normalizeRoutine, readRoutines, requireRoom, type StoredFile } from './record.ts'

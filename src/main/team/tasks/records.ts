@@ -2,8 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { headOf } from '#main/base/git'
-import { serialQueue } from '#shared/base/async'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, serialQueue } from '#shared/base'
 import { PRIVATE_FOLDER, writeJsonAtomic } from '#shared/platform'
 import {
   isBusy,

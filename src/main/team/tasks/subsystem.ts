@@ -1,7 +1,7 @@
 import { yeltoPath } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
 import type { ChatService } from '#main/team/chat-service'
-import { createEvents } from '#shared/base/events'
+import { createEvents } from '#shared/base'
 import type { TaskRecord, TeamRecord } from '#shared/team/tasks'
 import { TaskService } from './service.ts'
 import { taskChat } from './task-chat.ts'

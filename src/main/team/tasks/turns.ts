@@ -1,5 +1,5 @@
 import { headOf, runGit } from '#main/base/git'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { addUsage, type ChatEvent, type ChatUsage, EMPTY_USAGE } from '#shared/programs/chats'
 import { TASK_MODES, type TaskRecord, type TaskWorkspace, taskIsReadOnly } from '#shared/team/tasks'
 import type { TaskServiceDeps } from './deps.ts'

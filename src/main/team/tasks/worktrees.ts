@@ -12,7 +12,7 @@ import {
   runGitWithHooks,
   worktreesDirOf,
 } from '#main/base/git'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { pathKey } from '#shared/platform'
 import type { TaskWorkspace } from '#shared/team/tasks'
 import { withGitTurn } from './git-turn.ts'

@@ -1,5 +1,5 @@
 import { asEffort, asModel, safeChatId } from '#main/programs/chats'
-import { type Form, fields, oneOf, onlyTexts, textOrEmpty } from '#shared/base/forms'
+import { type Form, fields, oneOf, onlyTexts, textOrEmpty } from '#shared/base'
 import { type AgentAccess, normalizeChatEngine } from '#shared/programs/chats'
 import { AGENT_ACCESS, type AgentFace, FACE_EYES, FACE_SHAPES, type TeammateAgent } from '#shared/team/teammates'
 

@@ -1,7 +1,5 @@
 import { type EngineOutcome, type EngineQuestion, runEngine } from '#main/programs/one-shot'
-import { textOrEmpty } from '#shared/base/forms'
-import { foldSpaces } from '#shared/base/texts'
-import { objectIn } from '#shared/base/unknown'
+import { foldSpaces, objectIn, textOrEmpty } from '#shared/base'
 import type { AgentCardDraft } from '#shared/team/teammates'
 import { normalizeFace } from './card.ts'
 

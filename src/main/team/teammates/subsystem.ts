@@ -3,7 +3,7 @@ import type { Subsystem } from '#main/base/subsystem'
 import type { Network } from '#main/programs/network'
 import { abortEngine } from '#main/programs/one-shot'
 import type { Shell } from '#main/window/shell'
-import { text } from '#shared/base/forms'
+import { text } from '#shared/base'
 import { draftAgent } from './draft.ts'
 import {
   deleteMemory,

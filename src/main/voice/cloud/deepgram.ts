@@ -1,4 +1,4 @@
-import { objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base'
 import { BYTES_PER_SECOND, SAMPLE_RATE } from '../recogniser.ts'
 import { openStream } from './stream.ts'
 import type { TicketedProvider } from './types.ts'

@@ -1,5 +1,5 @@
 import { fetchBySystemProxy } from '#main/programs/network'
-import { objectOrEmpty, textOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty, textOrEmpty } from '#shared/base'
 import { perUtterance, type Transcribe } from '../utterances.ts'
 import type { ProviderTicket, TicketedProvider } from './types.ts'
 

@@ -1,7 +1,6 @@
 import { configuration } from '#main/base/platform'
 import { type AccountService, fetchJson } from '#main/online/account'
-import { idOrNothing, textOrEmpty } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { idOrNothing, messageOf, textOrEmpty } from '#shared/base'
 import type { OpenRecogniser } from '../recogniser.ts'
 import type { Recognisers } from '../sessions/session.ts'
 import { deepgram } from './deepgram.ts'

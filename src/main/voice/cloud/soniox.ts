@@ -1,4 +1,4 @@
-import { onlyObjects, textOrEmpty } from '#shared/base/forms'
+import { onlyObjects, textOrEmpty } from '#shared/base'
 import { SAMPLE_RATE } from '../recogniser.ts'
 import { openStream } from './stream.ts'
 import type { TicketedProvider } from './types.ts'

@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { connectToService } from '#main/programs/network'
-import { objectOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty } from '#shared/base'
 import type { Recogniser, RecogniserEvents } from '../recogniser.ts'
 
 const OPEN_MS = 8000

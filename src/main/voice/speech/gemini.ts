@@ -1,5 +1,5 @@
 import { fetchBySystemProxy } from '#main/programs/network'
-import { objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base'
 import type { TtsAudio } from '#shared/voice'
 import { BYTES_PER_SAMPLE, wavOf } from '../wav.ts'
 

@@ -1,4 +1,4 @@
-import { serialQueue } from '#shared/base/async'
+import { serialQueue } from '#shared/base'
 import type { Ui } from './ui.ts'
 
 /** What an agent wants to do, for the human to allow or refuse. */

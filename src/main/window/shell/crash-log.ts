@@ -1,5 +1,5 @@
 import { appendFile, rename, stat } from 'node:fs/promises'
-import { serialQueue } from '#shared/base/async'
+import { serialQueue } from '#shared/base'
 
 /** One repeating fault must not fill the log, nor hide the others. */
 const REPEAT_MS = 60_000

@@ -1,4 +1,4 @@
-import { objectOrEmpty, onlyObjects, textOnly } from '#shared/base/forms'
+import { objectOrEmpty, onlyObjects, textOnly } from '#shared/base'
 
 /** A pane as the main window knows it; fields are missing when the window, the workspace or the pane is. */
 export interface ListedPane {

@@ -1,7 +1,7 @@
 import { open, realpath, stat } from 'node:fs/promises'
 import { extname } from 'node:path'
 import type { SystemOpener } from '#desktop'
-import { isDocPath, isNetworkPath } from '#shared/base/paths'
+import { isDocPath, isNetworkPath } from '#shared/base'
 import { pathCandidates } from './path-candidates.ts'
 
 /** Only a document modified within this time opens automatically. */

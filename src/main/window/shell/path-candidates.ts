@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
 import { isAbsolute, normalize, resolve } from 'node:path'
-import { isNetworkPath } from '#shared/base/paths'
+import { isNetworkPath } from '#shared/base'
 
 const TEXT_MAX = 1024
 

@@ -1,5 +1,5 @@
 import { useStore } from '#pages/model/workspaces'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { type CommandName, commands } from './commands.ts'
 
 /** The asking side gives up after the same time. */

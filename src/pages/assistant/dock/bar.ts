@@ -1,7 +1,6 @@
 import { create } from 'zustand'
 import { readKeptJson, writeKept } from '#pages/model/modes'
-import { objectOrEmpty } from '#shared/base/forms'
-import { without } from '#shared/base/keyed'
+import { objectOrEmpty, without } from '#shared/base'
 
 function read(): Record<string, true> {
   const stored = Object.entries(objectOrEmpty(readKeptJson('yeltBar')))

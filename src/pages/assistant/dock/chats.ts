@@ -2,7 +2,7 @@
 
 import { readKeptJson, writeKept } from '#pages/model/modes'
 import type { AgentPlan } from '#shared/assistant'
-import { numberOr, objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base/forms'
+import { numberOr, objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base'
 
 const VERSION = 1
 const MESSAGES_MAX = 400

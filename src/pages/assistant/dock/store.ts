@@ -7,7 +7,7 @@ import { touchPane } from '#pages/model/pane-runtime'
 import { useStore } from '#pages/model/workspaces'
 import { bargeIn } from '#pages/voice'
 import { type AgentAnswer, type AgentPlan, type AgentRefusal, type AgentRunEvent, SAY_PLAN_ID } from '#shared/assistant'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import {
   CHATS_MAX,
   type CommandSource,

@@ -1,6 +1,6 @@
 import type { IconName } from '#pages/kit/icons'
 import type { AgentErrorCode, AgentPlan, PaneSpec, PlanAction, PlanAgent } from '#shared/assistant'
-import { twoDigits } from '#shared/base/numbers'
+import { twoDigits } from '#shared/base'
 
 const PROMPT_LENGTH = 220
 const DAY_MS = 24 * 60 * 60 * 1000

@@ -1,5 +1,5 @@
 import { useStore } from '#pages/model/workspaces'
-import { clamp } from '#shared/base/numbers'
+import { clamp } from '#shared/base'
 import { type Curve, lerp, type Point } from './curve.ts'
 import type { FlowPacket } from './packets.ts'
 import { center, inputLine, paneElement, visible } from './targets.ts'

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { readKept, writeKept } from '#pages/model/modes'
 import type { GlobalAgentState, GlobalChat } from '#shared/assistant'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 
 interface GlobalAgentStore extends GlobalAgentState {
   loaded: boolean

@@ -3,7 +3,7 @@ import { Button, Field, Group, Hint, type Option, Row, TextInput, tip } from '#p
 import { useSettingsStore } from '#pages/model/settings'
 import { play } from '#pages/voice'
 import { SettingPicker, SettingText, SettingToggle } from '#pages/window/settings'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 
 const VOICES: readonly Option[] = [
   { value: 'Kore', label: 'Kore — спокойный, ровный' },

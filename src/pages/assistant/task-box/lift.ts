@@ -1,5 +1,5 @@
 import { reduceMotion } from '#pages/kit/ui'
-import { cut } from '#shared/base/texts'
+import { cut } from '#shared/base'
 
 const TEXT_MAX = 140
 /** The point of the copy that moves: near its first letters. */

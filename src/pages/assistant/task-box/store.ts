@@ -5,7 +5,7 @@ import type {
   WorkspaceAgentMode,
   WorkspaceAgentStatus,
 } from '#shared/assistant'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 
 const LOG_MAX = 200
 const NOTABLE: readonly WorkspaceAgentEntry['kind'][] = ['reply', 'route', 'result', 'error']

@@ -1,4 +1,4 @@
-import { cut, foldSpaces } from '#shared/base/texts'
+import { cut, foldSpaces } from '#shared/base'
 import type { PickView } from '#shared/browser'
 
 const ROLE_RU: Readonly<Record<string, string>> = {

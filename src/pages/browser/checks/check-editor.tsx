@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Button, Field, IconButton, Picker, TextArea, TextInput, Toggle } from '#pages/kit/ui'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { CheckTarget, SavedBrowserScenario } from '#shared/browser'
 import {
   addStep,

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { useLoad } from '#pages/kit/ui'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { BrowserChecks } from '#shared/browser'
 
 const NOTHING: BrowserChecks = { scenarios: [], runs: [] }

@@ -1,6 +1,6 @@
 import { useCallback, useState } from 'react'
 import { useLoad } from '#pages/kit/ui'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { DesignNote } from '#shared/browser'
 
 export interface Notes {

@@ -1,4 +1,4 @@
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import type { BrowserPreview } from '#shared/browser'
 
 /** The next picture waits no longer for the one before. */

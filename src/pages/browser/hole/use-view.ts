@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import type { BrowserPreview, BrowserTabView } from '#shared/browser'
 import { createStills } from './stills.ts'
 

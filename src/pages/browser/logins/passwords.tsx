@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Button, Hint, ListEmpty, Notice, Row, TextInput, tip, useLoad } from '#pages/kit/ui'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { BrowserProfiles, LoginInput, LoginsStatus, NeverSaved, SavedLoginView } from '#shared/browser'
 import { LoginForm } from './login-form.tsx'
 import { LoginRow } from './login-row.tsx'

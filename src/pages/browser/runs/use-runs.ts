@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import { useLoad } from '#pages/kit/ui'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { BrowserRunConfig, BrowserRunRecord, LocalModelState } from '#shared/browser'
 
 const CLOCK_MS = 500

@@ -1,4 +1,4 @@
-import { twoDigits } from '#shared/base/numbers'
+import { twoDigits } from '#shared/base'
 
 const MINUTE_MS = 60_000
 const DAY_MS = 86_400_000

@@ -1,5 +1,5 @@
 import { platformId } from '#pages/kit/system'
-import { IMAGE_EXTS } from '#shared/base/paths'
+import { IMAGE_EXTS } from '#shared/base'
 
 const endsIn = (extensions: Iterable<string>): ((path: string) => boolean) => {
   const end = new RegExp(`\\.(?:${[...extensions].join('|')})$`, 'i')

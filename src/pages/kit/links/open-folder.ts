@@ -1,5 +1,5 @@
 import { tellUser } from '#pages/kit/ui'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 
 /** Opens a folder in the system's file manager; a folder that is gone, or has no such program, is told of. */
 export async function openFolder(path: string): Promise<void> {

@@ -1,4 +1,4 @@
-import { LOOPBACK } from '#shared/base/paths'
+import { LOOPBACK } from '#shared/base'
 
 /** What a bare name may end in to count as a web address; most file extensions must not be among them. */
 const TLD = [

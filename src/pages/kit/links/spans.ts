@@ -1,4 +1,4 @@
-import { isNetworkPath } from '#shared/base/paths'
+import { isNetworkPath } from '#shared/base'
 import { ALT_LINE_TAIL, ALT_WORD, EMAIL_RE, HAS_EXT, MAIN_RE, QUOTED_RE } from './patterns.ts'
 import { type PlaceInFile, splitLineSuffix, trimTrailing } from './trim.ts'
 

@@ -1,4 +1,4 @@
-import { stackOf } from '#shared/base/unknown'
+import { stackOf } from '#shared/base'
 
 /** Tells the crash log of the main process. */
 export function reportCrash(kind: string, error: unknown, details = ''): void {

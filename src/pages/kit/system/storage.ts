@@ -1,6 +1,6 @@
 // What a page keeps by itself, over restarts. Where it has no local storage, every start is like the first.
 
-import { parsedOrNothing } from '#shared/base/unknown'
+import { parsedOrNothing } from '#shared/base'
 
 export function readStored(key: string): string | null {
   try {

@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 
 /** One request at a time: another one is dropped. What it answers, or why it failed, is told to the user. */
 export function useRunner() {

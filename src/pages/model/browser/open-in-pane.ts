@@ -1,7 +1,7 @@
 import { findPane } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
 import { useStore } from '#pages/model/workspaces'
-import { normalizeUrl } from '#shared/base/paths'
+import { normalizeUrl } from '#shared/base'
 import type { BrowserPaneState } from '#shared/browser'
 import type { Pane, Workspace } from '#shared/window/state'
 import { activeTabOf, browserStateOf } from './states.ts'

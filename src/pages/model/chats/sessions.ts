@@ -1,7 +1,6 @@
 import { useEffect, useMemo } from 'react'
 import { create } from 'zustand'
-import { without } from '#shared/base/keyed'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, without } from '#shared/base'
 import {
   applyChatEvent,
   type ChatEvent,

@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { readStoredJson, writeStored } from '#pages/kit/system'
-import { objectOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty } from '#shared/base'
 
 export type DockTab = 'chat' | 'games'
 

@@ -2,8 +2,7 @@ import { create } from 'zustand'
 import { isPopoutWindow } from '#pages/kit/system'
 import { showCodeScreen } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
-import { objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base/forms'
-import { without } from '#shared/base/keyed'
+import { objectOrEmpty, onlyTexts, textOrEmpty, without } from '#shared/base'
 import {
   type CommunityChat,
   type CommunityMessage,

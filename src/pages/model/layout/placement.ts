@@ -1,4 +1,4 @@
-import { clamp } from '#shared/base/numbers'
+import { clamp } from '#shared/base'
 import type { PaneGeom } from '#shared/window/state'
 import { freeRects, overlap } from './free-space.ts'
 import { type AreaBounds, paneSizeFor, type Rect, type Size, type TermMetrics, termMetrics, usable } from './metrics.ts'

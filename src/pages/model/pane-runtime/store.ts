@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { without } from '#shared/base/keyed'
+import { without } from '#shared/base'
 import type { ProgramEnd } from '#shared/programs/terminals'
 import type { Pane } from '#shared/window/state'
 

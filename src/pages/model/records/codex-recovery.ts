@@ -1,5 +1,4 @@
-import { sameFolder } from '#shared/base/paths'
-import { foldSpaces } from '#shared/base/texts'
+import { foldSpaces, sameFolder } from '#shared/base'
 import type { SessionRow } from '#shared/programs/sessions'
 import type { Pane, Workspace } from '#shared/window/state'
 import { UUID_RE } from './titles.ts'

@@ -1,4 +1,4 @@
-import { foldSpaces } from '#shared/base/texts'
+import { foldSpaces } from '#shared/base'
 
 const TITLE_LENGTH = 80
 

@@ -1,7 +1,6 @@
 import { create } from 'zustand'
 import { defaultShotHotkey, platformId } from '#pages/kit/system'
-import { serialQueue } from '#shared/base/async'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, serialQueue } from '#shared/base'
 import { type AppSettings, defaults } from '#shared/programs/settings'
 
 /** What views see until the settings have been loaded. */

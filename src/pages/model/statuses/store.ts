@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { without } from '#shared/base/keyed'
+import { without } from '#shared/base'
 import type { AgentStatus, AgentStatusEvent } from '#shared/programs/harness'
 
 interface AgentStatusStore {

@@ -11,7 +11,7 @@ import {
   useSettingsOpen,
   writeKept,
 } from '#pages/model/modes'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { ChatMeta } from '#shared/programs/chats'
 import type { AgentPatch, AgentSpec, TeammateAgent } from '#shared/team/teammates'
 

@@ -1,6 +1,6 @@
 import { record } from '#pages/kit/system'
 import { cleanCodexPaneTitle, cutTitle, findPane, markPaneLaunched, patchPane, UUID_RE } from '#pages/model/records'
-import { foldSpaces } from '#shared/base/texts'
+import { foldSpaces } from '#shared/base'
 import { harnessCaps, harnessOf, newOpencodeSessionId, OPENCODE_SESSION_RE } from '#shared/programs/harness'
 import { type AgentKind, type BrowserTab, isTerminalKind, type Pane, type PaneMedia, uid } from '#shared/window/state'
 import { announceFresh } from './pane-records.ts'

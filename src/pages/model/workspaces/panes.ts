@@ -2,7 +2,7 @@ import { record } from '#pages/kit/system'
 import { areaBounds, firstPaneId, insertEqualGrid, layoutMetrics, normalizeLayout } from '#pages/model/layout'
 import { newPaneGeom, patchWorkspace, syncTiledCanvas } from '#pages/model/records'
 import { useSettingsStore } from '#pages/model/settings'
-import { folderKey } from '#shared/base/paths'
+import { folderKey } from '#shared/base'
 import {
   type AgentKind,
   cid,

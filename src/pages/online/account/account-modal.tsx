@@ -1,6 +1,6 @@
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
 import { Button, ConfirmButton, Dialog, Field, Notice, Progress } from '#pages/kit/ui'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { Account } from '#shared/programs/limits'
 import { AccountCard, nameOf } from './account-card.tsx'
 import { NO_SERVICE, useAccountInfo, useAccountService } from './use-account-info.ts'

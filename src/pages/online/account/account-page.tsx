@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Button, ConfirmButton, Group, Hint, Notice, Progress, Row } from '#pages/kit/ui'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { AccountCard, nameOf } from './account-card.tsx'
 import { openAccount } from './store.ts'
 import { NO_SERVICE, useAccountInfo, useAccountService } from './use-account-info.ts'

@@ -1,5 +1,5 @@
 import { chatTitle, displayName } from '#pages/model/community'
-import { objectOnly, onlyObjects } from '#shared/base/forms'
+import { objectOnly, onlyObjects } from '#shared/base'
 import {
   type ChatKind,
   type CommunityChat,

@@ -1,4 +1,4 @@
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { HostedApp, HostingServer } from '#shared/online/hosting'
 import { rubles } from '#shared/online/hosting'
 

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { RouterView } from '#shared/online/router'
 
 const ignore = () => {} // what keeps the service from answering stands in the view

@@ -1,4 +1,4 @@
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import type { PhoneInputEvent, PhoneKey } from '#shared/phone'
 
 /** Letters of this time travel as one text. */

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Button, Dialog, Notice, TextInput } from '#pages/kit/ui'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 
 const FAILED = 'не вышло'
 

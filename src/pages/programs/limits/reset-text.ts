@@ -1,4 +1,4 @@
-import { twoDigits } from '#shared/base/numbers'
+import { twoDigits } from '#shared/base'
 
 const MINUTE = 60_000
 const DAY_HOURS = 24

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { Button, ConfirmButton, Field, Group, Notice } from '#pages/kit/ui'
-import type { Result } from '#shared/base/forms'
+import type { Result } from '#shared/base'
 import type { NetSnapshot } from '#shared/programs/network'
 import { useTask } from './use-task.ts'
 

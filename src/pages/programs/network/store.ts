@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
-import { sharedRun } from '#shared/base/async'
+import { sharedRun } from '#shared/base'
 import { builtinAccountId, type NetSnapshot, type ProviderAccount, type Tunnel } from '#shared/programs/network'
 
 interface NetStore {

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 
 /** Runs what a control asks for, and keeps the reason of a failure to be shown beside it. */
 export function useTask() {

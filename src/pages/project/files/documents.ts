@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 
 export interface FilesDoc {
   path: string

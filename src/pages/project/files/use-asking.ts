@@ -1,6 +1,5 @@
 import { useEffect, useMemo, useRef } from 'react'
-import { serialQueue } from '#shared/base/async'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, serialQueue } from '#shared/base'
 
 export interface Answer<T> {
   value?: T

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { useRunner } from '#pages/kit/ui'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { IntegrationConnection, IntegrationOperation } from '#shared/project/integrations'
 
 /** The connections, what was done through them, and the one action that may run at a time. */

@@ -1,6 +1,5 @@
 import { fileKey, pathToFileUrl } from '#pages/kit/links'
-import { clamp } from '#shared/base/numbers'
-import { LOCAL_FILES } from '#shared/base/paths'
+import { clamp, LOCAL_FILES } from '#shared/base'
 import type { MediaItem, PaneMedia } from '#shared/window/state'
 
 /** The list is saved with the workspace, and each item is a thumbnail. */

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import { baseName } from '#pages/kit/format'
-import { LOCAL_FILE_MOST_BYTES } from '#shared/base/paths'
+import { LOCAL_FILE_MOST_BYTES } from '#shared/base'
 
 /** The browser's own viewer. It tells the page nothing: neither of a failure nor of a click. */
 export function PdfFrame({ src, path, onError }: { src: string; path: string; onError(): void }) {

@@ -1,4 +1,4 @@
-import { clamp } from '#shared/base/numbers'
+import { clamp } from '#shared/base'
 import type { Box, Point, Scale } from '#shared/screenshots'
 import { isPin, type PinLayer, type ShotLayer } from './layers.ts'
 

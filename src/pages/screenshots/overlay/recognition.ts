@@ -1,4 +1,4 @@
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import type { Box } from '#shared/screenshots'
 import { maskSecrets, withoutAuto } from '../marks/auto-masks.ts'
 import { getShot, setShot, toDesktop } from './store.ts'

@@ -1,7 +1,7 @@
 import { tellUser } from '#pages/kit/ui'
 import { useThreads } from '#pages/model/chats'
 import { useStore } from '#pages/model/workspaces'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { ChatEngineId } from '#shared/programs/chats'
 import type { Workspace } from '#shared/window/state'
 

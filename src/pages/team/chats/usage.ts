@@ -1,5 +1,5 @@
 import { fmtTokens } from '#pages/kit/format'
-import { twoDigits } from '#shared/base/numbers'
+import { twoDigits } from '#shared/base'
 import type { ChatUsage } from '#shared/programs/chats'
 
 type Usage = Partial<ChatUsage>

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { Button, Dialog, Field, Progress, Row, TextInput, Toggle, VirtualList } from '#pages/kit/ui'
 import { gotoThread, useChatSessions, useThreads } from '#pages/model/chats'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { ChatEngineId } from '#shared/programs/chats'
 import type { ProjectSetupPreview } from '#shared/team/tasks'
 

@@ -1,6 +1,6 @@
 import { tellUser } from '#pages/kit/ui'
 import { useAgents } from '#pages/model/teammates'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 
 export const newChat = (agentId: string): Promise<unknown> =>
   useAgents

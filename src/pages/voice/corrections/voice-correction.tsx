@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Button } from '#pages/kit/ui'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { Correction } from './changed-words.ts'
 import { rememberCorrection } from './remember.ts'
 import './voice-correction.css'

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { ProfilesSnapshot, ProfileView } from '#shared/window/profiles'
 import { useProfileStore } from './store.ts'
 

@@ -1,12 +1,4 @@
-import {
-  numberOnly,
-  objectOnly,
-  objectOrEmpty,
-  onlyObjects,
-  onlyTexts,
-  textOnly,
-  textOrEmpty,
-} from '#shared/base/forms'
+import { numberOnly, objectOnly, objectOrEmpty, onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base'
 import type { GameResult, Seat } from '#shared/online/games'
 import type {
   ArenaEntry,

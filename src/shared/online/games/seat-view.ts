@@ -1,4 +1,4 @@
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 import type { FieldMark } from './battleship.ts'
 import type { CheckersState } from './checkers/moves.ts'
 import type { ChessState } from './chess/position.ts'

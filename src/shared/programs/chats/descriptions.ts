@@ -1,4 +1,4 @@
-import { objectOrEmpty, text, textOnly, textOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty, text, textOnly, textOrEmpty } from '#shared/base'
 import type { ChatQuestion, DiffStat, PermissionKind } from './events.ts'
 import type { ChatUsage } from './usage.ts'
 

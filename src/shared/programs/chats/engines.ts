@@ -1,4 +1,4 @@
-import { oneOf } from '#shared/base/forms'
+import { oneOf } from '#shared/base'
 
 export const CHAT_ENGINES = ['claude', 'codex', 'opencode'] as const
 export type ChatEngineId = (typeof CHAT_ENGINES)[number]

@@ -1,4 +1,4 @@
-import type { Result } from '#shared/base/forms'
+import type { Result } from '#shared/base'
 import type { ChatEngineId, EngineOptions } from './engines.ts'
 import type { ChatEvent, ChatStatus } from './events.ts'
 import type { ChatUsage } from './usage.ts'

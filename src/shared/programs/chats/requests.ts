@@ -1,5 +1,4 @@
-import { type Form, fields, flag, objectOrEmpty, oneOf, onlyTexts, text, textOnly } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { type Form, fields, flag, isRecord, objectOrEmpty, oneOf, onlyTexts, text, textOnly } from '#shared/base'
 import { normalizeChatEngine } from './engines.ts'
 import type { PermissionDecision } from './events.ts'
 import type { ChatPatch, ChatSendInput, ThreadSpec } from './meta.ts'

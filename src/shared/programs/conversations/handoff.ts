@@ -1,4 +1,4 @@
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { AdapterCaps, LaunchPatch, ProviderId } from '#shared/programs/sessions'
 import type { ConversationLink, NativeSession } from './links.ts'
 

@@ -1,4 +1,4 @@
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 import { asFlag, clampInt } from './values.ts'
 
 /** How conversations move between agent programs. */

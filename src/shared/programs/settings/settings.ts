@@ -1,4 +1,4 @@
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 import { DEFAULT_HOMEPAGE, DEFAULT_SEARCH_URL } from '#shared/browser'
 import { asSessionBridge, type SessionBridgeSettings } from './session-bridge.ts'
 import { asChoice, asCountMap, asFlag, asHotkeyMap, asKeyList, asString, clampInt, clampNum } from './values.ts'

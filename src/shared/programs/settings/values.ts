@@ -1,6 +1,6 @@
 // What one stored or sent value may become. Each rule takes anything and never throws.
 
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 
 const MAX_LIST_ITEMS = 64
 const MAX_ITEM_LENGTH = 120

@@ -1,4 +1,4 @@
-import type { Result } from '#shared/base/forms'
+import type { Result } from '#shared/base'
 
 export interface SoundItem {
   id: string

@@ -1,4 +1,4 @@
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 import { CHAT_ENGINES, type ChatEngineId } from '#shared/programs/chats'
 import { TEAM_MODES, type TeamMode, taskModel } from './modes.ts'
 import type { TaskCreateInput } from './task.ts'

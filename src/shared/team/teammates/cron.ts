@@ -1,4 +1,4 @@
-import type { Result } from '#shared/base/forms'
+import type { Result } from '#shared/base'
 
 // Five-field cron expressions in local time: numbers, lists, ranges and steps. No names, and no "?", "L", "W" or "#".
 

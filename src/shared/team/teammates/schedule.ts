@@ -1,4 +1,4 @@
-import { objectOrEmpty, oneOf, textOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty, oneOf, textOrEmpty } from '#shared/base'
 import { nextCron, parseCron } from './cron.ts'
 import { type RoutineSchedule, SCHEDULE_KINDS } from './routine.ts'
 

@@ -1,5 +1,5 @@
 import { asEffort, asModel } from '#main/programs/chats'
-import { textOrEmpty } from '#shared/base/forms'
+import { textOrEmpty } from '#shared/base'
 
 const given = (value: unknown) => textOrEmpty(value).trim()
 

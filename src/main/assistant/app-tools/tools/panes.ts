@@ -1,4 +1,4 @@
-import { onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base/forms'
+import { onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base'
 import { boolean, number, schema, string, type Tool } from '../tool.ts'
 import { paneOptions } from './pane-options.ts'
 import { waitForPane } from './pane-wait.ts'

@@ -1,4 +1,4 @@
-import { textOnly } from '#shared/base/forms'
+import { textOnly } from '#shared/base'
 import { schema, string, type Tool } from '../tool.ts'
 
 const WORKSPACE = string('id проекта')

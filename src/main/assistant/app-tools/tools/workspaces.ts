@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
-import { onlyObjects, onlyTexts, text } from '#shared/base/forms'
+import { onlyObjects, onlyTexts, text } from '#shared/base'
 import { boolean, schema, string, type Tool } from '../tool.ts'
 import { paneOptions } from './pane-options.ts'
 

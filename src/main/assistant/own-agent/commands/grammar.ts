@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import type { PlanAgent } from '#shared/assistant'
-import { objectOnly, objectOrEmpty, oneOf, onlyTexts } from '#shared/base/forms'
+import { objectOnly, objectOrEmpty, oneOf, onlyTexts } from '#shared/base'
 
 /** The words by which commands are understood. All lists hold lower-case words without "ё". */
 export interface Grammar {

@@ -1,5 +1,5 @@
 import type { AgentPlan, PlanAction, PlanAgent } from '#shared/assistant'
-import { foldSpaces } from '#shared/base/texts'
+import { foldSpaces } from '#shared/base'
 import { closesPanes, newPlanId } from '../plans/coerce.ts'
 import { LAST_PANE } from '../plans/references.ts'
 import type { SnapshotWorkspace } from '../snapshot.ts'

@@ -1,4 +1,4 @@
-import { foldSpaces } from '#shared/base/texts'
+import { foldSpaces } from '#shared/base'
 import { escapeRegExp } from '#shared/programs/settings'
 import type { Grammar } from './grammar.ts'
 

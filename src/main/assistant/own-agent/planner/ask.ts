@@ -1,6 +1,6 @@
 import { type EngineOutcome, type EngineQuestion, engineFailureText } from '#main/programs/one-shot'
 import type { AgentPlan, AgentRefusal } from '#shared/assistant'
-import { objectIn } from '#shared/base/unknown'
+import { objectIn } from '#shared/base'
 import { coercePlan } from '../plans/coerce.ts'
 import type { Snapshot } from '../snapshot.ts'
 import { buildSystemPrompt, buildUserPrompt, type PlannerOptions } from './prompts.ts'

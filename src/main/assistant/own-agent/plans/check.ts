@@ -1,6 +1,6 @@
 import { asEffort, asModel } from '#main/programs/chats'
 import type { AgentPlan, PaneSpec, PlanAction } from '#shared/assistant'
-import { objectOnly, oneOf, text, textOrEmpty } from '#shared/base/forms'
+import { objectOnly, oneOf, text, textOrEmpty } from '#shared/base'
 import type { Snapshot } from '../snapshot.ts'
 import { oneLine, sanitizePrompt } from './clean.ts'
 import { asConfidence, closesPanes } from './coerce.ts'

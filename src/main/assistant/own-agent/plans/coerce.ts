@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { asEffort, asModel } from '#main/programs/chats'
 import type { AgentPlan, PaneSpec, PlanAction } from '#shared/assistant'
-import { objectOnly, oneOf, onlyObjects, text, textOrEmpty } from '#shared/base/forms'
+import { objectOnly, oneOf, onlyObjects, text, textOrEmpty } from '#shared/base'
 import { LAST_PANE } from './references.ts'
 
 const SUMMARY_LENGTH = 200

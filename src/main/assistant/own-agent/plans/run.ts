@@ -1,8 +1,7 @@
 import { type Clock, pause } from '#main/programs/harness'
 import type { AgentOutcome, AgentPlan, AgentRunEvent, PaneSpec, PlanAction } from '#shared/assistant'
 import { promptPreview } from '#shared/assistant'
-import { objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base'
 import { AGENT_STATUSES } from '../commands/route.ts'
 import { createdPane, NEW_WORKSPACE } from './references.ts'
 

@@ -1,7 +1,6 @@
 import { shownKeys } from '#main/assistant/app-tools'
 import { PROMPT_TOOLS, promptPreview } from '#shared/assistant'
-import { objectOnly, textOrEmpty } from '#shared/base/forms'
-import { isRecord, parsedOrNothing } from '#shared/base/unknown'
+import { isRecord, objectOnly, parsedOrNothing, textOrEmpty } from '#shared/base'
 import type { AgentRunStep } from '../agent-run.ts'
 
 type Args = Record<string, unknown>

@@ -1,4 +1,4 @@
-import { objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '#shared/base'
 import type { AgentRunStep } from '../agent-run.ts'
 import { recordOf, toolStep } from './describe-call.ts'
 

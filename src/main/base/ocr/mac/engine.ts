@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { OcrResult } from '#shared/screenshots'
 import { failed, msSince, run } from '../result.ts'
 import { parseMacOcrOutput } from './output.ts'

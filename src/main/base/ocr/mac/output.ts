@@ -1,5 +1,4 @@
-import { numberOr, objectOrEmpty, onlyObjects, text } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, numberOr, objectOrEmpty, onlyObjects, text } from '#shared/base'
 import type { OcrResult } from '#shared/screenshots'
 import { failed } from '../result.ts'
 

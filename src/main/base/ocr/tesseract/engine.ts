@@ -1,5 +1,5 @@
 import { availableParallelism } from 'node:os'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { platform } from '#shared/platform'
 import type { OcrBlock, OcrResult } from '#shared/screenshots'
 import { failed, msSince, run } from '../result.ts'

@@ -1,6 +1,5 @@
 import { join } from 'node:path'
-import { objectOnly, objectOrEmpty, text } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, objectOnly, objectOrEmpty, text } from '#shared/base'
 import type { OcrBlock, OcrResult } from '#shared/screenshots'
 import { failed, msSince, run } from '../result.ts'
 import { PROBE_SCRIPT, RECOGNIZE_SCRIPT } from './scripts.ts'

@@ -1,7 +1,7 @@
 // The script that runs in every frame of every web page, in a world that the page's own scripts cannot reach.
 
 import type { WebScript, WebView } from '#desktop'
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import { submitButtons } from './buttons.in-page.ts'
 import { watchLogins } from './capture.in-page.ts'
 import { loginFields } from './fields.in-page.ts'

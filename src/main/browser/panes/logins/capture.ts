@@ -1,7 +1,7 @@
 // A login that the human has sent counts only once the site has accepted it.
 
 import type { WebView } from '#desktop'
-import { fields, oneOf, text } from '#shared/base/forms'
+import { fields, oneOf, text } from '#shared/base'
 import { AUTOFILL_WORLD, probeForms } from './autofill.ts'
 import { USERNAME_LENGTH } from './credentials.ts'
 import type { CaptureKind, LoginFormProbe } from './messages.ts'

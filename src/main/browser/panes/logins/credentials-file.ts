@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
-import { serialQueue } from '#shared/base/async'
-import { fields, idOrNothing, objectOrEmpty, onlyTexts, text, wholeNumber } from '#shared/base/forms'
+import { fields, idOrNothing, objectOrEmpty, onlyTexts, serialQueue, text, wholeNumber } from '#shared/base'
 import type { SavedLoginView } from '#shared/browser'
 import { PRIVATE_FILE, readWithBackup, writeJsonAtomic } from '#shared/platform'
 

@@ -1,5 +1,5 @@
 import type { WebView } from '#desktop'
-import { settledWithin } from '#shared/base/async'
+import { settledWithin } from '#shared/base'
 import type { FillLoginResult } from '#shared/browser'
 import { fillForm, probeForms } from './autofill.ts'
 import type { Credentials } from './credentials.ts'

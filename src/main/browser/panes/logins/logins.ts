@@ -1,6 +1,6 @@
 // Saved logins in the panes: how many suit the page, the offer to save one, and the answer to an HTTP question.
 
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { SavedLoginView } from '#shared/browser'
 import type { SavedAgentLogin } from '../agents/types.ts'
 import type { BrowserTabManager } from '../manager.ts'

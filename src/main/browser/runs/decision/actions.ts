@@ -1,6 +1,5 @@
 import { SCROLL_DIRECTIONS, type ScrollDirection } from '#main/browser/automation'
-import { oneOf, textOnly } from '#shared/base/forms'
-import { objectIn } from '#shared/base/unknown'
+import { objectIn, oneOf, textOnly } from '#shared/base'
 
 /** What can be done next. `input` is the label of one of the user's values: the model need not copy it. */
 export type Action =

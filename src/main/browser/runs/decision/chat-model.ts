@@ -1,6 +1,5 @@
 import { networkReason } from '#main/programs/network'
-import { numberOnly, objectOrEmpty, textOnly, textOrEmpty } from '#shared/base/forms'
-import { parsedOrNothing } from '#shared/base/unknown'
+import { numberOnly, objectOrEmpty, parsedOrNothing, textOnly, textOrEmpty } from '#shared/base'
 
 const ANSWER_TOKENS = 500
 const ERROR_LENGTH = 300

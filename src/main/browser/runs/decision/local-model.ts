@@ -1,5 +1,4 @@
-import { objectOrEmpty, textOnly } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, objectOrEmpty, textOnly } from '#shared/base'
 import type { LocalModelState } from '#shared/browser'
 import { type ChatModel, chatModel } from './chat-model.ts'
 import type { Vuzu } from './vuzu.ts'

@@ -8,7 +8,7 @@ import { promisify } from 'node:util'
 import { guardLoopbackPort } from '#main/base/platform'
 import { ownEnvironment, startProgram } from '#main/programs/chats'
 import { anyLocalPort, downloadChecked, networkReason } from '#main/programs/network'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { LocalModelState } from '#shared/browser'
 import { PRIVATE_FOLDER, platform } from '#shared/platform'
 

@@ -3,7 +3,7 @@ import { rmSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { activeProfileId, globalPath, paneFile, sameToken } from '#main/base/platform'
 import type { ToolCaller } from '#main/base/rpc'
-import { paneId as asPaneId, textOrEmpty } from '#shared/base/forms'
+import { paneId as asPaneId, textOrEmpty } from '#shared/base'
 import { readJsonSync, writeJsonAtomic } from '#shared/platform'
 
 /** What an agent pane proves itself with. It outlives the application, as the pane's program does. */

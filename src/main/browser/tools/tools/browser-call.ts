@@ -2,7 +2,7 @@ import type { McpTool, ToolAnswer, ToolCaller } from '#main/base/rpc'
 import { ToolError } from '#main/base/rpc'
 import type { CdpDriver } from '#main/browser/automation'
 import type { AgentTabs } from '#main/browser/panes'
-import { textOrEmpty } from '#shared/base/forms'
+import { textOrEmpty } from '#shared/base'
 
 export interface BrowserTool extends McpTool {
   /** What the answer says; the call adds what else has happened. */

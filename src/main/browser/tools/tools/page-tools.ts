@@ -3,7 +3,7 @@
 import { readFile } from 'node:fs/promises'
 import { ToolError } from '#main/base/rpc'
 import type { ActionResult, PageFacts, SnapshotResult } from '#main/browser/automation'
-import { numberOnly } from '#shared/base/forms'
+import { numberOnly } from '#shared/base'
 import { readableUrl } from '#shared/browser'
 import type { BrowserCall, BrowserTool } from './browser-call.ts'
 import { choice, count, flag, list, object, ref, tabId, text } from './schema.ts'

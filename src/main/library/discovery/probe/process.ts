@@ -1,7 +1,7 @@
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
-import { settledWithin } from '#shared/base/async'
+import { settledWithin } from '#shared/base'
 import { platform } from '#shared/platform'
 import type { ProbeRequest, ProbeResult } from './probe.ts'
 import type { ProbeAnswer } from './program.ts'

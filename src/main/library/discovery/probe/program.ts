@@ -1,7 +1,7 @@
 // Probes one server in a process of its own: the client is large, and nobody knows what the server answers. The process
 // lives as long as the application listens to it; when that stops, it ends the server and itself.
 
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { type ProbeRequest, type ProbeResult, probeMcp } from './probe.ts'
 
 export type ProbeAnswer = { result: ProbeResult } | { error: string }

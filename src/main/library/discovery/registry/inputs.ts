@@ -1,5 +1,5 @@
 import { ownVariable } from '#main/library/items'
-import { listOrEmpty } from '#shared/base/forms'
+import { listOrEmpty } from '#shared/base'
 import type { CatalogInput } from '#shared/library/items'
 import { fieldsOf, lineOf } from './rows.ts'
 

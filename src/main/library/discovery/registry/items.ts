@@ -1,5 +1,5 @@
 import { configuration } from '#main/base/platform'
-import { listOrEmpty } from '#shared/base/forms'
+import { listOrEmpty } from '#shared/base'
 import type { CatalogItem, McpServerRecord } from '#shared/library/items'
 import { sha256 } from '#shared/platform'
 import { discoveryEnvName, namesSecret, steersConnection } from '../names.ts'

@@ -1,7 +1,6 @@
 // What the public list of MCP servers answers, read without trust.
 
-import { listOrEmpty } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, listOrEmpty } from '#shared/base'
 
 /** The key under which the list states what it knows of an entry itself. */
 const OFFICIAL = 'io.modelcontextprotocol.registry/official'

@@ -1,7 +1,5 @@
 import { join } from 'node:path'
-import { serialQueue } from '#shared/base/async'
-import { objectOrEmpty, onlyObjects } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, objectOrEmpty, onlyObjects, serialQueue } from '#shared/base'
 import { writeTextAtomic } from '#shared/platform'
 import { type ExtensionStore, readJson } from '../packages/index.ts'
 import { REVOKED } from './access.ts'

@@ -1,5 +1,4 @@
-import { onlyTexts } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, onlyTexts } from '#shared/base'
 import type { ExtensionManifest } from '#shared/library/items'
 import type { AiProtocol, AiProvider, NetworkProvider } from '../manager/providers.ts'
 import { networkRule } from '../packages/index.ts'

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { textOrEmpty } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, textOrEmpty } from '#shared/base'
 import { beginning } from '../manager/questions.ts'
 import { authorizeExtension, extensionRequest } from '../network/index.ts'
 import { networkRule } from '../packages/index.ts'

@@ -1,4 +1,4 @@
-import { onlyTexts } from '#shared/base/forms'
+import { onlyTexts } from '#shared/base'
 import type { ExtensionManifest, ExtensionPermission } from '#shared/library/items'
 import type { ExtensionData } from '../api/data.ts'
 import type { ExtensionRecord, ExtensionStore } from '../packages/index.ts'

@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import type { Desktop, DesktopWindow, Keychain } from '#desktop'
-import { serialQueue } from '#shared/base/async'
+import { serialQueue } from '#shared/base'
 import type { ExtensionSelection } from '#shared/library/items'
 import type { LoadedState } from '#shared/window/state'
 import { requireGrant } from '../api/access.ts'

@@ -1,5 +1,5 @@
 import type { Desktop, DesktopWindow } from '#desktop'
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 
 const TITLE = 'YeltoCode · Расширения'
 /** A question that nobody came to see within this time counts as refused. */

@@ -1,4 +1,4 @@
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { ExtensionStore } from '../packages/index.ts'
 import type { ExtensionRuntime, ExtensionRuntimes } from '../runtime/index.ts'
 

@@ -1,6 +1,5 @@
 import { checkedAddress, requestPinned } from '#main/base/platform'
-import { textOnly } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, textOnly } from '#shared/base'
 import type { ExtensionManifest } from '#shared/library/items'
 import { networkRule } from '../packages/index.ts'
 

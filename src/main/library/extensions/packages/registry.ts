@@ -1,5 +1,4 @@
-import { flag, objectOrEmpty, oneOf, onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { flag, isRecord, objectOrEmpty, oneOf, onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base'
 import {
   EXTENSION_PERMISSIONS,
   type ExtensionManifest,

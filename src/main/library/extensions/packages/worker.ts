@@ -1,7 +1,7 @@
 // A thread for one check of an extension.
 
 import { parentPort, workerData } from 'node:worker_threads'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { checks } from './checks.ts'
 import type { CheckJob, CheckOutcome } from './thread.ts'
 

@@ -8,9 +8,7 @@ import {
   tellExtension,
 } from '#bridge'
 import type { SealedRules, WebHost, WebView } from '#desktop'
-import { serialQueue } from '#shared/base/async'
-import { textOrEmpty } from '#shared/base/forms'
-import { isRecord, messageOf } from '#shared/base/unknown'
+import { isRecord, messageOf, serialQueue, textOrEmpty } from '#shared/base'
 import { JsonAnswer } from './types.ts'
 
 /** The window layer's name for what sends a text out of a page's isolated world. */

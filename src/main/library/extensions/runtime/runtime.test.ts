@@ -13,7 +13,7 @@ import {
   type WebView,
   type WebViewEvents,
 } from '#desktop'
-import { createEvents } from '#shared/base/events'
+import { createEvents } from '#shared/base'
 import type { ExtensionManifest } from '#shared/library/items'
 import { createExtensionRuntimes } from './index.ts'
 import { surfaceBounds } from './surface.ts'

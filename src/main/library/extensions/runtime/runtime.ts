@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Desktop, DesktopWindow } from '#desktop'
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import { addressPath, HOST_PAGE, servePackage } from './files.ts'
 import { Invocations } from './invocations.ts'
 import { type ExtensionPage, openExtensionPage } from './page.ts'

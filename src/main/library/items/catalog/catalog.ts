@@ -1,5 +1,5 @@
 import { fetchBySystemProxy } from '#main/programs/network'
-import { sharedRun } from '#shared/base/async'
+import { sharedRun } from '#shared/base'
 import type { CatalogStamp } from '#shared/library/items'
 import { type CatalogMeta, hasDocument, readMeta, writeMeta } from './cache.ts'
 import { CatalogCopy } from './catalog-copy.ts'

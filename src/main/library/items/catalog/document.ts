@@ -1,4 +1,4 @@
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 import type { CatalogItem, LibraryCatalog } from '#shared/library/items'
 
 const SCHEMA = 'yelto-library-catalog/'

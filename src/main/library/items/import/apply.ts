@@ -8,8 +8,7 @@ import {
   readOptional,
   reviseForeignText,
 } from '#main/base/platform'
-import { foldSpaces } from '#shared/base/texts'
-import { messageOf } from '#shared/base/unknown'
+import { foldSpaces, messageOf } from '#shared/base'
 import type { ImportApplyResult, ImportServer, SkillAgent } from '#shared/library/items'
 import { platform } from '#shared/platform'
 import { resolveClaudeBinary } from '../claude-program.ts'

@@ -1,7 +1,6 @@
 // MCP servers in the configuration files of other programs, which all write them a little differently.
 import { parse } from 'smol-toml'
-import { objectOrEmpty, textOnly } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, objectOrEmpty, textOnly } from '#shared/base'
 import type { ImportCandidate, ImportServer } from '#shared/library/items'
 import { serverCandidate } from './names.ts'
 

@@ -1,5 +1,5 @@
 import type { Copies } from '#main/project/copies'
-import { onlyTexts, textOnly } from '#shared/base/forms'
+import { onlyTexts, textOnly } from '#shared/base'
 import type { ImportApplyResult, ImportCandidate, ImportView } from '#shared/library/items'
 import { approveServer, SERVER_FILES } from '../install/server-approval.ts'
 import { type ApplyDeps, createApply, type Wanted } from './apply.ts'

@@ -1,7 +1,6 @@
 import { appendFile, mkdir, readFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { objectOrEmpty } from '#shared/base/forms'
-import { parsedOrNothing } from '#shared/base/unknown'
+import { objectOrEmpty, parsedOrNothing } from '#shared/base'
 import type { InstallScope } from '#shared/library/items'
 import { encodeFrame, PRIVATE_FILE, PRIVATE_FOLDER } from '#shared/platform'
 

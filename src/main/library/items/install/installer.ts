@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { KeyStore } from '#main/base/platform'
 import { NO_KEYCHAIN } from '#main/base/platform'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { CatalogItem, InstallPreview, InstallRequest, InstallResult } from '#shared/library/items'
 import { type ClaudeRun, type RunClaude, resolveClaudeBinary } from '../claude-program.ts'
 import {

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { parseJsonObject, reviseForeignText } from '#main/base/platform'
-import { listOrEmpty } from '#shared/base/forms'
+import { listOrEmpty } from '#shared/base'
 
 const APPROVALS_FILE = '.claude/settings.local.json'
 /** What changes in a project with its servers. */

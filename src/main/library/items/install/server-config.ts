@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { claudeConfigJson } from '#main/base/platform'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 import type { InstallScope } from '#shared/library/items'
 
 type JsonObject = Record<string, unknown>

@@ -2,8 +2,7 @@
 
 import { join, resolve } from 'node:path'
 import { claudeConfigJson, claudeHome } from '#main/base/platform'
-import { idOrNothing, onlyObjects } from '#shared/base/forms'
-import { isRecord, parsedOrNothing } from '#shared/base/unknown'
+import { idOrNothing, isRecord, onlyObjects, parsedOrNothing } from '#shared/base'
 import type { InstallScope } from '#shared/library/items'
 import { memberOf, readObject, serversFile } from '../install/server-config.ts'
 

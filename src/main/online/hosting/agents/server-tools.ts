@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { ConsentRequest } from '#main/window/shell'
-import { numberOnly } from '#shared/base/forms'
+import { numberOnly } from '#shared/base'
 import { type HostingPlan, type HostingServer, hostingLocationName, priceAt } from '#shared/online/hosting'
 import type { HostingService } from '../service.ts'
 import { asText, optText, waitMs } from './arguments.ts'

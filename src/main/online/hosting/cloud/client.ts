@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { fetchBySystemProxy } from '#main/programs/network'
-import { objectOrEmpty, textOnly } from '#shared/base/forms'
-import { parsedOrNothing } from '#shared/base/unknown'
+import { objectOrEmpty, parsedOrNothing, textOnly } from '#shared/base'
 import { isLoopbackEndpoint } from '#shared/programs/harness'
 import { CloudError } from '../errors.ts'
 import { type CloudTokenDeps, createCloudToken } from './token.ts'

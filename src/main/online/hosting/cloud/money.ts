@@ -1,4 +1,4 @@
-import { objectOrEmpty, onlyObjects, text } from '#shared/base/forms'
+import { objectOrEmpty, onlyObjects, text } from '#shared/base'
 import { type HostingCheckout, type HostingPlan, isPaymentPage, type OrderRequest } from '#shared/online/hosting'
 import { CloudError, HostError } from '../errors.ts'
 import { type Cloud, newKey } from './client.ts'

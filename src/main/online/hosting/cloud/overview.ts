@@ -1,6 +1,4 @@
-import { sharedRun } from '#shared/base/async'
-import { numberOnly, objectOrEmpty, onlyObjects, text, textOnly } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, numberOnly, objectOrEmpty, onlyObjects, sharedRun, text, textOnly } from '#shared/base'
 import type { HostingCloudState, RentedServer } from '#shared/online/hosting'
 import { CloudError } from '../errors.ts'
 import type { Cloud } from './client.ts'

@@ -3,7 +3,7 @@ import { mkdtemp, readdir, readFile, realpath, rm, stat } from 'node:fs/promises
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { runGit } from '#main/base/git'
-import { objectOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty } from '#shared/base'
 import { parseDotenv } from './dotenv.ts'
 import { isSkippedFolder, parseIgnore, type SkipReason, skipReason } from './ignore.ts'
 

@@ -1,4 +1,4 @@
-import { objectOrEmpty, textOnly } from '#shared/base/forms'
+import { objectOrEmpty, textOnly } from '#shared/base'
 
 export type HostReply = { ok: true; data: unknown } | { ok: false; code: string; message: string; log: string }
 

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { sameToken } from '#main/base/platform'
-import { textOrEmpty } from '#shared/base/forms'
+import { textOrEmpty } from '#shared/base'
 
 const OWN_NAMES = ['', '127.0.0.1', 'localhost', '[::1]']
 

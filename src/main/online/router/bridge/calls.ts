@@ -1,5 +1,5 @@
 import type { MessagePort, Worker } from 'node:worker_threads'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 
 /** What one thread does for another. Arguments and answers are copied on the way. */
 // biome-ignore lint/suspicious/noExplicitAny: any function fits; the types of the two sides say what it takes.

@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 import { bytesUpTo } from '#shared/platform'
 import { anthropicError, type ErrorAnswer } from '../translation/errors.ts'
 import { parseBody } from './parse-body.ts'

@@ -1,7 +1,7 @@
 import { hostname } from 'node:os'
 import { configuration } from '#main/base/platform'
 import { fetchBySystemProxy, networkReason } from '#main/programs/network'
-import { objectOrEmpty, trimmed } from '#shared/base/forms'
+import { objectOrEmpty, trimmed } from '#shared/base'
 import { isRouterErrorCode, RouterClientError, type RouterErrorCode } from './error.ts'
 
 const HTTP_TIMEOUT_MS = 15_000

@@ -2,8 +2,7 @@
 
 import { activeProfileId, configuration, isDefaultProfile } from '#main/base/platform'
 import type { AccountService } from '#main/online/account'
-import { sharedRun } from '#shared/base/async'
-import { objectOrEmpty, trimmed } from '#shared/base/forms'
+import { objectOrEmpty, sharedRun, trimmed } from '#shared/base'
 import { sha256 } from '#shared/platform'
 import { balanceOf, modelsOf, type RouterStatus, safeBaseUrl, safeTopupUrl } from '../record.ts'
 import type { RouterStore } from '../store.ts'

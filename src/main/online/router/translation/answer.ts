@@ -1,7 +1,6 @@
 // A whole answer of the chat-completions API as a message of the Messages API.
 
-import { idOrNothing, onlyObjects, text } from '#shared/base/forms'
-import { isRecord, parsedOrNothing } from '#shared/base/unknown'
+import { idOrNothing, isRecord, onlyObjects, parsedOrNothing, text } from '#shared/base'
 import { newMessageId, newToolId } from './ids.ts'
 
 type Json = Record<string, unknown>

@@ -1,7 +1,6 @@
 // The content blocks of the Messages API, as far as a chat-completions service takes them.
 
-import { onlyObjects, textOnly, textOrEmpty } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, onlyObjects, textOnly, textOrEmpty } from '#shared/base'
 
 export type Block = Record<string, unknown>
 

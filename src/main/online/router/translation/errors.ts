@@ -1,8 +1,7 @@
 // What went wrong at the service, in the error form of the Messages API.
 
 import { configuration } from '#main/base/platform'
-import { idOrNothing, textOrEmpty } from '#shared/base/forms'
-import { isRecord, parsedOrNothing } from '#shared/base/unknown'
+import { idOrNothing, isRecord, parsedOrNothing, textOrEmpty } from '#shared/base'
 
 export interface ErrorAnswer {
   status: number

@@ -1,5 +1,4 @@
-import { listOrEmpty, onlyObjects, textOrEmpty } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, listOrEmpty, onlyObjects, textOrEmpty } from '#shared/base'
 import { type Block, blocksOf, systemText } from './blocks.ts'
 import type { MessagesRequest } from './request.ts'
 

@@ -1,5 +1,5 @@
 import { networkReason } from '#main/programs/network'
-import { isRecord, parsedOrNothing } from '#shared/base/unknown'
+import { isRecord, parsedOrNothing } from '#shared/base'
 import { anthropicError } from './errors.ts'
 import { SseParser } from './sse.ts'
 import { StreamTranslator } from './stream.ts'

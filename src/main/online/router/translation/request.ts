@@ -1,7 +1,6 @@
 // A request of the Messages API as one of the chat-completions API. Unknown fields and blocks are left out.
 
-import { idOrNothing, numberOnly, onlyObjects, text } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { idOrNothing, isRecord, numberOnly, onlyObjects, text } from '#shared/base'
 import {
   type Block,
   blocksOf,

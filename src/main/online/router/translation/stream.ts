@@ -1,7 +1,6 @@
 // Pieces of a chat-completions answer as the events of the Messages API.
 
-import { idOrNothing, onlyObjects, textOrEmpty } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { idOrNothing, isRecord, onlyObjects, textOrEmpty } from '#shared/base'
 import { firstChoice, NO_CACHE, stopReason, textOf, usageOf } from './answer.ts'
 import { type ErrorAnswer, finishError, mapStreamError } from './errors.ts'
 import { newMessageId, newToolId } from './ids.ts'

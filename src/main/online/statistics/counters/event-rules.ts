@@ -1,4 +1,4 @@
-import { text } from '#shared/base/forms'
+import { text } from '#shared/base'
 import type { CountedEvent } from '#shared/online/statistics'
 import { markActive } from './activity.ts'
 import { agentExited, agentLaunched, countInput, countOf, type Rule, type Running, typed } from './pane-rules.ts'

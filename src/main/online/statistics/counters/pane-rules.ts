@@ -1,6 +1,6 @@
 // What typing in panes, and the starts and ends of their programs, add to the statistics.
 
-import { numberOnly, text } from '#shared/base/forms'
+import { numberOnly, text } from '#shared/base'
 import { MINUTE_MS } from '../days.ts'
 import { markActive } from './activity.ts'
 import { Tally } from './tally.ts'

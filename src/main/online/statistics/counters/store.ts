@@ -1,4 +1,4 @@
-import { serialQueue } from '#shared/base/async'
+import { serialQueue } from '#shared/base'
 import type { Achievement, StatsSnapshot } from '#shared/online/statistics'
 import { isMissing, readTextRetry, writeJsonAtomic } from '#shared/platform'
 import { buildDisplay } from '../achievements/display.ts'

@@ -1,5 +1,4 @@
-import { numberOnly, onlyTexts } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, numberOnly, onlyTexts } from '#shared/base'
 
 export type Numbers = Record<string, number>
 

@@ -2,7 +2,7 @@
 
 import { closeSync, openSync, readSync } from 'node:fs'
 import { basename } from 'node:path'
-import { idOrNothing, objectOrEmpty } from '#shared/base/forms'
+import { idOrNothing, objectOrEmpty } from '#shared/base'
 import type { UsageSource } from '#shared/online/statistics'
 import { recordOf } from './records.ts'
 import { collectRuns, type Run } from './runs.ts'

@@ -1,6 +1,6 @@
 // How Claude Code and Codex write of tokens in their session files.
 
-import { idOrNothing, objectOnly, objectOrEmpty, textOnly } from '#shared/base/forms'
+import { idOrNothing, objectOnly, objectOrEmpty, textOnly } from '#shared/base'
 import type { TokenCounts, UsageSource } from '#shared/online/statistics'
 
 type Fields = Record<string, unknown>

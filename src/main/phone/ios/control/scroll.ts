@@ -1,4 +1,4 @@
-import { clamp } from '#shared/base/numbers'
+import { clamp } from '#shared/base'
 import type { PhonePoint } from '#shared/phone'
 
 /** One notch of the wheel, as parts of the screen. */

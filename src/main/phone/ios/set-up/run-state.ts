@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 import { PRIVATE_FOLDER, readWithBackup, writeJsonAtomic } from '#shared/platform'
 
 /** What runs for a phone in the background, for later runs of the application. */

@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { guardLoopbackPort } from '#main/base/platform'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 import { closeToOthers, PRIVATE_FOLDER } from '#shared/platform'
 import { PhoneStepError } from '../../driver.ts'
 import { startInBackground } from '../background.ts'

@@ -1,5 +1,4 @@
-import { onlyObjects, textOnly } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, onlyObjects, textOnly } from '#shared/base'
 import type { EngineTurn } from '../engine.ts'
 
 // A program may print anything: its messages are read field by field, and a field of the wrong kind counts as absent.

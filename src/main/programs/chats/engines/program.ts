@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { programVersion } from '#main/base/platform'
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import { encodeFrame, pickEnv, platform } from '#shared/platform'
 import type { Fields } from './fields.ts'
 import { readMessages } from './read-messages.ts'

@@ -1,7 +1,6 @@
 import type { Readable } from 'node:stream'
 import { parseJson } from '#main/programs/sessions'
-import { serialQueue } from '#shared/base/async'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, serialQueue } from '#shared/base'
 import type { Fields } from './fields.ts'
 
 const LF = 0x0a

@@ -1,5 +1,5 @@
 import type { AdapterContext, DiscoverOptions, SessionAdapter, SessionRef } from '#main/programs/sessions'
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import { PROVIDER_RULES } from '../providers.ts'
 
 const CLI_DISCOVER_TTL_MS = 30_000

@@ -1,7 +1,6 @@
 import { agentHomes } from '#main/base/platform'
 import { createPacer, known, type SessionRef, type SessionRegistry, singleFlight } from '#main/programs/sessions'
-import { folderKey } from '#shared/base/paths'
-import { messageOf } from '#shared/base/unknown'
+import { folderKey, messageOf } from '#shared/base'
 import { unreadableTotal } from '#shared/programs/canon'
 import type { ConversationLink, SessionList, SessionListRow } from '#shared/programs/conversations'
 import { derivedConversationId, entryKey, entryOf, homeIn, PROVIDERS } from '../providers.ts'

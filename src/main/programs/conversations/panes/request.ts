@@ -1,6 +1,6 @@
 // From what a page asks to what the bridge needs.
 import { isAbsolute } from 'node:path'
-import { paneId as asPaneId, objectOrEmpty, oneOf, textOrEmpty } from '#shared/base/forms'
+import { paneId as asPaneId, objectOrEmpty, oneOf, textOrEmpty } from '#shared/base'
 import { type NativeSession, safeConversationId } from '#shared/programs/conversations'
 import { derivedConversationId, nativeOf, PROVIDERS, sameSession } from '../providers.ts'
 import type { HandoffRequest } from '../types.ts'

@@ -1,6 +1,5 @@
 import { join } from 'node:path'
-import { serialQueue } from '#shared/base/async'
-import { objectOrEmpty, textOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty, serialQueue, textOrEmpty } from '#shared/base'
 import { atomicJsonFile } from '#shared/platform'
 import type { LabelPatch } from '#shared/programs/conversations'
 

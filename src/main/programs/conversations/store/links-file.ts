@@ -1,8 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { encodeText } from '#main/programs/sessions'
-import { serialQueue } from '#shared/base/async'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, serialQueue } from '#shared/base'
 import { copyFileAtomic, readTextRetry, renameWithRetry, writeTextAtomic } from '#shared/platform'
 import type { ConversationLink } from '#shared/programs/conversations'
 

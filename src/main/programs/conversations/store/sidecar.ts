@@ -1,9 +1,7 @@
 import { rm, rmdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { jsonPieces, type OnProgress, readJsonLines, withProgress } from '#main/programs/sessions'
-import { serialQueues } from '#shared/base/async'
-import { objectOrEmpty, wholeNumber } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, objectOrEmpty, serialQueues, wholeNumber } from '#shared/base'
 import { readTextRetry, sweepAtomicTemps, writeJsonAtomic } from '#shared/platform'
 import {
   type CanonMessage,

@@ -1,5 +1,5 @@
 import type { OnProgress } from '#main/programs/sessions'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { buildHandshake, type CanonSession, type HandshakeOptions } from '#shared/programs/canon'
 import type {
   ConversationLink,

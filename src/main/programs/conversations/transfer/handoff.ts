@@ -1,5 +1,5 @@
 import { agentForProvider } from '#main/programs/sessions'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import {
   type ConversationLink,
   failedHandoff,

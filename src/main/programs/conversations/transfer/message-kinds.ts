@@ -1,4 +1,4 @@
-import { objectOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty } from '#shared/base'
 import { blocksTextStart, type CanonMessage } from '#shared/programs/canon'
 
 const SUMMARY_START = 'This session is being continued from a previous conversation'

@@ -1,4 +1,4 @@
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { CanonMessage } from '#shared/programs/canon'
 import { type ConversationLink, failedSync, type LinkEntry, type SyncResult } from '#shared/programs/conversations'
 import { nativeOf, sameSession } from '../providers.ts'

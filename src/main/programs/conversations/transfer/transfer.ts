@@ -1,5 +1,5 @@
 import { agentHomes } from '#main/base/platform'
-import { serialQueues } from '#shared/base/async'
+import { serialQueues } from '#shared/base'
 import { newConversationId } from '#shared/programs/canon'
 import type { BridgeProgress } from '#shared/programs/conversations'
 import { derivedConversationId } from '../providers.ts'

@@ -1,6 +1,6 @@
 // What a program gets when it continues a conversation that a usage limit stopped in another.
 import { createHash } from 'node:crypto'
-import { objectOrEmpty, textOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty, textOrEmpty } from '#shared/base'
 import {
   blocksText,
   blocksTextStart,

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os'
 import { activeProfileId, profileEnv } from '#main/base/platform'
 import type { Network } from '#main/programs/network'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import {
   isModelProvider,
   type ModelCatalog,

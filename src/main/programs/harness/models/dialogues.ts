@@ -1,4 +1,4 @@
-import { objectOrEmpty, textOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty, textOrEmpty } from '#shared/base'
 import type { ModelOption, ModelProvider } from '#shared/programs/harness'
 import { normalizeModels } from './normalize.ts'
 

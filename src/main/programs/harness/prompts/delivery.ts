@@ -1,4 +1,4 @@
-import { serialQueues } from '#shared/base/async'
+import { serialQueues } from '#shared/base'
 import type { Clock } from '../clock.ts'
 import { pause } from './pause.ts'
 import type { InputState } from './readiness.ts'

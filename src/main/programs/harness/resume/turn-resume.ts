@@ -1,4 +1,4 @@
-import { objectOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty } from '#shared/base'
 import type { AgentStatus, TurnAgent, TurnOffer } from '#shared/programs/harness'
 import { HARNESS_CAPS, isHarnessId } from '#shared/programs/harness'
 import type { Clock } from '../clock.ts'

@@ -1,4 +1,4 @@
-import { foldSpaces } from '#shared/base/texts'
+import { foldSpaces } from '#shared/base'
 import type { LimitNotice } from '#shared/programs/limits'
 import { parseLimitReset } from './limit-reset.ts'
 import { isPromptRow, latestResponse, type Rows, screenLines } from './rows.ts'

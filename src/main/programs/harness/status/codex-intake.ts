@@ -1,4 +1,4 @@
-import { textOnly } from '#shared/base/forms'
+import { textOnly } from '#shared/base'
 import type { AgentStatus, AgentStatusEvent } from '#shared/programs/harness'
 import type { Clock } from '../clock.ts'
 import { codexHookStatus } from '../codex-hooks.ts'

@@ -1,4 +1,4 @@
-import { numberOnly, textOrEmpty } from '#shared/base/forms'
+import { numberOnly, textOrEmpty } from '#shared/base'
 import type { ClaudeHookPost } from '../claude-hooks.ts'
 
 const TOOL_EVENTS = ['PreToolUse', 'PostToolUse', 'PostToolUseFailure', 'PermissionDenied']

@@ -1,7 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { claudeUserWords, readTailText } from '#main/programs/sessions'
-import { onlyObjects } from '#shared/base/forms'
-import { isRecord, parsedOrNothing } from '#shared/base/unknown'
+import { isRecord, onlyObjects, parsedOrNothing } from '#shared/base'
 import { fullText } from './plain-text.ts'
 
 const TAIL_BYTES = 512 * 1024

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { objectOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty } from '#shared/base'
 
 const POLL_MS = 100
 /** Agent programs take some seconds to end. */

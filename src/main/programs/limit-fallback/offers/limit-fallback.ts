@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import type { PaneLink } from '#main/programs/conversations'
 import { type Clock, limitAutoResumed, limitNoticeOf } from '#main/programs/harness'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type {
   FallbackCandidate,
   LimitCandidateSpec,

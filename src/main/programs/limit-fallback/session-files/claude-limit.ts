@@ -1,7 +1,6 @@
 import { limitLine, parseLimitReset } from '#main/programs/harness'
 import { readTail } from '#main/programs/limits'
-import { objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base/forms'
-import { parsedOrNothing } from '#shared/base/unknown'
+import { objectOrEmpty, onlyObjects, parsedOrNothing, textOrEmpty } from '#shared/base'
 import type { LimitNotice } from '#shared/programs/limits'
 
 /** A record as Claude Code writes it; any field may be missing. */

@@ -1,6 +1,6 @@
 import type { PaneLink } from '#main/programs/conversations'
 import { continuationReady, RESUME_TEXT } from '#main/programs/harness'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { AgentStatus } from '#shared/programs/harness'
 import type { ProviderAvailability } from '#shared/programs/limits'
 import type { LimitWait, WaitOutcome } from './limit-waits.ts'

@@ -1,5 +1,5 @@
 import type { Clock } from '#main/programs/harness'
-import { idOrNothing, objectOrEmpty, textOrEmpty } from '#shared/base/forms'
+import { idOrNothing, objectOrEmpty, textOrEmpty } from '#shared/base'
 import { atomicJsonFile } from '#shared/platform'
 
 /** A pane that goes on by itself once its limit has been reset. */

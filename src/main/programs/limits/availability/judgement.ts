@@ -1,4 +1,4 @@
-import { objectOnly, objectOrEmpty, textOnly } from '#shared/base/forms'
+import { objectOnly, objectOrEmpty, textOnly } from '#shared/base'
 import type { AvailabilityStatus, LimitItem, ProviderAvailability } from '#shared/programs/limits'
 import type { AccountProvider } from '#shared/programs/network'
 import { normalizeUsage } from '../claude/usage.ts'

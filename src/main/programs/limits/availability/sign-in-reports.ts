@@ -1,5 +1,4 @@
-import { objectOnly, objectOrEmpty } from '#shared/base/forms'
-import { parsedOrNothing } from '#shared/base/unknown'
+import { objectOnly, objectOrEmpty, parsedOrNothing } from '#shared/base'
 import { converse, type Message } from '../conversation.ts'
 import { programLaunch } from '../launch.ts'
 

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { activeProfileId, globalPath } from '#main/base/platform'
-import { objectOrEmpty, textOnly } from '#shared/base/forms'
+import { objectOrEmpty, textOnly } from '#shared/base'
 import { isMissing } from '#shared/platform'
 import type { LimitItem, PooledAccount } from '#shared/programs/limits'
 import { severityOf } from '../codex/rate-limits.ts'

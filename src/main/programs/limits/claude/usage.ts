@@ -1,4 +1,4 @@
-import { objectOnly, objectOrEmpty, textOnly } from '#shared/base/forms'
+import { objectOnly, objectOrEmpty, textOnly } from '#shared/base'
 import type { LimitItem } from '#shared/programs/limits'
 import { clampPercent, severityOf } from '../codex/rate-limits.ts'
 

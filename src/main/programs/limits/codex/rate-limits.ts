@@ -1,4 +1,4 @@
-import { objectOnly, objectOrEmpty, textOnly } from '#shared/base/forms'
+import { objectOnly, objectOrEmpty, textOnly } from '#shared/base'
 import type { LimitItem } from '#shared/programs/limits'
 
 type Fields = Record<string, unknown>

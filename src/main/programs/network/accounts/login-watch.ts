@@ -1,4 +1,4 @@
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { AccountProvider } from '#shared/programs/network'
 import { findLoginToken } from './login-token.ts'
 

@@ -3,8 +3,7 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { agentHomes, claudeConfigInUse, claudeHome, codexHome } from '#main/base/platform'
-import { idOrNothing, objectOnly, objectOrEmpty } from '#shared/base/forms'
-import { parsedOrNothing } from '#shared/base/unknown'
+import { idOrNothing, objectOnly, objectOrEmpty, parsedOrNothing } from '#shared/base'
 import { PRIVATE_FILE, platform } from '#shared/platform'
 import type { AccountProvider } from '#shared/programs/network'
 

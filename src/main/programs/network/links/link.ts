@@ -1,5 +1,4 @@
-import { text } from '#shared/base/forms'
-import { isRecord, parsedOrNothing } from '#shared/base/unknown'
+import { isRecord, parsedOrNothing, text } from '#shared/base'
 import type { ProxyKind } from '#shared/programs/network'
 import { address, type Found, fromBase64, type Outbound, splitAddress } from './proxy.ts'
 

@@ -1,4 +1,4 @@
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { parseLink } from './link.ts'
 import { type Found, fromBase64, type ParsedProxy, serverOf } from './proxy.ts'
 import { isWireGuard, parseWireGuard } from './wireguard.ts'

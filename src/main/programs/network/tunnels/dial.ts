@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { request } from 'node:http'
 import { connect, isIP, type Socket } from 'node:net'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { fileFailure } from '#shared/platform'
 import { type ProxyServer, serverOf } from '../links/proxy.ts'
 

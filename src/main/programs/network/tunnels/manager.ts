@@ -1,7 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { freePort } from '#main/base/platform'
-import { serialQueues } from '#shared/base/async'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, serialQueues } from '#shared/base'
 import type { Probe, Tunnel } from '#shared/programs/network'
 import type { ParsedProxy } from '../links/proxy.ts'
 import type { TunnelEngine } from './engine.ts'

@@ -1,6 +1,6 @@
 import type { Dispatcher } from 'undici'
 import { configuration } from '#main/base/platform'
-import { idOrNothing, objectOrEmpty } from '#shared/base/forms'
+import { idOrNothing, objectOrEmpty } from '#shared/base'
 import type { Probe } from '#shared/programs/network'
 import { programsWay } from '../service-requests.ts'
 import { networkReason } from './dial.ts'

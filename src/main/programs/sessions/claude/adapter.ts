@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { idOrNothing, recordsOfLines } from '#shared/base/forms'
+import { idOrNothing, recordsOfLines } from '#shared/base'
 import { CAPS } from '../caps.ts'
 import { known } from '../fields.ts'
 import { firstOf, newestFile, readRange } from '../scan.ts'

@@ -1,5 +1,4 @@
-import { idOrNothing, objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { idOrNothing, isRecord, objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base'
 import type { CanonBlock } from '#shared/programs/canon'
 import { type Json, known } from '../fields.ts'
 import { IMAGE_PLACEHOLDER } from '../messages.ts'

@@ -1,6 +1,6 @@
 // The content of Claude Code's records for messages that come from elsewhere, or were changed on the way.
 
-import { isRecord, parsedOrNothing } from '#shared/base/unknown'
+import { isRecord, parsedOrNothing } from '#shared/base'
 import {
   type AttachmentBlock,
   type CanonBlock,

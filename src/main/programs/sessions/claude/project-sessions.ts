@@ -1,6 +1,6 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isRecord, parsedOrNothing } from '#shared/base/unknown'
+import { isRecord, parsedOrNothing } from '#shared/base'
 import type { ClaudeSessionRow, SessionList } from '#shared/programs/sessions'
 import { mapLimit, readRange } from '../scan.ts'
 import { projectDir } from './project-key.ts'

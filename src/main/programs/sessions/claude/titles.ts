@@ -1,7 +1,6 @@
 // What the first and the last bytes of a transcript tell of its session.
 
-import { idOrNothing, objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base/forms'
-import { isRecord, parsedOrNothing } from '#shared/base/unknown'
+import { idOrNothing, isRecord, objectOrEmpty, onlyObjects, parsedOrNothing, textOrEmpty } from '#shared/base'
 import { asTitle, type Json, TITLE_SOURCE_LENGTH } from '../fields.ts'
 import { fieldPrefix } from '../scan.ts'
 import { EMPTY_USER_TEXT } from './user-words.ts'

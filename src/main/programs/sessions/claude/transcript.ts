@@ -1,5 +1,4 @@
-import { idOrNothing, objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { idOrNothing, isRecord, objectOrEmpty, onlyTexts, textOrEmpty } from '#shared/base'
 import { type Json, Tally } from '../fields.ts'
 import { isoMs } from '../scan.ts'
 import { blocksFromContent } from './blocks.ts'

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
-import { idOrNothing, objectOrEmpty, recordsOfLines } from '#shared/base/forms'
+import { idOrNothing, objectOrEmpty, recordsOfLines } from '#shared/base'
 import { cursorOf } from '../cursor.ts'
 import { known } from '../fields.ts'
 import { isProgramNote } from '../messages.ts'

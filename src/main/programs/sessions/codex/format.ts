@@ -1,7 +1,6 @@
 // The rollout files of Codex: one JSON object a line, the first of them the session's own record.
 
-import { objectOrEmpty, textOrEmpty } from '#shared/base/forms'
-import { isRecord, parsedOrNothing } from '#shared/base/unknown'
+import { isRecord, objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
 import { asTitle, type Json } from '../fields.ts'
 
 export interface CodexSessionMeta {

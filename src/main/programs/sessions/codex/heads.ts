@@ -1,8 +1,7 @@
 // What the first bytes of a session's file tell of it. Its first line never changes, so a good head is read once.
 
 import { stat } from 'node:fs/promises'
-import { idOrNothing, objectOrEmpty, textOrEmpty } from '#shared/base/forms'
-import { parsedOrNothing } from '#shared/base/unknown'
+import { idOrNothing, objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
 import { mapLimit, readRange } from '../scan.ts'
 import { contentTexts, parseMeta, promptTitle, sourceOf } from './format.ts'
 import { HEAD_BYTES, HEAD_BYTES_MAX, rolloutFiles } from './rollouts.ts'

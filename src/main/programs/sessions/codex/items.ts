@@ -1,7 +1,6 @@
 // Reads the items of a conversation, the payloads of "response_item" lines.
 
-import { idOrNothing, textOrEmpty } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { idOrNothing, isRecord, textOrEmpty } from '#shared/base'
 import type { CanonBlock, CanonMessage, ReasoningBlock, ToolCallBlock, ToolResultBlock } from '#shared/programs/canon'
 import { type Json, known, type Tally } from '../fields.ts'
 import { IMAGE_PLACEHOLDER } from '../messages.ts'

@@ -1,7 +1,6 @@
 // In Codex's "paginated" files every line has a number, and what is shown of the past comes from events around each turn.
 
-import { objectOrEmpty } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, objectOrEmpty } from '#shared/base'
 import type { Json } from '../fields.ts'
 import { readJsonLines } from '../stream/read-lines.ts'
 import { rolloutLine, type Speaker, shownText } from './format.ts'

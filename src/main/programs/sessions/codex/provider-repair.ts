@@ -14,7 +14,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { parse } from 'smol-toml'
-import { textOrEmpty } from '#shared/base/forms'
+import { textOrEmpty } from '#shared/base'
 import { renameWithRetrySync } from '#shared/platform'
 import { isOpenElsewhereSync } from '../open-files.ts'
 import { hasColumns, openDatabase, type SqliteDatabase } from '../sqlite.ts'

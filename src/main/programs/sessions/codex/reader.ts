@@ -1,5 +1,4 @@
-import { idOrNothing, objectOrEmpty, textOnly } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { idOrNothing, isRecord, objectOrEmpty, textOnly } from '#shared/base'
 import { type CanonMessage, type CanonSession, newConversationId, YELTO_SESSION_SCHEMA } from '#shared/programs/canon'
 import { cursorOf } from '../cursor.ts'
 import { ifAnyKnown, type Json, known, NO_TITLE, Tally, timeOrNothing } from '../fields.ts'

@@ -1,6 +1,6 @@
 // The parts of a message in an export of 1.x, and the content of a record in one of 2.x.
 
-import { idOrNothing, objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '#shared/base/forms'
+import { idOrNothing, objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '#shared/base'
 import type { AttachmentBlock, CanonBlock } from '#shared/programs/canon'
 import { type Json, known } from '../fields.ts'
 

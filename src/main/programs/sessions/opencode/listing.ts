@@ -1,5 +1,4 @@
-import { idOrNothing, objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { idOrNothing, isRecord, objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base'
 import { type Json, known, NO_TITLE, timeOrNothing } from '../fields.ts'
 import { latestFirst } from '../scan.ts'
 import type { SessionAdapter, SessionRef } from '../types.ts'

@@ -1,5 +1,4 @@
-import { idOrNothing, objectOrEmpty, onlyObjects, textOrEmpty } from '#shared/base/forms'
-import { parsedOrNothing } from '#shared/base/unknown'
+import { idOrNothing, objectOrEmpty, onlyObjects, parsedOrNothing, textOrEmpty } from '#shared/base'
 import type { CanonSession } from '#shared/programs/canon'
 import type { Opencode } from './program.ts'
 import { IO_TIMEOUT_MS } from './run.ts'

@@ -1,7 +1,7 @@
 // OpenCode keeps its sessions in a database whose tables change between versions: everything is asked of the program.
 
 import { opencodeProfileEnv } from '#main/base/platform'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { parseJson } from '../stream/parse-json.ts'
 import type { AdapterContext } from '../types.ts'
 import { type Env, findOnPath, splitCmd } from './command.ts'

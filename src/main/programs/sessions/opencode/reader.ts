@@ -1,5 +1,4 @@
-import { idOrNothing, objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '#shared/base/forms'
-import { isRecord } from '#shared/base/unknown'
+import { idOrNothing, isRecord, objectOrEmpty, onlyObjects, textOnly, textOrEmpty } from '#shared/base'
 import {
   blocksText,
   type CanonBlock,

@@ -1,4 +1,4 @@
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 
 /** `JSON.stringify` takes about a millisecond for this many characters. */
 const PIECE_CHARS = 262_144

@@ -1,5 +1,5 @@
 import { open } from 'node:fs/promises'
-import { parsedOrNothing } from '#shared/base/unknown'
+import { parsedOrNothing } from '#shared/base'
 import { readOpenFile } from '../scan.ts'
 import { createPacer } from './pacer.ts'
 import { AT_ONCE_BYTES, parseJson } from './parse-json.ts'

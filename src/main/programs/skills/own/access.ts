@@ -1,4 +1,4 @@
-import { trimmed } from '#shared/base/forms'
+import { trimmed } from '#shared/base'
 import type { ReachReply, SkillAgent, VisibilityReply } from '#shared/library/items'
 import { setSkillReach } from '../reach/rules.ts'
 import { readSkillVisibility, setSkillVisibility } from '../visibility/switches.ts'

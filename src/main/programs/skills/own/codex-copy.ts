@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { cp, mkdir, readdir, readFile, readlink, realpath, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { replaceText } from '#shared/platform'
 import { copyToSkillBackup, moveToSkillBackup } from '../backup.ts'
 import { INSTALL_MARKER } from '../marker.ts'

@@ -1,7 +1,6 @@
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { text } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, text } from '#shared/base'
 import type { InstallScope, SkillAgent, SkillResult, SkillSaved } from '#shared/library/items'
 import { replaceText } from '#shared/platform'
 import { INSTALL_MARKER, readMarkerItemId } from '../marker.ts'

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { VisibilityReply } from '#shared/library/items'
 import { replaceText } from '#shared/platform'
 import { moveToSkillBackup } from '../backup.ts'

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import {
   type MySkill,
   parseFrontmatter,

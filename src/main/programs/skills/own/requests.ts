@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { textOnly, trimmed } from '#shared/base/forms'
+import { textOnly, trimmed } from '#shared/base'
 import { type SkillCode, validateSlug } from '#shared/library/items'
 import { SKILL_FILE } from '../visibility/switches.ts'
 import { foldersOf, type SkillFolders, type SkillName } from './places.ts'

@@ -2,8 +2,7 @@
 // touch neither the skill nor the configuration of an agent program, and are applied at each launch of a pane.
 import { readFileSync, renameSync } from 'node:fs'
 import { yeltoPath } from '#main/base/platform'
-import { objectOrEmpty, onlyObjects, text, trimmed } from '#shared/base/forms'
-import { isRecord, messageOf } from '#shared/base/unknown'
+import { isRecord, messageOf, objectOrEmpty, onlyObjects, text, trimmed } from '#shared/base'
 import type { MySkill, ReachReply, SkillReach } from '#shared/library/items'
 import { isMissing, replaceTextSync } from '#shared/platform'
 import { isSkillName } from '../visibility/switches.ts'

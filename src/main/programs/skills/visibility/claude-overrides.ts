@@ -1,5 +1,5 @@
 // Claude Code keeps its switches in `skillOverrides` of a settings file, by the names of the skills' folders.
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 
 type Overrides = Record<string, unknown>
 

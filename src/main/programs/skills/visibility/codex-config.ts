@@ -3,8 +3,7 @@
 
 import { resolve } from 'node:path'
 import { parse } from 'smol-toml'
-import { textOnly } from '#shared/base/forms'
-import { isRecord, messageOf, parsedOrNothing } from '#shared/base/unknown'
+import { isRecord, messageOf, parsedOrNothing, textOnly } from '#shared/base'
 import { pathKey } from '#shared/platform'
 
 interface SkillsConfigBlock {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { PageEvents } from '#desktop'
-import { createEvents } from '#shared/base/events'
+import { createEvents } from '#shared/base'
 import type { FsChange } from '#shared/project/files'
 import { createPageWatches } from './page-watches.ts'
 import type { TreeListener } from './tree-watcher.ts'

@@ -1,8 +1,7 @@
 import { type FSWatcher, watch } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { serialQueue } from '#shared/base/async'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, serialQueue } from '#shared/base'
 import { isMissing } from '#shared/platform'
 import { isNoise } from '../names.ts'
 

@@ -1,4 +1,4 @@
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 import type { TaskQuality } from '#shared/team/tasks'
 
 const MOST_COMMANDS = 20

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { AllocatedPort, CommandResult, TaskRecord, TaskWorkspace, WorkspaceConfig } from '#shared/team/tasks'
 import type { runQualityCommand } from '../commands/command.ts'
 import type { TaskPatch, TaskRecords } from '../records.ts'

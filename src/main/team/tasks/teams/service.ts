@@ -1,8 +1,7 @@
 import { mkdir, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { gitFailure } from '#main/base/git'
-import { serialQueue } from '#shared/base/async'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord, serialQueue } from '#shared/base'
 import { PRIVATE_FOLDER, sha256, writeJsonAtomic } from '#shared/platform'
 import {
   isUuid,

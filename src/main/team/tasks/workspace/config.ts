@@ -1,5 +1,5 @@
 import { repoPath } from '#main/base/git'
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 import {
   emptyWorkspaceConfig,
   type PortHealth,

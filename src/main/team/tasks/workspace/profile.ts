@@ -1,5 +1,5 @@
 import { gitLine, runGit, topLevelOf } from '#main/base/git'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { sha256 } from '#shared/platform'
 import {
   emptyWorkspaceConfig,

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { copyFile } from 'node:fs/promises'
-import { messageOf, parsedOrNothing } from '#shared/base/unknown'
+import { messageOf, parsedOrNothing } from '#shared/base'
 import { readTextRetry, writeJsonAtomic } from '#shared/platform'
 import type { RecoveryIssue } from '#shared/team/tasks'
 

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { readFile } from 'node:fs/promises'
 import { promisify } from 'node:util'
 import { expect, test } from 'vitest'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { forPage } from './failure.ts'
 
 const own = new Error('Не удалось сохранить: диск полон', {

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Button, Notice, TextArea, useRunner } from '#pages/kit/ui'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { CatalogItem } from '#shared/library/items'
 import { itemName } from '../catalog/item.ts'
 

@@ -1,6 +1,6 @@
 import { useCallback, useRef, useState } from 'react'
 import { useLoad } from '#pages/kit/ui'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { CatalogItem, ItemAttachment, SkillAgent } from '#shared/library/items'
 import { useProjectRoots } from '../catalog/projects.ts'
 

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { CatalogItem, InstallProgress, InstallRequest, InstallResult } from '#shared/library/items'
 import type { ChangedPlace } from '../panes/claude-panes.ts'
 

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { useState } from 'react'
 import { Button } from '#pages/kit/ui'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { ImportApplyResult, ImportCandidate, ImportServer, ImportView, SkillAgent } from '#shared/library/items'
 
 type Candidate<Kind extends ImportCandidate['kind']> = Extract<ImportCandidate, { kind: Kind }>

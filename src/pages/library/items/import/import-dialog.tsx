@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { Button, Dialog, Hint, Notice, TextArea, Toggle } from '#pages/kit/ui'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { ImportCheck, ImportView, SkillAgent } from '#shared/library/items'
 import { CandidateRow } from './candidate-row.tsx'
 

@@ -1,5 +1,5 @@
 import { useStore } from '#pages/model/workspaces'
-import { folderKey } from '#shared/base/paths'
+import { folderKey } from '#shared/base'
 import type { MySkill, SkillPlace } from '#shared/library/items'
 
 /** Names the skill to the main process. Its workspace may have gone: then the skill has no folder there. */

@@ -1,6 +1,6 @@
 import { useCallback, useRef, useState } from 'react'
 import { askUser, useLoad } from '#pages/kit/ui'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { MySkill, SkillAgent } from '#shared/library/items'
 import { useProjectRoots } from '../catalog/projects.ts'
 import { SKILL_AGENTS } from './agent-switch.tsx'

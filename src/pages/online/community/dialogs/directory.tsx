@@ -1,7 +1,7 @@
 import { useCallback, useState } from 'react'
 import { Button, Dialog, Notice, Progress, TextInput, useLoad, useRunner } from '#pages/kit/ui'
 import { putChat, rt, useCommunity } from '#pages/model/community'
-import { objectOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty } from '#shared/base'
 import { type CommunityChat, chatOf, each } from '#shared/online/community'
 import { Face } from '../face.tsx'
 import { KIND_LABEL } from '../texts.ts'

@@ -1,4 +1,4 @@
-import { clamp } from '#shared/base/numbers'
+import { clamp } from '#shared/base'
 import type { RoomFrame, RoomItem } from '#shared/online/community'
 
 type Geom = RoomItem['geom']

@@ -1,4 +1,4 @@
-import { serialQueue } from '#shared/base/async'
+import { serialQueue } from '#shared/base'
 import type { ChessState, GameId, GameState, Seat } from '#shared/online/games'
 import type { Thought } from './thinking.ts'
 // Inline: the thread needs nothing from the window layer, which serves the page's own requests only.

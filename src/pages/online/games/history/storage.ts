@@ -1,5 +1,5 @@
 import { readStoredJson, writeStored } from '#pages/kit/system'
-import { objectOrEmpty, onlyObjects } from '#shared/base/forms'
+import { objectOrEmpty, onlyObjects } from '#shared/base'
 import { isGameId } from '#shared/online/games'
 import type { LocalRating } from './rating.ts'
 import type { GameRecord } from './records.ts'

@@ -1,4 +1,4 @@
-import { twoDigits } from '#shared/base/numbers'
+import { twoDigits } from '#shared/base'
 import { START_FEN } from '#shared/online/games'
 
 const TAG_LENGTH = 120

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { twoDigits } from '#shared/base/numbers'
+import { twoDigits } from '#shared/base'
 import { playSound } from '../sounds/index.ts'
 import './clock.css'
 

@@ -1,4 +1,4 @@
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { gameDef, type Seat } from '#shared/online/games'
 import { askBot } from '../bots/index.ts'
 import { type LocalGame, type PlayerSide, played } from './local-game.ts'

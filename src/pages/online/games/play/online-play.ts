@@ -1,5 +1,5 @@
 import { gamesV2, putChat, putMatch, rt, useCommunity } from '#pages/model/community'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { matchOf, type OnlineMatch, type RtFrame } from '#shared/online/community'
 import type { GameId } from '#shared/online/games'
 import { TIME_CONTROLS } from '../time-controls.ts'

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { displayName, useCommunity } from '#pages/model/community'
-import { objectOrEmpty, text } from '#shared/base/forms'
+import { objectOrEmpty, text } from '#shared/base'
 import type { OnlineMatch } from '#shared/online/community'
 import { GAMES, type GameId, isGameId } from '#shared/online/games'
 import { GameGlyph } from '../boards/index.ts'

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import { findPane } from '#pages/model/records'
 import { useStore } from '#pages/model/workspaces'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { HandoffPlan, HandoffResult, PageHandoffRequest } from '#shared/programs/conversations'
 import { handoffConversation, transferConversation } from '../store/operations.ts'
 import { BRIDGE_UNAVAILABLE } from '../store/store.ts'

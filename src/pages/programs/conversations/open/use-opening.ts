@@ -1,7 +1,6 @@
 import { useMemo, useRef, useState } from 'react'
 import { respawnPane } from '#pages/programs/terminal'
-import { without } from '#shared/base/keyed'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, without } from '#shared/base'
 import type { SessionListRow } from '#shared/programs/conversations'
 import type { ProviderId } from '#shared/programs/sessions'
 import type { Workspace } from '#shared/window/state'

@@ -1,8 +1,7 @@
 // None of these rejects: a failure is an answer like any other.
 
 import { record } from '#pages/kit/system'
-import { without } from '#shared/base/keyed'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, without } from '#shared/base'
 import {
   failedHandoff,
   failedSync,

@@ -1,6 +1,6 @@
 import { useCallback, useEffect } from 'react'
 import { create } from 'zustand'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import {
   MODEL_PROVIDERS,
   type ModelCatalog,

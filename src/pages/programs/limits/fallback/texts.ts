@@ -1,4 +1,4 @@
-import { twoDigits } from '#shared/base/numbers'
+import { twoDigits } from '#shared/base'
 import type { FallbackCandidate, LimitedProgram, LimitFallbackOffer } from '#shared/programs/limits'
 
 type Limit = LimitFallbackOffer['limit']

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Button, Dialog, Hint, IconButton, List, ListEmpty, ListHeading, ListItem, Notice } from '#pages/kit/ui'
 import { useOwnSounds, useSettingsStore } from '#pages/model/settings'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { CUSTOM_SOUND, SOUND_OFF } from '#shared/programs/settings'
 import { forgetCustomSound, playSound } from './player.ts'
 import { BUILTIN_SOUNDS } from './presets.ts'

@@ -1,5 +1,5 @@
 import { beginGesture } from '#pages/model/layout'
-import { cut, foldSpaces } from '#shared/base/texts'
+import { cut, foldSpaces } from '#shared/base'
 import type { InputDragOptions } from '../support/types.ts'
 import './input-drag.css'
 

@@ -1,4 +1,4 @@
-import { clamp } from '#shared/base/numbers'
+import { clamp } from '#shared/base'
 import { MAX_ERASE, rowLength } from '../support/input-box-marks.ts'
 import type { GridLine, GridView, InputRegion, RegionRow } from '../support/types.ts'
 

@@ -1,6 +1,6 @@
 import { findLinkSpans } from '#pages/kit/links'
 import { useSettingsStore } from '#pages/model/settings'
-import { isDocPath } from '#shared/base/paths'
+import { isDocPath } from '#shared/base'
 import type { DocWatcher } from '../support/types.ts'
 
 const BUFFER_LIMIT = 8192

@@ -1,7 +1,7 @@
 import { record } from '#pages/kit/system'
 import { type LinkPlace, openUrlInPane } from '#pages/model/browser'
 import { useSettingsStore } from '#pages/model/settings'
-import { normalizeUrl } from '#shared/base/paths'
+import { normalizeUrl } from '#shared/base'
 
 /** Opens an address from a terminal's output where the settings say, or in the other place with `invert`. */
 export function openLink(rawUrl: string, { invert = false, ...place }: LinkPlace & { invert?: boolean }): void {

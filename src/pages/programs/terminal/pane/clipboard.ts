@@ -1,5 +1,5 @@
 import { tellUser } from '#pages/kit/ui'
-import { withDeadline } from '#shared/base/async'
+import { withDeadline } from '#shared/base'
 import type { PaneCore } from './core.ts'
 import { PASTE_END, PASTE_START, PasteDedup, sanitizePaste, TerminalClipboardQueue } from './paste.ts'
 

@@ -1,4 +1,4 @@
-import { serialQueue } from '#shared/base/async'
+import { serialQueue } from '#shared/base'
 
 export const PASTE_START = '\x1b[200~'
 export const PASTE_END = '\x1b[201~'

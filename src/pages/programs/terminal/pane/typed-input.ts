@@ -1,4 +1,4 @@
-import { foldSpaces } from '#shared/base/texts'
+import { foldSpaces } from '#shared/base'
 import { PASTE_END, PASTE_START } from './paste.ts'
 
 /** What was typed into a pane whose program can't take it yet. */

@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react'
 import { record } from '#pages/kit/system'
 import { askUser, Button, Field, Notice, TextArea, TextInput, tip, useLoad, useMoment } from '#pages/kit/ui'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { changeOf, draftOf, emptyDraft, type PromptDraft } from './draft.ts'
 import { PromptList } from './prompt-list.tsx'
 

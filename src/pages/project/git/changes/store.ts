@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { GitDiffRecord, GitStatusSnapshot } from '#shared/project/git'
 
 type By<T> = Readonly<Partial<Record<string, T>>>

@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 
 export interface Outcome {
   kind: 'done' | 'fail'

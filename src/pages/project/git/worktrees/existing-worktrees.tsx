@@ -1,7 +1,6 @@
 import { useState } from 'react'
 import { askUser, Badge, Button, Notice, Toggle, tip } from '#pages/kit/ui'
-import { folderKey } from '#shared/base/paths'
-import { messageOf } from '#shared/base/unknown'
+import { folderKey, messageOf } from '#shared/base'
 import { isTaskWorktree, type WorktreeItem } from '#shared/project/git'
 
 /** The programs of closed panes need a moment to let go of the folder. */

@@ -1,4 +1,4 @@
-import { clamp } from '#shared/base/numbers'
+import { clamp } from '#shared/base'
 
 const MIN_SCALE = 0.02
 const MAX_SCALE = 40

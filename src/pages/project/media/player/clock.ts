@@ -1,4 +1,4 @@
-import { twoDigits } from '#shared/base/numbers'
+import { twoDigits } from '#shared/base'
 
 /** "1:05", or "1:02:05" from an hour on. */
 export function clock(seconds: number): string {

@@ -1,6 +1,5 @@
 import { readKeptJson, writeKept } from '#pages/model/modes'
-import { objectOrEmpty } from '#shared/base/forms'
-import { clamp } from '#shared/base/numbers'
+import { clamp, objectOrEmpty } from '#shared/base'
 
 export const SPEEDS: readonly number[] = [0.25, 0.5, 0.75, 1, 1.25, 1.5, 2, 3]
 

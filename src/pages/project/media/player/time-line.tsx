@@ -1,5 +1,5 @@
 import { type PointerEvent, useRef, useState } from 'react'
-import { clamp } from '#shared/base/numbers'
+import { clamp } from '#shared/base'
 import { clock } from './clock.ts'
 import { createPreviewSeeker, drawPreview, PREVIEW_WIDTH } from './preview-frames.ts'
 import type { Playback } from './use-playback.ts'

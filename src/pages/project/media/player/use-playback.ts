@@ -1,7 +1,7 @@
 import { type RefObject, type SyntheticEvent, useEffect, useState } from 'react'
 import { useMoment } from '#pages/kit/ui'
 import { useWorkspaceVisible } from '#pages/programs/terminal'
-import { clamp } from '#shared/base/numbers'
+import { clamp } from '#shared/base'
 import { loadPrefs, nextSpeed, type PlayerPrefs, savePrefs } from './prefs.ts'
 
 /** A file does not tell its frame rate. */

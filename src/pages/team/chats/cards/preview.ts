@@ -1,4 +1,4 @@
-import { textOrEmpty } from '#shared/base/forms'
+import { textOrEmpty } from '#shared/base'
 
 type Input = Record<string, unknown>
 

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { useStore } from '#pages/model/workspaces'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { type ChatEngineId, parseSlash, type SlashPreview, type SlashSkill } from '#shared/programs/chats'
 
 export type CommandAnswer =

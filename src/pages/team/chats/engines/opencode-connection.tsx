@@ -1,6 +1,6 @@
 import { type FormEvent, useEffect, useState } from 'react'
 import { askUser, Button, Notice } from '#pages/kit/ui'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { OpenCodeConnectionView } from '#shared/programs/harness'
 import { type ConnectionDraft, freshDraft, OpenCodeFields } from './opencode-fields.tsx'
 import './engines.css'

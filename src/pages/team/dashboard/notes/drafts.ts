@@ -1,7 +1,7 @@
 // An edit is kept by the window until it is known to be on disk: it outlives a failed write and a closed window.
 
 import { readKeptJson, writeKept } from '#pages/model/modes'
-import { objectOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty } from '#shared/base'
 
 export interface Draft {
   text: string

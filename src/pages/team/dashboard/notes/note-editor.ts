@@ -1,7 +1,6 @@
 import { createStore } from 'zustand'
 import { askUser, tellUser } from '#pages/kit/ui'
-import { serialQueue } from '#shared/base/async'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf, serialQueue } from '#shared/base'
 import { type MemoryList, noteName, sameNote } from '#shared/project/notes'
 import { type Draft, draftsOf } from './drafts.ts'
 

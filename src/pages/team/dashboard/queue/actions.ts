@@ -1,7 +1,7 @@
 // What the user does with a case. Every change is followed by a look at the queue.
 
 import { useStore } from '#pages/model/workspaces'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { keep } from './kept.ts'
 import { changeKey } from './order.ts'
 import { api, type Query } from './service/api.ts'

@@ -1,7 +1,7 @@
 // What of the panel outlasts the page.
 
 import { readStored, readStoredJson, writeStored } from '#pages/kit/system'
-import { objectOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty } from '#shared/base'
 import type { Skips } from './order.ts'
 
 const SKIP_TTL = 12 * 60 * 60 * 1000

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
 import { IconButton } from '#pages/kit/ui'
-import { QUEUE_SERVICE } from '#shared/base/paths'
+import { QUEUE_SERVICE } from '#shared/base'
 import { runAnew } from './actions.ts'
 import { focusAtEnd } from './case/composer.tsx'
 import { CurrentCase } from './current-case.tsx'

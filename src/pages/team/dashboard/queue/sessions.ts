@@ -1,6 +1,6 @@
 import { findPane } from '#pages/model/records'
 import { gotoPane, useStore } from '#pages/model/workspaces'
-import { sameFolder } from '#shared/base/paths'
+import { sameFolder } from '#shared/base'
 import type { Workspace } from '#shared/window/state'
 import type { MorningTask, PaneRow } from './service/records.ts'
 

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { without } from '#shared/base/keyed'
+import { without } from '#shared/base'
 import { readKept } from './kept.ts'
 import type { Skips } from './order.ts'
 import type { PaneRow, PanesSnapshot } from './service/records.ts'

@@ -1,5 +1,5 @@
 import { plural } from '#pages/kit/format'
-import { twoDigits } from '#shared/base/numbers'
+import { twoDigits } from '#shared/base'
 import type { AgentStatus } from '#shared/programs/harness'
 import { STANDINGS, type Standing } from './groups.ts'
 

@@ -1,7 +1,7 @@
 import { type ReactNode, useCallback, useState } from 'react'
 import { baseName, plural } from '#pages/kit/format'
 import { Button, Notice, tellUser, tip, useLoad } from '#pages/kit/ui'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { RollingUsage, UsageSummary } from '#shared/online/statistics'
 import { DayBars, SourceLabel, TokenBreakdown, TopSessions } from './charts.tsx'
 import { fmt, fmtUsd, requestsCounted } from './formats.ts'

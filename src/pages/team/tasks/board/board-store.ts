@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { RecoveryIssue, TaskRecord, TeamRecord } from '#shared/team/tasks'
 import { withChanges, withList } from './task-list.ts'
 

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Button, Field, Spinner, TextArea } from '#pages/kit/ui'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { AgentCardDraft } from '#shared/team/teammates'
 
 interface DraftBoxProps {

@@ -12,7 +12,7 @@ import {
   TextArea,
   TextInput,
 } from '#pages/kit/ui'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import { parseCron, type Routine, type RoutineSchedule, type ScheduleKind } from '#shared/team/teammates'
 import { DAYS, DEFAULT_EVERY, DEFAULT_TIME, describeSchedule, MIN_EVERY, scheduleOf } from './schedule.ts'
 import { useRoutines } from './store.ts'

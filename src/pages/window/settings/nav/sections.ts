@@ -1,6 +1,6 @@
 import type { IconName } from '#pages/kit/icons'
 import type { SettingsSectionId } from '#pages/model/modes'
-import { searchable } from '#shared/base/texts'
+import { searchable } from '#shared/base'
 
 export interface SettingsSection {
   id: SettingsSectionId

@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { ClaudeConfig, ClaudeConfigPatch } from '#shared/programs/settings'
 
 export const loadClaudeConfig = () => yelto.claudeConfigLoad!()

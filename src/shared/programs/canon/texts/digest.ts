@@ -1,4 +1,4 @@
-import { cut } from '#shared/base/texts'
+import { cut } from '#shared/base'
 import { toolCallArguments } from '../messages.ts'
 import type { CanonBlock, CanonMessage, CanonSession } from '../types.ts'
 import {

@@ -1,5 +1,4 @@
-import { twoDigits } from '#shared/base/numbers'
-import { cut } from '#shared/base/texts'
+import { cut, twoDigits } from '#shared/base'
 import type { ProviderId } from '#shared/programs/sessions'
 import type { CanonSession } from '../types.ts'
 import {

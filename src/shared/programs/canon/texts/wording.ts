@@ -1,6 +1,6 @@
 // What the three hand-off texts share.
 
-import { cut, foldSpaces } from '#shared/base/texts'
+import { cut, foldSpaces } from '#shared/base'
 import type { ProviderId } from '#shared/programs/sessions'
 import { blocksText, stripHandoffs } from '../messages.ts'
 import type { CanonMessage, CanonReport, CanonRole, CanonSession } from '../types.ts'

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { idOrNothing, textOnly, textOrEmpty } from '#shared/base/forms'
+import { idOrNothing, textOnly, textOrEmpty } from '#shared/base'
 import type { ChatEventBody, EngineOptions, PermissionDecision } from '#shared/programs/chats'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
 import { type Fields, isOwnTool } from '../fields.ts'

@@ -1,4 +1,4 @@
-import { objectOrEmpty, onlyObjects, text } from '#shared/base/forms'
+import { objectOrEmpty, onlyObjects, text } from '#shared/base'
 import type { ChatEventBody, PermissionDecision } from '#shared/programs/chats'
 import type { ContentBlock, EngineTurn } from '../../engine.ts'
 import type { Fields } from '../fields.ts'

@@ -1,4 +1,4 @@
-import { idOrNothing, objectOrEmpty, onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base/forms'
+import { idOrNothing, objectOrEmpty, onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base'
 import {
   type ChatEventBody,
   describeTool,

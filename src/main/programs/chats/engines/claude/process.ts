@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { withDeadline } from '#shared/base/async'
-import { objectOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty, withDeadline } from '#shared/base'
 import type { KillReason } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
 import { type Exit, notFoundText, type Place, startProgram } from '../program.ts'

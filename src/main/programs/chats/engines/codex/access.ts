@@ -1,4 +1,4 @@
-import { isRecord } from '#shared/base/unknown'
+import { isRecord } from '#shared/base'
 import type { ChatEngineConfig } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
 import { mcpServersOf } from './shared.ts'

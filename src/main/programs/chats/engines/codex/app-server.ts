@@ -1,5 +1,4 @@
-import { idOrNothing, objectOrEmpty, text } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { idOrNothing, messageOf, objectOrEmpty, text } from '#shared/base'
 import type { PermissionDecision, TurnEndStatus } from '#shared/programs/chats'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
 import { firstText, textsOf } from '../fields.ts'

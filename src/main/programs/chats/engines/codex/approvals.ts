@@ -1,4 +1,4 @@
-import { onlyObjects, textOnly, textOrEmpty } from '#shared/base/forms'
+import { onlyObjects, textOnly, textOrEmpty } from '#shared/base'
 import type { ChatQuestion, PermissionDecision, PermissionKind, PermissionSubject } from '#shared/programs/chats'
 import { answerList, type Fields, firstText, optionsIn } from '../fields.ts'
 import type { ServerMessage } from './connection.ts'

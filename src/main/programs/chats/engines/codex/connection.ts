@@ -1,5 +1,4 @@
-import { withDeadline } from '#shared/base/async'
-import { objectOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty, withDeadline } from '#shared/base'
 import { type Fields, firstText } from '../fields.ts'
 import { type Place, startProgram, startupErrorText } from '../program.ts'
 

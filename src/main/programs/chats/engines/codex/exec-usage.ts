@@ -1,5 +1,5 @@
 import { findCodexRollout } from '#main/programs/sessions'
-import { wholeNumber } from '#shared/base/forms'
+import { wholeNumber } from '#shared/base'
 import type { ChatEngineConfig } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
 import { lastMatch } from '../last-match.ts'

@@ -1,6 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import { idOrNothing, objectOrEmpty, text, textOrEmpty } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { idOrNothing, messageOf, objectOrEmpty, text, textOrEmpty } from '#shared/base'
 import { capHeadTail, type TurnEndStatus } from '#shared/programs/chats'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
 import { type Fields, firstText, textsOf } from '../fields.ts'

@@ -1,4 +1,4 @@
-import { onlyObjects, textOnly, wholeNumber } from '#shared/base/forms'
+import { onlyObjects, textOnly, wholeNumber } from '#shared/base'
 import type { ChatEngineConfig, McpServers } from '../../engine.ts'
 
 // What both ways of speaking to Codex have in common.

@@ -1,7 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { foldersOfAnswer } from '#main/base/trust'
-import { idOrNothing, objectOrEmpty, onlyObjects } from '#shared/base/forms'
-import { messageOf } from '#shared/base/unknown'
+import { idOrNothing, messageOf, objectOrEmpty, onlyObjects } from '#shared/base'
 import type { ChatEngineConfig } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
 import { codexPermissions, threadConfig } from './access.ts'

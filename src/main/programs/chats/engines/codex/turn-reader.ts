@@ -1,4 +1,4 @@
-import { objectOrEmpty, onlyObjects, text, textOrEmpty, wholeNumber } from '#shared/base/forms'
+import { objectOrEmpty, onlyObjects, text, textOrEmpty, wholeNumber } from '#shared/base'
 import { capHeadTail, type DiffStat, EMPTY_USAGE, TOOL_OUTPUT_CAP } from '#shared/programs/chats'
 import { type Fields, firstText, recordOnly } from '../fields.ts'
 import type { Emit } from '../outlet.ts'

@@ -1,6 +1,6 @@
 import { type IncomingMessage, request } from 'node:http'
 import { parseJson } from '#main/programs/sessions'
-import { objectOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty } from '#shared/base'
 import { type Fields, firstText } from '../fields.ts'
 import { readMessages } from '../read-messages.ts'
 

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { objectOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty } from '#shared/base'
 import { fileDigest, platform } from '#shared/platform'
 import { askVersion, findProgram } from '../program.ts'
 import { managedOpenCodeEnvironment } from './environment.ts'

@@ -1,6 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import { settledWithin, withDeadline } from '#shared/base/async'
-import { objectOrEmpty, onlyObjects, text } from '#shared/base/forms'
+import { objectOrEmpty, onlyObjects, settledWithin, text, withDeadline } from '#shared/base'
 import type { PermissionDecision } from '#shared/programs/chats'
 import type { ChatEngine, ChatEngineConfig, EngineTurn } from '../../engine.ts'
 import { type Fields, recordOnly } from '../fields.ts'

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { yeltoPath } from '#main/base/platform'
-import { oneOf } from '#shared/base/forms'
+import { oneOf } from '#shared/base'
 import {
   isLoopbackEndpoint,
   isModelId,

@@ -1,4 +1,4 @@
-import { objectOrEmpty, textOrEmpty } from '#shared/base/forms'
+import { objectOrEmpty, textOrEmpty } from '#shared/base'
 import type { TurnEndStatus } from '#shared/programs/chats'
 
 const DETAIL_LENGTH = 300

@@ -1,5 +1,4 @@
-import { settledWithin } from '#shared/base/async'
-import { idOrNothing, objectOrEmpty } from '#shared/base/forms'
+import { idOrNothing, objectOrEmpty, settledWithin } from '#shared/base'
 import type { ChatEngineConfig } from '../../engine.ts'
 import type { Fields } from '../fields.ts'
 import type { Client } from './client.ts'

@@ -1,5 +1,5 @@
 import { pathToFileURL } from 'node:url'
-import { onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base/forms'
+import { onlyObjects, onlyTexts, textOnly, textOrEmpty } from '#shared/base'
 import { isInside } from '#shared/platform'
 import type { PermissionDecision, PermissionSubject } from '#shared/programs/chats'
 import type { ChatEngineConfig, EngineTurn } from '../../engine.ts'

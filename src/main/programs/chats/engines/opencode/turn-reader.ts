@@ -1,4 +1,4 @@
-import { objectOrEmpty, text, textOrEmpty, wholeNumber } from '#shared/base/forms'
+import { objectOrEmpty, text, textOrEmpty, wholeNumber } from '#shared/base'
 import { addUsage, type ChatUsage, EMPTY_USAGE, TOOL_RESULT_CAP } from '#shared/programs/chats'
 import { type Fields, firstText, recordOnly } from '../fields.ts'
 import type { Emit } from '../outlet.ts'

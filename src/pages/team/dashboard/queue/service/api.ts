@@ -1,6 +1,4 @@
-import { objectOrEmpty } from '#shared/base/forms'
-import { QUEUE_SERVICE } from '#shared/base/paths'
-import { parsedOrNothing } from '#shared/base/unknown'
+import { objectOrEmpty, parsedOrNothing, QUEUE_SERVICE } from '#shared/base'
 
 const ANSWER_MS = 70_000
 

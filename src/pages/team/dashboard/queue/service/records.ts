@@ -13,7 +13,7 @@ import {
   text,
   textOrEmpty,
   unlessFalse,
-} from '#shared/base/forms'
+} from '#shared/base'
 
 export interface RowStep {
   t: string

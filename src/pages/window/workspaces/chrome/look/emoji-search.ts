@@ -1,5 +1,5 @@
 import { readKeptJson, writeKept } from '#pages/model/modes'
-import { onlyTexts } from '#shared/base/forms'
+import { onlyTexts } from '#shared/base'
 import { EMOJI_ALL, type Emoji } from './emoji-table.ts'
 
 /** Two rows of the picker. */

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { readKeptJson, writeKept } from '#pages/model/modes'
 import { useStore } from '#pages/model/workspaces'
-import { onlyTexts } from '#shared/base/forms'
+import { onlyTexts } from '#shared/base'
 
 /** The workspaces whose panes the sidebar shows; outlives restarts. */
 export function useExpanded() {

@@ -1,4 +1,4 @@
-import { clamp } from '#shared/base/numbers'
+import { clamp } from '#shared/base'
 import type { AppSettings } from '#shared/programs/settings'
 import type { Workspace } from '#shared/window/state'
 import { builtinBackground } from './builtin.ts'

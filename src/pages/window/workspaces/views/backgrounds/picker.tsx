@@ -1,7 +1,7 @@
 import { type CSSProperties, useEffect, useState } from 'react'
 import { Button, Dialog, Hint, IconButton, List, ListHeading, Notice, Slider, tip } from '#pages/kit/ui'
 import { useOwnBackgrounds, useSettingsStore } from '#pages/model/settings'
-import { messageOf } from '#shared/base/unknown'
+import { messageOf } from '#shared/base'
 import type { BackgroundItem } from '#shared/project/media'
 import { type Background, BUILTIN_BACKGROUNDS } from './builtin.ts'
 import { BACKGROUND_NONE, type BackgroundChoice, customBackground } from './choice.ts'

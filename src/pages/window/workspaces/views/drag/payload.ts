@@ -1,5 +1,5 @@
 import { kindOf } from '#pages/model/panes'
-import { parsedOrNothing } from '#shared/base/unknown'
+import { parsedOrNothing } from '#shared/base'
 import type { Pane } from '#shared/window/state'
 
 export interface PaneRef {

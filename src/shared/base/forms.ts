@@ -1,7 +1,7 @@
 // The forms that a value takes when it comes in from a page, a file or another program. They are lenient: a value of
 // another kind becomes the form's default. Only `path` throws.
 
-import { isRecord, parsedOrNothing } from '#shared/base/unknown'
+import { isRecord, parsedOrNothing } from './unknown.ts'
 
 /** Turns whatever came in into a value of a known type. */
 export type Form<Checked> = (value: unknown) => Checked

@@ -1,4 +1,4 @@
-import { trimmed } from '#shared/base/forms'
+import { trimmed } from './forms.ts'
 
 /** Host names that always mean this machine: a typed one gets plain http. */
 export const LOOPBACK = ['localhost', '127.0.0.1', '0.0.0.0'] as const

@@ -1,1 +1,0 @@
-export { createEvents, type Events, type Unsubscribe } from './events.ts'

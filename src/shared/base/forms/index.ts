@@ -1,2 +1,0 @@
-export * from './forms.ts'
-export type * from './result.ts'

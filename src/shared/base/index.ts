@@ -1,0 +1,22 @@
+export { settledWithin, withDeadline } from './deadline.ts'
+export { createEvents, type Events, type Unsubscribe } from './events.ts'
+export * from './forms.ts'
+export { without } from './keyed.ts'
+export { clamp, twoDigits } from './numbers.ts'
+export {
+  folderKey,
+  isDocPath,
+  isNetworkPath,
+  LOCAL_FILE_MOST_BYTES,
+  LOCAL_FILES,
+  LOOPBACK,
+  normalizeUrl,
+  QUEUE_SERVICE,
+  sameFolder,
+} from './paths.ts'
+export { extensionOf, IMAGE_EXTS, mimeFromExt } from './pictures.ts'
+export type * from './result.ts'
+export { serialQueue, serialQueues } from './serial-queue.ts'
+export { sharedRun } from './shared-run.ts'
+export { cut, foldSpaces, searchable } from './texts.ts'
+export { isRecord, messageOf, objectIn, parsedOrNothing, stackOf } from './unknown.ts'

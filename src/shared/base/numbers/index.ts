@@ -1,1 +1,0 @@
-export { clamp, twoDigits } from './numbers.ts'

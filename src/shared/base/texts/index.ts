@@ -1,1 +1,0 @@
-export { cut, foldSpaces, searchable } from './texts.ts'

@@ -1,1 +1,0 @@
-export { isRecord, messageOf, objectIn, parsedOrNothing, stackOf } from './unknown.ts'
