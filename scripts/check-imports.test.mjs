@@ -18,6 +18,9 @@ test.each([
   ['pages/window/settings/view.tsx', "import { x } from '#pages/programs/terminal/part'", 'pages/app only'],
   ['pages/window/settings/view.tsx', "import { fakeBridge } from '#bridge/testing'", 'tests only'],
   ['main/unlisted/index.ts', '', 'no place'],
+  ['shared/base/queue.ts', "import type { Task } from '#shared/team/tasks'", 'stands above shared/base'],
+  ['main/base/git/status.ts', "import type { Shell } from '#main/window/shell'", 'stands above main/base/git'],
+  ['shared/team/unlisted/index.ts', '', 'no place'],
 ])('%s may not: %s', (file, source, fault) => {
   expect(faultsOf(file, source)).toEqual([expect.stringContaining(fault)])
 })
