@@ -9,10 +9,13 @@ import { SETTLED, savedState, shellPane, workspace } from './support/terminal.ts
 
 // The page's object in the real application, called with what no page of ours sends.
 
-/** All folders of the test lie in this one, so that a path which leads out of them ends here. */
+/**
+ * All folders of the test lie in this one, so that a path which leads out of them ends here. The application works in the
+ * home folder, which is made in `inside`.
+ */
 const around = mkdtempSync(join(tmpdir(), 'yb-'))
-const [inside, here] = [join(around, 'in'), join(around, 'a/b/c/d')]
-mkdirSync(inside)
+const [inside, here] = [join(around, 'a/b/in'), join(around, 'a/b/c/d')]
+mkdirSync(inside, { recursive: true })
 mkdirSync(here, { recursive: true })
 for (const folder of ['', 'a', 'a/b', 'a/b/c']) writeFileSync(join(around, folder, 'kept'), 'kept')
 vi.stubEnv('TMPDIR', inside)
@@ -64,7 +67,7 @@ const SETTLED_MS = 60_000
 /** Notes and chats may work in any folder, also in one of such a name. */
 const foreign = () =>
   readdirSync(around, { recursive: true, encoding: 'utf8' }).filter(
-    (path) => !/^in(\/|$)|__proto__|\.yeltomemory/.test(path),
+    (path) => !/^a\/b\/in(\/|$)|__proto__|\.yeltomemory/.test(path),
   )
 
 test('every member is there, and bears whatever it is given', { timeout: 600_000 }, async () => {

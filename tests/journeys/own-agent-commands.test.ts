@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { AgentRunEvent } from '#shared/assistant'
@@ -35,13 +36,14 @@ test('a command brings a program up in the background and gives it the task once
   expect([status, value]).toMatchObject([200, { plan: { summary: 'Показать статусы агентов' } }])
 })
 
-test('a new workspace asks for trust first, and both agents get the same task after the answer', async () => {
-  const folder = user.path('YeltoCode/бот-напоминаний-v2')
+test('the workspace of an unknown folder asks for trust first, and both agents get the same task after the answer', async () => {
+  const folder = user.path('клон')
+  mkdirSync(folder)
   const task = 'Сделай бота:\n```js\nlet a = 1\n```\nи проверь его'
   user.write('plan.json', {
     summary: 'Сравню двоих',
     actions: [
-      { kind: 'createWorkspace', name: 'Бот напоминаний: v2!', panes: [{ agent: 'claude' }, { agent: 'codex' }] },
+      { kind: 'createWorkspace', name: 'Клон', root: folder, panes: [{ agent: 'claude' }, { agent: 'codex' }] },
       { kind: 'sendPrompt', pane: '$1', text: task },
       { kind: 'sendPrompt', pane: '$2', text: task },
     ],
@@ -51,7 +53,7 @@ test('a new workspace asks for trust first, and both agents get the same task af
   user.write('.config/YeltoCode/settings.json', { ...settings, yeltMode: 'plan' })
   const page = await user.start({ AGENT_QUESTION: `файл ${user.path('plan.json')}` })
   const { told, ended } = await follow(page)
-  expect(await submit(page, 'сравни claude и codex на одной задаче')).toHaveProperty('plan')
+  expect(await submit(page, `сравни claude и codex на одной задаче в ${folder}`)).toHaveProperty('plan')
 
   const question = 'step: терминал спрашивает тебя — ответь ему, и я отправлю задачу'
   await until('the question', async () => (await told()).includes(question))

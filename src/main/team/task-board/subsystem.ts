@@ -1,7 +1,8 @@
 import type { Subsystem } from '#main/base/subsystem'
 import { inspectWorkspace, type Tasks } from '#main/team/tasks'
 import type { Shell } from '#main/window/shell'
-import type { ChatEngineId } from '#shared/programs/chats'
+import { idOrNothing, oneOf } from '#shared/base'
+import { CHAT_ENGINES } from '#shared/programs/chats'
 import {
   briefTask,
   type CandidateCleanupInput,
@@ -24,6 +25,7 @@ export interface TaskBoardDeps {
 }
 
 const LATE_MS = 300
+const chatEngine = oneOf(CHAT_ENGINES, undefined)
 const NO_ANSWER = 'Сначала ответьте, доверяете ли вы папке проекта: без ответа задача не начнётся.'
 
 type Operation = 'check' | 'merge' | 'stop' | 'runWorkspace' | 'stopPreview' | 'archive' | 'restore'
@@ -52,8 +54,10 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
       : ((await background.read('runtime.task.details', { id })) as TaskRecord)
 
   /** Its agents may start when nobody sits there, so the user is asked now. */
-  async function askForTrust(root: string | undefined, engines: Iterable<ChatEngineId | undefined>) {
-    for (const engine of new Set(engines)) {
+  async function askForTrust(given: unknown, engines: Iterable<unknown>) {
+    // What is ordered is checked only later. For an order that makes no sense there is nothing to ask.
+    const root = idOrNothing(given)
+    for (const engine of new Set([...engines].map(chatEngine))) {
       if (root && engine && (await shell.trusts(root, engine)) === undefined) throw new Error(NO_ANSWER)
     }
   }

@@ -46,6 +46,8 @@ export interface ChromeState {
 }
 
 const keptMode = readKept('uiMode')
+/** The user was quicker than the settings. */
+let chosenEarly = false
 const keptDrawer = readKept('drawer')
 
 /** The present view may not have a drawer, or hide it: then the state alone says nothing. */
@@ -70,7 +72,8 @@ export const useChromeStore = create<ChromeState>()((set, get) => ({
     writeKept('uiMode', mode)
     set({ mode })
     const { loaded, settings, update } = useSettingsStore.getState()
-    if (loaded && settings.uiMode !== mode) update({ uiMode: mode })
+    if (!loaded) chosenEarly = true
+    else if (settings.uiMode !== mode) update({ uiMode: mode })
     record('ui_mode_changed', { mode })
   },
   setAgentSurface: (agentSurface) => set({ agentSurface }),
@@ -100,9 +103,14 @@ export const useChromeStore = create<ChromeState>()((set, get) => ({
 
 export const setUiMode = (mode: UiMode): void => useChromeStore.getState().setMode(mode)
 
-/** Takes the stored mode over once the settings are there; nothing is saved or counted. */
+/** Takes the stored mode over once the settings are there; nothing is counted, and saved only what was chosen before that. */
 export function syncModeFromSettings(mode: unknown): void {
-  if (!isUiMode(mode) || mode === useChromeStore.getState().mode) return
+  const { mode: present } = useChromeStore.getState()
+  if (!isUiMode(mode) || mode === present) return
+  if (chosenEarly) {
+    useSettingsStore.getState().update({ uiMode: present })
+    return
+  }
   writeKept('uiMode', mode)
   useChromeStore.setState({ mode })
 }

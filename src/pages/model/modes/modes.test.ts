@@ -47,6 +47,19 @@ test('a chosen mode is kept, saved and counted; choosing agent mode again leads 
   expect(statsRecord).toHaveBeenCalledTimes(1)
 })
 
+test('the stored mode is taken over, unless the user has chosen one before the settings came', async () => {
+  const quiet = await openPage()
+  quiet.settings.setState({ loaded: true })
+  quiet.syncModeFromSettings('agent')
+  expect(quiet.chrome().mode).toBe('agent')
+
+  const quick = await openPage()
+  quick.setUiMode('chat')
+  quick.settings.setState({ loaded: true })
+  quick.syncModeFromSettings('code')
+  expect([quick.chrome().mode, quick.settings.getState().settings.uiMode]).toEqual(['chat', 'chat'])
+})
+
 test('a drawer that is not on screen opens instead of closing', async () => {
   const { chrome } = await openPage({ drawer: 'usage' })
   chrome().toggleDrawer('usage')
