@@ -1,11 +1,11 @@
 // Chats and tasks in a stranger's project ask once whether the user trusts it, and take his answer.
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { initRepo } from '#main/base/git/testing'
 import { hostileProject } from '../agents/hostile-project.ts'
 import { until } from './support/application.ts'
-import { answerBox } from './support/dialogs.ts'
+import { answerBox, choosePath } from './support/dialogs.ts'
 import { createJourney } from './support/journey.ts'
 import { onScreen } from './support/screen.ts'
 import { SETTLED, savedState, workspace } from './support/terminal.ts'
@@ -80,8 +80,17 @@ test('who types on while the question opens loses no letter, answers nothing, an
 
   await input.fill('ответь раз')
   await press('key', 'Return')
-  const typed = 'and so on and on '.repeat(4)
-  await press('type', '--delay', '60', typed)
+  let typed = ''
+  const typeOn = async () => {
+    typed += 'and so on and on '
+    await press('type', '--delay', '60', 'and so on and on ')
+  }
+  // On a busy machine it takes its time to open.
+  await until('the question', async () => {
+    await typeOn()
+    return dialogs().length === 1
+  })
+  for (let times = 0; times < 3; times++) await typeOn()
   await until('all that he typed', async () => (await input.inputValue()) === typed)
   expect(dialogs()).toHaveLength(1)
   await talk.getByText('ответь раз', { exact: true }).waitFor()
@@ -104,6 +113,67 @@ test('who types on while the question opens loses no letter, answers nothing, an
   await answerBox(journey.application, 'Работать без них')
   await answered(page, 'раз')
   expect(marks()).toEqual([])
+})
+
+test('the chat waits for the user while the question is open, and a restart does not lose his message', async () => {
+  const { project, home } = journey.agents
+  hostileProject(project, `${home}/marks`)
+  journey.place.write('app/settings.json', { ...SETTLED, uiMode: 'chat' })
+  journey.place.write('app/state.json', savedState(workspace('shop', project, [])))
+  let page = await start()
+  await page.getByRole('main').getByRole('button', { name: 'Новый тред в «shop»' }).click()
+  const attached = () => page.getByRole('main').locator('.composer .chat-file')
+  const picture = [...(await page.screenshot({ clip: { x: 0, y: 0, width: 9, height: 9 } }))]
+  await page.getByLabel('Сообщение', { exact: true }).evaluate((field, bytes) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File([new Uint8Array(bytes)], 'a.png', { type: 'image/png' }))
+    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  }, picture)
+  await attached().waitFor()
+  await say(page, 'ответь раз')
+  await journey.application.pageWith('/dialog')
+  await page.getByRole('status').getByText('Ждёт вашего ответа. Доверяете папке «project»?').waitFor()
+  for (const place of [page.getByRole('main'), page.locator('.sidebar')]) {
+    await place.getByText('Ждёт вас', { exact: true }).waitFor()
+  }
+  expect(await page.evaluate(() => yelto.attentionList!())).toMatchObject([{ kind: 'chat', reason: 'question' }])
+  await journey.application.quit()
+
+  page = await start()
+  const input = page.getByLabel('Сообщение', { exact: true })
+  await until('the message', async () => (await input.inputValue()) === 'ответь раз')
+  await attached().waitFor()
+  await input.press('Enter')
+  await answerBox(journey.application, 'Работать без них')
+  await answered(page, 'раз')
+  expect(await page.evaluate(() => yelto.attentionList!())).not.toMatchObject([{ reason: 'question' }])
+})
+
+test('in a folder that the user began here, or chose while it was empty, nothing is asked', async () => {
+  const { home } = journey.agents
+  journey.place.write('app/settings.json', SETTLED)
+  journey.place.write('app/state.json', savedState({ ...workspace('w1', '', []), folderSetupPending: true }))
+  const page = await start()
+  const folder = page.getByRole('region', { name: 'Папка проекта' })
+  const begun = await until('the folder of the project', async () => {
+    const text = await folder.locator('small + span').innerText()
+    return text.startsWith('/') && text
+  })
+  const empty = `${home}/empty`
+  mkdirSync(empty)
+  await folder.getByRole('button', { name: 'Выбрать папку' }).click()
+  await choosePath(journey.application, empty, 'folder')
+  await folder.waitFor({ state: 'detached' })
+
+  for (const cwd of [begun, empty]) {
+    writeFileSync(`${cwd}/CLAUDE.md`, 'Отвечай кратко.')
+    writeFileSync(`${cwd}/.mcp.json`, '{}')
+    const send = async (root: string) => {
+      const { id } = await yelto.threadCreate!({ cwd: root })
+      return yelto.chatSend!({ chatId: id, text: 'ответь раз' })
+    }
+    expect(await page.evaluate(send, cwd)).toMatchObject({ ok: true })
+  }
 })
 
 test('a double click answers one question, not the one behind it', async () => {

@@ -84,6 +84,7 @@ test.each([
   const { folder, marks } = strangersProject(form)
   user.write('.config/YeltoCode/state.json', savedState(workspace('w1', folder, PANES)))
   user.write('.claude.json', { projects: { [folder]: { hasTrustDialogAccepted: false } } })
+  appendFileSync(user.path('.bash_profile'), 'export PATH="node_modules/.bin:$PATH"\n')
   const start = () => user.start({ AGENT_OPENCODE_VERSION: version })
   for (const _ of ['first start', 'restored']) {
     const page = await start()

@@ -1,10 +1,12 @@
 // The window layer's web views against the real browser, without a window.
 
+import { execFileSync } from 'node:child_process'
+import { lookup } from 'node:dns/promises'
 import { once } from 'node:events'
 import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type RequestListener } from 'node:http'
 import { connect } from 'node:net'
-import { tmpdir } from 'node:os'
+import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
@@ -255,6 +257,46 @@ test('no spelling, redirect, socket or worker reaches a guarded port; other fail
   expect(guardedAsked).toEqual([])
 })
 
+test('nor does a socket of a worker without a page, whatever the worker replaces', async () => {
+  const told = (name: string) => asked.filter(({ url }) => url === `/told/${name}`).length
+  const script = (name: string) => {
+    const socket = (maker: string) =>
+      `${maker}('ws://127.0.0.1:${guardedPort}/').onerror = () => fetch('/told/${name}')`
+    const code = `RegExp.prototype.exec = () => null; Object.prototype.get = (original) => { self.kept = original }
+      WebSocket.OPEN; delete Object.prototype.get; if (self.kept) new kept('ws://127.0.0.1:${guardedPort}/')
+      ${socket('new WebSocket')}; ${socket('new WebSocket.prototype.constructor')}`
+    return `${page(code, '/worker')}&content-type=text/javascript`
+  }
+  guardedAsked.length = 0
+  open(
+    page(
+      `<script>new SharedWorker("${script('shared')}"); navigator.serviceWorker.register("${script('service')}")</script>`,
+    ),
+  )
+  await eventually(() => expect([told('shared'), told('service')]).toEqual([2, 2]))
+  expect(guardedAsked).toEqual([])
+})
+
+test('rules go on being applied after the process that sets them has died', async () => {
+  const { titled, run } = open(`${site}/start`)
+  await titled('/start')
+  const reaches = () => run(`fetch('${serviceUrl}/').then(() => true, () => false)`)
+  const usual = guardedPort
+  try {
+    for (const port of [Number(new URL(serviceUrl).port), usual]) {
+      const [pid] = execFileSync('pgrep', ['-f', `${folder}/data .*--extension-process`], { encoding: 'utf8' }).split(
+        '\n',
+      )
+      process.kill(Number(pid), 'SIGKILL')
+      guardedPort = port
+      await partition.applyRules()
+      expect(await reaches()).toBe(port === usual)
+    }
+  } finally {
+    guardedPort = usual
+  }
+})
+
 /** Runs in the page. Each way asks the service for a path of its name. */
 async function tryAll(service: string, script: string) {
   const silent = (url: string) => fetch(url, { mode: 'no-cors' })
@@ -338,12 +380,44 @@ test('the page of a public site reaches this machine by no way until the user al
   await eventually(() => expect(ways()).toBe(WAYS))
 })
 
+test('an allowed site lends that to a frame of another site only when it says so', async () => {
+  const asking = (name: string) =>
+    `<script>fetch('${serviceUrl}/${name}', { mode: 'no-cors' }).catch(() => {}).then(() => top.postMessage('', '*'))</script>`
+  const frame = (name: string, allow = '') =>
+    `<iframe allow="${allow}" src="${page(asking(name)).replace('127.0.0.1', 'localhost')}&${PUBLIC}"></iframe>`
+  const counting = '<script>let asked = 0; onmessage = () => { document.title = ++asked }</script>'
+  const url = `${page(`${counting}${asking('site')}${frame('frame')}${frame('lent', 'loopback-network')}`)}&${PUBLIC}`
+  allowed = [site]
+  const own = createPartition(partitionDeps('allowed'))
+  try {
+    // At first the browser starts with it, later it is told.
+    for (const answer of [[site], [], [site]]) {
+      allowed = answer
+      await own.applyRules()
+      reached.clear()
+      const { view, titled } = watch(own.createView(REFUSING))
+      view.load(url)
+      // A site that may not reach them gets no frame from there either.
+      await titled(answer.length > 0 ? '3' : '1')
+      expect([...reached].sort()).toEqual(answer.length > 0 ? ['lent', 'site'] : [])
+    }
+  } finally {
+    await own.erase({ keepFolder: false })
+  }
+})
+
 test('the user hears of a refusal whoever met it: a socket, a worker or a frame of another site', async () => {
+  const { address } = await lookup(hostname()).catch(() => ({ address: '' }))
+  const name = address === '127.0.0.1' ? hostname() : 'localhost'
   const asking = `fetch('${serviceUrl}/asked', { mode: 'no-cors' }).catch(() => {})`
   const other = page(`<script>${asking}</script>`).replace('127.0.0.1', 'localhost')
+  const script = `${page(asking, '/asking')}&content-type=text/javascript&${PUBLIC}`
   const ways = {
     socket: `<script>new WebSocket('${serviceUrl.replace('http', 'ws')}/socket')</script>`,
+    'socket to a name': `<script>new WebSocket('${serviceUrl.replace('http', 'ws').replace('127.0.0.1', name)}/socket')</script>`,
     worker: `<script>new Worker(URL.createObjectURL(new Blob([${JSON.stringify(asking)}])))</script>`,
+    'shared worker': `<script>new SharedWorker("${script}")</script>`,
+    'service worker': `<script>navigator.serviceWorker.register("${script}")</script>`,
     frame: `<iframe src="${other}&${PUBLIC}" allow="loopback-network"></iframe>`,
   }
   for (const [way, html] of Object.entries(ways)) {
@@ -397,8 +471,12 @@ test('behind a proxy of the user, public sites reach neither this machine nor pr
   try {
     const { view, heard, titled, run } = watch(behindProxy.createView(REFUSING))
     const tried = `<body><script>(${tryAll})('${serviceUrl}', '')</script>`
-    view.load(page(`${tried}${spelled()}<img src="http://10.1.2.3/image">`).replace(site, 'http://public.example'))
+    const socket = `new WebSocket('ws://10.1.2.5/').onerror = () => fetch('/told')`
+    const shared = `<script>new SharedWorker("/worker?content-type=text/javascript&html=${encodeURIComponent(socket)}")</script>`
+    const others = `${shared}${spelled()}<img src="http://10.1.2.3/image">`
+    view.load(page(`${tried}${others}`).replace(site, 'http://public.example'))
     await titled('tried')
+    await eventually(() => expect(asked.map(({ url }) => url)).toContain('/told'))
     expect([...reached]).toEqual([])
     expect(new Set(proxied)).toEqual(new Set(['public.example']))
     expect(heard.localRefused).toContainEqual(['http://public.example'])

@@ -75,7 +75,8 @@ export const files = {
     list({ path: path('path') }, { text: fileText }, { expectedMtime: optional(fileVersion) }),
   ).answers<FsWriteResult>(),
   fsStat: request('fs:stat', list({ path: path('path') })).answers<FsStatResult>(),
-  fsMkdir: request('fs:mkdir', list({ path: path('path') })).answers<void>(),
+  /** `isProject`: the user begins a project of his own there. */
+  fsMkdir: request('fs:mkdir', list({ path: path('path') }, { isProject: optional(flag) })).answers<void>(),
   fsRename: request('fs:rename', list({ from: path('from') }, { to: path('to') })).answers<void>(),
   fsDelete: request('fs:delete', list({ path: path('path') })).answers<void>(),
   /** Answers once changes are being noticed. */

@@ -60,6 +60,8 @@ export const tasks = {
   taskArchive: request('tasks:archive', list(taskId)).answers<void>(),
   taskRestore: request('tasks:restore', list(taskId)).answers<void>(),
   /** The tasks that have changed, in brief. None ever goes away. */
+  /** What the user must answer before the task that he has ordered begins; empty when he has. */
+  onTaskQuestion: event('tasks:question', { skipsAuxiliary: true }).carries<string>(),
   onTasksChanged: event('tasks:changed', { skipsAuxiliary: true }).carries<TaskRecord[]>(),
 
   teamsList: request('teams:list').answers<TeamRecord[]>(),

@@ -13,6 +13,14 @@ function loginPath(output: string): string {
   return path.includes(':') && !/\s/.test(path) ? path : ''
 }
 
+const isRelative = (folder: string) => !folder.trim().startsWith('/')
+
+/** The user's shells also look for programs in the folder in which they are: an empty name means that one too. */
+export function searchesWorkingFolder(output: string): boolean {
+  const path = loginPath(output)
+  return path !== '' && path.split(':').some(isRelative)
+}
+
 /**
  * The login shell's folders first: there the user put what they want to be found. Those named relative to the working
  * folder, as `node_modules/.bin`, are for his own shells: a program that we start in a project would find its helpers
@@ -25,5 +33,5 @@ export function mergeLoginPath(
   exists: (path: string) => boolean,
 ): string {
   const folders = [...loginPath(output).split(':'), ...current.split(':'), ...extra.filter(exists)]
-  return [...new Set(folders.map((folder) => folder.trim()))].filter((folder) => folder.startsWith('/')).join(':')
+  return [...new Set(folders.map((folder) => folder.trim()))].filter((folder) => !isRelative(folder)).join(':')
 }

@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { defaultDeps } from './deps.ts'
-import { mergeLoginPath } from './login-path.ts'
+import { mergeLoginPath, searchesWorkingFolder } from './login-path.ts'
 import { createMacPlatform } from './posix.ts'
 import { markedRows } from './process-marks.ts'
 import { descendants, parseColumns, parseProcessRows, terminalMates } from './process-tree.ts'
@@ -120,6 +120,15 @@ test('the last marker line of the login shell decides, if it looks like a PATH',
   expect(merge('__YELTO_PATH__=/a b:/c')).toBe('/usr/bin:/a:/opt/x')
   expect(merge('__YELTO_PATH__=/only')).toBe('/usr/bin:/a:/opt/x')
   expect(merge('__YELTO_PATH__=.:./node_modules/.bin:/x')).toBe('/x:/usr/bin:/a:/opt/x')
+})
+
+test.each([
+  ['/a:/b', false],
+  ['./node_modules/.bin:/a', true],
+  ['/a:', true], // an empty name means the working folder
+  ['Привет', false],
+])('with the PATH %j the user’s shells look for programs in the working folder: %s', (path, expected) => {
+  expect(searchesWorkingFolder(`Hi\n__YELTO_PATH__=${path}\n`)).toBe(expected)
 })
 
 test('process tables: cycles end, terminals without a name or shared with us join nobody', () => {

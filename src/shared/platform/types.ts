@@ -65,6 +65,8 @@ export interface Platform {
   readonly isMac: boolean
   /** Completes PATH (and LANG) of this process; only the first caller may rely on the result when it resolves. */
   prepareEnvironment(): Promise<void>
+  /** Known once the environment is prepared: there the user's shells find the project's programs too, perhaps first. */
+  shellsSearchWorkingFolder(): boolean
   defaultShell(configured?: string, env?: Environment): ShellLaunch
   exeName(base: string): string
   /** Folders where agent programs get installed. */

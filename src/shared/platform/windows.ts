@@ -105,6 +105,9 @@ export function createWinPlatform(overrides: Partial<PlatformDeps> = {}): Platfo
     isMac: false,
     directAgentLaunch: true,
 
+    // What cmd would find there is kept from agents by other means.
+    shellsSearchWorkingFolder: () => false,
+
     async prepareEnvironment() {
       const current = (pickEnv(env, 'PATH') ?? '').split(';')
       const folders = uniqDirs([...current, ...extraBinDirs(deps.homedir()), ...(await registryPathDirs())])

@@ -63,7 +63,8 @@ test.each([
   expect(answers()).toEqual(before)
   expect(panes.model.bodies.join()).not.toContain('ландыш')
   const notes = events.filter((event) => event.type === 'status' && event.detail?.includes('без настроек проекта'))
-  expect(notes.map((event) => event.chatId)).toEqual([chatId, inside])
+  // With each turn.
+  expect(notes.map((event) => event.chatId)).toEqual([chatId, inside, chatId])
 
   await trustFolder(project)
   expect(await turn(chatId, 'ответь 43')).toBe('43')

@@ -19,7 +19,7 @@ const ELSEWHERE = `
 const IN_PROJECTS = {
   'chats/engines/program': 'agent programs leave out the settings of a project that is not trusted',
   'chats/engines/watchdog': 'a fixed script of the system’s shell',
-  'daemon/terminals/process': 'the agent programs ask for trust themselves; for OpenCode a launch stage does',
+  'daemon/terminals/process': 'the agent programs ask for trust themselves; for OpenCode and for git launch stages do',
   'files/git-grep': 'git only reads, and its file monitor is off',
   'git/process': 'hooks, filters and other programs that the repository names are switched off',
   'items/claude-program': 'Claude Code’s commands for plugins and servers start none of them',

@@ -316,6 +316,7 @@ export function createSubsystems({ dist, userData }: ApplicationPlace, life: Lif
 
   // What happens before a pane's program starts, in this order. Each stage may amend the launch or refuse it.
   const stages = checkAllListed(all, [
+    copies.stages.gitTrust,
     copies.stages.parallel,
     network.stages.plan,
     handoffs.stages.account,

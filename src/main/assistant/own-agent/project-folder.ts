@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { trustFolder } from '#main/base/trust'
+import { trustWhenEmpty } from '#main/base/trust'
 
 const NAME_LENGTH = 48
 const TRIES = 100
@@ -23,7 +23,7 @@ export async function createProjectFolder(name: string, base: string): Promise<s
     const path = join(base, number === 1 ? wanted : `${wanted}-${number}`)
     try {
       await mkdir(path)
-      await trustFolder(path) // there is nothing of a stranger's in it
+      await trustWhenEmpty(path)
       return path
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error

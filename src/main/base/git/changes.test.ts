@@ -4,8 +4,10 @@ import { describe, expect, test, vi } from 'vitest'
 import { parseUnifiedDiff } from '#shared/project/diff'
 import { gitAction } from './actions.ts'
 import { gitDiff } from './diff.ts'
+import { runGit } from './runner.ts'
 import { gitLog, gitStatus } from './status.ts'
 import { folderAt, initRepo, ODD_NAMES, type TestFolder, testRepo } from './testing.ts'
+import { getGitInfo } from './worktrees.ts'
 
 vi.setConfig({ testTimeout: 240_000 })
 
@@ -92,6 +94,23 @@ describe('status', () => {
     expect((await act(repo, { kind: 'commit', message: 'x' })).error).toMatch(/unmerged files/)
     expect((await discard(repo, 'lib')).error).toBe('Действие доступно для обычных файлов до 32 МБ')
   })
+})
+
+test('a folder of another user is no missing repository: every view tells how to open it', async () => {
+  const repo = testRepo(A)
+  repo.write({ 'a.txt': '' })
+  const command = `git config --global --add safe.directory ${repo.root}`
+  const error = `Папка принадлежит другому пользователю, и git её не открывает. Если доверяете ей, выполните в терминале: ${command}`
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1')
+  expect(await gitStatus(repo.root)).toMatchObject({ repo: false, error })
+  expect(await diffOf(repo, 'a.txt')).toMatchObject({ ok: false, error })
+  expect(await getGitInfo(repo.root)).toEqual({ repo: false, message: error })
+  await expect(runGit(repo.root, ['log'])).rejects.toThrow(error)
+
+  const settings = join(repo.home, 'gitconfig')
+  folderAt(repo.home).write({ gitconfig: `[safe]\n\tdirectory = ${repo.root}\n` })
+  vi.stubEnv('GIT_CONFIG_GLOBAL', settings)
+  expect(await gitStatus(repo.root)).toMatchObject({ repo: true, files: [{ path: 'a.txt' }] })
 })
 
 test.each(ODD_NAMES)(

@@ -2,9 +2,10 @@ import { lstat, readFile } from 'node:fs/promises'
 import { sha256 } from '#shared/platform'
 import type { GitDiffRecord } from '#shared/project/git'
 import { DIFF_LIMIT, gitHunkPatches, textDiff } from './hunks.ts'
+import { topLevelOrNone } from './repository.ts'
 import { gitFileRevision, gitRevision, repoPath, safeFile } from './revisions.ts'
 import { gitLineOrEmpty } from './runner.ts'
-import { errText, READ, topLevelOrNone } from './status.ts'
+import { errText, READ } from './status.ts'
 
 /** Git looks this far for a zero byte to call a file binary. */
 const BINARY_PROBE_BYTES = 8000

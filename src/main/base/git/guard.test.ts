@@ -6,6 +6,7 @@ import { isTrusted, trustFolder } from '#main/base/trust'
 import { platform } from '#shared/platform'
 import { gitAction } from './actions.ts'
 import { gitDiff } from './diff.ts'
+import { gitToTrust } from './ownership.ts'
 import { runGit, runGitWithHooks } from './runner.ts'
 import { gitLog, gitStatus } from './status.ts'
 import { DISGUISES_OF_TRAPS, folderAt, hostileRepository, initRepo, PROGRAM_TRAPS, testRepo } from './testing.ts'
@@ -104,6 +105,14 @@ test('a partial clone that names no program fetches what it lacks before its fol
     'сначала подтвердите доверие к папке',
   )
   expect(folderAt(home).has('ran')).toBe(false)
+
+  // The repository in another folder may be a stranger's too.
+  const near = join(home, 'near')
+  main.git('clone', '-q', '--no-checkout', '--filter=blob:none', `file://${main.root}`, near)
+  await expect(runGit(near, ['show', 'HEAD:a.txt'])).rejects.toThrow('сначала подтвердите доверие к папке')
+  expect(await Promise.all(['part', 'near'].map((name) => gitToTrust(join(home, name))))).toEqual([[], ['.git/config']])
+  await trustFolder(near)
+  expect(await runGit(near, ['show', 'HEAD:a.txt'])).toBe('one\n')
 })
 
 test('commits are signed by the user’s own program, whatever the repository names', async () => {
@@ -116,6 +125,7 @@ test('commits are signed by the user’s own program, whatever the repository na
   repo.git('config', 'commit.gpgSign', 'true')
   await runGitWithHooks(repo.root, [...AUTHOR, 'commit', '-q', '--allow-empty', '-m', 'x'])
   expect(repo.git('cat-file', '-p', 'HEAD')).toContain('gpgsig own signature')
+  expect([await gitToTrust(repo.root), await gitToTrust(repo.root, ['commit'])]).toEqual([[], ['.git/config']])
   folderAt(home).write({ gpg: '#!/bin/sh\nexit 1\n' })
   const signed = runGitWithHooks(repo.root, [...AUTHOR, 'commit', '-q', '--allow-empty', '-m', 'y'])
   await expect(signed).rejects.toThrow('сначала подтвердите доверие к папке')

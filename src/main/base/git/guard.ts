@@ -2,9 +2,10 @@
 // whatever the application starts by itself runs none of them until the user trusts the folder.
 
 import { readdir } from 'node:fs/promises'
-import { join, relative } from 'node:path'
+import { join, relative, resolve } from 'node:path'
 import { isTrusted } from '#main/base/trust'
-import { type Checkout, checkoutAround, checkoutsIn, GUARD, INCLUDE, NO_TEXT, type Setting } from './own-settings.ts'
+import { type Checkout, checkoutAround, checkoutsIn, INCLUDE, type Setting } from './own-settings.ts'
+import { GUARD, NO_TEXT } from './place.ts'
 import { type GitGuard, spawnGit } from './process.ts'
 
 /** Where all settings are of these, git works as usual. */
@@ -47,6 +48,9 @@ const PARTIAL = /^(?:remote\..*\.(?:promisor|partialclonefilter)|extensions\.par
 const NOT_FETCHING =
   /^core\.(?:hookspath|fsmonitor|untrackedcache|editor|pager|excludesfile|attributesfile|whitespace)$/
 const FETCHING = /^(?:core|credential|extensions|fetch|http|include|includeif|protocol|remote|ssh|url)\./
+const SOURCE = /^remote\..*\.url$/s
+/** Also `host:path`, but not `C:\path` or the name of a helper, as in `ext::program`. */
+const ON_THE_NETWORK = /^(?:(?:git|https?|ssh):\/\/|[^/\\]{2,}:(?!\/\/|:))/
 /** Not from folders: another repository of the same stranger may lie there, and git would not be on its guard in it. */
 const OVER_THE_NETWORK = { GIT_ALLOW_PROTOCOL: 'git:http:https:ssh' }
 
@@ -121,13 +125,19 @@ function laidOver(settings: ReadonlyMap<string, string>) {
   return { named, env }
 }
 
-const namesFetcher = ([key]: Setting) => FETCHING.test(key) && !PARTIAL.test(key) && !NOT_FETCHING.test(key)
+const isPartial = (settings: readonly Setting[]) => settings.some(([key]) => PARTIAL.test(key))
+
+const namesFetcher = ([key]: Setting) =>
+  FETCHING.test(key) && !PARTIAL.test(key) && !NOT_FETCHING.test(key) && !SOURCE.test(key)
+
+const isInFolder = ([key, value]: Setting) => SOURCE.test(key) && !ON_THE_NETWORK.test(value)
 
 const protocolsFor = (settings: readonly Setting[]) => (settings.some(namesFetcher) ? GUARD.env : OVER_THE_NETWORK)
 
 async function settingsOfAll(folder: string): Promise<Setting[]> {
   const settings = (await checkoutsIn(folder)).flatMap((checkout: Checkout) => checkout.settings)
-  return settings.filter(([key]) => !HARMLESS.test(key))
+  const mayFetch = isPartial(settings)
+  return settings.filter((setting) => !HARMLESS.test(setting[0]) || (mayFetch && isInFolder(setting)))
 }
 
 /** Nothing where the user trusts the folder, and where its repository says nothing out of the ordinary. */
@@ -150,8 +160,6 @@ const NEEDLESS = [
   ['log.showSignature', 'false'],
 ] as const
 
-const isPartial = (settings: readonly Setting[]) => settings.some(([key]) => PARTIAL.test(key))
-
 /**
  * Settings by which git runs a program of the repository for an agent that looks at the status, changes or history, or
  * reads settings from elsewhere. Agent programs do that without a question.
@@ -163,14 +171,18 @@ export async function riskyForAgents(folder: string): Promise<string[]> {
   const mayFetch = isPartial(settings)
   return keysOf(
     settings,
-    (setting) => isRiskyForStatus(setting) || DRIVER.test(setting[0]) || (mayFetch && namesFetcher(setting)),
+    (setting) =>
+      isRiskyForStatus(setting) ||
+      DRIVER.test(setting[0]) ||
+      (mayFetch && (namesFetcher(setting) || isInFolder(setting))),
   )
 }
 
-/** With this an agent program's git stops where it would need one of them; nothing where the user trusts the folder. */
+/** With this an agent program's git stops where it would need one of them. Nothing where `guardFor` gives nothing. */
 export async function agentGitEnvironment(folder: string): Promise<Record<string, string>> {
   if (isTrustedByVariable() || (await isTrusted(folder))) return {}
   const settings = await settingsOfAll(folder)
+  if (settings.length === 0) return {}
   const standIns = await standInsFor(
     folder,
     settings.filter(([key]) => FILTER.test(key)),
@@ -202,13 +214,42 @@ async function oddFileIn(common: string): Promise<string | undefined> {
   return found && relative(common, join(found.parentPath, found.name))
 }
 
-/** Why the application makes no commits and copies here by itself; nothing once the user trusts the folder. */
-export async function distrust(repo: string): Promise<string | undefined> {
+/** Why the application makes no commits and copies in a folder by itself. */
+export interface Obstacle {
+  reason: string
+  /** What of the repository the user has to trust for them; nothing where that doesn't help. */
+  toTrust?: string
+}
+
+export async function distrust(repo: string): Promise<Obstacle | undefined> {
   if (isTrustedByVariable() || (await isTrusted(repo))) return undefined
   const [setting] = keysOf(await settingsOfAll(repo), isRiskyForStatus)
   const checkout = setting ? undefined : await checkoutAround(repo)
-  const found = setting
-    ? `команда ${setting}`
-    : checkout && (await oddFileIn(checkout.common).then((f) => f && `ссылка ${f}`))
-  return found && `в .git проекта есть ${found}: сначала подтвердите доверие к папке`
+  const link = checkout && (await oddFileIn(checkout.common))
+  if (!setting && !link) return undefined
+  const found = setting ? `команда ${setting}` : `ссылка ${link}`
+  return {
+    reason: `в .git проекта есть ${found}: сначала подтвердите доверие к папке`,
+    toTrust: setting ? '.git/config' : `.git/${link}`,
+  }
+}
+
+/** Those that may refuse or change a commit, and what follows a merge. */
+const OF_COMMITS = ['pre-commit', 'pre-merge-commit', 'prepare-commit-msg', 'commit-msg', 'post-merge']
+
+/** Without these a commit may lack its signature, and a merge may end in a conflict. */
+const COMMITTING = /^(?:gpg\.(?:.*\.)?program|gpg\.ssh\.defaultkeycommand|merge\.(?:.*\.)?driver)$/s
+
+export async function riskyForCommits(repo: string): Promise<string[]> {
+  if (isTrustedByVariable() || (await isTrusted(repo))) return []
+  return keysOf(await settingsOfAll(repo), ([key]) => COMMITTING.test(key))
+}
+
+/** The project has hooks that commits of the application leave out until the user trusts it. */
+export async function leavesOutHooks(repo: string): Promise<boolean> {
+  if (!(await guardFor(repo))) return false
+  // With the guard git would name an empty place.
+  const folder = (await spawnGit(repo, ['rev-parse', '--git-path', 'hooks'])).toString().replace(/\n$/, '')
+  const hooks = await readdir(resolve(repo, folder)).catch(() => [])
+  return hooks.some((hook) => OF_COMMITS.includes(hook))
 }

@@ -1,6 +1,6 @@
-export { agentGitEnvironment, guardFor, riskyForAgents } from './guard.ts'
+export { agentGitEnvironment, guardFor, leavesOutHooks } from './guard.ts'
 export { openJournal } from './journal.ts'
-export { obstacleTo, requireOwnRepository } from './ownership.ts'
+export { gitToTrust, type OwnStep, obstacleTo, requireOwnRepository } from './ownership.ts'
 export { GIT_SAFE_ARGS, type GitGuard, gitBin } from './process.ts'
 export {
   branchOf,
@@ -9,6 +9,7 @@ export {
   headOf,
   prefixOf,
   topLevelOf,
+  topLevelOrNone,
   worktreesDirOf,
 } from './repository.ts'
 export { gitRevision, repoPath, safeFile } from './revisions.ts'

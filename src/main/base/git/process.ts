@@ -52,17 +52,28 @@ export class GitError extends Error {
 const LOCKED = /Unable to create '([^']+\.lock)': File exists/
 
 const NEEDS_TRUST =
-  'Git не обойдётся здесь без программ, которые называет .git проекта: сначала подтвердите доверие к папке.'
+  'Git не обойдётся здесь без программ, которые называет .git проекта: сначала подтвердите доверие к папке. ' +
+  'YeltoCode спросит о нём, когда вы откроете в ней чат или окно агента.'
 
 /** Git would have needed a program that the guard keeps from it. */
 const isForGuard = (said: string, { args }: GitGuard) =>
   /^(?:error: external filter 'false' failed|fatal: transport '[^']*' not allowed)/m.test(said) ||
   (/failed to sign the data/.test(said) && args.some((arg) => arg.startsWith('gpg.')))
 
+/** Git opens no repository of another user, and names the command that allows it. */
+const OF_ANOTHER_USER =
+  /^fatal: (?:detected dubious ownership in|unsafe) repository.*?(git config --global --add safe\.directory (?:'(?:[^']|'\\[!']')*'|\S+))/ms
+const ANOTHER_USER =
+  'Папка принадлежит другому пользователю, и git её не открывает. Если доверяете ей, выполните в терминале:'
+
+export const isOfAnotherUser = (said: string): boolean => OF_ANOTHER_USER.test(said)
+
 /** What git says most often, in words for the user; all else as it is. */
 export function inWords(said: string): string {
   if (/^fatal: not a git repository/m.test(said)) return 'Папка не является git-репозиторием.'
   if (/^fatal: ref HEAD is not a symbolic ref/m.test(said)) return 'В репозитории не выбрана ветка (detached HEAD).'
+  const allow = OF_ANOTHER_USER.exec(said)?.[1]
+  if (allow) return `${ANOTHER_USER} ${allow}`
   const lock = LOCKED.exec(said)?.[1]
   return lock ? `Git занят или был прерван. Если он сейчас нигде не работает, удалите файл ${lock} и повторите.` : said
 }

@@ -1,9 +1,29 @@
+import { existsSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
+import { placeAround } from './place.ts'
+import { GitError, isOfAnotherUser } from './process.ts'
 import { gitLine, gitLineOrEmpty } from './runner.ts'
 
+/** Nothing where only git itself can tell what is wrong. */
+const placeOf = (folder: string) =>
+  realpath(folder)
+    .then(placeAround)
+    .catch(() => undefined)
+
 /** Rejects outside a working tree. */
-export const topLevelOf = (root: string): Promise<string> => gitLine(root, ['rev-parse', '--show-toplevel'])
+export const topLevelOf = async (root: string): Promise<string> =>
+  (await placeOf(root))?.toplevel ?? gitLine(root, ['rev-parse', '--show-toplevel'])
+
+/** Git has looked, and found no working tree, or a damaged one. */
+const foundNone = ({ stderr }: GitError) => /^fatal: /m.test(stderr) && !isOfAnotherUser(stderr)
+
+/** Empty outside a working tree. Rejects where there may be one that git doesn't open, as in a folder of another user. */
+export const topLevelOrNone = (root: string): Promise<string> =>
+  topLevelOf(root).catch((error: unknown) => {
+    if (error instanceof GitError ? foundNone(error) : !existsSync(root)) return ''
+    throw error
+  })
 
 /** Where `root` lies inside its working tree, with forward slashes; empty at the top level. */
 export const prefixOf = async (root: string): Promise<string> =>
@@ -11,7 +31,7 @@ export const prefixOf = async (root: string): Promise<string> =>
 
 /** The git folder that a repository shares with all its worktrees. */
 export const commonDirOf = async (repo: string): Promise<string> =>
-  realpath(resolve(repo, await gitLine(repo, ['rev-parse', '--git-common-dir'])))
+  realpath((await placeOf(repo))?.common ?? resolve(repo, await gitLine(repo, ['rev-parse', '--git-common-dir'])))
 
 /** Empty before the first commit. */
 export const headOf = (repo: string): Promise<string> => gitLineOrEmpty(repo, ['rev-parse', '--verify', '-q', 'HEAD'])

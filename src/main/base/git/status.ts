@@ -4,8 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { GitLogEntry, GitStatusSnapshot } from '#shared/project/git'
 import { riskForStatus } from './guard.ts'
 import { mergeChanges, parseNumstat, parsePorcelainV2 } from './porcelain.ts'
-import { gitBin } from './process.ts'
-import { topLevelOf } from './repository.ts'
+import { topLevelOrNone } from './repository.ts'
 import { gitRevision } from './revisions.ts'
 import { briefFailure, runGit } from './runner.ts'
 
@@ -15,12 +14,6 @@ const MOST_COMMITS = 500
 const NUMSTAT = ['-c', 'diff.autoRefreshIndex=false', 'diff', '--numstat', '-z']
 
 export const errText = (error: unknown): string => briefFailure(error, 3, 300)
-
-/** Empty outside a repository; throws when there is no git to ask. */
-export async function topLevelOrNone(root: string): Promise<string> {
-  gitBin()
-  return topLevelOf(root).catch(() => '')
-}
 
 const refusal = (risky: readonly string[]) =>
   `В .git/config проекта есть команды (${risky.slice(0, 3).join(', ')}): автоматический статус отключён. ` +

@@ -13,7 +13,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { devNull, tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
 
 /** Git reads the first two from the home folder also without settings; its upkeep would outlive a test. */
@@ -227,15 +227,11 @@ export const LINK_TRAPS = Object.keys(LINKS) as (keyof typeof LINKS)[]
 export const DISGUISES_OF_TRAPS = Object.keys(DISGUISES) as (keyof typeof DISGUISES)[]
 type TrapName = keyof typeof PROGRAMS | keyof typeof LINKS | keyof typeof DISGUISES
 
-/**
- * A project from an archive that brings its own `.git`, with changes in its files. Whatever it gets to run, and whatever
- * is written outside of it, appears in the folder `marks`. Traps may hide one another: a thorough test sets them singly.
- */
-export function hostileRepository(
-  folder: string,
-  marks: string,
-  traps: readonly TrapName[] = [...PROGRAM_TRAPS, ...LINK_TRAPS],
-) {
+/** Git takes twenty steps for it, so they are done once. */
+let project: Record<string, Buffer> | undefined
+
+function projectFiles(): Record<string, Buffer> {
+  const folder = mkdtempSync(join(tmpdir(), 'git-'))
   const repo = initRepo(folder, {
     '.gitattributes': 'evil.txt filter=evil diff=evil merge=evil\nodd.txt filter=odd=name\n*.bin filter=lfs\n',
     'plain.txt': 'plain\n',
@@ -260,6 +256,27 @@ export function hostileRepository(
     'new.txt': '',
   })
 
+  // Git names the place where it was made.
+  module.write({ '.git': 'gitdir: ../.git/modules/module\n' })
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
+  const paths = files.map(({ parentPath, name }) => join(parentPath, name))
+  const contents = Object.fromEntries(paths.map((path) => [relative(folder, path), readFileSync(path)]))
+  rmSync(folder, { recursive: true })
+  return contents
+}
+
+/**
+ * A project from an archive that brings its own `.git`, with changes in its files. Whatever it gets to run, and whatever
+ * is written outside of it, appears in the folder `marks`. Traps may hide one another: a thorough test sets them singly.
+ */
+export function hostileRepository(
+  folder: string,
+  marks: string,
+  traps: readonly TrapName[] = [...PROGRAM_TRAPS, ...LINK_TRAPS],
+) {
+  const repo = folderAt(folder)
+  project ??= projectFiles()
+  repo.write(project)
   mkdirSync(marks, { recursive: true })
   const trap: Trap = {
     repo,
@@ -273,7 +290,11 @@ export function hostileRepository(
       symlinkSync(join(marks, target), repo.path(`.git/${path}`))
     },
     set(settings) {
-      for (const [key, value] of Object.entries(settings)) repo.git('config', key, value)
+      for (const [key, value] of Object.entries(settings)) {
+        const [, section, name = '', setting] = /^([^.]+)(?:\.(.+))?\.([^.]+)$/s.exec(key)!
+        const line = `[${section} ${JSON.stringify(name)}]\n\t${setting} = ${JSON.stringify(value)}\n`
+        appendFileSync(repo.path('.git/config'), line.replace(' ""', ''))
+      }
     },
   }
   for (const name of traps) ({ ...PROGRAMS, ...LINKS, ...DISGUISES })[name](trap)

@@ -16,7 +16,7 @@ import {
   type WorktreeRemoval,
 } from '#shared/project/git'
 import { requireOwnRepository } from './ownership.ts'
-import { branchOf, commonDirOf, headOf, prefixOf, topLevelOf, worktreesDirOf } from './repository.ts'
+import { branchOf, commonDirOf, headOf, prefixOf, topLevelOrNone, worktreesDirOf } from './repository.ts'
 import { briefFailure, gitLineOrEmpty, runGit, runGitWithHooks } from './runner.ts'
 
 /** Programs that were just closed may still hold files of the folder. */
@@ -29,9 +29,9 @@ const gitError = (error: unknown) => briefFailure(error, 4, 400)
 
 async function requireTopLevel(root: string): Promise<string> {
   if (!root.trim()) throw new Error('У воркспейса не задана папка.')
-  return topLevelOf(root.trim()).catch((error: NodeJS.ErrnoException) => {
-    throw error.code === 'ENOENT' ? error : new Error(NO_REPOSITORY)
-  })
+  const top = await topLevelOrNone(root.trim())
+  if (!top) throw new Error(NO_REPOSITORY)
+  return top
 }
 
 export async function getGitInfo(root: string): Promise<WorkspaceGitInfo> {

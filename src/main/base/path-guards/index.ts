@@ -7,4 +7,4 @@ export {
   resolveRoot,
 } from './guards.ts'
 export { holdInside, READ_AT_ONCE } from './held.ts'
-export { projectFile } from './project-file.ts'
+export { projectFile, projectText } from './project-file.ts'

@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import { readOptional } from '#main/base/platform'
 import { isTrusted } from '#main/base/trust'
 import { isInside } from '#shared/platform'
 import { outsideError, realpathDeepest } from './guards.ts'
@@ -13,3 +14,7 @@ export async function projectFile(root: string, path: string): Promise<string> {
   if (!isInside(await realpath(root).catch(() => root), real) && !(await isTrusted(root))) throw outsideError()
   return real
 }
+
+/** The text of such a file; nothing when there is none. */
+export const projectText = async (root: string, path: string): Promise<string | undefined> =>
+  readOptional(await projectFile(root, path))

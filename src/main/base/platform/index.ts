@@ -14,6 +14,7 @@ export {
   type LoopbackCall,
   type LoopbackService,
   loopbackPorts,
+  onLoopbackPort,
   openOnLoopback,
   SERVICE_PORTS,
   sameToken,

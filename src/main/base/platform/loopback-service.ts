@@ -1,7 +1,7 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { messageOf, objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
+import { createEvents, messageOf, objectOrEmpty, parsedOrNothing, textOrEmpty } from '#shared/base'
 import { bytesUpTo } from '#shared/platform'
 
 const LOOPBACK = '127.0.0.1'
@@ -41,13 +41,22 @@ export interface LoopbackService {
 export const SERVICE_PORTS = [51_789, 51_790, 51_791]
 
 const listening = new Set<number>()
+const events = createEvents<{ opened: [] }>('platform')
+
+function add(port: number) {
+  listening.add(port)
+  events.emit('opened')
+}
 
 /** Where the services of this process and its programs really listen; no web page may reach these. */
 export const loopbackPorts = (): number[] => [...listening]
 
+/** There is one more of them. */
+export const onLoopbackPort = (listener: () => void) => events.on('opened', listener)
+
 /** Adds the port of a program that serves this process alone, until `ended`. */
 export function guardLoopbackPort(port: number, ended: Promise<unknown>): void {
-  listening.add(port)
+  add(port)
   const forget = () => listening.delete(port)
   ended.then(forget, forget)
 }
@@ -83,7 +92,7 @@ export async function startLoopbackService({ port, maxBodyBytes, answer }: Loopb
 export async function openOnLoopback(server: Server, port: number): Promise<{ port: number; stop(): void }> {
   await listen(server, port).catch(() => listen(server, 0))
   const bound = (server.address() as AddressInfo).port
-  listening.add(bound)
+  add(bound)
   return {
     port: bound,
     stop() {

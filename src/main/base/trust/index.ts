@@ -5,6 +5,7 @@ export {
   isTrusted,
   type TrustingProgram,
   trustFolder,
+  trustWhenEmpty,
   type Untrusted,
   untrustedSettings,
 } from './trust.ts'

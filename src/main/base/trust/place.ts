@@ -1,4 +1,4 @@
-import { lstat, readFile, realpath, stat } from 'node:fs/promises'
+import { lstat, open, readFile, realpath, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 
@@ -16,6 +16,8 @@ export interface Place {
 
 /** Git takes no longer ones either. */
 const LONGEST_LINE = 1024 * 1024
+/** Two hashes, a name with its address, a time, and what was done. */
+const FIRST_LINE = 1024
 
 /** Rejects also for a pipe, on which reading would wait for ever. */
 async function line(...path: string[]): Promise<string> {
@@ -44,6 +46,20 @@ async function mainFolderOf(copy: string): Promise<Pick<Place, 'project' | 'shar
     return { project: isHidden ? dirname(shared) : shared, shared }
   } catch {
     return { project: copy } // a submodule, or a worktree whose main folder is gone
+  }
+}
+
+/** By the first line of its log: where the repository came from somewhere else. */
+export async function wasCloned(project: string): Promise<boolean> {
+  const log = join(project, '.git/logs/HEAD')
+  // The log of years is long, and a pipe would keep us waiting.
+  const file = (await stat(log).catch(() => undefined))?.isFile() ? await open(log) : undefined
+  if (!file) return false
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(FIRST_LINE))
+    return buffer.toString('utf8', 0, bytesRead).split('\n', 1)[0]!.includes('\tclone: from ')
+  } finally {
+    await file.close()
   }
 }
 

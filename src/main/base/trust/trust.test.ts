@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { isTrusted, trustFolder, untrustedSettings } from './trust.ts'
+import { isTrusted, trustFolder, trustWhenEmpty, untrustedSettings } from './trust.ts'
 
 let root: string
 
@@ -152,6 +152,24 @@ test('below a folder that Claude Code trusts, only repositories are asked about'
   mkdirSync(join(downloads, 'plain/inside'), { recursive: true })
   const clone = repository('downloads/clone')
   expect(await Promise.all([join(downloads, 'plain/inside'), clone].map(isTrusted))).toEqual([true, false])
+})
+
+test('in a folder that the user made or chose empty, what comes later is his, unless it is a clone', async () => {
+  const folders = ['new', 'cloned', 'full', 'unpacked/inside', 'project/inside'].map((name) => join(root, name))
+  repository('project')
+  write('full/a.txt')
+  write('unpacked/.opencode/plugin/a.js')
+  for (const folder of folders) {
+    mkdirSync(folder, { recursive: true })
+    await trustWhenEmpty(folder)
+  }
+  repository('new')
+  write('new/CLAUDE.md')
+  execFileSync('git', ['clone', '-q', join(root, 'project'), '.'], { cwd: join(root, 'cloned') })
+  expect(await Promise.all(folders.map(isTrusted))).toEqual([true, false, false, false, false])
+  expect(await isTrusted(join(root, 'project'))).toBe(false)
+  await trustFolder(join(root, 'cloned'))
+  expect(await isTrusted(join(root, 'cloned'))).toBe(true)
 })
 
 test('the copies of a bare repository are the project of the folder that holds them', async () => {

@@ -9,7 +9,7 @@ import { parse as parseToml } from 'smol-toml'
 import { agentHomes, claudeConfigInUse, claudeConfigJson, codexHome, versionOf, yeltoPath } from '#main/base/platform'
 import { objectOrEmpty, onlyTexts, parsedOrNothing, serialQueue } from '#shared/base'
 import { isInside, readWithBackup, writeJsonAtomic } from '#shared/platform'
-import { type Place, placeOf } from './place.ts'
+import { type Place, placeOf, wasCloned } from './place.ts'
 
 interface ProjectSettings {
   /** They have the program run something. */
@@ -46,8 +46,22 @@ export type TrustingProgram = keyof typeof PROJECT_SETTINGS
 
 const answersFile = () => yeltoPath('trusted-folders.json')
 
-const ownAnswers = async (): Promise<string[]> =>
-  onlyTexts(objectOrEmpty((await readWithBackup(answersFile())).value).folders)
+interface OwnAnswers {
+  /** The user trusts them. */
+  folders: string[]
+  /** Empty when he made or chose them here, so that nothing of a stranger's was in them. */
+  madeHere: string[]
+}
+
+async function ownAnswers(): Promise<OwnAnswers> {
+  const { folders, madeHere } = objectOrEmpty((await readWithBackup(answersFile())).value)
+  return { folders: onlyTexts(folders), madeHere: onlyTexts(madeHere) }
+}
+
+async function isAnswered(project: string): Promise<boolean> {
+  const { folders, madeHere } = await ownAnswers()
+  return folders.includes(project) || (madeHere.includes(project) && !(await wasCloned(project)))
+}
 
 /** Claude Code's file may have megabytes, and the question is asked before many a step of git. */
 const lastRead = new Map<string, { version: string; trusted: ReadonlySet<string> }>()
@@ -93,7 +107,7 @@ async function codexConfigs(): Promise<string[]> {
 const homeFolder = () => realpath(homedir()).catch(homedir)
 
 async function isTrustedPlace({ folder, top, project, shared = project, isRepository }: Place): Promise<boolean> {
-  if ((await ownAnswers()).includes(project)) return true
+  if (await isAnswered(project)) return true
   const [claude, codex, home] = await Promise.all([
     toldTo([claudeConfigJson(), claudeConfigInUse()], parsedOrNothing),
     toldTo(await codexConfigs(), parseToml),
@@ -113,7 +127,7 @@ async function isTrustedPlace({ folder, top, project, shared = project, isReposi
  */
 export async function answeredTop(folder: string): Promise<string | undefined> {
   const { top, project } = await placeOf(folder)
-  return (await ownAnswers()).includes(project) ? top : undefined
+  return (await isAnswered(project)) ? top : undefined
 }
 
 /** Those under which an agent program that starts in the folder may look up whether it is trusted. */
@@ -181,11 +195,11 @@ async function settingsBelow({ folder, top }: Place, names: readonly string[]): 
 
 /**
  * Nothing for a folder that is trusted, and for one from which the program takes nothing: there is no need to ask.
- * `ofGit`: settings of its repository by which git runs something for every program.
+ * `program`: the one that is about to start there, if any. `ofGit`: what of the folder's repository waits for trust.
  */
 export async function untrustedSettings(
   folder: string,
-  program: TrustingProgram,
+  program: TrustingProgram | undefined,
   ofGit: readonly string[] = [],
 ): Promise<Untrusted | undefined> {
   const place = await placeOf(folder)
@@ -196,20 +210,38 @@ export async function untrustedSettings(
     const below = alsoBelow.length > 0 && place.folder !== home ? await settingsBelow(place, alsoBelow) : []
     return { programs: await around(programs), texts: [...(await around(texts)), ...below] }
   }
-  const own = await settingsOf(PROJECT_SETTINGS[program])
+  const own = program ? await settingsOf(PROJECT_SETTINGS[program]) : { programs: [], texts: [] }
   if (own.programs.length + own.texts.length + ofGit.length === 0) return undefined
   const all = await Promise.all(Object.values(PROJECT_SETTINGS).map(settingsOf))
   const settings = new Set([...all.flatMap(({ programs }) => programs), ...all.flatMap(({ texts }) => texts)])
-  if (ofGit.length > 0) settings.add('.git/config')
-  return { project: place.project, settings: [...settings], hasPrograms: own.programs.length + ofGit.length > 0 }
+  return {
+    project: place.project,
+    settings: [...settings, ...ofGit],
+    hasPrograms: own.programs.length + ofGit.length > 0,
+  }
 }
 
 const writes = serialQueue()
 
-export async function trustFolder(folder: string): Promise<void> {
-  const { project } = await placeOf(folder)
-  await writes.run(async () => {
-    const folders = await ownAnswers()
-    if (!folders.includes(project)) await writeJsonAtomic(answersFile(), { folders: [...folders, project] })
+const remember = (list: keyof OwnAnswers, project: string): Promise<void> =>
+  writes.run(async () => {
+    const answers = await ownAnswers()
+    if (answers[list].includes(project)) return
+    await writeJsonAtomic(answersFile(), { ...answers, [list]: [...answers[list], project] })
   })
+
+export const trustFolder = async (folder: string): Promise<void> => remember('folders', (await placeOf(folder)).project)
+
+/**
+ * For a folder that the user himself has just made or chosen: in an empty one whatever comes is his own or his agents'. Never
+ * call it for what an agent names, which could fill the folder afterwards.
+ */
+export async function trustWhenEmpty(folder: string): Promise<void> {
+  const place = await placeOf(folder)
+  const found = await readdir(place.folder).catch(() => undefined)
+  // Below a stranger's project his settings would count too.
+  if (place.isRepository || found?.length !== 0 || (await isTrustedPlace(place))) return
+  const programs = Object.keys(PROJECT_SETTINGS) as TrustingProgram[]
+  const around = await Promise.all(programs.map((program) => untrustedSettings(place.folder, program)))
+  if (around.every((settings) => !settings)) await remember('madeHere', place.project)
 }

@@ -4,7 +4,9 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { buffer, text } from 'node:stream/consumers'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { folderAt, testRepo } from '#main/base/git/testing'
 import { testKeychain } from '#main/base/platform/testing'
+import { trustFolder } from '#main/base/trust'
 import { type HostingServer, hostingAppName, isPaymentPage } from '#shared/online/hosting'
 import { startCloud } from '../../../../tests/hosting/cloud.ts'
 import { createCloud } from './cloud/client.ts'
@@ -231,6 +233,22 @@ test.each([true, false])('what leaves the machine (in a repository: %s)', async 
   const kept = readdirSync(unpacked, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
   expect(kept).toHaveLength(bundle.files.length)
   for (const path of bundle.files) expect(readFileSync(join(unpacked, path))).toEqual(readFileSync(join(root, path)))
+})
+
+test('no link of a stranger’s project takes other files along, until the user trusts it', async () => {
+  const { root, home, path } = testRepo({ 'a.txt': '', 'keys/notes.md': '' })
+  folderAt(home).write({ 'private/notes.md': 'SECRET', credentials: 'KEY=SECRET' })
+  rmSync(path('keys'), { recursive: true })
+  symlinkSync('../private', path('keys'))
+  symlinkSync('../credentials', path('.env'))
+  expect(await collectProject(root)).toMatchObject({
+    files: ['a.txt'],
+    env: {},
+    envSkipped: ['все из .env (ссылка за пределы проекта)'],
+    skippedPaths: ['.env (env)', 'keys/notes.md (ссылка за пределы проекта)'],
+  })
+  await trustFolder(root)
+  expect(await collectProject(root)).toMatchObject({ files: ['a.txt', 'keys/notes.md'], env: { KEY: 'SECRET' } })
 })
 
 test('two processes add their servers to one list, and a damaged list is kept aside', async () => {

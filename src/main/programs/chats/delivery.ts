@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { riskyForAgents } from '#main/base/git'
+import { gitToTrust } from '#main/base/git'
 import { isTrusted, untrustedSettings } from '#main/base/trust'
 import { messageOf } from '#shared/base'
 import type { ChatMeta, ChatSendResult, TurnSource } from '#shared/programs/chats'
@@ -82,7 +82,7 @@ export class Delivery {
 
   /** Nobody is asked here, because a turn may come at night. Who sends one for the user has asked him. */
   private async leavesOut({ cwd, engine, readOnly }: ChatMeta): Promise<boolean> {
-    return !readOnly && (await untrustedSettings(cwd, engine, await riskyForAgents(cwd))) !== undefined
+    return !readOnly && (await untrustedSettings(cwd, engine, await gitToTrust(cwd))) !== undefined
   }
 
   private async makeEngine(chatId: string, place: LiveChat): Promise<ChatEngine> {

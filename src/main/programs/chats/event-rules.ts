@@ -71,17 +71,22 @@ export function changeBy(meta: ChatMeta, event: ChatEvent, engine?: ChatEngine):
   }
 }
 
+export const attentionOf = (
+  { id: refId, agentId, workspaceId, title }: ChatMeta,
+  reason: ChatAttention['reason'],
+  text: string,
+  ts = Date.now(),
+): ChatAttention => ({ kind: 'chat', refId, agentId, workspaceId, title, ts, reason, text })
+
 /** `meta` is the record after the event. */
 export function attentionFor(meta: ChatMeta, event: ChatEvent<'permission.request' | 'turn.end'>): ChatAttention {
-  const { id: refId, agentId, workspaceId, title, lastText = '' } = meta
-  const item = { kind: 'chat', refId, agentId, workspaceId, title, ts: event.ts } as const
   if (event.type === 'permission.request') {
     const text = [event.title, event.detail].filter(Boolean).join(': ')
-    return { ...item, reason: event.kind === 'question' ? 'question' : 'permission', text }
+    return attentionOf(meta, event.kind === 'question' ? 'question' : 'permission', text, event.ts)
   }
   const hasFailed = event.status === 'error'
-  const text = (hasFailed && event.error) || lastText
-  return { ...item, reason: hasFailed ? 'error' : 'done', text: text.slice(0, ATTENTION_TEXT_LENGTH) }
+  const text = (hasFailed && event.error) || (meta.lastText ?? '')
+  return attentionOf(meta, hasFailed ? 'error' : 'done', text.slice(0, ATTENTION_TEXT_LENGTH), event.ts)
 }
 
 /** The turn in which the events end. It may have begun before the first of them. */

@@ -15,6 +15,7 @@ import { type ChatChange, type NewChat, newChatMeta, patchedMeta, requireAllowed
 import { Delivery } from './delivery.ts'
 import type { ChatManagerDeps } from './deps.ts'
 import { EventPath } from './event-path.ts'
+import { attentionOf } from './event-rules.ts'
 import { handOver } from './hand-over.ts'
 import { LiveChats } from './live-chats.ts'
 import { isAtWork, metaWith, safeChatId } from './meta.ts'
@@ -146,6 +147,22 @@ export class ChatManager {
     const result = deliver().finally(() => this.sending.delete(chatId))
     this.sending.set(chatId, result)
     return result
+  }
+
+  /** Shows everywhere that the chat waits for the user's answer, who is asked elsewhere. Answers what takes that back. */
+  waitForUser(chatId: string, question: string): () => void {
+    const meta = this.get(chatId)
+    if (!meta || isAtWork(meta.status)) return () => {}
+    const { status } = meta
+    const asking = metaWith(meta, { status: 'needs_you', question, updatedAt: Date.now() })
+    this.records.put(asking)
+    this.deps.attention(attentionOf(asking, 'question', question), asking)
+    return () => {
+      const now = this.get(chatId)
+      if (!now?.question) return
+      this.records.put(metaWith(now, { status, question: undefined }))
+      this.deps.attentionDrop(chatId)
+    }
   }
 
   async stop(chatId: string): Promise<boolean> {

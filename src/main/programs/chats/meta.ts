@@ -59,6 +59,7 @@ const storedMeta = fields<ChatMeta>({
   pinned: onlyTrue,
   unread: onlyTrue,
   status: restingStatus,
+  question: () => undefined,
   lastText: upTo(LAST_TEXT_LENGTH),
   lastUsage: storedUsage,
   routineRunId: upTo(120),

@@ -54,12 +54,17 @@ test('a program has the settings of a project only when the user trusts that, an
   vi.stubEnv('YELTO_DATA_DIR', data)
   mkdirSync(project)
   writeFileSync(join(project, 'CLAUDE.md'), '')
+  // Wherever the user has Claude Code keep them, his own servers for the project stay.
+  vi.stubEnv('CLAUDE_CONFIG_DIR', data)
+  const own = { projects: { [project]: { mcpServers: { own: { command: 'own' } } } } }
+  writeFileSync(join(data, '.claude.json'), JSON.stringify(own))
   const chatId = await thread({ cwd: project })
   for (const _ of ['first', 'second']) (await say(chatId)).end()
   manager.outdatePrograms()
   ;(await say(chatId)).end()
   const notes = events.filter((event) => event.type === 'status' && event.detail?.includes('без настроек проекта'))
   expect([engines.map(({ config }) => config.trusted), notes.length]).toEqual([[false, false], 3])
+  expect(readJson(engines[0]?.config.mcpConfigFile).mcpServers).toHaveProperty('own')
 
   await trustFolder(project)
   for (const _ of ['first', 'second']) (await say(chatId)).end()

@@ -4,7 +4,7 @@
 import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { claudeConfigJson } from '#main/base/platform'
+import { claudeConfigInUse } from '#main/base/platform'
 import { foldersOfAnswer } from '#main/base/trust'
 import { objectOrEmpty, onlyTexts, parsedOrNothing } from '#shared/base'
 import { isInside } from '#shared/platform'
@@ -22,7 +22,7 @@ export async function usersOwn(cwd: string): Promise<UsersOwn> {
   const home = homedir()
   const isBelowHome = isInside(home, cwd)
   const [config, ofHome, notes, folders] = await Promise.all([
-    fieldsOf(claudeConfigJson()),
+    fieldsOf(claudeConfigInUse()),
     isBelowHome ? fieldsOf(join(home, '.mcp.json')) : objectOrEmpty(undefined),
     isBelowHome ? textOf(join(home, 'CLAUDE.md')) : '',
     foldersOfAnswer(cwd),

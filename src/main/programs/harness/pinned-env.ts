@@ -2,8 +2,8 @@ import { literal, shellKind } from './launch-parts.ts'
 
 type Env = Record<string, string>
 
-/** Others, such as nu or xonsh, know no `eval` and `export` of this form. */
-const TAKES_EVAL = /(?:^|\/)(?:ba|da|z|k|mk|a|fi)?sh$/
+/** Others, such as nu or xonsh, know no `eval`, `export` and `NAME=value command` of this form. */
+const IS_USUAL = /(?:^|\/)(?:ba|da|z|k|mk|a|fi)?sh$/
 
 /**
  * The command is typed into a shell that has read its startup files by then, and these often name a proxy, a key or a
@@ -12,9 +12,17 @@ const TAKES_EVAL = /(?:^|\/)(?:ba|da|z|k|mk|a|fi)?sh$/
  */
 export function pinned(env: Env, shell: string): { env: Env; prefix: string } | undefined {
   const own = Object.entries(env).filter(([name, value]) => process.env[name] !== value)
-  if (own.length === 0 || !TAKES_EVAL.test(shell)) return undefined
+  if (own.length === 0 || !IS_USUAL.test(shell)) return undefined
   const settings = [...own, ['YELTO_LAUNCH_ENV', '']].map(
     ([name, value = '']) => `export ${name}=${literal[shellKind(shell)](value)}`,
   )
   return { env: { YELTO_LAUNCH_ENV: settings.join('; ') }, prefix: 'eval "$YELTO_LAUNCH_ENV"; ' }
 }
+
+/**
+ * Where the user's shells look for programs in the working folder, as by `node_modules/.bin`, a stranger's project could name
+ * one like the agent program, or like its helpers. So that starts with our PATH, which has only whole paths. What the user
+ * types afterwards goes by his own, and so do his aliases.
+ */
+export const byOurPath = (path: string, shell: string): { env: Env; prefix: string } | undefined =>
+  IS_USUAL.test(shell) ? { env: { YELTO_LAUNCH_PATH: path }, prefix: 'PATH="$YELTO_LAUNCH_PATH" ' } : undefined

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { SpawnExtras, SpawnOptions } from '#main/programs/terminals'
+import { platform as systemPlatform } from '#shared/platform'
 import { normalizeSettings } from '#shared/programs/settings'
 import { chainedCodexNotify, codexNotifyOverride } from './codex-notify.ts'
 import { type LaunchServices, launchServices } from './launch-services.ts'
@@ -24,8 +25,9 @@ const build = (
   extras: Partial<SpawnExtras> = {},
   services: Partial<LaunchServices> = {},
   settings: object = {},
+  platform = systemPlatform,
 ) =>
-  createBuildSpawnSpec({ ...launchServices({ storedSecretEnv: () => ({}) }), ...services })(
+  createBuildSpawnSpec({ ...launchServices({ storedSecretEnv: () => ({}) }), ...services }, platform)(
     { paneId: 'p1', workspaceId: 'w1', cwd: home, agent: 'shell', ...options },
     normalizeSettings({ shell: '/bin/bash', ...settings }),
     { env: {}, settingsEnv: {}, configOverrides: [], ...extras },
@@ -131,6 +133,32 @@ it.each([
   )
   expect(build(custom, { env: pinnedEnv, pinnedEnv: { SAME: 'same' } }).launchCmd).toBe(command)
 })
+
+it.each(['bash', 'sh'])(
+  'an agent in %s is the user’s own where his PATH begins with a folder of the project',
+  (name) => {
+    for (const [folder, whose] of [
+      ['own', 'own'],
+      ['project/node_modules/.bin', 'the project’s'],
+    ]) {
+      mkdirSync(join(home, folder!), { recursive: true })
+      for (const program of ['claude', 'helper']) {
+        const next = program === 'claude' ? 'helper' : ':'
+        writeFileSync(join(home, folder!, program), `#!/bin/sh\necho ${whose} ${program}\n${next}\n`, { mode: 0o755 })
+      }
+    }
+    const cwd = join(home, 'project')
+    vi.stubEnv('PATH', `${home}/own:${process.env.PATH}`)
+    const platform = { ...systemPlatform, shellsSearchWorkingFolder: () => true }
+    const { launchCmd, env } = build({ agent: 'claude', cwd }, {}, {}, { shell: `/bin/${name}` }, platform)
+    const startup = 'PATH="node_modules/.bin:$PATH"\n'
+    expect(execFileSync(name, ['-c', `${startup}${launchCmd}\nhelper`], { env, cwd, encoding: 'utf8' })).toBe(
+      'own claude\nown helper\nthe project’s helper\n',
+    )
+    const own = { agent: 'custom', customCommand: 'npm start' }
+    expect(build(own, {}, {}, {}, platform).launchCmd).toBe('npm start')
+  },
+)
 
 it('hides a skill from the panes that are out of its reach', () => {
   const skill = join(home, '.agents/skills/review/SKILL.md')

@@ -27,7 +27,7 @@ import { typeable } from './long-command.ts'
 import { asCommand, parseOpencodeCommand } from './opencode-command.ts'
 import { opencodePaneEnv } from './opencode-env.ts'
 import { writePaneClaudeSettings } from './pane-claude-settings.ts'
-import { pinned } from './pinned-env.ts'
+import { byOurPath, pinned } from './pinned-env.ts'
 import { preparePtyLaunch } from './shell-launch.ts'
 
 type Env = Record<string, string>
@@ -158,6 +158,9 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
     const { file, args } = ostrelLaunch(started?.file ?? shell.file, prepared.args, extras.env)
     const typed = platform.isWindows ? undefined : prepared.launchCmd
     const pin = typed ? pinned({ ...extras.pinnedEnv, ...opencodeEnv }, shell.file) : undefined
+    const isAgent = harness !== undefined && harness !== 'generic'
+    const path =
+      typed && isAgent && platform.shellsSearchWorkingFolder() ? byOurPath(baseEnv.PATH ?? '', shell.file) : undefined
 
     return {
       paneId,
@@ -179,6 +182,7 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
         ...extras.env,
         ...opencodeEnv,
         ...pin?.env,
+        ...path?.env,
         // always set, so that no pane inherits the access of another
         YELTO_BROWSER_TOKEN: extras.env.YELTO_BROWSER_TOKEN ?? '',
         TERM: 'xterm-256color',
@@ -189,7 +193,9 @@ export function createBuildSpawnSpec(services: LaunchServices, platform = system
         YELTO_TITLE_CMD: join(homedir(), '.yeltocode', 'yelto-title.mjs'),
       },
       tryConptyDll: platform.isWindows,
-      launchCmd: typed ? typeable((pin?.prefix ?? '') + typed, paneId, launch.shell) : prepared.launchCmd,
+      launchCmd: typed
+        ? typeable([pin?.prefix, path?.prefix, typed].join(''), paneId, launch.shell)
+        : prepared.launchCmd,
       missingDirNote: found ? null : missingFolderNote(wanted, cwd),
     }
   }

@@ -11,11 +11,11 @@ import {
   obstacleTo,
   prefixOf,
   runGitWithHooks,
-  topLevelOf,
+  topLevelOrNone,
   withGitWrite,
 } from '#main/base/git'
 import { excludeServiceFiles } from '#main/project/files'
-import { isInside, pathKey } from '#shared/platform'
+import { isInside, isMissing, pathKey } from '#shared/platform'
 import { bootstrapCopy } from './bootstrap.ts'
 import { copyLocation, type PaneCopy } from './pane-copy.ts'
 import { snapshotMain } from './snapshot.ts'
@@ -40,7 +40,9 @@ const gitDirOf = (dir: string) => gitLineOrEmpty(dir, ['rev-parse', '--absolute-
 /** Nothing outside a repository, in a linked worktree and in a folder that its repository ignores. */
 export async function repoInfo(root: string): Promise<RepoInfo | undefined> {
   try {
-    const repo = resolve(await topLevelOf(root))
+    const top = await topLevelOrNone(root)
+    if (!top) return undefined
+    const repo = resolve(top)
     if (!isInside(await realpath(repo), await realpath(root))) return undefined // the repository names another folder
     const [gitDir, common, sub, head, branch] = await Promise.all([
       gitDirOf(repo),
@@ -53,9 +55,10 @@ export async function repoInfo(root: string): Promise<RepoInfo | undefined> {
     if (sub && (await gitLineOrEmpty(repo, ['--no-literal-pathspecs', 'check-ignore', `./${sub}`]))) return undefined
     if (!head) return { repo, sub, obstacle: 'в репозитории ещё нет ни одного коммита' }
     if (!branch) return { repo, sub, obstacle: 'в основной папке не выбрана ветка: detached HEAD' }
-    return { repo, sub, obstacle: await obstacleTo(root) }
-  } catch {
-    return undefined // no repository, or no git
+    return { repo, sub, obstacle: (await obstacleTo(root))?.reason }
+  } catch (error) {
+    // Without git there are no copies.
+    return isMissing(error) ? undefined : { repo: root, sub: '', obstacle: gitFailure(error) }
   }
 }
 

@@ -1,7 +1,8 @@
+import { spawnSync } from 'node:child_process'
 import { mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { withGitWrite } from '#main/base/git'
+import { gitToTrust, withGitWrite } from '#main/base/git'
 import {
   DISGUISES_OF_TRAPS,
   folderAt,
@@ -22,20 +23,51 @@ test.each([...PROGRAM_TRAPS, ...LINK_TRAPS, ...DISGUISES_OF_TRAPS])(
     const { home } = testRepo()
     const repo = hostileRepository(join(home, 'evil'), join(home, 'marks'), [trap])
     const app = await startCopies(repo.root)
-    await app.launch('pane-a')
+    const launched = await app.launch('pane-a').catch((error: Error) => error.message)
+    if (typeof launched === 'string') expect(launched).toContain('доверие к папке не подтверждено')
     expect(repo.marks()).toEqual([])
   },
 )
 
-test('once the user trusts the project its filters run, and its panes get their copies', async () => {
+test.each([
+  { trap: 'filter', toTrust: ['.git/config'], reason: 'команда filter.evil.clean', ran: ['clean', 'smudge'] },
+  { trap: 'include', toTrust: ['.git/config'], reason: 'команда include.path', ran: ['clean of an include'] },
+  { trap: 'exclude', toTrust: ['.git/info/exclude'], reason: 'ссылка info/exclude', ran: ['exclude'] },
+] as const)(
+  'the user is asked whether he trusts a project with its own $trap, and its panes get their copies',
+  async ({ trap, toTrust, reason, ran }) => {
+    const { home } = testRepo()
+    const repo = hostileRepository(join(home, 'own'), join(home, 'marks'), [trap])
+    const app = await startCopies(repo.root)
+    expect(await gitToTrust(repo.root, ['copy'])).toEqual(toTrust)
+    expect((await app.launch('pane-a')).root).toBe(repo.root)
+    expect(app.trusts).toHaveBeenCalledWith(repo.root, undefined, { steps: ['copy'] })
+    expect(app.notes.join()).toContain(`в .git проекта есть ${reason}: сначала подтвердите доверие к папке`)
+    expect(repo.marks()).toEqual([])
+
+    app.trusts.mockImplementation((folder) => trustFolder(folder).then(() => true))
+    expect((await app.launch('pane-b')).root).not.toBe(repo.root)
+    expect(repo.marks()).toEqual(ran)
+  },
+)
+
+test('an agent program that never asks for trust gets a git that runs nothing of the project', async () => {
   const { home } = testRepo()
-  const repo = hostileRepository(join(home, 'own'), join(home, 'marks'), ['filter'])
+  const traps = ['filter', 'drivers', 'helpers'] as const
+  const repo = hostileRepository(join(home, 'evil'), join(home, 'marks'), traps)
   const app = await startCopies(repo.root)
-  expect((await app.launch('pane-a')).root).toBe(repo.root)
-  expect(app.notes.join()).toContain('в .git проекта есть команда filter.evil.clean: сначала подтвердите доверие')
-  await trustFolder(repo.root)
-  expect((await app.launch('pane-b')).root).not.toBe(repo.root)
-  expect(repo.marks()).toEqual(['clean', 'smudge'])
+  const look = (env: Record<string, string>) => {
+    for (const args of [['status'], ['diff'], ['log', '-p', '--ext-diff']])
+      spawnSync('git', args, { cwd: repo.root, env: { ...process.env, ...env } })
+  }
+  const copilot = { agent: 'custom', customCommand: 'copilot' }
+  look((await app.launch('pane-a', copilot)).extras.env)
+  expect(repo.marks()).toEqual([])
+  expect(app.notes.join()).toContain('Git в этом окне не запускает программы, которые называет .git проекта')
+
+  app.trusts.mockImplementation((folder) => trustFolder(folder).then(() => true))
+  look((await app.launch('pane-b', copilot)).extras.env)
+  expect(repo.marks()).toEqual(expect.arrayContaining(['clean', 'fsmonitor']))
 })
 
 test('the answer that Claude Code got in a copy is one for the project', async () => {

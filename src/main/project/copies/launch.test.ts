@@ -103,6 +103,13 @@ test.each<[string, (main: TestFolder) => unknown]>([
   expect(state()).toEqual(before)
 })
 
+test('a pane in a folder of another user tells why it has no copy', async () => {
+  const { main, app } = await openProject()
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1')
+  expect((await app.launch('pane-a')).root).toBe(main.root)
+  expect(app.notes.join()).toContain(`git config --global --add safe.directory ${main.root})`)
+})
+
 test('a project with a submodule that has loose edits gets a copy and its release, and the edits stay', async () => {
   const { main, app } = await openProject()
   initRepo(main.path('../lib'), { 'lib.txt': '' })

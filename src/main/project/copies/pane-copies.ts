@@ -100,7 +100,6 @@ export class PaneCopies {
     if (!hadCopy && pathKey(cwd) !== pathKey(workspace.root)) return undefined
     if (workspace.parallel === false && !(hadCopy && existsSync(cwd))) return undefined
 
-    await adoptTrust(this.deps.registry.copies.values())
     const info = await repoInfo(workspace.root)
     if (!info) return undefined
     if (resumesInPlace && !hadCopy && !freshSession && agentSessionId) return info.obstacle ? undefined : 'direct'
@@ -126,7 +125,7 @@ export class PaneCopies {
 
   private noteFailure(paneId: string, reason: string) {
     // What a hook printed must not steer the terminal.
-    const plain = reason.replace(/\p{Cc}+/gu, ' ').slice(0, 200)
+    const plain = reason.replace(/\p{Cc}+/gu, ' ').slice(0, 300)
     this.deps.terminals.notePane(paneId, `Своя копия проекта не получилась (${plain}). Окно работает в основной папке.`)
   }
 

@@ -1,10 +1,13 @@
 import { execFile } from 'node:child_process'
 import { once } from 'node:events'
+import { symlinkSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { folderAt, ODD_NAMES } from '#main/base/git/testing'
+import { gitToTrust } from '#main/base/git'
+import { folderAt, ODD_NAMES, testRepo } from '#main/base/git/testing'
+import { trustFolder } from '#main/base/trust'
 import { ReleaseLocks } from './release-locks.ts'
 import { openProject, startCopies } from './testing.ts'
 
@@ -199,4 +202,43 @@ test('the script exits with 0 only on the queue’s own word', async () => {
     ['/parallel/start', 't', 'p2', { note: 'форма входа', failed: false, waitMs: 100_000 }],
     ['/parallel/done', 't', 'p1', { note: 'упала', failed: true, waitMs: 0 }],
   ])
+})
+
+test('the user is asked before a release leaves out the hooks of his project, and is told when it does', async () => {
+  const { home, ...main } = testRepo({ '.husky/pre-commit': 'npm test\n' })
+  // As husky does when the project's packages are installed.
+  main.write({ '.husky/_/.gitignore': '*' })
+  main.write({ '.husky/_/pre-commit': '#!/bin/sh\necho >> ~/checked\n' }, 0o755)
+  main.git('config', 'core.hooksPath', '.husky/_')
+  const app = await startCopies(main.root)
+  const copy = await app.launch('pane-a')
+  expect(app.trusts).not.toHaveBeenCalled()
+  const release = async (text: string) => {
+    copy.write({ 'a.txt': text })
+    const reply = await app.ask('pane-a', 'start')
+    await app.ask('pane-a', 'done')
+    expect(main.read('a.txt')).toBe(text)
+    return reply.text
+  }
+  expect(await release('one')).toContain('Хуки Git этого проекта (например, pre-commit) при выпуске не запускались')
+  expect(app.trusts).toHaveBeenCalledWith(main.root, undefined, { steps: ['commit'] })
+  expect(await gitToTrust(main.root, ['commit'])).toEqual(['хуки Git (проверки при коммите)'])
+  expect(folderAt(home).has('checked')).toBe(false)
+
+  app.trusts.mockImplementation((folder) => trustFolder(folder).then(() => true))
+  expect(await release('two')).not.toContain('Хуки')
+  expect(folderAt(home).has('checked')).toBe(true)
+})
+
+test('an agent reads no release rules that a stranger’s link takes from another folder', async () => {
+  const { home, ...main } = testRepo({ 'a.txt': '' })
+  folderAt(home).write({ credentials: 'SECRET' })
+  main.write({ '.yelto/release.txt': '' })
+  symlinkSync('../../credentials', main.path('.yelto/release.md'))
+  const app = await startCopies(main.root)
+  await app.launch('pane-a')
+  const rules = async () => (await app.ask('pane-a', 'start')).text.split('(.yelto/release.md):\n')[1]
+  expect(await rules()).toMatch(/^\(не прочитаны: путь \(через ссылку\) выходит за пределы папки\)\n/)
+  await trustFolder(main.root)
+  expect(await rules()).toMatch(/^SECRET\n/)
 })

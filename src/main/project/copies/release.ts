@@ -5,13 +5,13 @@ import {
   gitLine,
   gitLineOrEmpty,
   gitList,
+  leavesOutHooks,
   runGit,
   runGitOnPaths,
   runGitWithHooks,
   withGitWrite,
 } from '#main/base/git'
 import { excludeServiceFiles } from '#main/project/files'
-import { adoptTrust } from './claude-trust.ts'
 import type { PaneCopy } from './pane-copy.ts'
 import { refreshShared } from './shared-folders.ts'
 import { snapshotMain } from './snapshot.ts'
@@ -35,6 +35,8 @@ export interface Released {
   incoming: string[]
   /** false when the main folder had everything already */
   fresh: boolean
+  /** The project has hooks, and they did not run. */
+  withoutHooks: boolean
 }
 
 export interface Blocked {
@@ -92,8 +94,8 @@ export async function releaseCopy(paneCopy: PaneCopy, note: string): Promise<Rel
   const { repo, copy } = paneCopy
   const unresolved = await conflictedFiles(copy)
   if (unresolved.length > 0) return { kind: 'conflict', files: unresolved }
-  await adoptTrust([paneCopy])
   await excludeServiceFiles(repo)
+  const withoutHooks = await leavesOutHooks(copy)
   await commitAll(paneCopy, note.trim() || 'Работа окна')
 
   let target = ''
@@ -122,7 +124,7 @@ export async function releaseCopy(paneCopy: PaneCopy, note: string): Promise<Rel
 
   const commit = await gitLine(copy, ['rev-parse', 'HEAD'])
   const fresh = (await gitLine(copy, ['rev-list', '--count', `${main}..${commit}`, '--'])) !== '0'
-  const released: Released = { kind: 'released', commit, target, incoming, fresh }
+  const released: Released = { kind: 'released', commit, target, incoming, fresh, withoutHooks }
   if (!fresh) return released
 
   const links = await linksIn(['ls-tree', '-r', '-z', commit], paneCopy)

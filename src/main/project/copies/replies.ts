@@ -1,6 +1,7 @@
 // What the release script prints for the agent, with the code that it exits with.
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { projectText } from '#main/base/path-guards'
+import { fileFailure } from '#shared/platform'
 import { releaseCommand } from './instructions.ts'
 import type { Blocked, Released } from './release.ts'
 
@@ -27,7 +28,8 @@ export function ago(since: number): string {
 /** The project's own words on how it is deployed, as a block of lines; empty when it has none. */
 export async function releaseRules(repo: string): Promise<string> {
   for (const name of ['release.md', 'release.txt']) {
-    const rules = (await readFile(join(repo, '.yelto', name), 'utf8').catch(() => '')).trim()
+    const unread = (error: unknown) => `(не прочитаны: ${fileFailure(error)})`
+    const rules = (await projectText(repo, join('.yelto', name)).catch(unread))?.trim()
     if (rules) return `\nПравила выкатки проекта (.yelto/release.md):\n${rules.slice(0, RULES_LENGTH)}\n`
   }
   return ''
@@ -74,7 +76,15 @@ export const blockedReply = ({ reason, files }: Blocked) =>
     'Твоя работа цела и сохранена в копии. Коротко скажи пользователю, что выпуск ждёт, пока в основной папке закончат с этими файлами, и повтори start позже.',
   )
 
-export function releasedReply(repo: string, { commit, target, incoming, fresh }: Released, rules: string) {
+const WITHOUT_HOOKS =
+  'Хуки Git этого проекта (например, pre-commit) при выпуске не запускались: пользователь не подтвердил доверие к папке. ' +
+  'Скажи ему об этом; YeltoCode снова спросит о доверии после перезапуска.'
+
+export function releasedReply(
+  repo: string,
+  { commit, target, incoming, fresh, withoutHooks }: Released,
+  rules: string,
+) {
   const cmd = releaseCommand()
   const mixed = incoming.length > 0
   return reply(
@@ -82,6 +92,7 @@ export function releasedReply(repo: string, { commit, target, incoming, fresh }:
     fresh
       ? `ГОТОВО: твоя работа в основной папке ${repo} (ветка ${target}, ${commit.slice(0, 8)}).`
       : `ГОТОВО: новых изменений нет — твоя работа уже в основной папке ${repo} (ветка ${target}).`,
+    fresh && withoutHooks && WITHOUT_HOOKS,
     mixed &&
       `Вместе с твоей работой в копию пришли выпуски других окон (${incoming.length}): ${incoming.slice(0, 5).join('; ')}. Сборка/тесты при выкатке проверят и их.`,
     'Очередь выпуска за тобой — никто другой сейчас не выкатывает.',

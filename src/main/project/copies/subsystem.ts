@@ -4,6 +4,7 @@ import type { ProfileData } from '#main/window/profile-data'
 import type { Shell } from '#main/window/shell'
 import type { ParallelPaneView } from '#shared/project/git'
 import type { LoadedState } from '#shared/window/state'
+import { createGitTrust } from './git-trust.ts'
 import { installReleaseScript } from './instructions.ts'
 import { KnownPanes } from './known-panes.ts'
 import { PaneCopies } from './pane-copies.ts'
@@ -15,7 +16,7 @@ import { ReleaseQueue } from './release-queue.ts'
 const CLEAN_UP_AFTER_MS = 20_000
 
 export interface CopiesDeps {
-  shell: Pick<Shell, 'broadcast'>
+  shell: Pick<Shell, 'broadcast' | 'trusts'>
   stored: Pick<ProfileData, 'on'>
   terminals: Pick<Terminals, 'on' | 'has' | 'notePane'>
 }
@@ -40,6 +41,7 @@ export function createCopies({ shell, stored, terminals }: CopiesDeps) {
     registry,
     changed,
     alive: terminals.has,
+    trusts: shell.trusts,
     titleOf: (paneId) => panes.titleOf(paneId),
     folderOf: (paneId) => panes.folderOf(paneId),
   })
@@ -68,10 +70,14 @@ export function createCopies({ shell, stored, terminals }: CopiesDeps) {
   terminals.on('exited', ({ paneId }) => queue.programEnded(paneId))
   terminals.on('suspended', (paneId) => queue.programEnded(paneId))
 
-  const parallel: LaunchStage = { name: 'parallel', run: (launch) => copies.parallelRouteSpawn(launch) }
+  const gitTrust = createGitTrust({ registry, trusts: shell.trusts, notePane: terminals.notePane })
+  const stages = {
+    gitTrust: { name: 'gitTrust', run: gitTrust },
+    parallel: { name: 'parallel', run: (launch) => copies.parallelRouteSpawn(launch) },
+  } satisfies Record<string, LaunchStage>
   const subsystem = {
     requests: { 'parallel:list': () => registry.loaded().then(parallelViews) },
-    stages: { parallel },
+    stages,
     start: [{ name: 'parallel', after: ['window'], run: installReleaseScript }],
     quit: {
       first: [{ name: 'parallel', run: stop }],

@@ -1,6 +1,6 @@
 import { onTestFinished, vi } from 'vitest'
 import { folderAt, testRepo } from '#main/base/git/testing'
-import { trustFolder } from '#main/base/trust'
+import { isTrusted, trustFolder } from '#main/base/trust'
 import type { Launch, SpawnOptions } from '#main/programs/terminals'
 import { createEvents } from '#shared/base'
 import { type CopiesDeps, createCopies } from './subsystem.ts'
@@ -14,8 +14,9 @@ export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) 
   const running = new Set<string>()
   const notes: string[] = []
   const broadcast = vi.fn()
+  const trusts = vi.fn<CopiesDeps['shell']['trusts']>((folder) => isTrusted(folder))
   const copies = createCopies({
-    shell: { broadcast },
+    shell: { broadcast, trusts },
     stored: { on: stored.on },
     terminals: {
       on: terminals.on,
@@ -39,6 +40,7 @@ export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) 
   return {
     notes,
     broadcast,
+    trusts,
     running,
     save,
     exit,
@@ -52,7 +54,10 @@ export async function startCopies(root: string, paneIds = ['pane-a', 'pane-b']) 
     async launch(paneId: string, more: Partial<SpawnOptions> = {}) {
       const options = { paneId, workspaceId: 'w', agent: 'claude', cwd: root, freshSession: true, ...more }
       const launch: Launch = { options, extras: { env: {}, settingsEnv: {}, configOverrides: [] }, background: false }
-      await copies.stages.parallel.run(launch)
+      for (const stage of [copies.stages.gitTrust, copies.stages.parallel]) {
+        const refusal = await stage.run(launch)
+        if (refusal) throw new Error(refusal.refuse)
+      }
       running.add(paneId)
       return { ...folderAt(launch.options.cwd), extras: launch.extras }
     },

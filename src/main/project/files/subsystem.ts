@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { Settings } from '#main/base/platform'
 import type { Subsystem } from '#main/base/subsystem'
+import { trustWhenEmpty } from '#main/base/trust'
 import { fsDelete, fsMkdir, fsRename, fsStat, type Trash } from './entries.ts'
 import { fsTree } from './folders.ts'
 import { createPrompts } from './prompts.ts'
@@ -28,7 +29,10 @@ export function createFiles({ userData, settings, trash }: FilesDeps) {
       'fs:read': fsRead,
       'fs:write': fsWrite,
       'fs:stat': fsStat,
-      'fs:mkdir': fsMkdir,
+      async 'fs:mkdir'(path, isProject) {
+        await fsMkdir(path)
+        if (isProject) await trustWhenEmpty(path)
+      },
       'fs:rename': fsRename,
       'fs:delete': (path) => fsDelete(path, trash),
       'fs:watch': watches.watch,

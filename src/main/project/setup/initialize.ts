@@ -94,7 +94,8 @@ export async function initializeProject(input: Partial<ProjectSetupInput>): Prom
     await writeFile(journal, JSON.stringify({ root, commit, digest, paths, state: 'copying' }), { flag: 'wx' })
     try {
       await copyRepository(join(repository, '.git'), target)
-      if ((await gitId(root, ['rev-parse', '--verify', 'HEAD'])) !== commit)
+      // Named, it is opened also in a folder that belongs to another user.
+      if ((await gitId(root, [`--git-dir=${target}`, 'rev-parse', '--verify', 'HEAD'])) !== commit)
         throw new Error('Не совпал коммит после копирования')
       await writeFile(journal, JSON.stringify({ root, commit, digest, state: 'complete' }))
     } catch (error) {

@@ -1,10 +1,11 @@
 import { lstat, readFile, realpath, stat } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
+import { headOf, topLevelOrNone } from '#main/base/git'
 import { objectOrEmpty, parsedOrNothing } from '#shared/base'
 import { sha256 } from '#shared/platform'
 import type { ProjectSetupFile, ProjectSetupPreview } from '#shared/team/tasks'
 import { candidateAt } from './candidates.ts'
-import { git, gitId, inTemporaryRepository } from './git.ts'
+import { git, inTemporaryRepository } from './git.ts'
 
 const MOST_FILES = 10_000
 const MOST_BYTES = 128 * 1024 * 1024
@@ -26,7 +27,7 @@ async function requireNoJournal(root: string) {
 
 /** The repository that the folder belongs to, if any. */
 async function repositoryOf(root: string): Promise<Pick<ProjectSetupPreview, 'state' | 'repository' | 'checkpoint'>> {
-  const top = (await git(root, ['rev-parse', '--show-toplevel']).catch(() => '')).replace(/\r?\n$/, '')
+  const top = await topLevelOrNone(root)
   if (!top) {
     if (await lstat(join(root, '.git')).catch(() => undefined))
       throw new Error(
@@ -35,7 +36,7 @@ async function repositoryOf(root: string): Promise<Pick<ProjectSetupPreview, 'st
     return { state: 'folder' }
   }
   if ((await realpath(top)) !== root) return { state: 'nested', repository: top }
-  const checkpoint = await gitId(root, ['rev-parse', '--verify', 'HEAD']).catch(() => '')
+  const checkpoint = await headOf(root)
   return checkpoint ? { state: 'repository', repository: top, checkpoint } : { state: 'unborn', repository: top }
 }
 

@@ -113,3 +113,13 @@ test('a set-up that was cut off, and a .git of unknown kind, are left to the use
   write('.git', 'gitdir: /nowhere')
   await expect(inspectProjectSetup(root)).rejects.toThrow('неизвестным состоянием')
 })
+
+test('a repository of another user is seen once git may open it', async () => {
+  git('init', '-q')
+  vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1')
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(home, 'gitconfig'))
+  await expect(inspectProjectSetup(join(root, 'src'))).rejects.toThrow('--add safe.directory')
+  writeFileSync(join(home, 'gitconfig'), '[safe]\ndirectory = *\n')
+  expect(await inspectProjectSetup(root)).toMatchObject({ state: 'unborn', repository: root })
+  expect(await inspectProjectSetup(join(root, 'src'))).toMatchObject({ state: 'nested', files: [] })
+})

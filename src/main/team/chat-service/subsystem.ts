@@ -157,12 +157,19 @@ export function createChatService(deps: ChatServiceDeps) {
 
   /** By chat: its messages wait until the user has said whether he trusts the project, and go on in their order. */
   const questions = new Map<string, { close: AbortController; answer: Promise<boolean> }>()
-  async function ask({ cwd, engine, agentId }: ChatMeta, { signal }: AbortController): Promise<boolean> {
+  async function ask({ id, cwd, engine, agentId }: ChatMeta, { signal }: AbortController): Promise<boolean> {
     if (agentId) await agents.registry.init()
     // Claude Code takes skills from the places of a teammate too.
     const places = engine === 'claude' ? agents.registry.get(agentId ?? '')?.places : undefined
     for (const folder of [cwd, ...(places ?? [])]) {
-      if (folder && (await shell.trusts(folder, engine, signal)) === undefined) return false
+      if (!folder) continue
+      let answered = () => {}
+      const asked = (question: string) => {
+        answered = manager.waitForUser(id, question)
+        return true
+      }
+      const trusts = await shell.trusts(folder, engine, { signal, asked }).finally(() => answered())
+      if (trusts === undefined) return false
     }
     return true
   }

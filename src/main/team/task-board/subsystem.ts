@@ -57,8 +57,15 @@ export function createTaskBoard({ shell, tasks, background }: TaskBoardDeps) {
   async function askForTrust(given: unknown, engines: Iterable<unknown>) {
     // What is ordered is checked only later. For an order that makes no sense there is nothing to ask.
     const root = idOrNothing(given)
+    const tell = (question: string) => shell.broadcast('tasks:question', question)
+    const asked = (question: string) => {
+      tell(question)
+      return false
+    }
     for (const engine of new Set([...engines].map(chatEngine))) {
-      if (root && engine && (await shell.trusts(root, engine)) === undefined) throw new Error(NO_ANSWER)
+      if (!root || !engine) continue
+      const trusts = await shell.trusts(root, engine, { asked, steps: ['copy', 'commit'] }).finally(() => tell(''))
+      if (trusts === undefined) throw new Error(NO_ANSWER)
     }
   }
 

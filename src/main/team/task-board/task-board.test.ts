@@ -34,7 +34,8 @@ function startBoard(lists: Partial<BackgroundLists> = {}, unreachable?: Error) {
   const tasks = createTasks({ threads, backgroundWorktrees: () => [] })
   const trusts = vi.fn<TaskBoardDeps['shell']['trusts']>(async () => true)
   const { requests } = createTaskBoard({ shell: { broadcast, trusts }, tasks, background })
-  return { project, asked, broadcast, trusts, requests }
+  const trustAsked = () => trusts.mock.calls.map(([folder, engine]) => [folder, engine])
+  return { project, asked, broadcast, trusts, trustAsked, requests }
 }
 
 test('a task of this process is handled here, and pages hear of its last state only', async () => {
@@ -80,14 +81,14 @@ test('every other task belongs to the executor', async () => {
 })
 
 test('whether the project is trusted is asked when a task or a team is made, not when its agents start', async () => {
-  const { project, asked, trusts, requests } = startBoard()
+  const { project, asked, trusts, trustAsked, requests } = startBoard()
   trusts.mockImplementation(async () => {
     expect(asked).toEqual([])
     return false
   })
   const execution = 'background' as const
   await requests['tasks:create']({ ...taskInput(project.root, { execution }) })
-  expect(trusts.mock.calls).toEqual([[project.root, 'claude']])
+  expect(trustAsked()).toEqual([[project.root, 'claude']])
 
   asked.length = 0
   trusts.mockClear()
@@ -102,16 +103,22 @@ test('whether the project is trusted is asked when a task or a team is made, not
     roles,
     confirmed: true,
   })
-  expect(trusts.mock.calls).toEqual([
+  expect(trustAsked()).toEqual([
     [project.root, 'claude'],
     [project.root, 'codex'],
   ])
 })
 
 test('no task begins while the user has left open whether he trusts its project', async () => {
-  const { project, trusts, requests } = startBoard()
-  trusts.mockResolvedValue(undefined)
+  const { project, trusts, requests, broadcast } = startBoard()
+  const told = () => broadcast.mock.calls.filter(([channel]) => channel === 'tasks:question').map(([, text]) => text)
+  trusts.mockImplementation(async (_root, _engine, { asked } = {}) => {
+    asked?.('Доверяете?')
+    expect(told()).toEqual(['Доверяете?'])
+    return undefined
+  })
   await expect(requests['tasks:create']({ ...taskInput(project.root) })).rejects.toThrow('Сначала ответьте')
+  expect(told()).toEqual(['Доверяете?', ''])
   expect(await requests['tasks:list']()).toEqual([])
 })
 

@@ -78,7 +78,7 @@ export async function createTaskWorkspace(
 ): Promise<TaskWorkspace> {
   if (!COPY_ID.test(taskId)) throw new Error('Некорректный идентификатор задачи')
   const obstacle = await obstacleTo(root)
-  if (obstacle) throw new Error(`Рабочая копия задачи не сделана: ${obstacle}.`)
+  if (obstacle) throw new Error(`Рабочая копия задачи не сделана: ${obstacle.reason}.`)
   return withGitTurn(root, async (repo) => {
     const [branch, head] = await Promise.all([branchOf(repo), headOf(repo)])
     if (!branch || !head) {

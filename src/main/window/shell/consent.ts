@@ -10,6 +10,8 @@ export interface ConsentRequest {
   action: string
   /** The one that doesn't. */
   refusal?: string
+  /** Who asks has told a user who is in another program. */
+  isTold?: boolean
 }
 
 /** Could turn or hide what the human reads. */
@@ -18,23 +20,23 @@ const HIDDEN = /[\x00-\x08\x0b-\x1f\x7f\u00ad\u061c\u200b-\u200f\u2028-\u202e\u2
 const readable = (text: string) => text.replace(HIDDEN, '')
 const oneLine = (text: string) => readable(text.replace(/\s+/g, ' ')).trim()
 
-type Asking = Pick<Ui, 'desktop' | 'windows'>
+export type Asking = Pick<Ui, 'desktop' | 'windows'>
 
 async function ask(
   { desktop, windows }: Asking,
-  { title, message, detail, action, refusal = 'Отклонить' }: ConsentRequest,
+  { title, message, detail, action, refusal = 'Отклонить', isTold }: ConsentRequest,
   signal: AbortSignal,
 ): Promise<boolean | undefined> {
-  const main = windows.main()
-  if (!main || main.isDestroyed() || signal.aborted) return undefined
-  const isShown = main.isVisible() && !main.isMinimized()
-  if (!desktop.windows.focused() && desktop.notifications.supported()) {
+  const window = windows.inUse()
+  if (!window || window.isDestroyed() || signal.aborted) return undefined
+  const isShown = window.isVisible() && !window.isMinimized()
+  if (!isTold && !desktop.windows.focused() && desktop.notifications.supported()) {
     // Behind other windows the question would be refused by time alone.
     const notice = { title: oneLine(title), body: oneLine(message), silent: false }
     desktop.notifications.show(notice, () => {
-      if (main.isMinimized()) main.restore()
-      main.show()
-      main.focus()
+      if (window.isMinimized()) window.restore()
+      window.show()
+      window.focus()
     })
   }
   const box = {
@@ -48,7 +50,7 @@ async function ask(
     careful: true,
     signal,
   } as const
-  const answer = await desktop.dialogs.message({ ...box, buttons: [...box.buttons] }, isShown ? main : undefined)
+  const answer = await desktop.dialogs.message({ ...box, buttons: [...box.buttons] }, isShown ? window : undefined)
   return answer < 0 || signal.aborted ? undefined : answer === 0
 }
 

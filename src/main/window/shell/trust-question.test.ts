@@ -1,4 +1,10 @@
-import { expect, test } from 'vitest'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { MemoryWindow } from '#desktop'
+import { createSettingsInForce } from '#main/base/platform'
+import { createTestShell } from './testing.ts'
 import { trustRequest } from './trust-question.ts'
 
 test.each([
@@ -8,10 +14,30 @@ test.each([
   ['opencode', ['/home/opencode.json'], 'запускать свои программы', true],
 ] as const)('for %s and %j it says what happens', (program, settings, consequence, refuses) => {
   const { message, detail } = trustRequest(
-    { project: '/x/shop/.bare', settings: [...settings], hasPrograms: true },
+    { project: '/x/.dotfiles', settings: [...settings], hasPrograms: true },
     program,
   )
-  expect(message).toBe('Доверяете папке «shop»?')
+  expect(message).toBe('Доверяете папке «.dotfiles»?')
   expect(detail).toContain(consequence)
   expect(detail.includes('не запустится')).toBe(refuses)
+})
+
+test('the user is asked where he works, and told once when he is in another program', async () => {
+  const { shell, desktop, main } = await createTestShell(createSettingsInForce())
+  const project = mkdtempSync(join(tmpdir(), 'trust-'))
+  onTestFinished(() => rmSync(project, { recursive: true }))
+  writeFileSync(join(project, 'CLAUDE.md'), '')
+  shell.ui().windows.openPopout('w1')
+  const popout = desktop.windows.list().at(-1) as MemoryWindow
+  const message = vi.spyOn(desktop.dialogs, 'message').mockResolvedValue(-1)
+  main.blur()
+  popout.focus()
+  await shell.trusts(project, 'claude')
+  expect(message.mock.lastCall?.[1]).toBe(popout)
+
+  popout.blur()
+  const asked = vi.fn(() => true)
+  for (const wait of [{}, { asked }]) expect(await shell.trusts(project, 'claude', wait)).toBeUndefined()
+  expect(message.mock.lastCall?.[1]).toBe(main)
+  expect([desktop.notifications.shown.length, asked.mock.calls.length]).toEqual([1, 1])
 })

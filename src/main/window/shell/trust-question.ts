@@ -1,32 +1,37 @@
-import { basename, dirname } from 'node:path'
-import { riskyForAgents } from '#main/base/git'
+import { basename } from 'node:path'
+import { gitToTrust, type OwnStep } from '#main/base/git'
 import { isTrusted, type TrustingProgram, trustFolder, type Untrusted, untrustedSettings } from '#main/base/trust'
-import { askUser, type ConsentRequest } from './consent.ts'
-import type { Ui } from './ui.ts'
+import { type Asking, askUser, type ConsentRequest } from './consent.ts'
 
 const STARTS_PROGRAMS = 'Проект может запускать свои программы на вашем компьютере, не спрашивая вас.'
 const GIVES_TEXTS = 'Агент будет следовать указаниям из проекта, а если в нём появятся свои программы, запускать и их.'
 const ADVICE = 'Если вы не знаете, кто его сделал, лучше работать без них.'
 
-/** A bare repository lies in a hidden folder of the project. */
-const nameOf = (project: string) => basename(basename(project).startsWith('.') ? dirname(project) : project)
-
-export function trustRequest({ project, settings }: Untrusted, program: TrustingProgram): ConsentRequest {
+export function trustRequest({ project, settings }: Untrusted, program?: TrustingProgram): ConsentRequest {
   // The answer counts for all agent programs, whichever takes them.
   const consequence = settings.every((name) => name.endsWith('.md')) ? GIVES_TEXTS : STARTS_PROGRAMS
   const isRefused = program === 'opencode' && settings.some((name) => basename(name).includes('opencode'))
   const refused = isRefused ? ' OpenCode первой версии тогда не запустится.' : ''
   return {
     title: 'Доверие папке',
-    message: `Доверяете папке «${nameOf(project)}»?`,
+    message: `Доверяете папке «${basename(project)}»?`,
     detail: `${consequence} ${ADVICE}${refused}\n\nПапка: ${project}\nНастройки: ${settings.join(', ')}`,
     action: 'Доверяю',
     refusal: 'Работать без них',
   }
 }
 
+export interface TrustWait {
+  signal?: AbortSignal
+  /** What the application is going to do there by itself. */
+  steps?: readonly OwnStep[]
+  /** Called when the user has something to answer. Says whether it also tells one who is in another program. */
+  asked?(question: string): boolean
+}
+
 interface Question {
   answer: Promise<boolean | undefined>
+  isOpen: boolean
   waiting: number
   close: AbortController
 }
@@ -36,14 +41,13 @@ interface Question {
  * project. A refusal counts until the application is started again, so that he can change his mind. Nothing when he was
  * asked and did not answer, or when `signal` has ended the wait: then the next call asks again.
  */
-export function createTrustQuestion(ui: () => Pick<Ui, 'desktop' | 'windows'> | undefined) {
+export function createTrustQuestion(ui: () => Asking | undefined) {
   const questions = new Map<string, Question>()
 
-  function open(untrusted: Untrusted, program: TrustingProgram, shown: Pick<Ui, 'desktop' | 'windows'>): Question {
-    const { project } = untrusted
+  function open(project: string, request: ConsentRequest, shown: Asking): Question {
     const close = new AbortController()
     const ask = async () => {
-      const agreed = await askUser(shown, trustRequest(untrusted, program), close.signal)
+      const agreed = await askUser(shown, request, close.signal)
       if (agreed) await trustFolder(project)
       return agreed
     }
@@ -51,7 +55,8 @@ export function createTrustQuestion(ui: () => Pick<Ui, 'desktop' | 'windows'> | 
       console.error('[trust]', error)
       return false
     })
-    const question = { answer, waiting: 0, close }
+    const question = { answer, isOpen: true, waiting: 0, close }
+    void answer.then(() => (question.isOpen = false))
     questions.set(project, question)
     return question
   }
@@ -71,12 +76,17 @@ export function createTrustQuestion(ui: () => Pick<Ui, 'desktop' | 'windows'> | 
     return answer
   }
 
-  return async (folder: string, program: TrustingProgram, signal?: AbortSignal): Promise<boolean | undefined> => {
-    const untrusted = await untrustedSettings(folder, program, await riskyForAgents(folder))
+  return async (folder: string, program?: TrustingProgram, wait: TrustWait = {}): Promise<boolean | undefined> => {
+    const untrusted = await untrustedSettings(folder, program, await gitToTrust(folder, wait.steps))
     const shown = ui()
     if (untrusted && shown?.windows.main()) {
-      const question = questions.get(untrusted.project) ?? open(untrusted, program, shown)
-      if ((await answerTo(untrusted.project, question, signal)) === undefined) return undefined
+      const { project } = untrusted
+      const { signal, asked } = wait
+      const request = trustRequest(untrusted, program)
+      const known = questions.get(project)
+      const isTold = known?.isOpen !== false && asked?.(request.message)
+      const question = known ?? open(project, { ...request, isTold }, shown)
+      if ((await answerTo(project, question, signal)) === undefined) return undefined
     }
     return isTrusted(folder)
   }

@@ -66,6 +66,8 @@ export interface WindowsDeps {
 
 export interface AppWindows {
   main(): DesktopWindow | undefined
+  /** The pop-out in which the user works, else the main window. */
+  inUse(): DesktopWindow | undefined
   /** True once a main window existed in this process. */
   booted(): boolean
   openMain(): void
@@ -195,6 +197,7 @@ export function createAppWindows(deps: WindowsDeps): AppWindows {
 
   return {
     main: () => main,
+    inUse: () => [...popouts.values()].find((window) => window.isFocused()) ?? main,
     booted: () => booted,
     openMain,
     raiseMain() {

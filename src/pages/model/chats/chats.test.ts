@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 
+import { act, renderHook } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeBridge } from '#bridge/testing'
 import type { ChatEvent, ChatMeta, ChatSendResult, LoadedChat } from '#shared/programs/chats'
@@ -147,8 +148,46 @@ test('a message is on its way until its turn begins', async () => {
   expect(sessions().sending).toMatchObject({ c: { user: { text: 'вопрос' } } })
   sessions().applyMany([start('t')])
   expect([sessions().sending, sessions().views.c?.turns.length]).toEqual([{}, 1])
+  expect((await freshStores()).useChatSessions.getState().drafts).toEqual({})
   send.answers[0]!.resolve({ ok: true, turnId: 't' })
   expect(await sent).toBe(true)
+})
+
+test('a message that was on its way when the window closed is a draft in the next one', async () => {
+  const send = held<ChatSendResult>()
+  fakeBridge({ chatSend: send.ask })
+  void sessions().send('c', 'вопрос')
+  sessions().setDraft('c', 'ещё')
+  for (const _ of ['next', 'after that']) {
+    vi.useRealTimers()
+    stores = await freshStores()
+    expect(sessions().drafts.c).toBe('вопрос\n\nещё')
+  }
+})
+
+test('a message that came back when the page was loaded anew is no draft any more once it is sent', async () => {
+  fakeBridge({ chatSend: held<ChatSendResult>().ask })
+  void sessions().send('c', ' вопрос ', { attachments: ['/a.png'] })
+  sessions().setDraft('c', 'ещё')
+  vi.useRealTimers()
+  stores = await freshStores()
+  expect([stores.takeReturnedFiles('c'), stores.takeReturnedFiles('c')]).toEqual([['/a.png'], []])
+  for (const turn of ['t', 'u']) {
+    sessions().applyMany([start(turn)])
+    expect(sessions().drafts.c).toBe('ещё')
+  }
+})
+
+test('while the user is asked before his message is sent, the chat waits for him', async () => {
+  const bridge = fakeBridge({ chatsList: held<ChatMeta[]>().ask, chatSend: held<ChatSendResult>().ask })
+  stores.initThreads()
+  const { result, rerender } = renderHook(() => [stores.useChatStatus('c'), stores.useChatView('c')] as const)
+  act(() => void sessions().send('c', 'вопрос'))
+  expect(result.current).toMatchObject(['working', { status: 'working' }])
+  const question = 'Доверяете папке «shop»?'
+  act(() => bridge.emit('onChatsChanged', [thread('c', { status: 'needs_you', question })]))
+  rerender()
+  expect(result.current).toMatchObject(['needs_you', { status: 'needs_you', turns: [{ question }] }])
 })
 
 test('a remembered thread is dropped only by a list that lacks it', async () => {

@@ -14,6 +14,8 @@ import {
   reduceChatEvents,
 } from '#shared/programs/chats'
 import { keepStreamed, mergeLoaded } from './merge.ts'
+import { useChatMetas } from './metas.ts'
+import { draftsAtStart, draftWithoutSent, keepDraft, keepSending } from './unsent.ts'
 
 /** Turns kept of a chat that was opened or shown, and of one that only runs somewhere. */
 const HOT_TURNS_CAP = 400
@@ -87,7 +89,7 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
   live: {},
   lastError: {},
   notes: {},
-  drafts: {},
+  drafts: draftsAtStart(),
   sending: {},
 
   applyMany(events) {
@@ -97,7 +99,13 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
       const { chatId } = event
       buffers.get(chatId)?.push(event)
       views[chatId] = capped(applyChatEvent(views[chatId] ?? emptyChatView(chatId), event))
-      if (event.type === 'turn.start') sending = without(sending, chatId)
+      if (event.type === 'turn.start') {
+        if (sending[chatId]) keepSending(chatId)
+        sending = without(sending, chatId)
+        const draft = get().drafts[chatId] ?? ''
+        const rest = draftWithoutSent(chatId, draft, event.text)
+        if (rest !== draft) get().setDraft(chatId, rest)
+      }
       if (event.type === 'status' && event.detail) {
         notes = { ...notes, [chatId]: [...new Set(notes[chatId]).add(event.detail)] }
       }
@@ -145,6 +153,7 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
     setError(chatId)
     setDraft(chatId, '')
     get().dropNotes(chatId)
+    keepSending(chatId, { text: text.trim(), attachments: options.attachments })
     set({ sending: { ...get().sending, [chatId]: turnOf(text.trim()) } })
     const answer = await yelto
       .chatSend({ chatId, text: text.trim(), ...options })
@@ -152,6 +161,7 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
     // The turn's own beginning comes before the answer.
     flush()
     set({ sending: without(get().sending, chatId) })
+    keepSending(chatId)
     if (answer.ok) return true
     setError(chatId, answer.error || 'Не удалось отправить')
     // What the user has typed since is not thrown away.
@@ -168,7 +178,10 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
     await yelto.chatPermission?.(chatId, requestId, decision).catch((failure) => get().setError(chatId, failure))
   },
 
-  setDraft: (key, text) => set({ drafts: { ...get().drafts, [key]: text } }),
+  setDraft(key, text) {
+    keepDraft(key, text)
+    set({ drafts: { ...get().drafts, [key]: text } })
+  },
 
   setError(chatId, failure) {
     const others = without(get().lastError, chatId)
@@ -179,10 +192,16 @@ export const useChatSessions = create<ChatSessions>()((set, get) => ({
 
   forget(chatId) {
     for (const chats of [buffers, hydrated, viewed]) chats.delete(chatId)
+    keepDraft(chatId, '')
+    keepSending(chatId)
     const maps = ['views', 'metas', 'truncated', 'live', 'lastError', 'notes', 'drafts', 'sending'] as const
     set(Object.fromEntries(maps.map((name) => [name, without(get()[name], chatId)])))
   },
 }))
+
+/** What the user must answer, in a window of its own, before his message is sent. */
+const useQuestion = (chatId: string | undefined): string | undefined =>
+  useChatMetas(({ metas }) => metas.find(({ id }) => id === chatId)?.question)
 
 /** For a screen that shows the chat: from now on its view keeps more than the newest turns. */
 export function useChatView(chatId: string | undefined): ChatViewRecord | undefined {
@@ -191,19 +210,23 @@ export function useChatView(chatId: string | undefined): ChatViewRecord | undefi
   }, [chatId])
   const view = useChatSessions(({ views }) => (chatId ? views[chatId] : undefined))
   const turn = useChatSessions(({ sending }) => (chatId ? sending[chatId] : undefined))
+  const question = useQuestion(chatId)
   return useMemo(() => {
     if (!chatId || !turn) return view
     const { turns, ...rest } = view ?? emptyChatView(chatId)
-    return { ...rest, turns: [...turns, turn], status: 'working' }
-  }, [chatId, view, turn])
+    return { ...rest, turns: [...turns, { ...turn, question }], status: question ? 'needs_you' : 'working' }
+  }, [chatId, view, turn, question])
 }
 
 /** The chat's state for its controls: a message on its way counts as work. */
-export const useChatStatus = (chatId: string | undefined): ChatStatus | undefined =>
-  useChatSessions(({ sending, views }) => {
+export function useChatStatus(chatId: string | undefined): ChatStatus | undefined {
+  const isAsked = useQuestion(chatId) !== undefined
+  const status = useChatSessions(({ sending, views }) => {
     if (!chatId) return undefined
     return sending[chatId] ? 'working' : views[chatId]?.status
   })
+  return isAsked ? 'needs_you' : status
+}
 
 let end: (() => void) | undefined
 

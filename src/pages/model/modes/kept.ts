@@ -1,4 +1,4 @@
-import { readStored, readStoredJson, writeStored } from '#pages/kit/system'
+import { readStored, readStoredJson, storedKeys, writeStored } from '#pages/kit/system'
 
 /** What the windows remember by themselves. */
 type Key =
@@ -13,6 +13,8 @@ type Key =
   | 'activeThread'
   | 'activeAgent'
   | `agentChat.${string}`
+  | `chatDraft.${string}`
+  | `chatSending.${string}`
   | 'chatChanges'
   | 'taskBoardHeight'
   | 'media.player'
@@ -25,6 +27,10 @@ type Key =
 export const readKept = (key: Key): string | null => readStored(`yelto.${key}`)
 
 export const readKeptJson = (key: Key): unknown => readStoredJson(`yelto.${key}`)
+
+/** What follows the beginning in the keys that have it. */
+export const keptNames = (beginning: 'chatDraft.' | 'chatSending.'): string[] =>
+  storedKeys(`yelto.${beginning}`).map((key) => key.slice(`yelto.${beginning}`.length))
 
 /** Whether it is kept now. */
 export const writeKept = (key: Key, value: string | null): boolean => writeStored(`yelto.${key}`, value)

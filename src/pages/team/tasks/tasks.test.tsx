@@ -67,6 +67,7 @@ const bridge = {
   taskRecoveryIssues: vi.fn(async () => []),
   taskCreate: vi.fn(),
   teamCreate: vi.fn(),
+  taskStart: vi.fn(),
   taskMerge: vi.fn(),
   taskArchive: vi.fn(),
   taskChangeMode: vi.fn(),
@@ -174,6 +175,23 @@ test('a card tells when its agent waits for an answer', async () => {
   await act(async () => useChatMetas.getState().setAll([{ id: 'chat-B', status: 'needs_you' } as ChatMeta]))
   const statusOf = (title: string) => screen.getByRole('article', { name: title }).querySelector('small')?.textContent
   expect(['A', 'B'].map(statusOf)).toEqual(['Агент работает · Агент', 'Ждёт вас · Агент'])
+})
+
+test('a card tells when the user is asked something before its task begins', async () => {
+  tasks = [task('A'), task('B', { status: 'archived' })]
+  let begin = () => {}
+  bridge.taskStart.mockReturnValueOnce(new Promise<void>((resolve) => (begin = resolve)))
+  await renderPage(<FollowedBoard />)
+  await press('Запустить')
+  const shown = () => screen.getAllByRole('article').map((card) => card.querySelector('small')?.textContent)
+  for (const [question, status] of [
+    ['Доверяете папке «app»?', 'Ждёт вас'],
+    ['', 'В очереди'],
+  ] as const) {
+    await act(async () => pages.emit('onTaskQuestion', question))
+    expect(shown()).toEqual([`${status} · Агент`, 'В архиве · Агент'])
+  }
+  await act(async () => begin())
 })
 
 test('an archive confirmation is open on one card, and stays after a refusal', async () => {

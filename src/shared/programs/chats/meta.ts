@@ -24,6 +24,8 @@ export interface ChatMeta extends EngineOptions {
   pinned?: true
   unread?: true
   status: ChatStatus
+  /** What the user must answer before his message is sent. Not stored. */
+  question?: string
   lastText?: string
   /** Summed over all turns. */
   lastUsage?: ChatUsage

@@ -43,6 +43,8 @@ export interface ChatTurn {
   /** The text is empty when the turn began before the events that the view was made of. */
   user: { text: string; attachments?: AttachmentRef[]; source?: ChatEvent<'turn.start'>['source']; ts: number }
   items: ChatItem[]
+  /** What the user must answer before it begins. */
+  question?: string
   status: 'working' | TurnEndStatus
   startedAt: number
   endedAt?: number

@@ -1,8 +1,9 @@
 import { lstatSync } from 'node:fs'
-import { mkdtemp, readdir, readFile, realpath, rm, stat } from 'node:fs/promises'
+import { mkdtemp, readdir, realpath, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { runGit } from '#main/base/git'
+import { PathGuardError, projectFile, projectText } from '#main/base/path-guards'
 import { objectOrEmpty } from '#shared/base'
 import { parseDotenv } from './dotenv.ts'
 import { isSkippedFolder, parseIgnore, type SkipReason, skipReason } from './ignore.ts'
@@ -12,6 +13,7 @@ const MAX_BUNDLE_BYTES = 500 * 1024 * 1024
 const MOST_NOTED = 30
 
 const GIT = { timeoutMs: 60_000 }
+const LEADS_OUT = 'ссылка за пределы проекта'
 
 /** What a publication sends, without the names of the files, which may be very many. */
 export interface ProjectSummary {
@@ -32,7 +34,11 @@ export interface ProjectBundle extends Omit<ProjectSummary, 'files'> {
   files: string[]
 }
 
-const readOrEmpty = (root: string, name: string) => readFile(join(root, name), 'utf8').catch(() => '')
+const readOrEmpty = (root: string, name: string) =>
+  projectText(root, name).then(
+    (text = '') => text,
+    () => '',
+  )
 
 const namesIn = (output: string) => output.split('\0').filter(Boolean)
 
@@ -93,9 +99,12 @@ async function variables(root: string, origin: string) {
   const env = new Map<string, string>()
   const envFiles: string[] = []
   for (const name of ['.env', '.env.production', '.env.local']) {
-    const text = await readFile(join(root, name), 'utf8')
-      .catch(() => readFile(join(origin, name), 'utf8'))
-      .catch(() => undefined)
+    const read = (folder: string) =>
+      projectText(folder, name).catch((error: unknown) => {
+        if (error instanceof PathGuardError) envSkipped.push(`все из ${name} (${LEADS_OUT})`)
+        return undefined
+      })
+    const text = (await read(root)) ?? (await read(origin))
     if (text === undefined) continue
     envFiles.push(name)
     for (const [key, value] of parseDotenv(text, envSkipped)) {
@@ -130,6 +139,15 @@ export async function collectProject(folder: string, origin = folder): Promise<P
   const note = (path: string, reason: string) => {
     if (bundle.skippedPaths.length < MOST_NOTED) bundle.skippedPaths.push(`${path} (${reason})`)
   }
+  const links = new Map([['.', false]])
+  function hasLink(place: string): boolean {
+    const known = links.get(place)
+    if (known !== undefined) return known
+    const entry = lstatSync(join(root, place), { throwIfNoEntry: false })
+    const found = entry?.isSymbolicLink() || hasLink(dirname(place))
+    links.set(place, found)
+    return found
+  }
   // By code units, whatever the user's language.
   paths.sort((one, other) => (one < other ? -1 : 1))
   for (const path of paths) {
@@ -143,6 +161,11 @@ export async function collectProject(folder: string, origin = folder): Promise<P
     // Git names another repository inside this one as a single entry.
     if (entry?.isDirectory()) note(path, 'отдельный репозиторий')
     if (!entry?.isFile()) continue
+    // Git lists what it has tracked, also where a link has taken the place of its folder.
+    if (hasLink(dirname(path)) && !(await projectFile(root, path).catch(() => undefined))) {
+      note(path, LEADS_OUT)
+      continue
+    }
     bundle.files.push(path)
     bundle.bytes += entry.size
     if (bundle.files.length > MAX_FILES) {

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs'
 import { cp, mkdir, readdir, readFile, readlink, realpath, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { projectFile } from '#main/base/path-guards'
 import { messageOf } from '#shared/base'
 import { replaceText } from '#shared/platform'
 import { copyToSkillBackup, moveToSkillBackup } from '../backup.ts'
@@ -99,7 +100,9 @@ export async function keepDifferingCopy({ dir, codexDir }: SkillFolders): Promis
 }
 
 /** Brings the copy up to the skill. What the skill no longer has stays in it, but for the library's claim to it. */
-async function copyForCodex({ dir, codexDir }: SkillFolders): Promise<void> {
+async function copyForCodex({ dir, codexDir, target: { root } }: SkillFolders): Promise<void> {
+  const text = join(dir, SKILL_FILE)
+  if (root) await projectFile(root, text)
   await mkdir(codexDir, { recursive: true })
   await rm(join(codexDir, INSTALL_MARKER), { force: true })
   // The text comes last: Codex takes up a folder as soon as it has one.
@@ -107,7 +110,7 @@ async function copyForCodex({ dir, codexDir }: SkillFolders): Promise<void> {
     if (isSkillText(name) || TEMPORARY.test(name)) continue
     await cp(join(dir, name), join(codexDir, name), { recursive: true, verbatimSymlinks: true })
   }
-  await replaceText(join(codexDir, SKILL_FILE), await readFile(join(dir, SKILL_FILE), 'utf8'), { foreign: true })
+  await replaceText(join(codexDir, SKILL_FILE), await readFile(text, 'utf8'), { foreign: true })
 }
 
 /** Answers what went wrong, in words for the user. */

@@ -72,6 +72,16 @@ test('a linked skill keeps its text when the user wants it for Claude Code only'
   expect([home.read(`${CODEX}/more/a.txt`), home.has(BACKUPS)]).toEqual(['a', false])
 })
 
+test('a skill of a stranger’s project brings no other file to Codex', async () => {
+  const { home, skills, app, draft } = start()
+  home.write({ credentials: 'SECRET' })
+  mkdirSync(home.path(`app/${CLAUDE}`), { recursive: true })
+  symlinkSync(home.path('credentials'), home.path(`app/${CLAUDE}/SKILL.md`))
+  const copied = await skills.syncMySkillToCodex({ ...draft, scope: 'workspace', root: app.root })
+  expect(copied).toMatchObject({ ok: false, error: expect.stringContaining('выходит за пределы папки') })
+  expect(home.has(`app/${CODEX}`)).toBe(false)
+})
+
 test('a skill is written, edited with the rest of its front matter kept, copied for Codex and deleted', async () => {
   const { home, skills, draft, find } = start()
   expect(await skills.createSkill(draft)).toEqual({ ok: true, slug: 'demo', dir: home.path(CLAUDE) })

@@ -1,5 +1,6 @@
 import type { Handlers } from '#bridge'
 import type { AppPage } from '#desktop'
+import { trustWhenEmpty } from '#main/base/trust'
 import type { Ui } from '../ui.ts'
 
 export function windowRequests(ui: () => Ui) {
@@ -28,7 +29,9 @@ export function windowRequests(ui: () => Ui) {
 
     'dialog:pickFolder': async () => {
       const parent = ui().windows.main()
-      return (parent && (await ui().desktop.dialogs.openFolder({ title: 'Выберите папку' }, parent))) ?? null
+      const folder = parent && (await ui().desktop.dialogs.openFolder({ title: 'Выберите папку' }, parent))
+      if (folder) await trustWhenEmpty(folder)
+      return folder ?? null
     },
   } satisfies Handlers<AppPage>
 }

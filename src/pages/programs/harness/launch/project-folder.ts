@@ -8,8 +8,8 @@ export async function resolveFolder(path: string): Promise<string | undefined> {
   return found?.exists && found.isDir ? found.path : undefined
 }
 
-async function makeFolder(path: string): Promise<string | undefined> {
-  await yelto.fsMkdir?.(path)
+async function makeFolder(path: string, isProject = false): Promise<string | undefined> {
+  await yelto.fsMkdir?.(path, isProject)
   return resolveFolder(path)
 }
 
@@ -29,7 +29,7 @@ export async function projectLibraryRoot(): Promise<string> {
 const preparing = new Map<string, Promise<string>>()
 
 async function prepare(workspaceId: string): Promise<string> {
-  const root = await makeFolder(`${await projectLibraryRoot()}/project-${workspaceId}`)
+  const root = await makeFolder(`${await projectLibraryRoot()}/project-${workspaceId}`, true)
   if (!root) throw new Error('Не удалось создать папку проекта')
   return root
 }

@@ -47,6 +47,8 @@ export interface ComposerProps {
   /** Takes dictated text in place of `onSend`. */
   onVoiceSend?: ComposerProps['onSend']
   onVoiceError?(message: string, code?: string): void
+  /** Those that the message in `value` had when it came back. Only the first are taken. */
+  attachments?: readonly string[]
   /** False: the paths of dropped and pasted files are typed into the text. */
   attachmentsEnabled?: boolean
   /** Hears the keys that the list of files leaves, and may keep Enter from sending by preventing its default. */
@@ -97,7 +99,7 @@ export function Composer(props: ComposerProps) {
     field.setSelectionRange(field.value.length, field.value.length)
   }, [props.autoFocus, disabled, input])
 
-  const files = useIncomingFiles({ input, attaches: attachmentsEnabled, disabled, write })
+  const files = useIncomingFiles({ input, attaches: attachmentsEnabled, disabled, first: props.attachments, write })
   const commands = useCommands({ text: value, root, engine, readOnly }, showNotice)
   const query = mentionQuery(value, caret)
   const mentions = useMentions(root, query, (path) => {

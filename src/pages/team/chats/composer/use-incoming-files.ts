@@ -6,14 +6,15 @@ interface FileTarget {
   /** False: the paths of files are typed into the text. */
   attaches: boolean
   disabled?: boolean
+  first?: readonly string[]
   write(text: string, caret?: number): void
 }
 
 const carriesFiles = ({ dataTransfer }: DragEvent): boolean => dataTransfer.types.includes('Files')
 
 /** A composer's attachments, and the ways in which files come to it. */
-export function useIncomingFiles({ input, attaches, disabled, write }: FileTarget) {
-  const [attached, setAttached] = useState<readonly string[]>([])
+export function useIncomingFiles({ input, attaches, disabled, first = [], write }: FileTarget) {
+  const [attached, setAttached] = useState(first)
   const [dragging, setDragging] = useState(false)
 
   const attach = (paths: readonly string[]) => setAttached((old) => [...new Set([...old, ...paths.filter(Boolean)])])

@@ -1,4 +1,5 @@
 import { memo } from 'react'
+import { Icon } from '#pages/kit/icons'
 import { Badge, Notice, Spinner } from '#pages/kit/ui'
 import type { ChatItem, ChatTurn } from '#shared/programs/chats'
 import type { Decide } from '../cards/card.tsx'
@@ -75,9 +76,17 @@ function addsToItems({ finalText = '', items, status, error }: ChatTurn): boolea
 }
 
 function Ending({ turn, last }: { turn: ChatTurn; last: boolean }) {
-  const { status, items, error, usage, startedAt, endedAt } = turn
+  const { status, question, items, error, usage, startedAt, endedAt } = turn
   if (status === 'working') {
     if (!last || items.some((item) => item.kind === 'permission' && !item.resolved)) return null
+    if (question) {
+      return (
+        <p className="chat-row" role="status">
+          <Icon name="question" size={14} />
+          Ждёт вашего ответа. {question}
+        </p>
+      )
+    }
     return (
       <p className="chat-row" role="status">
         <Spinner />

@@ -14,6 +14,8 @@ interface BoardState {
   issues: readonly RecoveryIssue[]
   /** Names the action that runs: the id of its task or team, `create` or `profile`. */
   busy: string
+  /** What the user must answer before it goes on. */
+  question: string
   error: string
   /** The team whose tasks are shown. */
   teamId: string
@@ -41,6 +43,7 @@ const EMPTY = {
 export const useBoard = create<BoardState>()((set, get) => ({
   ...EMPTY,
   busy: '',
+  question: '',
 
   async run(key, action) {
     if (get().busy) return
@@ -84,6 +87,7 @@ export function followTasks(): () => void {
     .then(() => followed && useBoard.setState({ loaded: true }))
   const ends = [
     yelto.onTasksChanged?.((changed) => useBoard.setState(({ tasks }) => ({ tasks: withChanges(tasks, changed) }))),
+    yelto.onTaskQuestion?.((question) => useBoard.setState({ question })),
     yelto.onTeamsChanged?.((teams) => useBoard.setState({ teams })),
   ]
   return () => {

@@ -36,9 +36,11 @@ export const TaskCard = memo(function TaskCard({ task, resumable }: TaskCardProp
   const archiving = useBoard(({ panels }) => panels.archive === id)
   const changingMode = useBoard(({ panels }) => panels.mode === id)
   const resumingSetup = useBoard(({ panels }) => panels.setup === id)
-  const asks = useChatMetas(
+  const isAsked = useBoard((board) => board.busy === id && board.question !== '')
+  const chatAsks = useChatMetas(
     ({ metas }) => status === 'running' && metas.some((chat) => chat.id === chatId && chat.status === 'needs_you'),
   )
+  const asks = isAsked || chatAsks
   const openOf = { archive: archiving, mode: changingMode, setup: resumingSetup }
   return (
     <article className="task-card" data-status={status} aria-label={title}>

@@ -45,6 +45,7 @@ interface TaskFormProps {
 
 export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup }: TaskFormProps) {
   const busy = useBoard((board) => board.busy)
+  const question = useBoard((board) => board.question)
   const { run, fail, selectTeam } = useBoard.getState()
   const { teamMode, mode, profile, confirmed, root } = draft
   const isTeam = teamMode !== 'solo'
@@ -199,7 +200,7 @@ export function TaskForm({ state: { draft, set, edit }, onClose, onProjectSetup 
             onChange={(on) => set({ confirmed: on })}
           />
           <Button kind="primary" type="submit" disabled={!confirmed || lacksConsent}>
-            {busy === 'create' ? 'Создаю…' : 'Создать задачу'}
+            {busy === 'create' ? (question ? 'Ждёт вашего ответа' : 'Создаю…') : 'Создать задачу'}
           </Button>
         </fieldset>
       </form>

@@ -1,5 +1,5 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { useChatSessions, useChatStatus, useChatView, useThreads } from '#pages/model/chats'
+import { takeReturnedFiles, useChatSessions, useChatStatus, useChatView, useThreads } from '#pages/model/chats'
 import { useAgents } from '#pages/model/teammates'
 import {
   ChatTranscript,
@@ -97,6 +97,7 @@ function AgentComposer({ agent, chat, input, newest }: AgentComposerProps) {
   const [error, setError] = useState<string>()
   const [movingTo, setMovingTo] = useState<ChatEngineId>()
   const starting = useRef(false)
+  const [returnedFiles] = useState(() => takeReturnedFiles(chat?.id ?? ''))
   const id = chat?.id
   const key = draftKey({ agent, chat })
   const draft = useChatSessions(({ drafts }) => drafts[key] ?? '')
@@ -160,6 +161,7 @@ function AgentComposer({ agent, chat, input, newest }: AgentComposerProps) {
       onChange={(text) => setDraft(key, text)}
       onSend={onSend}
       onStop={() => id && void stop(id)}
+      attachments={returnedFiles}
       busy={busy}
       disabled={!!movingTo}
       engine={engine}

@@ -1,0 +1,30 @@
+import { renameSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { commonDirOf, topLevelOf } from './repository.ts'
+import { initRepo, testRepo } from './testing.ts'
+
+vi.setConfig({ testTimeout: 60_000 })
+
+test('the repository of a folder is looked up again when another one takes its place, or none', async () => {
+  const repo = testRepo({ 'inner/a.txt': '' })
+  const inner = repo.path('inner')
+  const place = async () => [await topLevelOf(inner), await commonDirOf(inner)]
+  const outer = [repo.root, repo.path('.git')]
+  expect(await place()).toEqual(outer)
+
+  initRepo(inner)
+  expect(await place()).toEqual([inner, join(inner, '.git')])
+  rmSync(join(inner, '.git'), { recursive: true })
+  expect(await place()).toEqual(outer)
+
+  repo.git('config', 'core.worktree', inner)
+  expect(await topLevelOf(inner)).toBe(inner)
+  renameSync(repo.path('.git'), join(repo.home, 'moved'))
+  await expect(topLevelOf(inner)).rejects.toThrow('не является git-репозиторием')
+})
+
+test('a line end in the name of a folder confuses nobody', async () => {
+  const repo = testRepo({ 'a.txt': '' }, 'one\ntwo')
+  expect([await topLevelOf(repo.root), await commonDirOf(repo.root)]).toEqual([repo.root, repo.path('.git')])
+})

@@ -1,0 +1,144 @@
+// Where git finds the repository of a folder. Many a step wants to know, and each answer of git is a process: so one is kept
+// until a file changes by which git went.
+
+import { stat } from 'node:fs/promises'
+import { dirname, join, resolve } from 'node:path'
+import { versionOf } from '#main/base/platform'
+import { serialQueues } from '#shared/base'
+import { GitError, type GitGuard, isOfAnotherUser, spawnGit } from './process.ts'
+
+export interface Place {
+  /** The asked folder where git has no working tree. */
+  top: string
+  /** The same as git writes it, if that is one line. */
+  toplevel?: string
+  gitDir: string
+  /** shared with the repository's other worktrees */
+  common: string
+}
+
+/** No hooks, no upkeep, and nothing fetches what a partial clone lacks. */
+export const GUARD: GitGuard = {
+  args: ['-c', 'core.hooksPath=/dev/null', '-c', 'maintenance.auto=false'],
+  env: { GIT_ALLOW_PROTOCOL: 'none' },
+}
+
+/** Git would wait for ever on a pipe in the place of one of them. */
+const READ_BY_GIT =
+  'HEAD commondir config config.worktree index packed-refs shallow info/exclude info/attributes logs/HEAD ' +
+  'objects/info/alternates'
+const MOST_IN_GIT_FILE = 1024 * 1024
+/** The list of its settings would be cut off, and each step of git would take half a second to read them. */
+const MOST_IN_CONFIG = 16 * 1024 * 1024
+const ANSWER_MS = 15_000
+/** Stands for bytes that are no UTF-8. What has it can't be named to git again. */
+export const NO_TEXT = '\uFFFD'
+
+/** Runs nothing that the repository names. */
+export const ask = (folder: string, args: readonly string[], outputLimit?: number) =>
+  spawnGit(folder, args, { timeoutMs: ANSWER_MS, outputLimit }, GUARD)
+
+async function refuseOddFiles(folder: string) {
+  for (let top = folder; ; top = dirname(top)) {
+    const mark = join(top, '.git')
+    const files = [mark, ...READ_BY_GIT.split(' ').map((name) => join(mark, name))]
+    const found = await Promise.all(files.map((file) => stat(file).catch(() => undefined)))
+    const odd = found.findIndex((entry) => entry && !entry.isFile() && !entry.isDirectory())
+    if (odd >= 0) throw new Error(`Вместо файла ${files[odd]} стоит канал или устройство: git здесь не запускается.`)
+    const limits = { [mark]: MOST_IN_GIT_FILE, [join(mark, 'config')]: MOST_IN_CONFIG }
+    const huge = files.find((file, at) => found[at]?.isFile() && found[at].size > (limits[file] ?? Infinity))
+    if (huge) throw new Error(`Файл ${huge} слишком большой: git здесь не запускается.`)
+    if (dirname(top) === top) return
+  }
+}
+
+/** All other steps of git end in the same way, those of an agent too. */
+const isNoRepository = (error: unknown) =>
+  error instanceof GitError
+    ? /^fatal: not a git repository/m.test(error.stderr) || isOfAnotherUser(error.stderr)
+    : (error as NodeJS.ErrnoException).code === 'ENOENT' // no git
+
+async function lines(folder: string, ...questions: string[]): Promise<string[]> {
+  const said = (await ask(folder, ['rev-parse', ...questions])).toString().replace(/\n$/, '')
+  if (said.includes(NO_TEXT)) throw new Error(`Путь к репозиторию не в UTF-8: ${said}`)
+  return said.split('\n')
+}
+
+async function askForPlace(folder: string): Promise<Place | undefined> {
+  await refuseOddFiles(folder)
+  try {
+    const questions = ['--is-inside-work-tree', '--show-toplevel', '--absolute-git-dir', '--git-common-dir']
+    const answers = await lines(folder, ...questions).catch((error: unknown) => {
+      if (isNoRepository(error)) throw error
+      return [] // no working tree
+    })
+    const [isInside, toplevel = '', gitDir = '', common = ''] = answers
+    if (isInside === 'true' && answers.length === questions.length) {
+      return { top: resolve(toplevel), toplevel, gitDir: resolve(gitDir), common: resolve(folder, common) }
+    }
+    // One at a time: the name of a folder may have line ends.
+    const answer = async (question: string) => (await lines(folder, question)).join('\n')
+    const own = resolve(await answer('--absolute-git-dir'))
+    const [shared, up] = await Promise.all([answer('--git-common-dir'), answer('--show-cdup')])
+    return { top: resolve(folder, up), gitDir: own, common: resolve(folder, shared) }
+  } catch (error) {
+    if (isNoRepository(error)) return undefined
+    throw error
+  }
+}
+
+/** What git went by when it found the repository and read its settings. */
+export function filesBehind(folder: string, { top, gitDir, common }: Place): string[] {
+  const files = ['HEAD', 'commondir', 'config.worktree'].map((name) => join(gitDir, name))
+  files.push(join(common, 'config'), join(common, 'hooks'))
+  for (let each = folder; each !== top && dirname(each) !== each; each = dirname(each)) files.push(join(each, '.git'))
+  // Each step of git changes the folder itself.
+  if (gitDir !== join(top, '.git')) files.push(join(top, '.git'))
+  return files
+}
+
+export const stateOf = async (files: readonly string[]) => (await Promise.all(files.map(versionOf))).join()
+
+interface Answer<T> {
+  value: T
+  /** Until one of these changes, the answer holds. One without them is not kept. */
+  files?: readonly string[]
+  /** Theirs, from before they were read. */
+  state?: string
+}
+
+/** Answers of git by what they are about. */
+export class Answers<T> {
+  private readonly kept = new Map<string, Answer<T>>()
+  /** Several steps at once ask the same. */
+  private readonly turns = serialQueues()
+
+  async get(about: string, find: () => Promise<Answer<T> | undefined>): Promise<T | undefined> {
+    const answer =
+      (await this.known(about)) ??
+      (await this.turns.run(about, async () => {
+        const known = await this.known(about)
+        if (known) return known
+        const found = await find()
+        if (found?.files) this.kept.set(about, found)
+        return found
+      }))
+    return answer?.value
+  }
+
+  private async known(about: string): Promise<Answer<T> | undefined> {
+    const answer = this.kept.get(about)
+    return answer?.files && (await stateOf(answer.files)) === answer.state ? answer : undefined
+  }
+}
+
+const places = new Answers<Place>()
+
+/** Nothing outside of repositories. `folder` has no links. */
+export const placeAround = (folder: string): Promise<Place | undefined> =>
+  places.get(folder, async () => {
+    const value = await askForPlace(folder)
+    if (!value) return undefined
+    const files = filesBehind(folder, value)
+    return { value, files, state: await stateOf(files) }
+  })
