@@ -9,6 +9,8 @@ export interface WebHost {
    * soon after its last. `name` becomes a folder's name; the rules of the first call for it hold.
    */
   partition(name: string, rules: PartitionRules): Partition
+  /** Changed rules hold for the next request of any page already, not only for its next document. */
+  applyRules(): Promise<void>
   /** The partitions that lie on the disk. */
   stored(): Promise<{ name: string; usedAt: number }[]>
   /** A page of somebody else's program: see `SealedRules`. */
@@ -104,7 +106,7 @@ export interface WebScript {
 export interface Partition {
   /** The view exists at once and takes calls; it is unseen until it is shown or woken. */
   createView(handlers: ViewHandlers): WebView
-  /** Changed rules hold for the next request already, not only for the next document. */
+  /** As the host's, for this one. */
   applyRules(): Promise<void>
   /** HTTP and code caches, cache storage and service workers. Logins stay, and so do open views. */
   clearCaches(): Promise<void>

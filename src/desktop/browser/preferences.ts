@@ -37,7 +37,7 @@ export function prepareProfile(dataFolder: string, more: object = FOR_WINDOWS): 
   const folder = join(dataFolder, 'Default')
   const file = join(folder, 'Preferences')
   const found = readPreferences(file)
-  const wanted = JSON.stringify(overlay(found, { ...OURS, ...more }))
+  const wanted = JSON.stringify(overlay(overlay(found, OURS), more))
   if (wanted === JSON.stringify(found)) return
   mkdirSync(folder, { recursive: true })
   writeFileSync(file, wanted)

@@ -3,9 +3,20 @@ import { createServer, type Server } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
 import { text } from 'node:stream/consumers'
 import { SocksClient } from 'socks'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { ANOTHER_PERSON, answerTo, isRoot } from '../../../tests/another-user.ts'
 import { type FilterProxy, startFilterProxy } from './filter-proxy.ts'
+
+/** A site's name with an address of this machine. */
+const REBOUND = 'rebound.ru'
+vi.mock('node:dns', async (original) => {
+  const dns = await original<typeof import('node:dns')>()
+  const lookup = (name: string, options: object, done: (error: Error | null, found: object[]) => void) =>
+    name === REBOUND
+      ? done(null, [{ address: '127.0.0.1', family: 4 }])
+      : dns.lookup(name, { ...options, all: true }, done)
+  return { ...dns, lookup }
+})
 
 const answering = (answer: string) => createServer((_asked, response) => response.end(answer))
 const [site, service, proxied] = [answering('site'), answering('service'), answering('by the proxy')]
@@ -20,6 +31,7 @@ beforeAll(async () => {
     wayOut: {
       async connect(host: string) {
         if (host === 'refused.ru') throw new Error('the proxy refuses')
+        if (host === REBOUND) return undefined
         const connection = connect(portOf(proxied), '127.0.0.1')
         await once(connection, 'connect')
         return connection
@@ -47,6 +59,11 @@ test('other machines are reached by the way that is set, this one directly', asy
   expect(await get('localhost', portOf(site))).toBe('site')
   await expect(get('refused.ru', 443)).rejects.toThrow()
   expect(filters[0]!.failureOf('https://refused.ru/')).toBe('ERR_TUNNEL_CONNECTION_FAILED')
+})
+
+test('a name that leads to this machine is refused, since only the engine could tell who asks', async () => {
+  await expect(get(REBOUND, portOf(site))).rejects.toThrow()
+  expect(filters[0]!.failureOf(`http://${REBOUND}:${portOf(site)}/`)).toBe('ERR_BLOCKED_BY_CLIENT')
 })
 
 test('neither our services nor another filter can be reached, and no proxy is asked for them', async () => {

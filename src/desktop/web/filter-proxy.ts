@@ -48,10 +48,11 @@ const isLocalhost = (name: string) => /(^|\.)localhost\.?$/i.test(name)
 
 function connectTo(host: string, port: number, guarded: boolean): Socket {
   const resolve: LookupFunction = (name, _options, done) => {
-    const judge = (addresses: typeof LOCALHOST) =>
-      guarded && addresses.some(({ address }) => isThisMachine(address)) ? done(blocked(), []) : done(null, addresses)
-    if (isLocalhost(name)) process.nextTick(judge, LOCALHOST)
-    else lookup(name, { all: true }, (error, addresses) => (error ? done(error, []) : judge(addresses)))
+    const judge = (addresses: typeof LOCALHOST, here: boolean) =>
+      !here && addresses.some(({ address }) => isThisMachine(address)) ? done(blocked(), []) : done(null, addresses)
+    if (isLocalhost(name)) process.nextTick(judge, LOCALHOST, !guarded)
+    // Any site can give its name an address of this machine, and the engine does not learn of it.
+    else lookup(name, { all: true }, (error, addresses) => (error ? done(error, []) : judge(addresses, false)))
   }
   if (guarded && isIP(host) && isThisMachine(host)) throw blocked()
   return connect({ host, port, lookup: resolve, autoSelectFamily: true, noDelay: true })

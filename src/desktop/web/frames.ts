@@ -25,7 +25,7 @@ export interface FramesEvents {
 }
 
 /** Tells of requests, and keeps nothing of what they brought. */
-const watchNetwork = (session: Session) =>
+export const watchNetwork = (session: Session) =>
   session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 })
 
 const LEVELS: Record<string, WebViewEvents['console'][0]['level']> = {

@@ -34,6 +34,8 @@ export function createWebHost({ userData, displays, clipboard, createWindow }: W
       return partition
     },
 
+    applyRules: async () => void (await Promise.all([...partitions.values()].map((each) => each.applyRules()))),
+
     sealedView(rules) {
       sealed ??= createSealedPartition({ folder: join(userData, 'sealed-pages'), scaleFactor, clipboard })
       return sealed.createView(NO_HANDLERS, sealedPage(rules))

@@ -74,6 +74,9 @@ export function createPartition({
       scaleFactor: scaleFactor(),
       handlersOf: (frameId) => [...views.keys()].find(({ frames }) => frames.has(frameId))?.handlers,
       onFacts: (targetId, facts) => viewOf(targetId)?.takeFacts(facts),
+      onLocalRefused(origin) {
+        for (const view of views.keys()) view.takeRefusal(origin)
+      },
       onPageGone: (targetId) => viewOf(targetId)?.end('page'),
       onExit() {
         running = undefined

@@ -20,15 +20,19 @@ import { whenAttached } from './attached.ts'
 import { watchDownloads } from './downloads.ts'
 import { startFilterProxy } from './filter-proxy.ts'
 import { createFloodGuard } from './flood-guard.ts'
-import { introduce } from './frames.ts'
 import { WEB_SCHEMES } from './navigation.ts'
 import { createReach, directHosts, NO_REACH, type ReachControl } from './reach.ts'
+import type { SiteSettings } from './site-settings.in-page.ts'
+import { applySiteSettings, storedSettings } from './site-settings.ts'
 import type { NetworkSettings, TabCommand, TabFacts } from './tab-extension.in-page.ts'
 import { connectTabExtension, WORKER_FILE, writeTabExtension } from './tab-extension.ts'
 import type { AttachedPage } from './view.ts'
+import { createWorkers } from './workers.ts'
 
 const START_MS = 60_000
 const CLOSE_MS = 3000
+/** Pages wait for their rules meanwhile. */
+const SETTINGS_MS = 10_000
 /** A page's wish for a window and the window itself are reported apart, in either order. */
 const WINDOW_MATCH_MS = 3000
 
@@ -120,6 +124,8 @@ export interface ProcessDeps {
   scaleFactor: number
   handlersOf(frameId: string): ViewHandlers | undefined
   onFacts(targetId: string, facts: TabFacts): void
+  /** A worker that belongs to no page was refused a local address. */
+  onLocalRefused(origin: string): void
   onPageGone(targetId: string): void
   /** Whether it was asked to or not. */
   onExit(): void
@@ -130,7 +136,9 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
   const program = findBrowser()
   const downloadFolder = join(folder, 'Downloading')
   await freeDataFolder(folder)
-  prepareProfile(folder, PREFERENCES)
+  const allowed = rules.localAccess?.() ?? []
+  // First without any site: the engine has stored those of its last run.
+  for (const sites of [[], allowed]) prepareProfile(folder, { ...PREFERENCES, ...storedSettings(sites) })
   const [extension, direct] = await Promise.all([
     writeTabExtension(join(folder, 'Tab Extension')),
     directHosts(rules),
@@ -175,8 +183,15 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
   const storages = new Map<string, string>()
   let creating = 0
   let blankId = ''
+  let blank: Session | undefined
   let frontId = ''
   let identity: Identity | undefined
+  let reach = NO_REACH
+  const workers = createWorkers({
+    devtools,
+    canAllow: (url) => reach.canAllow(url),
+    onLocalRefused: deps.onLocalRefused,
+  })
   let workerCame = (_page: AttachedPage) => {}
   const worker = new Promise<AttachedPage>((resolve) => {
     workerCame = resolve
@@ -225,13 +240,10 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
   devtools.on('Target.attachedToTarget', (page) => {
     const { type, url, targetId } = page.targetInfo
     if (type === 'browser') return
-    const session = devtools.session(page.sessionId)
     targets.set(page.sessionId, targetId)
     if (url.startsWith('chrome-extension://') && url.endsWith(WORKER_FILE)) workerCame(page)
-    else if (type.endsWith('worker')) {
-      if (identity) introduce(session, identity).catch(ignore)
-      session.send('Runtime.runIfWaitingForDebugger').catch(ignore)
-    } else {
+    else if (type.endsWith('worker')) workers.prepare(page, identity)
+    else {
       strays.set(targetId, page)
       matchWindows()
       setTimeout(refuseUnclaimed, WINDOW_MATCH_MS, page).unref()
@@ -240,6 +252,7 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
   devtools.on('Target.detachedFromTarget', ({ sessionId }) => {
     const targetId = targets.get(sessionId) ?? ''
     targets.delete(sessionId)
+    workers.forget(sessionId)
     strays.delete(targetId)
     deps.onPageGone(targetId)
     if (storages.has(targetId)) closePage(targetId)
@@ -326,6 +339,13 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
     return helper
   }, ignore)
 
+  async function changeSites(sites: readonly SiteSettings[]) {
+    const { sessionId, targetInfo } = await openPage(true)
+    const applied = applySiteSettings(devtools.session(sessionId), sites)
+    const refuseLate = () => Promise.reject(new Error('страница настроек не отвечает'))
+    await withDeadline(applied, SETTINGS_MS, refuseLate).finally(() => closePage(targetInfo.targetId))
+  }
+
   async function close() {
     devtools.send('Browser.close').catch(ignore)
     await withDeadline(ended, CLOSE_MS, () => child.pid && killBrowser(child.pid))
@@ -345,23 +365,27 @@ export async function startWebProcess(deps: ProcessDeps): Promise<WebProcess> {
       flatten: true,
       filter: filters,
     })
+    /** Any event of a tab starts a dead extension again. */
+    const wake = () => void blank?.send('Page.reload').catch(ignore)
     const loadTabs = () =>
       devtools
         .send('Extensions.loadUnpacked', { path: extension })
         .then(() => worker)
-        .then(({ sessionId }) => connectTabExtension(devtools.session(sessionId), deps.onFacts))
+        .then(({ sessionId }) => connectTabExtension({ devtools, sessionId, onFacts: deps.onFacts, wake }))
     // It could not see the storages of sealed pages.
     const tabs = sealed ? Promise.resolve(ignore) : loadTabs()
-    const apply = async (network: NetworkSettings) => (await tabs)({ network })
-    const reach = sealed ? NO_REACH : createReach({ rules, filterPort: filter.port, devtools, apply })
-    const [blank] = await Promise.all([
+    const apply = async (network: NetworkSettings) =>
+      void (await Promise.all([(await tabs)({ network }), workers.setRules(network.rules)]))
+    if (!sealed) reach = createReach({ rules, filterPort: filter.port, devtools, apply, allowed, changeSites })
+    const [{ sessionId, targetInfo }] = await Promise.all([
       openPage(false),
       downloads.started,
       // Pages work without it, but have no title, icon and zoom.
       reach.applyRules().catch((error) => console.error('[desktop] расширение вкладок не загрузилось:', error.message)),
     ])
-    blankId = blank.targetInfo.targetId
-    await devtools.session(blank.sessionId).send('Runtime.runIfWaitingForDebugger')
+    blankId = targetInfo.targetId
+    blank = devtools.session(sessionId)
+    await blank.send('Runtime.runIfWaitingForDebugger')
 
     return {
       devtools,

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { networkSettings } from './reach.ts'
+import { refusedTo } from './workers.ts'
 
 const blocked = (url: string, direct = ['*']) =>
   networkSettings({ direct, filterPort: 1, guarded: [4000, 5000], allowed: [], opened: [] }).rules.some(
@@ -36,3 +37,19 @@ test.each([
 test('the engine judges by itself what is excepted from the proxy', () => {
   expect(blocked('http://10.0.0.1/', ['10.0.0.0/8'])).toBe(false)
 })
+
+test.each([
+  ['site.ru', [true, true]],
+  ['localhost', [true, false]],
+  ['a.localhost', [true, false]],
+  ['10.0.0.1', [true, false]],
+  ['allowed.ru', [true, false]],
+])(
+  'a worker of %s is refused sockets to our services and to private addresses behind a proxy: %s',
+  (host, expected) => {
+    const reach = { direct: [], filterPort: 1, guarded: [4000], allowed: ['https://allowed.ru'], opened: ['10.0.0.1'] }
+    const refused = new RegExp(refusedTo(host, networkSettings(reach).rules))
+    expect(['ws://127.0.0.1:4000/', 'ws://10.0.0.2/'].map((url) => refused.test(url))).toEqual(expected)
+    expect(refused.test('wss://site.ru/')).toBe(false)
+  },
+)

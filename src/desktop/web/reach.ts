@@ -2,12 +2,13 @@
 // does that by itself, but only for connections that it opens without a proxy: else it never learns an address. So the
 // filter proxy gets just what the user's system sends through a proxy.
 
+import { lookup } from 'node:dns/promises'
 import { serialQueue } from '#shared/base'
 import type { DevTools } from '../protocol/devtools.ts'
 import type { PartitionRules } from '../web-types.ts'
+import type { SiteSettings } from './site-settings.in-page.ts'
+import { PERMISSIONS } from './site-settings.ts'
 import type { NetworkSettings, RequestRule } from './tab-extension.in-page.ts'
-
-export const PERMISSIONS = ['loopback-network', 'local-network']
 
 /** How the engine writes this machine in an address. */
 const THIS_MACHINE = String.raw`(?:[^/@:]+\.)?localhost\.?|127\.[\d.]+|\[::1\]|0\.0\.0\.0|\[::\]|\[::ffff:(?:7f..|0):[^/]+\]`
@@ -102,6 +103,9 @@ export interface ReachDeps {
   filterPort: number
   devtools: Pick<DevTools, 'send'>
   apply(settings: NetworkSettings): Promise<void>
+  /** The sites to which the browser's settings allowed it at the start. */
+  allowed: readonly string[]
+  changeSites(sites: readonly SiteSettings[]): Promise<void>
 }
 
 const ON_THIS_MACHINE = new RegExp(at(THIS_MACHINE))
@@ -115,6 +119,8 @@ export interface ReachControl {
   applyRules(url?: string, isPage?: boolean): Promise<void>
   /** Whether it is a local address to which the user may let a site. */
   canAllow(url: string): boolean
+  /** The same for addresses with a name, which is looked up. */
+  leadsToLocal(url: string): Promise<boolean>
   /**
    * A payment or a login in a frame ends with a form that is posted to the page around it. When that is one of this
    * machine, the engine wants a permission of the page, which it gets until the answer has come. Answers what ends it.
@@ -125,18 +131,19 @@ export interface ReachControl {
 export const NO_REACH: ReachControl = {
   applyRules: async () => {},
   canAllow: () => false,
+  leadsToLocal: async () => false,
   letReturn: async () => undefined,
 }
 
-export function createReach({ rules, filterPort, devtools, apply }: ReachDeps): ReachControl {
+export function createReach({ rules, filterPort, devtools, apply, allowed, changeSites }: ReachDeps): ReachControl {
   const turns = serialQueue()
   const returning = new Map<string, number>()
   const opened = new Set<string>()
   let direct: readonly string[] | undefined
   let applied = ''
-  let permitted: readonly string[] = []
+  let permitted = allowed
 
-  const set = (origin: string, setting: 'granted' | 'denied' | 'prompt') =>
+  const set = (origin: string, setting: 'granted' | 'prompt') =>
     Promise.all(
       PERMISSIONS.map((name) =>
         devtools
@@ -145,12 +152,14 @@ export function createReach({ rules, filterPort, devtools, apply }: ReachDeps): 
       ),
     )
 
-  async function permit(allowed: readonly string[]) {
-    await Promise.all([
-      ...permitted.filter((origin) => !allowed.includes(origin)).map((origin) => set(origin, 'denied')),
-      ...allowed.filter((origin) => !permitted.includes(origin)).map((origin) => set(origin, 'granted')),
-    ])
-    permitted = allowed
+  async function permit(wanted: readonly string[]) {
+    const sites = [
+      ...permitted.filter((origin) => !wanted.includes(origin)).map((origin) => ({ origin, allowed: false })),
+      ...wanted.filter((origin) => !permitted.includes(origin)).map((origin) => ({ origin, allowed: true })),
+    ]
+    permitted = wanted
+    if (sites.length > 0)
+      await changeSites(sites).catch((error) => console.error('[desktop] доступ к локальной сети:', error.message))
   }
 
   const applyRules = (url = '', isPage = false) =>
@@ -167,9 +176,19 @@ export function createReach({ rules, filterPort, devtools, apply }: ReachDeps): 
       applied = wanted
     })
 
+  const canAllow = (url: string) => LOCAL_ADDRESS.test(url) && !rules.blockedPorts().includes(Number(new URL(url).port))
+
   return {
     applyRules,
-    canAllow: (url) => LOCAL_ADDRESS.test(url) && !rules.blockedPorts().includes(Number(new URL(url).port)),
+    canAllow,
+    async leadsToLocal(url) {
+      if (canAllow(url)) return true
+      const { hostname, port } = new URL(url)
+      const found = await lookup(hostname, { all: true }).catch(() => [])
+      return found.some(({ address, family }) =>
+        canAllow(`ws://${family === 6 ? `[${address}]` : address}:${port || 80}/`),
+      )
+    },
     async letReturn(url, pageUrl) {
       const { origin } = new URL(url)
       if (!ON_THIS_MACHINE.test(url) || origin !== new URL(pageUrl).origin) return undefined
@@ -178,7 +197,7 @@ export function createReach({ rules, filterPort, devtools, apply }: ReachDeps): 
       return () => {
         const left = returning.get(origin)! - 1
         returning.set(origin, left)
-        if (left === 0 && !permitted.includes(origin)) set(origin, 'prompt')
+        if (left === 0) set(origin, 'prompt')
       }
     },
   }

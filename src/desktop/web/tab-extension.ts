@@ -3,12 +3,15 @@
 
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Session } from '../protocol/devtools.ts'
+import { withDeadline } from '#shared/base'
+import type { DevTools } from '../protocol/devtools.ts'
 import { type TabCommand, type TabFacts, watchTabs } from './tab-extension.in-page.ts'
 
 const BINDING = 'yeltoTabs'
 /** Told once it takes commands. */
 const STARTED = 'started'
+/** Pages wait for their rules meanwhile. */
+const START_MS = 30_000
 export const WORKER_FILE = 'yelto-tabs.js'
 
 const MANIFEST = {
@@ -27,23 +30,51 @@ export async function writeTabExtension(folder: string): Promise<string> {
   return folder
 }
 
-/** `worker` still waits for its start. An attached worker is never put to sleep. */
-export async function connectTabExtension(worker: Session, onFacts: (targetId: string, facts: TabFacts) => void) {
-  const started = new Promise<void>((resolve) =>
-    worker.on('Runtime.bindingCalled', ({ payload }) => {
-      if (payload === STARTED) resolve()
-      else onFacts(...(JSON.parse(payload) as [string, TabFacts]))
-    }),
-  )
-  await Promise.all([
-    worker.send('Runtime.enable'),
-    worker.send('Runtime.addBinding', { name: BINDING }),
-    worker.send('Runtime.runIfWaitingForDebugger'),
-    started,
-  ])
-  return async (command: TabCommand): Promise<void> => {
-    const expression = `run(${JSON.stringify(command)})`
-    const { exceptionDetails } = await worker.send('Runtime.evaluate', { expression, awaitPromise: true })
+export interface TabExtensionDeps {
+  devtools: DevTools
+  /** Of its worker, which still waits for its start. An attached worker is never put to sleep. */
+  sessionId: string
+  onFacts(targetId: string, facts: TabFacts): void
+  /** Its process has died, and it starts again only for an event that it listens to. */
+  wake(): void
+}
+
+export function connectTabExtension({ devtools, sessionId, onFacts, wake }: TabExtensionDeps) {
+  const worker = devtools.session(sessionId)
+
+  function connect(): Promise<unknown> {
+    const started = new Promise<void>((resolve) =>
+      worker.on('Runtime.bindingCalled', ({ payload }) => {
+        if (payload === STARTED) resolve()
+        else onFacts(...(JSON.parse(payload) as [string, TabFacts]))
+      }),
+    )
+    worker.on('Inspector.targetCrashed', () => {
+      // Refuses what it was asked last, which is asked again. The engine keeps the rules that it has set.
+      devtools.drop(sessionId)
+      connected = connect()
+      wake()
+    })
+    const connecting = Promise.all([
+      worker.send('Runtime.enable'),
+      worker.send('Runtime.addBinding', { name: BINDING }),
+      worker.send('Runtime.runIfWaitingForDebugger'),
+      started,
+    ])
+    connecting.catch(() => {}) // told to whoever asks for something
+    return connecting
+  }
+
+  let connected = connect()
+  return async function tell(command: TabCommand): Promise<void> {
+    const asked = connected
+    await withDeadline(asked, START_MS, () => Promise.reject(new Error('расширение вкладок не отвечает')))
+    const evaluate = { expression: `run(${JSON.stringify(command)})`, awaitPromise: true }
+    const answer = await worker.send('Runtime.evaluate', evaluate).catch((error) => {
+      if (asked === connected) throw error
+    })
+    if (!answer) return tell(command)
+    const { exceptionDetails } = answer
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
   }
 }

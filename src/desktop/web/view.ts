@@ -6,8 +6,9 @@ import { whenAttached } from './attached.ts'
 import { createFrames, type Frames } from './frames.ts'
 import { followNavigation, WEB_ADDRESS } from './navigation.ts'
 import type { WebProcess } from './process.ts'
-import { PERMISSIONS } from './reach.ts'
+import { watchRefusals } from './refusals.ts'
 import type { RequestDeps } from './requests.ts'
+import { PERMISSIONS } from './site-settings.ts'
 import { readStream } from './streams.ts'
 import { SURFACE_SCRIPT, SURFACE_WORLD } from './surface/frame-script.ts'
 import type { TabFacts } from './tab-extension.in-page.ts'
@@ -44,6 +45,8 @@ export interface EngineView extends Omit<WebView, 'surface' | 'openDevTools'> {
   /** Gives the view its page, which has not run yet. */
   attach(process: WebProcess, page: AttachedPage): void
   takeFacts(facts: TabFacts): void
+  /** A worker of this origin, which belongs to no page, was refused a local address. */
+  takeRefusal(origin: string): void
   end(by: WebViewEvents['closed'][0]): void
   fail(error: Error): void
 }
@@ -140,33 +143,25 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
     session.on('Page.javascriptDialogClosed', endQuestion)
   }
 
-  /**
-   * Only of pages to which the user can allow it: the engine refuses insecure ones whatever he says. What frames and
-   * workers are refused, the page around them is.
-   */
-  function watchRefusals(session: Session) {
-    const local = new Set<string>()
-    const note = (requestId: string, url: string) => live?.process.reach.canAllow(url) && local.add(requestId)
-    const tell = () => /^https?:/.test(view.url()) && events.emit('localRefused', new URL(view.url()).origin)
-    session.on('Network.requestWillBeSent', ({ requestId, request }) => note(requestId, request.url))
-    session.on('Network.loadingFinished', ({ requestId }) => local.delete(requestId))
-    session.on('Network.loadingFailed', ({ requestId, errorText, corsErrorStatus }) => {
-      // Behind a proxy our own rules refuse it.
-      const byRules = local.delete(requestId) && errorText === 'net::ERR_BLOCKED_BY_CLIENT'
-      if (byRules || corsErrorStatus?.corsError === 'LocalNetworkAccessPermissionDenied') tell()
-    })
-    session.on('Network.webSocketCreated', ({ requestId, url }) => note(requestId, url))
-    session.on('Network.webSocketClosed', ({ requestId }) => local.delete(requestId))
-    // The engine does not tell why a socket failed. Only a page that was refused has lost the permission.
-    session.on('Network.webSocketFrameError', async ({ requestId }) => {
-      if (!local.has(requestId)) return
-      const denied = await view
-        .mainFrame(WORLD)
-        ?.evaluate(ACCESS_DENIED)
-        .catch(() => false)
-      if (denied && !closed) tell()
-    })
+  /** Only a page that was refused has lost the permission. */
+  async function isSocketRefused(url: string) {
+    const denied = await view
+      .mainFrame(WORLD)
+      ?.evaluate(ACCESS_DENIED)
+      .catch(() => false)
+    return Boolean(denied && (await live?.process.reach.leadsToLocal(url)))
   }
+
+  function tellRefused() {
+    if (!closed && /^https?:/.test(view.url())) events.emit('localRefused', new URL(view.url()).origin)
+  }
+  /** What frames and workers are refused, the page around them is. */
+  const watchOwnRefusals = (session: Session) =>
+    watchRefusals(session, {
+      canAllow: (url) => live?.process.reach.canAllow(url) ?? false,
+      isSocketRefused,
+      tell: tellRefused,
+    })
 
   function keepRulesFresh({ process, session }: LivePage) {
     let appliedAt = 0
@@ -188,10 +183,10 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
     leaving = new AbortController()
   }
 
-  frames.on('worker', watchRefusals)
+  frames.on('worker', watchOwnRefusals)
   frames.on('target', (session) => {
     watchWindows(session)
-    watchRefusals(session)
+    watchOwnRefusals(session)
     const deps = {
       handlers,
       mainFrameId: () => live?.targetId ?? '',
@@ -263,6 +258,10 @@ export function createView({ rules, handlers, adopt }: ViewDeps): EngineView & P
         Object.assign(facts, { [name]: value })
         events.emit(name, value as never)
       }
+    },
+
+    takeRefusal(origin) {
+      if (view.url().startsWith(`${origin}/`)) tellRefused()
     },
 
     end(by) {

@@ -13,11 +13,15 @@ export function createLocalAccess(manager: BrowserTabManager) {
 
   function onRefused({ pane, tab }: TabPlace, origin: string) {
     if (tab.localWish?.origin === origin) return
+    // An agent's own storage is in no list of the settings, where an answer could be taken back.
+    const sites = tab.profileId ? [] : deps.profiles.localSites(pane.profileId)
+    const decided = sites.find((site) => site.origin === origin)
+    // It has not passed that on to a frame of another site.
+    if (decided?.allowed) return
     tab.localWish = { origin, open: false }
     const request = 'разрешить это может только человек: browser_request_human'
     noteForAgent(tab, `сайт ${hostOf(origin)} хотел обратиться к этому компьютеру или его сети — отказано; ${request}`)
-    // An agent's own storage is in no list of the settings, where an answer could be taken back.
-    if (tab.profileId || deps.profiles.localSites(pane.profileId).some((site) => site.origin === origin)) return
+    if (tab.profileId || decided) return
     tab.localWish.open = true
     reports.broadcast(pane)
   }
@@ -46,9 +50,13 @@ export function createLocalAccess(manager: BrowserTabManager) {
     async answer(pane: BrowserPaneRecord, answer: LocalAnswer): Promise<void> {
       const { localWish } = activeTab(pane)
       if (!localWish?.open) return
-      localWish.open = false
-      reports.broadcast(pane)
-      if (answer !== 'later') await decide(pane.profileId, localWish.origin, answer === 'allow')
+      try {
+        // The question goes once the page's next request gets the answer.
+        if (answer !== 'later') await decide(pane.profileId, localWish.origin, answer === 'allow')
+      } finally {
+        localWish.open = false
+        reports.broadcast(pane)
+      }
     },
     forget: (profileId: string, origin: string) => decide(profileId, origin),
   }

@@ -1,9 +1,12 @@
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { WindowOpenRequest } from '#desktop'
+import { createMemoryKeychain, type WindowOpenRequest } from '#desktop'
+import { createSettingsInForce, loopbackPorts, openOnLoopback } from '#main/base/platform'
 import { loadProfiles } from './profiles.ts'
+import { startBrowser } from './start.ts'
 import { createTestBrowser, type FakeView } from './testing.ts'
 
 const MINUTE = 60_000
@@ -24,6 +27,7 @@ beforeEach(async () => {
 
 afterEach(() => {
   vi.useRealTimers()
+  vi.unstubAllEnvs()
   rmSync(folder, { recursive: true })
 })
 
@@ -266,7 +270,11 @@ test('a site that was refused local addresses is asked about once, until the use
   await manager.localAccess.answer(other.pane, 'allow')
   const sites = async () => (await loadProfiles(join(folder, 'browser-profiles.json'))).localSites('main')
   expect([await question(), await sites()]).toEqual([undefined, [{ origin: 'https://a.example', allowed: true }]])
-  expect(await refuse()).toBe(undefined)
+  // Only a frame of another site is still refused then.
+  const tab = pane.tabs[0]!
+  tab.driving = true
+  expect([await refuse(), tab.agentNotes]).toEqual([undefined, []])
+  tab.driving = false
   await manager.localAccess.forget('main', 'https://a.example')
   expect([await refuse(), await sites()]).toEqual(['a.example', []])
 })
@@ -312,4 +320,23 @@ test('a damaged list of profiles is kept beside the new one', async () => {
   writeFileSync(join(folder, 'other.json'), '{"profiles": [{"id": "wo')
   expect((await loadProfiles(join(folder, 'other.json'))).list().defaultId).toBe('main')
   expect(readdirSync(folder).join()).toContain('other.json.broken-')
+})
+
+test('a service of the application is kept from pages as soon as it listens', async () => {
+  vi.useRealTimers()
+  vi.stubEnv('YELTO_DATA_DIR', folder)
+  const { desktop, web } = browser
+  await startBrowser({
+    desktop: { ...desktop, web: async () => web },
+    settings: createSettingsInForce(),
+    keychain: createMemoryKeychain(),
+    ownPorts: loopbackPorts,
+    hotkeysOf: () => undefined,
+    callHuman: vi.fn(),
+    announcePick: vi.fn(),
+  })
+  const { port, stop } = await openOnLoopback(createServer(), 0)
+  expect(web.applyRules).toHaveBeenCalledOnce()
+  expect(loopbackPorts()).toContain(port)
+  stop()
 })

@@ -2,7 +2,7 @@
 
 import { existsSync } from 'node:fs'
 import { type Desktop, downloadsFolder, type Keychain, systemOpener } from '#desktop'
-import { globalPath, paneFile, type Settings, yeltoPath } from '#main/base/platform'
+import { globalPath, onLoopbackPort, paneFile, type Settings, yeltoPath } from '#main/base/platform'
 import { DEFAULT_HOMEPAGE } from '#shared/browser'
 import { harden } from './hardening.ts'
 import { autofillScript } from './logins/autofill.ts'
@@ -29,6 +29,10 @@ export async function startBrowser({
     loadProfiles(yeltoPath('browser-profiles.json')),
     loadCredentials(yeltoPath('browser-credentials.json'), keychain),
   ])
+  // Pages learn of changed rules with their next request, and that one would still pass.
+  onLoopbackPort(() =>
+    web.applyRules().catch((error) => console.error('[browser] правила страниц не обновлены:', error.message)),
+  )
   return new BrowserTabManager({
     web,
     profiles,

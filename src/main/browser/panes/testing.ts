@@ -92,6 +92,7 @@ export async function createTestBrowser(folder: string, deps?: Partial<ManagerDe
       clearCaches: async () => {},
       erase: async () => void erased.push(name),
     }),
+    applyRules: vi.fn(async () => {}),
     sealedView() {
       throw new Error('Browser panes show no pages of extensions')
     },
@@ -132,5 +133,5 @@ export async function createTestBrowser(folder: string, deps?: Partial<ManagerDe
     return { window, sent, pane: manager.panes.get(paneId)! }
   }
 
-  return { desktop, manager, views, erased, system, makeView, show }
+  return { desktop, web, manager, views, erased, system, makeView, show }
 }
